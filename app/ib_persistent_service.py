@@ -32,7 +32,7 @@ from datetime import datetime, timedelta, timezone
 from typing import Any, Dict, Set, Tuple
 
 from helper_lib.ib.desk import TradingDesk
-from helper_lib.ib.errors import IbError
+from helper_lib.ib.errors import IbError, IbNotConnected, IbUncertain
 from helper_lib.json_lines import read_lines, write_line
 
 # Changes come in bursts: a fill updates an order, an execution and a position.
@@ -68,6 +68,8 @@ class Service:
             self._told = ""
         except IbError as problem:
             failure = {"success": False, "error": str(problem), "code": problem.code}
+            if isinstance(problem, (IbNotConnected, IbUncertain)):
+                failure["wasSent"] = None if isinstance(problem, IbUncertain) else False
             answer = {"data": failure}
         except Exception as fault:
             answer = {"error": f"{command.get('action')}: {fault!r}"}

@@ -12,6 +12,7 @@ import {
   AlpacaBrokerProvider,
   createBrokerRouter,
   createBrokerPush,
+  createPositionExits,
   createStrategyRunnerFeeds,
   getBrokerConfig,
   IBBrokerProvider,
@@ -21,6 +22,7 @@ import {
   resolveAlpacaTestTarget,
   SimulationBrokerProvider,
 } from './broker';
+import { announceStrategyOrder } from './client-strategies';
 import {
   stopAtEnd,
   registerAccountRoute,
@@ -76,6 +78,7 @@ import {
 } from './python-runtime';
 import {
   createPythonStrategyRunner,
+  listSignals,
   registerPythonStrategyLab,
   StrategyBarFeed,
 } from './python_strategy_lab';
@@ -83,6 +86,7 @@ import { readRealtimeNewsFeedItems, registerRealtimeNewsRoutes } from './realtim
 import { createStockResearchService, readResearchConfig } from './stock-research-service';
 import { registerStrategyLabServer } from './strategy_studio_server';
 import { registerSymbolAnalysisRoutes } from './symbol-analysis';
+import { MAX_SIGNALS } from './shared/python-strategy-signals';
 import { createTelemetry, readAppVersion } from './telemetry';
 import {
   createTradingPerformanceContext,
@@ -140,6 +144,12 @@ const brokers = createBrokerRouter({
   },
 });
 const brokerPush = createBrokerPush({ router: brokers, eventChannel });
+const positionExits = createPositionExits({
+  router: brokers,
+  push: brokerPush,
+  readSignals: () => listSignals({ limit: MAX_SIGNALS }),
+  announce: announceStrategyOrder,
+});
 const liveStreams = new MarketDataStreamManager({
   io: eventChannel,
   router: marketData,
@@ -204,6 +214,7 @@ registerOnboardingRoutes(application, {
 registerStrategyLabServer({ app: application, aiProviders });
 registerPythonStrategyLab({ app: application, runner: strategyRunner });
 registerBrokerRoutes(application, { router: brokers, push: brokerPush, ib });
+positionExits.registerRoute(application);
 registerIbConnectionRoutes(application, { ib, refreshRuntime });
 registerProviderStatusRoute(application, marketData);
 registerSimulationRoutes(application, brokers);
@@ -223,6 +234,7 @@ page.serveAddresses(application);
 
 stopAtEnd(httpServer, [
   () => strategyRunner.stop(),
+  positionExits.stop,
   () => liveStreams.shutdown(),
   ib.stop,
   endAllProcesses,
@@ -232,6 +244,7 @@ stopAtEnd(httpServer, [
 await listenOnLoopback(httpServer, port);
 createLogger('Server').info(`Server running on port ${port}`);
 strategyRunner.start();
+void positionExits.start();
 void prepareYahooRealtimeStreams();
 if (getBrokerConfig().activeBroker === 'ib') void ib.findPort();
 // Starts up to six programs, twice a day: after the window has been drawn.

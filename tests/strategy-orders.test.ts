@@ -6,7 +6,11 @@ import type { AddressInfo } from 'node:net';
 import path from 'node:path';
 import { text } from 'node:stream/consumers';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { readBrokerMeta } from '../app/broker/broker-meta';
+import { closePosition } from '../app/broker/exits/close-position';
+import { readExit } from '../app/broker/exits/route';
 import { buildManualOrderRequest } from '../app/broker/manual-order';
+import { openAccount } from '../app/broker/open-account';
 import { makeMatch, completeDefinition, type Match } from '../app/page/strategy-engine/make-match';
 import type { AccountSnapshot, DailyTradesSnapshot } from '../app/shared/broker-records';
 import type { ClientStrategyDocument } from '../app/shared/client-strategies';
@@ -96,6 +100,7 @@ async function openPage() {
     log: (record: object) => call(executions, record).catch(() => undefined),
     announce: (record: object) => call(executions, record),
     submitOrder: (order: object) => call('/api/manual-orders', order),
+    closePosition: (exit: object) => call('/api/position-exits', exit),
     readPosition: async (symbol: string) => {
       const { positions } = await call<AccountSnapshot>('/api/positions');
       return positions.find((one) => one.symbol === symbol)?.position ?? 0;
@@ -182,9 +187,14 @@ test('closing a position cancels the strategy’s orders that would open another
         brokerResponse: await broker.submitOrder(buildManualOrderRequest(order, 0).payload, config),
       }),
       readPosition: async () => (await account.getPositions()).positions[0]?.position ?? 0,
-      readOpenOrders: openOrders,
       readFills: async () => (await account.getTrades()).executions,
-      cancelOrder: account.cancel,
+      closePosition: (exit: object) =>
+        closePosition(openAccount(broker, config), readExit(exit, 0), {
+          lostStops: { add: async () => {}, forget: async () => {} },
+          readSignals: () => [],
+          announce: async () => {},
+          now: () => Date.parse(clock.time),
+        }),
     },
     () => Date.parse(clock.time),
   );
@@ -193,7 +203,7 @@ test('closing a position cancels the strategy’s orders that would open another
     desk.update({
       runs: [makeMatch({ time: clock.time, ...match })],
       riskLimits,
-      account,
+      account: readBrokerMeta('simulation', config),
       fills: [],
     });
   await expect.poll(() => desk.getView().executionHistoryLoaded).toBe(true);

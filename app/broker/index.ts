@@ -1,5 +1,6 @@
 export type * from './types';
 export { getBrokerConfig, resolveAlpacaTestTarget } from './config';
+export { createPositionExits } from './exits';
 export { AlpacaBrokerProvider } from './providers/alpaca/provider';
 export { IBBrokerProvider } from './providers/ib/provider';
 export { SimulationBrokerProvider } from './providers/simulation/provider';

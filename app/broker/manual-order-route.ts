@@ -1,54 +1,11 @@
 import type { Express } from 'express';
 import { createLogger } from '../platform/logger';
-import type { BrokerSubmitResult } from '../shared/broker-records';
 import { AppError, errorMessage } from '../shared/errors';
-import type {
-  ManualOrderPayload,
-  ManualOrderReply,
-  ManualOrderSummary,
-} from '../shared/manual-orders';
 import { buildManualOrderRequest } from './manual-order';
+import { buildManualOrderReply } from './manual-order-reply';
 import type { BrokerRouteContext } from './route-context';
 
 const logger = createLogger('ManualOrder');
-
-/** Prices reported by the broker take precedence over the requested ones. */
-function buildReply(
-  payload: ManualOrderPayload,
-  summary: ManualOrderSummary,
-  result: BrokerSubmitResult,
-): ManualOrderReply {
-  const { symbol, side, orderType, quantity, tif, outsideRth } = payload;
-  return {
-    success: true,
-    message: `Order routed to ${result.brokerLabel}`,
-    orderRef: payload.orderRef,
-    broker: result.broker,
-    brokerLabel: result.brokerLabel,
-    tradingMode: result.tradingMode,
-    paper: result.paper,
-    summary: {
-      symbol,
-      side,
-      orderType,
-      quantity,
-      limitPrice: result.entryLimitPrice ?? payload.limitPrice,
-      capturedPrice: summary.capturedPrice,
-      lockCapturedPrice: summary.lockCapturedPrice,
-      quoteBid: result.quoteBid ?? null,
-      quoteAsk: result.quoteAsk ?? null,
-      takeProfitPrice: result.takeProfitPrice ?? summary.takeProfitPrice,
-      takeProfitEnabled: summary.takeProfitEnabled,
-      stopLossTriggerPrice: result.stopLossTriggerPrice ?? summary.stopLossTriggerPrice,
-      stopLossLimitPrice: result.stopLossLimitPrice ?? summary.stopLossLimitPrice,
-      stopLossQuantity: result.stopLossQuantity ?? summary.stopLossQuantity,
-      stopLossEnabled: summary.stopLossEnabled,
-      tif,
-      outsideRth,
-    },
-    brokerResponse: result,
-  };
-}
 
 function toRoutingFailure(error: unknown): AppError {
   // A rejection's message is enough; only unexpected errors are logged with their stack.
@@ -80,6 +37,6 @@ export function registerManualOrderRoute(
     const order = `${side.toUpperCase()} ${quantity} ${symbol} (${orderType})`;
     logger.info(`Routed ${order} via ${result.brokerLabel}`);
     logger.info('Router response:', JSON.stringify(result));
-    reply.json(buildReply(payload, summary, result));
+    reply.json(buildManualOrderReply(payload, summary, result));
   });
 }

@@ -10,9 +10,12 @@ import { createLogger } from '../platform/logger';
 import { AppError, errorMessage } from '../shared/errors';
 import type { MarketPriceEvent } from '../shared/live-bars';
 import type { ManualOrderPayload } from '../shared/manual-orders';
+import { canonicalSymbol } from '../shared/symbols';
 import { readText } from '../shared/value-readers';
 import { readBrokerMeta } from './broker-meta';
 import { getBrokerConfig } from './config';
+import { openAccount, type OpenAccount } from './open-account';
+import { createTurns } from './turns';
 import type { BrokerConfig, BrokerProvider, OrderChange, SimulationProvider } from './types';
 
 const logger = createLogger('SimulationBroker');
@@ -39,10 +42,13 @@ export interface BrokerChoice {
 
 /**
  * Routes every call to a broker. It caches no settings, so changes apply from the next call, and it
- * passes results and errors through unchanged.
+ * passes results and errors through unchanged. Orders, changes and cancels in one symbol take turns.
  */
 export class BrokerRouter {
   private readonly options: Required<BrokerRouterOptions>;
+  private readonly runInTurn: ReturnType<typeof createTurns>;
+  /** By broker and order id. An order that no reading has shown yet needs no turn. */
+  private readonly symbolsOfOrders = new Map<string, string>();
   private toldPriceFailure = '';
 
   constructor({
@@ -52,6 +58,7 @@ export class BrokerRouter {
     now = Date.now,
   }: BrokerRouterOptions) {
     this.options = { providers, getConfig, assertSettings, now };
+    this.runInTurn = createTurns(now);
   }
 
   private select<Id extends BrokerId>(id: Id, config: BrokerConfig) {
@@ -111,25 +118,56 @@ export class BrokerRouter {
 
   async getOrders(choice: BrokerChoice = {}): Promise<DailyTradesReply> {
     const [provider, config] = this.resolve(choice);
-    return provider.getOrders(config);
+    return this.noteOrders(provider, await provider.getOrders(config));
   }
 
   async getDailyTrades(choice: BrokerChoice = {}): Promise<DailyTradesReply> {
     const [provider, config] = this.resolve(choice);
-    return provider.getDailyTrades(config);
+    return this.noteOrders(provider, await provider.getDailyTrades(config));
+  }
+
+  private noteOrders({ id }: BrokerProvider, reply: DailyTradesReply): DailyTradesReply {
+    for (const { orderId, symbol } of (reply.success && reply.openOrders) || []) {
+      this.symbolsOfOrders.set(`${id} ${orderId}`, symbol);
+    }
+    return reply;
+  }
+
+  /** Runs a task of several steps in one symbol, which nothing else trades meanwhile. */
+  async takeTurn<Result>(
+    symbol: string,
+    choice: BrokerChoice,
+    task: (account: OpenAccount) => Promise<Result>,
+  ): Promise<Result> {
+    const [provider, config] = this.resolveForTrading(choice);
+    return this.runInTurn(`${provider.id} ${canonicalSymbol(symbol)}`, () =>
+      task(openAccount(provider, config)),
+    );
+  }
+
+  /** Waits for the turn of the order's symbol. */
+  private async changeOrder(
+    orderId: string,
+    choice: BrokerChoice,
+    change: (provider: BrokerProvider, config: BrokerConfig) => Promise<BrokerActionResult>,
+  ): Promise<BrokerActionResult> {
+    const [provider, config] = this.resolveForTrading(choice);
+    const symbol = this.symbolsOfOrders.get(`${provider.id} ${orderId}`);
+    const task = () => change(provider, config);
+    return symbol ? this.runInTurn(`${provider.id} ${canonicalSymbol(symbol)}`, task) : task();
   }
 
   async submitOrder(
     payload: ManualOrderPayload,
     choice: BrokerChoice = {},
   ): Promise<BrokerSubmitResult> {
-    const [provider, config] = this.resolveForTrading(choice);
-    return provider.submitOrder(payload, config);
+    return this.takeTurn(payload.symbol, choice, (account) => account.submitOrder(payload));
   }
 
   async cancelOrder(orderId: string, choice: BrokerChoice = {}): Promise<BrokerActionResult> {
-    const [provider, config] = this.resolveForTrading(choice);
-    return provider.cancelOrder(orderId, config);
+    return this.changeOrder(orderId, choice, (provider, config) =>
+      provider.cancelOrder(orderId, config),
+    );
   }
 
   async modifyOrder(
@@ -137,8 +175,9 @@ export class BrokerRouter {
     change: OrderChange,
     choice: BrokerChoice = {},
   ): Promise<BrokerActionResult> {
-    const [provider, config] = this.resolveForTrading(choice);
-    return provider.modifyOrder(orderId, change, config);
+    return this.changeOrder(orderId, choice, (provider, config) =>
+      provider.modifyOrder(orderId, change, config),
+    );
   }
 
   /** Uses the simulation account, whichever broker is active: only it can be reset or seeded. */

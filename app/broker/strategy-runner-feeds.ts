@@ -12,6 +12,7 @@ import { AppError, errorMessage } from '../shared/errors';
 import type { MarketBar } from '../shared/market-bars';
 import { isRecent } from '../shared/recency';
 import { readStrategyRunnerLimits } from './config';
+import { assertRead } from './open-account';
 import type { BrokerRouter } from './router';
 
 const logger = createLogger('StrategyRunner');
@@ -63,14 +64,6 @@ async function within<Answer>(
     timer = setTimeout(end, timeoutMs).unref();
   });
   return Promise.race([answer, limit]).finally(() => clearTimeout(timer));
-}
-
-/** A failed read must not be mistaken for a flat account. */
-function assertRead<Snapshot extends { success: true }>(
-  reply: Snapshot | BrokerReadFailure,
-): Snapshot {
-  if (reply.success) return reply;
-  throw new AppError(reply.error || "The broker can't be read.");
 }
 
 const listFills = ({ executions }: DailyTradesSnapshot) =>

@@ -46,42 +46,46 @@ const joinLines = (lines: string[]) => lines.map((line) => `${line}\n`).join('')
 const MAX_DAY_MS = 25 * 3_600_000;
 
 /**
- * With `ORDER_SENT_BEFORE`, a page knows that another one has sent this order. The code is omitted
- * for an exit that would close more shares than the earlier one.
+ * With `ORDER_SENT_BEFORE`, a page knows that another one has sent this order. An exit that closes
+ * more shares than the earlier one gets `otherCode`.
  */
-function refuseOrder(message: string, earlier: Entry, order: Entry): never {
+function refuseOrder(message: string, earlier: Entry, order: Entry, otherCode: string): never {
   const isSent = order.payload?.intent !== 'exit' || coversExit(earlier, order);
-  throw new AppError(message, { httpStatus: 409, code: isSent ? 'ORDER_SENT_BEFORE' : undefined });
+  throw new AppError(message, { httpStatus: 409, code: isSent ? 'ORDER_SENT_BEFORE' : otherCode });
 }
 
 /**
- * Throws when this would be a second order for the same signal. Pages send an order only after its
+ * Throws when this would be a second order for the same signal. An order is sent only after its
  * `submitting` line is written, so this also covers several windows, and a page that was reloaded
- * while an order was being submitted.
+ * while an order was being submitted. A withdrawn line doesn't count.
  */
 function refuseSecondOrder(lines: string[], order: Entry): void {
   const { status, strategyId, symbol, evaluationKey } = order;
   if (status !== 'submitting') return;
   const day = etDateOf(order.createdAt);
   const now = Date.parse(order.serverReceivedAt);
+  const withdrawn = new Set<string | undefined>();
   for (const line of lines.toReversed()) {
     const earlier = parseLine(line);
     if (!earlier) continue;
     const sentAt = Date.parse(earlier.serverReceivedAt);
     if (now - sentAt > MAX_DAY_MS) return;
+    if (earlier.isWithdrawn) withdrawn.add(earlier.id);
     const isOfStrategy =
       earlier.strategyId === strategyId && isSameSymbol(readText(earlier.symbol), readText(symbol));
     if (earlier.status !== 'submitting' || !isOfStrategy) continue;
+    // Each withdrawal is for one attempt.
+    if (withdrawn.delete(earlier.id)) continue;
     if (
       evaluationKey &&
       evaluationKey === earlier.evaluationKey &&
       day === etDateOf(earlier.createdAt)
     ) {
-      refuseOrder('This signal has led to an order already.', earlier, order);
+      refuseOrder('This signal has led to an order already.', earlier, order, 'SIGNAL_USED');
     }
     if (isCoolingDown(sentAt, now)) {
       const message = `The strategy has sent an order for ${symbol} less than a minute ago.`;
-      refuseOrder(message, earlier, order);
+      refuseOrder(message, earlier, order, 'ORDER_TOO_SOON');
     }
   }
 }

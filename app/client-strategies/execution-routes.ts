@@ -81,6 +81,20 @@ function readLogEntry(body: unknown): StrategyExecutionLogEntry {
   return record as unknown as StrategyExecutionLogEntry;
 }
 
+/**
+ * Appends a status change to the log. An order is sent only after its `submitting` line is written,
+ * which the log refuses for a second order, and this function for an inactive strategy.
+ */
+export async function recordExecution(
+  record: unknown,
+  log: ExecutionLog,
+  store: StrategyStore,
+): Promise<void> {
+  const entry = readLogEntry(record);
+  if (entry.status === 'submitting') await store.assertActive(entry.strategyId);
+  await log.append(entry);
+}
+
 /** These routes require a signed-in user. */
 export function registerExecutionRoutes(
   application: Express,
@@ -90,10 +104,7 @@ export function registerExecutionRoutes(
   application.post(
     '/api/client-strategy-executions',
     answerWith(async ({ body }) => {
-      const entry = readLogEntry(body);
-      // Pages send an order only after this line is written.
-      if (entry.status === 'submitting') await store.assertActive(entry.strategyId);
-      await log.append(entry);
+      await recordExecution(body, log, store);
       return { success: true };
     }),
   );

@@ -1,6 +1,7 @@
 import type { Express } from 'express';
 import { createExecutionLog } from './execution-log';
-import { registerExecutionRoutes } from './execution-routes';
+import type { StrategyExecutionRecord } from '../shared/strategy-executions';
+import { recordExecution, registerExecutionRoutes } from './execution-routes';
 import { registerInfographicFileRoute, registerInfographicRoute } from './infographics/routes';
 import { registerStrategyRoutes } from './strategy-routes';
 import { createStrategyStore } from './strategy-store';
@@ -12,6 +13,12 @@ export function registerClientStrategyRoutes(application: Express): void {
   registerStrategyRoutes(application, store);
   registerInfographicRoute(application, store);
   registerExecutionRoutes(application, createExecutionLog(), store);
+}
+
+/** Logs that a strategy's order is about to be sent. Throws if it mustn't be. */
+export function announceStrategyOrder(record: StrategyExecutionRecord): Promise<void> {
+  const announced = { ...record, status: 'submitting' };
+  return recordExecution(announced, createExecutionLog(), createStrategyStore());
 }
 
 export { readInfographicConfig } from './config';

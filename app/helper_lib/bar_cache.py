@@ -92,9 +92,9 @@ class BarCache:
         ]
         self._change("INSERT OR REPLACE INTO days VALUES (?, ?, ?, ?, ?, ?, ?)", rows)
 
-    def find_oldest(self, series: Series, before: float) -> Optional[Tuple[date, bytes]]:
-        """Returns the symbol's day, of any bar size, that was fetched longest ago, and its bars.
-        None if that was after `before`, or if the prices have been confirmed since.
+    def find_oldest(self, series: Series, before: float, limit: int) -> Dict[date, bytes]:
+        """Returns the symbol's days, of any bar size, that were fetched longest ago, and their bars.
+        None of them if that was after `before`, or if the prices have been confirmed since.
         """
         key = (series.source, series.symbol)
         try:
@@ -102,18 +102,22 @@ class BarCache:
                 "SELECT 1 FROM scale_checks WHERE source = ? AND symbol = ? AND checked_at > ?",
                 (*key, before),
             ).fetchone()
+            if checked:
+                return {}
             # The inner query reads no bars, only how long they are.
-            oldest = checked or self._file.execute(
-                "SELECT day, bars FROM days WHERE fetched_at <= ? AND rowid = (SELECT rowid FROM days"
-                " WHERE source = ? AND symbol = ? AND length(bars) > ? ORDER BY fetched_at LIMIT 1)",
-                (before, *key, len(_compress(b""))),
-            ).fetchone()
-            if checked or not oldest:
-                return None
-            return date.fromisoformat(oldest[0]), zlib.decompress(oldest[1])
+            rows = self._file.execute(
+                "SELECT fetched_at, day, bars FROM days WHERE rowid IN ("
+                " SELECT rowid FROM (SELECT rowid, day, MIN(fetched_at) AS first FROM days"
+                " WHERE source = ? AND symbol = ? AND length(bars) > ? GROUP BY day"
+                " ORDER BY first, day LIMIT ?)) ORDER BY fetched_at, day",
+                (*key, len(_compress(b"")), limit),
+            ).fetchall()
+            if not rows or rows[0][0] > before:
+                return {}
+            return {date.fromisoformat(day): zlib.decompress(bars) for _, day, bars in rows}
         except (sqlite3.Error, zlib.error) as problem:
             self._recover(problem)
-            return None
+            return {}
 
     def confirm(self, series: Series, checked_at: float) -> None:
         """Notes that the symbol's cached prices still have the source's scale."""

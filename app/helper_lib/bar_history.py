@@ -2,6 +2,7 @@
 
 from __future__ import annotations
 
+import math
 import time
 from datetime import date, timedelta
 from typing import Dict, Iterator, List, Optional, Set
@@ -20,6 +21,11 @@ EMPTY_DAY_SECONDS = DAY_SECONDS
 MAX_WORK_SECONDS = 180
 # A cached close that has changed by more than this factor means a split, not a correction.
 SPLIT_FROM = 1.1
+# A smaller change, as after a stock dividend or a spin-off, counts when several days share it.
+RESCALED_FROM = 1.005
+# Closes are rounded to cents, and intraday bars may lack the closing auction.
+ROUNDING = 0.02
+DAYS_COMPARED = 3
 # How often the scale of a symbol's cached prices is compared with the source's.
 SCALE_CHECK_SECONDS = 3600
 
@@ -113,11 +119,8 @@ class BarHistory:
             if time.monotonic() > self._stop_at:
                 raise SourceError(f"{self._source.label} is slow. Ask again for the missing days.")
             answered = self._fetch(span)
-            if any(
-                _was_split(day, self._replaced[day].bars, answered[day].bars)
-                for day in answered
-                if day in self._replaced
-            ):
+            replaced = {day: self._replaced[day].bars for day in answered if day in self._replaced}
+            if _was_rescaled(replaced, {day: answered[day].bars for day in replaced}):
                 self._forget_prices()
                 answered = {**self.fetched, **answered}
             self._keep(answered)
@@ -129,18 +132,20 @@ class BarHistory:
         # A day that is still open is neither read from the cache nor written to it.
         if self._wanted.around_the_clock or not any(map(self._is_settled, days)):
             return
-        oldest = self._cache.find_oldest(self._series, self._now - SCALE_CHECK_SECONDS)
+        checked_before = self._now - SCALE_CHECK_SECONDS
+        oldest = self._cache.find_oldest(self._series, checked_before, DAYS_COMPARED)
         if not oldest:
             return
-        day, before = oldest
+        daily = self._wanted._replace(seconds=DAY_SECONDS, extended=False)
         try:
-            now = self._fetch_days(self._wanted._replace(seconds=DAY_SECONDS, extended=False), [day])
+            answered = self._fetch_days(daily, sorted(oldest))
         except SourceError:
             # If there is anything else to fetch, that will fail too and be reported.
             return
-        if now[day] and _was_split(day, before, write_bars(now[day])):
+        now = {day: write_bars(bars) for day, bars in answered.items() if bars}
+        if _was_rescaled(oldest, now):
             self._forget_prices()
-        elif now[day]:
+        elif now:
             self._cache.confirm(self._series, self._now)
 
     def _forget_prices(self) -> None:
@@ -247,11 +252,18 @@ class BarHistory:
             self._cache.write(self._series, lasting)
 
 
-def _was_split(day: date, before: bytes, now: bytes) -> bool:
-    if not before or not now:
-        return False
-    moved = _regular_close(day, now) / _regular_close(day, before)
-    return not 1 / SPLIT_FROM < moved < SPLIT_FROM
+def _was_rescaled(before: Dict[date, bytes], now: Dict[date, bytes]) -> bool:
+    """Whether the source has rescaled these days. Some may have been cached after that."""
+    changes = []
+    for day, bars in before.items():
+        if bars and now.get(day):
+            old, new = _regular_close(day, bars), _regular_close(day, now[day])
+            changes.append(math.log(new / old) if abs(new - old) > ROUNDING else 0.0)
+    largest = max(changes, key=abs, default=0.0)
+    if abs(largest) > math.log(SPLIT_FROM):
+        return True
+    alike = [change for change in changes if abs(change - largest) < abs(largest) / 10]
+    return abs(largest) > math.log(RESCALED_FROM) and len(alike) > 1
 
 
 def _regular_close(day: date, text: bytes) -> float:

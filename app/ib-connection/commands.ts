@@ -28,6 +28,8 @@ export interface IbServiceFailure {
   error: string;
   /** IB's error code; null for a connection error. */
   code: number | null;
+  /** False if the command was certainly not sent, null if its outcome is unknown. */
+  wasSent?: false | null;
 }
 
 /**

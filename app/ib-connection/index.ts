@@ -1,7 +1,7 @@
 export { createIbConnection, type IbConnection } from './connection';
 export { registerIbConnectionRoutes } from './routes';
 export { followMarketData, type IbConnectionState } from './state';
-export type { SendIbServiceCommand } from './commands';
+export type { IbServiceFailure, SendIbServiceCommand } from './commands';
 export {
   describeIbConnection,
   isIbPortSet,

@@ -9,9 +9,10 @@ function bar(time: string, close: number, more: Partial<MarketBar> = {}): Market
 
 test('merges short bars, and emits the result as final when the next bar starts', () => {
   const aggregator = new RealtimeBarAggregator('AAPL', '1 min');
-  const first = { ...bar('14:30:00', 20), bid: 10 };
-  expect(aggregator.process(bar('14:30:07', 20, { bid: 10 }))).toEqual([
-    { bar: first, isFinal: false },
+  const first = bar('14:30:00', 20);
+  // Another provider may send no change, and that of the first would soon be wrong.
+  expect(aggregator.process(bar('14:30:07', 20, { change: -1 }))).toEqual([
+    { bar: { ...first, change: -1 }, isFinal: false },
   ]);
 
   const minute = { ...first, high: 25, close: 24, volume: 20 };

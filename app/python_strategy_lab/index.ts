@@ -4,4 +4,5 @@ export { createPythonStrategyRunner } from './runner/runner';
 export { clearDeployment, listDeployments, setDeployment } from './storage/deployments';
 export { deletePythonStrategy, listPythonStrategies, savePythonStrategy } from './storage/registry';
 export { slugifyName } from './storage/strategy-files';
+export { listSignals } from './storage/signals';
 export { nameRevision } from './storage/strategy-names';

@@ -49,6 +49,11 @@ export class UnansweredError extends AppError {
   override name = 'UnansweredError';
 }
 
+/** No connection was made, so the request has certainly not been carried out. */
+export class UnreachableError extends AppError {
+  override name = 'UnreachableError';
+}
+
 /** Returns the message of any thrown value, or the fallback when it has none. */
 export function errorMessage(error: unknown, fallback: string): string {
   if (typeof error === 'string') return error || fallback;

@@ -46,6 +46,10 @@ export interface StrategyExecutionRecord {
   error: string | null;
   /** The order was never sent. */
   isUnsent?: boolean;
+  /** The order wasn't sent after its `submitting` line was written, so that line doesn't count. */
+  isWithdrawn?: boolean;
+  /** The page asks the server again for this exit until the close. */
+  isRetried?: boolean;
 }
 
 /** One line of the server's log. An execution has one for each change of its status. */

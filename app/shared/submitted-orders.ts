@@ -17,6 +17,7 @@ export function judgeSubmission({ orders, warnings = [] }: BrokerSubmitResult) {
   return {
     parent,
     status,
+    filled,
     isRefused: hasEnded && filled === 0,
     warnings:
       hasEnded && filled > 0

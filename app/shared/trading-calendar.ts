@@ -129,6 +129,16 @@ export function regularCloseOn(date: string): number {
   return marketEarlyClose(date) ? sessionMinutes.earlyClose : sessionMinutes.regularClose;
 }
 
+/**
+ * Whether a session of the date, regular or extended, has ended since its minute `start`. An order
+ * that was meant to be sent before the close must not be sent afterwards.
+ */
+export function hasSessionClosed(date: string, start: number, minutes: number): boolean {
+  return [regularCloseOn(date), sessionMinutes.extendedClose].some(
+    (close) => start < close && minutes >= close,
+  );
+}
+
 /** Whether the regular session is open, according to the calendar of holidays and early closes. */
 export function isRegularSession(instant: Instant): boolean {
   const date = etDateOf(instant);

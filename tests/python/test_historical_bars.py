@@ -213,6 +213,26 @@ class Filling(HistoryTest):
         self.assertEqual(answer["cache"]["fetched"], 5)
         self.assertLess(max(bar["close"] for bar in answer["data"]), 110)
 
+    def test_finds_a_small_rescaling_that_several_days_share(self):
+        # A stock dividend of 5 percent. The last days were cached after it.
+        self.ask(last=date(2026, 3, 3))
+        self.source.scale = 1 / 1.05
+        self.now += 1800
+        self.ask(date(2026, 3, 4))
+        self.now += 2 * 3600
+        healed = self.ask()
+        self.assertEqual(healed["cache"]["fetched"], 5)
+        self.assertEqual({bar["close"] for bar in healed["data"][::13]}, {670 / 1.05})
+
+        # A correction of one day isn't one.
+        cache = BarCache(self.folder)
+        bars = write_bars([make_bar(eastern_instant(MONDAY, 930), *[1030] * 4, 10)])
+        series = Series("source", "AAPL", 1800, False)
+        cache.write(series, {MONDAY: CachedDay(int(self.now), bars)})
+        cache.close()
+        self.now += 2 * 3600
+        self.assertEqual(self.ask()["cache"]["hits"], 5)
+
     def test_a_forced_refresh_of_one_day_finds_a_split_at_once(self):
         self.ask()
         self.source.scale = 0.1

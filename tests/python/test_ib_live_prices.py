@@ -81,25 +81,25 @@ class LivePrices(unittest.TestCase):
         self.update(last=101)
         self.assertNotIn("aggregateBar", self.prices.tick())
 
-    def test_outside_the_regular_session_the_move_since_its_close_is_told(self):
+    def test_outside_the_regular_session_the_move_since_the_last_close_is_told(self):
+        # A dividend of 2 was deducted from the previous close in the morning.
         self.update(last=100, regular=100, close=98)
         cases = {
-            "2026-03-02T09:29:59": "pre",
-            "2026-03-02T09:30:00": "regular",
-            "2026-03-02T16:00:00": "post",
-            "2026-03-03T03:59:00": "post",
-            "2026-11-27T13:00:00": "post",  # the day after Thanksgiving ends early
-            "2026-03-07T12:00:00": "post",
+            "2026-03-02T09:29:59": ("pre", 98),
+            "2026-03-02T09:30:00": ("regular", None),
+            "2026-03-02T16:00:00": ("post", 100),
+            "2026-03-03T03:59:00": ("post", 100),
+            "2026-11-27T13:00:00": ("post", 100),  # the day after Thanksgiving ends early
+            "2026-03-07T12:00:00": ("post", 100),
         }
-        for number, (moment, phase) in enumerate(cases.items(), 1):
+        for number, (moment, (phase, base)) in enumerate(cases.items(), 1):
             with self.subTest(moment):
                 self.at(moment)
                 self.update(last=100 + number)
                 tick = self.prices.tick()
                 self.assertEqual((tick["marketHours"], tick["prevClose"]), (phase, 98))
-                self.assertEqual(
-                    tick.get("afterHoursChange"), None if phase == "regular" else number
-                )
+                self.assertEqual(tick.get("regularMarketPrice"), base)
+                self.assertEqual(tick.get("afterHoursChange"), base and 100 + number - base)
 
 
 if __name__ == "__main__":

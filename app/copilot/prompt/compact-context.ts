@@ -28,7 +28,7 @@ const summarizeWatchlistCopilotQuote = (quote: Fields) => ({
   symbol: firstPresent(quote, ['symbol', 'ticker']),
   price: firstPresent(quote, ['price', 'last', 'lastPrice', 'close']),
   changePercent: firstPresent(quote, ['changePercent', 'changePct', 'percentChange']),
-  ...pick(quote, ['volume', 'status']),
+  ...pick(quote, ['extendedHours', 'volume', 'status']),
 });
 
 const summarizeWatchlistCopilotPosition = (position: Fields) => ({
@@ -48,6 +48,7 @@ export function buildCompactWatchlistCopilotContext(context: CopilotContext): Co
     readList(context[key]).slice(0, limit).filter(isRecord);
   return {
     generatedAt: context['generatedAt'] ?? null,
+    marketSession: context['marketSession'] ?? null,
     selectedSymbol: context['selectedSymbol'] || context['symbol'] || null,
     chart: {
       ...pick(chart, ['barSize', 'chartType', 'loading', 'lastRealtimeUpdate']),

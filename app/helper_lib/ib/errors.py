@@ -39,6 +39,10 @@ class IbNotConnected(IbError):
     """There is no connection, or it closed before the response arrived."""
 
 
+class IbUncertain(IbError):
+    """An order or change was sent, and it isn't known what became of it."""
+
+
 def is_notice(code: int, message: str) -> bool:
     if code == CHANGE_REFUSED:
         return False

@@ -100,7 +100,8 @@ class SymbolPrices:
             "ask": self._figures.get("ask"),
             "marketHours": phase,
         }
-        regular = self._figures.get("regularPrice")
+        # A split or a dividend adjusts the previous close in the morning, but not the last trade.
+        regular = self._figures.get("previousClose" if phase == "pre" else "regularPrice")
         if phase != "regular" and regular:
             change = price - regular
             quote.update(

@@ -17,7 +17,7 @@ from typing import (
 )
 
 from .client import IbClient
-from .errors import ORDER_CANCELLED, IbError, IbNotConnected
+from .errors import ORDER_CANCELLED, IbError, IbNotConnected, IbUncertain
 from .messages import Record
 from .order_state import OrderState, order_id_of
 from .orders import GroupOrder
@@ -43,7 +43,7 @@ def _uncertain_when_lost(advice: str) -> Iterator[None]:
     try:
         yield
     except IbNotConnected as problem:
-        raise IbError(f"{problem}{advice}") from None
+        raise IbUncertain(f"{problem}{advice}") from None
 
 
 class _OrderWatch:
@@ -132,11 +132,13 @@ async def submit_group(
                 if not entry.filled:
                     reason = next((one for _, one in refusals if one.code), refusals[0][1])
                     certain = all(one.gone for one in states)
-                    raise IbError(str(reason) + ("" if certain else UNCERTAIN), reason.code)
+                    if not certain:
+                        raise IbUncertain(f"{reason}{UNCERTAIN}", reason.code)
+                    raise IbError(str(reason), reason.code)
             for state, reason in refusals:
                 state.problem = reason
         if not any(one.status or one.terms for one in states):
-            raise IbError(f"IB Gateway has not confirmed the order.{UNCERTAIN}")
+            raise IbUncertain(f"IB Gateway has not confirmed the order.{UNCERTAIN}")
         return watch.states
 
 

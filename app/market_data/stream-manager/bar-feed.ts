@@ -4,7 +4,7 @@ import { errorMessage } from '../../shared/errors';
 import type { ServerToPageEvents } from '../../shared/event-channel';
 import type { LiveBarEvent, LiveTickEvent } from '../../shared/live-bars';
 import type { BarAggregatorEvent, MarketBar } from '../../shared/market-bars';
-import { RealtimeBarAggregator } from '../bar-aggregator';
+import { RealtimeBarAggregator, type NewerTrade } from '../bar-aggregator';
 import type { EmitIntervals } from './config';
 import { Throttle } from './throttle';
 
@@ -78,14 +78,21 @@ export class BarFeed {
     }
   }
 
-  /** Adds a short bar. Returns the bar that it finished, if any, and then the one in progress. */
-  addBar(bar: MarketBar): BarAggregatorEvent[] {
+  /**
+   * Adds a short bar. Returns the bar that it finished, if any, and then the one in progress, which
+   * includes the price of a trade since the short bar.
+   */
+  addBar(bar: MarketBar, newerTrade: NewerTrade | null): BarAggregatorEvent[] {
     // A new source may start with bars that were already final.
     if (this.hasNewSource && bar.date < this.currentBarStart) return [];
     this.hasNewSource = false;
     const events = this.aggregator.process(bar);
     this.currentBarStart = events.at(-1)?.bar.date ?? this.currentBarStart;
-    return events;
+    if (!newerTrade) return events;
+    return events.map((event) => ({
+      ...event,
+      bar: (!event.isFinal && this.aggregator.withTrade(newerTrade)) || event.bar,
+    }));
   }
 
   /** Call this when the next data comes from another source. The bar in progress is continued. */

@@ -12,7 +12,7 @@ import type { SymbolFeed } from './symbol-feed';
 const logger = createLogger('MarketData', 'Stream');
 
 /** All providers are subscribed with 5-second bars, from which longer ones are aggregated. */
-const BASE_BAR_SECONDS = '5';
+export const BASE_BAR_SECONDS = 5;
 const RESTART_DELAY_MS = 5_000;
 
 export interface ProviderStreamEvents {
@@ -98,7 +98,7 @@ export class ProviderStream {
   private subscribe(feed: SymbolFeed): void {
     feed.changeSource();
     try {
-      this.stream?.subscribe(feed.symbol, BASE_BAR_SECONDS);
+      this.stream?.subscribe(feed.symbol, String(BASE_BAR_SECONDS));
     } catch (error) {
       // The process is ending. The handler of its exit takes care of all its symbols.
       const reason = errorMessage(error, 'unknown reason');

@@ -1,11 +1,13 @@
 import { createLogger } from '../../platform/logger';
 import { errorMessage } from '../../shared/errors';
 import type { LiveBarStatus, LiveBarStatusEvent, MarketPriceEvent } from '../../shared/live-bars';
+import type { MarketBar } from '../../shared/market-bars';
 import type { MarketDataProviderId, MarketDataSource } from '../../shared/market-data-providers';
+import type { NewerTrade } from '../bar-aggregator';
 import { normalizeBar, normalizeTick } from '../normalizers';
 import type { RealtimeStreamMessage } from '../types';
 import { BarFeed, type BarFeedOptions } from './bar-feed';
-import type { ProviderStream } from './provider-stream';
+import { BASE_BAR_SECONDS, type ProviderStream } from './provider-stream';
 
 const logger = createLogger('MarketDataStreamManager');
 
@@ -25,6 +27,7 @@ export class SymbolFeed {
   readonly failedProviders = new Set<MarketDataProviderId>();
   private readonly refusals = new Map<MarketDataProviderId, number>();
   private previousClose: number | null = null;
+  private lastTrade: NewerTrade | null = null;
   /** The last reported error, until a price or another status follows. */
   private failure: Omit<LiveBarStatusEvent, 'barSize'> | null = null;
 
@@ -81,6 +84,7 @@ export class SymbolFeed {
   /** Call this when the next data comes from another process or provider. */
   changeSource(): void {
     this.failure = null;
+    this.lastTrade = null;
     for (const bars of this.bars.values()) bars.changeSource();
   }
 
@@ -92,6 +96,7 @@ export class SymbolFeed {
     const { symbol, stream } = this;
     this.previousClose = tick.prevClose ?? this.previousClose;
     tick.prevClose = this.previousClose;
+    this.lastTrade = { price: tick.last_price, time: Date.parse(tick.date) };
     this.emitPrice(tick.last_price, tick.date, 'tick');
     const aggregateBar = Boolean(message.aggregateBar);
     for (const bars of this.bars.values()) {
@@ -110,10 +115,11 @@ export class SymbolFeed {
     const { symbol, stream } = this;
     const prevClose = bar.prevClose ?? this.previousClose;
     this.previousClose = prevClose;
-    if (origin === 'bar') this.emitPrice(bar.close, bar.date, origin);
+    const newerTrade = origin === 'bar' ? this.findTradeAfter(bar) : null;
+    if (origin === 'bar' && !newerTrade) this.emitPrice(bar.close, bar.date, origin);
     for (const bars of this.bars.values()) {
       const { barSize } = bars;
-      for (const built of bars.addBar(bar)) {
+      for (const built of bars.addBar(bar, newerTrade)) {
         const event = {
           symbol,
           barSize,
@@ -125,6 +131,12 @@ export class SymbolFeed {
       }
     }
     return true;
+  }
+
+  /** A 5-second bar arrives after its end, so a newer trade may already be known. */
+  private findTradeAfter({ date }: MarketBar): NewerTrade | null {
+    const end = Date.parse(date) + BASE_BAR_SECONDS * 1000;
+    return this.lastTrade && this.lastTrade.time >= end ? this.lastTrade : null;
   }
 
   private emitPrice(price: number, timestamp: string, source: MarketPriceEvent['source']): void {

@@ -1,10 +1,12 @@
 export { AccountOverviewPanel } from './account-overview-panel';
 export { DailyTradesPanel } from './daily-trades/daily-trades-panel';
+export { groupExecutions, type DailyTradeGroup } from './daily-trades/group-executions';
 export { DrawingToolbar, type DrawingTool } from './drawing-toolbar';
 export { formatOrderPrice, formatPriceMove } from './order-prices';
 export { TradingOrdersPanel } from './order-ticket/trading-orders-panel';
 export { strategySignalSource } from './order-ticket/ticket-messages';
 export { MemoPositionsPanel } from './positions/open-positions-panel';
+export { computePositionFigures } from './positions/position-figures';
 export * from './signal-alerts';
 export type { OrderEditRequest, OrderPrefill } from './types';
 export { movablePriceOf, toEditRequest } from './working-orders';

@@ -37,7 +37,7 @@ export interface QuoteUpdate {
   symbol: string;
   price: number;
   isoDate: string;
-  /** Null for a tick, which has no volume. */
+  /** Of the one-minute bar; null for a tick or another bar. */
   volume: number | null;
   candidatePrevClose: number | null;
   realtimeSource: RealtimeSource;
@@ -71,6 +71,7 @@ export interface WatchlistItem extends RegularSessionSummary {
   afterHoursChange: number | null;
   afterHoursChangePercent: number | null;
   marketHours: QuoteFields['marketHours'];
+  /** Of the newest one-minute bar, as in backtests. */
   volume: number | null;
   lastUpdate: string | null;
   realtimeSource: RealtimeSource;

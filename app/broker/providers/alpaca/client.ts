@@ -1,6 +1,6 @@
 import { STATUS_CODES } from 'node:http';
 import * as z from 'zod';
-import { UnansweredError, AppError, errorMessage } from '../../../shared/errors';
+import { AppError, errorMessage, UnansweredError, UnreachableError } from '../../../shared/errors';
 import { parseJson } from '../../../shared/json';
 import type { AlpacaBrokerConfig } from '../../types';
 
@@ -53,7 +53,7 @@ function toConnectionError(error: unknown, { method, path }: AlpacaRequest<unkno
   const { cause } = error as Error;
   const code = cause instanceof Error && 'code' in cause ? String(cause.code) : '';
   const reason = errorMessage(cause, code) || errorMessage(error, 'no answer');
-  const Failure = unconnectedCodes.includes(code) ? AppError : UnansweredError;
+  const Failure = unconnectedCodes.includes(code) ? UnreachableError : UnansweredError;
   return new Failure(`Alpaca can't be reached: ${reason}`, { cause: error });
 }
 

@@ -1,5 +1,6 @@
 import type { IbConnectionState } from '../../../ib-connection';
 import {
+  type IbServiceFailure,
   type SendIbServiceCommand,
   describeIbConnection,
   readIbOrderTimeoutSeconds,
@@ -12,7 +13,12 @@ import type {
   BrokerSubmitResult,
   DailyTradesReply,
 } from '../../../shared/broker-records';
-import { AppError, InvalidInputError } from '../../../shared/errors';
+import {
+  AppError,
+  InvalidInputError,
+  UnansweredError,
+  UnreachableError,
+} from '../../../shared/errors';
 import type { TradingMode } from '../../../shared/onboarding';
 import type { ManualOrderPayload } from '../../../shared/manual-orders';
 import { readBrokerMeta } from '../../broker-meta';
@@ -36,6 +42,12 @@ export interface IbAccess extends Pick<IbConnectionState, 'getStatus' | 'markRes
 function readOrderId(orderId: string): number {
   if (!/^-?\d+$/.test(orderId.trim())) throw new InvalidInputError('Invalid IB order ID.');
   return Number(orderId);
+}
+
+function toOrderError({ error, wasSent }: IbServiceFailure): AppError {
+  const message = error || 'Order router reported failure.';
+  if (wasSent === false) return new UnreachableError(message);
+  return wasSent === null ? new UnansweredError(message) : new AppError(message);
 }
 
 /** The user's account at Interactive Brokers, through IB Gateway or TWS. */
@@ -109,7 +121,7 @@ export class IBBrokerProvider implements BrokerProvider {
     const answer = await this.ib
       .sendIBServiceCommand('submit_manual_order', { payload, timeout }, limitMs)
       .catch(warnOfLostOrder);
-    if (!answer.success) throw new AppError(answer.error || 'Order router reported failure.');
+    if (!answer.success) throw toOrderError(answer);
     return { ...answer, ...this.readMeta(config) };
   }
 

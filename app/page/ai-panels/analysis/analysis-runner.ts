@@ -10,7 +10,11 @@ import {
   type StockAnalysisCacheEntry,
 } from '../../foundation/stock-analysis';
 import { createStore } from '../../foundation/store';
-import { StockAnalysisStreamError, streamStockAnalysis } from '../../foundation/streams';
+import {
+  ServerStoppedError,
+  StockAnalysisStreamError,
+  streamStockAnalysis,
+} from '../../foundation/streams';
 import {
   buildAnalysisContextSignature,
   latestBarTimestampOf,
@@ -117,7 +121,10 @@ export function createAnalysisRunner() {
       if (signal.aborted) return;
       if (saved) return settle({ brief: { ...saved, source: 'expired-cache' } });
       settle({
-        error: requestErrorMessage(error, t('stockAnalysis.error.runFailed')),
+        error:
+          error instanceof ServerStoppedError
+            ? t('common.serverStopped')
+            : requestErrorMessage(error, t('stockAnalysis.error.runFailed')),
         isRateLimited: error instanceof StockAnalysisStreamError && error.code === 'rate_limited',
       });
     }

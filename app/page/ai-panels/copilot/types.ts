@@ -19,16 +19,15 @@ export interface CopilotChatMessage extends StoredChatMessage {
   installAgent?: AiProviderId;
 }
 
-/** The workspace context sent to the agent. The panel itself reads only the prices. */
-export interface WorkspaceContext {
-  watchlist: { symbol: string; lastPrice: number | null; previousClose: number | null }[];
-}
-
 /** Provided by the host screen. */
 export interface CopilotHost {
   symbol: string | null;
-  /** Called at each send. */
-  buildContext: () => WorkspaceContext | null;
+  /** Returns the workspace context for the agent. Called at each send. */
+  buildContext: () => object | null;
+  findQuote: (symbol: string) => {
+    lastPrice: number | null;
+    previousClose: number | null;
+  } | null;
   activeBroker: string | null;
   /** Called after each change of the simulation account. */
   onPortfolioImported: () => void;

@@ -37,11 +37,11 @@ afterEach(() => {
 });
 
 function show(props: Partial<ComponentProps<typeof WatchlistCopilot>> = {}) {
-  const watchlist = [{ symbol: 'AAPL', lastPrice: 0, previousClose: 190 }];
   stage.show(
     <WatchlistCopilot
       symbol="AAPL"
-      buildContext={() => ({ watchlist })}
+      buildContext={() => ({})}
+      findQuote={(symbol) => (symbol === 'AAPL' ? { lastPrice: 0, previousClose: 190 } : null)}
       activeBroker="simulation"
       onPortfolioImported={onPortfolioImported}
       onOpenStrategyLab={() => {}}
@@ -131,7 +131,7 @@ describe('messages', () => {
     await lost.send({ type: 'status', content: 'Retrying... 1/5', source: 'provider_retry' });
     await sees('Retrying... 1/5');
     await lost.breakOff();
-    await seesError('network error');
+    await seesError('Nimbrel stopped responding. Close the app and start it again');
 
     await (await ask('two')).end();
     await seesError('The copilot stream ended without an assistant response.');

@@ -6,6 +6,7 @@ import type {
   OrderId,
 } from '../../../shared/broker-records';
 import type { ManualOrderReply, ManualOrderRequest } from '../../../shared/manual-orders';
+import type { PositionExitReply, PositionExitRequest } from '../../../shared/position-exits';
 import { apiHttp } from './api-http';
 import {
   normalizeDailyTradesResponse,
@@ -61,4 +62,12 @@ export function cancelOrder(orderId: OrderId): Promise<BrokerActionResult> {
 
 export function submitManualOrder(order: ManualOrderRequest): Promise<ManualOrderReply> {
   return apiHttp.post('/api/manual-orders', order);
+}
+
+/** Longer than the server takes for all steps of an exit together. */
+const EXIT_TIMEOUT_MS = 90_000;
+
+/** Rejects if the request is invalid, or if its outcome is unknown because the reply was lost. */
+export function closePosition(exit: PositionExitRequest): Promise<PositionExitReply> {
+  return apiHttp.post('/api/position-exits', exit, { timeoutMs: EXIT_TIMEOUT_MS });
 }

@@ -32,12 +32,12 @@ function store(conversations: object[]): void {
 
 describe('saving the current conversation', () => {
   it('updates its title and messages, keeps createdAt, and moves it to the top', () => {
-    const cards = { imagePreviewUrl: 'blob:1', createdAt: now.toISOString() };
-    saveCurrentConversation('first', [{ ...say('a'.repeat(25_000)), ...cards }, say(' ')]);
+    const question = { ...say('What moves\n AAPL?'), createdAt: now.toISOString() };
+    saveCurrentConversation('first', [{ ...question, ...{ imagePreviewUrl: 'blob:1' } }, say(' ')]);
     vi.setSystemTime(now.getTime() + 60_000);
     saveCurrentConversation('second', [say('Hi', 'assistant')]);
     vi.setSystemTime(now.getTime() + 120_000);
-    saveCurrentConversation('first', [say('What moves\n AAPL?'), say('News.', 'assistant')]);
+    saveCurrentConversation('first', [question, say('News.', 'assistant')]);
 
     expect(listConversationSummaries()).toEqual([
       {
@@ -49,6 +49,20 @@ describe('saving the current conversation', () => {
       expect.objectContaining({ id: 'second', title: 'Hi' }),
     ]);
     expect(loadCopilotConversations()[0]?.createdAt).toBe(now.toISOString());
+  });
+
+  it('merges the messages of two windows by their time', () => {
+    const at = (minute: number, content: string) => ({
+      ...say(content),
+      createdAt: new Date(now.getTime() + minute * 60_000).toISOString(),
+    });
+    const shared = at(0, 'Shared');
+    saveCurrentConversation('day', [shared, at(1, 'Left 1')]);
+    saveCurrentConversation('day', [shared, at(2, 'Right'), at(4, 'x'.repeat(20_001))]);
+    saveCurrentConversation('day', [shared, at(1, 'Left 1'), at(3, 'Left 2')]);
+    saveCurrentConversation('day', [shared, at(2, 'Right'), at(4, 'x'.repeat(20_001))]);
+    const contents = loadCopilotConversations()[0]?.messages.map(({ content }) => content);
+    expect(contents).toEqual(['Shared', 'Left 1', 'Right', 'Left 2', 'x'.repeat(20_000)]);
   });
 
   it('truncates messages to 20,000 characters', () => {

@@ -157,25 +157,47 @@ export function listConversationSummaries(): ConversationSummary[] {
   }));
 }
 
-/** Saves the current conversation; an empty one is dropped. */
+/** Adds the messages that another window has saved, by their time. */
+function mergeMessages(
+  own: StoredChatMessage[],
+  stored: readonly StoredChatMessage[],
+): StoredChatMessage[] {
+  // Not by id: older messages have none, and get a new one at each read.
+  const keyOf = ({ role, createdAt, content }: StoredChatMessage) =>
+    `${role} ${createdAt} ${content}`;
+  const known = new Set(own.map(keyOf));
+  const merged = [...own];
+  for (const message of stored.filter((candidate) => !known.has(keyOf(candidate)))) {
+    const { createdAt = '' } = message;
+    const next = merged.findIndex((other) => (other.createdAt ?? '') > createdAt);
+    merged.splice(next < 0 ? merged.length : next, 0, message);
+  }
+  return merged.slice(-MAX_MESSAGES);
+}
+
+/** Saves the current conversation, which may be open in another window too. */
 export function saveCurrentConversation(id: string, messages: readonly StoredChatMessage[]): void {
-  const stored = loadCopilotConversations();
-  const known = stored.find((conversation) => conversation.id === id);
-  const others = stored.filter((conversation) => conversation !== known);
-  const kept = restoreMessages(messages).map((message) => ({
+  const own = restoreMessages(messages).map((message) => ({
     ...message,
     content: message.content.slice(0, MAX_MESSAGE_LENGTH),
   }));
-  if (kept.length > 0) {
-    const now = new Date().toISOString();
-    const title = conversationTitle(kept);
-    const createdAt = known?.createdAt ?? now;
-    saveConversations([{ id, title, createdAt, updatedAt: now, messages: kept }, ...others]);
-  } else if (known) {
-    saveConversations(others);
-  }
+  if (own.length === 0) return removeStoredConversation(id);
+  const stored = loadCopilotConversations();
+  const known = stored.find((conversation) => conversation.id === id);
+  const merged = mergeMessages(own, known?.messages ?? []);
+  const now = new Date().toISOString();
+  const conversation = {
+    id,
+    title: conversationTitle(merged),
+    createdAt: known?.createdAt ?? now,
+    updatedAt: now,
+    messages: merged,
+  };
+  saveConversations([conversation, ...stored.filter((other) => other !== known)]);
 }
 
 export function removeStoredConversation(id: string): void {
-  saveCurrentConversation(id, []);
+  const stored = loadCopilotConversations();
+  const others = stored.filter((conversation) => conversation.id !== id);
+  if (others.length < stored.length) saveConversations(others);
 }

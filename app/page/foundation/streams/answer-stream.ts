@@ -1,6 +1,6 @@
 import { apiOrigin } from '../api/api-origin';
 import { buildResponseError, extractServerErrorText } from '../api/error-texts';
-import { readPieces } from './read-stream';
+import { readPieces, throwConnectionError } from './read-stream';
 
 const dataPrefix = 'data: ';
 
@@ -42,7 +42,7 @@ export async function followAnswer<Event extends { type: string }, Result>(
     headers: { 'Content-Type': 'application/json' },
     body: JSON.stringify(request),
     signal,
-  });
+  }).catch(throwConnectionError);
   if (!response.ok) throw await buildResponseError(response, `${title} stream failed`);
   if (!response.headers.get('Content-Type')?.toLowerCase().includes('text/event-stream')) {
     throw await buildResponseError(response, `${title} stream returned an unexpected response`);

@@ -1,10 +1,21 @@
+/** The server can't be reached or ended in mid-answer. */
+export class ServerStoppedError extends Error {
+  override name = 'ServerStoppedError';
+}
+
+/** For a failed fetch or read, of which the browser only says "network error". */
+export function throwConnectionError(cause: unknown): never {
+  if (!(cause instanceof TypeError)) throw cause;
+  throw new ServerStoppedError('Nimbrel stopped responding.', { cause });
+}
+
 /** Yields the response text as it arrives, without splitting multi-byte characters. */
 async function* readText(response: Response): AsyncGenerator<string> {
   if (!response.body) throw new Error('No response stream available');
   const reader = response.body.pipeThrough(new TextDecoderStream()).getReader();
   try {
     for (;;) {
-      const { done, value } = await reader.read();
+      const { done, value } = await reader.read().catch(throwConnectionError);
       if (done) return;
       yield value;
     }

@@ -2,25 +2,19 @@ import type { ClientStrategyDocument } from '../../../shared/client-strategies';
 import type { StrategyContext, StrategyTriggerMoment } from '../../../shared/strategy-context';
 import type { LateRun } from '../../../shared/strategy-evaluations';
 import { isCryptoPair } from '../../../shared/symbols';
-import { regularCloseOn, sessionMinutes } from '../../../shared/trading-calendar';
+import { hasSessionClosed } from '../../../shared/trading-calendar';
 import { positionOf } from '../orders/position';
 import { isPriceCurrent } from '../price-age';
 import { isLate } from './schedule';
 
-/**
- * Whether the session has closed since the trigger. An order that was meant to be sent before the
- * close must not be sent afterwards.
- */
+/** Whether the session has closed since the trigger. */
 function isSessionOver(
   { secondsSince }: StrategyTriggerMoment,
   { symbol, schedule: { dateEt, currentSecondsEt } }: StrategyContext,
 ): boolean {
   if (currentSecondsEt === null || isCryptoPair(symbol)) return false;
   const minutes = currentSecondsEt / 60;
-  const start = minutes - secondsSince / 60;
-  return [regularCloseOn(dateEt), sessionMinutes.extendedClose].some(
-    (close) => start < close && minutes >= close,
-  );
+  return hasSessionClosed(dateEt, minutes - secondsSince / 60, minutes);
 }
 
 const canTrade = ({ definition }: ClientStrategyDocument) =>

@@ -1,5 +1,6 @@
-import type { BrokerExecution, BrokerOrder, OrderId } from '../../../shared/broker-records';
+import type { BrokerExecution } from '../../../shared/broker-records';
 import type { ManualOrderReply } from '../../../shared/manual-orders';
+import type { PositionExitReply, PositionExitRequest } from '../../../shared/position-exits';
 import type {
   StrategyAccount,
   StrategyExecutionLogEntry,
@@ -9,7 +10,7 @@ import type {
 import { isSameSymbol, normalizeSymbol } from '../../../shared/symbols';
 import {
   apiHttp,
-  cancelOrder,
+  closePosition,
   fetchDailyTrades,
   fetchPositions,
   fetchStrategyExecutions,
@@ -25,26 +26,23 @@ export interface ExecutionApi {
   /** Appends to the log. Never rejects: the page keeps the record either way. */
   log(record: StrategyExecutionRecord): Promise<void>;
   /**
-   * Logs on the server that an order is about to be sent. Rejects if that fails or if the
-   * evaluation already produced an order; the order must not be sent then.
+   * Logs on the server that an entry is about to be sent. Rejects if that fails or if the
+   * evaluation already produced an order; the entry must not be sent then.
    */
   announce(record: StrategyExecutionRecord): Promise<void>;
   submitOrder(order: StrategyOrderIntent): Promise<ManualOrderReply>;
+  /** Logs and sends an exit. The server decides how much there is to close. */
+  closePosition(exit: PositionExitRequest): Promise<PositionExitReply>;
   /**
    * Returns the broker's current position in shares; negative is short. Rejects with an
    * `OtherAccountError` unless the account is the active one.
    */
   readPosition(symbol: string, account: StrategyAccount | null): Promise<number>;
-  readOpenOrders(symbol: string): Promise<BrokerOrder[]>;
   /** Returns the active account's fills of today. */
   readFills(): Promise<BrokerExecution[]>;
-  cancelOrder(orderId: OrderId): Promise<unknown>;
 }
 
 const ANNOUNCE_TIMEOUT_MS = 10_000;
-
-const isOf = (symbol: string) => (one: { symbol: string }) =>
-  isSameSymbol(normalizeSymbol(one.symbol), normalizeSymbol(symbol));
 
 export const executionApi: ExecutionApi = {
   loadHistory: (limit) => fetchStrategyExecutions(undefined, limit),
@@ -52,13 +50,13 @@ export const executionApi: ExecutionApi = {
   announce: (record) =>
     apiHttp.post('/api/client-strategy-executions', record, { timeoutMs: ANNOUNCE_TIMEOUT_MS }),
   submitOrder: tradingApi.submitManualOrder,
+  closePosition,
   async readPosition(symbol, account) {
     const active = await fetchPositions({ forceRefresh: true });
     if (!isSameAccount(active, account)) throw new OtherAccountError(readStrategyAccount(active));
-    return active.positions.find(isOf(symbol))?.position ?? 0;
+    const isMeant = (held: { symbol: string }) =>
+      isSameSymbol(normalizeSymbol(held.symbol), normalizeSymbol(symbol));
+    return active.positions.find(isMeant)?.position ?? 0;
   },
-  readOpenOrders: async (symbol) =>
-    (await fetchDailyTrades({ forceRefresh: true })).openOrders.filter(isOf(symbol)),
   readFills: async () => (await fetchDailyTrades({ forceRefresh: true })).executions,
-  cancelOrder,
 };

@@ -10,16 +10,14 @@ import type {
   StrategyExecutionRecord,
 } from '../../../shared/strategy-executions';
 import { coversExit, isCoolingDown, ORDER_COOLDOWN_MS } from '../../../shared/strategy-order-rules';
-import { isRecord } from '../../../shared/value-readers';
-import { ApiRequestError } from '../../foundation/api/http-client';
 import { createLogger } from '../../foundation/logger';
 import { buildStrategyOrder, findUnclearExit } from '../orders/build-order';
 import { isAccountKnown } from '../safety/broker-checks';
-import { isExitResting } from './closing-orders';
 import type { ExecutionApi } from './execution-api';
+import { createExitRetries } from './exit-retries';
 import { addOutcome, dropOutdated, findFailedOrders, isInFlight } from './failed-orders';
 import { findOpenApprovals } from './open-approvals';
-import { createOrderSender } from './order-sender';
+import { createOrderSender, type SendOutcome } from './order-sender';
 import {
   evaluationOfDay,
   executionKeyOf,
@@ -31,7 +29,7 @@ import {
   strategySymbolKey,
 } from './records';
 import { createRefusalLog, findRefusal, lateEntry, unclearExit, type Refusal } from './refusals';
-import { isSameAccount, OtherAccountError } from './strategy-account';
+import { isSameAccount } from './strategy-account';
 import type { ExecutionInputs, ExecutionView, PendingApproval } from './types';
 
 type Execution = StrategyExecutionRecord;
@@ -43,12 +41,6 @@ const RETRY_AFTER_MS = 30_000;
 
 const logger = createLogger('useClientStrategyExecution');
 
-/** Returns the code of an error, or of the server's reply. */
-function codeOf(error: unknown): unknown {
-  if (error instanceof AppError) return error.code;
-  return error instanceof ApiRequestError && isRecord(error.body) ? error.body['code'] : undefined;
-}
-
 export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.now) {
   const sender = createOrderSender(api, now);
   const listeners = new Set<() => void>();
@@ -57,6 +49,7 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
   /** The last record of each evaluation. */
   const recorded = new Map<string, Pick<StrategyExecutionLogEntry, 'payload' | 'position'>>();
   const refusals = createRefusalLog(now);
+  const exitRetries = createExitRetries((record) => void sendLive(record), now);
   const approved = new Set<Execution>();
   /** When an entry or exit was last rejected. Milliseconds since 1970. */
   const rejectedAt = new Map<string, number>();
@@ -182,27 +175,50 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
   }
 
   /** Sends an order that needs no approval. */
-  async function sendLive(run: ClientStrategyEvaluation, record: Execution): Promise<void> {
-    recorded.set(evaluationOfDay(record), record);
+  async function sendLive(record: Execution, recheckEntry?: () => Promise<void>): Promise<void> {
     const sending = sender.send(record, {
       fallback: 'Failed to submit live order.',
-      recheck: () => recheck(run, record),
+      recheck: recheckEntry,
     });
     publish();
-    const { record: outcome, obstacle } = await sending;
-    const code = codeOf(obstacle);
-    if (code === 'ORDER_SENT_BEFORE') {
-      // Another window has sent it, and reports the outcome.
-      publish();
-    } else if (code === 'STRATEGY_NOT_ACTIVE') {
-      // A user who stopped the strategy expects no entries, but may have forgotten a position.
-      const needsCard = record.payload.intent === 'exit';
-      reportRefusal(outcome, { reason: outcome.error ?? '', needsCard });
-      publish();
-    } else {
-      refusals.forget(record);
-      settleAttempt(outcome);
+    const outcome = await sending;
+    if (record.payload.intent === 'exit') settleExit(record, outcome);
+    else settleEntry(record, outcome);
+    publish();
+  }
+
+  function settleEntry(record: Execution, { record: outcome, obstacle }: SendOutcome): void {
+    // Another window has sent it, and reports the outcome.
+    if (obstacle === 'sentBefore') return;
+    // Whoever stopped the strategy expects no entries.
+    if (obstacle === 'notActive') {
+      reportRefusal(outcome, { reason: outcome.error ?? '', needsCard: false });
+      return;
     }
+    refusals.forget(record);
+    settleAttempt(outcome);
+  }
+
+  function settleExit(
+    record: Execution,
+    { record: outcome, obstacle, canRetry }: SendOutcome,
+  ): void {
+    // The order that closes these shares is reported itself.
+    if (obstacle === 'sentBefore' || obstacle === 'alreadyExiting') {
+      exitRetries.cancel(record);
+      // Unless this page has asked for it and lost the answer.
+      failed = failed.filter(({ id, isUnsent }) => id !== record.id || !isUnsent);
+      return;
+    }
+    const isRetried = canRetry === true && exitRetries.schedule(record);
+    if (!isRetried) exitRetries.cancel(record);
+    const shown = { ...outcome, isRetried };
+    const card = failed.find(({ id }) => id === record.id);
+    const hasGivenUp = card?.isRetried === true && !isRetried;
+    if (!outcome.isUnsent) refusals.forget(record);
+    // A repeated exit fails for the same reason again and again.
+    const isKnown = outcome.isUnsent && !refusals.note(record, outcome.error ?? '');
+    if (!isKnown || hasGivenUp || outcome.isWithdrawn) settleAttempt(shown);
   }
 
   function processMatch(run: ClientStrategyEvaluation): void {
@@ -232,9 +248,7 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
       return;
     }
     const isExit = record.payload.intent === 'exit';
-    const isClosing =
-      isExit &&
-      (sender.isExitUnderway(record) || isExitResting(record.payload, context.openOrders ?? []));
+    const isClosing = isExit && sender.isExitUnderway(record);
     if (earlier) {
       if (!isExit || isClosing || coversExit(earlier, record)) return;
       reportRefusal(record, {
@@ -244,8 +258,10 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
       return;
     }
     const refusal = checkOrder(run, record) ?? findOverlap(record);
-    if (!refusal) void sendLive(run, record);
-    else if (!isClosing) reportRefusal(record, refusal);
+    if (!refusal) {
+      recorded.set(evaluationOfDay(record), record);
+      void sendLive(record, () => recheck(run, record));
+    } else if (!isClosing) reportRefusal(record, refusal);
   }
 
   function processMatches(): void {
@@ -272,7 +288,11 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
     pending = [...pending, ...restored];
     const isNew = ({ id }: Execution) => !records.some((record) => record.id === id);
     // This page's own records are newer. The log may be read twice.
-    failed = failed.reduce(addOutcome, findFailedOrders(entries, now()).filter(isNew));
+    const failures = findFailedOrders(entries, now()).filter(isNew);
+    failed = failed.reduce(addOutcome, failures);
+    for (const record of failures.filter(({ isRetried }) => isRetried)) {
+      exitRetries.schedule({ ...record, error: null, isUnsent: undefined, isRetried: undefined });
+    }
     records = [...restored, ...records].slice(0, MAX_RECORDS);
   }
 
@@ -326,6 +346,7 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
         isOpen = false;
         clearTimeout(retry);
         clearInterval(clock);
+        exitRetries.stop();
       };
     },
 
@@ -354,7 +375,7 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
         fallback: 'Failed to submit manual strategy order.',
       });
       approved.delete(record);
-      if (obstacle instanceof OtherAccountError) {
+      if (obstacle === 'otherAccount') {
         sender.release(record);
         const waiting = { ...record, isForOtherAccount: true };
         pending = [waiting, ...pending];

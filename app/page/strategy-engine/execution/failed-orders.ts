@@ -3,7 +3,7 @@ import type {
   StrategyExecutionRecord,
 } from '../../../shared/strategy-executions';
 import { isCoolingDown } from '../../../shared/strategy-order-rules';
-import { executionIdOf, loggedAt, pendingIntentKey, restoreRecord } from './records';
+import { executionIdOf, loggedAt, pendingIntentKey, restoreRecord, sortByLogTime } from './records';
 
 /** Long enough to show a failure from Friday after a long weekend. */
 const MAX_AGE_MS = 7 * 86_400_000;
@@ -41,27 +41,35 @@ export function isInFlight(entry: StrategyExecutionLogEntry, now: number): boole
   return entry.status === 'submitting' && isCoolingDown(loggedAt(entry), now);
 }
 
+/** Returns the last status of each execution, in the order of the log. */
+function findOutcomes(entries: readonly StrategyExecutionLogEntry[]): StrategyExecutionLogEntry[] {
+  const outcomes = new Map<string, StrategyExecutionLogEntry>();
+  for (const entry of sortByLogTime(entries)) {
+    const { status, isUnsent, isWithdrawn } = entry;
+    if (status !== 'error' && status !== 'live_submitted' && status !== 'submitting') continue;
+    const id = executionIdOf(entry);
+    const earlier = outcomes.get(id);
+    // Another window may have sent the order that this one refused.
+    if (isUnsent && !isWithdrawn && earlier && !earlier.isUnsent) continue;
+    outcomes.delete(id);
+    outcomes.set(id, entry);
+  }
+  return [...outcomes.values()];
+}
+
 /**
  * Returns the logged orders that failed after sending, have a warning or no known outcome, and the
- * exits that weren't sent. Entries must be sorted newest first.
+ * exits that weren't sent.
  */
 export function findFailedOrders(
   entries: readonly StrategyExecutionLogEntry[],
   now: number,
 ): StrategyExecutionRecord[] {
-  const outcomes = new Map(
-    entries
-      .filter(({ status }) => status === 'error' || status === 'live_submitted')
-      .map((entry) => [executionIdOf(entry), entry]),
-  );
-  return entries
-    .filter((entry) => now - loggedAt(entry) < MAX_AGE_MS)
-    .toReversed()
+  return findOutcomes(entries.filter((entry) => now - loggedAt(entry) < MAX_AGE_MS))
     .flatMap((entry) => {
-      if (entry.status === 'error' && entry.isUnsent && isExit(entry)) return entry;
-      if (entry.status !== 'submitting') return [];
+      if (entry.status !== 'submitting') return entry.isUnsent && !isExit(entry) ? [] : entry;
       const unknown = { ...entry, status: 'error' as const, error: OUTCOME_UNKNOWN };
-      return outcomes.get(executionIdOf(entry)) ?? (isInFlight(entry, now) ? [] : unknown);
+      return isInFlight(entry, now) ? [] : unknown;
     })
     .map(restoreRecord)
     .filter((record) => record !== null)

@@ -38,13 +38,16 @@ export function createOverlapGuard(now: () => number) {
       locks.delete(strategySymbolKey(order));
     },
 
-    /**
-     * Whether the order that holds the lock is an exit that already closes the shares of this one.
-     */
-    isExitUnderway: (order: GuardedOrder): boolean => {
-      const key = strategySymbolKey(order);
-      return secondsLeft(key) !== null && coversExit(locks.get(key)!.order, order);
+    /** After an exit that wasn't sent: only the same one has to wait. */
+    allowOthers: (order: GuardedOrder): void => {
+      locks.delete(strategySymbolKey(order));
     },
+
+    /** Whether an exit that holds a lock closes, or has just tried to close, these shares. */
+    isExitUnderway: (order: GuardedOrder): boolean =>
+      [orderIntentKey(order), strategySymbolKey(order)].some(
+        (key) => secondsLeft(key) !== null && coversExit(locks.get(key)!.order, order),
+      ),
 
     /** Returns why the order must wait, or null when it may be sent. */
     findRefusal: (order: StrategyOrderOwner): string | null => {

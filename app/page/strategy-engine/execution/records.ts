@@ -60,6 +60,27 @@ export function loggedAt({ serverReceivedAt, createdAt }: StrategyExecutionLogEn
   return toMilliseconds(serverReceivedAt) ?? toMilliseconds(createdAt) ?? 0;
 }
 
+/** Sorts log lines oldest first. Those of one execution share their `createdAt`. */
+export function sortByLogTime(
+  entries: readonly StrategyExecutionLogEntry[],
+): StrategyExecutionLogEntry[] {
+  return entries.toSorted((first, second) => loggedAt(first) - loggedAt(second));
+}
+
+/**
+ * Returns the ids of the orders that were sent, or may have been. Only a withdrawal undoes a
+ * `submitting` line: another window may refuse what this one has sent.
+ */
+export function findSentIds(entries: readonly StrategyExecutionLogEntry[]): Set<string> {
+  const ids = new Set<string>();
+  for (const entry of sortByLogTime(entries)) {
+    const { status, isWithdrawn } = entry;
+    if (status === 'submitting' || status === 'live_submitted') ids.add(executionIdOf(entry));
+    if (isWithdrawn) ids.delete(executionIdOf(entry));
+  }
+  return ids;
+}
+
 /** An approval is valid only on the day when the strategy matched. */
 export function isSameEtDayRecord(
   { createdAt }: Pick<StrategyExecutionRecord, 'createdAt'>,
@@ -140,5 +161,6 @@ export function restoreRecord(entry: StrategyExecutionLogEntry): StrategyExecuti
     response: null,
     error: entry.error ?? null,
     isUnsent: entry.isUnsent,
+    isRetried: entry.isRetried,
   };
 }

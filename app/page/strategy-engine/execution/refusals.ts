@@ -2,11 +2,8 @@
 import { etDateOf } from '../../../shared/market-time';
 import type { ClientStrategyEvaluation } from '../../../shared/strategy-evaluations';
 import type { StrategyExecutionRecord } from '../../../shared/strategy-executions';
-import { fillsAtOnce } from '../../../shared/strategy-order-rules';
-import { positionOf } from '../orders/position';
 import type { SafetyInput } from '../safety/checks';
 import { buildPreLiveSafetyReport, findBlockers } from '../safety/safety-report';
-import { closedByOthers, findReplacedOrders } from './closing-orders';
 import { strategySymbolKey } from './records';
 
 export interface Refusal {
@@ -28,7 +25,7 @@ export const lateEntry: Refusal = {
 
 export function findRefusal(
   run: ClientStrategyEvaluation,
-  { payload, account }: StrategyExecutionRecord,
+  { payload }: StrategyExecutionRecord,
   limits: Pick<SafetyInput, 'riskLimits' | 'riskRuntime' | 'now'>,
 ): Refusal | null {
   const { context, strategy } = run;
@@ -41,11 +38,6 @@ export function findRefusal(
       reason: `Pre-Live Safety Center blocked LIVE submission: ${titles}`,
       needsCard: isExit || blockers.some(({ id }) => id === 'risk-daily-loss-unknown'),
     };
-  }
-  const canFillAtOnce = fillsAtOnce(payload, account?.broker, limits.now);
-  const openOrders = context.openOrders ?? [];
-  if (isExit && !findReplacedOrders(payload, positionOf(context), openOrders, canFillAtOnce)) {
-    return { reason: `Order not sent. ${closedByOthers}`, needsCard: true };
   }
   return null;
 }

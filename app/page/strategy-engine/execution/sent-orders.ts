@@ -34,6 +34,8 @@ export function createSentOrders() {
       orders.set(id, { createdAt, payload, position, orderRef });
     },
 
+    has: (id: string) => orders.has(id),
+
     /** For an order that was never sent. */
     remove(id: string): void {
       orders.delete(id);

@@ -6,6 +6,7 @@ import type {
   ManualOrderRequest,
   OrderType,
 } from '../../../shared/manual-orders';
+import type { FailedExit, PositionExitReply } from '../../../shared/position-exits';
 import { judgeSubmission } from '../../../shared/submitted-orders';
 import { requestErrorMessage } from '../../foundation/api';
 import { absentFigure, isFigure, type Figure } from '../../foundation/format';
@@ -39,11 +40,6 @@ export function callFailed(error: unknown, mayBeOpen: boolean): TicketMessage {
     const reason = requestErrorMessage(error, t('tradingOrders.unableToRoute'));
     return mayBeOpen ? `${reason}. ${t('tradingOrders.mayStand')}` : reason;
   });
-}
-
-/** Adds to a failure that the position has lost its bracket orders. */
-export function leftUnprotected({ write }: TicketMessage): TicketMessage {
-  return failure((t) => `${write(t)}\n${t('tradingOrders.exit.unprotected')}`);
 }
 
 function describeExit(order: BrokerOrder): string {
@@ -169,4 +165,36 @@ export function judgeReply(
     tone: 'warning',
     write: (t) => [t('tradingOrders.takenWithWarning'), ...warnings, describe(t)].join('\n'),
   };
+}
+
+const writeObstacle = (t: Translate, { obstacle, error }: FailedExit): string => {
+  switch (obstacle) {
+    case 'noPosition':
+    case 'alreadyExiting':
+    case 'ordersWaiting':
+    case 'cancelFailed':
+    case 'signalUnknown':
+      return t(`tradingOrders.exit.${obstacle}`);
+    default:
+      return `${t('tradingOrders.exit.notSent')} ${error}`;
+  }
+};
+
+/** Interprets the server's reply to an exit, with what became of the stop-loss that it replaced. */
+export function judgeExit(request: ManualOrderRequest, reply: PositionExitReply): TicketMessage {
+  if (reply.success) {
+    const { quantity } = reply.order.summary;
+    return judgeReply({ ...request, quantity }, reply.order);
+  }
+  const { outcome, stopLoss, error } = reply;
+  const hasLost = reply.cancelledOrders.length > 0;
+  return failure((t) =>
+    [
+      outcome === 'notSent' ? writeObstacle(t, reply) : error,
+      outcome === 'unknown' && t('tradingOrders.mayStand'),
+      hasLost && t(`tradingOrders.exit.stop-loss.${stopLoss}`),
+    ]
+      .filter(Boolean)
+      .join('\n'),
+  );
 }

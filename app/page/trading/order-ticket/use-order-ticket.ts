@@ -2,7 +2,7 @@ import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import type { BrokerActionResult, BrokerOrder } from '../../../shared/broker-records';
 import type { ManualOrderRequest } from '../../../shared/manual-orders';
 import { isSameSymbol } from '../../../shared/symbols';
-import { apiHttp, ApiRequestError, tradingApi } from '../../foundation/api';
+import { apiHttp, ApiRequestError, closePosition, tradingApi } from '../../foundation/api';
 import { useI18n } from '../../foundation/i18n';
 import { createLogger } from '../../foundation/logger';
 import { trackEvent } from '../../foundation/telemetry';
@@ -13,20 +13,18 @@ import {
   consumeSignal,
   emptyTicket,
   followHost,
-  type SignalExit,
   type Ticket,
   type TicketHost,
 } from './order-logic';
 import { findOpenExits, findPassedExits } from './open-exits';
 import { hasSentEntry } from './signal-entry';
-import { prepareSignalExit } from './signal-exit';
 import {
   accountChanged,
   callFailed,
   exitsPassed,
   failure,
+  judgeExit,
   judgeReply,
-  leftUnprotected,
   modified,
   type TicketMessage,
 } from './ticket-messages';
@@ -113,26 +111,27 @@ export function useOrderTicket(host: OrderTicketProps) {
   }
 
   /** Names the exits that the order leaves open. The list of open orders may still have `cancelled`. */
-  function submitAndNameExits(request: ManualOrderRequest, cancelled: BrokerOrder[] = []) {
+  function nameOpenExits(
+    order: Pick<ManualOrderRequest, 'side' | 'quantity'>,
+    cancelled: BrokerOrder[] = [],
+  ): void {
     const gone = cancelled.map(({ orderId }) => orderId);
     const openOrders = host.openOrders.filter(({ orderId }) => !gone.includes(orderId));
-    const exits = findOpenExits({ ...host, openOrders }, request);
+    const exits = findOpenExits({ ...host, openOrders }, order);
     change({ openExitIds: exits.map(({ orderId }) => orderId) });
-    return submit(request);
   }
 
-  async function submitExit(request: ManualOrderRequest, exit: SignalExit): Promise<TicketMessage> {
-    let hasCancelled = false;
-    const onCancel = () => (hasCancelled = true);
-    const message = await prepareSignalExit(request, exit, account.broker, onCancel).then(
-      (plan) => {
-        if ('refusal' in plan) return failure((t) => t(`tradingOrders.exit.${plan.refusal}`));
-        const { quantity, cancelled } = plan;
-        return submitAndNameExits({ ...request, quantity }, cancelled);
-      },
-      (error: unknown) => logFailure(error),
-    );
-    return hasCancelled && message.tone === 'error' ? leftUnprotected(message) : message;
+  async function submitExit(request: ManualOrderRequest): Promise<TicketMessage> {
+    const { broker, kind } = account;
+    if (!kind || kind === 'notConnected') return failure((t) => t('tradingOrders.unableToRoute'));
+    try {
+      const reply = await closePosition({ ...request, account: { broker, tradingMode: kind } });
+      if (reply.success) nameOpenExits(reply.order.summary, reply.cancelledOrders);
+      return judgeExit(request, reply);
+    } catch (error) {
+      const isAnswered = error instanceof ApiRequestError && error.status !== null;
+      return logFailure(error, { mayBeOpen: !isAnswered });
+    }
   }
 
   async function sendNewOrder(): Promise<TicketMessage> {
@@ -147,7 +146,8 @@ export function useOrderTicket(host: OrderTicketProps) {
       setTicket((current) => ({ ...consumeSignal(current), quantity: '' }));
       return failure((t) => t('tradingOrders.signalAlreadySent'));
     }
-    const message = await (exit ? submitExit(request, exit) : submitAndNameExits(request));
+    if (!exit) nameOpenExits(request);
+    const message = await (exit ? submitExit(request) : submit(request));
     if (message.tone !== 'error') {
       // A reference that arrived meanwhile belongs to the next order.
       setTicket((current) =>

@@ -15,7 +15,7 @@ export function toListedSymbol({ list }: Desk, symbol: string): string {
  * over the position's own stream, so that card and row agree; for the previous close the stream
  * does.
  */
-function getPositionPrices(desk: Desk) {
+export function getPositionPrices(desk: Desk) {
   const { account, marketPrices, previousCloses } = desk.broker.get();
   const marketPricesBySymbol: Record<string, number> = {};
   const previousClosesBySymbol: Record<string, number | null> = {};

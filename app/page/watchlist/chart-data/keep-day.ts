@@ -3,6 +3,8 @@ import { AppError } from '../../../shared/errors';
 import { UNSUPPORTED_SYMBOL } from '../../../shared/historical-bars';
 import { canonicalSymbol } from '../../../shared/symbols';
 import { createLogger } from '../../foundation/logger';
+import { correctBars } from '../bars/correct-bars';
+import { fetchNewestBars } from '../bars/fetch-newest-bars';
 import { fetchTradingDay, type TradingDayBars } from '../bars/fetch-trading-day';
 import type { Desk } from '../desk/desk';
 import { currentTradingDate, isMarketClosed } from '../market-day';
@@ -13,7 +15,6 @@ import {
   needsRegularCloseRefresh,
   previousCloseOf,
 } from '../quotes/regular-close';
-import { reconcileBars } from './correct-bars';
 
 /** Longer than a failed reply is cached for other callers. */
 const RETRY_MS = 15_000;
@@ -122,10 +123,13 @@ export function keepDay(desk: Desk, symbol: string, barSize: string): () => void
 
   async function update(): Promise<void> {
     if (chart.get().date !== currentTradingDate(symbol)) return load();
-    if (!isMarketClosed(symbol)) {
+    const { shown } = chart.get();
+    if (shown && !isMarketClosed(symbol)) {
       const now = Date.now();
       try {
-        await reconcileBars(desk, loadedUntil, () => isOver);
+        const fetched = await fetchNewestBars(symbol, shown.barSize, loadedUntil);
+        if (isOver) return;
+        chart.set(({ bars }) => ({ bars: correctBars(bars, fetched) }));
         loadedUntil = now;
       } catch (error) {
         logger.warn(`Failed to reconcile historical volume for ${symbol}:`, error);

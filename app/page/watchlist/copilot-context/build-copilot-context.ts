@@ -1,12 +1,21 @@
+import { etDateOf, etMinutesOfDay, etTimeOf } from '../../../shared/market-time';
 import type { ClientStrategyEvaluation } from '../../../shared/strategy-evaluations';
 import { isSameSymbol } from '../../../shared/symbols';
+import { regularCloseOn } from '../../../shared/trading-calendar';
+import { readDayPhase } from '../../foundation/readouts';
 import type { SignalLogEntry } from '../../strategy-engine';
 import { getSelectedQuote } from '../chart-data/selected-quote';
 import type { Desk } from '../desk/desk';
 import { readDirectionContext } from '../direction/direction-context';
-import type { VisibleChartBar, WatchlistItem } from '../types';
-import { describeAccount, describeOrder, describePositions } from './describe-account';
+import type { VisibleChartBar } from '../types';
+import {
+  describeAccount,
+  describeOrder,
+  describePositions,
+  describeTrades,
+} from './describe-account';
 import { describeNews } from './describe-news';
+import { describeQuotes } from './describe-quotes';
 import type { WatchlistCopilotContext } from './types';
 
 const RECENT_BARS = 120;
@@ -40,24 +49,35 @@ function describeChart(desk: Desk): WatchlistCopilotContext['chart'] {
     latestBar: recentBars.at(-1) ?? null,
     visibleBars: visibleBars.slice(-MAX_VISIBLE_BARS),
     recentBars,
-    aiDirectionContext: readDirectionContext(desk),
+    aiDirectionContext: describeDirection(desk),
   };
 }
 
-const describeRow = (item: WatchlistItem): WatchlistCopilotContext['watchlist'][number] => ({
-  symbol: item.symbol,
-  lastPrice: item.lastPrice,
-  previousClose: item.previousClose,
-  change: item.change,
-  changePercent: item.changePercent,
-  volume: item.volume,
-  lastUpdate: item.lastUpdate,
-  status: item.status,
-  realtimeSource: item.realtimeSource,
-  marketDataProvider: item.marketDataProvider,
-  marketDataMode: item.marketDataMode,
-  marketDataDelay: item.marketDataDelay,
-});
+function describeSession(now: number): WatchlistCopilotContext['marketSession'] {
+  const phase = readDayPhase(new Date(now));
+  return {
+    phase,
+    nowEt: `${etDateOf(now)} ${etTimeOf(now)} ET`,
+    minutesUntilClose:
+      phase === 'regular' ? regularCloseOn(etDateOf(now)!) - etMinutesOfDay(now)! : null,
+  };
+}
+
+/**
+ * Omits what other members state as the screen shows it: the quote, and the session, which is
+ * estimated here from the newest price. For JSON output only.
+ */
+function describeDirection(desk: Desk): WatchlistCopilotContext['chart']['aiDirectionContext'] {
+  const context = readDirectionContext(desk);
+  if (!context) return null;
+  const estimates = ['phase', 'timeBucket', 'minutesSinceOpen', 'minutesUntilClose'];
+  const levels = Object.entries(context.sessionContext).filter(([key]) => !estimates.includes(key));
+  return {
+    ...context,
+    symbolSnapshot: undefined,
+    sessionContext: Object.fromEntries(levels),
+  };
+}
 
 const describeSignal = (
   signal: SignalLogEntry,
@@ -97,7 +117,7 @@ const describeRun = ({
 /** Collects the screen's current data, for a question to an agent. */
 export function buildCopilotContext(desk: Desk): WatchlistCopilotContext {
   const now = Date.now();
-  const { items, selectedSymbol } = desk.list.get();
+  const { selectedSymbol } = desk.list.get();
   const chart = desk.chart.get();
   const broker = desk.broker.get();
   const { signals, runs } = desk.strategies.get();
@@ -105,6 +125,7 @@ export function buildCopilotContext(desk: Desk): WatchlistCopilotContext {
   const isSelected = ({ symbol }: { symbol: string }) => isSameSymbol(symbol, selectedSymbol ?? '');
   return {
     generatedAt: new Date(now).toISOString(),
+    marketSession: describeSession(now),
     selectedSymbol,
     chart: describeChart(desk),
     marketData: {
@@ -115,15 +136,14 @@ export function buildCopilotContext(desk: Desk): WatchlistCopilotContext {
       selectedSymbolMode: quote.dataMode,
       selectedSymbolDelay: quote.dataDelay,
     },
-    watchlist: [...items.values()]
-      .sort((first, second) => first.symbol.localeCompare(second.symbol))
-      .map(describeRow),
+    watchlist: describeQuotes(desk),
     portfolio: describeAccount(broker),
-    positions: describePositions(broker, selectedSymbol),
+    positions: describePositions(desk),
     orders: {
       selectedSymbol: broker.activeOrders.filter(isSelected).map(describeOrder),
       active: broker.activeOrders.map(describeOrder),
     },
+    tradesToday: describeTrades(broker),
     strategy: {
       selectedSignals: signals
         .filter((signal) => isSelected(signal) && signal.source === 'CLIENT_STRATEGY')

@@ -5,6 +5,7 @@ import type { RealtimeNewsItem } from '../../../shared/realtime-news';
 import { normalizePositionsResponse } from '../../foundation/api';
 import { makeMatch } from '../../strategy-engine/make-match';
 import { createDesk, type Desk } from '../desk/desk';
+import { createWatchlistItem } from '../list/items';
 import { buildCopilotContext } from './build-copilot-context';
 
 const now = Date.parse('2026-03-02T19:00:00.000Z');
@@ -51,7 +52,7 @@ it('describes the selected symbol with its newest bars and signals', () => {
   expect(context.chart.visibleBars).toHaveLength(80);
   expect(context).toMatchObject({
     selectedSymbol: 'SPY',
-    chart: { latestBar: { close: 299 }, aiDirectionContext: { symbolSnapshot: {} } },
+    chart: { latestBar: { close: 299 }, aiDirectionContext: { indicators: {} } },
     watchlist: [{ symbol: 'AAPL' }, { symbol: 'SPY' }],
     portfolio: { netLiquidation: 5, error: 'Late' },
     positions: [{ symbol: 'SPY', quantity: 3, selected: true }],
@@ -77,6 +78,75 @@ it('describes the selected symbol with its newest bars and signals', () => {
     portfolio: { error: 'Late' },
     positions: [],
   });
+});
+
+it('repeats the figures on the screen, at any hour', () => {
+  const known = {
+    lastPrice: 193.37,
+    previousClose: 194.82,
+    change: -1.45,
+    changePercent: -0.744,
+    volume: 4785,
+    regularSessionPrice: 193.41,
+    regularSessionPreviousClose: 194.82,
+    regularSessionChange: 193.41 - 194.82,
+    regularSessionChangePercent: -0.7237,
+    marketHours: 'post',
+  };
+  const pair = { lastPrice: 118_819.55, previousClose: 123_650.1, change: -4806.48 };
+  const items = [
+    createWatchlistItem('NVDA', known),
+    createWatchlistItem('BTC-USD', { ...pair, changePercent: -3.888 }),
+  ];
+  desk.list.set({
+    items: new Map(items.map((item) => [item.symbol, item])),
+    selectedSymbol: 'NVDA',
+  });
+  desk.chart.set({ shown: { symbol: 'NVDA', barSize: '1 min', mode: 'live' }, bars });
+  const fill = { orderId: 1, symbol: 'NVDA', action: 'BUY', price: 190, commission: 1 } as const;
+  desk.broker.set({
+    account: normalizePositionsResponse({
+      success: true,
+      positions: [{ symbol: 'NVDA', position: 10, averageCost: 190, marketPrice: 193 }],
+    } as never),
+    trades: {
+      executions: [
+        { ...fill, quantity: 4, execTime: '2026-03-02T15:00:00Z', realizedPnL: null },
+        { ...fill, quantity: 6, execTime: '2026-03-02T15:00:05Z', realizedPnL: null },
+      ],
+    } as never,
+  });
+
+  vi.setSystemTime('2026-03-02T22:30:00Z');
+  expect(buildCopilotContext(desk)).toMatchObject({
+    marketSession: {
+      phase: 'afterHours',
+      nowEt: '2026-03-02 17:30:00 ET',
+      minutesUntilClose: null,
+    },
+    watchlist: [
+      { symbol: 'BTC-USD', previousClose: 123_626.03, extendedHours: null, volume: null },
+      {
+        symbol: 'NVDA',
+        lastPrice: 193.41,
+        previousClose: 194.82,
+        change: -1.41,
+        extendedHours: { price: 193.37, change: -0.04 },
+        volume: 200,
+      },
+    ],
+    // Bought today, so its result counts from the purchase.
+    positions: [{ marketPrice: 193.37, dailyPnL: 33.7 }],
+    tradesToday: [
+      { timeEt: '10:00:05', symbol: 'NVDA', action: 'BUY', quantity: 10, avgPrice: 190 },
+    ],
+  });
+
+  // A Sunday.
+  vi.setSystemTime('2026-03-01T17:19:00Z');
+  const { marketSession, chart } = buildCopilotContext(desk);
+  expect(marketSession).toMatchObject({ phase: 'closed', minutesUntilClose: null });
+  expect(chart.aiDirectionContext?.sessionContext).not.toHaveProperty('phase');
 });
 
 it('includes only news of the last day, and a brief only with them', () => {

@@ -1,6 +1,12 @@
 import type { BrokerOrder } from '../../../shared/broker-records';
+import { etTimeOf } from '../../../shared/market-time';
 import { isSameSymbol } from '../../../shared/symbols';
+import { computePositionFigures, groupExecutions } from '../../trading';
+import { findOpenTime } from '../broker/opened-today';
+import { getPositionPrices } from '../broker/position-prices';
+import type { Desk } from '../desk/desk';
 import type { BrokerState } from '../desk/states';
+import { tidy, toCents } from './tidy';
 import type { WatchlistCopilotContext } from './types';
 
 export function describeAccount({
@@ -30,22 +36,56 @@ export function describeAccount({
   };
 }
 
-export function describePositions(
-  { account }: Pick<BrokerState, 'account'>,
-  selectedSymbol: string | null,
-): WatchlistCopilotContext['positions'] {
-  return (account?.positions ?? []).map((held) => ({
-    symbol: held.symbol,
-    ...(held.instrument && { instrument: held.instrument }),
-    quantity: held.position,
-    marketPrice: held.marketPrice,
-    marketValue: held.marketValue,
-    averageCost: held.averageCost,
-    unrealizedPnL: held.unrealizedPnL,
-    realizedPnL: held.realizedPnL,
-    account: held.account,
-    openTime: held.openTime,
-    selected: isSameSymbol(held.symbol, selectedSymbol ?? ''),
+/** Returns the figures that the position cards show. */
+export function describePositions(desk: Desk): WatchlistCopilotContext['positions'] {
+  const { account, trades } = desk.broker.get();
+  const { selectedSymbol } = desk.list.get();
+  const { marketPricesBySymbol, previousClosesBySymbol } = getPositionPrices(desk);
+  return (account?.positions ?? []).map((held) => {
+    const symbol = held.symbol.trim().toUpperCase();
+    const openTime = findOpenTime(held, trades?.executions ?? []);
+    // The rows show US shares, and a foreign listing can have the same symbol.
+    const livePrice = held.instrument ? undefined : marketPricesBySymbol[symbol];
+    const { marketValue, unrealized, daily } = computePositionFigures(
+      { ...held, openTime },
+      {
+        livePrice,
+        previousClose: previousClosesBySymbol[symbol] ?? held.previousClose ?? null,
+        usesBrokerDaily: account?.broker === 'simulation',
+      },
+    );
+    return {
+      symbol: held.symbol,
+      ...(held.instrument && { instrument: held.instrument }),
+      quantity: held.position,
+      marketPrice: livePrice ?? held.marketPrice,
+      marketValue: toCents(marketValue),
+      averageCost: held.averageCost,
+      unrealizedPnL: toCents(unrealized.amount),
+      realizedPnL: held.realizedPnL,
+      dailyPnL: toCents(daily.amount),
+      dailyPnLPercent: toCents(daily.percent),
+      account: held.account,
+      openTime,
+      selected: isSameSymbol(held.symbol, selectedSymbol ?? ''),
+    };
+  });
+}
+
+/** Returns the rows of the daily trades, oldest first. */
+export function describeTrades({
+  trades,
+}: Pick<BrokerState, 'trades'>): WatchlistCopilotContext['tradesToday'] {
+  if (!trades) return null;
+  return groupExecutions(trades.executions).map((order) => ({
+    timeEt: etTimeOf(order.time),
+    symbol: order.symbol,
+    ...(order.instrument && { instrument: order.instrument }),
+    action: order.action,
+    quantity: order.quantity,
+    avgPrice: tidy(order.avgPrice) ?? 0,
+    commission: order.commission,
+    realizedPnL: toCents(order.realizedPnL),
   }));
 }
 

@@ -3,6 +3,8 @@ import type { DirectionContext } from '../../../shared/direction-predictions';
 import type { MarketDataMode } from '../../../shared/market-data-providers';
 import type { RealtimeNewsBrief } from '../../../shared/realtime-news';
 import type { PriceChartType } from '../../foundation/charts';
+import type { DayPhase } from '../../foundation/readouts';
+import type { DailyTradeGroup } from '../../trading';
 import type { ChartHoverData, LiveStatus, VisibleChartBar, WatchlistItem } from '../types';
 
 type OrderInContext = Pick<
@@ -20,6 +22,12 @@ type OrderInContext = Pick<
   | 'orderTime'
   | 'execTime'
 > & { quantity?: number; notional?: number; limitPrice: number | null; stopPrice: number | null };
+
+interface Figures {
+  price: number | null;
+  change: number | null;
+  changePercent: number | null;
+}
 
 type AccountFigure =
   | 'netLiquidation'
@@ -39,6 +47,13 @@ type AccountFigure =
  */
 export interface WatchlistCopilotContext {
   generatedAt: string;
+  marketSession: {
+    /** As in the header. */
+    phase: DayPhase;
+    nowEt: string;
+    /** Only during the regular session. */
+    minutesUntilClose: number | null;
+  };
   selectedSymbol: string | null;
   chart: {
     barSize: string;
@@ -49,7 +64,12 @@ export interface WatchlistCopilotContext {
     latestBar: VisibleChartBar | null;
     visibleBars: VisibleChartBar[];
     recentBars: VisibleChartBar[];
-    aiDirectionContext: DirectionContext | null;
+    aiDirectionContext:
+      | (Omit<DirectionContext, 'symbolSnapshot' | 'sessionContext'> & {
+          symbolSnapshot?: undefined;
+          sessionContext: Partial<DirectionContext['sessionContext']>;
+        })
+      | null;
   };
   marketData: {
     liveStatus: LiveStatus;
@@ -59,21 +79,27 @@ export interface WatchlistCopilotContext {
     selectedSymbolMode: MarketDataMode | null;
     selectedSymbolDelay: number | null;
   };
-  watchlist: Pick<
+  /** The figures that the rows show. */
+  watchlist: (Pick<
     WatchlistItem,
     | 'symbol'
     | 'lastPrice'
-    | 'previousClose'
     | 'change'
     | 'changePercent'
-    | 'volume'
     | 'lastUpdate'
     | 'status'
     | 'realtimeSource'
     | 'marketDataProvider'
     | 'marketDataMode'
     | 'marketDataDelay'
-  >[];
+  > & {
+    /** The price from which the change is measured: for a pair that of 24 hours ago. */
+    previousClose: number | null;
+    /** The price since the close, with its change from the close. */
+    extendedHours: Figures | null;
+    /** Of the whole day, never of a bar. Known only for the symbol on the chart. */
+    volume: number | null;
+  })[];
   portfolio:
     | ({ [Field in keyof BrokerMeta]: BrokerMeta[Field] | null } & Record<
         AccountFigure,
@@ -92,8 +118,20 @@ export interface WatchlistCopilotContext {
     | 'realizedPnL'
     | 'account'
     | 'openTime'
-  > & { quantity: number; selected: boolean })[];
+  > & {
+    quantity: number;
+    selected: boolean;
+    dailyPnL: number | null;
+    dailyPnLPercent: number | null;
+  })[];
   orders: { selectedSymbol: OrderInContext[]; active: OrderInContext[] };
+  /** What was bought and sold today, one entry an order. Null while unknown. */
+  tradesToday:
+    | (Pick<
+        DailyTradeGroup,
+        'symbol' | 'instrument' | 'action' | 'quantity' | 'avgPrice' | 'commission' | 'realizedPnL'
+      > & { timeEt: string | null })[]
+    | null;
   strategy: {
     selectedSignals: {
       /** Milliseconds since 1970. */

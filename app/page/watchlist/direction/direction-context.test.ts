@@ -71,7 +71,7 @@ it('contains the last 50 bars, with indicators that include earlier ones', () =>
 
 test.each([
   ['the last bar’s close without a quote', { lastPrice: null }, {}, { lastPrice: 105.9 }],
-  ['the quote’s volume while the chart changes', {}, { sessionVolume: null }, { volume: 900 }],
+  ['no bar’s volume while the chart changes', {}, { sessionVolume: null }, { volume: null }],
   ['the quote alone before the first bar', {}, { signalBars: [] }, { lastPrice: 102 }],
 ])('uses %s', (_case, quoteFields, fields, snapshot) => {
   const context = buildDirectionContext({

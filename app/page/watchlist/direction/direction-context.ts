@@ -32,7 +32,7 @@ export function buildDirectionContext({
   ...market
 }: DirectionInput): DirectionContext | null {
   if (!symbol) return null;
-  const watchItem = { ...quote, volume: sessionVolume ?? quote.volume };
+  const watchItem = { ...quote, volume: sessionVolume };
   const context = buildStrategyContext({ symbol, watchItem, ...market });
   if (!context) return null;
   const { runtime, session, indicators, priceLevels } = context;

@@ -2,6 +2,7 @@
 import { WatchlistCopilot } from '../../ai-panels';
 import { useStore } from '../../foundation/store';
 import { loadAccount } from '../broker/account';
+import { toListedSymbol } from '../broker/position-prices';
 import { buildCopilotContext } from '../copilot-context/build-copilot-context';
 import { useDesk } from '../desk/desk';
 
@@ -11,6 +12,7 @@ function useCopilotHost() {
     symbol: useStore(desk.list, (state) => state.selectedSymbol),
     activeBroker: useStore(desk.broker, ({ account }) => account?.broker ?? null),
     buildContext: () => buildCopilotContext(desk),
+    findQuote: (symbol: string) => desk.list.get().items.get(toListedSymbol(desk, symbol)) ?? null,
     onPortfolioImported: () => void loadAccount(desk, { forceRefresh: true }),
     onOpenStrategyLab: () => desk.panels.set({ isStrategyLabOpen: true }),
   };

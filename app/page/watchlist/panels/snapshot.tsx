@@ -26,7 +26,7 @@ export function Snapshot({ symbol }: { symbol: string }) {
       change={quote.change}
       changePercent={quote.changePercent}
       previousClose={quote.previousClose}
-      volume={sumVolume(bars) ?? quote.volume}
+      volume={sumVolume(bars)}
       sessionOpen={session?.open}
       sessionHigh={session?.high}
       sessionLow={session?.low}

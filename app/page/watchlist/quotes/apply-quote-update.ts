@@ -5,6 +5,7 @@ import { isFigure } from '../../foundation/format';
 import type { PriceSample } from '../desk/desk';
 import { lastCompletedSessionDate } from '../market-day';
 import type { QuoteUpdate, RegularSessionSummary, WatchlistItem } from '../types';
+import { describeUpdate, isOvertaken } from './is-overtaken';
 import { isPremarketQuote, quoteSessionOf } from './quote-fields';
 import { recordPrice } from './recent-prices';
 
@@ -77,10 +78,7 @@ function summarize(
   };
 }
 
-/**
- * Applies a price to its row. Ignores an invalid price, and a snapshot older than the row's last
- * update.
- */
+/** Applies a price to its row. Ignores an invalid one, and one that is older than the row's. */
 export function applyQuoteUpdate(
   recentPrices: Map<string, PriceSample[]>,
   item: WatchlistItem,
@@ -88,10 +86,16 @@ export function applyQuoteUpdate(
   now = Date.now(),
 ): WatchlistItem {
   const { price, isoDate, marketData: quote } = update;
-  const timestamp = Date.parse(isoDate);
-  const isOvertaken =
-    update.realtimeSource === 'snapshot' && timestamp < Date.parse(item.lastUpdate ?? '');
-  if (!Number.isFinite(price) || isOvertaken) return item;
+  if (!Number.isFinite(price)) return item;
+  const known = {
+    isoDate: item.lastUpdate ?? '',
+    realtimeSource: item.realtimeSource,
+    provider: item.marketDataProvider,
+  };
+  if (isOvertaken(describeUpdate(update), known)) {
+    const isLive = update.realtimeSource === 'bar';
+    return isLive && update.volume !== null ? { ...item, volume: update.volume } : item;
+  }
 
   const isExtended = quoteSessionOf(quote.marketHours) === 'extended';
   const afterHoursChange = isExtended ? quote.afterHoursChange : null;
@@ -136,7 +140,8 @@ export function applyQuoteUpdate(
     ...summarize(lastSession, sessionPrice, previousClose, sessionDate),
     lastPrice: price,
     lastPriceDelta:
-      recordPrice(recentPrices, item.symbol, { timestamp, price }) ?? item.lastPriceDelta,
+      recordPrice(recentPrices, item.symbol, { timestamp: Date.parse(isoDate), price }) ??
+      item.lastPriceDelta,
     previousClose,
     previousCloseDate: reportedClose === null ? item.previousCloseDate : etDateOf(now),
     change: quote.quoteChange ?? change ?? item.change,

@@ -3,6 +3,7 @@ import type { Desk } from '../desk/desk';
 import { isFeedLive } from '../desk/states';
 import { changeItem } from '../list/list-changes';
 import { applyQuoteUpdate } from './apply-quote-update';
+import { ROW_BAR_SIZE } from './live-updates';
 import { extractQuoteFields } from './quote-fields';
 
 /** Applies the last fetched bar to the symbol's row, unless the row has a newer price. */
@@ -16,7 +17,7 @@ export function applySnapshot(desk: Desk, symbol: string, { bars, reply }: Tradi
       symbol,
       price: last.close,
       isoDate: last.date,
-      volume: last.volume,
+      volume: reply.barSize === ROW_BAR_SIZE ? last.volume : null,
       candidatePrevClose: null,
       realtimeSource: 'snapshot',
       marketData: { provider, dataMode, dataDelay, ...extractQuoteFields(last) },

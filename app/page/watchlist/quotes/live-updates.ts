@@ -5,10 +5,16 @@ import { readBar } from '../bars/read-bars';
 import type { QuoteUpdate } from '../types';
 import { extractQuoteFields } from './quote-fields';
 
-/** Null for an invalid bar. */
+/** The bars that rows follow. */
+export const ROW_BAR_SIZE = '1 min';
+
+/**
+ * Null for an invalid bar, and for one of another size than rows show: their volume would depend on
+ * what charts, strategies and alerts subscribe to.
+ */
 export function readLiveBar(event: LiveBarEvent, now = Date.now()): QuoteUpdate | null {
   const { symbol, provider, dataMode, dataDelay, barSize } = event;
-  const bar = readBar(event.bar);
+  const bar = barSize === ROW_BAR_SIZE ? readBar(event.bar) : null;
   if (!bar) return null;
   return {
     symbol,

@@ -2,6 +2,7 @@ import type { Desk } from '../desk/desk';
 import { changeItems } from '../list/list-changes';
 import type { QuoteUpdate } from '../types';
 import { applyQuoteUpdate } from './apply-quote-update';
+import { describeUpdate, isOvertaken } from './is-overtaken';
 
 /** Eight times a second, which is faster than anyone can read. */
 const BETWEEN_FLUSHES_MS = 125;
@@ -27,7 +28,11 @@ export function createQuoteQueue({ list, recentPrices }: Desk) {
   return {
     add(update: QuoteUpdate | null): void {
       if (!update) return;
-      pending.set(update.symbol, update);
+      const before = pending.get(update.symbol);
+      const isOlder = before && isOvertaken(describeUpdate(update), describeUpdate(before));
+      // A tick has no volume, and mustn't drop that of the bar before it.
+      const volume = update.volume ?? before?.volume ?? null;
+      pending.set(update.symbol, { ...(isOlder ? before : update), volume });
       const wait = BETWEEN_FLUSHES_MS - (performance.now() - flushedAt);
       timer ??= setTimeout(flush, Math.max(0, wait));
     },

@@ -11,7 +11,7 @@ import type { Desk } from '../desk/desk';
 import { idleStatusOf, isFeedLive } from '../desk/states';
 import { changeItem, changeItems } from '../list/list-changes';
 import type { LiveStatus } from '../types';
-import { readLiveBar, readLiveTick } from './live-updates';
+import { readLiveBar, readLiveTick, ROW_BAR_SIZE } from './live-updates';
 import { createQuoteQueue } from './quote-queue';
 
 const rowStatuses: Record<LiveBarStatus, LiveStatus> = {
@@ -47,7 +47,7 @@ export function useLiveQuotes(desk: Desk): void {
       if (status === 'idle') setStatus(symbol, 'connecting');
     }
     return subscriptions.follow(
-      symbols.map((symbol) => ({ symbol, barSize: '1 min' })),
+      symbols.map((symbol) => ({ symbol, barSize: ROW_BAR_SIZE })),
       ({ symbol }, { success }) => setStatus(symbol, success ? 'connecting' : 'error'),
     );
   }, [list, subscriptions, symbols, isLive]);

@@ -33,7 +33,8 @@ export function describeQuote(
     previousClose,
     change: row?.change ?? change,
     changePercent: row?.changePercent ?? (change === null ? null : (change / previousClose!) * 100),
-    volume: row?.volume ?? bar?.volume ?? null,
+    // The row's lacks the trades before its stream began.
+    volume: bar?.volume ?? row?.volume ?? null,
     lastUpdate: row?.lastUpdate ?? bar?.date ?? null,
     realtimeSource: row?.realtimeSource ?? (bar ? 'bar' : 'unknown'),
     marketDataProvider: item?.marketDataProvider ?? null,

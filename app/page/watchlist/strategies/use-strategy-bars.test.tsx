@@ -227,7 +227,7 @@ it('reloads the history after a stream outage, and on the next day', async () =>
   await set(() => resolveHistory({ success: true, data: history } as OhlcDataReply));
   expect(seriesOf('QQQ')!.history).toBe('loading');
   await act(() => vi.advanceTimersByTimeAsync(60_000));
-  expect([takeRequests(), seriesOf('QQQ')!.history]).toEqual([['QQQ 1 min'], 'loaded']);
+  expect([takeRequests()[0], seriesOf('QQQ')!.history]).toEqual(['QQQ 1 min', 'loaded']);
 
   // At 4:00 in New York nothing has traded yet.
   getDay.mockResolvedValue({ success: true, data: [] as MarketBar[] } as OhlcDataReply);
@@ -235,6 +235,27 @@ it('reloads the history after a stream outage, and on the next day', async () =>
   await act(() => vi.advanceTimersByTimeAsync(5_000));
   expect(takeRequests()).toContain('QQQ 5 mins');
   expect(seriesOf('QQQ')).toEqual({ bars: [], history: 'empty', error: null });
+});
+
+it('corrects the live bars of each series in turn, every minute while they grow', async () => {
+  takeRequests();
+  await act(() => vi.advanceTimersByTimeAsync(90_000));
+  expect(takeRequests()).toEqual([]);
+
+  await liveBar('SPY', { ...bar('15:30', 3), volume: 4612 });
+  await liveBar('SPY', { ...bar('15:31', 4), volume: 9 });
+  await liveBar('QQQ', bar('15:30', 3));
+  const whole = { ...bar('15:30', 3), high: 5, volume: 8152 };
+  const current = { ...bar('15:31', 3), high: 6, volume: 2 };
+  const reply = { success: true, barSize: '1 min', data: [whole, current] } as OhlcDataReply;
+  getDay.mockRejectedValueOnce(new Error('HTTP 429')).mockResolvedValue(reply);
+  await act(() => vi.advanceTimersByTimeAsync(10_000));
+  expect(takeRequests()).toEqual(['QQQ 1 min', 'SPY 1 min']);
+  await act(() => vi.advanceTimersByTimeAsync(60_000));
+  expect(takeRequests()).toHaveLength(1);
+  const bars = ['SPY', 'QQQ'].map((symbol) => seriesOf(symbol)!.bars.slice(2));
+  expect(bars[0]).toEqual([whole, { ...bar('15:31', 4), high: 6, low: 3, volume: 9 }]);
+  expect(bars[1]).toEqual([whole, current]);
 });
 
 it('follows the stored strategies, and reloads nothing when only a name changes', async () => {

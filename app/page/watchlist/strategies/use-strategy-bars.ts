@@ -5,8 +5,10 @@ import { fetchTradingDay } from '../bars/fetch-trading-day';
 import { liveBarLimit } from '../bars/live-bars';
 import type { Desk } from '../desk/desk';
 import { isFeedLive } from '../desk/states';
+import type { StrategySeries, StrategySubscriptionPair } from '../types';
 import { fetchBackgroundOhlc } from './background-bars';
 import { readHistories, type HistoryRequest } from './read-histories';
+import { repairSeries } from './repair-series';
 import { changeSeries, keepSeries } from './strategy-series';
 
 const noBars: MarketBar[] = [];
@@ -72,7 +74,13 @@ function useSeries({ strategies, list, connection }: Desk): void {
   useEffect(() => {
     const kept = isConnected ? pairs : [];
     strategies.set(({ strategyBars }) => ({ strategyBars: keepSeries(strategyBars, kept) }));
-    return readHistories({
+    const getSeries = ({ symbol, barSize }: StrategySubscriptionPair) =>
+      strategies.get().strategyBars[symbol]?.[barSize];
+    const change = (pair: StrategySubscriptionPair, changed: Partial<StrategySeries>) =>
+      strategies.set(({ strategyBars }) => ({
+        strategyBars: changeSeries(strategyBars, pair, changed),
+      }));
+    const stopReading = readHistories({
       pairs: kept,
       socket,
       requests,
@@ -80,12 +88,18 @@ function useSeries({ strategies, list, connection }: Desk): void {
         const previousClose = list.get().items.get(symbol)?.previousClose;
         return fetchBackgroundOhlc(symbol, day, barSize, previousClose, forceRefresh);
       },
-      getBars: ({ symbol, barSize }) => strategies.get().strategyBars[symbol]?.[barSize]?.bars,
-      change: (pair, change) =>
-        strategies.set(({ strategyBars }) => ({
-          strategyBars: changeSeries(strategyBars, pair, change),
-        })),
+      getBars: (pair) => getSeries(pair)?.bars,
+      change,
     });
+    const stopRepairing = repairSeries({
+      pairs: kept,
+      getSeries,
+      setBars: (pair, bars) => change(pair, { bars }),
+    });
+    return () => {
+      stopReading();
+      stopRepairing();
+    };
   }, [strategies, list, pairs, socket, isConnected, requests]);
 }
 

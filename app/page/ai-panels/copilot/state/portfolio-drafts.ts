@@ -78,10 +78,9 @@ function confirmChange(copilot: Copilot, draft: object, change: AccountChange): 
 }
 
 export function confirmPortfolioImport(copilot: Copilot, draft: PortfolioImportDraft) {
-  const { t, buildContext } = copilot.host.get();
-  const quotes = new Map(buildContext()?.watchlist.map((row) => [toTicker(row.symbol), row]));
+  const { t, findQuote } = copilot.host.get();
   const positions = draft.positions.map(({ symbol, quantity, averageCost }) => {
-    const quote = quotes.get(toTicker(symbol));
+    const quote = findQuote(toTicker(symbol));
     return {
       symbol: toTicker(symbol),
       quantity,

@@ -8,6 +8,7 @@ import { agentDisplayNames } from '../../../foundation/agents';
 import { detectTextDirection } from '../../../foundation/copilot';
 import {
   CopilotStreamError,
+  ServerStoppedError,
   streamWatchlistCopilotMessage,
   uploadPortfolioImportImage,
 } from '../../../foundation/streams';
@@ -137,10 +138,13 @@ async function streamAnswer(
 
 function reportFailure(copilot: Copilot, error: unknown): void {
   keepLiveText(copilot);
+  const { t } = copilot.host.get();
+  if (error instanceof ServerStoppedError) {
+    return copilot.chat.set({ errorText: t('common.serverStopped') });
+  }
   if (!(error instanceof CopilotStreamError) || error.code !== 'agent_not_installed') {
     return copilot.chat.set({ errorText: errorMessage(error, 'AI copilot request failed.') });
   }
-  const { t } = copilot.host.get();
   const installAgent = error.agent ?? copilot.agent.get().selectedProvider;
   const text = t('copilot.install.body', { agent: agentDisplayNames[installAgent] });
   appendMessage(copilot, 'assistant', text, { installAgent });

@@ -5,6 +5,10 @@ export const commonTexts = defineTexts({
     en: 'This panel could not be loaded. Restart the app to try again.',
     he: 'לא הצלחנו לטעון את הלוח הזה. הפעילו מחדש את האפליקציה כדי לנסות שוב.',
   },
+  'common.serverStopped': {
+    en: 'Nimbrel stopped responding. Close the app and start it again, then retry.',
+    he: 'Nimbrel הפסיק להגיב. סגרו את האפליקציה, הפעילו אותה מחדש ונסו שוב.',
+  },
   'common.clear': { en: 'Clear', he: 'ניקוי' },
   'common.default': { en: 'Default', he: 'ברירת מחדל' },
   'common.edited': { en: 'edited', he: 'בעריכה' },

@@ -160,9 +160,22 @@ export const tradingOrdersTexts = defineTexts({
     en: 'Not sent: the open orders for these shares could not be cancelled.',
     he: 'הפקודה לא נשלחה: לא ניתן היה לבטל את הפקודות הפתוחות על המניות האלה.',
   },
-  'tradingOrders.exit.unprotected': {
-    en: 'Check your position: its take-profit and stop-loss may already have been cancelled.',
-    he: 'בדקו את הפוזיציה: ייתכן שפקודות הסטופ-לוס והטייק-פרופיט שלה כבר בוטלו.',
+  'tradingOrders.exit.signalUnknown': {
+    en: 'Not sent: this signal is too old. Close the position with an order of your own.',
+    he: 'הפקודה לא נשלחה: האיתות ישן מדי. סגרו את הפוזיציה בפקודה משלכם.',
+  },
+  'tradingOrders.exit.notSent': { en: 'Not sent:', he: 'הפקודה לא נשלחה:' },
+  'tradingOrders.exit.stop-loss.kept': {
+    en: 'Check the exits of your position: some of them have been cancelled.',
+    he: 'בדקו את פקודות היציאה של הפוזיציה: חלקן בוטלו.',
+  },
+  'tradingOrders.exit.stop-loss.restored': {
+    en: 'The position has its stop-loss back, but no take-profit.',
+    he: 'הסטופ-לוס של הפוזיציה הוחזר, אבל אין לה טייק-פרופיט.',
+  },
+  'tradingOrders.exit.stop-loss.missing': {
+    en: 'The position may have no stop-loss now. Check your open orders.',
+    he: 'ייתכן שלפוזיציה אין כעת סטופ-לוס. בדקו את הפקודות הפתוחות.',
   },
   'tradingOrders.mayStand': {
     en: 'The order may have gone out all the same: check your orders before you send it again.',

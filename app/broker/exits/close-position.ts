@@ -1,0 +1,218 @@
+import { setTimeout as wait } from 'node:timers/promises';
+import type { BrokerOrder } from '../../shared/broker-records';
+import { AppError, errorMessage, UnansweredError, UnreachableError } from '../../shared/errors';
+import type {
+  ManualOrderPayload,
+  ManualOrderReply,
+  ManualOrderSummary,
+} from '../../shared/manual-orders';
+import {
+  obstaclesByCode,
+  type FailedExit,
+  type PositionExitReply,
+  type PositionExitRequest,
+  type StopLossState,
+} from '../../shared/position-exits';
+import { readSignalReference, type StrategySignal } from '../../shared/python-strategy-signals';
+import type { StrategyExecutionRecord } from '../../shared/strategy-executions';
+import { fillsAtOnce } from '../../shared/strategy-order-rules';
+import { hasOrderEnded, judgeSubmission } from '../../shared/submitted-orders';
+import { isSameSymbol } from '../../shared/symbols';
+import { buildManualOrderReply } from '../manual-order-reply';
+import type { OpenAccount } from '../open-account';
+import { isLeaving, isOnSide, type ExitPlan } from './closing-orders';
+import { ExitObstacleError } from './exit-obstacles';
+import type { LostStopsKeeper, LostStopsRecord } from './lost-stops';
+import { planPositionExit } from './plan-position-exit';
+import { planSignalExit } from './plan-signal-exit';
+import { isStopOrder, restoreStops } from './restore-stops';
+
+const POLL_INTERVAL_MS = 250;
+const MAX_POLLS = 20;
+
+export interface ExitTools {
+  lostStops: Pick<LostStopsKeeper, 'add' | 'forget'>;
+  /** The newest signals of all Python strategies. */
+  readSignals: () => StrategySignal[];
+  /** Writes a client strategy's exit to the execution log. Throws if it mustn't be sent. */
+  announce: (record: StrategyExecutionRecord) => Promise<void>;
+  now: () => number;
+}
+
+type Cancelled = readonly BrokerOrder[];
+
+/** A validated request. */
+export interface PositionExit extends Pick<PositionExitRequest, 'account' | 'execution'> {
+  /** Its quantity is still to be planned. */
+  payload: ManualOrderPayload;
+  summary: ManualOrderSummary;
+  /** Null closes everything that is left. */
+  quantity: number | null;
+}
+
+/** Reads the account afresh and plans the exit, as if the cancelled orders were gone. */
+async function plan(
+  account: OpenAccount,
+  exit: PositionExit,
+  { canFillAtOnce, cancelled }: { canFillAtOnce: boolean; cancelled: Cancelled },
+  readSignals: ExitTools['readSignals'],
+) {
+  const { symbol, orderRef } = exit.payload;
+  // Orders before the position, so that a stop-loss which fills in between shows in the position.
+  const trades = await account.getDailyTrades();
+  const snapshot = await account.getPositions();
+  const isMeant =
+    snapshot.broker === exit.account.broker && snapshot.tradingMode === exit.account.tradingMode;
+  if (!isMeant) throw new ExitObstacleError('otherAccount');
+
+  const openOrders = trades.openOrders.filter(
+    (order) =>
+      isSameSymbol(order.symbol, symbol) &&
+      !cancelled.some(({ orderId }) => orderId === order.orderId),
+  );
+  const terms = { ...exit.payload, quantity: exit.quantity, canFillAtOnce };
+  const { signalId } = readSignalReference(orderRef);
+  let planned: ExitPlan;
+  if (signalId) {
+    const signals = readSignals();
+    const signal = signals.find(({ id }) => id === signalId);
+    if (!signal) throw new ExitObstacleError('signalUnknown');
+    const shared = { account: snapshot, trades: { ...trades, openOrders }, signals };
+    planned = planSignalExit(terms, signal, symbol, shared);
+  } else {
+    const held = snapshot.positions.find((one) => isSameSymbol(one.symbol, symbol));
+    planned = planPositionExit(terms, { position: held?.position ?? 0, openOrders });
+  }
+  if ('obstacle' in planned) throw new ExitObstacleError(planned.obstacle);
+  return { ...planned, accountId: snapshot.accountId };
+}
+
+async function cancelAndWait(account: OpenAccount, orders: Cancelled): Promise<void> {
+  // Trust the open orders, not the cancel replies: cancelling one exit may cancel the other.
+  await Promise.allSettled(orders.map(({ orderId }) => account.cancelOrder(orderId)));
+  for (let poll = 1; ; poll += 1) {
+    const { openOrders } = await account.getDailyTrades();
+    const left = openOrders.filter(
+      ({ orderId, status }) =>
+        !hasOrderEnded(status) && orders.some((order) => order.orderId === orderId),
+    );
+    if (left.length === 0) return;
+    if (poll === MAX_POLLS) {
+      // A broker may keep listing an order long after it accepted the cancel.
+      if (left.every(isLeaving)) return;
+      throw new ExitObstacleError('cancelFailed');
+    }
+    await wait(POLL_INTERVAL_MS);
+  }
+}
+
+type Failure = Pick<FailedExit, 'outcome' | 'obstacle' | 'canRetry' | 'error'>;
+
+function describeFailure(error: unknown, isSubmitted: boolean): Failure {
+  if (error instanceof ExitObstacleError) {
+    const { obstacle, canRetry, message } = error;
+    return { outcome: 'notSent', obstacle, canRetry, error: message };
+  }
+  const message = errorMessage(error, 'The broker gave no reason.');
+  const code = (error instanceof AppError && error.code) || '';
+  if (!isSubmitted && code in obstaclesByCode) {
+    return describeFailure(new ExitObstacleError(obstaclesByCode[code]!, { message }), false);
+  }
+  if (!isSubmitted || error instanceof UnreachableError) {
+    return { outcome: 'notSent', obstacle: 'unavailable', canRetry: true, error: message };
+  }
+  const outcome = error instanceof UnansweredError ? 'unknown' : 'refused';
+  return { outcome, canRetry: false, error: message };
+}
+
+interface Submission {
+  order: ManualOrderReply;
+  /** Whether the order works no more. */
+  isOver: boolean;
+  isFilled: boolean;
+}
+
+/**
+ * Closes a position, or a part of it. Must have the symbol's turn: nothing else may trade it
+ * meanwhile. Never rejects.
+ */
+export async function closePosition(
+  account: OpenAccount,
+  exit: PositionExit,
+  { lostStops, readSignals, announce, now }: ExitTools,
+): Promise<PositionExitReply> {
+  const { payload, summary, execution } = exit;
+  const { symbol, side } = payload;
+  // Decided once: the session may end while the replaced orders are being cancelled.
+  const canFillAtOnce = fillsAtOnce(payload, account.broker, now());
+  const progress = {
+    wasAnnounced: false,
+    cancelled: [] as Cancelled,
+    lost: null as LostStopsRecord | null,
+    isSubmitted: false,
+  };
+  const planNow = () =>
+    plan(account, exit, { canFillAtOnce, cancelled: progress.cancelled }, readSignals);
+
+  /** Returns the quantity that is left to close once the replaced orders are gone. */
+  async function replaceOrders(replaced: Cancelled, accountId: string | null): Promise<number> {
+    const stops = replaced.filter((order) => isStopOrder(order) && isOnSide(order, side));
+    if (stops.length > 0) {
+      const id = `${account.broker} ${symbol} ${now()}`;
+      const held = { ...exit.account, accountId };
+      const lost = { id, symbol, side, stops, account: held, lostAt: now() };
+      await lostStops.add(lost);
+      progress.lost = lost;
+    }
+    progress.cancelled = replaced;
+    await cancelAndWait(account, replaced);
+    const left = await planNow();
+    // Somebody else has placed new ones meanwhile.
+    if (left.replaced.length > 0) throw new ExitObstacleError('ordersWaiting');
+    return left.quantity;
+  }
+
+  async function send(): Promise<Submission> {
+    const { quantity, replaced, accountId } = await planNow();
+    if (execution) await announce(execution);
+    progress.wasAnnounced = execution !== undefined;
+    const left = replaced.length > 0 ? await replaceOrders(replaced, accountId) : quantity;
+    const order = { ...payload, quantity: left };
+    progress.isSubmitted = true;
+    const result = await account.submitOrder(order);
+    const { isRefused, status, filled } = judgeSubmission(result);
+    if (isRefused) throw new AppError(`Order rejected by broker (status: ${status})`);
+    return {
+      order: buildManualOrderReply(order, summary, result),
+      isOver: hasOrderEnded(status),
+      isFilled: filled >= left,
+    };
+  }
+
+  /** Protects again what the exit has left open. */
+  async function settleStops(isOver: boolean): Promise<StopLossState> {
+    const { lost } = progress;
+    if (!lost) return 'kept';
+    // The exit may still fill, so the keeper looks later.
+    if (!isOver) return 'missing';
+    const state = await restoreStops(account, lost, now()).catch(() => 'exiting' as const);
+    if (state === 'exiting') return 'missing';
+    await lostStops.forget(lost.id);
+    return state === 'notNeeded' ? 'kept' : state;
+  }
+
+  const attempt = await send().catch((error: unknown) =>
+    describeFailure(error, progress.isSubmitted),
+  );
+  const { wasAnnounced } = progress;
+  if ('order' in attempt) {
+    const { order, isOver, isFilled } = attempt;
+    if (isFilled && progress.lost) await lostStops.forget(progress.lost.id);
+    const stopLoss = isFilled ? 'kept' : await settleStops(isOver);
+    const cancelledOrders = [...progress.cancelled];
+    return { success: true, outcome: 'sent', order, stopLoss, cancelledOrders, wasAnnounced };
+  }
+  const stopLoss = await settleStops(attempt.outcome !== 'unknown');
+  const cancelledOrders = [...progress.cancelled];
+  return { success: false, ...attempt, stopLoss, cancelledOrders, wasAnnounced };
+}

@@ -1,0 +1,22 @@
+import type { Express } from 'express';
+import type { ExitTools } from './close-position';
+import { createLostStops } from './lost-stops';
+import { registerPositionExitRoute, type PositionExitOptions } from './route';
+
+export type PositionExitServiceOptions = Pick<PositionExitOptions, 'router' | 'push'> &
+  Pick<ExitTools, 'readSignals' | 'announce'> & { now?: () => number };
+
+/** Closes positions in one operation, and looks after the stop-losses that this cancels. */
+export function createPositionExits({
+  router,
+  now = Date.now,
+  ...options
+}: PositionExitServiceOptions) {
+  const lostStops = createLostStops({ router, now });
+  return {
+    registerRoute: (application: Express) =>
+      registerPositionExitRoute(application, { router, lostStops, now, ...options }),
+    start: () => lostStops.start(),
+    stop: lostStops.stop,
+  };
+}

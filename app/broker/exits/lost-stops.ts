@@ -1,0 +1,101 @@
+/**
+ * The stop-losses that exits have cancelled and whose shares may still be held. They are on disk
+ * before the first cancel, so that the next start of the server finds what a crash has left bare.
+ */
+import { readJsonFile, writeJsonFile } from '../../platform/files';
+import { createLogger } from '../../platform/logger';
+import { resolveRuntimeDataPath } from '../../python-runtime';
+import type { BrokerMeta } from '../../shared/broker-records';
+import { errorMessage } from '../../shared/errors';
+import { etDateOf } from '../../shared/market-time';
+import type { BrokerRouter } from '../router';
+import { restoreStops, type LostStops } from './restore-stops';
+
+const logger = createLogger('PositionExits');
+
+/** A lost order may still reach the broker, and a position may not show its last fill yet. */
+const LOOK_AFTER_MS = 30_000;
+
+export interface LostStopsRecord extends LostStops {
+  id: string;
+  account: Pick<BrokerMeta, 'broker' | 'tradingMode'> & { accountId: string | null };
+  /** Milliseconds since 1970. */
+  lostAt: number;
+}
+
+export interface LostStopsOptions {
+  router: BrokerRouter;
+  file?: string;
+  now?: () => number;
+}
+
+export function createLostStops({
+  router,
+  file = resolveRuntimeDataPath('data', 'cancelled_stops.json'),
+  now = Date.now,
+}: LostStopsOptions) {
+  let records: readonly LostStopsRecord[] = [];
+  let timer: NodeJS.Timeout | undefined;
+
+  /** Never rejects: a record that stays on disk is only looked at once more. */
+  async function forget(id: string): Promise<void> {
+    records = records.filter((one) => one.id !== id);
+    await writeJsonFile(file, records).catch((error: unknown) =>
+      logger.error(errorMessage(error, 'unwritable')),
+    );
+  }
+
+  /** Puts the stops back where that is still due, and forgets them. */
+  async function look(record: LostStopsRecord): Promise<void> {
+    const { account, symbol, stops } = record;
+    if (router.nameBroker() !== account.broker) return;
+    await router.takeTurn(symbol, {}, async (open) => {
+      const { tradingMode, accountId } = await open.getPositions();
+      const isSame = tradingMode === account.tradingMode && accountId === account.accountId;
+      // An exit may have settled the matter while this one waited for its turn.
+      if (!isSame || !records.includes(record)) return;
+      const isOver = etDateOf(record.lostAt) !== etDateOf(now());
+      if (isOver && stops.every(({ tif }) => tif === 'DAY')) return forget(record.id);
+      const state = await restoreStops(open, record, now());
+      if (state === 'exiting') return;
+      if (state !== 'notNeeded')
+        logger.warn(`The stop-loss of ${symbol} after a failed exit:`, state);
+      await forget(record.id);
+    });
+  }
+
+  async function lookAtAll(): Promise<void> {
+    for (const record of records) {
+      if (now() - record.lostAt < LOOK_AFTER_MS) continue;
+      await look(record).catch((error: unknown) => {
+        const reason = errorMessage(error, 'no reason');
+        logger.warn(`Can't tell yet whether ${record.symbol} has its stop-loss:`, reason);
+      });
+    }
+  }
+
+  return {
+    /** Call it before the first cancel, which must not happen if this rejects. */
+    async add(record: LostStopsRecord): Promise<void> {
+      await writeJsonFile(file, [...records, record]);
+      records = [...records, record];
+    },
+    forget,
+
+    /** Loads what an earlier run has left, and looks after all records. Returns the stop function. */
+    async start(): Promise<void> {
+      const stored = await readJsonFile(file).catch((error: unknown) => {
+        logger.error(errorMessage(error, 'unreadable'));
+        return [];
+      });
+      records = [...((stored ?? []) as LostStopsRecord[]), ...records];
+      const next = () => {
+        timer = setTimeout(() => void lookAtAll().finally(next), LOOK_AFTER_MS / 3).unref();
+      };
+      next();
+    },
+    stop: () => clearTimeout(timer),
+  };
+}
+
+export type LostStopsKeeper = ReturnType<typeof createLostStops>;

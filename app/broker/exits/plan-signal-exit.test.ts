@@ -1,0 +1,107 @@
+import { expect, test } from 'vitest';
+import type { BrokerOrder } from '../../shared/broker-records';
+import type { StrategySignal } from '../../shared/python-strategy-signals';
+import { planSignalExit, type SharedAccount } from './plan-signal-exit';
+
+const orb = { strategyId: 'orb', side: 'buy' };
+const out = {
+  ...orb,
+  id: 'out',
+  kind: 'exit',
+  quantity: 10,
+  countedFills: { entry: 10, tp: -3 },
+  heldIn: 'ib U1 BRK.B',
+};
+const signals = [
+  { ...orb, id: 'earlier', kind: 'exit' },
+  { ...orb, id: 'in', kind: 'entry' },
+  { ...orb, id: 'theirs', kind: 'entry', strategyId: 'other' },
+] as StrategySignal[];
+
+const order = (orderId: string, orderRef: string, fields: Partial<BrokerOrder> = {}) =>
+  ({
+    ...{ orderId, orderRef, symbol: 'BRK.B', status: 'Submitted', action: 'SELL' },
+    ...{ orderType: 'LMT', parentId: null, filled: 0, remaining: 10, ...fields },
+  }) as BrokerOrder;
+const ibBracket = ['TP', 'SL'].map((leg) => order(leg, `PYSTRAT-in-${leg}`, { parentId: 'entry' }));
+const alpacaBracket = ['TP', 'SL'].map((leg) => order(leg, leg, { parentId: 'entry' }));
+const foreign = [order('manual', 'MANUAL-1'), order('other', 'PYSTRAT-theirs-SL')];
+/** An unfilled entry, whose stop is inactive until it fills. */
+const foreignEntry = [
+  order('limit', 'PYSTRAT-theirs', { action: 'BUY' }),
+  order('held', 'PYSTRAT-theirs-SL', { parentId: 'limit' }),
+];
+const earlierExit = (remaining: number) => order('exit', 'PYSTRAT-earlier', { remaining });
+const marketExit = order('market', 'strategy:a', { orderType: 'MKT', remaining: 4 });
+
+interface Situation {
+  position: number;
+  open?: BrokerOrder[];
+  /** Shares that the take-profit has sold today. */
+  target?: number;
+  /** The account's other shares when the signal was raised. */
+  ignored?: number;
+  accountId?: string;
+  wanted?: number;
+  isLimit?: boolean;
+}
+
+test.each<[string, Situation, string]>([
+  ['is limited to the position', { position: 4 }, '4'],
+  ['subtracts the shares that the take-profit sold', { position: 60, target: 9 }, '4'],
+  ['doesn’t sell the user’s own shares', { position: 60, target: 13 }, 'noPosition'],
+  [
+    'of all shares replaces other strategies’ exits',
+    { position: 10, open: [...foreign, ...foreignEntry] },
+    '10 instead of other',
+  ],
+  ['needs a position', { position: 0, open: ibBracket }, 'noPosition'],
+  ['isn’t sent to another account', { position: 10, accountId: 'U2' }, 'noPosition'],
+  [
+    'closes shares that the user’s short position offsets',
+    { position: -290, ignored: -300, open: [...foreign, ...ibBracket] },
+    '10 instead of TP SL',
+  ],
+  ['does not add to a short', { position: -10 }, 'noPosition'],
+  [
+    'cancels only its own bracket',
+    { position: 60, open: [...foreign, ...ibBracket] },
+    '10 instead of TP SL',
+  ],
+  ['finds a bracket by its parent id', { position: 7, open: alpacaBracket }, '7 instead of TP SL'],
+  [
+    'waits for an earlier exit order',
+    { position: 60, open: [earlierExit(10), ...ibBracket] },
+    'alreadyExiting',
+  ],
+  ['sells what an earlier exit leaves', { position: 10, open: [earlierExit(4)], wanted: 6 }, '6'],
+  ['leaves what another exit is selling', { position: 10, open: [marketExit] }, '6'],
+  ['of a part keeps the bracket', { position: 10, open: ibBracket, wanted: 9 }, 'ordersWaiting'],
+  [
+    'that may not fill keeps the bracket',
+    { position: 10, open: ibBracket, isLimit: true },
+    'ordersWaiting',
+  ],
+])('an exit %s', (_, situation, expected) => {
+  const { position, open = [], target = 3, ignored = 0 } = situation;
+  const { accountId = 'U1', wanted = 10, isLimit = false } = situation;
+  const fill = { symbol: 'BRK.B', orderId: 'tp', action: 'SELL', quantity: target };
+  const shared = {
+    account: { broker: 'ib', accountId, positions: [{ symbol: 'BRK.B', position }] },
+    trades: {
+      openOrders: open,
+      completedOrders: [order('entry', 'PYSTRAT-in')],
+      executions: [{ ...fill, orderRef: 'PYSTRAT-in-TP' }],
+    },
+    signals,
+  } as unknown as SharedAccount;
+  const terms = { side: 'sell', orderType: 'market', limitPrice: null, quantity: wanted } as const;
+  const signal = { ...out, ignoredShares: ignored } as unknown as StrategySignal;
+  const plan = planSignalExit({ ...terms, canFillAtOnce: !isLimit }, signal, 'BRK-B', shared);
+  if ('obstacle' in plan) {
+    expect(plan.obstacle).toBe(expected);
+  } else {
+    const ids = plan.replaced.map(({ orderId }) => orderId).join(' ');
+    expect(`${plan.quantity}${ids && ` instead of ${ids}`}`).toBe(expected);
+  }
+});

@@ -1,0 +1,269 @@
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import type { BrokerHealth, BrokerOrder, OrderId } from '../../shared/broker-records';
+import { AppError, UnansweredError, UnreachableError } from '../../shared/errors';
+import type { ManualOrderPayload } from '../../shared/manual-orders';
+import type { StrategySignal } from '../../shared/python-strategy-signals';
+import { readBrokerMeta } from '../broker-meta';
+import { getBrokerConfig } from '../config';
+import { buildManualOrderRequest } from '../manual-order';
+import { BrokerRouter } from '../router';
+import type { SimulationProvider } from '../types';
+import { closePosition } from './close-position';
+import { createLostStops } from './lost-stops';
+import { planPositionExit, type ExitTerms } from './plan-position-exit';
+
+const makeOrder = (orderId: OrderId, fields: Partial<BrokerOrder>): BrokerOrder => ({
+  orderId,
+  brokerOrderId: orderId,
+  clientOrderId: null,
+  symbol: 'ETH-USD',
+  action: 'SELL',
+  orderType: 'LMT',
+  totalQuantity: fields.remaining ?? 6,
+  lmtPrice: 130,
+  auxPrice: null,
+  status: 'Submitted',
+  filled: 0,
+  remaining: 6,
+  avgFillPrice: null,
+  parentId: 'entry',
+  tif: 'GTC',
+  outsideRth: false,
+  permId: null,
+  orderRef: 'strategy:a',
+  execTime: null,
+  orderTime: null,
+  orderClass: 'bracket',
+  role: 'parent',
+  ...fields,
+});
+const target = makeOrder('target', { role: 'take-profit' });
+const stop = makeOrder('stop', {
+  role: 'stop-loss',
+  orderType: 'STP LMT',
+  auxPrice: 95,
+  lmtPrice: 94.9,
+});
+const market = makeOrder('market', { orderType: 'MKT', lmtPrice: null, parentId: null });
+
+describe('the plan of an exit', () => {
+  const all: ExitTerms = {
+    side: 'sell',
+    orderType: 'market',
+    quantity: null,
+    limitPrice: null,
+    canFillAtOnce: true,
+  };
+  const atNight = { ...all, canFillAtOnce: false };
+  const two = { ...all, quantity: 2 };
+  const half = [target, stop].map((order) => ({ ...order, remaining: 3 }));
+  const atLimit = { ...atNight, orderType: 'limit', limitPrice: 130 } as const;
+
+  test.each<[string, ExitTerms, number, BrokerOrder[], string]>([
+    ['closes everything', all, 6, [], '6'],
+    ['never exceeds the position', { ...all, quantity: 9 }, 6, [], '6'],
+    ['closes a short position', { ...all, side: 'buy' }, -6, [], '6'],
+    ['needs a position', all, 0, [], 'noPosition'],
+    ['never enlarges a position', all, -6, [], 'noPosition'],
+    ['leaves a part of a share', all, 6.5, [], '6'],
+    ['replaces the bracket', all, 6, [target, stop], '6 instead of target stop'],
+    ['leaves a bracket that covers other shares', { ...all, quantity: 3 }, 6, half, '3'],
+    ['takes only the place of a whole bracket', two, 6, [target, stop], 'ordersWaiting'],
+    ['keeps the bracket when it may not fill', atNight, 6, [target, stop], 'ordersWaiting'],
+    [
+      'cancels the rest of its entry',
+      all,
+      2,
+      [makeOrder('entry', { action: 'BUY', parentId: null, filled: 2, remaining: 4 }), stop],
+      '2 instead of entry stop',
+    ],
+    [
+      'leaves the exits of an unfilled entry',
+      all,
+      6,
+      [makeOrder('entry', { action: 'BUY', parentId: null }), target, stop],
+      '6',
+    ],
+    ['gets what another exit leaves', all, 6, [{ ...market, remaining: 4 }], '2'],
+    ['gets nothing beside a whole exit', all, 6, [market], 'alreadyExiting'],
+    ['isn’t repeated at the same limit', atLimit, 6, [target], 'alreadyExiting'],
+  ])('%s', (_, terms, position, openOrders, expected) => {
+    const plan = planPositionExit(terms, { position, openOrders });
+    const replaced = 'quantity' in plan && plan.replaced.map(({ orderId }) => orderId).join(' ');
+    const text =
+      'quantity' in plan
+        ? `${plan.quantity}${replaced && ` instead of ${replaced}`}`
+        : plan.obstacle;
+    expect(text).toBe(expected);
+  });
+});
+
+const now = () => Date.parse('2026-12-16T18:30:00Z');
+const meta = readBrokerMeta('simulation', getBrokerConfig({}));
+const folder = mkdtempSync(path.join(tmpdir(), 'nimbrel-exits-'));
+const file = path.join(folder, 'stops.json');
+
+/** What the broker holds, how it behaves, and what it was told to do. */
+let broker: {
+  position: number;
+  openOrders: BrokerOrder[];
+  calls: string[];
+  ignoresCancel: boolean;
+  onCancel: () => void;
+  /** Throws to refuse the order; a market order fills otherwise. */
+  onSubmit: (order: ManualOrderPayload) => void;
+};
+
+function openRouter(): BrokerRouter {
+  const provider: Partial<SimulationProvider> = {
+    id: 'simulation',
+    health: () => ({ configured: true, available: true }) as BrokerHealth,
+    getPositions: async () =>
+      ({
+        success: true,
+        ...meta,
+        accountId: 'A1',
+        positions: [{ symbol: 'ETH-USD', position: broker.position }],
+      }) as never,
+    getDailyTrades: async () =>
+      ({
+        success: true,
+        ...meta,
+        openOrders: broker.openOrders,
+        completedOrders: [],
+        executions: [],
+      }) as never,
+    async cancelOrder(orderId) {
+      broker.calls.push(`cancel ${orderId}`);
+      broker.onCancel();
+      // Cancelling one exit cancels both.
+      if (!broker.ignoresCancel) broker.openOrders = [];
+      return { success: true };
+    },
+    async submitOrder(order) {
+      const { side, quantity, orderType, stopPrice } = order;
+      broker.calls.push([side, quantity, stopPrice && `at ${stopPrice}`].filter(Boolean).join(' '));
+      broker.onSubmit(order);
+      const isFilled = orderType === 'market';
+      if (isFilled) broker.position += side === 'sell' ? -quantity : quantity;
+      else broker.openOrders.push({ ...stop, orderId: 'restored', remaining: quantity });
+      const parent = { role: 'parent', status: isFilled ? 'Filled' : 'Submitted' };
+      return { ...meta, orders: [{ ...parent, filled: isFilled ? quantity : 0 }] } as never;
+    },
+  };
+  return new BrokerRouter({
+    providers: { simulation: provider as SimulationProvider },
+    getConfig: () => getBrokerConfig({ BROKER_PROFILE: 'simulation' }),
+    now,
+  });
+}
+
+beforeEach(() => {
+  vi.spyOn(console, 'warn').mockReturnValue();
+  broker = {
+    position: 6,
+    openOrders: [target, stop],
+    calls: [],
+    ignoresCancel: false,
+    onCancel: () => {},
+    onSubmit: () => {},
+  };
+});
+afterEach(() => rmSync(folder, { recursive: true, force: true }));
+
+async function openExits(
+  signals: Partial<StrategySignal>[] = [],
+  announce = async (): Promise<void> => {},
+) {
+  const router = openRouter();
+  const lostStops = createLostStops({ router, file, now });
+  return (body: object = {}) => {
+    const terms = { symbol: 'ETH-USD', side: 'sell', orderType: 'market', quantity: 1, ...body };
+    const exit = {
+      ...buildManualOrderRequest(terms, now()),
+      quantity: (body as { quantity?: number }).quantity ?? null,
+      account: meta,
+      execution: {} as never,
+    };
+    const readSignals = () => signals as StrategySignal[];
+    return router.takeTurn('ETH-USD', {}, (account) =>
+      closePosition(account, exit, { lostStops, readSignals, announce, now }),
+    );
+  };
+}
+
+const readFile = () => JSON.parse(readFileSync(file, 'utf8')) as unknown[];
+
+test('two exits at once never sell more than the position', async () => {
+  const close = await openExits();
+  const replies = await Promise.all([close(), close()]);
+  expect(broker.calls).toEqual(['cancel target', 'cancel stop', 'sell 6']);
+  expect(replies).toMatchObject([
+    { outcome: 'sent', stopLoss: 'kept', cancelledOrders: [target, stop] },
+    { outcome: 'notSent', obstacle: 'noPosition', canRetry: false, wasAnnounced: false },
+  ]);
+  expect(readFile()).toEqual([]);
+});
+
+test.each([
+  ['is refused', new AppError('Halted.'), { outcome: 'refused', canRetry: false }],
+  ['surely wasn’t sent', new UnreachableError('Away.'), { outcome: 'notSent', canRetry: true }],
+])('an exit that %s gets its stop-loss back', async (_, error, expected) => {
+  broker.onSubmit = ({ orderType }) => {
+    if (orderType === 'market') throw error;
+  };
+  const close = await openExits();
+  expect(await close()).toMatchObject({ ...expected, stopLoss: 'restored', wasAnnounced: true });
+  expect(broker.calls.slice(2)).toEqual(['sell 6', 'sell 6 at 95']);
+  expect(readFile()).toEqual([]);
+});
+
+test('says that the position is bare when its stop-loss is refused, too', async () => {
+  broker.onSubmit = () => {
+    throw new AppError('Halted.');
+  };
+  const close = await openExits();
+  expect(await close()).toMatchObject({
+    outcome: 'refused',
+    error: 'Halted.',
+    stopLoss: 'missing',
+  });
+});
+
+test('sells only what a stop-loss leaves that fills during the cancel', async () => {
+  broker.onCancel = () => (broker.position = 2);
+  const close = await openExits();
+  expect(await close()).toMatchObject({ outcome: 'sent' });
+  expect(broker.calls).toEqual(['cancel target', 'cancel stop', 'sell 2']);
+});
+
+test('an exit that mustn’t be sent cancels nothing', async () => {
+  const close = await openExits([], async () => {
+    throw new AppError('Paused.', { code: 'STRATEGY_NOT_ACTIVE' });
+  });
+  expect(await close()).toMatchObject({ outcome: 'notSent', obstacle: 'notActive' });
+  expect(broker.calls).toEqual([]);
+});
+
+test('after a lost reply or a crash, the next start finds the position bare', async () => {
+  vi.useFakeTimers({ now: now() });
+  broker.onSubmit = () => {
+    throw new UnansweredError('No answer.');
+  };
+  const close = await openExits();
+  expect(await close()).toMatchObject({ outcome: 'unknown', canRetry: false, stopLoss: 'missing' });
+  expect(broker.calls.slice(2)).toEqual(['sell 6']);
+
+  broker.onSubmit = () => {};
+  const later = () => now() + 60_000;
+  const lostStops = createLostStops({ router: openRouter(), file, now: later });
+  await lostStops.start();
+  await vi.advanceTimersByTimeAsync(15_000);
+  vi.useRealTimers();
+  await vi.waitFor(() => expect(readFile()).toEqual([]));
+  lostStops.stop();
+  expect(broker.calls.slice(3)).toEqual(['sell 6 at 95']);
+});

@@ -1,0 +1,42 @@
+import type {
+  AccountSnapshot,
+  BrokerActionResult,
+  BrokerId,
+  BrokerReadFailure,
+  BrokerSubmitResult,
+  DailyTradesSnapshot,
+  OrderId,
+} from '../shared/broker-records';
+import { AppError } from '../shared/errors';
+import type { ManualOrderPayload } from '../shared/manual-orders';
+import type { BrokerConfig, BrokerProvider } from './types';
+
+/** A failed read must not be mistaken for a flat account. */
+export function assertRead<Snapshot extends { success: true }>(
+  reply: Snapshot | BrokerReadFailure,
+): Snapshot {
+  if (reply.success) return reply;
+  throw new AppError(reply.error || "The broker can't be read.");
+}
+
+/**
+ * A broker under the settings of one moment, so that all steps of an operation reach the same
+ * account. Reads reject when they fail.
+ */
+export interface OpenAccount {
+  readonly broker: BrokerId;
+  getPositions(): Promise<AccountSnapshot>;
+  getDailyTrades(): Promise<DailyTradesSnapshot>;
+  submitOrder(payload: ManualOrderPayload): Promise<BrokerSubmitResult>;
+  cancelOrder(orderId: OrderId): Promise<BrokerActionResult>;
+}
+
+export function openAccount(provider: BrokerProvider, config: BrokerConfig): OpenAccount {
+  return {
+    broker: provider.id,
+    getPositions: async () => assertRead(await provider.getPositions(config)),
+    getDailyTrades: async () => assertRead(await provider.getDailyTrades(config)),
+    submitOrder: (payload) => provider.submitOrder(payload, config),
+    cancelOrder: (orderId) => provider.cancelOrder(String(orderId), config),
+  };
+}

@@ -1,0 +1,55 @@
+import { etDateOf, etMinutesOfDay } from '../../../shared/market-time';
+import type { StrategyExecutionRecord } from '../../../shared/strategy-executions';
+import { isCryptoPair } from '../../../shared/symbols';
+import { hasSessionClosed } from '../../../shared/trading-calendar';
+import { strategySymbolKey } from './records';
+
+const FIRST_RETRY_MS = 5_000;
+const MAX_RETRY_MS = 60_000;
+
+/** An exit is meant for its session. Crypto has none, so there it is the day. */
+function isStillDue({ symbol, createdAt }: StrategyExecutionRecord, now: number): boolean {
+  const date = etDateOf(now);
+  const [start, minutes] = [etMinutesOfDay(createdAt), etMinutesOfDay(now)];
+  if (date === null || date !== etDateOf(createdAt) || start === null || minutes === null) {
+    return false;
+  }
+  return isCryptoPair(symbol) || !hasSessionClosed(date, start, minutes);
+}
+
+/** Repeats exits that haven't been sent, until the close. One for each strategy and symbol. */
+export function createExitRetries(
+  retry: (record: StrategyExecutionRecord) => void,
+  now: () => number,
+) {
+  const waiting = new Map<string, { timer: ReturnType<typeof setTimeout>; delayMs: number }>();
+
+  function cancel(record: StrategyExecutionRecord): void {
+    const key = strategySymbolKey(record);
+    clearTimeout(waiting.get(key)?.timer);
+    waiting.delete(key);
+  }
+
+  return {
+    cancel,
+
+    /** Returns false after the close. */
+    schedule(record: StrategyExecutionRecord): boolean {
+      const key = strategySymbolKey(record);
+      const last = waiting.get(key);
+      clearTimeout(last?.timer);
+      const delayMs = last ? Math.min(2 * last.delayMs, MAX_RETRY_MS) : FIRST_RETRY_MS;
+      if (!isStillDue(record, now() + delayMs)) {
+        waiting.delete(key);
+        return false;
+      }
+      waiting.set(key, { timer: setTimeout(() => retry(record), delayMs), delayMs });
+      return true;
+    },
+
+    stop(): void {
+      for (const { timer } of waiting.values()) clearTimeout(timer);
+      waiting.clear();
+    },
+  };
+}

@@ -1,0 +1,86 @@
+/** POST `/api/position-exits`: closes a position, or a part of it, in one operation of the server. */
+import type { BrokerMeta, BrokerOrder } from './broker-records';
+import type { ManualOrderReply, ManualOrderRequest } from './manual-orders';
+import type { StrategyExecutionRecord } from './strategy-executions';
+
+/** The terms are those of a manual order without exits of its own. */
+export interface PositionExitRequest extends Omit<
+  ManualOrderRequest,
+  'quantity' | 'broker' | 'enableTakeProfit' | 'takeProfit' | 'enableStopLoss' | 'stopLoss'
+> {
+  /** Null closes everything that is left. The server never sends more than that. */
+  quantity: number | null;
+  /** Nothing is sent while another account is active. */
+  account: Pick<BrokerMeta, 'broker' | 'tradingMode'>;
+  /** For a client strategy: written to the execution log just before the server acts. */
+  execution?: StrategyExecutionRecord;
+}
+
+/** Why the server didn't send an exit. */
+export type ExitObstacle =
+  /** There is nothing left to close. */
+  | 'noPosition'
+  /** Orders that are under way close these shares already. */
+  | 'alreadyExiting'
+  /** Only a market order for all of the shares may replace the orders that protect them. */
+  | 'ordersWaiting'
+  | 'cancelFailed'
+  /** Orders now go to another account. */
+  | 'otherAccount'
+  /** The strategy's order was sent before, perhaps from another window. */
+  | 'sentBefore'
+  /** The strategy's signal has led to an order for fewer shares. */
+  | 'signalUsed'
+  /** The strategy has sent an order for other shares of the symbol less than a minute ago. */
+  | 'tooSoon'
+  /** The strategy was paused or deleted. */
+  | 'notActive'
+  /** The Python strategy's signal is too old to be known. */
+  | 'signalUnknown'
+  /** The broker, or a file on this computer, couldn't be read. */
+  | 'unavailable';
+
+/** The codes with which the execution log refuses a strategy's order. */
+export const obstaclesByCode: Readonly<Record<string, ExitObstacle>> = {
+  ORDER_SENT_BEFORE: 'sentBefore',
+  SIGNAL_USED: 'signalUsed',
+  ORDER_TOO_SOON: 'tooSoon',
+  STRATEGY_NOT_ACTIVE: 'notActive',
+};
+
+/**
+ * The stop-loss of the shares that are still held. `missing` means that an exit has cancelled it and
+ * that nothing protects them, unless the exit still fills: the server looks again half a minute later.
+ */
+export type StopLossState = 'kept' | 'restored' | 'missing';
+
+interface ExitEffects {
+  /** The orders that the exit replaced, as they were. */
+  cancelledOrders: BrokerOrder[];
+  stopLoss: StopLossState;
+  /** Whether `execution` has been written to the log. */
+  wasAnnounced: boolean;
+}
+
+export interface SentExit extends ExitEffects {
+  success: true;
+  outcome: 'sent';
+  order: ManualOrderReply;
+}
+
+export interface FailedExit extends ExitEffects {
+  success: false;
+  /**
+   * `notSent` is certain. `refused` is the broker's answer. After `unknown`, the order may be open or
+   * filled, so it must not be sent again.
+   */
+  outcome: 'notSent' | 'refused' | 'unknown';
+  /** Only for `notSent`. */
+  obstacle?: ExitObstacle;
+  /** Whether the same request can succeed later. */
+  canRetry: boolean;
+  /** The reason, in plain English. */
+  error: string;
+}
+
+export type PositionExitReply = SentExit | FailedExit;
