@@ -49,8 +49,8 @@ test('pushes a signal, adopts its fill after a kill, and scores its exit', async
   const pushed = new Promise((resolve) => page.once('python-strategy-signal', resolve));
   await new Promise((resolve) => page.once('test-connection', resolve));
   await post('/api/python-strategies', { id: 'flip', symbol: 'AAPL', barSize: '1 hour', code });
-  // An empty session, so that only this test runs the strategy.
-  await post(`${STRATEGY}/deploy`, { lookbackDays: 7, sessionStart: '11:00', sessionEnd: '10:00' });
+  // No bar ends in this session, so that only this test runs the strategy.
+  await post(`${STRATEGY}/deploy`, { lookbackDays: 7, sessionStart: '03:00', sessionEnd: '03:01' });
 
   const entry = await runUntilSignal('entry');
   expect(await pushed).toEqual(entry);

@@ -6,10 +6,12 @@ import json
 import math
 import re
 from datetime import date, datetime, timedelta
+from functools import lru_cache
 from typing import Dict, Iterable, List, NamedTuple, Optional, Tuple
 
-from .eastern_time import DAY_SECONDS, eastern_instant, iso_time
+from .eastern_time import DAY_SECONDS, EPOCH, eastern_date, eastern_instant, iso_time
 from .trading_calendar import (
+    EXTENDED_CLOSE,
     PREMARKET_OPEN,
     REGULAR_OPEN,
     is_trading_day,
@@ -90,14 +92,34 @@ def day_stamp(day: date, around_the_clock: bool) -> int:
     return eastern_instant(day, 0 if around_the_clock else REGULAR_OPEN)
 
 
+@lru_cache(maxsize=None)
+def _session_bounds(day: date, around_the_clock: bool) -> List[int]:
+    """The times that no intraday bar spans."""
+    bounds = [PREMARKET_OPEN, REGULAR_OPEN, regular_close(day), EXTENDED_CLOSE]
+    return [eastern_instant(day, bound) for bound in ([0, 1440] if around_the_clock else bounds)]
+
+
+def bar_end(start: float, seconds: int, around_the_clock: bool) -> float:
+    """Returns when a bar closes: the last one of a session ends with it."""
+    day = eastern_date(start)
+    if seconds < DAY_SECONDS:
+        bounds = _session_bounds(day, around_the_clock)
+        return min([start + seconds, *(bound for bound in bounds if bound > start)])
+    days = seconds // DAY_SECONDS
+    last = first_of_group(day, days) + timedelta(days=days - 1)
+    if around_the_clock:
+        # Daily bars of pairs are UTC days.
+        return ((last - EPOCH).days + 1) * DAY_SECONDS
+    while not is_trading_day(last):
+        last -= timedelta(days=1)
+    return eastern_instant(last, regular_close(last))
+
+
 def lengthen_bars(
     day: date, bars: Iterable[Bar], seconds: int, around_the_clock: bool
 ) -> List[Bar]:
-    """Aggregates one day's bars into longer ones. Counting restarts at the premarket open, the
-    regular open and the close, so that no bar spans two sessions.
-    """
-    phases = [PREMARKET_OPEN, REGULAR_OPEN, regular_close(day)]
-    starts = [eastern_instant(day, minutes) for minutes in ([0] if around_the_clock else phases)]
+    """Aggregates one day's bars into longer ones. Counting restarts with each session."""
+    starts = _session_bounds(day, around_the_clock)
     groups: Dict[float, List[Bar]] = {}
     for bar in bars:
         phase = max(start for start in starts if start <= bar.start)

@@ -2,6 +2,7 @@
 
 from __future__ import annotations
 
+import re
 from datetime import date, timedelta
 from functools import lru_cache
 from typing import FrozenSet, Iterator, Tuple
@@ -14,6 +15,8 @@ REGULAR_OPEN = 9 * 60 + 30
 REGULAR_CLOSE = 16 * 60
 EARLY_CLOSE = 13 * 60
 EXTENDED_CLOSE = 20 * 60
+
+CRYPTO_PAIR = r"[A-Z0-9]+-(USD|USDT|USDC|BTC|ETH|EUR|GBP|JPY)"
 
 MONDAY, THURSDAY, SATURDAY, SUNDAY = 0, 3, 5, 6
 
@@ -64,6 +67,10 @@ def holidays(year: int) -> FrozenSet[date]:
     return frozenset(days)
 
 
+def trades_around_the_clock(symbol: str) -> bool:
+    return re.fullmatch(CRYPTO_PAIR, symbol.strip().upper()) is not None
+
+
 def is_trading_day(day: date) -> bool:
     return day.weekday() < SATURDAY and day not in holidays(day.year)
 
@@ -76,6 +83,11 @@ def regular_close(day: date) -> int:
         date(day.year, 12, 24),
     }
     return EARLY_CLOSE if day in early_days else REGULAR_CLOSE
+
+
+def next_trading_day(day: date) -> date:
+    """The day itself if the market opens on it."""
+    return day if is_trading_day(day) else next_trading_day(day + timedelta(days=1))
 
 
 def days_between(first: date, last: date) -> Iterator[date]:

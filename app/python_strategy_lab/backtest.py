@@ -20,6 +20,7 @@ sys.path.insert(0, os.path.dirname(os.path.dirname(os.path.abspath(__file__))))
 from helper_lib.command_line import parse_arguments
 from helper_lib.strategy_lab.replay import position_notional, replay
 from helper_lib.strategy_lab.reply import LabError, reply_and_exit
+from helper_lib.strategy_lab.schedule import Schedule
 from helper_lib.strategy_lab.strategy import Strategy
 from helper_lib.strategy_lab.summary import summarize
 
@@ -89,13 +90,15 @@ def run_backtest() -> Dict[str, Any]:
         kept = int(arguments.max_bars)
         warnings.append(f"Only the newest {kept} of {len(bars)} bars were tested.")
         bars = bars[-kept:]
-    trades = replay(strategy, bars, arguments.bar_size, arguments.params)
+    schedule = Schedule(arguments.symbol, arguments.bar_size, arguments.params)
+    result = replay(strategy, schedule, bars, arguments.params)
     return {
         "symbol": arguments.symbol,
         "barSize": arguments.bar_size,
         "range": {"start": bars[0]["date"], "end": bars[-1]["date"], "bars": len(bars)},
-        "summary": summarize(trades, bars, position_notional(arguments.params)),
-        "trades": trades,
+        "summary": summarize(result, schedule, bars, position_notional(arguments.params)),
+        "trades": result.trades,
+        "problems": result.problems,
         "warnings": warnings,
     }
 

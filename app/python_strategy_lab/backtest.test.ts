@@ -5,6 +5,7 @@ import path from 'node:path';
 import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { serveRoutes } from '../../tests/helpers/area-routes';
 import { isProcessAlive } from '../../tests/helpers/is-process-alive';
+import { barSizeToSeconds } from '../shared/bar-sizes';
 import type { BacktestReply } from '../shared/python-strategies';
 import { backtestPostedCode, buildBacktestArgs } from './backtest';
 import { BACKTEST_SCRIPT, EXAMPLE_STRATEGY } from './config';
@@ -31,12 +32,15 @@ const toBars = (candles: Candle[], stepMs: number) =>
   });
 const at = (price: number): Candle => [price, price, price, price];
 
-const DAY_MS = 86_400_000;
-
-async function backtest(code: string, candles: Candle[], params = {}, barSize = '1 min') {
-  const stepMs = barSize === '1 min' ? 60_000 : DAY_MS;
-  payload = { success: true, data: toBars(candles, stepMs), warnings: ['Only 29 days.'] };
-  return (await backtestPostedCode({ code, params, barSize })) as unknown as BacktestReply;
+async function backtest(
+  code: string,
+  candles: Candle[],
+  params = {},
+  { barSize = '1 min', symbol = 'SOXL' } = {},
+) {
+  const bars = toBars(candles, barSizeToSeconds(barSize)! * 1000);
+  payload = { success: true, data: bars, warnings: ['Only 29 days.'] };
+  return (await backtestPostedCode({ code, params, barSize, symbol })) as unknown as BacktestReply;
 }
 
 const scripted =
@@ -59,6 +63,12 @@ test.each<[string, object, Candle[], [number, number, number, string][], object?
     [[90, -1000, 1, 'stop_loss']],
   ],
   [
+    'a gap beyond the target fills at the open, though the bar falls to the stop later',
+    { 0: long },
+    [at(100), [112, 113, 94, 95]],
+    [[112, 1200, 1, 'take_profit']],
+  ],
+  [
     'a short position closes at its target',
     { 0: short },
     [at(100), at(99), at(88)],
@@ -72,7 +82,7 @@ test.each<[string, object, Candle[], [number, number, number, string][], object?
   ],
   [
     'an entry fills at the close of its bar, which triggers no exit',
-    { 0: { ...long, signal_price: 50 } },
+    { 0: { ...long, signal_price: 99 } },
     [[100, 120, 80, 100], at(101)],
     [[101, 100, 1, 'end_of_data']],
   ],
@@ -118,7 +128,7 @@ test('daily bars fill at the next open, and stops apply from that bar on', async
   ];
   // The last entry has no next day to fill on.
   const plan = { 0: long, 1: exit, 2: long, 3: long, 4: { action: 'hold' }, 5: long };
-  const { trades, summary } = await backtest(scripted, candles, { plan }, '1 day');
+  const { trades, summary } = await backtest(scripted, candles, { plan }, { barSize: '1 day' });
   const days = trades.map(({ entryDate, exitDate }) =>
     [entryDate, exitDate].map((date) => date.slice(8, 10)),
   );
@@ -137,9 +147,8 @@ test('computes the summary figures', async () => {
   const plan = { 0: long, 2: exit, 3: long, 5: exit };
   const candles = [99, 100, 101, 104, 100, 99, 98].map(at);
   // Daily P&L of 0, 0, 0, 40, 0, 0, -20: mean 2.857, standard deviation 17.995.
-  expect(
-    await backtest(scripted, candles, { plan, position_notional: 1050 }, '1 day'),
-  ).toMatchObject({
+  const params = { plan, position_notional: 1050 };
+  expect(await backtest(scripted, candles, params, { barSize: '1 day' })).toMatchObject({
     summary: {
       totalPnl: 20,
       totalPnlPct: 2,
@@ -152,6 +161,62 @@ test('computes the summary figures', async () => {
     range: { start: '2026-03-02T14:30:00.000Z' },
     warnings: ['Only 29 days.'],
   });
+});
+
+test('the drawdown includes open positions, and the Sharpe ratio counts the bars of a year', async () => {
+  // Weekly P&L of 0, 0, 5000: the ratio is 0.577 a week.
+  const candles = [100, 60, 110].map(at);
+  const { summary } = await backtest(
+    scripted,
+    candles,
+    { plan: { 0: { action: 'enter_long' } } },
+    { barSize: '1 week' },
+  );
+  expect(summary).toMatchObject({ totalPnl: 5000, maxDrawdown: 0, sharpeRatio: 4.17 });
+  const hourly = await backtest(scripted, candles, { plan: { 0: { action: 'enter_long' } } });
+  expect(hourly.summary).toMatchObject({ totalPnl: 1000, maxDrawdown: 4000 });
+});
+
+test('the last hour of a session ends at the close, with or without session times', async () => {
+  const plan = { 6: long };
+  const candles = [100, 100, 100, 100, 100, 100, 100, 105].map(at);
+  for (const params of [{ plan }, { plan, session_start: '09:30', session_end: '16:00' }]) {
+    const { trades } = await backtest(scripted, candles, params, { barSize: '1 hour' });
+    expect(trades).toMatchObject([{ entryPrice: 100, exitPrice: 105 }]);
+  }
+});
+
+test('a session may span midnight', async () => {
+  // The bars start at 09:30, so the last one ends at 20:30.
+  const plan = { 0: long, 10: { action: 'enter_short' } };
+  const params = { plan, session_start: '20:00', session_end: '04:00' };
+  const where = { barSize: '1 hour', symbol: 'BTC-USD' };
+  const { trades } = await backtest(scripted, Array(12).fill(at(100)), params, where);
+  expect(trades).toMatchObject([{ side: 'short' }]);
+});
+
+test.each([
+  [{ ...short, stop_loss: 98 }, 'stop_loss 98 must be above the price of 100 for a short entry.'],
+  [
+    { ...long, take_profit: 100 },
+    'take_profit 100 must be above the price of 100 for a long entry.',
+  ],
+  [{ ...long, stop_loss: 'nan' }, 'Entry refused: stop_loss is nan, which is no price.'],
+  [{ action: 'enter_long', stopLoss: 95 }, 'Entry refused: Unknown key "stopLoss".'],
+  [{ acton: 'enter_long' }, 'Unknown key "acton".'],
+  [{ action: 'buy' }, 'Unknown action "buy", taken as hold.'],
+])('the decision %j is named as a mistake and opens nothing', async (decision, problem) => {
+  const plan = { 0: decision, 2: decision };
+  const { trades, problems } = await backtest(scripted, [100, 100, 100].map(at), { plan });
+  expect(trades).toEqual([]);
+  expect(problems).toEqual([expect.stringMatching(/^2026-03-02 09:30 ET: .* \(2 times\)$/)]);
+  expect(problems[0]).toContain(problem);
+});
+
+test('an entry with an unknown key that is no price level is followed', async () => {
+  const plan = { 0: { ...long, confidence: 0.9 } };
+  const { trades, problems } = await backtest(scripted, [100, 111].map(at), { plan });
+  expect([trades.length, problems.length]).toEqual([1, 1]);
 });
 
 test('a position of one coin that costs more than the notional is reported at its real price', async () => {

@@ -5,12 +5,21 @@ import { serveRoutes } from '../../tests/helpers/area-routes';
 import type { PythonStrategyInfographicReply } from '../shared/python-strategies';
 import { SIGNALS_FILE } from './config';
 import { createPythonStrategyRunner, registerPythonStrategyLab } from './index';
+import { flatRuntimeState, writeRuntimeState } from './storage/runtime-state';
 import { recordClosedTrade } from './storage/scoreboard';
 import { appendSignal, listSignals } from './storage/signals';
 
 const { dataRoot } = await vi.hoisted(() => import('../../tests/helpers/own-data-root'));
 
-const runner = createPythonStrategyRunner({ getBars: () => Promise.resolve([]) });
+let held = 100;
+const runner = createPythonStrategyRunner({
+  getBars: () => Promise.resolve([]),
+  getAccount: async () => ({
+    accountId: 'DU1',
+    positions: [{ symbol: 'SOXL', position: held }],
+    trades: { broker: 'ib', openOrders: [], completedOrders: [], executions: [] },
+  }),
+});
 const { call, stop } = await serveRoutes('/api/python-strategies', (app) =>
   registerPythonStrategyLab({ app, runner }),
 );
@@ -52,6 +61,22 @@ test('a save keeps the fields it omits, and the deployment', async () => {
     id: 'signals-strategy',
     symbol: null,
   });
+});
+
+test('the symbol stays while a strategy is active or still holds a position', async () => {
+  const change = () => call('', { id: 'moved', code, symbol: 'TQQQ' });
+  await save({ id: 'moved', symbol: 'SOXL', barSize: '1 hour' });
+  const { body } = await call('/moved/deploy', {});
+  expect(body).toMatchObject({ strategy: { deployment: { lookbackDays: 120 } } });
+  expect((await change()).body['error']).toBe('Deactivate "moved" before you change its symbol.');
+  await call('/moved/undeploy', {});
+
+  const state = flatRuntimeState();
+  const position = { ...state.position, side: 'long' as const, quantity: 100 };
+  writeRuntimeState('moved', { ...state, position, heldIn: 'ib DU1 SOXL' });
+  expect((await change()).body['error']).toContain('"moved" still holds 100 SOXL (long).');
+  held = 0;
+  expect((await change()).body).toMatchObject({ strategy: { symbol: 'TQQQ' } });
 });
 
 test.each([

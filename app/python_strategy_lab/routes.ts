@@ -30,7 +30,10 @@ const logger = createLogger('StrategyLab');
 interface LabOptions {
   app: Express;
   /** Without it, run-once returns 503. */
-  runner?: { runOnce(id: string): Promise<Omit<RunOnceReply, 'success'>> };
+  runner?: {
+    runOnce(id: string): Promise<Omit<RunOnceReply, 'success'>>;
+    forgetClosedPosition(id: string): Promise<void>;
+  };
 }
 
 interface Call {
@@ -110,6 +113,12 @@ export function registerPythonStrategyLab({ app, runner }: LabOptions): void {
     return { success: !result.error, ...result };
   }
 
+  async function save({ body }: Call) {
+    // A stopped strategy isn't ticked, so its position may be out of date.
+    await runner?.forgetClosedPosition(readText(body['id']));
+    return { strategy: savePythonStrategy(body) };
+  }
+
   const get = (path: string, handle: (call: Call) => object) =>
     app.get(BASE + path, answer(handle));
   const post = (path: string, ...how: Parameters<typeof answer>) =>
@@ -120,7 +129,7 @@ export function registerPythonStrategyLab({ app, runner }: LabOptions): void {
   get('/signals', findSignals);
   get('', () => ({ strategies: listPythonStrategies().map(withLiveState) }));
   get('/:id', ({ id }) => ({ strategy: findStrategy(id) }));
-  post('', ({ body }) => ({ strategy: savePythonStrategy(body) }), 400);
+  post('', save, 400);
   app.delete(`${BASE}/:id`, answer(remove));
   post('/:id/backtest', ({ id, body, signal }) => backtestSavedStrategy(id, body, signal));
   post('/backtest-adhoc', ({ body, signal }) => backtestPostedCode(body, signal));

@@ -37,6 +37,8 @@ export interface RunnerRuntimeState extends StrategyHolding {
   heldIn: string | null;
   /** Positions that wait until the user returns to their account, by `toHoldingKey`. */
   heldElsewhere: Record<string, StrategyHolding>;
+  /** When a stop or target last closed the position. */
+  levelFilledAt: string | null;
   lastBarDate: string | null;
   lastTickAt: string | null;
   /** Why the latest evaluation failed or didn't take place; null once one succeeds. */

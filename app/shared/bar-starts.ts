@@ -26,6 +26,11 @@ export function findBarStart(instant: number, barSeconds: number, symbol: string
   return instant - ((instant - from) % lengthMs);
 }
 
+/** Returns when the newest closed bars ended: a bar has closed if it starts earlier than that. */
+export function findClosedUntil(now: number, barSeconds: number, symbol: string): number {
+  return findBarStart(now, barSeconds, symbol) ?? now;
+}
+
 function closeOf(date: string): string {
   return marketEarlyClose(date) ? '13:00' : '16:00';
 }

@@ -191,6 +191,8 @@ export interface BacktestReply {
     positionNotional: number;
   };
   trades: BacktestTrade[];
+  /** What the strategy's decisions got wrong, such as a stop on the wrong side of the price. */
+  problems: string[];
   range: { start: string };
   warnings: string[];
 }

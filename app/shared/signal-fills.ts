@@ -10,6 +10,8 @@ export interface OwnedFill {
   orderId: string;
   /** Negative for a sale. */
   quantity: number;
+  /** Of the latest fill. */
+  time: string;
   /** Undefined for an order that wasn't caused by a signal. */
   signal: StrategySignal | undefined;
 }
@@ -49,7 +51,10 @@ export function listOwnedFills(
   for (const execution of trades.executions) {
     if (!isSameSymbol(execution.symbol, symbol)) continue;
     const orderId = String(execution.orderId);
-    const fill = fills.get(orderId) ?? { orderId, quantity: 0, signal: findSignal(execution) };
+    const time = execution.execTime;
+    const known = fills.get(orderId);
+    const fill = known ?? { orderId, quantity: 0, time, signal: findSignal(execution) };
+    if (time > fill.time) fill.time = time;
     fill.quantity += execution.action === 'SELL' ? -execution.quantity : execution.quantity;
     fills.set(orderId, fill);
   }

@@ -1,12 +1,18 @@
 """The `bars` argument of a strategy.
 
-Copying all bars for each call would make a backtest quadratic. Instead one list grows, and what a
+Copying the bars for each call would make a backtest slow. Instead one list is lent out, and what a
 strategy changes in it is noticed and undone before the next call.
 """
 
 from __future__ import annotations
 
 from typing import Any, Callable, Dict, List, Tuple
+
+# A live strategy has no more bars than this either. Without a limit, one that reads them all on each
+# call would need hours for a year of minutes.
+MAX_BARS = 5_000
+# So many surplus bars are dropped at once, because strategies remember indexes between two calls.
+_SURPLUS = 1_000
 
 # By id: each list or bar that was changed since the last call, with its content before.
 _changed: Dict[int, Tuple[Any, Any]] = {}
@@ -48,9 +54,13 @@ class BarList:
     def __init__(self) -> None:
         self._bars = _Bars()
 
-    def add(self, bar: Dict[str, Any]) -> None:
+    def add(self, bar: Dict[str, Any]) -> int:
+        """Returns how many bars there are now."""
         _undo_changes()
         list.append(self._bars, _Bar(bar))
+        if len(self._bars) >= MAX_BARS + _SURPLUS:
+            list.__delitem__(self._bars, slice(_SURPLUS))
+        return len(self._bars)
 
     def lend(self) -> List[Dict[str, Any]]:
         _undo_changes()

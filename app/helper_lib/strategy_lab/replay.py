@@ -3,19 +3,17 @@
 from __future__ import annotations
 
 import math
-import re
-from datetime import datetime
-from typing import Any, Callable, Dict, List, Optional, Set, Tuple
+from typing import Dict, List, NamedTuple, Optional, Set, Tuple
 
-from ..eastern_time import DAY_SECONDS, eastern_clock
+from ..eastern_time import eastern_clock
+from .decisions import LEVELS, Problem, Record, to_number
+from .schedule import Schedule, bar_instant
 from .strategy import Strategy
 
-Record = Dict[str, Any]
 # The date of its bar, and the price.
 _Fill = Tuple[str, float]
 
 DEFAULT_NOTIONAL = 10_000
-_UNIT_SECONDS = {"s": 1, "m": 60, "h": 3_600, "d": DAY_SECONDS, "w": 7 * DAY_SECONDS}
 _FLAT: Record = {
     "side": "flat",
     "quantity": 0,
@@ -28,66 +26,35 @@ _FLAT: Record = {
 }
 
 
-def _to_number(value: Any) -> Optional[float]:
-    try:
-        number = float(value)
-    except (TypeError, ValueError):
-        return None
-    return number if math.isfinite(number) else None
-
-
 def round_half_up(value: float, decimals: int) -> float:
     """Rounds the same way as the live scoreboard."""
     return math.floor((value + 2**-52) * 10**decimals + 0.5) / 10**decimals
 
 
-def bar_instant(date: str) -> float:
-    return datetime.fromisoformat(date.replace("Z", "+00:00")).timestamp()
-
-
 def position_notional(params: Record) -> float:
     return (
-        _to_number(params.get("position_notional"))
-        or _to_number(params.get("initial_capital"))
+        to_number(params.get("position_notional"))
+        or to_number(params.get("initial_capital"))
         or DEFAULT_NOTIONAL
     )
 
 
-def _clock_minutes(text: Any, fallback: int) -> int:
-    match = re.match(r"\s*([01]?\d|2[0-3]):([0-5]\d)", str(text))
-    return int(match[1]) * 60 + int(match[2]) if match else fallback
-
-
-def _bar_seconds(bar_size: str) -> float:
-    match = re.match(r"\s*(\d+(?:\.\d+)?)\s*([smhdw])", bar_size.lower())
-    return float(match[1]) * _UNIT_SECONDS[match[2]] if match else 60
-
-
-def _session_test(seconds: float, params: Record) -> Callable[[Record], bool]:
-    """Whether a bar ends within the session: live, nothing is evaluated outside it."""
-    start = _clock_minutes(params.get("session_start"), 0)
-    end = _clock_minutes(params.get("session_end"), 24 * 60)
-
-    def ends_in_session(bar: Record) -> bool:
-        clock = eastern_clock(bar_instant(bar["date"]) + seconds)
-        return start <= clock.hour * 60 + clock.minute <= end
-
-    return ends_in_session
-
-
-def _bracket_exit(position: Record, bar: Record) -> Optional[Tuple[float, str]]:
-    """The stop is tested first. A bar that opens beyond a level fills at its open."""
-    stop, target = position["stop_loss"], position["take_profit"]
-    if position["side"] == "long":
-        if stop is not None and bar["low"] <= stop:
-            return min(bar["open"], stop), "stop_loss"
-        if target is not None and bar["high"] >= target:
-            return max(bar["open"], target), "take_profit"
-    elif position["side"] == "short":
-        if stop is not None and bar["high"] >= stop:
-            return max(bar["open"], stop), "stop_loss"
-        if target is not None and bar["low"] <= target:
-            return min(bar["open"], target), "take_profit"
+def bracket_exit(position: Record, bar: Record) -> Optional[Tuple[float, str]]:
+    """Returns the price and the reason if a bar reaches a level. One that opens beyond a level fills
+    at its open. One that touches both may have touched either first, so the stop counts.
+    """
+    upwards = {"long": 1, "short": -1}.get(position["side"], 0)
+    levels = [
+        (position[name], direction, name)
+        for name, direction in (("stop_loss", -upwards), ("take_profit", upwards))
+        if upwards and position[name] is not None
+    ]
+    for level, direction, name in levels:
+        if (bar["open"] - level) * direction >= 0:
+            return bar["open"], name
+    for level, direction, name in levels:
+        if (bar["high" if direction > 0 else "low"] - level) * direction >= 0:
+            return level, name
     return None
 
 
@@ -99,22 +66,40 @@ class _Account:
         self._allows_short = params.get("allow_short") is not False
         self._signalled: Set[Tuple[str, str]] = set()
         self._entered_at = ""
+        self._realized = 0.0
 
-    def follow(self, decision: Record, decided: Record, index: int, fill: _Fill) -> None:
-        """Acts on the decision about the bar `decided`, whose index is `index`."""
+    def pnl_at(self, price: float) -> float:
+        """Returns the total P&L, with the open position valued at a price."""
+        return self._realized + self._open_pnl(price)
+
+    def _open_pnl(self, price: float) -> float:
+        side, entry_price = self.position["side"], self.position["entry_price"]
+        if side == "flat":
+            return 0.0
+        return (price - entry_price) * self.position["quantity"] * (1 if side == "long" else -1)
+
+    def snapshot(self, bar_count: int) -> Record:
+        """Returns the `position` argument for a call with so many bars."""
+        entry_index = bar_count - 1 - self.position["bars_held"]
+        is_known = self.position["side"] != "flat" and entry_index >= 0
+        return {**self.position, "entry_index": entry_index if is_known else None}
+
+    def follow(self, decision: Record, decided: Record, fill: _Fill) -> None:
+        """Acts on the decision about the bar `decided`."""
         action = str(decision.get("action")).lower()
         if self.position["side"] == "flat":
             if action == "enter_long" or (action == "enter_short" and self._allows_short):
-                self._enter(action, decision, decided, index, fill)
+                self._enter(action, decision, decided, fill)
         elif action == "exit":
             self.close(fill, str(decision.get("reason") or "strategy_exit"))
         else:
             self._set_levels(decision)
 
     def close(self, fill: _Fill, reason: str) -> None:
-        position, self.position = self.position, dict(_FLAT)
         date, price = fill
-        move = (price - position["entry_price"]) * (1 if position["side"] == "long" else -1)
+        pnl = round_half_up(self._open_pnl(price), 4)
+        self._realized += pnl
+        position, self.position = self.position, dict(_FLAT)
         self.trades.append(
             {
                 "side": position["side"],
@@ -123,15 +108,13 @@ class _Account:
                 "entryPrice": round_half_up(position["entry_price"], 6),
                 "exitDate": date,
                 "exitPrice": round_half_up(price, 6),
-                "pnl": round_half_up(move * position["quantity"], 4),
+                "pnl": pnl,
                 "barsHeld": position["bars_held"],
                 "reason": reason,
             }
         )
 
-    def _enter(
-        self, action: str, decision: Record, decided: Record, index: int, fill: _Fill
-    ) -> None:
+    def _enter(self, action: str, decision: Record, decided: Record, fill: _Fill) -> None:
         named_bar = decision.get("signal_bar_date", decision.get("signalBarDate"))
         signal = (action, str(named_bar or decided["date"]))
         date, price = fill
@@ -143,42 +126,73 @@ class _Account:
             side="long" if action == "enter_long" else "short",
             quantity=max(1, math.floor(self._notional / decided["close"])),
             entry_price=price,
-            entry_index=index,
             entry_date=decided["date"],
         )
         self._set_levels(decision)
 
     def _set_levels(self, decision: Record) -> None:
-        for level in ("stop_loss", "take_profit"):
+        for level in LEVELS:
             if level in decision:
-                self.position[level] = _to_number(decision[level])
+                self.position[level] = to_number(decision[level])
 
 
-def replay(strategy: Strategy, bars: List[Record], bar_size: str, params: Record) -> List[Record]:
-    """Returns the round trips, oldest first."""
+class _Problems:
+    """What the strategy's decisions got wrong, each subject once."""
+
+    def __init__(self) -> None:
+        self._found: Dict[str, Tuple[str, int]] = {}
+
+    def add(self, problem: Optional[Problem], bar: Record) -> None:
+        if not problem:
+            return
+        first = f"{eastern_clock(bar_instant(bar['date'])):%Y-%m-%d %H:%M} ET: {problem.text}"
+        text, count = self._found.get(problem.subject, (first, 0))
+        self._found[problem.subject] = text, count + 1
+
+    def list(self) -> List[str]:
+        return [
+            text + (f" ({count} times)" if count > 1 else "")
+            for text, count in self._found.values()
+        ]
+
+
+class Replay(NamedTuple):
+    # Round trips, oldest first.
+    trades: List[Record]
+    # The largest fall of the account, with open positions valued at the close of each bar.
+    max_drawdown: float
+    problems: List[str]
+
+
+def replay(
+    strategy: Strategy, schedule: Schedule, bars: List[Record], params: Record
+) -> Replay:
     account = _Account(params)
-    seconds = _bar_seconds(bar_size)
-    ends_in_session = _session_test(seconds, params)
-    # Live, a daily bar is first seen on the next morning.
-    fills_next_day = seconds >= DAY_SECONDS
-    waiting: Optional[Tuple[Record, Record, int]] = None
-    for index, bar in enumerate(bars):
-        strategy.add_bar(bar)
+    problems = _Problems()
+    peak = drawdown = 0.0
+    waiting: Optional[Tuple[Record, Record]] = None
+    for bar in bars:
+        bar_count = strategy.add_bar(bar)
         if waiting:
             account.follow(*waiting, (bar["date"], bar["open"]))
             waiting = None
         if account.position["side"] != "flat":
             account.position["bars_held"] += 1
-        bracket_exit = _bracket_exit(account.position, bar)
-        if bracket_exit:
-            price, reason = bracket_exit
+        level_reached = bracket_exit(account.position, bar)
+        if level_reached:
+            price, reason = level_reached
             account.close((bar["date"], price), reason)
-            continue
-        decision = strategy.decide(dict(account.position))
-        if decision and fills_next_day:
-            waiting = (decision, bar, index)
-        elif decision and ends_in_session(bar):
-            account.follow(decision, bar, index, (bar["date"], bar["close"]))
+        else:
+            decision, problem = strategy.decide(account.snapshot(bar_count))
+            if decision and schedule.decides_on(bar):
+                problems.add(problem, bar)
+                if schedule.fills_at_next_open:
+                    waiting = decision, bar
+                else:
+                    account.follow(decision, bar, (bar["date"], bar["close"]))
+        pnl = account.pnl_at(bar["close"])
+        peak = max(peak, pnl)
+        drawdown = max(drawdown, peak - pnl)
     if account.position["side"] != "flat":
         account.close((bars[-1]["date"], bars[-1]["close"]), "end_of_data")
-    return account.trades
+    return Replay(account.trades, drawdown, problems.list())

@@ -6,9 +6,10 @@ import json
 import sys
 import traceback
 import types
-from typing import Any, Dict, Optional
+from typing import Any, Dict, Optional, Tuple
 
 from .bar_list import BarList
+from .decisions import Problem, check_decision
 from .new_york_zone import ensure_new_york_zone
 from .reply import LabError
 
@@ -36,15 +37,16 @@ class Strategy:
             raise LabError("The strategy must define evaluate(bars, position, params).")
         self._evaluate = module.evaluate
 
-    def decide(self, position: Dict[str, Any]) -> Optional[Dict[str, Any]]:
-        """Calls `evaluate` with the bars added so far."""
+    def decide(self, position: Dict[str, Any]) -> Tuple[Dict[str, Any], Optional[Problem]]:
+        """Calls `evaluate` with the bars added so far. Returns an empty decision to hold."""
+        side = position["side"]
         try:
             decision = self._evaluate(self._bars.lend(), position, json.loads(self._params_json))
         except BaseException as error:  # Includes sys.exit().
             raise LabError(self._describe(error)) from error
         if decision and not isinstance(decision, dict):
             raise LabError(f"evaluate must return a dict or None, not {type(decision).__name__}.")
-        return decision or None
+        return check_decision(decision, side, self._bars.lend()) if decision else ({}, None)
 
     def _describe(self, error: BaseException) -> str:
         """Returns Python's error message and the last strategy line that ran."""

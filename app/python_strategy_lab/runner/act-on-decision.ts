@@ -9,14 +9,13 @@ import { round } from '../numbers';
 import { etHhmm } from './clock';
 import {
   decisionActivityDetail,
-  findBracketExit,
   quantityFor,
   resolveDecisionSignalBar,
   withDecisionLevels,
 } from './decision';
 import { hasOpenEntry, listActiveEntrySignals } from './position-alignment';
 import { describePosition, type TickContext } from './tick-context';
-import type { StrategyDecision } from './types';
+import type { BracketExit, StrategyDecision } from './types';
 
 const exitSideOf = ({ state }: TickContext) => (state.position.side === 'long' ? 'sell' : 'buy');
 
@@ -55,14 +54,12 @@ function signalExit(tick: TickContext, latest: MarketBar, price: number, reason:
   tick.state.position = flatPosition();
 }
 
-/** Closes a modelled position at its stop or target, and returns the reason if it did. */
-export function takeBracketExit(tick: TickContext, latest: MarketBar): string | null {
-  const { position } = tick.state;
-  const exit = tick.isModelled && !position.entry_signal_id && findBracketExit(position, latest);
-  if (!exit) return null;
-  tick.log(`bracket ${exit.reason} @ ${exit.price.toFixed(2)} — ${describeExit(tick)}`);
-  signalExit(tick, latest, round(exit.price, 4), exit.reason);
-  return exit.reason;
+/** Closes a modelled position at its stop or target, and returns which it was. */
+export function takeBracketExit(tick: TickContext, latest: MarketBar, exit: BracketExit): string {
+  const { price, reason } = exit;
+  tick.log(`bracket ${reason} @ ${price.toFixed(2)} — ${describeExit(tick)}`);
+  signalExit(tick, latest, round(price, 4), reason);
+  return reason;
 }
 
 /** Returns whether it logged a line. */

@@ -2,10 +2,11 @@
 import { isDeepStrictEqual } from 'node:util';
 import { normalizeBar } from '../../market_data';
 import { barSizeToSeconds } from '../../shared/bar-sizes';
-import { findBarStart } from '../../shared/bar-starts';
+import { findClosedUntil } from '../../shared/bar-starts';
 import type { MarketBar } from '../../shared/market-bars';
-import { etTimeOf } from '../../shared/market-time';
-import { barClockWindow, isDailyBar } from '../../shared/session-window';
+import { isDailyBar } from '../../shared/session-window';
+import { isCryptoPair } from '../../shared/symbols';
+import { isRegularSession } from '../../shared/trading-calendar';
 import type { StrategyFeedRequest } from './types';
 
 const MAX_BARS = 5000;
@@ -41,8 +42,8 @@ export class BarCache {
     const loaded = rawBars.flatMap((raw) => this.accept(raw) ?? []);
     if (loaded.length === 0) return;
     this.needsHistory = false;
-    const formingSince = findBarStart(requestedAt, this.barSeconds, this.request.symbol);
-    const isForming = ({ date }: MarketBar) => Date.parse(date) >= (formingSince ?? requestedAt);
+    const closedUntil = findClosedUntil(requestedAt, this.barSeconds, this.request.symbol);
+    const isForming = ({ date }: MarketBar) => Date.parse(date) >= closedUntil;
     const closed = loaded.filter((bar) => !isForming(bar));
     this.heldBack = [];
     for (const bar of loaded.filter(isForming)) {
@@ -76,10 +77,9 @@ export class BarCache {
   private accept(raw: MarketBar): MarketBar | null {
     const bar = normalizeBar(raw);
     const { symbol, barSize, extendedHours } = this.request;
-    if (!bar || extendedHours || isDailyBar(barSize)) return bar;
-    const { startTime, endTime } = barClockWindow(symbol, barSize, false);
-    const time = etTimeOf(bar.date) ?? '';
-    return time >= startTime && time <= endTime ? bar : null;
+    if (!bar || extendedHours || isDailyBar(barSize) || isCryptoPair(symbol)) return bar;
+    // The stream goes on after the close, which history doesn't.
+    return isRegularSession(bar.date) ? bar : null;
   }
 
   /** Incoming bars replace cached ones of the same date. ISO dates sort as text. */

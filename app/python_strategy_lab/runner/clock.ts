@@ -1,10 +1,10 @@
 /** When a deployed strategy is due, by the ET clock. Times are milliseconds since 1970. */
-import { isWeekend } from '../../shared/calendar-dates';
 import { etDateOf, etMinutesOfDay, etSecondsOfDay, etTimeOf } from '../../shared/market-time';
 import type { PythonStrategyMeta } from '../../shared/python-strategies';
 import { isCryptoPair } from '../../shared/symbols';
 import { readList, readText, toMilliseconds } from '../../shared/value-readers';
-import { readSessionMinutes } from '../../shared/session-window';
+import { isDailyBar, readSessionMinutes } from '../../shared/session-window';
+import { isRegularSession, isTradingDay, regularCloseOn } from '../../shared/trading-calendar';
 import type { DeployedStrategy } from '../types';
 
 const SIGNAL_GRACE_DEFAULT_SECS = 30;
@@ -14,9 +14,9 @@ const MIN_FIRE_DELAY_MS = 20;
 type Params = PythonStrategyMeta['params'];
 type Scheduled = Pick<DeployedStrategy, 'symbol' | 'params'>;
 
-/** Pairs such as BTC-USD trade on weekends too. */
+/** Pairs such as BTC-USD trade on weekends and holidays too. */
 const isDayOff = ({ symbol }: Pick<DeployedStrategy, 'symbol'>, now: number) =>
-  isWeekend(etDateOf(now)!) && !isCryptoPair(symbol ?? '');
+  !isTradingDay(etDateOf(now)!) && !isCryptoPair(symbol ?? '');
 
 function intInRange(value: unknown, min: number, max: number): number | null {
   const number = typeof value === 'object' && value !== null ? NaN : Number(value);
@@ -28,12 +28,21 @@ export function etHhmm(date: string): string {
   return etTimeOf(date)?.slice(0, 5) ?? date.slice(11, 16);
 }
 
-/** Both ends are included, to the minute. A window that starts after its end holds no time. */
+/**
+ * Both ends are included, to the minute, because the last bar closes with the session. A window that
+ * starts after its end spans midnight.
+ */
 export function withinSession(strategy: DeployedStrategy, now = Date.now()): boolean {
-  const { sessionStart, sessionEnd } = strategy.deployment;
+  const { sessionStart, sessionEnd, extendedHours, barSize } = strategy.deployment;
   const { start, end } = readSessionMinutes(sessionStart, sessionEnd);
   const minutes = etMinutesOfDay(now)!;
-  return !isDayOff(strategy, now) && minutes >= start && minutes <= end;
+  const isInWindow =
+    start <= end ? minutes >= start && minutes <= end : minutes >= start || minutes <= end;
+  if (!isInWindow || isDayOff(strategy, now)) return false;
+  if (isCryptoPair(strategy.symbol ?? '')) return true;
+  // The decision on a daily bar is for the next open.
+  if (isDailyBar(barSize)) return isRegularSession(now);
+  return extendedHours || minutes <= regularCloseOn(etDateOf(now)!);
 }
 
 export function shouldSkipCadence(

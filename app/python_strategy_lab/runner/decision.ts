@@ -1,4 +1,4 @@
-/** Reads a strategy's decision. `helper_lib/strategy_lab/replay.py` has the backtest's twin rules. */
+/** Reads a strategy's decision, which `helper_lib/strategy_lab/decisions.py` has checked. */
 import type { MarketBar } from '../../shared/market-bars';
 import { readRecord, readText, toFiniteNumberOrNull } from '../../shared/value-readers';
 import { round } from '../numbers';
@@ -39,22 +39,6 @@ export function withDecisionLevels(
   const level = (key: 'stop_loss' | 'take_profit') =>
     key in decision ? toFiniteNumberOrNull(decision[key]) : position[key];
   return { ...position, stop_loss: level('stop_loss'), take_profit: level('take_profit') };
-}
-
-/** The stop is tested first. A bar that opens beyond a level fills at its open. */
-export function findBracketExit(
-  { side, stop_loss: stop, take_profit: target }: RunnerPosition,
-  { open, high, low }: MarketBar,
-): { price: number; reason: string } | null {
-  if (side === 'flat') return null;
-  const isLong = side === 'long';
-  if (stop !== null && (isLong ? low <= stop : high >= stop)) {
-    return { price: (isLong ? Math.min : Math.max)(open, stop), reason: 'stop_loss' };
-  }
-  if (target !== null && (isLong ? high >= target : low <= target)) {
-    return { price: (isLong ? Math.max : Math.min)(open, target), reason: 'take_profit' };
-  }
-  return null;
 }
 
 function activityValue(value: unknown): string {

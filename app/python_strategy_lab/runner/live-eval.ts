@@ -3,13 +3,26 @@ import type { MarketBar } from '../../shared/market-bars';
 import { LIVE_EVAL_SCRIPT, readRunnerConfig } from '../config';
 import { runLabScript } from '../lab-script';
 import type { RunnerPosition } from '../types';
-import type { PositionSnapshot } from './types';
+import type { BracketExit, PositionSnapshot } from './types';
 
 /** `ok` is false when the strategy failed. */
 interface LiveEvalReply {
   ok?: unknown;
   decision?: unknown;
+  /** What is wrong with the decision. */
+  problem?: unknown;
+  /** Instead of a decision: the newest bar is too old to act on. */
+  isOver?: unknown;
+  /** Instead of a decision: the bar reached the position's stop or target. */
+  exit?: BracketExit;
   error?: unknown;
+}
+
+interface LiveEvalOptions {
+  /** Evaluates only a bar that closed in the session and not long ago. */
+  gate?: { symbol: string; barSize: string; now: number; maxAgeSecs: number } | null;
+  /** Whether a bar that reaches the position's stop or target closes it. */
+  watchesLevels?: boolean;
 }
 
 export function snapshotPosition(position: RunnerPosition, bars: MarketBar[]): PositionSnapshot {
@@ -34,9 +47,10 @@ export function runLiveEval(
   bars: MarketBar[],
   position: PositionSnapshot,
   params: Record<string, unknown>,
+  options: LiveEvalOptions = {},
 ): Promise<LiveEvalReply> {
   return runLabScript(LIVE_EVAL_SCRIPT, [], {
-    input: JSON.stringify({ strategyPath, bars, position, params }),
+    input: JSON.stringify({ strategyPath, bars, position, params, ...options }),
     timeoutMs: readRunnerConfig().liveEvalTimeoutMs,
     maxQuotedChars: 300,
     texts: {

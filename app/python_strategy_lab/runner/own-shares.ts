@@ -10,6 +10,9 @@ export const sumFills = (fills: OwnedFill[]) =>
 const isEntry = ({ signal, quantity }: OwnedFill) =>
   signal?.kind === 'entry' && quantity < 0 === (signal.side === 'sell');
 
+/** A fill of the stop or target that was sent with an entry. */
+export const isLevelFill = (fill: OwnedFill) => fill.signal?.kind === 'entry' && !isEntry(fill);
+
 /** What an earlier reading of the day hadn't yet. */
 export function withoutCounted(fills: OwnedFill[], counted: FilledShares): OwnedFill[] {
   return fills

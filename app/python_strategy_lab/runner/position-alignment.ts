@@ -12,7 +12,14 @@ import { listDeployments } from '../storage/deployments';
 import { flatPosition, readRuntimeState, withHoldingAt } from '../storage/runtime-state';
 import { listSignals } from '../storage/signals';
 import type { DeployedStrategy, RunnerPosition, RunnerRuntimeState } from '../types';
-import { findOwnShares, isFillOf, readHolding, sumFills, withoutCounted } from './own-shares';
+import {
+  findOwnShares,
+  isFillOf,
+  isLevelFill,
+  readHolding,
+  sumFills,
+  withoutCounted,
+} from './own-shares';
 import type { BrokerAccount, BrokerTrades } from './types';
 
 const MAX_SIGNALS_SEARCHED = 50;
@@ -88,9 +95,10 @@ export function alignPosition(
     (other) => other.id !== strategy.id && isSameSymbol(other.symbol ?? '', symbol),
   );
   const isOfOthers = (fill: OwnedFill) => others.some((other) => isFillOf(other, fill));
-  const foreignFills = withoutCounted(fills, state.countedFills).filter(
-    (fill) => !isFillOf(strategy, fill),
-  );
+  const newFills = withoutCounted(fills, state.countedFills);
+  const foreignFills = newFills.filter((fill) => !isFillOf(strategy, fill));
+  const levelFill = newFills.findLast((fill) => isFillOf(strategy, fill) && isLevelFill(fill));
+  state.levelFilledAt = levelFill?.time ?? state.levelFilledAt;
   const { shares, newEntries } = readHolding(strategy, state, fills);
   const awaited = listActiveEntrySignals(strategy.id);
   // An entry may fill after its signal has expired, or while the app is closed.

@@ -1,15 +1,18 @@
 /** One tick of one deployed strategy: its gates, then the evaluation. */
 import { errorMessage } from '../../shared/errors';
 import type { MarketBar } from '../../shared/market-bars';
+import { barSizeToSeconds } from '../../shared/bar-sizes';
+import { findBarStart, findClosedUntil } from '../../shared/bar-starts';
 import { isDailyBar } from '../../shared/session-window';
-import { readRecord } from '../../shared/value-readers';
+import { readRecord, readText, toMilliseconds } from '../../shared/value-readers';
 import { NO_BARS } from '../../shared/python-strategies';
-import { barSizeToSeconds } from '../storage/signals';
+import { signalTtlMs } from '../storage/signals';
 import { strategyCodePath } from '../storage/strategy-files';
 import type { DeployedStrategy } from '../types';
 import { actOnDecision, takeBracketExit } from './act-on-decision';
 import {
   allowsSameBarEvaluation,
+  etHhmm,
   isWithinScheduledFireWindow,
   shouldSkipCadence,
   withinSession,
@@ -24,9 +27,16 @@ const MAX_ERROR_LINE_CHARS = 180;
 
 type Outcome = Omit<StrategyTickResult, 'strategyId'>;
 
-function dropFormingBar(bars: MarketBar[], barSize: string): MarketBar[] {
-  const endsAt = Date.parse(bars.at(-1)?.date ?? '') + barSizeToSeconds(barSize) * 1000;
-  return Date.now() < endsAt ? bars.slice(0, -1) : bars;
+interface Evaluation {
+  /** Closed bars, at least one. */
+  bars: MarketBar[];
+  /** False for a run at the user's or the strategy's own request, whatever the age of the bar. */
+  isGated: boolean;
+}
+
+function dropFormingBar(bars: MarketBar[], { symbol, barSize }: StrategyFeedRequest): MarketBar[] {
+  const closedUntil = findClosedUntil(Date.now(), barSizeToSeconds(barSize) ?? 60, symbol);
+  return Date.parse(bars.at(-1)?.date ?? '') >= closedUntil ? bars.slice(0, -1) : bars;
 }
 
 /** Once, until there are bars again. */
@@ -37,12 +47,12 @@ function reportMissingBars(tick: TickContext, { symbol, barSize }: StrategyFeedR
   tick.reportProblem(NO_BARS, `no bars of ${barSize} for ${symbol}${hours}`);
 }
 
-/** Returns the closed bars to evaluate, or why the tick is skipped. */
+/** Returns what to evaluate, or why the tick is skipped. */
 async function passGates(
   tick: TickContext,
   getBars: TickSources['getBars'],
   force: boolean,
-): Promise<MarketBar[] | Outcome> {
+): Promise<Evaluation | Outcome> {
   const { strategy, state } = tick;
   const { deployment, params } = strategy;
   const request = feedRequestOf(strategy);
@@ -50,23 +60,30 @@ async function passGates(
   if (isGated && !withinSession(strategy)) return { skipped: 'outside-session' };
 
   const isEarly = isGated && shouldSkipCadence(state.lastTickAt, deployment.evaluateEverySecs);
-  const wantsEveryBar = deployment.evaluateEverySecs <= barSizeToSeconds(request.barSize);
+  const barSeconds = barSizeToSeconds(request.barSize) ?? 60;
+  const wantsEveryBar = deployment.evaluateEverySecs <= barSeconds;
   if (isEarly && !wantsEveryBar) return { skipped: 'cadence' };
 
-  const bars = dropFormingBar(await tick.waitFor(getBars(request)), request.barSize);
+  const bars = dropFormingBar(await tick.waitFor(getBars(request)), request);
   const lastBarDate = bars.at(-1)?.date;
   if (lastBarDate && state.problem === NO_BARS) state.problem = null;
   const isSameBar = lastBarDate === state.lastBarDate;
   if (isEarly && (isSameBar || !lastBarDate)) return { skipped: 'cadence' };
-  if (lastBarDate && !(isGated && isSameBar && !allowsSameBarEvaluation(params))) return bars;
+  if (lastBarDate && !(isGated && isSameBar && !allowsSameBarEvaluation(params))) {
+    return { bars, isGated };
+  }
   if (!lastBarDate) reportMissingBars(tick, request);
   tick.finish();
   return lastBarDate ? { skipped: 'same-bar', lastBarDate } : { skipped: 'no-bars' };
 }
 
 /** A failure stores no state, so that the next tick tries the same bar again. */
-async function evaluate(tick: TickContext, bars: MarketBar[]): Promise<Outcome> {
+async function evaluate(tick: TickContext, { bars, isGated }: Evaluation): Promise<Outcome> {
   const { id, params, deployment } = tick.strategy;
+  const latest = bars.at(-1)!;
+  const { symbol, barSize } = feedRequestOf(tick.strategy);
+  // An older bar's signal would have expired by now.
+  const maxAgeSecs = signalTtlMs(barSize) / 1000;
   const evaluation = runLiveEval(
     strategyCodePath(id),
     bars,
@@ -76,6 +93,10 @@ async function evaluate(tick: TickContext, bars: MarketBar[]): Promise<Outcome> 
       session_start: deployment.sessionStart,
       session_end: deployment.sessionEnd,
       live_mode: true,
+    },
+    {
+      gate: isGated ? { symbol, barSize, now: Date.now() / 1000, maxAgeSecs } : null,
+      watchesLevels: tick.isModelled && !tick.state.position.entry_signal_id,
     },
   );
   const reply = await tick.waitFor(evaluation.catch((error) => errorMessage(error, 'run failed')));
@@ -88,9 +109,31 @@ async function evaluate(tick: TickContext, bars: MarketBar[]): Promise<Outcome> 
     tick.reportProblem(error, `strategy error: ${error}`.slice(0, MAX_ERROR_LINE_CHARS));
     return { error, kind: 'strategy_error' };
   }
+  if (reply.isOver) {
+    tick.finish(latest, tick.state.problem);
+    return { skipped: 'old-bar', lastBarDate: latest.date };
+  }
+  if (reply.exit) {
+    const exit = takeBracketExit(tick, latest, reply.exit);
+    tick.finish(latest);
+    return { evaluated: true, exit, signals: tick.signals };
+  }
+  const problem = readText(reply.problem) || null;
+  if (problem && problem !== tick.state.problem) tick.log(problem);
   const action = await actOnDecision(tick, readRecord(reply.decision), bars);
-  tick.finish(bars.at(-1));
+  tick.finish(latest, problem);
   return { evaluated: true, action, signals: tick.signals };
+}
+
+/**
+ * Whether a stop or target closed the position during a bar. As in a backtest, the next decision is
+ * then on the following bar.
+ */
+function hasClosedWithin({ state, strategy }: TickContext, bar: MarketBar): boolean {
+  const { symbol, barSize } = feedRequestOf(strategy);
+  const closedAt = toMilliseconds(state.levelFilledAt);
+  const barSeconds = barSizeToSeconds(barSize) ?? 60;
+  return closedAt !== null && findBarStart(closedAt, barSeconds, symbol) === Date.parse(bar.date);
 }
 
 async function runTick(
@@ -101,17 +144,17 @@ async function runTick(
   const tick = new TickContext(strategy, sources);
   const account = await tick.readAccount();
   if (account) reconcileBrokerClosedTrades(strategy, account.trades);
-  const bars = await passGates(tick, sources.getBars, force);
-  if (!Array.isArray(bars)) {
+  const due = await passGates(tick, sources.getBars, force);
+  if (!('bars' in due)) {
     await tick.alignWithBroker();
-    return bars;
+    return due;
   }
-  const latest = bars.at(-1)!;
+  const latest = due.bars.at(-1)!;
   await tick.alignWithBroker({ latest });
-  const exit = takeBracketExit(tick, latest);
-  if (!exit) return evaluate(tick, bars);
+  if (!tick.isFlat || !hasClosedWithin(tick, latest)) return evaluate(tick, due);
+  tick.log(`hold · flat · bar ${etHhmm(latest.date)} · its stop or target filled in this bar`);
   tick.finish(latest);
-  return { evaluated: true, exit, signals: tick.signals };
+  return { evaluated: true, action: 'hold', signals: [] };
 }
 
 /**

@@ -58,10 +58,10 @@ export class TickContext {
   }
 
   /** Stores the state, and starts the cadence's wait again. */
-  finish(evaluatedBar?: MarketBar): void {
+  finish(evaluatedBar?: MarketBar, problem: string | null = null): void {
     if (evaluatedBar) {
       this.state.lastBarDate = evaluatedBar.date;
-      this.state.problem = null;
+      this.state.problem = problem;
     }
     this.state.lastTickAt = new Date().toISOString();
     writeRuntimeState(this.strategy.id, this.state);

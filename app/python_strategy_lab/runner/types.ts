@@ -42,5 +42,11 @@ export interface PositionSnapshot extends Omit<RunnerPosition, 'entry_signal_id'
   bars_held: number;
 }
 
+/** The fill of a modelled position's stop or target. */
+export interface BracketExit {
+  price: number;
+  reason: string;
+}
+
 /** What `evaluate` returned; `contract.md` lists the fields. The user's code wrote every value. */
 export type StrategyDecision = Record<string, unknown>;

@@ -5,9 +5,9 @@ import type {
 } from '../../shared/python-strategies';
 import { AppError } from '../../shared/errors';
 import { readText } from '../../shared/value-readers';
-import { DAILY_LOOKBACK_DAYS, DEFAULT_BAR_SIZE, DEFAULT_LOOKBACK_DAYS } from '../config';
+import { DEFAULT_BAR_SIZE, defaultLookbackDays } from '../config';
 import { positiveOr } from '../numbers';
-import { defaultSession, isDailyBar, sessionNeedsExtendedHours } from '../../shared/session-window';
+import { defaultSession, sessionNeedsExtendedHours } from '../../shared/session-window';
 import type { DeployedStrategy, Unchecked } from '../types';
 import { appendActivity } from './activity-log';
 import { listPythonStrategies, readMeta, requireStrategy, writeMeta } from './registry';
@@ -54,10 +54,7 @@ export function setDeployment(
     active: true,
     barSize,
     evaluateEverySecs: positiveOr(config.evaluateEverySecs, DEFAULT_CADENCE_SECS),
-    lookbackDays: positiveOr(
-      config.lookbackDays,
-      isDailyBar(barSize) ? DAILY_LOOKBACK_DAYS : DEFAULT_LOOKBACK_DAYS,
-    ),
+    lookbackDays: positiveOr(config.lookbackDays, defaultLookbackDays(barSize)),
     extendedHours: sessionNeedsExtendedHours(sessionStart, sessionEnd),
     sessionStart,
     sessionEnd,

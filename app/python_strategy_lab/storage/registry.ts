@@ -5,10 +5,11 @@ import { removeFolderSync } from '../../platform/files';
 import type { StrategyInfographic } from '../../shared/client-strategies';
 import { InvalidInputError, NotFoundError } from '../../shared/errors';
 import type { PythonStrategyMeta, PythonStrategySaveRequest } from '../../shared/python-strategies';
-import { isUnsupportedSymbol, normalizeSymbol } from '../../shared/symbols';
+import { isSameSymbol, isUnsupportedSymbol, normalizeSymbol } from '../../shared/symbols';
 import { isRecord, readRecord, readText } from '../../shared/value-readers';
 import { DEFAULT_BAR_SIZE, STRATEGIES_ROOT } from '../config';
 import type { Unchecked } from '../types';
+import { readRuntimeState } from './runtime-state';
 import { dropPendingEntries } from './signals';
 import {
   isValidId,
@@ -63,6 +64,18 @@ export function getPythonStrategy(id: string): (PythonStrategyMeta & { code: str
   return meta && code !== null ? { ...meta, code } : null;
 }
 
+/** The exits of a position in the old symbol would never come. */
+function assertNothingOpen({ id, name, symbol, deployment }: PythonStrategyMeta): void {
+  if (deployment?.active) {
+    throw new InvalidInputError(`Deactivate "${name}" before you change its symbol.`);
+  }
+  const { side, quantity } = readRuntimeState(id).position;
+  if (side === 'flat') return;
+  throw new InvalidInputError(
+    `"${name}" still holds ${quantity} ${symbol} (${side}). Close that position before you change the symbol.`,
+  );
+}
+
 /** Creates or updates. Stored values fill what the request leaves out; a deployment goes on. */
 export function savePythonStrategy(
   request: Unchecked<PythonStrategySaveRequest>,
@@ -83,13 +96,15 @@ export function savePythonStrategy(
   if (isUnsupportedSymbol(symbolText)) {
     throw new InvalidInputError(`"${symbolText}" is not a symbol.`);
   }
+  const symbol = normalizeSymbol(symbolText || stored?.symbol) || null;
+  if (stored?.symbol && !isSameSymbol(symbol ?? '', stored.symbol)) assertNothingOpen(stored);
   const status = readText(request.status) || stored?.status || 'draft';
   const description = readText(request.description ?? stored?.description);
   const now = new Date().toISOString();
   const meta: PythonStrategyMeta = {
     id,
     name: (name || readText(stored?.name) || id).slice(0, MAX_NAME_CHARS),
-    symbol: normalizeSymbol(symbolText || stored?.symbol) || null,
+    symbol,
     barSize: readText(request.barSize) || stored?.barSize || DEFAULT_BAR_SIZE,
     params: isRecord(params) ? params : (stored?.params ?? {}),
     description: description.slice(0, MAX_DESCRIPTION_CHARS),

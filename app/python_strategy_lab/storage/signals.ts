@@ -33,7 +33,7 @@ export function barSizeToSeconds(barSize: string | null | undefined): number {
 }
 
 /** About three bars, between 2 and 30 minutes: after that the price has moved on. */
-function signalTtlMs(barSize: string | null | undefined): number {
+export function signalTtlMs(barSize: string | null | undefined): number {
   return clamp(3 * barSizeToSeconds(barSize), 120, 1800) * 1000;
 }
 
