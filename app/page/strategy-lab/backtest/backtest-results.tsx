@@ -14,13 +14,34 @@ import { TradesTable } from './trades-table';
 
 type Summary = BacktestReply['summary'];
 
-function backtestVerdict({ totalPnl, trades, winRate }: Summary, t: Translate): string {
-  if (trades === 0) return t('strategyLab.backtest.verdictNoTrades');
+function backtestVerdict(
+  { totalPnl, trades, winRate }: Summary,
+  hasMistakes: boolean,
+  t: Translate,
+): string {
+  if (trades === 0) {
+    return t(`strategyLab.backtest.${hasMistakes ? 'verdictMistakes' : 'verdictNoTrades'}`);
+  }
   const figures = { pnl: formatUsd(totalPnl), trades, winRate: winRate.toFixed(0) };
   return t(`strategyLab.backtest.verdict${totalPnl >= 0 ? 'Profit' : 'Loss'}`, figures);
 }
 
-function SummaryFigures({ summary }: { summary: Summary }) {
+/** The server writes them in English. */
+function Mistakes({ problems }: { problems: string[] }) {
+  const { t } = useI18n();
+  return (
+    <div role="alert" className="rounded-sm bg-warn/10 px-3 py-2 text-sm">
+      <h5 className="font-medium text-warn">{t('strategyLab.backtest.mistakes')}</h5>
+      <ul dir="ltr" className="list-inside list-disc break-words">
+        {problems.map((problem) => (
+          <li key={problem}>{problem}</li>
+        ))}
+      </ul>
+    </div>
+  );
+}
+
+function SummaryFigures({ summary, hasMistakes }: { summary: Summary; hasMistakes: boolean }) {
   const { t } = useI18n();
   const { positionNotional, avgQuantity, totalPnl, wins, trades, winRate, maxDrawdown } = summary;
   const tone = toneOfPnl(totalPnl);
@@ -30,7 +51,7 @@ function SummaryFigures({ summary }: { summary: Summary }) {
         as="p"
         className={classNames('text-lg font-semibold', trades > 0 && pnlColors[tone])}
       >
-        {backtestVerdict(summary, t)}
+        {backtestVerdict(summary, hasMistakes, t)}
       </BidiText>
       <dl className="grid grid-cols-3 gap-2 lg:grid-cols-5">
         <StatCell
@@ -71,6 +92,7 @@ export function BacktestResults({ run, defaultNotional, tradesKey }: BacktestRes
     () => result && buildBacktestEquityCurve(result, defaultNotional),
     [result, defaultNotional],
   );
+  const problems = result?.problems ?? [];
   // A source may have less history than requested: Yahoo has 29 days of minute bars.
   const startDate = etDateOf(result?.range?.start) ?? run.startDate;
   return (
@@ -84,7 +106,8 @@ export function BacktestResults({ run, defaultNotional, tradesKey }: BacktestRes
       )}
       {result?.summary && (
         <>
-          <SummaryFigures summary={result.summary} />
+          <SummaryFigures summary={result.summary} hasMistakes={problems.length > 0} />
+          {problems.length > 0 && <Mistakes problems={problems} />}
           {curve && (
             <div className="flex flex-col gap-1 rounded-md border border-line p-3">
               <h5 className="font-medium">{t('strategyLab.backtest.equityTitle')}</h5>

@@ -103,6 +103,14 @@ export const strategyLabTexts = defineTexts({
     en: 'No trades in this window — try a longer period.',
     he: 'אין עסקאות בתקופה הזו — נסו תקופה ארוכה יותר.',
   },
+  'strategyLab.backtest.verdictMistakes': {
+    en: 'No trades in this window. The strategy has mistakes.',
+    he: 'אין עסקאות בתקופה הזו. יש טעויות באסטרטגיה.',
+  },
+  'strategyLab.backtest.mistakes': {
+    en: 'Mistakes in the strategy’s decisions',
+    he: 'טעויות בהחלטות של האסטרטגיה',
+  },
   'strategyLab.backtest.equityTitle': {
     en: 'Account value over the test',
     he: 'שווי החשבון לאורך הבדיקה',
@@ -289,6 +297,10 @@ export const strategyLabTexts = defineTexts({
   'strategyLab.detail.paramsError': {
     en: 'Could not save the parameters. Please try again.',
     he: 'לא הצלחנו לשמור את הפרמטרים. נסו שוב.',
+  },
+  'strategyLab.detail.symbolInUse': {
+    en: 'Deactivate the strategy before you change its symbol: it may hold {{symbol}}, and the signal to exit would never come.',
+    he: 'כבו את האסטרטגיה לפני שמשנים את הסימול: ייתכן שהיא מחזיקה ב-{{symbol}}, ואיתות היציאה לא יגיע לעולם.',
   },
   'strategyLab.detail.backtestTitle': { en: 'Test on history', he: 'בדיקה על נתוני עבר' },
   'strategyLab.detail.backtestHint': {
