@@ -40,7 +40,7 @@ async function measureBacktest(): Promise<void> {
   const code = `
 import resource, sys
 def evaluate(bars, position, params):
-    if len(bars) == ${YEAR_BARS}:
+    if bars[-1]["date"] == "${barAt(-1).date}":
         peak = resource.getrusage(0).ru_maxrss / (1e6 if sys.platform == "darwin" else 1e3)
         return {"action": "exit", "reason": f"{peak:.0f}"}
     return {"action": "enter_long"} if len(bars) == 1 else None`;
@@ -49,6 +49,26 @@ def evaluate(bars, position, params):
   const seconds = ((performance.now() - startedAt) / 1000).toFixed(1);
   const peakMb = (trades as { reason: string }[])[0]?.reason;
   console.log(`A year of 1-minute bars: ${seconds} s, at most ${peakMb} MB (targets 5 s, 300 MB)`);
+  await closeNow(server);
+}
+
+/** Reads all its bars on each call, as beginners and agents write it. */
+const naiveCode = `
+def evaluate(bars, position, params):
+    closes = [bar["close"] for bar in bars]
+    is_above = closes[-1] > sum(closes[-50:]) / 50
+    if position["side"] == "flat":
+        return {"action": "enter_long"} if is_above else None
+    return None if is_above else {"action": "exit"}`;
+
+async function measureNaiveBacktest(name: string, barCount: number): Promise<void> {
+  const body = JSON.stringify({ data: history(barCount) });
+  const server = createServer((_request, reply) => reply.end(body));
+  process.env['PORT'] = String(await listenOnLoopback(server, 0));
+  const startedAt = performance.now();
+  await backtestPostedCode({ code: naiveCode });
+  const seconds = ((performance.now() - startedAt) / 1000).toFixed(1);
+  console.log(`${name} of 1-minute bars, a rule that reads all bars: ${seconds} s (limit 300 s)`);
   await closeNow(server);
 }
 
@@ -140,6 +160,8 @@ async function measureHour(): Promise<void> {
 
 try {
   await measureBacktest();
+  await measureNaiveBacktest('Three months', YEAR_BARS / 4);
+  await measureNaiveBacktest('A year', YEAR_BARS);
   await measureSignals(1);
   await measureSignals(5);
   await measureHour();
