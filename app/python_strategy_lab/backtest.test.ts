@@ -191,7 +191,12 @@ test('a session may span midnight', async () => {
   const plan = { 0: long, 10: { action: 'enter_short' } };
   const params = { plan, session_start: '20:00', session_end: '04:00' };
   const where = { barSize: '1 hour', symbol: 'BTC-USD' };
-  const { trades } = await backtest(scripted, Array(12).fill(at(100)), params, where);
+  const { trades } = await backtest(
+    scripted,
+    Array.from({ length: 12 }, () => at(100)),
+    params,
+    where,
+  );
   expect(trades).toMatchObject([{ side: 'short' }]);
 });
 

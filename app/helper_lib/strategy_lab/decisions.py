@@ -14,6 +14,7 @@ ACTIONS = ("enter_long", "enter_short", "exit", "hold")
 LEVELS = ("stop_loss", "take_profit")
 KEYS = ("action", *LEVELS, "reason", "debug", "signal_bar_date", "signal_price")
 _OLD_KEYS = ("signalBarDate", "signalPrice")
+_LIKE_A_LEVEL = re.compile(r"stop|profit|target|^(sl|tp)$", re.IGNORECASE)
 
 
 class Problem(NamedTuple):
@@ -25,7 +26,7 @@ class Problem(NamedTuple):
 def to_number(value: Any) -> Optional[float]:
     try:
         number = float(value)
-    except (TypeError, ValueError):
+    except (TypeError, ValueError, OverflowError):
         return None
     return number if math.isfinite(number) else None
 
@@ -39,9 +40,17 @@ def _signal_price(decision: Record, bars: List[Record]) -> float:
     return next(namesakes, bars[-1])["close"]
 
 
-def _find_level_problem(decision: Record, price: float) -> Optional[Problem]:
-    """A level on the wrong side of the price would leave the entry without it."""
-    is_long = decision["action"].lower() == "enter_long"
+def _describe_key(key: Any) -> Problem:
+    return Problem(f"key {key}", f'Unknown key "{key}". The keys are {", ".join(KEYS)}.')
+
+
+def _find_level_problem(
+    decision: Record, is_long: bool, price: float, unknown: List[Any]
+) -> Optional[Problem]:
+    """Without its stop or target, an entry would risk more than the strategy meant."""
+    misspelt = [key for key in unknown if _LIKE_A_LEVEL.search(str(key))]
+    if misspelt and not all(name in decision for name in LEVELS):
+        return _describe_key(misspelt[0])
     for name in LEVELS:
         given = decision.get(name)
         if given is None:
@@ -67,11 +76,8 @@ def check_decision(
         text = f'Unknown action "{action}", taken as hold. The actions are {", ".join(ACTIONS)}.'
         return decision, Problem(f"action {action}", text)
 
-    problem = None
-    unknown = next((key for key in decision if key not in KEYS and key not in _OLD_KEYS), None)
-    if unknown is not None:
-        text = f'Unknown key "{unknown}". The keys are {", ".join(KEYS)}.'
-        problem = Problem(f"key {unknown}", text)
+    unknown = [key for key in decision if key not in KEYS and key not in _OLD_KEYS]
+    problem = _describe_key(unknown[0]) if unknown else None
     if side != "flat":
         for name in LEVELS:
             if decision.get(name) is not None and to_number(decision[name]) is None:
@@ -79,10 +85,8 @@ def check_decision(
                 problem = Problem(name, text)
                 decision = {key: decision[key] for key in decision if key != name}
     elif action.startswith("enter"):
-        # Without its stop or target, an entry would risk more than the strategy meant.
-        lacks_level = re.search(r"stop|profit|target|^(sl|tp)$", str(unknown).lower())
-        refusal = _find_level_problem(decision, _signal_price(decision, bars))
-        refusal = refusal or (problem if lacks_level else None)
+        price = _signal_price(decision, bars)
+        refusal = _find_level_problem(decision, action == "enter_long", price, unknown)
         if refusal:
             refused = refusal._replace(text=f"Entry refused: {refusal.text}")
             return {**decision, "action": "hold"}, refused

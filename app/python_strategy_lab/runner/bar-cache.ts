@@ -14,6 +14,8 @@ const RETENTION_BUFFER_DAYS = 1;
 const DAY_MS = 86_400_000;
 /** A longer gap before a live bar means that the stream was interrupted, for example by sleep. */
 const MAX_GAP_MS = 5 * 60_000;
+/** How late the last trades of a bar may arrive. */
+const LATE_TRADES_MS = 10_000;
 
 /** History has the beginning of a bar that was forming; the live stream may have only its end. */
 function joinBars(loaded: MarketBar, live: MarketBar): MarketBar {
@@ -32,6 +34,8 @@ export class BarCache {
   needsHistory = true;
   /** Bars that were still forming when history was loaded. */
   private heldBack: MarketBar[] = [];
+  /** The latest live bar that the stream hasn't called final. */
+  private forming: MarketBar | null = null;
   private readonly barSeconds: number;
 
   constructor(private readonly request: StrategyFeedRequest) {
@@ -58,6 +62,7 @@ export class BarCache {
   addClosedBar(raw: MarketBar): MarketBar | null {
     const live = this.accept(raw);
     if (!live) return null;
+    if (this.forming && this.forming.date <= live.date) this.forming = null;
     const beginning = this.heldBack.find(({ date }) => date === live.date);
     const bar = beginning ? joinBars(beginning, live) : live;
     const cached = this.bars.findLast(({ date }) => date === bar.date);
@@ -72,6 +77,22 @@ export class BarCache {
     if (Date.parse(bar.date) - newestEnd > MAX_GAP_MS) this.needsHistory = true;
     this.merge([...passedOver, bar]);
     return bar;
+  }
+
+  setFormingBar(bar: MarketBar): void {
+    this.forming = bar;
+  }
+
+  /**
+   * Adds the live bar in progress once its time is over. The stream calls it final only after the next
+   * trade, which a thinly traded symbol may not have for minutes.
+   */
+  closeElapsedBar(now: number): void {
+    const closedUntil = findClosedUntil(now - LATE_TRADES_MS, this.barSeconds, this.request.symbol);
+    if (!this.forming || Date.parse(this.forming.date) >= closedUntil) return;
+    const elapsed = this.forming;
+    this.forming = null;
+    this.addClosedBar(elapsed);
   }
 
   private accept(raw: MarketBar): MarketBar | null {

@@ -74,6 +74,14 @@ test('history is retried until it has bars, and reloaded after a gap in the live
   expect(await readAt('10:14:00')).toEqual(['09:59', '10:00', '10:06', '10:10', '10:13']);
 });
 
+test('a bar without a later trade closes once its time is over', async () => {
+  const { stream, readAt } = openFeed();
+  await readAt('10:00:10');
+  stream(bar('10:00'), false);
+  expect(await readAt('10:01:05')).toEqual([]);
+  expect(await readAt('10:01:10')).toEqual(['10:00']);
+});
+
 test('a lost subscription is renewed, and removing a feed unsubscribes it', async () => {
   const { feed, listeners, readAt } = openFeed();
   await readAt('10:00');

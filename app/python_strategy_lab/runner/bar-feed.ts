@@ -69,6 +69,7 @@ export class StrategyBarFeed extends EventEmitter<{ 'closed-bar': [ClosedBarEven
   /** Returns copies, oldest first. */
   async getBars(request: StrategyFeedRequest): Promise<MarketBar[]> {
     const { cache } = await this.ensure(request);
+    cache.closeElapsedBar(Date.now());
     return cache.bars.map((bar) => ({ ...bar }));
   }
 
@@ -121,7 +122,12 @@ export class StrategyBarFeed extends EventEmitter<{ 'closed-bar': [ClosedBarEven
   private subscribe(feed: Feed): void {
     const { key, request, cache } = feed;
     const onBar = (event: LiveBarEvent) => {
-      const bar = event.isFinal && this.feeds.get(key) === feed && cache.addClosedBar(event.bar);
+      if (this.feeds.get(key) !== feed) return;
+      if (!event.isFinal) {
+        cache.setFormingBar(event.bar);
+        return;
+      }
+      const bar = cache.addClosedBar(event.bar);
       if (bar) this.emit('closed-bar', { key, bar: { ...bar } });
     };
     try {

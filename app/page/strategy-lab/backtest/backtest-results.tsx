@@ -41,7 +41,7 @@ function Mistakes({ problems }: { problems: string[] }) {
   );
 }
 
-function SummaryFigures({ summary, hasMistakes }: { summary: Summary; hasMistakes: boolean }) {
+function SummaryFigures({ summary, problems }: { summary: Summary; problems: string[] }) {
   const { t } = useI18n();
   const { positionNotional, avgQuantity, totalPnl, wins, trades, winRate, maxDrawdown } = summary;
   const tone = toneOfPnl(totalPnl);
@@ -51,8 +51,9 @@ function SummaryFigures({ summary, hasMistakes }: { summary: Summary; hasMistake
         as="p"
         className={classNames('text-lg font-semibold', trades > 0 && pnlColors[tone])}
       >
-        {backtestVerdict(summary, hasMistakes, t)}
+        {backtestVerdict(summary, problems.length > 0, t)}
       </BidiText>
+      {problems.length > 0 && <Mistakes problems={problems} />}
       <dl className="grid grid-cols-3 gap-2 lg:grid-cols-5">
         <StatCell
           label={t('strategyLab.perf.size')}
@@ -92,7 +93,6 @@ export function BacktestResults({ run, defaultNotional, tradesKey }: BacktestRes
     () => result && buildBacktestEquityCurve(result, defaultNotional),
     [result, defaultNotional],
   );
-  const problems = result?.problems ?? [];
   // A source may have less history than requested: Yahoo has 29 days of minute bars.
   const startDate = etDateOf(result?.range?.start) ?? run.startDate;
   return (
@@ -106,8 +106,7 @@ export function BacktestResults({ run, defaultNotional, tradesKey }: BacktestRes
       )}
       {result?.summary && (
         <>
-          <SummaryFigures summary={result.summary} hasMistakes={problems.length > 0} />
-          {problems.length > 0 && <Mistakes problems={problems} />}
+          <SummaryFigures summary={result.summary} problems={result.problems ?? []} />
           {curve && (
             <div className="flex flex-col gap-1 rounded-md border border-line p-3">
               <h5 className="font-medium">{t('strategyLab.backtest.equityTitle')}</h5>
