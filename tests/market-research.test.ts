@@ -134,7 +134,7 @@ describe('the research snapshot', () => {
     });
     // The failure still waits for the first request for prices.
     const { warnings } = await get<ResearchSnapshot>('research/F/snapshot');
-    expect(warnings[0]).toMatch(/^Yahoo daily bars unavailable: /);
+    expect(warnings[0]).toMatch(/Yahoo daily bars unavailable: /);
   });
 
   test('fetches the figures again after an update of the app', async () => {

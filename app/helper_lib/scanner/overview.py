@@ -57,7 +57,7 @@ FLOW_GROUPS = (
 )
 PULSE = {"SPY": "SPY", "QQQ": "QQQ", "^VIX": "VIX"}
 FLOW_FUNDS = [symbol for _, _, symbols in FLOW_GROUPS for symbol in symbols]
-SYMBOLS = list(dict.fromkeys([*INDICES, *MACRO, *SECTORS, *FLOW_FUNDS]))
+SYMBOLS = list(dict.fromkeys([*INDICES, *MACRO, *SECTORS, *FLOW_FUNDS, *PULSE]))
 
 BREADTH_SAMPLE_SIZE = 500
 MIN_FLOW_SCORE = 0.15
@@ -146,12 +146,17 @@ def measure_breadth(quotes: Sequence[Record], is_premarket: bool) -> Optional[Re
     return {**breadth, "session": "premarket"} if is_premarket else breadth
 
 
-def _pulse(closes: Dict[str, Closes]) -> Optional[Record]:
+def _pulse(closes: Dict[str, Closes], rows: Dict[str, Record]) -> Optional[Record]:
+    def previous_close(symbol: str) -> Optional[float]:
+        # The chart's own may be the close of the very session that it shows, until the next opens.
+        row = rows.get(symbol)
+        return row["previousClose"] if row else closes[symbol].before_range
+
     series = [
         {
             "symbol": symbol,
             "label": label,
-            "prevClose": closes[symbol].before_range,
+            "prevClose": previous_close(symbol),
             "points": [{"t": iso_time(at), "c": round(c, 4)} for at, c in closes[symbol].points],
         }
         for symbol, label in PULSE.items()
@@ -206,6 +211,6 @@ def market_overview(yahoo: YahooClient, is_premarket: bool) -> Record:
         ],
         "macro": [macro_entry(row) for row in pick(MACRO)],
         "sectors": [sector_entry(row) for row in pick(SECTORS)],
-        "intradayPulse": _pulse(intraday),
+        "intradayPulse": _pulse(intraday, rows),
         "warnings": [f"{part} unavailable: {error}" for part, error in errors.items()],
     }

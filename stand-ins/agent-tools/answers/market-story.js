@@ -30,25 +30,32 @@ export function tellMarketStory(facts, prompt) {
     .map(({ symbol, changePct }) => `${symbol} ${formatPercent(changePct)}`)
     .join(', ');
   const theme = say(...themes[regime]);
+  const isPremarket = breadth?.session === 'premarket';
   return {
     regime,
     themeLabel: theme,
     headline: [
       theme,
-      hasBreadth
-        ? say(
-            `with ${breadth.advancingPct}% of stocks advancing`,
-            `כש-${breadth.advancingPct}% מהמניות עולות`,
-          )
-        : say('while breadth is still unknown', 'כשרוחב השוק עדיין אינו ידוע'),
+      isPremarket
+        ? say('in the last session', 'ביום המסחר האחרון')
+        : hasBreadth
+          ? say(
+              `with ${breadth.advancingPct}% of stocks advancing`,
+              `כש-${breadth.advancingPct}% מהמניות עולות`,
+            )
+          : say('while breadth is still unknown', 'כשרוחב השוק עדיין אינו ידוע'),
     ],
     narrative: [
       hasBreadth &&
         say(
-          `${breadth.advancing} stocks are up and ${breadth.declining} are down.`,
-          `${breadth.advancing} מניות עולות ו-${breadth.declining} יורדות.`,
+          `${breadth.advancing} stocks are up and ${breadth.declining} are down${isPremarket ? ' before the open' : ''}.`,
+          `${isPremarket ? 'לפני הפתיחה ' : ''}${breadth.advancing} מניות עולות ו-${breadth.declining} יורדות.`,
         ),
-      leaders && say(`The largest moves are ${leaders}.`, `התנועות הגדולות: ${leaders}.`),
+      leaders &&
+        say(
+          `The largest moves ${isPremarket ? 'of the last session were' : 'are'} ${leaders}.`,
+          `התנועות הגדולות${isPremarket ? ' של יום המסחר האחרון' : ''}: ${leaders}.`,
+        ),
       notice(facts),
     ].filter(Boolean),
     confidence: isNumber(deterministicConfidence) ? deterministicConfidence : 50,
