@@ -62,6 +62,9 @@ class Indicators(unittest.TestCase):
             (range(41, 101), {**busy, "price": 100}, (95, "STRONG_BUY", "CRITICAL")),
             (range(100, 40, -1), {"price": 41}, (0, "SELL", "LOW")),
             (range(100, 40, -1), {**crash, "price": 41}, (0, "STRONG_SELL", "CRITICAL")),
+            # Still above its averages, which are 96 and 90, on the day of a crash.
+            (range(41, 101), {**busy, "changePercent": -9, "price": 100}, (40, "NEUTRAL", "CRITICAL")),
+            (range(41, 101), {**busy, "changePercent": -1, "price": 100}, (40, "BUY", "HIGH")),
             ([], {}, (0, "NEUTRAL", "LOW")),
         ):
             row = {**read_quote(QUOTE), **figures, "indicators": compute_indicators(bars(closes))}
@@ -97,6 +100,11 @@ class Indicators(unittest.TestCase):
         self.assertEqual(set(found.pop("recentRatings")[0].values()), {None})
         self.assertEqual({k: v for k, v in found.items() if v is not None}, {"dividendYieldPct": 0.41})
 
+    def test_the_last_split(self):
+        for factor, ratio in (("10:1", 10), ("1:20", 0.05), ("0:1", None), (None, None)):
+            statistics = {"lastSplitDate": 1598832000, "lastSplitFactor": factor}
+            found = read_summary({"defaultKeyStatistics": statistics})["lastSplit"]
+            self.assertEqual(found, ratio and {"date": "2020-08-31", "ratio": ratio})
 
     def test_price_to_book_and_sales_by_currency(self):
         for quoted, reported, expected in (

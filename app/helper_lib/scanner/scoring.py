@@ -67,10 +67,21 @@ def _score_opportunity(row: Record) -> float:
     return round(quote_points + _score_history(max(_trend_votes(row), 0), rsi), 1)
 
 
+def _signal(row: Record, votes: int, activity: float) -> str:
+    """The trend's direction, unless today's move turns against it by a whole day's usual range."""
+    move = row["changePercent"] or 0
+    is_against = move * votes < 0
+    usual_range = row["indicators"]["atrPercent"] or TYPICAL_ATR_PERCENT
+    if abs(votes) < MIN_SIGNAL_VOTES or (is_against and abs(move) >= usual_range):
+        return "NEUTRAL"
+    signal = "BUY" if votes > 0 else "SELL"
+    # Activity is high on the day of a crash, too, which makes no buy strong.
+    is_strong = abs(votes) >= MIN_STRONG_VOTES and activity >= MIN_STRONG_SCORE and not is_against
+    return f"STRONG_{signal}" if is_strong else signal
+
+
 def rate(row: Record) -> Record:
     votes, activity = _trend_votes(row), score_activity(row)
-    signal = "NEUTRAL" if abs(votes) < MIN_SIGNAL_VOTES else "BUY" if votes > 0 else "SELL"
-    if abs(votes) >= MIN_STRONG_VOTES and activity >= MIN_STRONG_SCORE:
-        signal = f"STRONG_{signal}"
     level = next(name for lowest, name in ALERT_LEVELS if activity >= lowest)
+    signal = _signal(row, votes, activity)
     return {"opportunityScore": _score_opportunity(row), "signal": signal, "alertLevel": level}
