@@ -78,9 +78,10 @@ export function MarketIntelligencePage({
 
   const isHeroWaiting = model.hero.headline === loadingCopy.headline;
   const hero = isHeroWaiting && !loading ? { ...model.hero, ...noDataCopy } : model.hero;
-  const timeLabel = (time: number | null) => time && formatPriceTime(time, language);
-  const marketLabel = timeLabel(model.pricedAt) || asOfLabel;
-  const storyLabel = timeLabel(toMilliseconds(pack?.generatedAt)) || null;
+  const timeLabel = (time: number | null) =>
+    time === null ? null : formatPriceTime(time, language);
+  const marketLabel = timeLabel(model.pricedAt) ?? asOfLabel;
+  const storyLabel = timeLabel(toMilliseconds(pack?.generatedAt));
   const changeOf = (symbol: string) => stocks.find((row) => row.symbol === symbol)?.changePercent;
   const storyWatch = pack?.watch.length
     ? pack.watch.map((item) => ({
