@@ -115,6 +115,16 @@ const endOfJob = (briefingMarkdown: string, citations: object[] = [], extra = {}
   return `event: end\ndata: ${JSON.stringify({ job })}\n\n`;
 };
 
+it("shows the SEC's figures and the description while the market's figures are loading", async () => {
+  open('/ai-research/AA');
+  const fundamentals = { latestQuarter: { periodEnd: null }, balanceSheet: { periodEnd: null } };
+  await reply('/sec-snapshot', { ...snapshotOf('Alcoa'), fundamentals });
+  await sees('About Alcoa');
+  await reply('/company-description', { success: true, description: 'Makes aluminum.' });
+  await sees('Makes aluminum.');
+  expect(callsTo('/snapshot')).toHaveLength(1);
+});
+
 it('ignores late replies for previously selected symbols', async () => {
   const symbols = ['AA', 'BB', 'CC', 'DD', 'EE'];
   open('/ai-research');

@@ -119,7 +119,9 @@ export function createCompanyData(symbol: string, signal: AbortSignal) {
   async function loadSecFigures(isCurrent: () => boolean): Promise<void> {
     const path = `/api/research/${encodeURIComponent(symbol)}/sec-snapshot`;
     const snapshot = await apiHttp.get<ResearchSnapshot>(path).catch(() => null);
-    if (snapshot?.fundamentals && isCurrent() && !store.get().snapshot) store.set({ snapshot });
+    if (!snapshot?.fundamentals || !isCurrent() || store.get().snapshot) return;
+    store.set({ snapshot });
+    void loadCompanyDescription(snapshot.company);
   }
 
   async function loadResearchSnapshot(forceRefresh: boolean): Promise<void> {
@@ -135,7 +137,10 @@ export function createCompanyData(symbol: string, signal: AbortSignal) {
     }
     if (!isCurrent()) return;
     store.set({ ...outcome, snapshotLoading: false });
-    void loadCompanyDescription(outcome.snapshot?.company);
+    const { description, descriptionLoading } = store.get();
+    if (!description && !descriptionLoading) {
+      void loadCompanyDescription(outcome.snapshot?.company);
+    }
   }
 
   async function loadResearchFundamentals(forceRefresh: boolean): Promise<void> {
