@@ -10,6 +10,11 @@ const labFolder = path.join(APP_FILES_ROOT, 'python_strategy_lab');
 export const HISTORICAL_DATA_FETCHER = path.join(APP_FILES_ROOT, 'historical_data_fetcher.py');
 export const STRATEGY_LAB_BACKTEST_SCRIPT = path.join(labFolder, 'backtest.py');
 export const STRATEGY_LAB_CONTRACT_FILE = path.join(labFolder, 'contract.md');
+export const CLIENT_STRATEGY_CONTRACT_FILE = path.join(
+  APP_FILES_ROOT,
+  'knowledge',
+  'client-strategies.md',
+);
 export const WATCHLIST_COPILOT_IMPORT_IMAGE_DIR = path.join(
   tmpdir(),
   'nimbrel-portfolio-import-images',

@@ -14,6 +14,7 @@ const KNOWLEDGE_INDEX = {
   'opportunities.md': 'Intraday, swing, and investing opportunity behavior.',
   'strategy-lab.md':
     'Python-native research → backtest → tune → deploy workflow; signal-only deployment safety.',
+  'client-strategies.md': 'The code of alerts and of strategies on live prices, with examples.',
   'portfolio-risk.md': 'Portfolio analysis, Simulation portfolio, and live-broker safety.',
   'ai-research.md': 'Company, sector, theme, fundamentals, news, and filings research.',
   'command-center.md':

@@ -76,7 +76,7 @@ test('includes the sections in order, with the symbol, the API URL and the scree
   expect(prompt).toContain("User question:\ncosts $& and $'\n\nPRODUCT BRAIN ROUTER:");
   expect(prompt).toContain('http://localhost:9/api/strategy-backtest/historical-bars/BRK.B?');
   expect(prompt).toMatch(
-    /DATA FETCHER ACCESS:.*STRATEGY LAB.*TOOL-CALL CONTRACT:.*saved at: \/tmp\/a\.png\n.*FINAL ANSWER CONTRACT:.*LIVE STREAMING:/s,
+    /DATA FETCHER ACCESS:.*STRATEGY LAB.*TOOL-CALL CONTRACT:.*ALERT AND CLIENT STRATEGY CODE:.*An unknown figure is null.*saved at: \/tmp\/a\.png\n.*FINAL ANSWER CONTRACT:.*LIVE STREAMING:/s,
   );
   expect(build('hi')).not.toContain('SCREENSHOT MODE');
 });

@@ -14,6 +14,7 @@ import {
   safeWatchlistCopilotJson,
   stripWatchlistCopilotNewsContext,
 } from './model-context';
+import { buildStrategyCodeSection } from './strategy-code-section';
 import { buildWatchlistCopilotStrategyLabContext } from './strategy-lab-section';
 import { languageNames, OUTSIDE_TEXT_RULE, readCustomTemplate } from './template';
 import { createToolCallMarkers } from '../turns';
@@ -60,6 +61,7 @@ export function buildWatchlistCopilotPrompt(input: PromptInput): string {
     buildWatchlistCopilotDataFetcherContext({ context, generatedAt }),
     buildWatchlistCopilotStrategyLabContext(turnKey),
     TOOL_CONTRACT,
+    buildStrategyCodeSection(),
     importImagePath && buildScreenshotSection(importImagePath),
     buildAnswerContract(createToolCallMarkers(turnKey)),
   ];

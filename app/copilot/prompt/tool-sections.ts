@@ -63,8 +63,7 @@ ${EXAMPLE_ALERT_MODULE.replace(/^/gm, '    ')}
 - requiredConditions describe market gates, not app plumbing.
 - Alerts are one-shot: when sdk.state.get("fired") is true, return matched false. On a match, set fired through stateUpdates or sdk.state.set.
 - "Close above" and "close below" mean completed candles of the requested timeframe. The newest bar, which sdk.bars.latestForSize(context, "1 min") returns, is still forming; the completed candle is the one before it in sdk.bars.forSize(context, "1 min").
-- List every bar size that the code reads in requiredBarSizes: other series stay empty.
-- The 1-minute series holds today's bars, the premarket included. Longer intraday series begin days earlier, so that indicators have at least 200 bars. For figures of today use context.vwap and context.session (sessionHigh, sessionLow, premarketHigh, premarketLow, openingRange15High, openingRange15Low), or sdk.bars.betweenEt(bars, "4:00", "20:00"), which returns the newest day's bars.
+- An alert runs when each minute begins, whatever its timeframe, or at each price with evaluationCadence "tick". What the code sees is under ALERT AND CLIENT STRATEGY CODE: read it before you write any.
 - "Wait for", "only if", "must" and the like become requiredConditions, which block a match.
 - "Ideally", "preferably", "bonus" and the like become idealConditions: report them in the payload or debug, and never let them block a match.
 - When the user names no symbol, use the context's selected symbol. Without one, set readyToConfirm to false and add a warning.

@@ -60,7 +60,7 @@ export const strategySignalsTexts = defineTexts({
     he: 'האסטרטגיה "\u2068{{strategy}}\u2069" לא פעלה ב-\u2066{{time}} ET\u2069, כי הפוזיציות שלכם לא נטענו עד הסגירה. בדקו אם הפוזיציה שלה עדיין פתוחה.',
   },
 
-  'runningStrategies.title': { en: 'Strategies on this screen', he: 'אסטרטגיות במסך הזה' },
+  'runningStrategies.title': { en: 'Rule strategies', he: 'אסטרטגיות כללים' },
   'runningStrategies.live': { en: 'Sends orders by itself', he: 'שולחת פקודות בעצמה' },
   'runningStrategies.everyInterval': {
     en: 'Checked every {{interval}}',

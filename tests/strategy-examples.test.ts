@@ -1,0 +1,313 @@
+/** Runs the examples of the strategy contract over whole days, and compares their orders. */
+import { readFileSync } from 'node:fs';
+import path from 'node:path';
+import { expect, test } from 'vitest';
+import type { BrokerPosition } from '../app/shared/broker-records';
+import type { ClientStrategyDocument } from '../app/shared/client-strategies';
+import type { MarketBar } from '../app/shared/market-bars';
+import { etTimeOf } from '../app/shared/market-time';
+import { buildStrategyContext } from '../app/page/strategy-engine/context/build-context';
+import { createEvaluationEngine } from '../app/page/strategy-engine/evaluation/engine';
+import { buildStrategyOrder } from '../app/page/strategy-engine/orders/build-order';
+import { makePriceHistory, type TradingDay } from './helpers/price-history';
+
+const contract = readFileSync(
+  path.resolve(import.meta.dirname, '../app/knowledge/client-strategies.md'),
+  'utf8',
+);
+const examples = [...contract.matchAll(/^\*\*\d+\. (.+?)\*\*.*?^```js\n(.*?)^```/gms)].map(
+  ([, title = '', code = '']) => ({ title, code }),
+);
+
+const history = {
+  gap: makePriceHistory({
+    date: '2026-03-02', // A Monday.
+    opensAt: 2.6,
+    movesTo: [3.4, -1.5, -3.2, 1.5],
+    hasPremarket: true,
+  }),
+  'half day': makePriceHistory({
+    date: '2026-11-27',
+    opensAt: 0.2,
+    movesTo: [1.8, 3.9, 0.9],
+    hasPremarket: true,
+  }),
+  'no premarket': makePriceHistory({
+    date: '2026-03-10',
+    opensAt: -0.5,
+    movesTo: [-4, -1.2, 1.6, 2.4],
+    hasPremarket: false,
+  }),
+};
+type DayName = keyof typeof history;
+/** SPY falls on every day. */
+const spy = { price: 500, previousClose: 505 };
+
+const clocks = new Map<string, string>();
+
+/** HH:MM. Cached, since each bar is asked for hundreds of times. */
+function clockOf({ date }: MarketBar): string {
+  const clock = clocks.get(date) ?? etTimeOf(date)!.slice(0, 5);
+  clocks.set(date, clock);
+  return clock;
+}
+const isRegular = (bar: MarketBar) => clockOf(bar) >= '09:30';
+
+function join(bars: MarketBar[]): MarketBar {
+  return {
+    ...bars[0]!,
+    high: Math.max(...bars.map(({ high }) => high)),
+    low: Math.min(...bars.map(({ low }) => low)),
+    close: bars.at(-1)!.close,
+  };
+}
+
+/** Joins the minutes of regular sessions to 15-minute bars. */
+function joinQuarters(minutes: MarketBar[]): MarketBar[] {
+  const quarters: MarketBar[][] = [];
+  for (const bar of minutes.filter(isRegular)) {
+    if (Number(clockOf(bar).slice(3)) % 15 === 0) quarters.push([]);
+    quarters.at(-1)!.push(bar);
+  }
+  return quarters.map(join);
+}
+
+/** A bar as it is at its first price. */
+const begin = (bar: MarketBar): MarketBar => ({
+  ...bar,
+  high: bar.open,
+  low: bar.open,
+  close: bar.open,
+});
+
+interface Play {
+  code: string;
+  days: TradingDay[];
+  /** Shares held in the morning, at the last close. */
+  held: number;
+}
+
+/**
+ * Plays the last day to a strategy, with two prices a minute, and fills its orders at once. The page
+ * is reloaded every hour. Returns orders such as "10:05 buy 10".
+ */
+function play({ code, days, held }: Play): string[] {
+  const { minutes, previousClose } = days.at(-1)!;
+  const before = days.slice(0, -1);
+  const earlierDays = before.map((day) => join(day.minutes));
+  const earlierQuarters = joinQuarters(before.slice(-8).flatMap((day) => day.minutes));
+  const stored = new Map<string, string>();
+  const storage = {
+    list: () => [...stored.keys()],
+    read: (key: string) => stored.get(key) ?? null,
+    write: (key: string, text: string) => void stored.set(key, text),
+    remove: (key: string) => void stored.delete(key),
+  };
+  const strategy: ClientStrategyDocument = {
+    id: 'example',
+    status: 'active',
+    symbols: ['AAPL'],
+    contextSymbols: ['SPY'],
+    code,
+    definition: { executionMode: 'live' },
+  };
+  let evaluate = createEvaluationEngine(undefined, { storage });
+  let position = held;
+  const orders: string[] = [];
+  const handled = new Set<string>();
+
+  function see(bars: MarketBar[], secondsIntoBar: number): void {
+    const bar = bars.at(-1)!;
+    const now = new Date(Date.parse(bar.date) + secondsIntoBar * 1000).toISOString();
+    const regular = bars.filter(isRegular);
+    const barSeries = {
+      '1 min': bars,
+      '15 mins': [...earlierQuarters, ...joinQuarters(bars)],
+      '1 day': regular.length > 0 ? [...earlierDays, join(regular)] : earlierDays,
+    };
+    const context = buildStrategyContext({
+      symbol: 'AAPL',
+      now,
+      chartBarSize: '1 min',
+      signalBars: bars,
+      barSeries,
+      watchItem: { lastPrice: bar.close, previousClose, lastUpdate: now, status: 'streaming' },
+      contextSymbols: {
+        SPY: {
+          signalBars: [bar],
+          barSeries,
+          watchItem: { lastPrice: spy.price, previousClose: spy.previousClose },
+        },
+      },
+      position: position
+        ? ({ symbol: 'AAPL', position, averageCost: previousClose } as BrokerPosition)
+        : null,
+      skipCsv: true,
+    })!;
+    const [run] = evaluate({ contexts: [context], strategies: [strategy], scope: {} });
+    expect([run?.compilationError, run?.waitsFor, run?.report?.error]).toEqual([
+      null,
+      null,
+      undefined,
+    ]);
+    if (!run?.report?.result.matched || handled.has(run.evaluationKey)) return;
+    // As in the execution log, which outlasts a reload, too.
+    handled.add(run.evaluationKey);
+    const order = buildStrategyOrder(run, 'key', 'simulation')?.intent;
+    if (!order) return;
+    position += order.side === 'buy' ? order.quantity : -order.quantity;
+    orders.push(`${clockOf(bar)} ${order.side} ${order.quantity}`);
+  }
+
+  minutes.forEach((bar, index) => {
+    if (clockOf(bar).endsWith(':20')) evaluate = createEvaluationEngine(undefined, { storage });
+    const complete = minutes.slice(0, index);
+    see([...complete, begin(bar)], 0);
+    see([...complete, bar], 59);
+  });
+  return orders;
+}
+
+interface Moment {
+  clock: string;
+  price: number;
+  /** The minutes before the current one. */
+  complete: MarketBar[];
+}
+
+/** The same day for a calculation of its own, which uses nothing of the engine. */
+function describeDay(days: TradingDay[]) {
+  const { minutes, previousClose } = days.at(-1)!;
+  const begins = minutes.map((bar, index): Moment => {
+    return { clock: clockOf(bar), price: bar.open, complete: minutes.slice(0, index) };
+  });
+  const prices = minutes.flatMap((bar, index): Moment[] => {
+    const end = { clock: clockOf(bar), price: bar.close, complete: minutes.slice(0, index) };
+    return [begins[index]!, end];
+  });
+  return { days, minutes, previousClose, begins, prices };
+}
+type Day = ReturnType<typeof describeDay>;
+
+/** Wilder's RSI. */
+function rsiOf(closes: number[]): number {
+  let [gain, loss] = [0, 0];
+  closes.slice(1).forEach((close, index) => {
+    const change = close - closes[index]!;
+    const weight = Math.min(index + 1, 14);
+    gain += (Math.max(change, 0) - gain) / weight;
+    loss += (Math.max(-change, 0) - loss) / weight;
+  });
+  return 100 - 100 / (1 + gain / loss);
+}
+
+function tradeRsi({ days, begins }: Day): string[] {
+  const orders: string[] = [];
+  const earlier = days.slice(-9, -1).flatMap(({ minutes }) => minutes);
+  let hasBought = false;
+  for (const { clock, complete } of begins) {
+    const isFirst = complete.length === 0;
+    if (!isFirst && (clock < '09:30' || Number(clock.slice(3)) % 15 !== 0)) continue;
+    const quarters = joinQuarters([...earlier, ...complete]);
+    // Before the open, the last bar of the day before is still the newest.
+    const closed = clock < '09:30' ? quarters.slice(0, -1) : quarters;
+    const rsi = rsiOf(closed.map(({ close }) => close));
+    if (hasBought ? rsi <= 60 : rsi >= 30) continue;
+    orders.push(`${clock} ${hasBought ? 'sell' : 'buy'} 20`);
+    hasBought = !hasBought;
+  }
+  return orders;
+}
+
+const write = (moment: Moment | undefined, order: string) =>
+  moment ? [`${moment.clock} ${order}`] : [];
+
+/** What each example's sentence means. Those that only sell begin with 100 shares. */
+const meanings: { held?: number; trade: (day: Day) => string[] }[] = [
+  {
+    trade({ minutes, begins }) {
+      const range = minutes.filter((bar) => clockOf(bar) >= '09:30' && clockOf(bar) < '09:45');
+      const high = Math.max(...range.map((bar) => bar.high));
+      const breakout = begins.find(
+        ({ clock, complete }) => clock > '09:45' && complete.at(-1)!.close > high,
+      );
+      return write(breakout, 'buy 10');
+    },
+  },
+  { trade: tradeRsi },
+  {
+    held: 100,
+    trade({ prices }) {
+      let high = 0;
+      const fall = prices.find(({ price }) => {
+        high = Math.max(high, price);
+        return price <= high * 0.98;
+      });
+      return write(fall, 'sell 100');
+    },
+  },
+  {
+    trade: ({ begins, previousClose }) =>
+      write(
+        begins.find(({ clock, price }) => clock >= '09:30' && price > previousClose * 1.01),
+        'buy 5',
+      ),
+  },
+  {
+    held: 100,
+    trade: ({ prices, previousClose }) =>
+      write(
+        prices.find(({ price }) => price >= previousClose * 1.03),
+        'sell 50',
+      ),
+  },
+  {
+    trade({ days, begins }) {
+      const closes = days.slice(-21, -1).map(({ minutes }) => minutes.at(-1)!.close);
+      const average = closes.reduce((sum, close) => sum + close, 0) / 20;
+      return write(
+        begins.find(({ clock, price }) => clock >= '10:00' && price < average),
+        'buy 10',
+      );
+    },
+  },
+  {
+    trade({ minutes, begins, previousClose }) {
+      if (minutes.find(isRegular)!.open < previousClose * 1.02) return [];
+      const isClosed = ({ clock, price }: Moment) => clock > '09:35' && price <= previousClose;
+      return ['09:35 sell 10', ...write(begins.find(isClosed), 'buy 10')];
+    },
+  },
+  {
+    trade({ minutes, begins }) {
+      const isMonday = new Date(minutes[0]!.date).getUTCDay() === 1;
+      const { price } = begins.find(({ clock }) => clock === '10:00')!;
+      return isMonday ? [`10:00 buy ${Math.floor(500 / price)}`] : [];
+    },
+  },
+  {
+    held: 100,
+    trade({ days, prices }) {
+      const low = Math.min(...days.at(-2)!.minutes.map((bar) => bar.low));
+      return write(
+        prices.find(({ clock, price }) => clock >= '09:30' && price < low),
+        'sell 100',
+      );
+    },
+  },
+  { held: 100, trade: ({ begins }) => write(begins.at(-5), 'sell 100') },
+];
+
+test('the contract has ten examples', () => expect(examples).toHaveLength(10));
+
+test.each(examples.map((example, index) => ({ ...example, ...meanings[index]! })))(
+  '$title',
+  ({ code, held = 0, trade }) => {
+    const days = Object.keys(history) as DayName[];
+    const wanted = days.map((name) => [name, trade(describeDay(history[name]))]);
+    // Otherwise this would test nothing.
+    expect(wanted.flat(2).length).toBeGreaterThan(days.length);
+    const traded = days.map((name) => [name, play({ code, days: history[name], held })]);
+    expect(traded).toEqual(wanted);
+  },
+);
