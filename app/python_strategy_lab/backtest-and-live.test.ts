@@ -33,30 +33,45 @@ const source = await serveRoutes('', (app) =>
 afterAll(source.stop);
 afterEach(() => void vi.useRealTimers().unstubAllEnvs());
 
-/** Ticks the runner at the end of each bar, from an hour before its first one. */
-async function listLiveSignals(id: string): Promise<string[]> {
-  const listeners = new Set<(event: LiveBarEvent) => void>();
+/** Thanksgiving Day with the half day after it, and the Monday. */
+const days = ['2026-11-25', '2026-11-26', '2026-11-27', '2026-11-30'];
+
+const startsOf = (day: string) =>
+  Array.from({ length: 24 }, (_, index) => etToInstant(day, '07:00')! + index * BAR_MS);
+
+/** Starts the runner with the history so far, as when the user opens the app. */
+function startRunner() {
+  let onBar: (event: LiveBarEvent) => void = () => {};
+  const listHistory = () =>
+    bars.filter(({ date }) => isRegularSession(date) && Date.parse(date) + BAR_MS <= Date.now());
   const barFeed = new StrategyBarFeed({
     marketDataRouter: {
       getHistoricalBars: async () =>
-        ({ success: true, data: [] }) as unknown as HistoricalBarsPayload,
+        ({ success: true, data: listHistory() }) as HistoricalBarsPayload,
     },
     streamManager: {
-      subscribeInternalLiveBars(_, onBar) {
-        listeners.add(onBar);
+      subscribeInternalLiveBars(_, listener) {
+        onBar = listener;
         return { isActive: () => true, unsubscribe() {} } as InternalLiveBarSubscription;
       },
     },
   });
   const runner = createPythonStrategyRunner({ barFeed, getBars: (one) => barFeed.getBars(one) });
-  const streamed = new Map(bars.map((bar) => [Date.parse(bar.date) + BAR_MS, bar]));
-  const [first, last] = [Date.parse(bars[0]!.date), Date.parse(bars.at(-1)!.date)];
+  return { runner, stream: (bar: MarketBar) => onBar({ bar, isFinal: true } as LiveBarEvent) };
+}
+
+/** Opens the app each morning and ticks the runner at the end of each bar. */
+async function listLiveSignals(id: string): Promise<string[]> {
   vi.useFakeTimers({ toFake: ['Date'] });
-  for (let now = first; now <= last + BAR_MS; now += BAR_MS) {
-    vi.setSystemTime(now);
-    const bar = streamed.get(now);
-    if (bar) listeners.forEach((onBar) => onBar({ bar, isFinal: true } as LiveBarEvent));
+  for (const day of days) {
+    vi.setSystemTime(startsOf(day)[0]!);
+    const { runner, stream } = startRunner();
     await runner.tick();
+    for (const start of startsOf(day)) {
+      vi.setSystemTime(start + BAR_MS);
+      stream(bars.find(({ date }) => Date.parse(date) === start)!);
+      await runner.tick();
+    }
   }
   clearDeployment(id);
   return listSignals({ strategyId: id, limit: 500 })
@@ -67,15 +82,11 @@ async function listLiveSignals(id: string): Promise<string[]> {
     });
 }
 
-/** Thanksgiving Day with the half day after it, and the Monday. */
-const days = ['2026-11-25', '2026-11-26', '2026-11-27', '2026-11-30'];
-
 test.each(starters)('%s signals live when its backtest trades', async (starter) => {
   vi.stubEnv('PORT', new URL(source.url).port);
   // Also before the open, after the close and on the holiday, at prices that must not count.
   bars = days.flatMap((day, dayIndex) =>
-    Array.from({ length: 24 }, (_, index) => {
-      const start = etToInstant(day, '07:00')! + index * BAR_MS;
+    startsOf(day).map((start, index) => {
       const date = new Date(start).toISOString();
       const priceAt = (step: number) =>
         isRegularSession(date)

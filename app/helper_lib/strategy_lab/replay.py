@@ -3,10 +3,13 @@
 from __future__ import annotations
 
 import math
+import time
 from typing import Dict, List, NamedTuple, Optional, Set, Tuple
 
 from ..eastern_time import eastern_clock
+from .bar_list import MAX_BARS
 from .decisions import LEVELS, Problem, Record, to_number
+from .reply import LabError
 from .schedule import Schedule, bar_instant
 from .strategy import Strategy
 
@@ -14,6 +17,8 @@ from .strategy import Strategy
 _Fill = Tuple[str, float]
 
 DEFAULT_NOTIONAL = 10_000
+# The server kills a backtest after this time.
+MAX_SECONDS = 300
 _FLAT: Record = {
     "side": "flat",
     "quantity": 0,
@@ -156,6 +161,31 @@ class _Problems:
         ]
 
 
+class _Pace:
+    """Stops a backtest that couldn't finish in time, instead of letting the user wait for nothing."""
+
+    _BARS_TIMED = 1_000
+
+    def __init__(self, bar_count: int) -> None:
+        self._bar_count = bar_count
+        self._started_at = self._timed_from = time.monotonic()
+
+    def check(self, done: int) -> None:
+        if done % self._BARS_TIMED:
+            return
+        now = time.monotonic()
+        seconds_a_bar = (now - self._timed_from) / self._BARS_TIMED
+        self._timed_from = now
+        total = now - self._started_at + seconds_a_bar * (self._bar_count - done)
+        # Earlier calls have fewer bars to read. The margin is for a machine that is busy for a while.
+        if done > MAX_BARS and total > 1.5 * MAX_SECONDS:
+            raise LabError(
+                f"The backtest would take {total / 60:.0f} minutes, and {MAX_SECONDS // 60} are the"
+                f" limit: evaluate needs {seconds_a_bar * 1000:.1f} ms for each bar. Test a shorter"
+                " period, or let it read fewer bars on each call."
+            )
+
+
 class Replay(NamedTuple):
     # Round trips, oldest first.
     trades: List[Record]
@@ -171,7 +201,8 @@ def replay(
     problems = _Problems()
     peak = drawdown = 0.0
     waiting: Optional[Tuple[Record, Record]] = None
-    for bar in bars:
+    pace = _Pace(len(bars))
+    for done, bar in enumerate(bars, 1):
         bar_count = strategy.add_bar(bar)
         if waiting:
             account.follow(*waiting, (bar["date"], bar["open"]))
@@ -193,6 +224,7 @@ def replay(
         pnl = account.pnl_at(bar["close"])
         peak = max(peak, pnl)
         drawdown = max(drawdown, peak - pnl)
+        pace.check(done)
     if account.position["side"] != "flat":
         account.close((bars[-1]["date"], bars[-1]["close"]), "end_of_data")
     return Replay(account.trades, drawdown, problems.list())
