@@ -76,6 +76,7 @@ let prices = 0;
 const streams = new MarketDataStreamManager({
   io: channel,
   router: {
+    getHistoricalBars: (request, signal) => router.getHistoricalBars(request, signal),
     selectRealtimeProvider: (request) =>
       request.symbol === PROBE
         ? { provider: probe, chain: ['ib'], errors: [] }

@@ -37,7 +37,7 @@ export async function fetchResearchMarketBundle(
     }),
   );
   const { bars, summary } = summarizeResearchBars(fetched.bars, fetched.lostDates);
-  // The change of a crypto pair covers 24 hours, which daily bars don't provide.
+  // A crypto pair's change counts from midnight in New York, and its daily bars are UTC days.
   if (summary && isCryptoPair(symbol)) summary.change = summary.changePercent = null;
   const { snapshot, warnings } = row
     ? mergeScannerRow(summary, row, config.scannerRowTtlMs)

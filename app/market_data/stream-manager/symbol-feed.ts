@@ -1,17 +1,20 @@
 import { createLogger } from '../../platform/logger';
 import { errorMessage } from '../../shared/errors';
 import type { LiveBarStatus, LiveBarStatusEvent, MarketPriceEvent } from '../../shared/live-bars';
-import type { MarketBar } from '../../shared/market-bars';
+import type { MarketBar, MarketTick } from '../../shared/market-bars';
 import type { MarketDataProviderId, MarketDataSource } from '../../shared/market-data-providers';
+import { isCryptoPair } from '../../shared/symbols';
 import type { NewerTrade } from '../bar-aggregator';
 import { normalizeBar, normalizeTick } from '../normalizers';
-import type { RealtimeStreamMessage } from '../types';
+import type { HistoricalBarsSource, RealtimeStreamMessage } from '../types';
 import { BarFeed, type BarFeedOptions } from './bar-feed';
+import { PairDay } from './pair-day';
 import { BASE_BAR_SECONDS, type ProviderStream } from './provider-stream';
 
 const logger = createLogger('MarketDataStreamManager');
 
 export interface SymbolFeedOptions extends BarFeedOptions {
+  router: HistoricalBarsSource;
   /** Called for every price, without throttling. */
   onMarketPrice: (event: MarketPriceEvent) => void;
 }
@@ -26,6 +29,7 @@ export class SymbolFeed {
   /** Providers that failed since the last subscription. */
   readonly failedProviders = new Set<MarketDataProviderId>();
   private readonly refusals = new Map<MarketDataProviderId, number>();
+  private readonly pairDay: PairDay | null;
   private previousClose: number | null = null;
   private lastTrade: NewerTrade | null = null;
   /** The last reported error, until a price or another status follows. */
@@ -36,7 +40,9 @@ export class SymbolFeed {
     /** The only stream whose data is used. */
     public stream: ProviderStream,
     private readonly options: SymbolFeedOptions,
-  ) {}
+  ) {
+    this.pairDay = isCryptoPair(symbol) ? new PairDay(symbol, options.router) : null;
+  }
 
   openBarFeed(barSize: string): BarFeed {
     const bars = this.bars.get(barSize) ?? new BarFeed(this.symbol, barSize, this.options);
@@ -94,7 +100,7 @@ export class SymbolFeed {
     if (!tick) return false;
     this.failure = null;
     const { symbol, stream } = this;
-    this.previousClose = tick.prevClose ?? this.previousClose;
+    this.updatePreviousClose(tick);
     tick.prevClose = this.previousClose;
     this.lastTrade = { price: tick.last_price, time: Date.parse(tick.date) };
     this.emitPrice(tick.last_price, tick.date, 'tick');
@@ -113,8 +119,8 @@ export class SymbolFeed {
     if (!bar) return false;
     this.failure = null;
     const { symbol, stream } = this;
-    const prevClose = bar.prevClose ?? this.previousClose;
-    this.previousClose = prevClose;
+    this.updatePreviousClose(bar);
+    const prevClose = this.previousClose;
     const newerTrade = origin === 'bar' ? this.findTradeAfter(bar) : null;
     if (origin === 'bar' && !newerTrade) this.emitPrice(bar.close, bar.date, origin);
     for (const bars of this.bars.values()) {
@@ -131,6 +137,15 @@ export class SymbolFeed {
       }
     }
     return true;
+  }
+
+  private updatePreviousClose(quote: MarketTick | MarketBar): void {
+    if (this.pairDay) {
+      this.previousClose = this.pairDay.findStart(quote.close, quote.date);
+      for (const figure of ['prevClose', 'change', 'changePercent'] as const) delete quote[figure];
+    } else {
+      this.previousClose = quote.prevClose ?? this.previousClose;
+    }
   }
 
   /** A 5-second bar arrives after its end, so a newer trade may already be known. */

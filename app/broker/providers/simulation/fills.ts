@@ -47,10 +47,9 @@ export function fillOrder(
     realizedPnL: 0,
     openTime: null,
   };
-  const date = dateOf(time);
   const { position, realized, dailyRealized } = tradePosition(
-    beginDay(before, getLastPrice(state, symbol), date),
-    { quantity: signedQuantity, price, date, orderTime: order.createdAt },
+    beginDay(before, getLastPrice(state, symbol), dateOf(time)),
+    { quantity: signedQuantity, price, time },
   );
   const realizedPnL = roundMoney(realized - commission);
 

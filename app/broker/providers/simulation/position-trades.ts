@@ -1,13 +1,13 @@
 import { createBaseline, followAddition } from './daily-baseline';
 import { roundQuantity, removeFloatError } from './figures';
-import type { SimulationPosition } from './state';
+import { dateOf, type SimulationPosition } from './state';
 
 interface Trade {
   /** Negative for a sale. */
   quantity: number;
   price: number;
-  date: string;
-  orderTime: string;
+  /** When it filled. */
+  time: string;
 }
 
 interface TradeResult {
@@ -24,8 +24,9 @@ interface TradeResult {
 /** Applies a trade to a position. It may add to it, reduce it, close it or reverse it. */
 export function tradePosition(
   position: SimulationPosition,
-  { quantity, price, date, orderTime }: Trade,
+  { quantity, price, time }: Trade,
 ): TradeResult {
+  const date = dateOf(time);
   const held = position.quantity;
   const left = roundQuantity(held + quantity);
   if (held === 0 || Math.sign(held) === Math.sign(quantity)) {
@@ -36,7 +37,7 @@ export function tradePosition(
       ...followAddition(position, held, { quantity: size, price, date }),
       quantity: left,
       averageCost: removeFloatError(cost / Math.abs(left)),
-      openTime: position.openTime ?? orderTime,
+      openTime: position.openTime ?? time,
     };
     return { position: grown, realized: 0, dailyRealized: 0 };
   }
@@ -56,7 +57,7 @@ export function tradePosition(
     ...createBaseline(price, date, 'trade_flip'),
     quantity: left,
     averageCost: price,
-    openTime: orderTime,
+    openTime: time,
   };
   return { ...result, position: reversed };
 }

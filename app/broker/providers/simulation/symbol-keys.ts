@@ -13,7 +13,7 @@ export function rekeyBySymbol(state: SimulationState): SimulationState {
     const key = canonicalSymbol(symbol);
     if (key === symbol) continue;
     const { quantity, averageCost: price } = position;
-    const trade = { quantity, price, date: dateOf(updatedAt), orderTime: updatedAt };
+    const trade = { quantity, price, time: updatedAt };
     const merged = positions[key] ? tradePosition(positions[key], trade).position : position;
     delete positions[symbol];
     if (merged) positions[key] = merged;

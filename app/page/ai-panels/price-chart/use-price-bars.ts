@@ -25,7 +25,7 @@ async function loadPriceBars(
   const request = { startDate, endDate, barSize, extendedHours };
   const reply = await tradingApi.getHistoricalBarsForBacktest(symbol, request);
   const bars = repairBarSpikes(readPastBars(reply));
-  return key === '1D' ? barsOfLastDay(symbol, bars) : bars;
+  return key === '1D' ? barsOfLastDay(bars) : bars;
 }
 
 interface LoadedBars {

@@ -1,9 +1,6 @@
 import type { MarketBar } from '../../../shared/market-bars';
 import { etDateOf } from '../../../shared/market-time';
-import { isCryptoPair } from '../../../shared/symbols';
 import { formatCompact } from '../format';
-
-const DAY_MS = 86_400_000;
 
 /** The ranges of a symbol's small price chart, in display order. */
 export const priceChartRanges = [
@@ -23,17 +20,10 @@ export const priceChartTypes = [
   { key: 'line', label: 'Line' },
 ] as const;
 
-/**
- * The bars of the last day; for a crypto pair, which trades around the clock, of the last 24 hours.
- */
-export function barsOfLastDay(symbol: string, bars: MarketBar[]): MarketBar[] {
-  const last = bars.at(-1);
-  if (!last) return [];
-  const dayBefore = Date.parse(last.date) - DAY_MS;
-  const lastDay = etDateOf(last.date);
-  return isCryptoPair(symbol)
-    ? bars.filter(({ date }) => Date.parse(date) > dayBefore)
-    : bars.filter(({ date }) => etDateOf(date) === lastDay);
+/** The bars of the last day, which for a crypto pair begins at midnight in New York. */
+export function barsOfLastDay(bars: MarketBar[]): MarketBar[] {
+  const lastDay = etDateOf(bars.at(-1)?.date);
+  return bars.filter(({ date }) => etDateOf(date) === lastDay);
 }
 
 export function formatCompactVolume(value: number): string {

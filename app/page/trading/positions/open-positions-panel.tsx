@@ -1,6 +1,11 @@
 import { CircleAlert, ClipboardList, Layers } from 'lucide-react';
 import { memo, useState, type ReactNode } from 'react';
-import type { BrokerOrder, OrderId, RefusedOrder } from '../../../shared/broker-records';
+import type {
+  BrokerExecution,
+  BrokerOrder,
+  OrderId,
+  RefusedOrder,
+} from '../../../shared/broker-records';
 import { isSameSymbol } from '../../../shared/symbols';
 import type { AccountView } from '../../foundation/api';
 import { useI18n } from '../../foundation/i18n';
@@ -38,6 +43,8 @@ interface OpenPositionsPanelProps extends PreviousCloseSources {
   /** Orders that can still fill. */
   externalOrders?: BrokerOrder[];
   refusedOrders?: RefusedOrder[];
+  /** Today's fills; null while unknown. */
+  executions?: readonly BrokerExecution[] | null;
   marketPricesBySymbol: Readonly<Record<string, number>>;
   onEditOrder?: (order: OrderEditRequest) => void;
   onOrderCancelled: (orderId: OrderId) => void;
@@ -45,6 +52,7 @@ interface OpenPositionsPanelProps extends PreviousCloseSources {
 
 const noOrders: BrokerOrder[] = [];
 const noRefusals: RefusedOrder[] = [];
+const noFills: BrokerExecution[] = [];
 const noPositions: AccountView['positions'] = [];
 
 /** The open positions and working orders of the account. */
@@ -56,6 +64,7 @@ export function OpenPositionsPanel({
   externalSnapshotError = null,
   externalOrders = noOrders,
   refusedOrders = noRefusals,
+  executions = noFills,
   marketPricesBySymbol,
   onEditOrder,
   onOrderCancelled,
@@ -99,8 +108,7 @@ export function OpenPositionsPanel({
         figures={computePositionFigures(position, {
           livePrice: marketPricesBySymbol[symbol],
           previousClose: findClose(position),
-          // It also covers shares bought today, each from its own fill price.
-          usesBrokerDaily: account?.broker === 'simulation',
+          fills: executions,
         })}
         isSelected={isSelected(position)}
         onSelect={() => onSelectSymbol(symbol)}

@@ -1,11 +1,9 @@
 import { expect, it } from 'vitest';
-import type { BrokerPosition } from '../../../shared/broker-records';
+import type { BrokerExecution, BrokerPosition, Instrument } from '../../../shared/broker-records';
 import { computePositionFigures, type PositionFigures } from './position-figures';
 
-const now = Date.parse('2026-03-02T15:00:00Z');
-/** The previous evening in New York, although the same day in UTC. */
-const yesterday = '2026-03-02T03:00:00Z';
-const today = '2026-03-02T14:40:00Z';
+const fill = (action: 'BUY' | 'SELL', quantity: number, price: number, symbol = 'AAPL') =>
+  ({ symbol, action, quantity, price }) as BrokerExecution;
 
 const short: BrokerPosition = {
   symbol: 'AAPL',
@@ -16,13 +14,15 @@ const short: BrokerPosition = {
   unrealizedPnL: -1000,
   realizedPnL: 25,
   account: '',
-  openTime: yesterday,
+  openTime: null,
 };
+
+const instrument = { name: 'AAPL260116C00200000', securityType: 'OPT' } as Instrument;
 
 type Case = [
   name: string,
   position: Partial<BrokerPosition>,
-  prices: { livePrice?: number; previousClose?: number; usesBrokerDaily?: boolean },
+  prices: Partial<Parameters<typeof computePositionFigures>[1]>,
   expected: Partial<PositionFigures>,
 ];
 
@@ -40,38 +40,44 @@ it.each<Case>([
     { marketValue: -6000, unrealized: { amount: -50, percent: -1 } },
   ],
   [
-    'an older position’s daily P&L from the previous close, not the broker’s',
+    'daily P&L from the previous close, not the broker’s',
     { dailyPnL: 7 },
     { livePrice: 49, previousClose: 50 },
     { daily: { amount: 100, percent: 2 } },
   ],
   [
-    'daily P&L from the previous close when the open time is unknown',
-    { openTime: null },
-    { livePrice: 49, previousClose: 50 },
-    { daily: { amount: 100, percent: 2 } },
+    'daily P&L with 900 of 1,000 shares bought today',
+    { position: 1000 },
+    { livePrice: 110, previousClose: 100, fills: [fill('BUY', 900, 110)] },
+    { daily: { amount: 1000, percent: (1000 / 109_000) * 100 } },
   ],
   [
-    'the broker’s daily P&L for a position opened today, updated to the live price',
-    { openTime: today, dailyPnL: -1000, dailyPnLPercent: -20 },
-    { livePrice: 59, previousClose: 40 },
-    { daily: { amount: -900, percent: -18 }, unrealized: { amount: -900, percent: -18 } },
+    'no daily P&L from a sale that was bought back at the price of the last close',
+    { position: 100 },
+    { livePrice: 420, previousClose: 400, fills: [fill('SELL', 100, 400), fill('BUY', 100, 420)] },
+    { daily: { amount: 0, percent: 0 } },
   ],
   [
-    'the broker’s daily P&L when it covers shares added today',
+    'daily P&L from the fills alone for a position opened today',
+    { position: 10 },
+    { livePrice: 52, fills: [fill('BUY', 15, 50), fill('SELL', 5, 50), fill('BUY', 9, 1, 'F')] },
+    { daily: { amount: 20, percent: 4 } },
+  ],
+  [
+    'daily P&L of a position reversed today',
+    { position: -50 },
+    { livePrice: 51, previousClose: 50, fills: [fill('SELL', 150, 52)] },
+    { daily: { amount: 250, percent: 5 } },
+  ],
+  [
+    'the broker’s daily P&L while the fills are unknown',
     { dailyPnL: -1000, dailyPnLPercent: -20 },
-    { livePrice: 59, previousClose: 40, usesBrokerDaily: true },
-    { daily: { amount: -900, percent: -18 } },
-  ],
-  [
-    'daily P&L since the opening when the broker reports none',
-    { openTime: today },
-    { livePrice: 49, previousClose: 40 },
-    { daily: { amount: 125, percent: 2.5 } },
+    { livePrice: 59, previousClose: 40, fills: null },
+    { daily: { amount: -1000, percent: -20 } },
   ],
   [
     'an option contract’s figures from the broker’s',
-    { assetClass: 'us_option', position: 1, marketValue: 1250, unrealizedPnL: 250, dailyPnL: -50 },
+    { instrument, position: 1, marketValue: 1250, unrealizedPnL: 250, dailyPnL: -50 },
     { livePrice: 12.5, previousClose: 13 },
     {
       marketValue: 1250,
@@ -86,6 +92,6 @@ it.each<Case>([
     { daily: { amount: null, percent: null } },
   ],
 ])('derives %s', (_name, position, prices, expected) => {
-  const all = { livePrice: null, previousClose: null, now, ...prices };
+  const all = { livePrice: null, previousClose: null, fills: [], ...prices };
   expect(computePositionFigures({ ...short, ...position }, all)).toMatchObject(expected);
 });

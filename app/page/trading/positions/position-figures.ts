@@ -1,7 +1,6 @@
-import type { BrokerPosition } from '../../../shared/broker-records';
-import { etDateOf } from '../../../shared/market-time';
+import type { BrokerExecution, BrokerPosition } from '../../../shared/broker-records';
+import { isSameSymbol } from '../../../shared/symbols';
 import { isFigure, type Figure } from '../../foundation/format';
-import { parseBrokerTime } from '../broker-time';
 
 /** An amount, and its percentage of the invested money; null if unknown. */
 export interface Result {
@@ -15,14 +14,13 @@ export interface PositionFigures {
   daily: Result;
 }
 
-interface LivePrices {
+interface DaySources {
   /** The live market price, which is newer than the broker's. */
   livePrice: Figure;
+  /** The last close before today. */
   previousClose: number | null;
-  /** Prefers the broker's daily P&L to the change since the previous close. */
-  usesBrokerDaily?: boolean;
-  /** Epoch milliseconds. */
-  now?: number;
+  /** Today's fills of the account; null while unknown. */
+  fills: readonly BrokerExecution[] | null;
 }
 
 const known = (figure: Figure): number | null => (isFigure(figure) ? figure : null);
@@ -50,48 +48,56 @@ function readOwnFigures({ marketValue, unrealizedPnL, dailyPnL }: BrokerPosition
   };
 }
 
+/** Absorbs the floating-point error of fractional shares. */
+const wholeShares = (quantity: number) => (Math.abs(quantity) < 1e-6 ? 0 : quantity);
+
+/**
+ * Returns today's profit or loss: shares held since yesterday count from the previous close, and
+ * today's purchases and sales from their own prices. Null if one of these is unknown.
+ */
+function computeDaily(
+  { symbol, position: quantity }: BrokerPosition,
+  price: number | null,
+  { previousClose, fills }: DaySources,
+): Result | null {
+  if (price === null || !fills) return null;
+  const own = fills.filter((fill) => !fill.instrument && isSameSymbol(fill.symbol, symbol));
+  let [bought, spent] = [0, 0];
+  for (const { action, quantity: shares, price: paid } of own) {
+    const signed = action === 'BUY' ? shares : -shares;
+    bought += signed;
+    spent += signed * paid;
+  }
+  const heldAtStart = wholeShares(quantity - bought);
+  if (heldAtStart !== 0 && previousClose === null) return null;
+  const valueAtStart = heldAtStart * (previousClose ?? 0);
+  const amount = price * quantity - valueAtStart - spent;
+  const isLarger = Math.abs(quantity) > Math.abs(heldAtStart);
+  const invested = Math.abs(isLarger ? valueAtStart + spent : valueAtStart);
+  return { amount, percent: invested === 0 ? null : (amount / invested) * 100 };
+}
+
 export function computePositionFigures(
   position: BrokerPosition,
-  { livePrice, previousClose, usesBrokerDaily = false, now = Date.now() }: LivePrices,
+  sources: DaySources,
 ): PositionFigures {
   if (position.instrument) return readOwnFigures(position);
-  const { position: quantity, averageCost, openTime } = position;
-  const price = known(livePrice) ?? known(position.marketPrice);
-  const inPercent = (amount: number | null, paid: Figure) =>
-    amount !== null && paid && quantity ? (amount / Math.abs(paid * quantity)) * 100 : null;
-
+  const { position: quantity, averageCost } = position;
+  const price = known(sources.livePrice) ?? known(position.marketPrice);
   const unrealized =
     price !== null && averageCost
       ? (price - averageCost) * quantity
       : known(position.unrealizedPnL);
-  const sinceClose =
-    price !== null && previousClose !== null ? (price - previousClose) * quantity : null;
-  const fromClose = { amount: sinceClose, percent: inPercent(sinceClose, previousClose) };
-
-  function readDaily(): Result {
-    const openedToday = etDateOf(parseBrokerTime(openTime)) === etDateOf(now);
-    const reported = known(position.dailyPnL);
-    const usesReported = openedToday || (usesBrokerDaily && reported !== null);
-    if (!usesReported && sinceClose !== null) return fromClose;
-    const percent = known(position.dailyPnLPercent);
-    if (reported !== null) {
-      const amount = reported + gainSinceReport(position, price);
-      const before = (known(position.marketPrice) ?? 0) * quantity - reported;
-      const isMeasurable = percent !== null && before !== 0;
-      return { amount, percent: isMeasurable ? (amount / Math.abs(before)) * 100 : percent };
-    }
-    const sinceOpen =
-      openedToday && unrealized !== null ? unrealized + (known(position.realizedPnL) ?? 0) : null;
-    const computed =
-      sinceOpen === null
-        ? fromClose
-        : { amount: sinceOpen, percent: inPercent(sinceOpen, averageCost) };
-    return { amount: computed.amount, percent: percent ?? computed.percent };
-  }
-
+  const paid = Math.abs((averageCost ?? 0) * quantity);
   return {
     marketValue: price === null ? known(position.marketValue) : price * quantity,
-    unrealized: { amount: unrealized, percent: inPercent(unrealized, averageCost) ?? 0 },
-    daily: readDaily(),
+    unrealized: {
+      amount: unrealized,
+      percent: unrealized === null || paid === 0 ? 0 : (unrealized / paid) * 100,
+    },
+    daily: computeDaily(position, price, sources) ?? {
+      amount: known(position.dailyPnL),
+      percent: known(position.dailyPnLPercent),
+    },
   };
 }

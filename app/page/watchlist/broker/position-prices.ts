@@ -2,6 +2,7 @@ import { canonicalSymbol, isSameSymbol } from '../../../shared/symbols';
 import { isFigure } from '../../foundation/format';
 import { useStore } from '../../foundation/store';
 import type { Desk } from '../desk/desk';
+import { closeBeforeToday, showsEarlierDay } from '../quotes/close-before-today';
 
 /** Returns the watchlist's spelling of a broker's symbol, or the symbol itself if it has no row. */
 export function toListedSymbol({ list }: Desk, symbol: string): string {
@@ -26,7 +27,8 @@ export function getPositionPrices(desk: Desk) {
     const row = desk.list.get().items.get(toListedSymbol(desk, symbol));
     const price = [row?.lastPrice, marketPrices[key]].find(isFigure);
     if (price !== undefined) marketPricesBySymbol[symbol] = price;
-    previousClosesBySymbol[symbol] = previousCloses[key] ?? row?.previousClose ?? null;
+    previousClosesBySymbol[symbol] =
+      (showsEarlierDay(symbol) ? null : previousCloses[key]) ?? closeBeforeToday(row);
   }
   return { marketPricesBySymbol, previousClosesBySymbol };
 }

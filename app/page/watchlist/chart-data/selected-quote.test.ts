@@ -1,7 +1,7 @@
 import { beforeEach, expect, it, vi } from 'vitest';
 import type { AccountView } from '../../foundation/api';
 import { createDesk, type Desk } from '../desk/desk';
-import { addSymbol, changeItem } from '../list/list-changes';
+import { changeItem } from '../list/list-changes';
 import { getSelectedQuote } from './selected-quote';
 
 let desk: Desk;
@@ -30,19 +30,6 @@ it('measures the change from the previous close, also after hours', () => {
     volume: 70,
     status: 'streaming',
   });
-});
-
-it('measures a crypto pair’s change from 24 hours ago, like its row', () => {
-  addSymbol(desk.list, 'BTC-USD');
-  desk.list.set({ selectedSymbol: 'BTC-USD' });
-  changeItem(desk.list, 'BTC-USD', (item) => ({
-    ...item,
-    lastPrice: 90,
-    previousClose: 89,
-    change: -10,
-    changePercent: -10,
-  }));
-  expect(getSelectedQuote(desk)).toMatchObject({ change: -10, changePercent: -10 });
 });
 
 it('falls back to the positions and the chart if the row has no values', () => {

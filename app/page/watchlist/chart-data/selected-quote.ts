@@ -1,7 +1,6 @@
 import { canonicalSymbol } from '../../../shared/symbols';
 import { useStore } from '../../foundation/store';
 import type { Desk } from '../desk/desk';
-import { changeBaseOf } from '../quotes/quote-display';
 import type { SelectedQuote } from '../types';
 
 /**
@@ -20,7 +19,7 @@ export function getSelectedQuote({ list, broker, chart }: Desk): SelectedQuote {
   const lastPrice =
     item?.lastPrice ?? marketPrices[key] ?? position?.marketPrice ?? lastBar?.close ?? null;
   const previousClose =
-    changeBaseOf(item) ?? previousCloses[key] ?? position?.previousClose ?? null;
+    item?.previousClose ?? previousCloses[key] ?? position?.previousClose ?? null;
   const difference =
     lastPrice === null || previousClose === null ? null : lastPrice - previousClose;
   const percent = difference === null || !previousClose ? null : (difference / previousClose) * 100;

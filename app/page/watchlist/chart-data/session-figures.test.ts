@@ -12,9 +12,11 @@ const bar = (time: string, open: number) => ({
 
 it('takes the open from the regular session once it has begun, and the range from all bars', () => {
   const premarket = [bar('04:00', 10), bar('09:29', 20)];
-  expect(readSessionPrices([])).toBeNull();
-  expect(readSessionPrices(premarket)?.open).toBe(10);
-  expect(readSessionPrices([...premarket, bar('09:30', 15)])).toEqual({
+  expect(readSessionPrices('SPY', [])).toBeNull();
+  expect(readSessionPrices('SPY', premarket)?.open).toBe(10);
+  const day = [...premarket, bar('09:30', 15)];
+  expect(readSessionPrices('BTC-USD', day)?.open).toBe(10);
+  expect(readSessionPrices('SPY', day)).toEqual({
     open: 15,
     high: 21,
     low: 9,

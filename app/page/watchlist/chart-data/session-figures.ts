@@ -1,5 +1,6 @@
 import type { MarketBar } from '../../../shared/market-bars';
 import { etMinutesOfDay } from '../../../shared/market-time';
+import { isCryptoPair } from '../../../shared/symbols';
 import { sessionMinutes } from '../../../shared/trading-calendar';
 
 /** Null if nothing was traded. */
@@ -12,9 +13,12 @@ function isInRegularSession({ date }: MarketBar): boolean {
   return minutes >= sessionMinutes.regularOpen && minutes < sessionMinutes.regularClose;
 }
 
-/** Returns the day's open, high and low. The open is the regular session's once that has begun. */
-export function readSessionPrices(bars: readonly MarketBar[]) {
-  const opening = bars.find(isInRegularSession) ?? bars[0];
+/**
+ * Returns the day's open, high and low. The open is the regular session's once that has begun; a
+ * crypto pair has none.
+ */
+export function readSessionPrices(symbol: string, bars: readonly MarketBar[]) {
+  const opening = (isCryptoPair(symbol) ? undefined : bars.find(isInRegularSession)) ?? bars[0];
   if (!opening) return null;
   return {
     open: opening.open,

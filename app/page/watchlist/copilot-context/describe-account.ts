@@ -2,7 +2,6 @@ import type { BrokerOrder } from '../../../shared/broker-records';
 import { etTimeOf } from '../../../shared/market-time';
 import { isSameSymbol } from '../../../shared/symbols';
 import { computePositionFigures, groupExecutions } from '../../trading';
-import { findOpenTime } from '../broker/opened-today';
 import { getPositionPrices } from '../broker/position-prices';
 import type { Desk } from '../desk/desk';
 import type { BrokerState } from '../desk/states';
@@ -43,17 +42,13 @@ export function describePositions(desk: Desk): WatchlistCopilotContext['position
   const { marketPricesBySymbol, previousClosesBySymbol } = getPositionPrices(desk);
   return (account?.positions ?? []).map((held) => {
     const symbol = held.symbol.trim().toUpperCase();
-    const openTime = findOpenTime(held, trades?.executions ?? []);
     // The rows show US shares, and a foreign listing can have the same symbol.
     const livePrice = held.instrument ? undefined : marketPricesBySymbol[symbol];
-    const { marketValue, unrealized, daily } = computePositionFigures(
-      { ...held, openTime },
-      {
-        livePrice,
-        previousClose: previousClosesBySymbol[symbol] ?? held.previousClose ?? null,
-        usesBrokerDaily: account?.broker === 'simulation',
-      },
-    );
+    const { marketValue, unrealized, daily } = computePositionFigures(held, {
+      livePrice,
+      previousClose: previousClosesBySymbol[symbol] ?? held.previousClose ?? null,
+      fills: trades?.executions ?? null,
+    });
     return {
       symbol: held.symbol,
       ...(held.instrument && { instrument: held.instrument }),
@@ -66,7 +61,7 @@ export function describePositions(desk: Desk): WatchlistCopilotContext['position
       dailyPnL: toCents(daily.amount),
       dailyPnLPercent: toCents(daily.percent),
       account: held.account,
-      openTime,
+      openTime: held.openTime,
       selected: isSameSymbol(held.symbol, selectedSymbol ?? ''),
     };
   });

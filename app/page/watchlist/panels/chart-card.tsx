@@ -4,7 +4,6 @@ import { isSameSymbol } from '../../../shared/symbols';
 import { useStore } from '../../foundation/store';
 import { WatchListChart } from '../chart/watch-list-chart';
 import { useDesk } from '../desk/desk';
-import { changeBaseOf } from '../quotes/quote-display';
 import { ChartToolbar } from './chart-toolbar';
 import { editOrder } from './workspace-actions';
 
@@ -22,7 +21,10 @@ function LiveChart() {
   const type = useStore(desk.chart, (state) => state.type);
   const annotations = useStore(desk.chart, (state) => state.annotations);
   const comparison = useStore(desk.comparison, (state) => state);
-  const previousClose = useStore(desk.list, ({ items }) => changeBaseOf(items.get(symbol ?? '')));
+  const previousClose = useStore(
+    desk.list,
+    ({ items }) => items.get(symbol ?? '')?.previousClose ?? null,
+  );
   const activeOrders = useStore(desk.broker, (state) => state.activeOrders);
   const orders = useMemo(
     () => activeOrders.filter((order) => isSameSymbol(order.symbol, symbol ?? '')),

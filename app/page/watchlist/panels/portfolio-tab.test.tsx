@@ -2,7 +2,7 @@ import '../../styles.css';
 import { createRoot } from 'react-dom/client';
 import { expect, it, onTestFinished } from 'vitest';
 import { page } from 'vitest/browser';
-import { normalizePositionsResponse } from '../../foundation/api';
+import { normalizeDailyTradesResponse, normalizePositionsResponse } from '../../foundation/api';
 import { I18nProvider } from '../../foundation/i18n';
 import { getSelectedQuote } from '../chart-data/selected-quote';
 import { createDesk, DeskContext } from '../desk/desk';
@@ -14,13 +14,20 @@ it('values a position at its row’s price, even if the broker spells the symbol
   const desk = createDesk();
   const held = { symbol: 'BRK.B', position: 100, averageCost: 490, marketPrice: 500 };
   const account = normalizePositionsResponse({ success: true, positions: [held] } as never);
-  desk.broker.set({ account, isAccountLoading: false });
+  const trades = normalizeDailyTradesResponse({ success: true } as never);
+  desk.broker.set({ account, trades, isAccountLoading: false });
   addSymbol(desk.list, 'BRK-B');
   selectSymbol(desk, 'BRK-B');
   expect(getSelectedQuote(desk).lastPrice).toBe(500);
   selectSymbol(desk, 'SPY');
   const quote = (lastPrice: number) =>
-    changeItem(desk.list, 'BRK-B', (item) => ({ ...item, lastPrice, previousClose: 475 }));
+    changeItem(desk.list, 'BRK-B', (item) => ({
+      ...item,
+      lastPrice,
+      previousClose: 475,
+      // At night and at weekends, this is the last close.
+      regularSessionPrice: 475,
+    }));
   quote(460);
 
   const host = document.body.appendChild(document.createElement('div'));

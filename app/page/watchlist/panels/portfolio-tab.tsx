@@ -6,17 +6,11 @@ import { useStore } from '../../foundation/store';
 import { Button } from '../../foundation/ui';
 import { AccountOverviewPanel, MemoPositionsPanel, type OrderEditRequest } from '../../trading';
 import { markOrderCancelled } from '../broker/daily-trades';
-import { findOpenTime } from '../broker/opened-today';
 import { toListedSymbol, usePositionPrices } from '../broker/position-prices';
 import { useDesk } from '../desk/desk';
 import { selectSymbol } from '../list/select-symbol';
-import { fetchRegularCloseSummary, previousCloseOf } from '../quotes/regular-close';
+import { fetchCloseBeforeToday } from '../quotes/close-before-today';
 import { editOrder, importPortfolio } from './workspace-actions';
-
-async function fetchPreviousClose(symbol: string): Promise<{ close: number } | null> {
-  const summary = await fetchRegularCloseSummary(symbol);
-  return summary && { close: previousCloseOf(symbol, summary) };
-}
 
 /** The account with its positions and orders. */
 export function PortfolioTab() {
@@ -34,17 +28,9 @@ export function PortfolioTab() {
     }),
     [desk],
   );
-  const { account: loadedAccount, trades } = broker;
-  const snapshot = useMemo(() => {
-    if (!loadedAccount || !trades) return loadedAccount;
-    const positions = loadedAccount.positions.map((position) => ({
-      ...position,
-      openTime: findOpenTime(position, trades.executions),
-    }));
-    return { ...loadedAccount, positions };
-  }, [loadedAccount, trades]);
+  const { trades } = broker;
   const account = {
-    externalSnapshot: snapshot,
+    externalSnapshot: broker.account,
     externalSnapshotLoading: broker.isAccountLoading,
     externalSnapshotError: broker.accountError,
   };
@@ -63,7 +49,8 @@ export function PortfolioTab() {
         selectedSymbol={selectedSymbol}
         externalOrders={broker.activeOrders}
         refusedOrders={trades?.refusedOrders}
-        fetchPreviousClose={fetchPreviousClose}
+        executions={trades?.executions ?? null}
+        fetchPreviousClose={fetchCloseBeforeToday}
       />
     </div>
   );

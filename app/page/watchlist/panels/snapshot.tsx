@@ -18,7 +18,7 @@ export function Snapshot({ symbol }: { symbol: string }) {
   const bars = useStore(desk.chart, (chart) =>
     chart.shown?.symbol === symbol ? chart.bars : noBars,
   );
-  const session = useMemo(() => readSessionPrices(bars), [bars]);
+  const session = useMemo(() => readSessionPrices(symbol, bars), [symbol, bars]);
   return (
     <WatchlistSnapshotPanel
       symbol={symbol}

@@ -25,7 +25,9 @@ const FLOAT_NOISE = 5e-7;
 function stabilizeClose(reported: number | null, known: number | null): number | null {
   if (reported === null) return null;
   const isKnown = known !== null && Math.abs(reported - known) <= FLOAT_NOISE * known;
-  return isKnown ? known : Number(reported.toPrecision(FLOAT_DIGITS));
+  // Not fewer than to the cent, which bars report exactly.
+  const digits = Math.max(FLOAT_DIGITS, Math.trunc(reported).toString().length + 2);
+  return isKnown ? known : Number(reported.toPrecision(digits));
 }
 
 /** Sources round a close differently, so it may differ by a cent. */

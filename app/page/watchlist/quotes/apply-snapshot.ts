@@ -1,3 +1,4 @@
+import { isCryptoPair } from '../../../shared/symbols';
 import type { TradingDayBars } from '../bars/fetch-trading-day';
 import type { Desk } from '../desk/desk';
 import { isFeedLive } from '../desk/states';
@@ -18,7 +19,8 @@ export function applySnapshot(desk: Desk, symbol: string, { bars, reply }: Tradi
       price: last.close,
       isoDate: last.date,
       volume: reply.barSize === ROW_BAR_SIZE ? last.volume : null,
-      candidatePrevClose: null,
+      // A crypto pair's day counts from its first price.
+      candidatePrevClose: isCryptoPair(symbol) ? bars[0]!.open : null,
       realtimeSource: 'snapshot',
       marketData: { provider, dataMode, dataDelay, ...extractQuoteFields(last) },
     });

@@ -1,4 +1,3 @@
-import { isCryptoPair } from '../../../shared/symbols';
 import { isRegularSession } from '../../../shared/trading-calendar';
 import type { WatchlistItem } from '../types';
 import { quoteSessionOf } from './quote-fields';
@@ -13,16 +12,6 @@ export interface QuoteDisplay {
   secondaryChangePercent: number | null;
   /** Whether the secondary figures are shown. */
   showExtendedQuote: boolean;
-}
-
-/**
- * The price that the day's change is measured from: for a crypto pair that of 24 hours ago, else
- * the last close.
- */
-export function changeBaseOf(item: WatchlistItem | undefined): number | null {
-  const { symbol = '', lastPrice = null, change = null, previousClose = null } = item ?? {};
-  const isOfDay = lastPrice !== null && change !== null && isCryptoPair(symbol);
-  return isOfDay ? lastPrice - change : previousClose;
 }
 
 export function getQuoteDisplay(item: WatchlistItem, now = Date.now()): QuoteDisplay {

@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import { addDays } from '../../../../shared/calendar-dates';
 import { etDateOf } from '../../../../shared/market-time';
+import { isCryptoPair } from '../../../../shared/symbols';
 import { logger, rthEndTime, rthStartTime } from '../config';
 import type { BarsApi } from '../state/historical-load';
 import { filterValidBars } from '../state/valid-bars';
@@ -11,12 +12,28 @@ const LOOKBACK_DAYS = 14;
 
 export type PreviousCloseState = { close: number; date: string } | 'loading' | 'unavailable';
 
+/** A crypto pair has no close. Its day begins at midnight in New York. */
+async function loadDayStart(
+  api: BarsApi,
+  symbol: string,
+  date: string,
+): Promise<PreviousCloseState> {
+  const reply = await api.getHistoricalBarsForBacktest(symbol, {
+    startDate: date,
+    endDate: date,
+    barSize: '5 mins',
+  });
+  const [first] = filterValidBars(reply.data);
+  return first ? { close: first.open, date } : 'unavailable';
+}
+
 async function loadPreviousClose(
   api: BarsApi,
   symbol: string,
   sessionDate: string,
 ): Promise<PreviousCloseState> {
   try {
+    if (isCryptoPair(symbol)) return await loadDayStart(api, symbol, sessionDate);
     const reply = await api.getHistoricalBarsForBacktest(symbol, {
       startDate: addDays(sessionDate, -LOOKBACK_DAYS),
       endDate: addDays(sessionDate, -1),
@@ -33,7 +50,7 @@ async function loadPreviousClose(
   }
 }
 
-/** The last daily close before the day of the last bar, fetched again after each load. */
+/** The price that the day's change counts from, fetched again after each load. */
 export function usePreviousClose(
   api: BarsApi,
   loadedInfo: LoadedChartInfo,

@@ -50,7 +50,7 @@ async function fetchSeries(
   try {
     const reply = await tradingApi.getHistoricalBarsForBacktest(symbol, request);
     const bars = readPastBars(reply);
-    const shown = isLastDayOnly ? barsOfLastDay(symbol, bars) : bars;
+    const shown = isLastDayOnly ? barsOfLastDay(bars) : bars;
     const missingDates = reply.cache?.missingDates;
     return { label, bars: shown, missingDates, loading: false, error: null };
   } catch (failure) {

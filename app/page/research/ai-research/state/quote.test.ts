@@ -59,13 +59,13 @@ it("has no change when the previous day's bars are missing", () => {
   expect(deriveResearchQuote('AAPL', series)).toMatchObject({ previousClose: null, change: null });
 });
 
-it('computes a crypto pair’s change from its price 24 hours ago', () => {
+it('computes a crypto pair’s change from its first price of the day', () => {
   const bars = [bar('06T11:55', 70, 1), bar('06T12:05', 81, 2), bar('07T12:00', 90, 3)];
   const week = { label: '', bars, loading: false, error: null };
   expect(deriveResearchQuote('BTC-USD', [{ ...week, bars: null }, week, week])).toMatchObject({
-    previousClose: 80,
-    change: 10,
-    volume: 5,
+    previousClose: 89,
+    change: 1,
+    volume: 3,
   });
 });
 

@@ -31,12 +31,12 @@ export function deriveResearchQuote(
   [day, week, month]: TimeframeSeries[],
 ): ResearchQuote | null {
   // Falls back to the 5D series if the 1D series failed to load.
-  const bars = day?.bars?.length ? day.bars : barsOfLastDay(symbol, week?.bars ?? []);
+  const bars = day?.bars?.length ? day.bars : barsOfLastDay(week?.bars ?? []);
   const [first] = bars;
   const last = bars.at(-1);
   if (!first || !last) return null;
 
-  // A crypto pair's change covers 24 hours, from the first bar.
+  // A crypto pair has no close. Its day counts from the first bar.
   const previousClose = isCryptoPair(symbol)
     ? first.open
     : findPreviousClose(month, dayOf(last), first.open);
@@ -47,7 +47,7 @@ export function deriveResearchQuote(
     previousClose,
     change,
     changePercent: change !== null && previousClose ? (change / previousClose) * 100 : null,
-    volume: barsOfLastDay(symbol, bars).reduce((sum, { volume }) => sum + (volume || 0), 0),
+    volume: barsOfLastDay(bars).reduce((sum, { volume }) => sum + (volume || 0), 0),
     lastUpdate: last.date,
   };
 }

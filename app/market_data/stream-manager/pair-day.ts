@@ -1,0 +1,53 @@
+import { createLogger } from '../../platform/logger';
+import { errorMessage } from '../../shared/errors';
+import { etDateOf } from '../../shared/market-time';
+import type { HistoricalBarsSource } from '../types';
+
+const logger = createLogger('MarketData', 'Stream');
+
+const RETRY_MS = 60_000;
+
+/**
+ * Finds the price at which a crypto pair's day began: at midnight in New York, like its chart, range
+ * and volume. It takes the place of a previous close. Sources report changes since 24 hours ago.
+ */
+export class PairDay {
+  private date: string | null = null;
+  private start: number | null = null;
+  private isLoaded = false;
+  private askedAt = -Infinity;
+
+  constructor(
+    private readonly symbol: string,
+    private readonly history: HistoricalBarsSource,
+  ) {}
+
+  /** Returns null until it is known. */
+  findStart(price: number, time: string): number | null {
+    const date = etDateOf(time)!;
+    if (this.date === null || this.date < date) {
+      // Around midnight, the first price is close enough until the history has one.
+      this.start = this.date === null ? null : price;
+      [this.date, this.isLoaded, this.askedAt] = [date, false, -Infinity];
+    }
+    if (!this.isLoaded && performance.now() - this.askedAt > RETRY_MS) {
+      this.askedAt = performance.now();
+      void this.load(this.date);
+    }
+    return this.start;
+  }
+
+  private async load(date: string): Promise<void> {
+    const { symbol } = this;
+    const request = { symbol, startDate: date, endDate: date, barSize: '5 mins' };
+    try {
+      const { data } = await this.history.getHistoricalBars({ ...request, extendedHours: true });
+      const [first] = data;
+      if (!first || this.date !== date) return;
+      this.start = first.open;
+      this.isLoaded = true;
+    } catch (error) {
+      logger.warn(`No first price of the day for ${symbol}: ${errorMessage(error, 'unknown')}`);
+    }
+  }
+}
