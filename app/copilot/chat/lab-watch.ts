@@ -31,11 +31,12 @@ export type LabWatch = ReturnType<typeof createLabWatch>;
 export function createLabWatch() {
   const turns = new Map<string, Turn>();
 
+  /** Whether the request saves a strategy that is new or was created by the same agent. */
   function savesOwnStrategy(turnKey: string, body: unknown): boolean {
+    const turn = turns.get(turnKey);
     const { id, name } = readRecord(body);
     const savedId = readText(id) || slugifyName(readText(name));
-    const isSaved = listPythonStrategies().some((strategy) => strategy.id === savedId);
-    return !isSaved || Boolean(turns.get(turnKey)?.createdIds.has(savedId));
+    return turn !== undefined && !turn.foreignIds.has(savedId);
   }
 
   function isAllowed({ method, body }: Request, turnKey: string, path: string): boolean {
@@ -73,32 +74,33 @@ export function createLabWatch() {
     next();
   };
 
-  /** Callers must call `end`, even if the turn fails. */
-  function beginTurn(turnKey: string) {
-    const foreignIds = new Set<string>();
-    const createdIds = new Set<string>();
+  function endTurn(turnKey: string): void {
+    const { foreignIds, createdIds } = turns.get(turnKey) ?? {};
+    turns.delete(turnKey);
+    for (const id of createdIds ?? []) {
+      if (foreignIds?.has(id)) continue;
+      try {
+        deletePythonStrategy(id);
+      } catch (error) {
+        const reason = errorMessage(error, id);
+        logger.warn('Failed to remove direct Strategy Lab creation:', reason);
+      }
+    }
+  }
+
+  /**
+   * Returns the function that ends the turn, to be called even if the agent fails, and before its
+   * tool calls run: a leftover strategy would take the name of the one that they save.
+   */
+  function beginTurn(turnKey: string): () => void {
     try {
-      for (const { id } of listPythonStrategies()) foreignIds.add(id);
-      turns.set(turnKey, { foreignIds, createdIds });
+      const foreignIds = new Set(listPythonStrategies().map(({ id }) => id));
+      turns.set(turnKey, { foreignIds, createdIds: new Set() });
     } catch (error) {
-      // The chat works without the lab. Strategies saved in this turn aren't tracked or deleted.
+      // The chat works without the lab.
       logger.warn('Failed to list the Strategy Lab:', errorMessage(error, 'unknown reason'));
     }
-
-    return {
-      removeDirectCreations(): void {
-        for (const id of createdIds) {
-          if (foreignIds.has(id)) continue;
-          try {
-            deletePythonStrategy(id);
-          } catch (error) {
-            const reason = errorMessage(error, id);
-            logger.warn('Failed to remove direct Strategy Lab creation:', reason);
-          }
-        }
-      },
-      end: () => void turns.delete(turnKey),
-    };
+    return () => endTurn(turnKey);
   }
 
   return { identifyTurn, observeSaves, beginTurn };

@@ -106,22 +106,14 @@ export function streamCopilotMessage(
   logger.info('Processing stream request', JSON.stringify(facts));
 
   async function runTurn(stream: AnswerStream) {
-    const lab = labWatch.beginTurn(turnKey);
-    let hasChangedLab = false;
-    try {
-      const answer = await askAgent({ agent, prompt, turnKey, importImagePath }, stream);
-      // The agent may have finished just as the user pressed Stop.
-      stream.signal.throwIfAborted();
-      const { failures, ...message } = answer;
-      const { toolCalls } = message;
-      const results = dispatchWatchlistCopilotToolCalls({ toolCalls, context, generatedAt });
-      hasChangedLab = results.strategyLabResult !== null;
-      return { ...message, ...results, toolResults: [...results.toolResults, ...failures] };
-    } finally {
-      // Also runs if the turn fails or the user stops it.
-      if (!hasChangedLab) lab.removeDirectCreations();
-      lab.end();
-    }
+    const endTurn = labWatch.beginTurn(turnKey);
+    const question = { agent, prompt, turnKey, importImagePath };
+    const { failures, ...answer } = await askAgent(question, stream).finally(endTurn);
+    // The agent may have finished just as the user pressed Stop.
+    stream.signal.throwIfAborted();
+    const { toolCalls } = answer;
+    const results = dispatchWatchlistCopilotToolCalls({ toolCalls, context, generatedAt });
+    return { ...answer, ...results, toolResults: [...results.toolResults, ...failures] };
   }
 
   return streamAnswer<CopilotStreamEvent>(reply, {

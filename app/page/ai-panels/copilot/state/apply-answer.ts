@@ -22,11 +22,14 @@ function readCards(answer: CopilotAnswer): CopilotCard[] {
   return [...cards, ...fields.filter(isNew)];
 }
 
-/** Names the alert or strategy of each failed call, since the others have succeeded. */
+/**
+ * Names the alert or strategy of each failed call, since the others have succeeded. The results are
+ * in the order of the calls, whose ids may repeat.
+ */
 function describeFailures({ toolCalls, toolResults }: CopilotAnswer): string | null {
-  const failures = toolResults.flatMap(({ toolCallId, status, error }) => {
+  const failures = toolResults.flatMap(({ status, error }, index) => {
     if (status !== 'failed' || !error) return [];
-    const { title, strategyName } = toolCalls.find(({ id }) => id === toolCallId)?.arguments ?? {};
+    const { title, strategyName } = toolCalls[index]?.arguments ?? {};
     const name = [title, strategyName].find((text) => typeof text === 'string' && text);
     return name ? `${name as string}: ${error}` : error;
   });
