@@ -7,7 +7,7 @@ import {
   safeWatchlistCopilotJson,
   stripWatchlistCopilotNewsContext,
 } from '../prompt/model-context';
-import { languageNames, OUTSIDE_TEXT_RULE, readCustomTemplate } from '../prompt/template';
+import { languageNames, CONTEXT_RULES, readCustomTemplate } from '../prompt/template';
 import { DRAFT_BEGIN, DRAFT_END } from '../turns';
 import type { CopilotContext, Language } from '../types';
 import type { StockAnalysisAnchors } from './anchors';
@@ -72,7 +72,7 @@ export function buildStockAnalyzePrompt(input: {
       ['{{GENERATED_AT}}', generatedAt],
       ['{{CONTEXT_JSON}}', safeWatchlistCopilotJson(context, MAX_CONTEXT_CHARS)],
     ]),
-    OUTSIDE_TEXT_RULE,
+    CONTEXT_RULES,
     anchors && buildStockAnalyzeAnchorsSection(anchors),
     buildWatchlistCopilotDataFetcherContext({ context, generatedAt }),
     OUTPUT_CONTRACT,

@@ -88,7 +88,7 @@ test('applies the custom template immediately, unless it is blank', () => {
   expect(build('hi')).toMatch(/^You are the Nimbrel Copilot/);
   writeFileSync(file, '{{PRODUCT_BRAIN_CONTEXT}}\nMine: {{USER_MESSAGE}}');
   expect(build('hi')).toMatch(
-    /^PRODUCT BRAIN ROUTER:.*Mine: hi\n\nOUTSIDE TEXTS:.*DATA FETCHER ACCESS:/s,
+    /^PRODUCT BRAIN ROUTER:.*Mine: hi\n\nREADING THE CONTEXT:.*DATA FETCHER ACCESS:/s,
   );
 });
 

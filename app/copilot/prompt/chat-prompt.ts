@@ -16,7 +16,7 @@ import {
 } from './model-context';
 import { buildStrategyCodeSection } from './strategy-code-section';
 import { buildWatchlistCopilotStrategyLabContext } from './strategy-lab-section';
-import { languageNames, OUTSIDE_TEXT_RULE, readCustomTemplate } from './template';
+import { languageNames, CONTEXT_RULES, readCustomTemplate } from './template';
 import { createToolCallMarkers } from '../turns';
 import { TOOL_CONTRACT } from './tool-sections';
 
@@ -57,7 +57,7 @@ export function buildWatchlistCopilotPrompt(input: PromptInput): string {
       [PRODUCT_PLACEHOLDER, product.context],
     ]),
     !template.includes(PRODUCT_PLACEHOLDER) && product.context,
-    OUTSIDE_TEXT_RULE,
+    CONTEXT_RULES,
     buildWatchlistCopilotDataFetcherContext({ context, generatedAt }),
     buildWatchlistCopilotStrategyLabContext(turnKey),
     TOOL_CONTRACT,
