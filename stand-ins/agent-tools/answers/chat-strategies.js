@@ -102,7 +102,7 @@ async function actOnSaved(facts) {
     const text = say(
       facts,
       `Press "Deactivate" to stop ${name}.`,
-      `לחצו על "עצירה" כדי לעצור את ${name}.`,
+      `לחצו על "כיבוי" כדי לכבות את ${name}.`,
     );
     return { text, call: { name: 'undeploy_strategy', arguments: args } };
   }

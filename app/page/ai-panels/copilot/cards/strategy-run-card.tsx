@@ -45,7 +45,7 @@ export function StrategyRunCard({ draft }: { draft: StrategyRunDraft }) {
               busy={isBusy}
               onClick={() => void confirmStrategyRun(copilot, draft)}
             >
-              {t(`copilot.strategyRun.${action}`)}
+              {t(action === 'start' ? 'strategyLab.confirmDeploy' : 'strategyLab.stop')}
             </Button>
           </>
         )

@@ -218,7 +218,6 @@ export const copilotTexts = defineTexts({
     he: 'הריצו בקטסט לפני שמפעילים את האסטרטגיה או סוחרים לפי האיתותים שלה.',
   },
 
-  'copilot.strategyRun.start': { en: 'Activate', he: 'הפעלה' },
   'copilot.strategyRun.startBadge': { en: 'Start?', he: 'להפעיל?' },
   'copilot.strategyRun.startEffect': {
     en: 'Watches the market and raises signals. You approve every order.',
@@ -233,13 +232,12 @@ export const copilotTexts = defineTexts({
     en: 'Also running on this symbol: {{names}}',
     he: 'פועלות גם על הסימול הזה: {{names}}',
   },
-  'copilot.strategyRun.stop': { en: 'Deactivate', he: 'עצירה' },
-  'copilot.strategyRun.stopBadge': { en: 'Stop?', he: 'לעצור?' },
+  'copilot.strategyRun.stopBadge': { en: 'Stop?', he: 'לכבות?' },
   'copilot.strategyRun.stopEffect': {
     en: 'Stops its signals. Shares that it holds stay in your account.',
     he: 'לא יגיעו ממנה עוד איתותים. מניות שהיא מחזיקה יישארו בחשבון.',
   },
-  'copilot.strategyRun.stopDone': { en: '{{name}} has stopped.', he: '{{name}} נעצרה.' },
+  'copilot.strategyRun.stopDone': { en: '{{name}} has stopped.', he: '{{name}} כבויה.' },
   'copilot.strategyRun.cancelled': {
     en: 'Nothing changed for {{name}}.',
     he: 'דבר לא השתנה עבור {{name}}.',
