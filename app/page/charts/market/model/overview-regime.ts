@@ -7,6 +7,7 @@ const GROWTH_SECTORS = ['XLK', 'XLC', 'XLY'];
 
 /** In percent, as all changes here. */
 const MIN_MARKET_MOVE = 0.3;
+const MIN_RALLY = 0.5;
 const VOLATILE_MARKET_MOVE = 1.5;
 const VOLATILE_VIX_RISE = 10;
 const MIN_LEAD = 0.3;
@@ -45,8 +46,8 @@ export function readMarketClimate(market: MarketData): MarketClimate | null {
 
   function findRegime(): MarketRegime | null {
     if (advancingPct < 40 && indexChange < -MIN_MARKET_MOVE) return 'risk_off';
-    const isBroad = advancingPct > 60 && shareOfSectors((move) => move > 0) > 60;
-    if (isBroad && indexChange > MIN_MARKET_MOVE) return 'broad_rally';
+    const isBroad = advancingPct > 65 && shareOfSectors((move) => move > 0) > 60;
+    if (isBroad && indexChange > MIN_RALLY) return 'broad_rally';
     const isVolatile = Math.abs(indexChange) >= VOLATILE_MARKET_MOVE;
     if (isVolatile || macroChange('vix') >= VOLATILE_VIX_RISE) return 'volatility';
     const strong = moves.filter((move) => move > MIN_MARKET_MOVE).length;

@@ -43,8 +43,8 @@ export const HEAVY_VOLUME_RATIO = 1.5;
 /** From this score, a row may be called strong. */
 export const STRONG_SCORE = 60;
 
-/** A stock that has lost more today is being sold off. About the daily range of a typical stock. */
-const SELL_OFF_PERCENT = -3;
+/** A stock that has lost more today is being sold off. */
+const SELL_OFF_PERCENT = -2;
 
 /**
  * Whether the row has a buy signal that still applies: signals lag behind the first day of a
