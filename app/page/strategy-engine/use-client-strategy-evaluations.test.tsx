@@ -7,12 +7,13 @@ import type { ClientStrategyEvaluation } from '../../shared/strategy-evaluations
 import { makeContext } from './fixtures/make-context';
 import { useClientStrategyEvaluations } from './use-client-strategy-evaluations';
 
-/** Counts its runs in a variable that lasts between them. */
+/** Counts its runs in a variable, which lasts as long as the page, and in its state. */
 const code = `
   let runs = 0;
-  exports.evaluate = () => {
+  exports.evaluate = (context, sdk) => {
     runs += 1;
-    return { matched: true, summary: [runs, typeof fetch, typeof globalThis].join() };
+    sdk.state.runs = (sdk.state.runs ?? 0) + 1;
+    return { summary: [runs, sdk.state.runs, typeof fetch, typeof globalThis].join() };
   };`;
 const strategy: ClientStrategyDocument = { id: 'one', status: 'active', symbols: ['AAPL'], code };
 
@@ -45,6 +46,7 @@ async function show(...contexts: (StrategyContext | null)[]): Promise<string[]> 
 describe('useClientStrategyEvaluations', () => {
   beforeEach(() => {
     updates = [];
+    localStorage.clear();
     vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true);
     root = createRoot(document.createElement('div'));
   });
@@ -53,14 +55,18 @@ describe('useClientStrategyEvaluations', () => {
     vi.unstubAllGlobals();
   });
 
-  it('evaluates each context once, however often the screen renders', async () => {
+  it('evaluates each context once, and continues on the next page', async () => {
     expect(await show(null)).toEqual([]);
     const context = makeContext(50);
-    expect(await show(context, null)).toEqual(['1,undefined,undefined']);
+    expect(await show(context, null)).toEqual(['1,1,undefined,undefined']);
     const updateCount = updates.length;
-    expect(await show(context)).toEqual(['1,undefined,undefined']);
+    expect(await show(context)).toEqual(['1,1,undefined,undefined']);
     expect(updates).toHaveLength(updateCount);
-    expect(await show(makeContext(51))).toEqual(['2,undefined,undefined']);
+    expect(await show(makeContext(51))).toEqual(['2,2,undefined,undefined']);
     expect(await show()).toEqual([]);
+
+    await act(async () => root.unmount());
+    root = createRoot(document.createElement('div'));
+    expect(await show(makeContext(52))).toEqual(['1,3,undefined,undefined']);
   });
 });

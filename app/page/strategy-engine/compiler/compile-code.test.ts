@@ -154,6 +154,8 @@ describe('an unknown figure', () => {
     'price > -none',
     '((sum += none), sum < price)',
     'price > Math.max(none, 1)',
+    'price > Math.max(...[none, 1])',
+    'price > Math.max(1, ...[1, none].slice(1))',
     'Math.abs(none) < 1',
     'Number(none) < price',
     '[none].some((high) => price > high)',

@@ -45,7 +45,9 @@ export function instrumentCode(
       }
     }
     const ownOperands = findOperands(node);
-    for (const child of listChildNodes(node)) visit(child, ownOperands);
+    // An operand may be a grandchild, behind the dots of a spread argument.
+    const passedOn = node.type === 'SpreadElement' ? operands : ownOperands;
+    for (const child of listChildNodes(node)) visit(child, passedOn);
     // After the insertions of child nodes, which may end at the same position.
     if (body && closing) insertions.push([body.end, closing]);
     if (isOperand) insertions.push([node.end, '))']);

@@ -4,9 +4,11 @@
  */
 import type { AnyNode } from 'acorn';
 
-/** Compiled code passes its operands through this. */
+/** Compiled code passes its operands through this, and the arrays in `Math.max(...levels)`. */
 export function toOperand(value: unknown): unknown {
-  return value === null ? NaN : value;
+  if (typeof value !== 'object') return value;
+  if (value === null) return NaN;
+  return Array.isArray(value) ? value.map(toOperand) : value;
 }
 
 const calculations = new Set(['<', '>', '<=', '>=', '+', '-', '*', '/', '%', '**']);
@@ -41,7 +43,8 @@ function listOperands(node: AnyNode): AnyNode[] {
     case 'UnaryExpression':
       return node.operator === '-' || node.operator === '+' ? [node.argument] : [];
     case 'CallExpression':
-      return isCalculation(node.callee) ? node.arguments : [];
+      if (!isCalculation(node.callee)) return [];
+      return node.arguments.map((one) => (one.type === 'SpreadElement' ? one.argument : one));
     default:
       return [];
   }
@@ -65,7 +68,7 @@ export function createOperandFinder(): (node: AnyNode) => AnyNode[] {
 
   function canBeUnknown(node: AnyNode): boolean {
     if (node.type === 'Identifier') return !stateVariables.has(node.name);
-    return !knownTypes.has(node.type) && node.type !== 'SpreadElement' && !readsState(node);
+    return !knownTypes.has(node.type) && !readsState(node);
   }
 
   return (node) => {
