@@ -1,7 +1,6 @@
 import type { AiProviderId } from '../../../shared/ai-providers';
 import { isRecent } from '../../../shared/recency';
 import type { StockAnalysisStreamEvent } from '../../../shared/stock-analysis';
-import { requestErrorMessage } from '../../foundation/api';
 import type { Language, Translate } from '../../foundation/i18n';
 import {
   readStockAnalysisCache,
@@ -11,7 +10,7 @@ import {
 } from '../../foundation/stock-analysis';
 import { createStore } from '../../foundation/store';
 import {
-  ServerStoppedError,
+  explainStreamFailure,
   StockAnalysisStreamError,
   streamStockAnalysis,
 } from '../../foundation/streams';
@@ -121,10 +120,7 @@ export function createAnalysisRunner() {
       if (signal.aborted) return;
       if (saved) return settle({ brief: { ...saved, source: 'expired-cache' } });
       settle({
-        error:
-          error instanceof ServerStoppedError
-            ? t('common.serverStopped')
-            : requestErrorMessage(error, t('stockAnalysis.error.runFailed')),
+        error: explainStreamFailure(error, t, t('stockAnalysis.error.runFailed')),
         isRateLimited: error instanceof StockAnalysisStreamError && error.code === 'rate_limited',
       });
     }

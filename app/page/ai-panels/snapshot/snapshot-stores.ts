@@ -5,10 +5,10 @@
 import type { ResearchSnapshot } from '../../../shared/research-snapshots';
 import type { StockAnalysis } from '../../../shared/stock-analysis';
 import { resolveAiProviderPreference } from '../../foundation/agents';
-import { fetchResearchFundamentals, requestErrorMessage, tradingApi } from '../../foundation/api';
+import { fetchResearchFundamentals, tradingApi } from '../../foundation/api';
 import type { Translate } from '../../foundation/i18n';
 import { createStore, type Store } from '../../foundation/store';
-import { streamStockAnalysis } from '../../foundation/streams';
+import { explainStreamFailure, streamStockAnalysis } from '../../foundation/streams';
 import { isRecent } from '../../../shared/recency';
 
 const FRESH_FOR_MS = 300_000;
@@ -103,7 +103,7 @@ export async function refreshAiView({
     if (!result) throw new Error(t('watchlistSnapshot.error.aiNoResult'));
     store.set({ isAnalyzing: false, aiEntry: { cachedAt: Date.now(), analysis: result.analysis } });
   } catch (error) {
-    const aiError = requestErrorMessage(error, t('watchlistSnapshot.error.refreshAi'));
+    const aiError = explainStreamFailure(error, t, t('watchlistSnapshot.error.refreshAi'));
     store.set({ isAnalyzing: false, aiError });
   }
 }

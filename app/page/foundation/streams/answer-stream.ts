@@ -1,6 +1,7 @@
 import { apiOrigin } from '../api/api-origin';
 import { buildResponseError, extractServerErrorText } from '../api/error-texts';
-import { readPieces, throwConnectionError } from './read-stream';
+import { readPieces } from './read-stream';
+import { throwConnectionError } from './stream-failure';
 
 const dataPrefix = 'data: ';
 

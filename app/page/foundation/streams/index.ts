@@ -4,5 +4,5 @@ export {
   uploadPortfolioImportImage,
 } from './copilot';
 export { subscribeResearchBriefingStream } from './research-briefing';
-export { ServerStoppedError } from './read-stream';
 export { StockAnalysisStreamError, streamStockAnalysis } from './stock-analysis';
+export { explainStreamFailure } from './stream-failure';

@@ -1,13 +1,4 @@
-/** The server can't be reached or ended in mid-answer. */
-export class ServerStoppedError extends Error {
-  override name = 'ServerStoppedError';
-}
-
-/** For a failed fetch or read, of which the browser only says "network error". */
-export function throwConnectionError(cause: unknown): never {
-  if (!(cause instanceof TypeError)) throw cause;
-  throw new ServerStoppedError('Nimbrel stopped responding.', { cause });
-}
+import { throwConnectionError } from './stream-failure';
 
 /** Yields the response text as it arrives, without splitting multi-byte characters. */
 async function* readText(response: Response): AsyncGenerator<string> {

@@ -3,12 +3,11 @@ import type {
   CopilotMessageRequest,
   CopilotStreamEvent,
 } from '../../../../shared/copilot-messages';
-import { errorMessage } from '../../../../shared/errors';
 import { agentDisplayNames } from '../../../foundation/agents';
 import { detectTextDirection } from '../../../foundation/copilot';
 import {
   CopilotStreamError,
-  ServerStoppedError,
+  explainStreamFailure,
   streamWatchlistCopilotMessage,
   uploadPortfolioImportImage,
 } from '../../../foundation/streams';
@@ -139,11 +138,10 @@ async function streamAnswer(
 function reportFailure(copilot: Copilot, error: unknown): void {
   keepLiveText(copilot);
   const { t } = copilot.host.get();
-  if (error instanceof ServerStoppedError) {
-    return copilot.chat.set({ errorText: t('common.serverStopped') });
-  }
   if (!(error instanceof CopilotStreamError) || error.code !== 'agent_not_installed') {
-    return copilot.chat.set({ errorText: errorMessage(error, 'AI copilot request failed.') });
+    return copilot.chat.set({
+      errorText: explainStreamFailure(error, t, 'AI copilot request failed.'),
+    });
   }
   const installAgent = error.agent ?? copilot.agent.get().selectedProvider;
   const text = t('copilot.install.body', { agent: agentDisplayNames[installAgent] });
