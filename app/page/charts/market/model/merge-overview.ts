@@ -1,5 +1,9 @@
 import { clamp } from '../../../../shared/clamp';
-import type { MarketBreadth, MarketOverviewReply } from '../../../../shared/market-overview';
+import type {
+  BreadthTrend,
+  MarketBreadth,
+  MarketOverviewReply,
+} from '../../../../shared/market-overview';
 import { toMilliseconds } from '../../../../shared/value-readers';
 import { formatFixed, isFigure } from '../../../foundation/format';
 import type { MarketData } from '../types';
@@ -19,12 +23,21 @@ function readBreadth(breadth: MarketBreadth | null | undefined): MarketBreadth |
   };
 }
 
-/** What the overview lacks is empty; the breadth is then that of the scanner's rows. */
+/** Until today's first sample, the breadth is the previous day's, and has no change from it. */
+function readTrend(trend: BreadthTrend | null | undefined): BreadthTrend | null {
+  if (!trend?.samples) return null;
+  return { ...trend, previous: trend.samples.length > 0 ? trend.previous : null };
+}
+
+/**
+ * What the overview lacks is empty. The breadth is then that of the scanner's rows, which don't compare
+ * with the hundreds of stocks of the trend.
+ */
 export function mergeOverview(
   overview: Partial<MarketOverviewReply> | null,
   scannedBreadth: MarketBreadth,
 ): MarketData {
-  const { indices, macro, sectors, capitalFlow, breadthTrend, intradayPulse } = overview ?? {};
+  const { indices, macro, sectors, capitalFlow, intradayPulse } = overview ?? {};
   const marketBreadth = readBreadth(overview?.breadth);
   return {
     pricedAt: toMilliseconds(overview?.pricedAt),
@@ -39,14 +52,7 @@ export function mergeOverview(
       })),
     breadth: marketBreadth ?? scannedBreadth,
     hasMarketBreadth: marketBreadth !== null,
-    // Until today's first sample, the breadth is the previous day's. The scanner's few rows don't
-    // compare with the hundreds of stocks of the day before.
-    breadthTrend: breadthTrend?.samples
-      ? {
-          ...breadthTrend,
-          previous: marketBreadth && breadthTrend.samples.length ? breadthTrend.previous : null,
-        }
-      : null,
+    breadthTrend: marketBreadth && readTrend(overview?.breadthTrend),
     macro: (macro ?? []).filter(
       ({ label, value, change, changePct }) => label && [value, change, changePct].every(isFigure),
     ),
