@@ -1,5 +1,6 @@
-import { useMemo } from 'react';
+import { useEffect, useEffectEvent, useMemo } from 'react';
 import type { AiProviderId } from '../../../shared/ai-providers';
+import { etDateOf } from '../../../shared/market-time';
 import { newestPriceTime, type ScannerRow } from '../../../shared/scanner';
 import { toMilliseconds } from '../../../shared/value-readers';
 import { useI18n } from '../../foundation/i18n';
@@ -43,6 +44,8 @@ interface MarketIntelligencePageProps {
   aiProvider: AiProviderId;
   onOpenSymbol: (symbol: string) => void;
   onContinueToScanner: () => void;
+  /** The market has opened since the last scan. */
+  onNewSession: () => void;
 }
 
 /** Yahoo's prices are up to 15 minutes late. */
@@ -64,6 +67,7 @@ export function MarketIntelligencePage({
   aiProvider,
   onOpenSymbol,
   onContinueToScanner,
+  onNewSession,
 }: MarketIntelligencePageProps) {
   const { language, textDir } = useI18n();
   const strings = marketIntelStrings(language);
@@ -75,6 +79,14 @@ export function MarketIntelligencePage({
     provider: aiProvider,
     buildContext: () => buildMarketStoryContext(stocks, model),
   });
+
+  // A page left open overnight would compare yesterday's stocks with today's market.
+  const rowsDate = etDateOf(newestPriceTime(stocks));
+  const isSessionOver = rowsDate !== null && rowsDate < (etDateOf(model.pricedAt) ?? '');
+  const requestScan = useEffectEvent(onNewSession);
+  useEffect(() => {
+    if (isSessionOver) requestScan();
+  }, [isSessionOver]);
 
   const isHeroWaiting = model.hero.headline === loadingCopy.headline;
   const hero = isHeroWaiting && !loading ? { ...model.hero, ...noDataCopy } : model.hero;

@@ -193,6 +193,16 @@ describe("Today's Market", () => {
     await see('constructor');
   });
 
+  it('scans again once when the market has opened since the last scan', async () => {
+    const timestamp = '2026-03-04T21:00:00Z';
+    replies['/scan'] = scanOf(rows.map((row) => ({ ...row, timestamp })));
+    replies['/overview'] = { success: true, pricedAt: '2026-03-05T14:31:00Z' };
+    open();
+    await expect.poll(() => requestsTo('/scan')).toHaveLength(2);
+    await see(/Wed, Mar 4, 4:00.PM ET/);
+    expect(requestsTo('/scan')).toHaveLength(2);
+  });
+
   it('dates the story, and marks it when its figures have turned', async () => {
     const index = { label: 'S&P 500', value: 5000, changePct: -1.5 };
     replies['/overview'] = { success: true, pricedAt: '2026-03-05T19:00:00Z', indices: [index] };

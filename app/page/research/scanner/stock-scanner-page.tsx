@@ -33,6 +33,7 @@ function useScans(store: ScannerStore): void {
  */
 export function StockScannerPage() {
   const { language, textDir } = useI18n();
+  const strings = useScannerStrings();
   const [store] = useState(createScannerStore);
   const [view, setView] = useState<'today' | 'scanner'>('today');
   const root = useRef<HTMLDivElement>(null);
@@ -68,6 +69,7 @@ export function StockScannerPage() {
           aiProvider={resolveScannerAiProvider()}
           onOpenSymbol={(symbol) => openSymbol(store, symbol)}
           onContinueToScanner={() => showView('scanner')}
+          onNewSession={() => void runStockScan(store, strings)}
         />
       ) : (
         <StockScannerView
