@@ -12,6 +12,7 @@ import {
   AlpacaBrokerProvider,
   createBrokerRouter,
   createBrokerPush,
+  createMissingExits,
   createPositionExits,
   createStrategyRunnerFeeds,
   getBrokerConfig,
@@ -135,7 +136,9 @@ const marketData = createMarketDataRouter({
   ...marketDataHooks,
 });
 const ibBroker = new IBBrokerProvider(ib);
+const missingExits = createMissingExits();
 const brokers = createBrokerRouter({
+  missingExits,
   assertSettings: () => settings.assertSettingsReadable(),
   providers: {
     ib: ibBroker,
@@ -147,6 +150,7 @@ const brokerPush = createBrokerPush({ router: brokers, eventChannel });
 const positionExits = createPositionExits({
   router: brokers,
   push: brokerPush,
+  missingExits,
   readSignals: () => listSignals({ limit: MAX_SIGNALS }),
   announce: announceStrategyOrder,
 });

@@ -5,6 +5,7 @@ export { AlpacaBrokerProvider } from './providers/alpaca/provider';
 export { IBBrokerProvider } from './providers/ib/provider';
 export { SimulationBrokerProvider } from './providers/simulation/provider';
 export { registerSimulationRoutes } from './providers/simulation/routes';
+export { createMissingExits } from './missing-exits';
 export { createBrokerPush } from './push';
 export { createBrokerRouter, type BrokerRouter } from './router';
 export { registerBrokerRoutes } from './routes';

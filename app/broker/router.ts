@@ -14,6 +14,8 @@ import { canonicalSymbol } from '../shared/symbols';
 import { readText } from '../shared/value-readers';
 import { readBrokerMeta } from './broker-meta';
 import { getBrokerConfig } from './config';
+import { assertChangeFits, assertStopLossFits } from './exit-size';
+import type { MissingExits } from './missing-exits';
 import { openAccount, type OpenAccount } from './open-account';
 import { createTurns } from './turns';
 import type { BrokerConfig, BrokerProvider, OrderChange, SimulationProvider } from './types';
@@ -32,6 +34,8 @@ export interface BrokerRouterOptions {
   getConfig?: () => BrokerConfig;
   /** Throws while the settings, which name the active broker, can't be read. */
   assertSettings?: () => void;
+  /** Completes the lists of refused orders. */
+  missingExits?: Pick<MissingExits, 'complete' | 'settle'>;
   now?: () => number;
 }
 
@@ -55,9 +59,10 @@ export class BrokerRouter {
     providers,
     getConfig = getBrokerConfig,
     assertSettings = () => undefined,
+    missingExits = { complete: (reply) => reply, settle: () => undefined },
     now = Date.now,
   }: BrokerRouterOptions) {
-    this.options = { providers, getConfig, assertSettings, now };
+    this.options = { providers, getConfig, assertSettings, missingExits, now };
     this.runInTurn = createTurns(now);
   }
 
@@ -113,7 +118,9 @@ export class BrokerRouter {
 
   async getPositions(choice: BrokerChoice = {}): Promise<AccountReply> {
     const [provider, config] = this.resolve(choice);
-    return provider.getPositions(config);
+    const reply = await provider.getPositions(config);
+    this.options.missingExits.settle(reply);
+    return reply;
   }
 
   async getOrders(choice: BrokerChoice = {}): Promise<DailyTradesReply> {
@@ -123,7 +130,8 @@ export class BrokerRouter {
 
   async getDailyTrades(choice: BrokerChoice = {}): Promise<DailyTradesReply> {
     const [provider, config] = this.resolve(choice);
-    return this.noteOrders(provider, await provider.getDailyTrades(config));
+    const reply = this.noteOrders(provider, await provider.getDailyTrades(config));
+    return this.options.missingExits.complete(reply);
   }
 
   private noteOrders({ id }: BrokerProvider, reply: DailyTradesReply): DailyTradesReply {
@@ -161,7 +169,10 @@ export class BrokerRouter {
     payload: ManualOrderPayload,
     choice: BrokerChoice = {},
   ): Promise<BrokerSubmitResult> {
-    return this.takeTurn(payload.symbol, choice, (account) => account.submitOrder(payload));
+    return this.takeTurn(payload.symbol, choice, async (account) => {
+      await assertStopLossFits(account, payload);
+      return account.submitOrder(payload);
+    });
   }
 
   async cancelOrder(orderId: string, choice: BrokerChoice = {}): Promise<BrokerActionResult> {
@@ -175,9 +186,10 @@ export class BrokerRouter {
     change: OrderChange,
     choice: BrokerChoice = {},
   ): Promise<BrokerActionResult> {
-    return this.changeOrder(orderId, choice, (provider, config) =>
-      provider.modifyOrder(orderId, change, config),
-    );
+    return this.changeOrder(orderId, choice, async (provider, config) => {
+      await assertChangeFits(openAccount(provider, config), orderId, change);
+      return provider.modifyOrder(orderId, change, config);
+    });
   }
 
   /** Uses the simulation account, whichever broker is active: only it can be reset or seeded. */

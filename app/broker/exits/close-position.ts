@@ -31,7 +31,7 @@ const POLL_INTERVAL_MS = 250;
 const MAX_POLLS = 20;
 
 export interface ExitTools {
-  lostStops: Pick<LostStopsKeeper, 'add' | 'forget'>;
+  lostStops: Pick<LostStopsKeeper, 'add' | 'settle'>;
   /** The newest signals of all Python strategies. */
   readSignals: () => StrategySignal[];
   /** Writes a client strategy's exit to the execution log. Throws if it mustn't be sent. */
@@ -197,7 +197,7 @@ export async function closePosition(
     if (!isOver) return 'missing';
     const state = await restoreStops(account, lost, now()).catch(() => 'exiting' as const);
     if (state === 'exiting') return 'missing';
-    await lostStops.forget(lost.id);
+    await lostStops.settle(lost, state);
     return state === 'notNeeded' ? 'kept' : state;
   }
 
@@ -207,7 +207,7 @@ export async function closePosition(
   const { wasAnnounced } = progress;
   if ('order' in attempt) {
     const { order, isOver, isFilled } = attempt;
-    if (isFilled && progress.lost) await lostStops.forget(progress.lost.id);
+    if (isFilled && progress.lost) await lostStops.settle(progress.lost, 'notNeeded');
     const stopLoss = isFilled ? 'kept' : await settleStops(isOver);
     const cancelledOrders = [...progress.cancelled];
     return { success: true, outcome: 'sent', order, stopLoss, cancelledOrders, wasAnnounced };

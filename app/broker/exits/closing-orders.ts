@@ -12,16 +12,6 @@ export function countClosable(side: OrderSide, position: number): number {
   return Math.max(0, Math.floor(side === 'sell' ? position : -position));
 }
 
-/** A take-profit and its stop-loss are one-cancels-other, so they count once. */
-export function countShares(orders: readonly BrokerOrder[]): number {
-  const groups = new Map<BrokerOrder['orderId'], number>();
-  for (const { parentId, orderId, remaining } of orders) {
-    const group = parentId ?? orderId;
-    groups.set(group, Math.max(remaining, groups.get(group) ?? 0));
-  }
-  return [...groups.values()].reduce((sum, shares) => sum + shares, 0);
-}
-
 export const isMarketOrder = ({ orderType }: BrokerOrder) => orderType === 'MKT';
 
 export const isOnSide = ({ action }: BrokerOrder, side: OrderSide) => action.toLowerCase() === side;

@@ -8,6 +8,7 @@ import { resolveRuntimeDataPath } from '../../python-runtime';
 import type { BrokerMeta } from '../../shared/broker-records';
 import { errorMessage } from '../../shared/errors';
 import { etDateOf } from '../../shared/market-time';
+import type { MissingExits } from '../missing-exits';
 import type { BrokerRouter } from '../router';
 import { restoreStops, type LostStops } from './restore-stops';
 
@@ -23,23 +24,35 @@ export interface LostStopsRecord extends LostStops {
   lostAt: number;
 }
 
+type SettledState = 'notNeeded' | 'restored' | 'missing';
+
 export interface LostStopsOptions {
   router: BrokerRouter;
+  missingExits: Pick<MissingExits, 'add'>;
   file?: string;
   now?: () => number;
 }
 
 export function createLostStops({
   router,
+  missingExits,
   file = resolveRuntimeDataPath('data', 'cancelled_stops.json'),
   now = Date.now,
 }: LostStopsOptions) {
   let records: readonly LostStopsRecord[] = [];
   let timer: NodeJS.Timeout | undefined;
 
-  /** Never rejects: a record that stays on disk is only looked at once more. */
-  async function forget(id: string): Promise<void> {
-    records = records.filter((one) => one.id !== id);
+  /** Ends the care for the record, and reports stop-losses that stay missing. Never rejects. */
+  async function settle(record: LostStopsRecord, state: SettledState): Promise<void> {
+    records = records.filter((one) => one !== record);
+    if (state === 'missing') {
+      for (const { orderId, symbol, action, remaining } of record.stops) {
+        const reason = 'It was cancelled for an exit that failed, and could not be put back.';
+        const order = { orderId, symbol, action, quantity: remaining, role: 'stop-loss' } as const;
+        missingExits.add(record.account, { ...order, reason });
+      }
+    }
+    // A record that stays on disk is only looked at once more.
     await writeJsonFile(file, records).catch((error: unknown) =>
       logger.error(errorMessage(error, 'unwritable')),
     );
@@ -55,12 +68,12 @@ export function createLostStops({
       // An exit may have settled the matter while this one waited for its turn.
       if (!isSame || !records.includes(record)) return;
       const isOver = etDateOf(record.lostAt) !== etDateOf(now());
-      if (isOver && stops.every(({ tif }) => tif === 'DAY')) return forget(record.id);
+      if (isOver && stops.every(({ tif }) => tif === 'DAY')) return settle(record, 'notNeeded');
       const state = await restoreStops(open, record, now());
       if (state === 'exiting') return;
       if (state !== 'notNeeded')
         logger.warn(`The stop-loss of ${symbol} after a failed exit:`, state);
-      await forget(record.id);
+      await settle(record, state);
     });
   }
 
@@ -80,7 +93,7 @@ export function createLostStops({
       await writeJsonFile(file, [...records, record]);
       records = [...records, record];
     },
-    forget,
+    settle,
 
     /** Loads what an earlier run has left, and looks after all records. Returns the stop function. */
     async start(): Promise<void> {

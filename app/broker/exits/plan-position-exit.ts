@@ -1,12 +1,7 @@
 import type { BrokerOrder } from '../../shared/broker-records';
+import { countExitShares } from '../../shared/exit-orders';
 import type { ManualOrderPayload } from '../../shared/manual-orders';
-import {
-  countClosable,
-  countShares,
-  findClosingOrders,
-  isMarketOrder,
-  type ExitPlan,
-} from './closing-orders';
+import { countClosable, findClosingOrders, isMarketOrder, type ExitPlan } from './closing-orders';
 
 export interface ExitTerms extends Pick<ManualOrderPayload, 'side' | 'orderType' | 'limitPrice'> {
   /** Null closes everything that is left. */
@@ -36,7 +31,7 @@ export function planPositionExit(
 
   const closing = findClosingOrders(side, openOrders);
   const resting = closing.filter((order) => !isMarketOrder(order));
-  const left = Math.max(0, held - countShares(closing.filter(isMarketOrder)));
+  const left = Math.max(0, held - countExitShares(closing.filter(isMarketOrder)));
   const wanted = Math.min(quantity ?? left, left);
   const isResting = resting.some(
     (order) =>
@@ -47,7 +42,7 @@ export function planPositionExit(
   );
   if (wanted === 0 || isResting) return { obstacle: 'alreadyExiting' };
 
-  if (wanted + countShares(resting) <= left) return { quantity: wanted, replaced: [] };
+  if (wanted + countExitShares(resting) <= left) return { quantity: wanted, replaced: [] };
   if (!canFillAtOnce || wanted < left) return { obstacle: 'ordersWaiting' };
   // The rest of a partly filled entry would open a position that nothing protects.
   const entries = openOrders.filter(({ orderId }) =>

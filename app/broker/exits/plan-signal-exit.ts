@@ -3,17 +3,12 @@ import type {
   BrokerOrder,
   DailyTradesSnapshot,
 } from '../../shared/broker-records';
+import { countExitShares } from '../../shared/exit-orders';
 import { toHoldingKey, type StrategySignal } from '../../shared/python-strategy-signals';
 import { createSignalFinder, listOwnedFills } from '../../shared/signal-fills';
 import { hasOrderEnded } from '../../shared/submitted-orders';
 import { isSameSymbol } from '../../shared/symbols';
-import {
-  countClosable,
-  countShares,
-  findClosingOrders,
-  isMarketOrder,
-  type ExitPlan,
-} from './closing-orders';
+import { countClosable, findClosingOrders, isMarketOrder, type ExitPlan } from './closing-orders';
 import type { ExitTerms } from './plan-position-exit';
 
 /** The account, with the signals of all strategies: they tell whose its orders and fills are. */
@@ -52,7 +47,7 @@ export function planSignalExit(
   const isElsewhere = signal.heldIn && signal.heldIn !== toHoldingKey(account, symbol);
   const position =
     account.positions.find((held) => isSameSymbol(held.symbol, symbol))?.position ?? 0;
-  const othersExiting = countShares(
+  const othersExiting = countExitShares(
     closing.filter((order) => isMarketOrder(order) && !ownExits.includes(order)),
   );
   const total = countClosable(side, side === 'sell' ? position + hidden : position - hidden);
@@ -71,7 +66,7 @@ export function planSignalExit(
 
   const strategyShares = Math.min(signalled - closedSince, held);
   // The strategy repeats its exit on every bar, even while a limit order for those shares is open.
-  const exiting = countShares(ownExits.filter((order) => closing.includes(order)));
+  const exiting = countExitShares(ownExits.filter((order) => closing.includes(order)));
   if (exiting > 0 && quantity + exiting > strategyShares) return { obstacle: 'alreadyExiting' };
 
   const foreignExits = closing.filter((order) => {

@@ -105,6 +105,7 @@ const now = () => Date.parse('2026-12-16T18:30:00Z');
 const meta = readBrokerMeta('simulation', getBrokerConfig({}));
 const folder = mkdtempSync(path.join(tmpdir(), 'nimbrel-exits-'));
 const file = path.join(folder, 'stops.json');
+const missingExits = { add: vi.fn() };
 
 /** What the broker holds, how it behaves, and what it was told to do. */
 let broker: {
@@ -179,7 +180,7 @@ async function openExits(
   announce = async (): Promise<void> => {},
 ) {
   const router = openRouter();
-  const lostStops = createLostStops({ router, file, now });
+  const lostStops = createLostStops({ router, missingExits, file, now });
   return (body: object = {}) => {
     const terms = { symbol: 'ETH-USD', side: 'sell', orderType: 'market', quantity: 1, ...body };
     const exit = {
@@ -231,6 +232,10 @@ test('says that the position is bare when its stop-loss is refused, too', async 
     error: 'Halted.',
     stopLoss: 'missing',
   });
+  expect(missingExits.add).toHaveBeenCalledWith(
+    expect.objectContaining({ broker: 'simulation' }),
+    expect.objectContaining({ orderId: 'stop', quantity: 6, role: 'stop-loss' }),
+  );
 });
 
 test('sells only what a stop-loss leaves that fills during the cancel', async () => {
@@ -259,7 +264,7 @@ test('after a lost reply or a crash, the next start finds the position bare', as
 
   broker.onSubmit = () => {};
   const later = () => now() + 60_000;
-  const lostStops = createLostStops({ router: openRouter(), file, now: later });
+  const lostStops = createLostStops({ router: openRouter(), missingExits, file, now: later });
   await lostStops.start();
   await vi.advanceTimersByTimeAsync(15_000);
   vi.useRealTimers();

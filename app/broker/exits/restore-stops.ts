@@ -3,17 +3,12 @@ import { UnansweredError } from '../../shared/errors';
 import type { ManualOrderPayload, OrderSide } from '../../shared/manual-orders';
 import { roomBeyondTrigger } from '../../shared/price-decimals';
 import { judgeSubmission } from '../../shared/submitted-orders';
+import { countExitShares, toStopReference } from '../../shared/exit-orders';
 import { isSameSymbol } from '../../shared/symbols';
 import type { OpenAccount } from '../open-account';
 import { roundToTick } from '../order-prices';
 import { renewReference } from '../providers/alpaca/order-reference';
-import {
-  countClosable,
-  countShares,
-  findClosingOrders,
-  isLeaving,
-  isMarketOrder,
-} from './closing-orders';
+import { countClosable, findClosingOrders, isLeaving, isMarketOrder } from './closing-orders';
 
 /** The stop-losses that gave way to an exit. */
 export interface LostStops {
@@ -34,8 +29,7 @@ function findReference(stop: BrokerOrder, { openOrders, completedOrders }: Daily
   const entry = [...openOrders, ...completedOrders].find(
     ({ orderId }) => orderId === stop.parentId,
   );
-  const reference = entry?.orderRef ?? stop.orderRef ?? 'STOP';
-  return `${reference.replace(/-SL$/, '')}-SL`;
+  return toStopReference(entry?.orderRef ?? stop.orderRef ?? 'STOP');
 }
 
 function makeStopOrder(
@@ -90,7 +84,7 @@ export async function restoreStops(
   const closing = findClosingOrders(side, open).filter((order) => !isLeaving(order));
   if (closing.some(isMarketOrder)) return 'exiting';
 
-  let bare = held - countShares(closing);
+  let bare = held - countExitShares(closing);
   if (bare <= 0) return closing.some(isStopOrder) ? 'notNeeded' : 'missing';
   for (const stop of stops) {
     const quantity = Math.min(Math.floor(stop.remaining), bare);

@@ -161,6 +161,7 @@ function Desk() {
           changePercent={change !== null && previousClose ? (change / previousClose) * 100 : null}
           openPositionQuantity={held ?? null}
           openOrders={trades?.openOrders ?? noOrders}
+          leftoverExits={noOrders}
           orderToEdit={orderToEdit}
           onOrderEditComplete={() => setOrderToEdit(null)}
           orderPrefill={orderPrefill}

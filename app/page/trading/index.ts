@@ -2,6 +2,7 @@ export { AccountOverviewPanel } from './account-overview-panel';
 export { DailyTradesPanel } from './daily-trades/daily-trades-panel';
 export { groupExecutions, type DailyTradeGroup } from './daily-trades/group-executions';
 export { DrawingToolbar, type DrawingTool } from './drawing-toolbar';
+export { findLeftoverExits } from './leftover-exits';
 export { formatOrderPrice, formatPriceMove } from './order-prices';
 export { TradingOrdersPanel } from './order-ticket/trading-orders-panel';
 export { strategySignalSource } from './order-ticket/ticket-messages';

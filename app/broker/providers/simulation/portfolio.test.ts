@@ -80,6 +80,34 @@ test('an import sets positions and cash without counting as profit', async () =>
   expect(JSON.parse(account.disk.account!)).toMatchObject({ startingCash: 14_510.13 });
 });
 
+test.each([
+  ['an import of 10 shares', 'import-portfolio', { positions: [{ ...entry, quantity: 10 }] }, [10]],
+  [
+    'an import of a short position',
+    'import-portfolio',
+    { positions: [{ ...entry, quantity: -5 }] },
+    [],
+  ],
+  ['a removal', 'remove-positions', { symbols: ['AAPL'] }, []],
+])('%s leaves no exit that would open a position', async (_, path, body, left) => {
+  await account.price('AAPL', 100);
+  await account.submit('buy market', {
+    quantity: 90,
+    referencePrice: 100,
+    stopLossPercent: 5,
+    takeProfitPercent: 5,
+  });
+  await account.submit('buy limit', { quantity: 7, limitPrice: 50, stopLossPercent: 5 });
+  expect((await call(path, body)).status).toBe(200);
+  const { openOrders } = await account.getTrades();
+  const quantities = (role: string) =>
+    openOrders.filter((order) => order.role === role).map(({ totalQuantity }) => totalQuantity);
+  // The second entry waits, with its own stop-loss.
+  expect(quantities('take-profit')).toEqual(left);
+  expect(quantities('stop-loss')).toEqual([...left, 7]);
+  expect(quantities('parent')).toEqual([7]);
+});
+
 test('removes positions without a trade, and sets the cash balance, even below zero', async () => {
   await call('import-portfolio', { positions: [entry], cashBalance: '' });
   await account.submit('sell limit', { quantity: 1, limitPrice: 20 });

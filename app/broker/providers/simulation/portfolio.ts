@@ -1,8 +1,9 @@
-/** Positions and cash entered by hand. This neither changes nor fills any order. */
+/** Positions and cash entered by hand. Fills no order, but leaves none larger than its position. */
 import { canonicalSymbol } from '../../../shared/symbols';
 import { rebaseStartingCash } from './account-snapshot';
 import { createBaseline, noBaseline, type DailyBaseline } from './daily-baseline';
 import type { ImportedPosition, PortfolioImport } from './portfolio-requests';
+import { fitExits } from './fit-exits';
 import { getLastPrice, getPreviousClose } from './prices';
 import { dateOf, type SimulationPosition, type SimulationState } from './state';
 
@@ -70,7 +71,11 @@ export function importPortfolio(
     positionCount: positions.length,
     cashBalance,
   });
-  for (const position of positions) importPosition(state, position, time);
+  for (const position of positions) {
+    const before = state.positions[canonicalSymbol(position.symbol)]?.quantity ?? 0;
+    importPosition(state, position, time);
+    fitExits(state, position.symbol, before, time);
+  }
   rebaseStartingCash(state);
 }
 
@@ -83,8 +88,10 @@ export function removePositions(
   const removedSymbols = symbols.filter((symbol) => state.positions[canonicalSymbol(symbol)]);
   const missingSymbols = symbols.filter((symbol) => !state.positions[canonicalSymbol(symbol)]);
   for (const symbol of removedSymbols) {
+    const before = state.positions[canonicalSymbol(symbol)]!.quantity;
     delete state.positions[canonicalSymbol(symbol)];
     delete state.lastPrices[canonicalSymbol(symbol)];
+    fitExits(state, symbol, before, time);
   }
   state.events.push({
     id: eventId(time, 'REMOVE'),

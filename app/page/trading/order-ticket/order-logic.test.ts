@@ -18,6 +18,7 @@ const host: TicketHost = {
   isShown: true,
   openPositionQuantity: null,
   openOrders: [],
+  leftoverExits: [],
   orderToEdit: null,
   orderPrefill: null,
 };
@@ -137,14 +138,19 @@ it.each([
   },
 );
 
-it('prefills the position’s quantity until the user enters one, and resets it for a new symbol', () => {
-  let ticket = followHost(emptyTicket, { ...host, openPositionQuantity: 60 });
-  expect(ticket.quantity).toBe('60');
-  ticket = followHost(ticket, { ...host, openPositionQuantity: -20.5 });
-  expect(ticket.quantity).toBe('20');
-  ticket = followHost({ ...ticket, quantity: '5', followsPosition: false }, host);
-  expect(ticket.quantity).toBe('5');
-  expect(followHost(ticket, { ...host, symbol: 'MSFT' }).quantity).toBe('100');
+it('prepares the order that closes the position until the user changes it', () => {
+  const hold = (ticket: Ticket, openPositionQuantity: number | null, symbol = 'AAPL') =>
+    followHost(ticket, { ...host, symbol, openPositionQuantity });
+  const long = hold(emptyTicket, 60);
+  expect(long).toMatchObject({ side: 'sell', quantity: '60' });
+  expect(hold(long, -20.5)).toMatchObject({ side: 'buy', quantity: '20' });
+  expect(hold(long, null, 'MSFT')).toMatchObject({ side: 'buy', quantity: '100' });
+
+  const own = { ...long, quantity: '5', followsPosition: false };
+  expect(hold(own, null)).toMatchObject({ side: 'sell', quantity: '5' });
+  // The user's own choice of a side outlasts the symbol.
+  const short = { ...emptyTicket, side: 'sell' as const };
+  expect(hold(short, null, 'MSFT')).toMatchObject({ side: 'sell', quantity: '100' });
 });
 
 it('fills an empty price with the market price, but not while its field has focus', () => {

@@ -1,5 +1,5 @@
 /** The order ticket's state and derived values. Pure: no rendering, no requests. */
-import type { BrokerOrder, OrderId } from '../../../shared/broker-records';
+import type { BrokerOrder } from '../../../shared/broker-records';
 import type { ManualOrderRequest, OrderSide, OrderType } from '../../../shared/manual-orders';
 import { roomBeyondTrigger, tickOf } from '../../../shared/price-decimals';
 import { toSignalReference } from '../../../shared/python-strategy-signals';
@@ -23,6 +23,8 @@ export interface TicketHost {
   openPositionQuantity: number | null;
   /** Of all symbols. */
   openOrders: BrokerOrder[];
+  /** Exits, of all symbols, that could trade more shares than are left to close. */
+  leftoverExits: readonly BrokerOrder[];
   /** A working order that the ticket changes in place of making a new one. */
   orderToEdit: OrderEditRequest | null;
   orderPrefill: OrderPrefill | null;
@@ -46,9 +48,11 @@ export interface SignalExit {
 export interface Ticket {
   symbol: string | null;
   side: OrderSide;
+  /** The side closes the open position, because the user hasn't chosen one. */
+  isSidePreset: boolean;
   orderType: OrderType;
   quantity: string;
-  /** True until the user, an edited order or a prefill sets a quantity. */
+  /** True until the user, an edited order or a prefill sets a side or quantity. */
   followsPosition: boolean;
   prices: Record<Exclude<OrderType, 'market'>, string>;
   /** True until the user, an edited order or a prefill sets a price. */
@@ -63,8 +67,6 @@ export interface Ticket {
   /** Set and cleared together with `orderRef`. */
   signalExit: SignalExit | null;
   message: TicketMessage | null;
-  /** The exits that were open when the last order was sent to close their position. */
-  openExitIds: OrderId[];
   /** The host's edit request and prefill that have been applied to the fields. */
   edit: OrderEditRequest | null;
   prefill: OrderPrefill | null;
@@ -75,6 +77,7 @@ const DEFAULT_QUANTITY = 100;
 export const emptyTicket: Ticket = {
   symbol: null,
   side: 'buy',
+  isSidePreset: false,
   orderType: 'limit',
   quantity: String(DEFAULT_QUANTITY),
   followsPosition: true,
@@ -87,7 +90,6 @@ export const emptyTicket: Ticket = {
   orderRef: null,
   signalExit: null,
   message: null,
-  openExitIds: [],
   edit: null,
   prefill: null,
 };
@@ -173,6 +175,19 @@ function fillPrices(ticket: Ticket, { lastPrice, isShown }: TicketHost): Ticket 
   };
 }
 
+/** Prepares the order that closes the position: with the size alone, the button would double it. */
+function followPosition(ticket: Ticket, held: number): Ticket {
+  const quantity = String(Math.floor(Math.abs(held || DEFAULT_QUANTITY)));
+  const isSidePreset = held !== 0;
+  const closingSide = held > 0 ? 'sell' : 'buy';
+  const side = isSidePreset || ticket.isSidePreset ? closingSide : ticket.side;
+  return ticket.quantity === quantity &&
+    ticket.side === side &&
+    ticket.isSidePreset === isSidePreset
+    ? ticket
+    : { ...ticket, quantity, side, isSidePreset };
+}
+
 /** Applies the host's props to the ticket. Returns the same object when nothing changed. */
 export function followHost(ticket: Ticket, host: TicketHost): Ticket {
   const { symbol, lastPrice, openPositionQuantity } = host;
@@ -185,10 +200,7 @@ export function followHost(ticket: Ticket, host: TicketHost): Ticket {
     const untouched = { prices, followsMarket: true, followsPosition: true };
     next = { ...next, symbol, ...untouched, ...noSignal, message, edit: null };
   }
-  if (next.followsPosition) {
-    const quantity = String(Math.floor(Math.abs(openPositionQuantity || DEFAULT_QUANTITY)));
-    if (next.quantity !== quantity) next = { ...next, quantity };
-  }
+  if (next.followsPosition) next = followPosition(next, openPositionQuantity ?? 0);
   // An edit or prefill for another symbol waits until that symbol is shown.
   const edit =
     host.orderToEdit && isSameSymbol(host.orderToEdit.symbol, symbol) ? host.orderToEdit : null;

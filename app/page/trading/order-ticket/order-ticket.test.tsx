@@ -59,7 +59,13 @@ const exit = {
 } as BrokerOrder;
 const noOrders: BrokerOrder[] = [];
 
-function Host({ symbol = 'AAPL', isShown = true, held = 0, openOrders = noOrders }) {
+function Host({
+  symbol = 'AAPL',
+  isShown = true,
+  held = 0,
+  openOrders = noOrders,
+  leftoverExits = noOrders,
+}) {
   const [orderToEdit, setOrderToEdit] = useState<OrderEditRequest | null>(null);
   const [orderPrefill, setOrderPrefill] = useState<OrderPrefill | null>(null);
   return (
@@ -74,6 +80,7 @@ function Host({ symbol = 'AAPL', isShown = true, held = 0, openOrders = noOrders
         changePercent={1}
         openPositionQuantity={held || null}
         openOrders={openOrders}
+        leftoverExits={leftoverExits}
         orderToEdit={orderToEdit}
         onOrderEditComplete={() => {
           dropped.edit();
@@ -204,9 +211,7 @@ it('modifies price and quantity of a working order, and keeps the edit when the 
   await expect
     .element(page.getByRole('alert'))
     .toHaveTextContent('Failed to modify order: Too late');
-  expect(sent).toEqual([
-    { path: '/api/orders/a%2F7/modify', body: { price: 106.5, quantity: 40 } },
-  ]);
+  expect(sent).toEqual([{ path: '/api/orders/a%2F7/modify', body: { price: 106.5 } }]);
   expect(dropped.edit).not.toHaveBeenCalled();
 
   answer = accepted;
@@ -271,29 +276,31 @@ it.each([
   await expect.poll(() => alert.mock.calls).toEqual([['AAPL: No money.']]);
 });
 
-it.each([
-  ['is accepted', accepted, /Order Submitted/],
-  [
-    'is rejected',
-    () => Response.json({ success: false, error: 'insufficient qty available' }, { status: 403 }),
-    /insufficient qty available/,
-  ],
-])(
-  'lists the exits that stay open when the order to close their position %s',
-  async (_name, reply, message) => {
-    root.render(<Host held={100} openOrders={[exit]} />);
-    await button('Sell').click();
-    answer = (path) => (path === '/api/manual-orders' ? reply(path) : accepted(path));
-    await button('Route Sell Order').click();
-    const warning = page.getByText('Exits still open: SL 100 @ $95.50.');
-    await expect.element(warning).toBeVisible();
-    await expect.element(page.getByText(message)).toBeVisible();
-    root.render(<Host symbol="MSFT" openOrders={[exit]} />);
-    await expect.element(page.getByText('AAPL: Exits still open: SL 100 @ $95.50.')).toBeVisible();
-    root.render(<Host />);
-    await expect.element(warning).not.toBeInTheDocument();
-  },
-);
+it('closes a held position, and names the exits that it leaves', async () => {
+  root.render(<Host held={100} openOrders={[exit]} />);
+  await button('Route Sell Order').click();
+  await expect.element(page.getByText(/Order Submitted/)).toBeVisible();
+  // A second click would open a short position.
+  await expect.element(page.getByLabelText('Quantity')).toHaveValue(null);
+
+  const warning = page.getByText('Exits still open: SL 100 @ $95.50.');
+  root.render(<Host key="reloaded" leftoverExits={[exit]} />);
+  await expect.element(warning).toBeVisible();
+  root.render(<Host symbol="MSFT" leftoverExits={[exit]} />);
+  await expect.element(warning).not.toBeInTheDocument();
+});
+
+it('names the exits because of which the broker refuses to close their position', async () => {
+  root.render(<Host held={100} openOrders={[exit]} />);
+  answer = (path) =>
+    path === '/api/manual-orders'
+      ? Response.json({ success: false, error: 'insufficient qty available' }, { status: 403 })
+      : accepted(path);
+  await button('Route Sell Order').click();
+  await expect
+    .element(page.getByRole('alert'))
+    .toHaveTextContent(/insufficient qty available\s+Exits still open: SL 100 @ \$95\.50\./);
+});
 
 it('reloads the account once the server is reachable again', async () => {
   answer = () => Response.error();

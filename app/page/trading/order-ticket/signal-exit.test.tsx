@@ -64,7 +64,7 @@ async function sendExit(reply: PositionExitReply, openOrders: BrokerOrder[] = []
     <I18nProvider>
       <TradingOrdersPanel
         {...{ symbol: 'BRK-B', lastPrice: 100, change: 0, changePercent: 0 }}
-        {...{ openPositionQuantity: 10, openOrders, isShown: true }}
+        {...{ openPositionQuantity: 10, openOrders, leftoverExits: [], isShown: true }}
         {...{ orderToEdit: null, orderPrefill: prefill }}
         onOrderEditComplete={() => {}}
         onOrderPrefillConsumed={() => {}}

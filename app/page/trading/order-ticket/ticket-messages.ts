@@ -51,15 +51,19 @@ function describeExit(order: BrokerOrder): string {
   return words.replaceAll(' ', '\u00a0');
 }
 
-/** Names the exits that go on working although the user closes their position. */
-export function exitsStillOpen(exits: BrokerOrder[]): TicketMessage {
-  const names = exits.map(describeExit).join(', ');
-  return {
-    tone: 'warning',
-    write: (t) => t('tradingOrders.exitsStillOpen', { exits: names }),
-    symbol: exits[0]?.symbol,
-  };
-}
+const writeOpenExits = (t: Translate, exits: BrokerOrder[]) =>
+  t('tradingOrders.exitsStillOpen', { exits: exits.map(describeExit).join(', ') });
+
+/** Names the exits that go on working although there is too little left to close. */
+export const exitsStillOpen = (exits: BrokerOrder[]): TicketMessage => ({
+  tone: 'warning',
+  write: (t) => writeOpenExits(t, exits),
+});
+
+export const withOpenExits = (message: TicketMessage, exits: BrokerOrder[]): TicketMessage => ({
+  ...message,
+  write: (t) => `${message.write(t)}\n${writeOpenExits(t, exits)}`,
+});
 
 export function readyToModify(edit: OrderEditRequest): TicketMessage {
   const { orderId, quantity, symbol, newPrice, originalPrice } = edit;

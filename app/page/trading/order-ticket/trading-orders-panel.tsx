@@ -55,7 +55,8 @@ export function TradingOrdersPanel(props: OrderTicketProps & MarketReadout) {
   const { symbol, orderToEdit } = props;
   const { t } = useI18n();
   const orderTicket = useOrderTicket(props);
-  const { ticket, figures, account, outsideRth, openExits, change, cancelEditing } = orderTicket;
+  const { ticket, figures, account, outsideRth, leftoverExits, change, cancelEditing } =
+    orderTicket;
   const { side, orderType, prices } = ticket;
   // An edit request for another symbol leaves the fields alone.
   const isEditing = ticket.edit !== null;
@@ -116,7 +117,9 @@ export function TradingOrdersPanel(props: OrderTicketProps & MarketReadout) {
           <ChoiceButtons
             label={t('tradingOrders.side')}
             chosen={side}
-            onChoose={(chosen) => change({ side: chosen })}
+            onChoose={(chosen) =>
+              change({ side: chosen, isSidePreset: false, followsPosition: false })
+            }
             disabled={isEditing}
             choices={[
               {
@@ -250,8 +253,8 @@ export function TradingOrdersPanel(props: OrderTicketProps & MarketReadout) {
           editedOrderId={orderToEdit && orderToEdit.orderId}
         />
         {ticket.message && <TicketMessageLine {...ticket.message} shownSymbol={symbol} />}
-        {openExits.length > 0 && (
-          <TicketMessageLine {...exitsStillOpen(openExits)} shownSymbol={symbol} />
+        {leftoverExits.length > 0 && (
+          <TicketMessageLine {...exitsStillOpen(leftoverExits)} shownSymbol={symbol} />
         )}
       </div>
     </div>

@@ -1,11 +1,16 @@
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
-import type { BrokerActionResult, BrokerOrder } from '../../../shared/broker-records';
+import type {
+  BrokerActionResult,
+  BrokerOrder,
+  BrokerPosition,
+} from '../../../shared/broker-records';
 import type { ManualOrderRequest } from '../../../shared/manual-orders';
 import { isSameSymbol } from '../../../shared/symbols';
 import { apiHttp, ApiRequestError, closePosition, tradingApi } from '../../foundation/api';
 import { useI18n } from '../../foundation/i18n';
 import { createLogger } from '../../foundation/logger';
 import { trackEvent } from '../../foundation/telemetry';
+import { findLeftoverExits } from '../leftover-exits';
 import type { OrderEditRequest } from '../types';
 import {
   buildOrderRequest,
@@ -16,7 +21,7 @@ import {
   type Ticket,
   type TicketHost,
 } from './order-logic';
-import { findOpenExits, findPassedExits } from './open-exits';
+import { findPassedExits } from './passed-exits';
 import { hasSentEntry } from './signal-entry';
 import {
   accountChanged,
@@ -26,6 +31,7 @@ import {
   judgeExit,
   judgeReply,
   modified,
+  withOpenExits,
   type TicketMessage,
 } from './ticket-messages';
 import { useTradingAccount } from './use-trading-account';
@@ -39,14 +45,19 @@ export interface OrderTicketProps extends TicketHost {
   onOrderPrefillConsumed: () => void;
 }
 
+/**
+ * Sends the quantity only if the user has changed it: the order may have become smaller meanwhile,
+ * as a stop-loss does when its take-profit fills in part.
+ */
 async function changeOrder(
   edit: OrderEditRequest,
   price: number,
   quantity: number,
 ): Promise<TicketMessage> {
   const path = `/api/orders/${encodeURIComponent(edit.orderId)}/modify`;
-  const reply = await apiHttp.post<BrokerActionResult>(path, { price, quantity });
-  if (reply.success) return modified(edit, price, quantity);
+  const terms = { price, ...(quantity !== edit.quantity && { quantity }) };
+  const reply = await apiHttp.post<BrokerActionResult>(path, terms);
+  if (reply.success) return modified(edit, price, reply.order?.totalQuantity ?? quantity);
   const reason = reply.message || reply.error;
   return failure((t) =>
     t('tradingOrders.modifyFailed', { message: reason || t('tradingOrders.unknownError') }),
@@ -110,15 +121,29 @@ export function useOrderTicket(host: OrderTicketProps) {
     );
   }
 
-  /** Names the exits that the order leaves open. The list of open orders may still have `cancelled`. */
-  function nameOpenExits(
-    order: Pick<ManualOrderRequest, 'side' | 'quantity'>,
-    cancelled: BrokerOrder[] = [],
-  ): void {
-    const gone = cancelled.map(({ orderId }) => orderId);
-    const openOrders = host.openOrders.filter(({ orderId }) => !gone.includes(orderId));
-    const exits = findOpenExits({ ...host, openOrders }, order);
-    change({ openExitIds: exits.map(({ orderId }) => orderId) });
+  /**
+   * Adds the exits that compete with a closing order for the same shares. Alpaca refuses the order
+   * because of them.
+   */
+  function nameRivals(message: TicketMessage, request: ManualOrderRequest): TicketMessage {
+    if (message.tone !== 'error') return message;
+    const { side, quantity } = request;
+    const action = side === 'sell' ? 'SELL' : 'BUY';
+    const order = {
+      symbol,
+      action,
+      orderType: 'MKT',
+      remaining: quantity,
+      role: 'parent',
+    } as const;
+    const position = host.openPositionQuantity ?? 0;
+    const closes = side === 'sell' ? position > 0 : position < 0;
+    const rivals = findLeftoverExits({
+      orders: [...host.openOrders, { ...order, orderId: '', parentId: null } as BrokerOrder],
+      positions: [{ symbol, position } as BrokerPosition],
+      executions: [],
+    }).filter((exit) => exit.action === action && isSameSymbol(exit.symbol, symbol));
+    return closes && rivals.length > 0 ? withOpenExits(message, rivals) : message;
   }
 
   async function submitExit(request: ManualOrderRequest): Promise<TicketMessage> {
@@ -126,7 +151,6 @@ export function useOrderTicket(host: OrderTicketProps) {
     if (!kind || kind === 'notConnected') return failure((t) => t('tradingOrders.unableToRoute'));
     try {
       const reply = await closePosition({ ...request, account: { broker, tradingMode: kind } });
-      if (reply.success) nameOpenExits(reply.order.summary, reply.cancelledOrders);
       return judgeExit(request, reply);
     } catch (error) {
       const isAnswered = error instanceof ApiRequestError && error.status !== null;
@@ -146,13 +170,16 @@ export function useOrderTicket(host: OrderTicketProps) {
       setTicket((current) => ({ ...consumeSignal(current), quantity: '' }));
       return failure((t) => t('tradingOrders.signalAlreadySent'));
     }
-    if (!exit) nameOpenExits(request);
-    const message = await (exit ? submitExit(request) : submit(request));
+    const message = exit ? await submitExit(request) : nameRivals(await submit(request), request);
     if (message.tone !== 'error') {
       // A reference that arrived meanwhile belongs to the next order.
       setTicket((current) =>
         current.orderRef === ticket.orderRef ? consumeSignal(current) : current,
       );
+      // A second click would open the opposite position.
+      const held = host.openPositionQuantity ?? 0;
+      const closable = request.side === 'sell' ? held : -held;
+      if (closable > 0 && request.quantity >= closable) change({ quantity: '' });
     }
     return message;
   }
@@ -201,7 +228,7 @@ export function useOrderTicket(host: OrderTicketProps) {
     track('started');
     const obstacle = orderToEdit && findObstacle(orderToEdit);
     // Keeps the quantity for a repeat order, although the first one has changed the position.
-    change({ message: obstacle, openExitIds: [], followsPosition: false });
+    change({ message: obstacle, followsPosition: false });
     if (obstacle) return;
 
     setIsSending(true);
@@ -221,13 +248,13 @@ export function useOrderTicket(host: OrderTicketProps) {
     host.onOrderEditComplete();
   }
 
-  const openExits = host.openOrders.filter(({ orderId }) => ticket.openExitIds.includes(orderId));
+  const leftoverExits = host.leftoverExits.filter((exit) => isSameSymbol(exit.symbol, symbol));
   return {
     ticket,
     figures,
     account,
     outsideRth,
-    openExits,
+    leftoverExits,
     isSending,
     change,
     send,

@@ -45,6 +45,8 @@ interface OpenPositionsPanelProps extends PreviousCloseSources {
   refusedOrders?: RefusedOrder[];
   /** Today's fills; null while unknown. */
   executions?: readonly BrokerExecution[] | null;
+  /** Exits that could trade more shares than are left to close. */
+  leftoverExits?: readonly BrokerOrder[];
   marketPricesBySymbol: Readonly<Record<string, number>>;
   onEditOrder?: (order: OrderEditRequest) => void;
   onOrderCancelled: (orderId: OrderId) => void;
@@ -65,6 +67,7 @@ export function OpenPositionsPanel({
   externalOrders = noOrders,
   refusedOrders = noRefusals,
   executions = noFills,
+  leftoverExits = noOrders,
   marketPricesBySymbol,
   onEditOrder,
   onOrderCancelled,
@@ -133,6 +136,7 @@ export function OpenPositionsPanel({
         order={order}
         hasExits={externalOrders.some(({ parentId }) => parentId === order.orderId)}
         twin={findTwin(order)}
+        isLeftover={leftoverExits.some(({ orderId }) => orderId === order.orderId)}
         isSelected={isSelected(order)}
         onSelect={() => onSelectSymbol(order.symbol)}
         onEdit={

@@ -3,7 +3,7 @@ import type { BrokerActionResult, BrokerOrder, OrderId } from '../../../shared/b
 import { instrumentListing, instrumentName } from '../../../shared/instruments';
 import { apiHttp, requestErrorMessage } from '../../foundation/api';
 import { formatMoment, formatMoney } from '../../foundation/format';
-import { useI18n } from '../../foundation/i18n';
+import { BidiText, useI18n } from '../../foundation/i18n';
 import { createLogger } from '../../foundation/logger';
 import { Button, classNames } from '../../foundation/ui';
 import { parseBrokerTime } from '../broker-time';
@@ -40,6 +40,8 @@ interface OpenOrderCardProps {
   hasExits: boolean;
   /** The bracket's other exit, if the broker cancels it too. */
   twin: BrokerOrder | undefined;
+  /** It could trade more shares than are left to close. */
+  isLeftover: boolean;
   isSelected: boolean;
   onSelect: () => void;
   onEdit?: (() => void) | null;
@@ -50,6 +52,7 @@ export function OpenOrderCard({
   order,
   hasExits,
   twin,
+  isLeftover,
   isSelected,
   onSelect,
   onEdit,
@@ -136,6 +139,11 @@ export function OpenOrderCard({
           </CardFigure>
         )}
       </div>
+      {isLeftover && (
+        <p role="alert" className="mx-3 mt-2 rounded-sm bg-warn/10 px-2 py-1.5 text-sm text-warn">
+          <BidiText>{t('portfolio.leftoverExit')}</BidiText>
+        </p>
+      )}
       <div className="flex gap-2 px-3 pt-2 pb-2.5">
         {onEdit && (
           <Button size="small" className="flex-1" disabled={isCancelling} onClick={onEdit}>

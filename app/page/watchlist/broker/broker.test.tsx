@@ -26,7 +26,18 @@ const readAccount = (...symbols: string[]) =>
   } as never);
 
 const order = (fields: Partial<BrokerOrder>) =>
-  ({ orderId: 1, status: 'Submitted', remaining: 10, ...fields }) as BrokerOrder;
+  ({
+    orderId: 1,
+    status: 'Submitted',
+    remaining: 10,
+    symbol: 'QQQ',
+    action: 'BUY',
+    orderType: 'LMT',
+    auxPrice: null,
+    role: 'parent',
+    parentId: null,
+    ...fields,
+  }) as BrokerOrder;
 const readTrades = (openOrders: BrokerOrder[], completedOrders: BrokerOrder[] = []) =>
   normalizeDailyTradesResponse({
     success: true,
@@ -184,7 +195,7 @@ describe('the day’s orders', () => {
 });
 
 describe('findRefusedOrders', () => {
-  const stop = { symbol: 'BRK-B', action: 'SELL', role: 'stop-loss' };
+  const stop = { symbol: 'BRK-B', action: 'SELL', role: 'stop-loss', quantity: 10 };
   const sell = { symbol: 'BRK.B', action: 'SELL', auxPrice: null } as const;
 
   it.each([

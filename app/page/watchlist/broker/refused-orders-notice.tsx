@@ -11,7 +11,10 @@ import { findRefusedOrders } from './refused-orders';
 function describe(t: Translate, order: RefusedOrder): string {
   const { role, action, quantity } = order;
   const symbol = instrumentName(order);
-  if (role !== 'parent') return t(`portfolio.refused.${role}`, { symbol });
+  if (role !== 'parent') {
+    const count = quantity.toLocaleString('en-US');
+    return t(`portfolio.refused.${role}`, { symbol, count });
+  }
   const side = t(action === 'BUY' ? 'portfolio.action.buy' : 'portfolio.action.sell');
   return t('portfolio.refused.parent', { side, quantity, symbol });
 }
@@ -32,7 +35,7 @@ export function RefusedOrdersNotice() {
           <p className="font-medium">
             <BidiText>{describe(t, order)}</BidiText>
           </p>
-          {order.reason && <p dir="auto">{order.reason}</p>}
+          <p dir="auto">{order.reason ?? t('portfolio.refused.noReason')}</p>
         </div>
         <IconButton
           size="small"

@@ -1,28 +1,17 @@
-import type { BrokerOrder, RefusedOrder } from '../../../shared/broker-records';
-import { isSameSymbol } from '../../../shared/symbols';
+import type { RefusedOrder } from '../../../shared/broker-records';
+import { countMissingShares } from '../../../shared/missing-exits';
 import type { BrokerState } from '../desk/states';
 
-const hasStop = ({ auxPrice }: BrokerOrder) => auxPrice !== null;
-
-/** Returns the refused orders to report: entries, and exits that are still missing. */
+/** Returns the refused orders to report: entries, and exits with the shares that still miss them. */
 export function findRefusedOrders({
   trades,
   account,
   activeOrders,
 }: Pick<BrokerState, 'trades' | 'account' | 'activeOrders'>): RefusedOrder[] {
-  return (trades?.refusedOrders ?? []).filter(({ symbol, action, role }) => {
-    if (role === 'parent') return true;
-    const isOpen = account?.positions.some(
-      (held) =>
-        isSameSymbol(held.symbol, symbol) &&
-        (action === 'SELL' ? held.position > 0 : held.position < 0),
-    );
-    const isReplaced = activeOrders.some(
-      (order) =>
-        isSameSymbol(order.symbol, symbol) &&
-        order.action === action &&
-        hasStop(order) === (role === 'stop-loss'),
-    );
-    return isOpen && !isReplaced;
-  });
+  const state = { positions: account?.positions ?? [], openOrders: activeOrders };
+  return (trades?.refusedOrders ?? [])
+    .map((order) =>
+      order.role === 'parent' ? order : { ...order, quantity: countMissingShares(order, state) },
+    )
+    .filter(({ quantity }) => quantity > 0);
 }

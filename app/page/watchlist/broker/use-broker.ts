@@ -3,15 +3,49 @@ import type { AccountReply, DailyTradesReply } from '../../../shared/broker-reco
 import { normalizeDailyTradesResponse, normalizePositionsResponse } from '../../foundation/api';
 import { listen } from '../../foundation/live';
 import { useStore } from '../../foundation/store';
+import { findLeftoverExits } from '../../trading';
 import type { Desk } from '../desk/desk';
+import type { BrokerState } from '../desk/states';
 import { applyAccount, loadAccount } from './account';
 import { applyDailyTrades, loadDailyTrades } from './daily-trades';
 
 const ACCOUNT_POLL_MS = 10_000;
 const TRADES_POLL_MS = 60_000;
+/** Positions and orders arrive one after the other, so they may contradict each other for a moment. */
+const SETTLE_MS = 3_000;
+
+const findLeftovers = ({ account, trades, activeOrders }: BrokerState) =>
+  account && trades
+    ? findLeftoverExits({
+        orders: activeOrders,
+        positions: account.positions,
+        executions: trades.executions,
+      })
+    : [];
+
+/** Warns of exits that have too little left to close, once they have stayed for a while. */
+function useLeftoverExits({ broker }: Desk): void {
+  const ids = useStore(broker, (state) =>
+    findLeftovers(state)
+      .map(({ orderId }) => orderId)
+      .join(),
+  );
+  useEffect(() => {
+    if (!ids) {
+      broker.set({ leftoverExits: [] });
+      return;
+    }
+    const timer = setTimeout(
+      () => broker.set({ leftoverExits: findLeftovers(broker.get()) }),
+      SETTLE_MS,
+    );
+    return () => clearTimeout(timer);
+  }, [broker, ids]);
+}
 
 /** Keeps the account and the day's orders up to date, also while the user is idle. */
 export function useBroker(desk: Desk): void {
+  useLeftoverExits(desk);
   useEffect(() => {
     void loadAccount(desk);
     void loadDailyTrades(desk);

@@ -140,6 +140,8 @@ export interface BrokerState {
   /** Orders that can still fill. */
   activeOrders: BrokerOrder[];
   cancelledOrderIds: ReadonlySet<OrderId>;
+  /** Exits that could trade more shares than are left to close. */
+  leftoverExits: readonly BrokerOrder[];
   /** Shown in the banner above the chart. */
   connectionError: string | null;
   /** Live prices of all positions, on the watchlist or not, keyed by `canonicalSymbol`. */
@@ -158,6 +160,7 @@ export const initialBroker: BrokerState = {
   tradesError: null,
   activeOrders: [],
   cancelledOrderIds: new Set(),
+  leftoverExits: [],
   connectionError: null,
   marketPrices: {},
   previousCloses: {},

@@ -51,6 +51,7 @@ export function PortfolioTab() {
         refusedOrders={trades?.refusedOrders}
         executions={trades?.executions ?? null}
         fetchPreviousClose={fetchCloseBeforeToday}
+        leftoverExits={broker.leftoverExits}
       />
     </div>
   );

@@ -16,6 +16,7 @@ function Ticket({ symbol, isShown }: { symbol: string; isShown: boolean }) {
   const orderToEdit = useStore(desk.panels, (state) => state.orderToEdit);
   const orderPrefill = useStore(desk.panels, (state) => state.orderPrefill);
   const openOrders = useStore(desk.broker, (state) => state.activeOrders);
+  const leftoverExits = useStore(desk.broker, (state) => state.leftoverExits);
   const held = useStore(
     desk.broker,
     ({ account }) =>
@@ -30,6 +31,7 @@ function Ticket({ symbol, isShown }: { symbol: string; isShown: boolean }) {
       changePercent={changePercent}
       openPositionQuantity={held ?? null}
       openOrders={openOrders}
+      leftoverExits={leftoverExits}
       orderToEdit={orderToEdit}
       onOrderEditComplete={() => desk.panels.set({ orderToEdit: null })}
       orderPrefill={orderPrefill}

@@ -58,17 +58,25 @@ export const portfolioTexts = defineTexts({
   'portfolio.orderStatus.held': { en: 'Held', he: 'בהמתנה' },
   'portfolio.orderStatus.partiallyfilled': { en: 'PartiallyFilled', he: 'בוצעה חלקית' },
   'portfolio.orderStatus.filled': { en: 'Filled', he: 'בוצעה' },
+  'portfolio.leftoverExit': {
+    en: 'You hold fewer shares than this exit trades. If it fills, it opens a new position: cancel it, or reduce it.',
+    he: 'אתם מחזיקים פחות מניות ממה שפקודת היציאה הזו תסחור. אם היא תתבצע, היא תפתח פוזיציה חדשה: בטלו או הקטינו אותה.',
+  },
   'portfolio.refused.parent': {
     en: 'The broker refused an order: {{side}} {{quantity}} {{symbol}}',
     he: 'הברוקר דחה פקודה: {{side}} {{quantity}} {{symbol}}',
   },
   'portfolio.refused.stop-loss': {
-    en: '{{symbol}} has no stop loss: the broker refused the order.',
-    he: 'ל-{{symbol}} אין סטופ-לוס: הברוקר דחה את הפקודה.',
+    en: '{{symbol}}: {{count}} {{count|share has|shares have}} no stop loss.',
+    he: '{{symbol}}: ל-{{count}} {{count|מניה|מניות}} אין סטופ-לוס.',
   },
   'portfolio.refused.take-profit': {
-    en: '{{symbol}} has no take profit: the broker refused the order.',
-    he: 'ל-{{symbol}} אין טייק-פרופיט: הברוקר דחה את הפקודה.',
+    en: '{{symbol}}: {{count}} {{count|share has|shares have}} no take profit.',
+    he: '{{symbol}}: ל-{{count}} {{count|מניה|מניות}} אין טייק-פרופיט.',
+  },
+  'portfolio.refused.noReason': {
+    en: 'The broker refused the order without a reason.',
+    he: 'הברוקר דחה את הפקודה בלי לציין סיבה.',
   },
   'portfolio.refused.close': { en: 'Dismiss', he: 'סגירה' },
   'portfolio.shares': {

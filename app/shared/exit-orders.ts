@@ -1,0 +1,23 @@
+/** Orders that exist to close a position: the exits of a bracket, and stop-losses put back alone. */
+import type { BrokerOrder } from './broker-records';
+
+const RESTORED_STOP_ENDING = '-SL';
+
+/** Returns the reference of a stop-loss that is sent on its own, for the entry with `reference`. */
+export function toStopReference(reference: string): string {
+  return reference.endsWith(RESTORED_STOP_ENDING) ? reference : reference + RESTORED_STOP_ENDING;
+}
+
+export function isExitOrder({ role, orderRef }: Pick<BrokerOrder, 'role' | 'orderRef'>): boolean {
+  return role !== 'parent' || (orderRef?.endsWith(RESTORED_STOP_ENDING) ?? false);
+}
+
+/** A take-profit and its stop-loss are one-cancels-other, so they count once. */
+export function countExitShares(orders: readonly BrokerOrder[]): number {
+  const groups = new Map<BrokerOrder['orderId'], number>();
+  for (const { parentId, orderId, remaining } of orders) {
+    const group = parentId ?? orderId;
+    groups.set(group, Math.max(remaining, groups.get(group) ?? 0));
+  }
+  return [...groups.values()].reduce((sum, shares) => sum + shares, 0);
+}
