@@ -19,6 +19,8 @@ export interface StrategyParameter {
 export interface StrategyExitRule {
   enabled?: boolean;
   summary?: string;
+  /** The strategy's code closes the position at this exit, although the rule isn't enabled. */
+  isManagedByCode?: boolean;
   priceReference?: StrategyPriceReference;
   percentOffset?: number;
   fixedPrice?: number;

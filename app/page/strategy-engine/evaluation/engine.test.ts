@@ -266,6 +266,18 @@ describe('a strategy with missing bars at its trigger time', () => {
       ['', 'late 15:55 prices', 'sell,true', 'sell,true', 'sell,true'],
     ],
     [
+      'runs late after the computer slept',
+      'AAPL',
+      ['15:54:50', '15:55:50', '15:56:00'],
+      ['', 'sell,true', 'sell,true'],
+    ],
+    [
+      'is missed if the computer slept until the close',
+      'AAPL',
+      ['15:54:50', '16:05:00'],
+      ['', 'missed 15:55 prices'],
+    ],
+    [
       'runs late for each trigger',
       'AAPL',
       ['10:00:05?', '15:55:05?', '15:56:00', '15:56:05'],

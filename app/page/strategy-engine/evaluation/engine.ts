@@ -44,9 +44,15 @@ interface EngineEntry {
   waitsFor: string | null;
   waitsSince: string | null;
   lateTriggers: ReturnType<typeof createLateTriggers>;
+  /** The last round in which the strategy was evaluated, and its time in seconds of the ET day. */
+  checkedIn: number;
+  checkedAt: number;
 }
 
-const blankEntry = (): Omit<EngineEntry, 'strategyId' | 'evaluationKey' | 'lateTriggers'> => ({
+const blankEntry = (): Omit<
+  EngineEntry,
+  'strategyId' | 'evaluationKey' | 'lateTriggers' | 'checkedIn' | 'checkedAt'
+> => ({
   consoleEvents: [],
   report: null,
   lastEvaluatedAt: null,
@@ -98,6 +104,8 @@ export function createEvaluationEngine(
   let prepared: PreparedStrategy[] = [];
   let consoleLength = 0;
   let day = '';
+  /** Counts the calls that evaluate: a paused strategy misses some. */
+  let round = 0;
   let evaluations: ClientStrategyEvaluation[] = [];
 
   return function evaluate(inputs: EvaluationInputs): ClientStrategyEvaluation[] {
@@ -108,6 +116,7 @@ export function createEvaluationEngine(
     if (isSamePlan && haveSameItems(inputs.contexts, contexts)) return evaluations;
     scopeKey = newScopeKey;
     ({ strategies, contexts } = inputs);
+    round += 1;
     const isNewDay = startNewDay();
     if (!isSamePlan || isNewDay) {
       prepared = prepare(symbols, inputs, modules, runsEachMinute);
@@ -157,13 +166,25 @@ export function createEvaluationEngine(
     let entry = entries.get(stateKey);
     if (!entry) {
       const lateTriggers = createLateTriggers();
-      entry = { strategyId: strategy.id, evaluationKey: null, lateTriggers, ...blankEntry() };
+      entry = {
+        strategyId: strategy.id,
+        evaluationKey: null,
+        lateTriggers,
+        checkedIn: 0,
+        checkedAt: Infinity,
+        ...blankEntry(),
+      };
       entries.set(stateKey, entry);
     }
     const { lateTriggers } = entry;
     const state = memory.get(stateKey);
     const spec = followEarlyClose(module?.metadata?.schedule, context);
     const started = listStartedTriggers(spec, context.schedule, state);
+    const { currentSecondsEt } = context.schedule;
+    if (entry.checkedIn === round - 1 && currentSecondsEt !== null) {
+      lateTriggers.recordGap(started, currentSecondsEt - entry.checkedAt);
+    }
+    Object.assign(entry, { checkedIn: round, checkedAt: currentSecondsEt ?? Infinity });
     const lateKeys = lateTriggers.list(started, strategy, context);
     const schedule = resolveStrategySchedule(spec, context.schedule, state, lateKeys);
     const waitsFor =

@@ -36,8 +36,8 @@ export function findMissingAccount(
 
 /**
  * Tracks the triggers of the day that started while a strategy waited for the account or the
- * history of its bars on a symbol, so that they run late. Those from before the app was started
- * never run.
+ * history of its bars on a symbol, or while the computer slept, so that they run late. Those from
+ * before the app was started never run.
  */
 export function createLateTriggers() {
   const ran = new Set<string>();
@@ -49,6 +49,14 @@ export function createLateTriggers() {
     recordWait(started: readonly StrategyTriggerMoment[]): void {
       for (const trigger of started) {
         if (!isLate(trigger) && !ran.has(trigger.key)) waiting.add(trigger.key);
+      }
+    },
+
+    /** Records the triggers whose whole window lies between two evaluations. */
+    recordGap(started: readonly StrategyTriggerMoment[], seconds: number): void {
+      for (const trigger of started) {
+        const isSkipped = isLate(trigger) && trigger.secondsSince < seconds;
+        if (isSkipped && !ran.has(trigger.key)) waiting.add(trigger.key);
       }
     },
 

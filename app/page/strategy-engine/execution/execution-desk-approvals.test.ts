@@ -1,5 +1,6 @@
 import { describe, expect, test, vi } from 'vitest';
 import type { StrategyExecutionRecord } from '../../../shared/strategy-executions';
+import { ApiRequestError } from '../../foundation/api/http-client';
 import { manual, openPage, riskLimits, server, setUpServerAndClock } from '../fixtures/desk-page';
 import { makeMatch, completeDefinition } from '../make-match';
 
@@ -45,6 +46,23 @@ describe('an approval', () => {
       'submitting',
       'live_submitted',
     ]);
+  });
+
+  test.each([
+    ['sent it', 'ORDER_SENT_BEFORE', []],
+    ['blocks it', undefined, [{ isUnsent: true }]],
+  ])('counts as a trade, although another window %s', async (_, code, cards) => {
+    const first = await openPage();
+    await first.evaluate([manual]);
+    const [{ id }] = first.getView().pendingManualRecords as [StrategyExecutionRecord];
+    const second = await openPage();
+    await first.approveRecord(id);
+    const refusal = new ApiRequestError('Refused', 409, { code, error: 'Sent before.' });
+    vi.spyOn(server.api, 'announce').mockRejectedValueOnce(refusal);
+    await second.approveRecord(id);
+    expect(server.orders).toHaveLength(1);
+    expect(second.getView().failedRecords).toMatchObject(cards);
+    expect((await openPage()).getView()).toMatchObject({ liveTradesToday: 1, failedRecords: [] });
   });
 
   test.each(['approveRecord', 'rejectRecord'] as const)(

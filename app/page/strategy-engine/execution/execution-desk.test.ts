@@ -71,6 +71,27 @@ describe('a live strategy', () => {
     expect(server.lines.at(-1)).toMatchObject({ status, error });
   });
 
+  const unprotected = (stopLoss: object): Match => ({
+    definition: { ...completeDefinition, stopLoss: { enabled: false, ...stopLoss } },
+  });
+  const byCash = { ...completeDefinition.entry, quantityMode: 'position_size' } as const;
+  test.each<[string, Match, RegExp | null]>([
+    ['whose stop-loss is only words', unprotected({ summary: 'None' }), /No stop-loss configured/],
+    ['with a stop in its order', { ...unprotected({}), levels: { stop: 95 } }, null],
+    ['whose code has the stop-loss', unprotected({ isManagedByCode: true }), null],
+    [
+      'for less than a share',
+      { price: 612, definition: { ...completeDefinition, initialCash: 500, entry: byCash } },
+      /cash of USD 500 doesn't buy one AAPL at USD 612/,
+    ],
+  ])('has one card for an entry %s that is refused each time', async (_, match, reason) => {
+    const page = await openPage();
+    for (const seconds of [0, 60, 120]) await page.evaluate([{ ...match, time: timeAt(seconds) }]);
+    const cards = page.getView().failedRecords.map(({ error }) => error);
+    expect(cards).toEqual(reason ? [expect.stringMatching(reason)] : []);
+    expect(server.orders).toHaveLength(reason ? 0 : 1);
+  });
+
   test('waits a minute after each attempt, and reports that once', async () => {
     const page = await openPage();
     let answer = (_: object) => {};

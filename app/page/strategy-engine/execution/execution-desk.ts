@@ -11,11 +11,12 @@ import type {
 } from '../../../shared/strategy-executions';
 import { coversExit, isCoolingDown, ORDER_COOLDOWN_MS } from '../../../shared/strategy-order-rules';
 import { createLogger } from '../../foundation/logger';
-import { buildStrategyOrder, findUnclearExit } from '../orders/build-order';
+import { buildStrategyOrder, findUnaffordableEntry, findUnclearExit } from '../orders/build-order';
+import { resolvePositionCash } from '../orders/position-cash';
 import { isAccountKnown } from '../safety/broker-checks';
 import type { ExecutionApi } from './execution-api';
 import { createExitRetries } from './exit-retries';
-import { addOutcome, dropOutdated, findFailedOrders, isInFlight } from './failed-orders';
+import { addOutcome, findFailedOrders, isInFlight } from './failed-orders';
 import { findOpenApprovals } from './open-approvals';
 import { createOrderSender, type SendOutcome } from './order-sender';
 import {
@@ -28,7 +29,14 @@ import {
   pendingIntentKey,
   strategySymbolKey,
 } from './records';
-import { createRefusalLog, findRefusal, lateEntry, unclearExit, type Refusal } from './refusals';
+import {
+  createRefusalLog,
+  findRefusal,
+  lateEntry,
+  tooLittleCash,
+  unclearExit,
+  type Refusal,
+} from './refusals';
 import { isSameAccount } from './strategy-account';
 import type { ExecutionInputs, ExecutionView, PendingApproval } from './types';
 
@@ -148,12 +156,8 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
   function reportRefusal(record: Execution, { reason, needsCard }: Refusal): void {
     if (!refusals.note(record, reason)) return;
     const refused = { ...record, status: 'error', error: reason, isUnsent: true } as const;
-    if (needsCard) {
-      settleAttempt(refused);
-    } else {
-      failed = dropOutdated(failed, refused);
-      settle(refused);
-    }
+    if (needsCard) settleAttempt(refused);
+    else settle(refused);
   }
 
   /**
@@ -235,6 +239,12 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
     if (!order) {
       const exit = isLive && findUnclearExit(run);
       if (exit) reportRefusal(makeRecord(run, executionKey, exit, inputs.account), unclearExit);
+      const entry = isLive && !exit && findUnaffordableEntry(run);
+      const cash = resolvePositionCash(strategy.definition);
+      if (entry && cash !== null) {
+        const record = makeRecord(run, executionKey, entry, inputs.account);
+        reportRefusal(record, tooLittleCash(entry, cash));
+      }
       return;
     }
     const record = makeRecord(run, executionKey, order.intent, inputs.account);
@@ -380,6 +390,10 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
         const waiting = { ...record, isForOtherAccount: true };
         pending = [waiting, ...pending];
         show(waiting);
+      } else if (obstacle === 'sentBefore') {
+        // Another window has sent it, and reports the outcome.
+        records = records.filter((one) => one.id !== id);
+        publish();
       } else {
         refusals.forget(record);
         settleAttempt(outcome);

@@ -1,8 +1,11 @@
 /** Why an order that needs no approval isn't sent. */
 import { etDateOf } from '../../../shared/market-time';
 import type { ClientStrategyEvaluation } from '../../../shared/strategy-evaluations';
-import type { StrategyExecutionRecord } from '../../../shared/strategy-executions';
-import type { SafetyInput } from '../safety/checks';
+import type {
+  StrategyExecutionRecord,
+  StrategyOrderIntent,
+} from '../../../shared/strategy-executions';
+import { moneyText, type SafetyInput } from '../safety/checks';
 import { buildPreLiveSafetyReport, findBlockers } from '../safety/safety-report';
 import { strategySymbolKey } from './records';
 
@@ -23,6 +26,26 @@ export const lateEntry: Refusal = {
   needsCard: true,
 };
 
+/** They refuse every entry until the user does something about them. */
+const lastingBlockers: readonly string[] = [
+  'strategy-symbol-mismatch',
+  'risk-no-stop-loss',
+  'risk-invalid-cash',
+  'risk-cash-exceeds-buying-power',
+  'risk-max-daily-loss-required',
+  'risk-max-trades-required',
+  'risk-daily-loss-unknown',
+];
+
+export function tooLittleCash(
+  { symbol, referencePrice }: StrategyOrderIntent,
+  cash: number,
+): Refusal {
+  const [amount, price] = [moneyText(cash), moneyText(referencePrice)];
+  const reason = `Order not sent. The position cash of ${amount} doesn't buy one ${symbol} at ${price}.`;
+  return { reason, needsCard: true };
+}
+
 export function findRefusal(
   run: ClientStrategyEvaluation,
   { payload }: StrategyExecutionRecord,
@@ -30,13 +53,13 @@ export function findRefusal(
 ): Refusal | null {
   const { context, strategy } = run;
   const isExit = payload.intent === 'exit';
-  const report = buildPreLiveSafetyReport({ strategy, context, run, ...limits });
+  const report = buildPreLiveSafetyReport({ strategy, context, run, order: payload, ...limits });
   const blockers = findBlockers(report, isExit);
   if (blockers.length > 0) {
     const titles = blockers.map(({ title }) => title).join(', ');
     return {
       reason: `Pre-Live Safety Center blocked LIVE submission: ${titles}`,
-      needsCard: isExit || blockers.some(({ id }) => id === 'risk-daily-loss-unknown'),
+      needsCard: isExit || blockers.some(({ id }) => lastingBlockers.includes(id)),
     };
   }
   return null;

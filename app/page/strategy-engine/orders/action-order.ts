@@ -109,7 +109,11 @@ export function actionToOrderIntent(
     // Caps a sell against a long position at the position, whatever intent the strategy names.
     (isAgainst && side === 'sell') ||
     (!named && (isAgainst || describesExit(action, described.reason, isPurchase)));
-  const wanted = resolveQuantity(described, definition, currentPriceOf(context));
+  // Cash is for entries: at today's price it would close another number of shares.
+  const closesAll = isClosing && described.quantity == null;
+  const wanted = closesAll
+    ? Math.abs(position)
+    : resolveQuantity(described, definition, currentPriceOf(context));
   const quantity = wanted && capByPosition(wanted, { side, isExit, position });
   if (!quantity) return null;
   // Authors who set a reference keep track of their orders themselves.

@@ -133,3 +133,20 @@ export function findUnclearExit({
 }: ClientStrategyEvaluation): StrategyOrderIntent | null {
   return report?.result.actions.some(asksToClose) ? closePosition(context) : null;
 }
+
+/**
+ * For a match without an order: returns the entry that it would have led to if the position cash
+ * bought one share. Returns null if the match asks for none.
+ */
+export function findUnaffordableEntry(run: ClientStrategyEvaluation): StrategyOrderIntent | null {
+  const { strategy, context } = run;
+  const price = currentPriceOf(context);
+  if (!strategy.definition || !price) return null;
+  const definition = { ...strategy.definition, initialCash: price };
+  const order = buildStrategyOrder(
+    { ...run, strategy: { ...strategy, definition } },
+    '',
+    undefined,
+  );
+  return order && order.intent.intent !== 'exit' ? order.intent : null;
+}

@@ -70,6 +70,9 @@ describe('an action’s order never reverses a position', () => {
     [{ side: 'buy', quantity: 100, intent: 'exit' }, {}, {}, null],
     [{ side: 'buy', quantity: 100 }, {}, long, 'entry buy 100'],
     [{ side: 'buy', quantity: 100 }, { type: 'cancel_order' }, {}, null],
+    // Without a quantity, it means all, however much cash an entry takes.
+    [{ side: 'sell' }, { type: 'close_position' }, long, 'exit sell 40'],
+    [{ positionCash: 500 }, { type: 'close_position' }, short, 'exit buy 30'],
     // Without a side, an exit trades against the position.
     [{ quantity: 100 }, { type: 'close_position' }, long, 'exit sell 40'],
     [{ quantity: 100, intent: 'exit' }, {}, short, 'exit buy 30'],

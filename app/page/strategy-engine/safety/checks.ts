@@ -1,6 +1,7 @@
 import type { ClientStrategyDocument } from '../../../shared/client-strategies';
 import type { StrategyContext } from '../../../shared/strategy-context';
 import type { ClientStrategyEvaluation } from '../../../shared/strategy-evaluations';
+import type { StrategyOrderIntent } from '../../../shared/strategy-executions';
 import type { PreLiveRiskLimits } from './risk-limits';
 
 export type CheckCategory = 'broker' | 'market' | 'strategy' | 'risk' | 'orders';
@@ -32,6 +33,8 @@ export interface SafetyInput {
   strategy: ClientStrategyDocument;
   context: StrategyContext | null;
   run: ClientStrategyEvaluation | null;
+  /** The order that is about to be sent. Without it, the report is a preview. */
+  order?: StrategyOrderIntent;
   riskLimits: PreLiveRiskLimits | null;
   riskRuntime: RiskRuntime;
   /** Milliseconds since 1970. */

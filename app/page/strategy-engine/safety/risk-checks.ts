@@ -1,4 +1,5 @@
 import type { StrategyExitRule } from '../../../shared/client-strategies';
+import type { StrategyOrderIntent } from '../../../shared/strategy-executions';
 import { resolvePositionCash } from '../orders/position-cash';
 import {
   blocker,
@@ -28,7 +29,19 @@ const emptySummaries = {
   ],
 };
 
-/** A disabled rule that still describes an exit is handled by the strategy's code. */
+/**
+ * Whether the order that would be sent is protected, by a stop-loss of its own or by the strategy's
+ * code. Words alone never count: "None" describes no exit.
+ */
+function isProtected(
+  { enableStopLoss, stopLoss }: StrategyOrderIntent,
+  rule: StrategyExitRule | null | undefined,
+): boolean {
+  const hasStop = Boolean(stopLoss?.percent || stopLoss?.triggerPrice);
+  return (enableStopLoss === true && hasStop) || rule?.isManagedByCode === true;
+}
+
+/** For the preview of a strategy: a disabled rule that describes an exit is handled by its code. */
 function isManagedByCode(
   rule: StrategyExitRule | null | undefined,
   kind: keyof typeof emptySummaries,
@@ -42,7 +55,7 @@ function isManagedByCode(
   return summary !== '' && !emptySummaries[kind].includes(summary);
 }
 
-function* exitChecks({ strategy }: SafetyInput): Iterable<PreLiveSafetyCheck> {
+function* exitChecks({ strategy, order }: SafetyInput): Iterable<PreLiveSafetyCheck> {
   const { stopLoss, takeProfit, holdingPeriod } = strategy.definition ?? {};
   if (stopLoss?.enabled) {
     yield pass(
@@ -50,7 +63,7 @@ function* exitChecks({ strategy }: SafetyInput): Iterable<PreLiveSafetyCheck> {
       'Tune stop-loss override active',
       stopLoss.summary || 'A structured stop-loss action is enabled.',
     );
-  } else if (isManagedByCode(stopLoss, 'stopLoss')) {
+  } else if (order ? isProtected(order, stopLoss) : isManagedByCode(stopLoss, 'stopLoss')) {
     yield pass(
       'risk-strategy-managed-stop-loss',
       'Stop-loss managed by strategy code',
