@@ -64,6 +64,25 @@ async function freeClientIds(): Promise<void> {
 const statuses = (orders: BrokerOrder[] = []) =>
   orders.map(({ role, status, filled }) => `${role} ${status} ${filled}`);
 
+test('closing a share leaves its foreign listings and options alone', async () => {
+  gateway.hold('AAPL in Toronto', 100, 36);
+  gateway.hold('AAPL call', 2, 1040.7);
+  const account = { broker: 'ib', tradingMode: 'paper' };
+  const terms = { symbol: 'AAPL', side: 'sell', orderType: 'market', quantity: null, account };
+  expect(await post('/api/position-exits', terms)).toMatchObject({ obstacle: 'noPosition' });
+  gateway.hold('AAPL', 7, 90);
+  await server.call('/api/ib-connection/reconnect', { method: 'POST', body: {} });
+  await expect
+    .poll(() => post('/api/position-exits', terms), { timeout: 10_000 })
+    .toMatchObject({ outcome: 'sent', order: { summary: { quantity: 7 } } });
+  expect(await read('/api/positions')).toMatchObject({
+    positions: [
+      { position: 100, instrument: { currency: 'CAD' } },
+      { position: 2, instrument: { securityType: 'OPT' } },
+    ],
+  });
+});
+
 test('pushes each step of a bracket order to the page', async () => {
   expect(await read('/api/positions')).toMatchObject({
     success: true,

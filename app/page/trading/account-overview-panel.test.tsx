@@ -60,6 +60,14 @@ it.each([
   await expect.element(dailyPnL()).toHaveTextContent(expected);
 });
 
+it('shows the amounts in the currency of the account', async () => {
+  const positions = [{ symbol: 'AAPL', position: 10, marketPrice: 99 }];
+  show({ baseCurrency: 'ILS', positions, netLiquidation: 97_500, dailyPnL: -2_500 });
+  await expect.element(page.getByText('-₪2.50K')).toBeVisible();
+  await expect.element(page.getByTitle('₪97,500.00')).toBeVisible();
+  expect(page.getByText('$').elements()).toHaveLength(0);
+});
+
 it('shows no daily P&L for Alpaca, where a deposit would count as profit', async () => {
   show({ broker: 'alpaca', netLiquidation: 110_000, positions: [{ ...held, dailyPnL: 5 }] });
   await expect.element(page.getByText('—', { exact: true })).toBeVisible();

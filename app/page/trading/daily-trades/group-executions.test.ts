@@ -2,6 +2,14 @@ import { expect, it } from 'vitest';
 import type { BrokerExecution } from '../../../shared/broker-records';
 import { groupExecutions, sumUpDay, tagOf } from './group-executions';
 
+const toronto = {
+  name: 'AAPL',
+  securityType: 'STK',
+  exchange: 'NEOE',
+  currency: 'CAD',
+  multiplier: 1,
+};
+
 let fills = 0;
 function fill(fields: Partial<BrokerExecution>): BrokerExecution {
   fills += 1;
@@ -51,6 +59,14 @@ it.each([
       fill({ orderId: 5, realizedPnL: -5 }),
     ],
     { closingCount: 3, winRate: 66.7, commission: 5.3, realizedPnL: 50, netPnL: 49.7 },
+  ],
+  [
+    'a trade in another currency, which can’t be added to dollars',
+    [
+      fill({ orderId: 1, realizedPnL: 30 }),
+      fill({ orderId: 2, realizedPnL: 900, symbol: 'AAPL=5', instrument: toronto }),
+    ],
+    { closingCount: 1, winRate: 100, commission: 1, realizedPnL: 30, netPnL: 30 },
   ],
   [
     'a broker that doesn’t report P&L',

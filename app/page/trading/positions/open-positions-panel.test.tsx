@@ -79,6 +79,36 @@ it('computes a position’s daily P&L from the previous close, fetched once', as
   expect(handlers.onSelectSymbol).toHaveBeenCalledWith('AAPL');
 });
 
+it('shows a foreign listing of the same name apart, with the broker’s own amounts', async () => {
+  const toronto = {
+    symbol: 'AAPL=5',
+    instrument: {
+      name: 'AAPL',
+      securityType: 'STK',
+      exchange: 'NEOE',
+      currency: 'CAD',
+      multiplier: 1,
+    },
+  };
+  const figures = { averageCost: 36, marketPrice: 38, marketValue: 3800, unrealizedPnL: 200 };
+  const held = { ...toronto, ...figures, position: 100 } as BrokerPosition;
+  show({
+    externalSnapshot: { ...snapshot, positions: [held] },
+    externalOrders: [{ ...stop, ...toronto }],
+    marketPricesBySymbol: { AAPL: 300 },
+    selectedSymbol: 'AAPL',
+  });
+  await expect.element(page.getByText('NEOE · CAD')).toBeVisible();
+  await expect.element(page.getByText('+CA$200.00')).toBeVisible();
+  await expect.element(page.getByText('CA$3,800.00')).toBeVisible();
+  expect(page.getByRole('button').elements()).toHaveLength(0);
+  expect(handlers.fetchPreviousClose).not.toHaveBeenCalledWith('AAPL=5');
+
+  await ordersTab(1).click();
+  await expect.element(page.getByRole('article')).toHaveTextContent('CA$95.50');
+  expect(page.getByRole('button', { name: 'Edit' }).elements()).toHaveLength(0);
+});
+
 it('refetches the previous close on another day', async () => {
   const card = page.getByRole('button', { name: 'AAPL' });
   await expect.element(card).toHaveTextContent('Daily P&L+$20.00');
