@@ -90,10 +90,13 @@ export class Account {
 
   positions() {
     return [...this.holdings.values()].map((holding) => {
-      const marketPrice = this.market.quote(holding.symbol, this.now())?.last ?? 0;
-      const marketValue = marketPrice * multiplierOf(holding.symbol) * holding.quantity;
+      const quote = this.market.quote(holding.symbol, this.now());
+      const marketPrice = quote?.last ?? 0;
+      const size = multiplierOf(holding.symbol) * holding.quantity;
+      const marketValue = marketPrice * size;
+      const daily = (marketPrice - (quote?.previousClose ?? marketPrice)) * size;
       const unrealized = marketValue - holding.averageCost * holding.quantity;
-      return { ...holding, marketPrice, marketValue, unrealized };
+      return { ...holding, marketPrice, marketValue, unrealized, daily };
     });
   }
 

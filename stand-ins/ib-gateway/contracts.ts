@@ -108,7 +108,8 @@ export function withOtherContracts(market: Market): Market {
       const price = others[name]?.price;
       const quote = market.quote(name, now);
       if (quote || price === undefined) return quote;
-      const day = { open: price, high: price, low: price, previousClose: price, volume: 1000 };
+      const previousClose = Number((price * 0.96).toFixed(2));
+      const day = { open: price, high: price, low: price, previousClose, volume: 1000 };
       return { ...day, last: price, bid: price, ask: price, regularPrice: price, tradedAt: now };
     },
   };

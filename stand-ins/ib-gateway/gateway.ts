@@ -1,7 +1,7 @@
 import { createServer, type Server } from 'node:net';
 import type { AddressInfo } from 'node:net';
 import { Account } from './account';
-import { contractOf, withOtherContracts } from './contracts';
+import { contractOf, nameOf, withOtherContracts } from './contracts';
 import type { FundamentalsMode } from './fundamentals';
 import { createHistory } from './history';
 import type { Market } from './market';
@@ -229,6 +229,13 @@ export class Gateway {
     for (const reqId of session.followedPnL) {
       const figures = { dailyPnL: daily, unrealizedPnL: unrealized, realizedPnL: realized };
       session.send('dailyPnL', { reqId, ...figures });
+    }
+    for (const [reqId, contractId] of session.followedPositionPnL) {
+      const held = this.account.positions().find(({ symbol }) => symbol === nameOf(contractId));
+      if (!held) continue;
+      const { quantity: position, daily: dailyPnL, marketValue } = held;
+      const results = { unrealizedPnL: held.unrealized, realizedPnL: held.realized };
+      session.send('positionPnL', { reqId, position, dailyPnL, marketValue, ...results });
     }
   }
 

@@ -37,9 +37,20 @@ const heldOf = async (symbol: string) => {
 
 test("tells other contracts from the US share, with IB's own amounts", async () => {
   gateway.hold('AAPL', 10, 200);
+  await service.ask('get_positions');
+  await vi.waitFor(async () =>
+    expect(await heldOf('AAPL=712345671')).toMatchObject({ dailyPnL: 100 }),
+  );
   const positions = (await service.ask('get_positions')).positions as Line[];
   expect(positions).toMatchObject([
-    { ...toronto, position: 100, averageCost: 36, marketValue: 3800, unrealizedPnL: 200 },
+    {
+      ...toronto,
+      dailyPnL: null,
+      position: 100,
+      averageCost: 36,
+      marketValue: 3800,
+      unrealizedPnL: 200,
+    },
     {
       symbol: 'IBTA=280290570',
       instrument: { name: 'IBTA', securityType: 'STK', exchange: 'LSEETF', currency: 'USD' },

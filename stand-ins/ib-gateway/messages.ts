@@ -47,6 +47,7 @@ const layouts = {
   position: `=61 =3 account ${listed} position averageCost`,
   positionsEnd: '=62 =1',
   dailyPnL: '=94 reqId dailyPnL unrealizedPnL realizedPnL',
+  positionPnL: '=95 reqId position dailyPnL unrealizedPnL realizedPnL marketValue',
   completedOrder: `=101 ${listed} ${terms} permId outsideRth =0 =0 goodAfterTime = = = =
     goodTillDate = = = =0 = =-1 = = = = = =max =0 =0 =max ocaType triggerMethod = =0 =None =
     =0 =0 =0 = =0 =0 trailStopPrice = ${legs} = =IB =0 =0 = =0 status =0 =0 =0 trailStopPrice

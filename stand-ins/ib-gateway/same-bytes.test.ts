@@ -254,6 +254,11 @@ const requests: Case[] = [
     theirs: (ib, id) => ib.reqPnL(id, account),
   },
   {
+    name: 'the day’s profit of a position',
+    ours: ['follow_position_pnl', { account, conId: 532640894 }],
+    theirs: (ib, id) => ib.reqPnLSingle(id, account, '', 532640894),
+  },
+  {
     name: 'contract details',
     ours: ['contract_details', { symbol: 'AAPL' }],
     theirs: (ib, id) => ib.reqContractDetails(id, contract),
@@ -332,7 +337,7 @@ afterAll(async () => {
 
 /** The id of an order or request. */
 function idOf({ fields }: ReceivedMessage): number {
-  const unversioned = ['3', '20', '92'];
+  const unversioned = ['3', '20', '92', '94'];
   return Number(fields[unversioned.includes(fields[0]!) ? 1 : 2]);
 }
 

@@ -20,6 +20,8 @@ export class Session {
   followsAccount = false;
   followsPositions = false;
   readonly followedPnL = new Set<string>();
+  /** Contract ids of positions, by request id. */
+  readonly followedPositionPnL = new Map<string, number>();
   private readonly reader = new FrameReader();
   private arrivals: number[] = [];
 
@@ -143,6 +145,10 @@ const answers: Record<string, Answer> = {
   64: (session) => void (session.followsPositions = false),
   92: (session, gateway, fields) => {
     session.followedPnL.add(fields[1]!);
+    gateway.tellPnL(session);
+  },
+  94: (session, gateway, fields) => {
+    session.followedPositionPnL.set(fields[1]!, Number(fields[4]));
     gateway.tellPnL(session);
   },
   93: (session, _, fields) => void session.followedPnL.delete(fields[1]!),

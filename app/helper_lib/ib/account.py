@@ -2,8 +2,10 @@
 
 from __future__ import annotations
 
+from functools import partial
 from typing import Callable, Dict, List, Optional, Tuple
 
+from .client import IbClient
 from .contracts import Contracts
 from .ledger import fill_key
 from .messages import Record
@@ -44,6 +46,8 @@ class AccountView:
         self._knows_fills = False
         self._is_downloaded = False
         self._pnl: Record = {}
+        # By contract id. For US shares it is computed from prices instead.
+        self._daily_results: Dict[int, Optional[float]] = {}
 
     def on_message(self, name: str, record: Record) -> None:
         if record.get("account") != self.account:
@@ -105,6 +109,19 @@ class AccountView:
         """The Gateway's last message about each open position."""
         return [one for key, one in self._positions.items() if self._sizes[key].shares]
 
+    async def follow_instruments(self, client: IbClient) -> None:
+        """Subscribes to the daily P&L of positions in anything but US shares."""
+        for one in self.held():
+            contract = one["conId"]
+            if contract in self._daily_results or "instrument" not in self._contracts.describe(one):
+                continue
+            self._daily_results[contract] = None
+            listener = partial(self._hear_daily_result, contract)
+            await client.follow_position_pnl(self.account, contract, listener)
+
+    def _hear_daily_result(self, contract: int, _: str, record: Record) -> None:
+        self._daily_results[contract] = record.get("dailyPnL")
+
     def shares_of(self, contract_id: int) -> float:
         size = self._sizes.get(contract_id)
         return size.shares if size else 0
@@ -126,7 +143,7 @@ class AccountView:
             "positions": positions,
             "count": len(positions),
             **{ours: self._figure(theirs) for ours, theirs in _FIGURES.items()},
-            "baseCurrency": self._values.get("NetLiquidation", ("", "USD"))[1],
+            "baseCurrency": self._currency,
             "dailyPnL": daily,
             "dailyRealizedPnL": realized,
             "dailyUnrealizedPnL": (
@@ -154,9 +171,19 @@ class AccountView:
             "averageCost": cost,
             "unrealizedPnL": unrealized,
             "realizedPnL": record["realizedPnL"],
+            "dailyPnL": self._daily_result_of(record),
             "account": self.account,
             "openTime": None,
         }
+
+    @property
+    def _currency(self) -> str:
+        return self._values.get("NetLiquidation", ("", "USD"))[1]
+
+    def _daily_result_of(self, position: Record) -> Optional[float]:
+        """IB doesn't say whether it is in the contract's currency or in the account's."""
+        is_clear = position["currency"] == self._currency
+        return self._daily_results.get(position["conId"]) if is_clear else None
 
     def _figure(self, key: str) -> Optional[float]:
         return read_number(self._values.get(key, ("", ""))[0])

@@ -111,6 +111,9 @@ class IbClient(IbConnection):
     async def follow_daily_pnl(self, account: str, listener: Listener) -> None:
         await self.start_stream("dailyPnL", {"account": account}, listener)
 
+    async def follow_position_pnl(self, account: str, conId: int, listener: Listener) -> None:
+        await self.start_stream("positionPnL", {"account": account, "conId": conId}, listener)
+
     async def follow_quotes(self, contract: Contract, listener: Listener) -> int:
         values = {
             **contract,

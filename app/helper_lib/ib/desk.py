@@ -80,6 +80,7 @@ class TradingDesk:
         assert self._account
         await self._count_fills(client)
         await self._contracts.look_up(client, self._account.held)
+        await self._account.follow_instruments(client)
         return self._account.snapshot()
 
     async def daily_trades(self) -> Record:

@@ -200,15 +200,8 @@ MESSAGES: Dict[int, Tuple[str, Tuple[Step, ...]]] = {
         "contractDetails",
         (
             columns(
-                "reqId:i symbol secType expiry strike:n right exchange currency localSymbol"
-                " marketName tradingClass conId:i minTick:n multiplier orderTypes validExchanges"
-                " priceMagnifier:i underConId:i longName:e primaryExchange contractMonth industry"
-                " category subcategory timeZoneId tradingHours liquidHours evRule evMultiplier:n"
-            ),
-            each("secIdList", "tag value"),
-            columns(
-                "aggGroup:i underSymbol underSecType marketRuleIds realExpirationDate stockType"
-                " minSize:n sizeIncrement:n suggestedSizeIncrement:n"
+                "reqId:i symbol secType _ _ _ _ currency localSymbol _ _ conId:i _ _ _ _ _ _ _"
+                " primaryExchange"
             ),
         ),
     ),
@@ -244,6 +237,7 @@ MESSAGES: Dict[int, Tuple[str, Tuple[Step, ...]]] = {
     58: ("marketDataType", (columns("_ reqId:i marketDataType:i"),)),
     59: ("commission", (columns("_ execId commission:n currency realizedPnL:n"),)),
     94: ("dailyPnL", (columns("reqId:i dailyPnL:n unrealizedPnL:n realizedPnL:n"),)),
+    95: ("positionPnL", (columns("reqId:i position:n dailyPnL:n"),)),
     101: ("completedOrder", _COMPLETED_ORDER),
     102: ("completedOrdersEnd", ()),
 }

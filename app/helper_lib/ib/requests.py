@@ -48,6 +48,7 @@ _LAYOUTS = {
     "currentTime": "=49 =1",
     "accountUpdates": "=6 =2 subscribe account",
     "dailyPnL": "=92 reqId account modelCode",
+    "positionPnL": "=94 reqId account modelCode conId",
     "openOrders": "=5 =1",
     "allOpenOrders": "=16 =1",
     "completedOrders": "=99 apiOnly",
