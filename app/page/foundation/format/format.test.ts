@@ -59,7 +59,7 @@ describe('formatted figures', () => {
     [formatCompactUsd(-0.2), '$0'],
     [formatSignedFixed(-0.004), '0.00'],
     [formatSignedFixed(-0.006), '-0.01'],
-    [formatSignedFixed(1234.5), '+1234.50'],
+    [formatSignedFixed(1234.5), '+1,234.50'],
     [formatPercent(66.666), '66.7%'],
     [formatPercent(undefined), '—'],
     [formatSignedPercent(-12.345), '-12.35%'],

@@ -39,10 +39,10 @@ export function formatFixed(value: number, decimals = 2): string {
   return formatterFor(decimals, true).format(asWritten(roundHalfAwayFromZero(value, decimals)));
 }
 
-/** +1.25 or -1.25. What rounds to zero has no sign. No thousands separators. */
+/** +1,234.50 or -1.25. What rounds to zero has no sign. */
 export function formatSignedFixed(value: number, decimals = 2): string {
-  const rounded = roundHalfAwayFromZero(value, decimals);
-  return (rounded > 0 ? '+' : '') + formatterFor(decimals, false).format(asWritten(rounded));
+  const sign = roundHalfAwayFromZero(value, decimals) > 0 ? '+' : '';
+  return sign + formatFixed(value, decimals);
 }
 
 export function formatInteger(value: Figure): string {

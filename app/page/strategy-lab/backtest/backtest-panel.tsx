@@ -1,5 +1,5 @@
 import { Play } from 'lucide-react';
-import { useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import type { PythonStrategyMeta } from '../../../shared/python-strategies';
 import { BidiText, useI18n } from '../../foundation/i18n';
 import { Button, NumberField } from '../../foundation/ui';
@@ -25,6 +25,13 @@ export function BacktestPanel({ strategy, run, onStart, onFinish }: BacktestPane
   const [notionalText, setNotionalText] = useState(String(defaultNotional));
   const [isRunning, setIsRunning] = useState(false);
   const [runCount, setRunCount] = useState(0);
+
+  const results = useRef<HTMLDivElement>(null);
+
+  // The first result would appear below the dialog's edge.
+  useEffect(() => {
+    if (run && runCount > 0) results.current?.scrollIntoView({ block: 'nearest' });
+  }, [run, runCount]);
 
   async function start(): Promise<void> {
     setIsRunning(true);
@@ -82,7 +89,11 @@ export function BacktestPanel({ strategy, run, onStart, onFinish }: BacktestPane
       <BidiText as="p" className="text-sm text-muted">
         {t('strategyLab.backtest.sizeHint', { amount: formatUsd(defaultNotional) })}
       </BidiText>
-      {run && <BacktestResults run={run} defaultNotional={defaultNotional} tradesKey={runCount} />}
+      {run && (
+        <div ref={results}>
+          <BacktestResults run={run} defaultNotional={defaultNotional} tradesKey={runCount} />
+        </div>
+      )}
     </>
   );
 }

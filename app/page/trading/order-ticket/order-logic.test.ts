@@ -6,6 +6,7 @@ import {
   computeFigures,
   emptyTicket,
   followHost,
+  quantityPresets,
   type Ticket,
   type TicketHost,
 } from './order-logic';
@@ -170,6 +171,16 @@ it('fills an empty price with the market price, but not while its field has focu
   expect(followHost(ticket, { ...host, symbol: 'MSFT', lastPrice: 9 }).prices.limit).toBe('9.00');
 });
 
+it.each([
+  ['SPY', 700, '100', [50, 100, 250]],
+  ['BTC-USD', 108_000, '1', [1, 2, 5]],
+  ['DOGE-USD', 0.2, '1', [10_000, 20_000, 50_000]],
+  ['ETH-USD', null, '1', [1, 2, 5]],
+])('starts with a quantity that fits %s', (symbol, price, quantity, presets) => {
+  expect(followHost(emptyTicket, { ...host, symbol }).quantity).toBe(quantity);
+  expect(quantityPresets(symbol, price)).toEqual(presets);
+});
+
 it('updates an untouched price in the background, and keeps a typed or prefilled one', () => {
   const background = { ...host, isShown: false, lastPrice: 90 };
   const untouched = open();
@@ -194,7 +205,7 @@ it('loads an order to edit once its symbol is shown, and restores its price when
   expect(ticket).toMatchObject({ side: 'sell', orderType: 'stop', quantity: '40' });
   expect(ticket.prices.stop).toBe('95.50');
   expect(ticket.message?.write(t)).toBe(
-    'Order 7 ready to modify: Sell 40 AAPL @ $95.50 (was $95.00)',
+    'Not sent yet: Sell 40 AAPL @ $95.50 (was $95.00, order 7)',
   );
   const emptied = { ...ticket, prices: { limit: '', stop: '' } };
   expect(followHost(emptied, editing).prices.stop).toBe('95.50');

@@ -3,15 +3,10 @@ import type { BrokerOrder } from '../../../shared/broker-records';
 import type { ManualOrderRequest, OrderSide, OrderType } from '../../../shared/manual-orders';
 import { roomBeyondTrigger, tickOf } from '../../../shared/price-decimals';
 import { toSignalReference } from '../../../shared/python-strategy-signals';
-import { isSameSymbol } from '../../../shared/symbols';
+import { isCryptoPair, isSameSymbol } from '../../../shared/symbols';
 import { writeOrderPrice } from '../order-prices';
 import type { OrderEditRequest, OrderPrefill } from '../types';
-import {
-  prefilled,
-  readyToModify,
-  strategySignalSource,
-  type TicketMessage,
-} from './ticket-messages';
+import { notSentYet, prefilled, strategySignalSource, type TicketMessage } from './ticket-messages';
 
 /** The props that the workspace passes to the ticket. */
 export interface TicketHost {
@@ -73,6 +68,19 @@ export interface Ticket {
 }
 
 const DEFAULT_QUANTITY = 100;
+const PRESET_DOLLARS = 2_000;
+
+/** One coin of a crypto pair may cost more than 100 shares. */
+const defaultQuantityOf = (symbol: string | null) =>
+  isCryptoPair(symbol ?? '') ? 1 : DEFAULT_QUANTITY;
+
+/** The quantities to choose from; for a crypto pair, orders of a few thousand dollars. */
+export function quantityPresets(symbol: string, price: number | null): number[] {
+  if (!isCryptoPair(symbol)) return [50, 100, 250];
+  const step =
+    10 ** Math.max(0, Math.floor(Math.log10(PRESET_DOLLARS / (price || PRESET_DOLLARS))));
+  return [step, 2 * step, 5 * step];
+}
 
 export const emptyTicket: Ticket = {
   symbol: null,
@@ -109,7 +117,7 @@ function applyEdit(ticket: Ticket, edit: OrderEditRequest): Ticket {
     followsPosition: false,
     prices: { ...ticket.prices, [orderType]: writeOrderPrice(edit.newPrice) },
     followsMarket: false,
-    message: readyToModify(edit),
+    message: notSentYet(edit),
     edit,
   };
 }
@@ -140,7 +148,7 @@ function applyOrderPrefill(ticket: Ticket, prefill: OrderPrefill): Ticket {
     ...ticket,
     side,
     orderType,
-    quantity: String(quantity ?? DEFAULT_QUANTITY),
+    quantity: String(quantity ?? defaultQuantityOf(ticket.symbol)),
     followsPosition: false,
     prices,
     followsMarket: !isPriced,
@@ -177,7 +185,7 @@ function fillPrices(ticket: Ticket, { lastPrice, isShown }: TicketHost): Ticket 
 
 /** Prepares the order that closes the position: with the size alone, the button would double it. */
 function followPosition(ticket: Ticket, held: number): Ticket {
-  const quantity = String(Math.floor(Math.abs(held || DEFAULT_QUANTITY)));
+  const quantity = String(Math.floor(Math.abs(held || defaultQuantityOf(ticket.symbol))));
   const isSidePreset = held !== 0;
   const closingSide = held > 0 ? 'sell' : 'buy';
   const side = isSidePreset || ticket.isSidePreset ? closingSide : ticket.side;

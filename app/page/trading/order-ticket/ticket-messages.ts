@@ -20,7 +20,7 @@ import { accountKinds } from './account-kinds';
 import type { TradingAccount } from './use-trading-account';
 
 export interface TicketMessage {
-  /** A warning means that the order was accepted: resending would duplicate it. */
+  /** After an order was sent, a warning means that it was accepted: resending would duplicate it. */
   tone: 'success' | 'warning' | 'error';
   write: (t: Translate) => string;
   /** The order's symbol where the text may lack it, as a broker's rejection does. */
@@ -65,12 +65,12 @@ export const withOpenExits = (message: TicketMessage, exits: BrokerOrder[]): Tic
   write: (t) => `${message.write(t)}\n${writeOpenExits(t, exits)}`,
 });
 
-export function readyToModify(edit: OrderEditRequest): TicketMessage {
+export function notSentYet(edit: OrderEditRequest): TicketMessage {
   const { orderId, quantity, symbol, newPrice, originalPrice } = edit;
   return {
-    tone: 'success',
+    tone: 'warning',
     write: (t) =>
-      t('tradingOrders.readyToModify', {
+      t('tradingOrders.notSentYet', {
         id: writeOrderId(orderId),
         action: t(`tradingOrders.side.${sideOf(edit)}`),
         quantity,

@@ -10,12 +10,11 @@ import type { OrderEditRequest } from '../types';
 import { ChoiceButtons } from './choice-buttons';
 import { ExitEntryFields } from './exit-entry';
 import { useExplainer } from './explainer';
+import { quantityPresets } from './order-logic';
 import { exitsStillOpen } from './ticket-messages';
 import { TicketReadouts, type MarketReadout } from './ticket-readouts';
 import { TicketMessageLine, TicketSummary } from './ticket-summary';
 import { useOrderTicket, type OrderTicketProps } from './use-order-ticket';
-
-const quantityPresets = [50, 100, 250];
 
 const chosenType = 'bg-track text-ink';
 
@@ -101,6 +100,8 @@ export function TradingOrdersPanel(props: OrderTicketProps & MarketReadout) {
     <div
       className={classNames(
         'flex flex-col gap-3 border-2 p-3',
+        // In Hebrew, too, each label stands above or left of its figure.
+        '[--text-start:left] [&_.lang-text]:text-left',
         orderToEdit ? 'border-warn/60' : 'border-transparent',
       )}
     >
@@ -160,7 +161,7 @@ export function TradingOrdersPanel(props: OrderTicketProps & MarketReadout) {
               }}
             />
             <div className="mt-1.5 flex gap-1">
-              {quantityPresets.map((preset) => (
+              {quantityPresets(symbol, props.lastPrice).map((preset) => (
                 <Button
                   key={preset}
                   size="small"

@@ -108,7 +108,7 @@ function DayCell({ day: { date, inMonth, result }, isSelected, onSelect }: DayCe
       className={classNames(
         'flex min-h-17 min-w-0 flex-col rounded-sm border px-2 py-1.5 text-left text-xs transition-colors',
         'disabled:cursor-not-allowed disabled:opacity-35',
-        isSelected ? 'border-accent bg-accent/10' : 'border-line enabled:hover:border-white/16',
+        isSelected ? 'border-accent bg-accent/5' : 'border-line enabled:hover:border-white/16',
         !isSelected && (result ? 'bg-raised' : 'bg-card'),
       )}
     >

@@ -2,6 +2,7 @@ import { useEffect, useEffectEvent, useRef } from 'react';
 import type { BrokerOrder, BrokerPosition } from '../../../shared/broker-records';
 import type { MarketBar } from '../../../shared/market-bars';
 import type { PriceChartType } from '../../foundation/charts';
+import type { OrderEditRequest } from '../../trading';
 import type { Comparison } from './comparison-line';
 import { openLiveChart, type LiveChart, type LiveChartListeners } from './open-live-chart';
 import type { Drawn } from './paint-drawings';
@@ -14,6 +15,7 @@ interface ChartCanvasProps extends LiveChartListeners {
   comparison: Comparison;
   orders: readonly BrokerOrder[];
   position: BrokerPosition | undefined;
+  editedOrder: OrderEditRequest | null;
   drawn: Drawn;
 }
 
@@ -25,6 +27,7 @@ export function ChartCanvas({
   comparison,
   orders,
   position,
+  editedOrder,
   drawn,
   ...listeners
 }: ChartCanvasProps) {
@@ -69,7 +72,10 @@ export function ChartCanvas({
     () => chart.current?.setComparison({ symbol, color, bars }),
     [symbol, color, bars, type, barSize],
   );
-  useEffect(() => chart.current?.setOrders(orders, position), [orders, position, type, barSize]);
+  useEffect(
+    () => chart.current?.setOrders(orders, position, editedOrder),
+    [orders, position, editedOrder, type, barSize],
+  );
   useEffect(() => chart.current?.setDrawn(drawn), [drawn, type, barSize]);
 
   return <div ref={place} className="absolute inset-0" />;

@@ -1,5 +1,4 @@
 import { barSizeToSeconds } from '../../../shared/bar-sizes';
-import type { BrokerOrder, BrokerPosition } from '../../../shared/broker-records';
 import type { MarketBar } from '../../../shared/market-bars';
 import { createTimePlaces, drawOnChart, LineStyle, tokenColor } from '../../foundation/charts';
 import type { OrderEditRequest } from '../../trading';
@@ -7,7 +6,7 @@ import type { VisibleChartBar } from '../types';
 import { addComparisonLine, type Comparison } from './comparison-line';
 import type { ChartPoint } from './drawings';
 import type { Box } from './label-placer';
-import { showOrderLines } from './order-lines';
+import { showOrderLines, type OrderLines } from './order-lines';
 import { paintDrawings, type Drawn } from './paint-drawings';
 import { createPriceLines } from './price-lines';
 import { openPriceView, type PriceView, type PriceViewOptions, type ViewRange } from './price-view';
@@ -32,7 +31,7 @@ export interface LiveChartListeners {
 export interface LiveChart {
   setBars: PriceView['setBars'];
   setComparison: (comparison: Comparison) => void;
-  setOrders: (orders: readonly BrokerOrder[], position: BrokerPosition | undefined) => void;
+  setOrders: OrderLines['set'];
   setDrawn: (drawn: Drawn) => void;
   getRange: () => ViewRange | null;
   remove: () => void;

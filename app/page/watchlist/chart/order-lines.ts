@@ -25,15 +25,20 @@ interface OrderLinesOptions {
 }
 
 export interface OrderLines {
-  set: (orders: readonly BrokerOrder[], position: BrokerPosition | undefined) => void;
+  /** `edited` is the price change that the ticket holds and hasn't sent yet. */
+  set: (
+    orders: readonly BrokerOrder[],
+    position: BrokerPosition | undefined,
+    edited: OrderEditRequest | null,
+  ) => void;
   remove: () => void;
 }
 
-function describeOrder(order: BrokerOrder) {
+function describeOrder(order: BrokerOrder, price: number) {
   const { action, orderType, totalQuantity, notional } = order;
   const size = notional ? formatMoney(notional) : formatFixed(totalQuantity, 0);
   return {
-    price: movablePriceOf(order),
+    price,
     // Without the price, which the axis shows beside the line.
     title: `${action} ${orderType} ${size}`,
     color: tokenColor(action === 'BUY' ? 'info' : 'loss'),
@@ -55,8 +60,7 @@ function describePosition({ position, averageCost }: BrokerPosition) {
 
 /**
  * Draws lines at the prices of the working orders and at the position's average cost. Dragging an
- * order requests a new price: its line returns at once, and moves only when the broker has that
- * price.
+ * order requests a new price: its line stays there until the change is sent or dropped.
  */
 export function showOrderLines({
   place,
@@ -68,10 +72,16 @@ export function showOrderLines({
   const orderLines = createPriceLines<OrderId>(series);
   const positionLine = createPriceLines<string>(series);
   let orders = new Map<OrderId, BrokerOrder>();
+  let edited: OrderEditRequest | null = null;
   let isDragging = false;
 
+  const shownPriceOf = (order: BrokerOrder) =>
+    edited?.orderId === order.orderId ? edited.newPrice : movablePriceOf(order);
+
   function draw(): void {
-    const drawn = [...orders].map(([id, order]) => [id, describeOrder(order)] as const);
+    const drawn = [...orders].map(
+      ([id, order]) => [id, describeOrder(order, shownPriceOf(order))] as const,
+    );
     orderLines.set(new Map(drawn.filter(([, { price }]) => price > 0)));
   }
 
@@ -90,7 +100,7 @@ export function showOrderLines({
     // The order may have filled during the drag.
     const order = id === undefined ? undefined : orders.get(id);
     if (!order || price === null) return;
-    const from = movablePriceOf(order);
+    const from = shownPriceOf(order);
     // A click that slips by a tick isn't a price change.
     if (Math.abs(price - from) <= tickOf(from)) return;
     const edit = toEditRequest(order, price);
@@ -118,7 +128,8 @@ export function showOrderLines({
   });
 
   return {
-    set(newOrders, position) {
+    set(newOrders, position, newEdit) {
+      edited = newEdit;
       orders = new Map(newOrders.map((order) => [order.orderId, order]));
       if (!isDragging) draw();
       const isHeld = position && position.position !== 0 && position.averageCost;

@@ -50,6 +50,7 @@ const empty: Props = {
   comparison: initialComparison,
   activeOrders: [],
   position: undefined,
+  editedOrder: null,
   externalAnnotations: [],
   onClearExternalAnnotations: () => {},
   onOrderEdit,
@@ -146,7 +147,10 @@ describe('orders on the chart', () => {
     expect(request).toMatchObject({ orderId: 'stop', quantity: 10, originalPrice: 99 });
     expect(request.newPrice).toBeCloseTo(priceAt(stopY - 60), 1);
     expect(request.newPrice).toBe(Math.round(request.newPrice * 100) / 100);
-    // The line returns until the broker has the new price.
+    // The line stays there while the ticket holds the change.
+    await change({ editedOrder: request });
+    expect(Math.abs(findLine(stopY - 70) - (stopY - 60))).toBeLessThan(2);
+    await change({ editedOrder: null });
     expect(findLine(limitY + 15)).toBe(stopY);
   });
 

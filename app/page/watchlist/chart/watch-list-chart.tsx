@@ -29,6 +29,8 @@ interface WatchListChartProps {
   /** Only those of the symbol, like the position. */
   activeOrders: readonly BrokerOrder[];
   position: BrokerPosition | undefined;
+  /** The price change of an order that hasn't been sent yet. */
+  editedOrder: OrderEditRequest | null;
   externalAnnotations: readonly AiChartAnnotation[];
   onClearExternalAnnotations: () => void;
   /** Called when the user has dragged an order to another price. */
@@ -49,6 +51,7 @@ export function WatchListChart({
   comparison,
   activeOrders,
   position,
+  editedOrder,
   externalAnnotations: annotations,
   onClearExternalAnnotations,
   onOrderEdit,
@@ -75,6 +78,7 @@ export function WatchListChart({
         comparison={comparison}
         orders={activeOrders}
         position={position}
+        editedOrder={editedOrder}
         drawn={drawn}
         isDrawing={() => tool !== null}
         onPress={drawing.press}

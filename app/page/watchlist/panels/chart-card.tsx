@@ -33,6 +33,7 @@ function LiveChart() {
   const position = useStore(desk.broker, ({ account }) =>
     account?.positions.find((held) => isSameSymbol(held.symbol, symbol ?? '')),
   );
+  const editedOrder = useStore(desk.panels, ({ orderToEdit }) => orderToEdit);
   const barSize = shown?.barSize ?? chosenBarSize;
   return (
     <WatchListChart
@@ -47,6 +48,7 @@ function LiveChart() {
       comparison={comparison}
       activeOrders={orders}
       position={position}
+      editedOrder={editedOrder}
       externalAnnotations={annotations}
       onClearExternalAnnotations={() => desk.chart.set({ annotations: [] })}
       onOrderEdit={(request) => editOrder(desk, request)}

@@ -296,10 +296,10 @@ export const onboardingSetupTexts = defineTexts({
     en: 'Connect securely to your IBKR account and manage your portfolio like a pro.',
     he: 'התחברו בצורה מאובטחת לחשבון ה-IBKR ונהלו את התיק כמו מקצוענים.',
   },
-  'onboarding.trading.brokers.ib.chipTitle': { en: 'Global Markets', he: 'שווקים בכל העולם' },
+  'onboarding.trading.brokers.ib.chipTitle': { en: 'US Stocks & ETFs', he: 'מניות ו-ETF בארה״ב' },
   'onboarding.trading.brokers.ib.chipBody': {
-    en: 'Stocks, Options, Futures, Forex & more.',
-    he: 'מניות, אופציות, חוזים, מט״ח ועוד.',
+    en: 'With your IBKR live prices, in paper and live accounts.',
+    he: 'עם המחירים החיים של IBKR, בחשבונות Paper ו-Live.',
   },
   'onboarding.trading.brokers.alpaca.name': 'Alpaca',
   'onboarding.trading.brokers.alpaca.desc': {

@@ -67,8 +67,8 @@ export const onboardingTexts = defineTexts({
   },
   'onboarding.mission.continue': { en: 'Continue', he: 'המשך' },
   'onboarding.mission.footnote': {
-    en: 'You can change your selection anytime in settings.',
-    he: 'אפשר לשנות את הבחירה בכל עת בהגדרות.',
+    en: 'Whatever you choose, everything else stays open to you.',
+    he: 'מה שלא תבחרו, כל השאר יישאר פתוח בפניכם.',
   },
   'onboarding.mission.trustTitle': {
     en: 'Your data is safe and secure',
