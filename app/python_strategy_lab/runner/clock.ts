@@ -1,6 +1,7 @@
 /** When a deployed strategy is due, by the ET clock. Times are milliseconds since 1970. */
 import { etDateOf, etMinutesOfDay, etSecondsOfDay, etTimeOf } from '../../shared/market-time';
 import type { PythonStrategyMeta } from '../../shared/python-strategies';
+import { isRecent } from '../../shared/recency';
 import { isCryptoPair } from '../../shared/symbols';
 import { readList, readText, toMilliseconds } from '../../shared/value-readers';
 import { isDailyBar, readSessionMinutes } from '../../shared/session-window';
@@ -52,8 +53,8 @@ export function shouldSkipCadence(
 ): boolean {
   const last = toMilliseconds(lastTickAt);
   if (last === null || !(evaluateEverySecs > 0)) return false;
-  if (evaluateEverySecs <= 1) return Math.floor(now / 1000) <= Math.floor(last / 1000);
-  return now - last < evaluateEverySecs * 1000;
+  if (evaluateEverySecs <= 1) return Math.floor(now / 1000) === Math.floor(last / 1000);
+  return isRecent(last, evaluateEverySecs * 1000, now);
 }
 
 export function allowsSameBarEvaluation(params: Params): boolean {

@@ -1,5 +1,5 @@
 /** Runs real strategies in Python processes, with a fake clock. */
-import { existsSync, rmSync } from 'node:fs';
+import { existsSync, mkdirSync, renameSync, rmdirSync, rmSync } from 'node:fs';
 import path from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { BrokerExecution, BrokerOrder } from '../../shared/broker-records';
@@ -103,6 +103,24 @@ test('an entry opens the position once it fills, and an exit closes it once the 
   addBar('10:04', 110);
   expect((await tickAt('10:05:00'))?.signals).toEqual([]);
   expect(readActivity('s')).toContain('dropped intended long (broker flat)');
+});
+
+test('a position outlasts a moment in which its file is locked', async () => {
+  addBar('10:00', 100);
+  fill((await tickAt('10:01'))?.signals?.[0], 100);
+  addBar('10:01', 90);
+  await tickAt('10:02');
+
+  const file = path.join(STRATEGIES_ROOT, 's', 'runtime.json');
+  renameSync(file, `${file}.locked`);
+  mkdirSync(file);
+  addBar('10:02', 110);
+  expect((await tickAt('10:03'))?.error).toContain('EISDIR');
+  expect(readActivity('s')).toContain('skipped — EISDIR');
+
+  rmdirSync(file);
+  renameSync(`${file}.locked`, file);
+  expect((await tickAt('10:03:30'))?.signals).toMatchObject([{ kind: 'exit', quantity: 100 }]);
 });
 
 test('short entries need allow_short, and are closed with a buy order', async () => {

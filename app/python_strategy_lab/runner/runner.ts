@@ -6,6 +6,7 @@ import { toHoldingKey } from '../../shared/python-strategy-signals';
 import { isSameSymbol } from '../../shared/symbols';
 import { readRunnerConfig } from '../config';
 import { positiveOr } from '../numbers';
+import { appendActivity } from '../storage/activity-log';
 import { isDeployed, listDeployments } from '../storage/deployments';
 import { readMeta, requireStrategy } from '../storage/registry';
 import { flatPosition, readRuntimeState, writeRuntimeState } from '../storage/runtime-state';
@@ -61,7 +62,9 @@ export function createPythonStrategyRunner({ barFeed, ...sources }: RunnerOption
         results.push(await tickStrategy(strategy, sources));
       } catch (error) {
         warnOfFailure(error);
-        results.push({ strategyId: strategy.id, error: errorMessage(error, 'tick failed') });
+        const reason = errorMessage(error, 'tick failed');
+        appendActivity(strategy.id, `skipped — ${reason}`);
+        results.push({ strategyId: strategy.id, error: reason });
       }
       // Skipped ticks never wait, and many in a row would delay live prices.
       await nextTurn();

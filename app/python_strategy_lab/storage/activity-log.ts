@@ -16,8 +16,8 @@ export function appendActivity(id: string, message: string): void {
   if (!message) return;
   const now = new Date();
   const line = `${formatEtTimestamp(now)} (${now.toTimeString().slice(0, 8)})  ${message}`;
-  const lines = `${readActivity(id)}\n${line}`.split(/\r?\n/).filter(Boolean);
   try {
+    const lines = `${readActivity(id)}\n${line}`.split(/\r?\n/).filter(Boolean);
     writeStrategyFile(id, 'activity.log', `${lines.slice(-ACTIVITY_MAX_LINES).join('\n')}\n`);
   } catch (error) {
     logger.warn('Failed to write the activity log:', errorMessage(error, id));

@@ -2,8 +2,9 @@
 import { existsSync, mkdirSync, readdirSync } from 'node:fs';
 import path from 'node:path';
 import { removeFolderSync } from '../../platform/files';
+import { createLogger } from '../../platform/logger';
 import type { StrategyInfographic } from '../../shared/client-strategies';
-import { InvalidInputError, NotFoundError } from '../../shared/errors';
+import { errorMessage, InvalidInputError, NotFoundError } from '../../shared/errors';
 import type { PythonStrategyMeta, PythonStrategySaveRequest } from '../../shared/python-strategies';
 import { isSameSymbol, isUnsupportedSymbol, normalizeSymbol } from '../../shared/symbols';
 import { isRecord, readRecord, readText } from '../../shared/value-readers';
@@ -18,6 +19,8 @@ import {
   slugifyName,
   writeStrategyFile,
 } from './strategy-files';
+
+const logger = createLogger('StrategyLab');
 
 const MAX_NAME_CHARS = 120;
 const MAX_DESCRIPTION_CHARS = 2000;
@@ -44,9 +47,15 @@ export function writeMeta(meta: PythonStrategyMeta): PythonStrategyMeta {
 
 function listFolders(): string[] {
   mkdirSync(STRATEGIES_ROOT, { recursive: true });
+  return readdirSync(STRATEGIES_ROOT);
+}
+
+/** A strategy that can't be read at the moment must not hide the others. */
+function readMetaOrNone(id: string): PythonStrategyMeta | [] {
   try {
-    return readdirSync(STRATEGIES_ROOT);
-  } catch {
+    return readMeta(id) ?? [];
+  } catch (error) {
+    logger.warn(`The strategy ${id} is left out:`, errorMessage(error, 'unreadable'));
     return [];
   }
 }
@@ -54,7 +63,7 @@ function listFolders(): string[] {
 /** Most recently updated first, without code. */
 export function listPythonStrategies(): PythonStrategyMeta[] {
   return listFolders()
-    .flatMap((id) => readMeta(id) ?? [])
+    .flatMap(readMetaOrNone)
     .sort((first, second) => readText(second.updatedAt).localeCompare(readText(first.updatedAt)));
 }
 

@@ -34,14 +34,15 @@ function readScoreboard(id: string): StrategyPerformance {
   return board;
 }
 
-/** For writes that nothing retries: the scoreboard only monitors, and must not fail a tick. */
-function tryWrite(id: string, board: StrategyPerformance): boolean {
+/** For changes that nothing retries: the scoreboard only monitors, and must not fail a tick. */
+function tryChange(id: string, change: () => StrategyPerformance): StrategyPerformance | null {
   try {
+    const board = change();
     writeStrategyFile(id, 'performance.json', board);
-    return true;
+    return board;
   } catch (error) {
-    logger.warn('Failed to write the scoreboard:', errorMessage(error, id));
-    return false;
+    logger.warn('Failed to change the scoreboard:', errorMessage(error, id));
+    return null;
   }
 }
 
@@ -90,9 +91,7 @@ function addEntry(board: StrategyPerformance, entry: ClosedTradeEntry): Strategy
 /** Records a round trip of the modelled position. Returns null when nothing was stored. */
 export function recordClosedTrade(id: string, trade: ClosedTrade): StrategyPerformance | null {
   const entry = toEntry(trade, null);
-  if (!entry) return null;
-  const board = addEntry(readScoreboard(id), entry);
-  return tryWrite(id, board) ? board : null;
+  return entry && tryChange(id, () => addEntry(readScoreboard(id), entry));
 }
 
 /**
@@ -114,7 +113,7 @@ export function recordBrokerClosedTradeOnce(
 }
 
 export function resetPerformance(id: string): void {
-  tryWrite(id, EMPTY_SCOREBOARD);
+  tryChange(id, () => EMPTY_SCOREBOARD);
 }
 
 export function readPerformance(id: string): StrategyPerformanceView {

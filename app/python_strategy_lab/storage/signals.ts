@@ -1,7 +1,7 @@
 /** The signals of all deployed strategies, in one file, oldest first. None places an order. */
 import { randomInt } from 'node:crypto';
-import { existsSync, readFileSync, renameSync } from 'node:fs';
-import { replaceFileSync } from '../../platform/files';
+import { existsSync, renameSync } from 'node:fs';
+import { readTextFileSync, replaceFileSync } from '../../platform/files';
 import { createLogger } from '../../platform/logger';
 import { clamp } from '../../shared/clamp';
 import { InvalidInputError } from '../../shared/errors';
@@ -37,14 +37,10 @@ export function signalTtlMs(barSize: string | null | undefined): number {
   return clamp(3 * barSizeToSeconds(barSize), 120, 1800) * 1000;
 }
 
-/** Returns null for a missing or damaged file. */
+/** Returns null for a missing or damaged file. Throws for one that can't be read now. */
 function readFile(): StrategySignal[] | null {
-  try {
-    const content = parseJson(readFileSync(SIGNALS_FILE, 'utf8'));
-    return Array.isArray(content) ? (content as StrategySignal[]).filter(isRecord) : null;
-  } catch {
-    return null;
-  }
+  const content = parseJson(readTextFileSync(SIGNALS_FILE) ?? '');
+  return Array.isArray(content) ? (content as StrategySignal[]).filter(isRecord) : null;
 }
 
 /**

@@ -1,7 +1,6 @@
 /** One folder for each strategy. Nothing is cached: agents edit these files in place. */
-import { readFileSync } from 'node:fs';
 import path from 'node:path';
-import { replaceFileSync } from '../../platform/files';
+import { DamagedFileError, readTextFileSync, replaceFileSync } from '../../platform/files';
 import { parseJsonRecord } from '../../shared/json';
 import { STRATEGIES_ROOT } from '../config';
 import { toStrategySlug } from '../../shared/strategy-slug';
@@ -29,18 +28,19 @@ export function strategyCodePath(id: string): string {
   return path.join(STRATEGIES_ROOT, id, 'strategy.py');
 }
 
-/** Returns null for an invalid id and for a missing or unreadable file. */
+/** Returns null for an invalid id and for a missing file. Throws for one that can't be read now. */
 export function readStrategyFile(id: string, name: StrategyFile): string | null {
   if (!isValidId(id)) return null;
-  try {
-    return readFileSync(path.join(STRATEGIES_ROOT, id, name), 'utf8');
-  } catch {
-    return null;
-  }
+  return readTextFileSync(path.join(STRATEGIES_ROOT, id, name));
 }
 
+/** Throws for a damaged file, too: a position, for example, must not be forgotten for it. */
 export function readStrategyRecord<Fields>(id: string, name: StrategyFile): Fields | null {
-  return parseJsonRecord(readStrategyFile(id, name) ?? '') as Fields | null;
+  const text = readStrategyFile(id, name);
+  if (text === null) return null;
+  const record = parseJsonRecord(text);
+  if (!record) throw new DamagedFileError(path.join(STRATEGIES_ROOT, id, name), 'no JSON object');
+  return record as Fields;
 }
 
 /** Replaces the file atomically, a record as JSON. Does nothing for an invalid id. */
