@@ -4,7 +4,6 @@ import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { BrokerExecution } from '../../../shared/broker-records';
 import type { ClientStrategyEvaluation } from '../../../shared/strategy-evaluations';
-import { fetchDailyTrades, fetchPositions } from '../../foundation/api';
 import { makeMatch, completeDefinition } from '../make-match';
 import { useClientStrategyExecution } from './use-client-strategy-execution';
 
@@ -96,37 +95,14 @@ it('sends one order per match, however often React renders', async () => {
   ]);
 });
 
-it('closes the current position, and keeps the orders of other symbols', async () => {
-  const holding = (shares: number, symbolOfOrder: string) => ({
-    ...reply,
-    positions: [
-      { symbol: 'MSFT', position: 60 },
-      { symbol: 'AAPL', position: shares },
-    ],
-    openOrders: [
-      {
-        orderId: 1,
-        symbol: symbolOfOrder,
-        action: 'SELL',
-        orderType: 'LMT',
-        status: 'Submitted',
-        filled: 0,
-        remaining: 60,
-        parentId: null,
-      },
-    ],
-  });
-  // The panels read the account just before a take-profit sold 60 shares.
-  reply = holding(100, 'AAPL');
-  await Promise.all([fetchPositions(), fetchDailyTrades()]);
-  reply = holding(40, 'MSFT');
+it('closes a position in one request, and reports how much the server has closed', async () => {
+  // A take-profit sold 60 shares in the meantime.
+  const order = { summary: { quantity: 40 }, brokerResponse: { orders: [] } };
+  reply = { ...reply, outcome: 'sent', order };
   const entry = { enabled: true, side: 'close', quantityMode: 'position_size' } as const;
   const definition = { ...completeDefinition, entry };
   draw(makeMatch({ time: new Date().toISOString(), position: 100, definition }));
   await expect.poll(() => execution.records[0]?.status).toBe('live_submitted');
-  expect(posts).toEqual([
-    'client-strategy-executions submitting',
-    'manual-orders sell 40',
-    'client-strategy-executions live_submitted',
-  ]);
+  expect(execution.records[0]?.payload.quantity).toBe(40);
+  expect(posts).toEqual(['position-exits sell 100', 'client-strategy-executions live_submitted']);
 });

@@ -50,7 +50,7 @@ beforeEach(() => {
   orders.length = 0;
   prices.clear();
   vi.stubGlobal('fetch', async (address: string, { body }: RequestInit) => {
-    if (!address.includes('/api/manual-orders')) {
+    if (!/\/api\/(manual-orders|position-exits)/.test(address)) {
       const [, symbol = ''] = /ohlc-data\/([^?]+)/.exec(address) ?? [];
       const data = barAt(prices.get(symbol) ?? 90);
       return Response.json({ success: true, executions: [], data, positions, ...account });
