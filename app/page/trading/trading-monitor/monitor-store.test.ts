@@ -156,7 +156,7 @@ describe('failed requests', () => {
     });
   });
 
-  it('a 400 reply shows the server’s reason instead of advice to retry', async () => {
+  it('a failed reply shows the server’s reason instead of advice to retry', async () => {
     const reason = 'Only for IB and Simulation.';
     const unsupported = new ApiRequestError('', 400, { success: false, error: reason });
     api.getTradingPerformanceSummary.mockRejectedValueOnce(unsupported);
@@ -165,6 +165,10 @@ describe('failed requests', () => {
     api.refreshTradingPerformance.mockRejectedValueOnce(unsupported);
     await store.syncTrades();
     expect(store.get().pageError).toBe(`Trade sync failed. ${reason}`);
+    const body = { success: false, error: 'Failed', details: 'Export the report again.' };
+    api.refreshTradingPerformance.mockRejectedValueOnce(new ApiRequestError('', 500, body));
+    await store.syncTrades();
+    expect(store.get().pageError).toBe('Trade sync failed. Export the report again.');
   });
 
   it('a failed month keeps the previous one', async () => {

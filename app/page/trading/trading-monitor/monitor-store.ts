@@ -3,6 +3,7 @@ import type {
   TradingPerformanceMonthlyReply,
   TradingPerformanceSummaryReply,
 } from '../../../shared/trading-performance';
+import { readRecord, readText } from '../../../shared/value-readers';
 import { ApiRequestError, requestErrorMessage, type tradingApi } from '../../foundation/api';
 import { createLogger } from '../../foundation/logger';
 import { createStore } from '../../foundation/store';
@@ -54,10 +55,14 @@ export function hasChart({ selectedSymbol, selectedDate }: MonitorState): boolea
   return selectedDate !== '' && selectedSymbol !== allSymbols;
 }
 
-/** Retrying doesn't help after a 400, so the server's reason replaces the advice. */
+/** The server's reason replaces the advice, since it may be one that retrying doesn't help. */
 function describeFailure(problem: string, advice: string, error: unknown): string {
-  const isRefused = error instanceof ApiRequestError && error.status === 400;
-  return `${problem} ${isRefused ? requestErrorMessage(error, advice) : advice}`;
+  if (!(error instanceof ApiRequestError)) return `${problem} ${advice}`;
+  const reason =
+    error.status === 400
+      ? requestErrorMessage(error, advice)
+      : readText(readRecord(error.body)['details']);
+  return `${problem} ${reason || advice}`;
 }
 
 type PerformanceCalls = Pick<

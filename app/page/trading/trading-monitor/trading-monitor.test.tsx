@@ -58,6 +58,7 @@ const thursday = {
   symbol: 'ALL',
   availableSymbols: ['ALL', 'AAPL'],
   updatedAt: '2026-03-05T21:00:00Z',
+  warnings: ['Export the report again.'],
   symbolSummary: {
     realizedPnl: 150,
     netPnl: 150,
@@ -129,6 +130,9 @@ describe('trading monitor', () => {
     open();
     expect(page.getByText('Loading trading performance…').element()).toBeVisible();
     await expect.element(page.getByText('+$1,234.50')).toBeVisible();
+    expect(
+      page.getByText('Trades may be missing. Export the report again.').element(),
+    ).toBeVisible();
     expect(textOf('region', 'March 2026')).toContain(
       ['Net P&L+$1,234.50', '3 closed trades', '66.7% win', '2 green', '1 red'].join(''),
     );

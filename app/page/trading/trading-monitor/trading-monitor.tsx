@@ -43,6 +43,11 @@ export function TradingMonitor() {
           {pageError}
         </p>
       )}
+      {summary?.warnings.map((warning) => (
+        <p key={warning} role="status" className="text-warn">
+          Trades may be missing. {warning}
+        </p>
+      ))}
       {(summary || monthly) && (
         <>
           <Awaited isPending={!monthly && state.selectedMonth !== ''}>
