@@ -57,8 +57,8 @@ export function createYfOpportunityScannerService(options: ScannerServiceOptions
     return withWarning({ ...base, cache: { ...base.cache, stale: true } }, warning);
   }
 
-  /** The alerts of the last scan. A scan from before a restart counts only while it is fresh. */
   const startedAt = now();
+  /** The alerts of the last scan. A scan from before a restart counts only while it is fresh. */
   const getAlerts = () => alertsOf(scans.find((scan) => scan.time >= startedAt || isFresh(scan)));
 
   async function invoke(filters: ScannerFilters): Promise<ScannerAnswer> {

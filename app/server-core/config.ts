@@ -35,6 +35,7 @@ export interface ServerConfig {
 
 /** Read once at startup. Throws if the port is invalid. */
 export function readServerConfig(): ServerConfig {
+  // A typo stops the start, not the first order.
   readEnvPort('IB_PORT');
   const port = readEnvPort('PORT') ?? 5020;
   // A packaged app has no development page, and signs in only at its own Firebase project.

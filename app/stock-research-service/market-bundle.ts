@@ -28,7 +28,17 @@ export async function fetchResearchMarketBundle(
     return { ...(stored.value as ResearchMarketBundle), cache: stored.cache };
   }
 
-  const row = readScannerResults().find((one) => readText(one['symbol']).toUpperCase() === symbol);
+  const scannerWarnings: string[] = [];
+  function findScannerRow(): Record<string, unknown> | undefined {
+    try {
+      return readScannerResults().find((one) => readText(one['symbol']).toUpperCase() === symbol);
+    } catch (error) {
+      scannerWarnings.push(`Scanner results unavailable: ${errorMessage(error, 'unknown')}`);
+      return undefined;
+    }
+  }
+
+  const row = findScannerRow();
   const fetched = await fetchResearchHistoricalDailyBars(services, symbol).catch(
     (error: unknown): DailyBars => ({
       bars: [],
@@ -45,6 +55,6 @@ export async function fetchResearchMarketBundle(
   const source = summary ? fetched.source : row ? 'scanner_cache' : 'unavailable';
   return writeJsonCache(file, {
     market: { symbol, source, snapshot, dailyBars: bars },
-    warnings: [...fetched.warnings, ...warnings],
+    warnings: [...fetched.warnings, ...scannerWarnings, ...warnings],
   });
 }

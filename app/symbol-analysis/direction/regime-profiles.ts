@@ -38,12 +38,16 @@ export interface RegimeProfile {
   regimes: Readonly<Record<string, ContextPack>>;
 }
 
-type Figures = [topK: number, accuracy: number, baseline: number, lift: number, samples: number];
+interface ReplayResult {
+  topK: number;
+  accuracyPct: number;
+  baselinePct: number;
+  testedSamples: number;
+}
 
-function pack(name: string, method: ContextPack['method'], figures: Figures): ContextPack {
-  const [topK, accuracyPct, baselinePct, liftPct, testedSamples] = figures;
-  const groups = name.split('+');
-  return { name, groups, method, topK, accuracyPct, baselinePct, liftPct, testedSamples };
+function pack(name: string, method: ContextPack['method'], result: ReplayResult): ContextPack {
+  const liftPct = Number((result.accuracyPct - result.baselinePct).toFixed(2));
+  return { name, groups: name.split('+'), method, ...result, liftPct };
 }
 
 const note = 'Opening-window rerun with one-minute samples.';
@@ -64,37 +68,109 @@ export const regimeProfiles: Readonly<Record<string, RegimeProfile>> = {
   '5m_0.5pct': {
     ...soxlReplay,
     horizonMinutes: 5,
-    fallback: pack(allGroups, 'no_edge_gate', [35, 60.69, 51.08, 9.61, 2226]),
+    fallback: pack(allGroups, 'no_edge_gate', {
+      topK: 35,
+      accuracyPct: 60.69,
+      baselinePct: 51.08,
+      testedSamples: 2226,
+    }),
     regimes: {
-      opening_5m: { ...pack(withTime, 'weighted_knn', [35, 60.14, 55.07, 5.07, 315]), note },
-      opening_15m: {
-        ...pack('target_feasibility', 'weighted_knn', [75, 53.38, 44.84, 8.54, 666]),
+      opening_5m: {
+        ...pack(withTime, 'weighted_knn', {
+          topK: 35,
+          accuracyPct: 60.14,
+          baselinePct: 55.07,
+          testedSamples: 315,
+        }),
         note,
       },
-      morning: pack(withLevels, 'weighted_knn', [35, 49.17, 35.5, 13.67, 1860]),
-      midday: pack(withTrend, 'weighted_knn', [35, 67.1, 63.22, 3.88, 1656]),
-      afternoon: pack(withTrend, 'no_edge_gate', [75, 74.93, 73.49, 1.44, 826]),
-      power_hour: pack(
-        'target_feasibility+volume_participation',
-        'no_edge_gate',
-        [75, 66.77, 63.32, 3.45, 759],
-      ),
+      opening_15m: {
+        ...pack('target_feasibility', 'weighted_knn', {
+          topK: 75,
+          accuracyPct: 53.38,
+          baselinePct: 44.84,
+          testedSamples: 666,
+        }),
+        note,
+      },
+      morning: pack(withLevels, 'weighted_knn', {
+        topK: 35,
+        accuracyPct: 49.17,
+        baselinePct: 35.5,
+        testedSamples: 1860,
+      }),
+      midday: pack(withTrend, 'weighted_knn', {
+        topK: 35,
+        accuracyPct: 67.1,
+        baselinePct: 63.22,
+        testedSamples: 1656,
+      }),
+      afternoon: pack(withTrend, 'no_edge_gate', {
+        topK: 75,
+        accuracyPct: 74.93,
+        baselinePct: 73.49,
+        testedSamples: 826,
+      }),
+      power_hour: pack('target_feasibility+volume_participation', 'no_edge_gate', {
+        topK: 75,
+        accuracyPct: 66.77,
+        baselinePct: 63.32,
+        testedSamples: 759,
+      }),
     },
   },
   '10m_0.5pct': {
     ...soxlReplay,
     horizonMinutes: 10,
-    fallback: pack(withMomentum, 'weighted_knn', [75, 48.56, 32.89, 15.67, 2195]),
+    fallback: pack(withMomentum, 'weighted_knn', {
+      topK: 75,
+      accuracyPct: 48.56,
+      baselinePct: 32.89,
+      testedSamples: 2195,
+    }),
     regimes: {
-      opening_5m: { ...pack(withTime, 'weighted_knn', [35, 60.87, 55.07, 5.8, 315]), note },
-      opening_15m: {
-        ...pack('trend_location+market_context', 'weighted_knn', [35, 55.52, 44.84, 10.68, 666]),
+      opening_5m: {
+        ...pack(withTime, 'weighted_knn', {
+          topK: 35,
+          accuracyPct: 60.87,
+          baselinePct: 55.07,
+          testedSamples: 315,
+        }),
         note,
       },
-      morning: pack(withLevels, 'weighted_knn', [35, 46.22, 43.66, 2.56, 1858]),
-      midday: pack(withTrend, 'weighted_knn', [35, 51.58, 30.03, 21.55, 1656]),
-      afternoon: pack(withTrend, 'weighted_knn', [75, 53.89, 48.13, 5.76, 826]),
-      power_hour: pack(withMomentum, 'weighted_knn', [35, 52.76, 21.38, 31.38, 690]),
+      opening_15m: {
+        ...pack('trend_location+market_context', 'weighted_knn', {
+          topK: 35,
+          accuracyPct: 55.52,
+          baselinePct: 44.84,
+          testedSamples: 666,
+        }),
+        note,
+      },
+      morning: pack(withLevels, 'weighted_knn', {
+        topK: 35,
+        accuracyPct: 46.22,
+        baselinePct: 43.66,
+        testedSamples: 1858,
+      }),
+      midday: pack(withTrend, 'weighted_knn', {
+        topK: 35,
+        accuracyPct: 51.58,
+        baselinePct: 30.03,
+        testedSamples: 1656,
+      }),
+      afternoon: pack(withTrend, 'weighted_knn', {
+        topK: 75,
+        accuracyPct: 53.89,
+        baselinePct: 48.13,
+        testedSamples: 826,
+      }),
+      power_hour: pack(withMomentum, 'weighted_knn', {
+        topK: 35,
+        accuracyPct: 52.76,
+        baselinePct: 21.38,
+        testedSamples: 690,
+      }),
     },
   },
 };
