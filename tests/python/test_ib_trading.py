@@ -219,6 +219,22 @@ class Refusals(unittest.TestCase):
                 self.assertEqual(set(reasons), {"No stop today"})
                 self.assertEqual(received, [cancel] * cancels)
 
+    def test_a_new_order_with_the_id_of_a_refused_one_is_left_alone(self):
+        async def place_twice():
+            gateway = Gateway({})
+            guard = RefusalGuard(lambda *_: None)
+            await guard.follow(gateway)
+            payload = {"symbol": "AAPL", "side": "buy", "orderType": "market", "quantity": 100}
+            group = order_group({**payload, "limitPrice": None}, 1, "DU1")
+            for outcome in (status(1, "Inactive"), status(1, "Submitted")):
+                with guard.suspended(group):
+                    gateway.push(*refusal(1, 201, "No stop today"))
+                    gateway.push(*outcome)
+                await settle()
+            return gateway.received
+
+        self.assertEqual(asyncio.run(place_twice()), [("cancel", 1)])
+
     def test_after_a_reconnect_no_refused_order_works_on(self):
         async def reconnect(found):
             lost, back = Gateway({}), Gateway({})

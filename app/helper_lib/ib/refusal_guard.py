@@ -58,6 +58,8 @@ class RefusalGuard:
         ids = {order.values["orderId"]: order.values for order in group}
         self._states.update({one: OrderState(terms=values) for one, values in ids.items()})
         self._submitting.update(ids)
+        for one in ids:
+            self._cancelled.pop(one, None)  # the user can make the Gateway count from 1 again
         try:
             yield
         except IbError:
