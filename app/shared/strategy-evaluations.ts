@@ -98,6 +98,9 @@ export interface StrategyTiming {
   triggerTimes: string[];
 }
 
+/** Why no strategy is evaluated in the first seconds. Shown in the user's language. */
+export const ACCOUNT_LOADING = 'Your account is loading.';
+
 /** The evaluation state of one strategy on one symbol. */
 export interface ClientStrategyEvaluation {
   strategy: ClientStrategyDocument;

@@ -127,7 +127,9 @@ export function AccountOverviewPanel({
   if (!account && externalSnapshotError) {
     return (
       <Notice>
-        <BidiText>{externalSnapshotError}</BidiText>
+        <BidiText>{t('portfolio.account.loadError')}</BidiText>
+        {/* English, from the server or the broker. */}
+        <p>{externalSnapshotError}</p>
       </Notice>
     );
   }

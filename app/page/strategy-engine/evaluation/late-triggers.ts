@@ -1,6 +1,6 @@
 import type { ClientStrategyDocument } from '../../../shared/client-strategies';
 import type { StrategyContext, StrategyTriggerMoment } from '../../../shared/strategy-context';
-import type { LateRun } from '../../../shared/strategy-evaluations';
+import { ACCOUNT_LOADING, type LateRun } from '../../../shared/strategy-evaluations';
 import { isCryptoPair } from '../../../shared/symbols';
 import { hasSessionClosed } from '../../../shared/trading-calendar';
 import { positionOf } from '../orders/position';
@@ -29,7 +29,7 @@ export function findMissingAccount(
   { accountStatus }: StrategyContext,
   isTriggered: boolean,
 ): string | null {
-  if (accountStatus === 'loading') return 'Your account is loading.';
+  if (accountStatus === 'loading') return ACCOUNT_LOADING;
   const isMissing = accountStatus === 'failed' && isTriggered && canTrade(strategy);
   return isMissing ? "Your positions can't be loaded." : null;
 }

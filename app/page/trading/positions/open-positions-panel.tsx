@@ -96,7 +96,10 @@ export function OpenPositionsPanel({
     return (
       externalSnapshotError && (
         <div role="alert">
-          <EmptyState icon={<CircleAlert size={18} />} title={externalSnapshotError} />
+          <EmptyState icon={<CircleAlert size={18} />} title={t('portfolio.loadError')}>
+            {/* English, from the server or the broker. */}
+            <bdi>{externalSnapshotError}</bdi>
+          </EmptyState>
         </div>
       )
     );

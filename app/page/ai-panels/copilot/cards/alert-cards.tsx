@@ -2,6 +2,7 @@ import { Bell, BellRing, Check } from 'lucide-react';
 import type { CopilotAlertDraft } from '../../../../shared/copilot-messages';
 import { etTimeOf } from '../../../../shared/market-time';
 import { priceDecimals } from '../../../../shared/price-decimals';
+import { ACCOUNT_LOADING } from '../../../../shared/strategy-evaluations';
 import { useAlertProblems, type CopilotAlert } from '../../../foundation/copilot';
 import { formatFixed, isFigure } from '../../../foundation/format';
 import { useI18n } from '../../../foundation/i18n';
@@ -122,7 +123,7 @@ export function CopilotAlertCard({ alert }: { alert: CopilotAlert }) {
       <p className="text-soft">{firedSummary || alert.triggerSummary}</p>
       {!isFired && problem && (
         <p dir="auto" className={hasFailed ? 'text-sm text-loss' : 'text-sm text-muted'}>
-          {problem.reason}
+          {problem.reason === ACCOUNT_LOADING ? t('copilot.alert.accountLoading') : problem.reason}
         </p>
       )}
       {isFigure(firedPrice) && (

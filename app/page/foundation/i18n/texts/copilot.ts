@@ -31,6 +31,7 @@ export const copilotTexts = defineTexts({
   'copilot.alert.needsReview': { en: 'Needs review', he: 'דורשת בדיקה' },
   'copilot.alert.watching': { en: 'Watching', he: 'במעקב' },
   'copilot.alert.waiting': { en: 'Waiting', he: 'ממתינה' },
+  'copilot.alert.accountLoading': { en: 'Your account is loading.', he: 'החשבון שלכם נטען.' },
   'copilot.alert.failed': { en: "Can't be checked", he: 'לא ניתנת לבדיקה' },
   'copilot.alert.cancel': { en: 'Cancel', he: 'ביטול' },
   'copilot.alert.arm': { en: 'Arm alert', he: 'הפעלת ההתראה' },
