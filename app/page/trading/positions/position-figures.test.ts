@@ -2,8 +2,17 @@ import { expect, it } from 'vitest';
 import type { BrokerExecution, BrokerPosition, Instrument } from '../../../shared/broker-records';
 import { computePositionFigures, type PositionFigures } from './position-figures';
 
-const fill = (action: 'BUY' | 'SELL', quantity: number, price: number, symbol = 'AAPL') =>
-  ({ symbol, action, quantity, price }) as BrokerExecution;
+const now = Date.parse('2026-03-02T15:00:00Z');
+const today = '2026-03-02T14:40:00Z';
+/** The previous evening in New York, although the same day in UTC. */
+const yesterday = '2026-03-02T00:30:00Z';
+
+const fill = (
+  action: 'BUY' | 'SELL',
+  quantity: number,
+  price: number,
+  { symbol = 'AAPL', execTime = today } = {},
+) => ({ symbol, action, quantity, price, execTime }) as BrokerExecution;
 
 const short: BrokerPosition = {
   symbol: 'AAPL',
@@ -48,7 +57,11 @@ it.each<Case>([
   [
     'daily P&L with 900 of 1,000 shares bought today',
     { position: 1000 },
-    { livePrice: 110, previousClose: 100, fills: [fill('BUY', 900, 110)] },
+    {
+      livePrice: 110,
+      previousClose: 100,
+      fills: [fill('BUY', 900, 110), fill('BUY', 50, 99, { execTime: yesterday })],
+    },
     { daily: { amount: 1000, percent: (1000 / 109_000) * 100 } },
   ],
   [
@@ -60,7 +73,10 @@ it.each<Case>([
   [
     'daily P&L from the fills alone for a position opened today',
     { position: 10 },
-    { livePrice: 52, fills: [fill('BUY', 15, 50), fill('SELL', 5, 50), fill('BUY', 9, 1, 'F')] },
+    {
+      livePrice: 52,
+      fills: [fill('BUY', 15, 50), fill('SELL', 5, 50), fill('BUY', 9, 1, { symbol: 'F' })],
+    },
     { daily: { amount: 20, percent: 4 } },
   ],
   [
@@ -92,6 +108,6 @@ it.each<Case>([
     { daily: { amount: null, percent: null } },
   ],
 ])('derives %s', (_name, position, prices, expected) => {
-  const all = { livePrice: null, previousClose: null, fills: [], ...prices };
+  const all = { livePrice: null, previousClose: null, fills: [], now, ...prices };
   expect(computePositionFigures({ ...short, ...position }, all)).toMatchObject(expected);
 });

@@ -1,4 +1,5 @@
 import type { BrokerExecution, BrokerPosition } from '../../../shared/broker-records';
+import { etDateOf } from '../../../shared/market-time';
 import { isSameSymbol } from '../../../shared/symbols';
 import { isFigure, type Figure } from '../../foundation/format';
 
@@ -19,8 +20,10 @@ interface DaySources {
   livePrice: Figure;
   /** The last close before today. */
   previousClose: number | null;
-  /** Today's fills of the account; null while unknown. */
+  /** The account's fills, of today at least; null while unknown. */
   fills: readonly BrokerExecution[] | null;
+  /** Milliseconds since 1970. */
+  now?: number;
 }
 
 const known = (figure: Figure): number | null => (isFigure(figure) ? figure : null);
@@ -58,10 +61,16 @@ const wholeShares = (quantity: number) => (Math.abs(quantity) < 1e-6 ? 0 : quant
 function computeDaily(
   { symbol, position: quantity }: BrokerPosition,
   price: number | null,
-  { previousClose, fills }: DaySources,
+  { previousClose, fills, now = Date.now() }: DaySources,
 ): Result | null {
   if (price === null || !fills) return null;
-  const own = fills.filter((fill) => !fill.instrument && isSameSymbol(fill.symbol, symbol));
+  // Interactive Brokers lists those since midnight in its own time zone.
+  const own = fills.filter(
+    (fill) =>
+      !fill.instrument &&
+      isSameSymbol(fill.symbol, symbol) &&
+      etDateOf(fill.execTime) === etDateOf(now),
+  );
   let [bought, spent] = [0, 0];
   for (const { action, quantity: shares, price: paid } of own) {
     const signed = action === 'BUY' ? shares : -shares;
