@@ -70,6 +70,7 @@ async function plan(
       isSameSymbol(order.symbol, symbol) &&
       !cancelled.some(({ orderId }) => orderId === order.orderId),
   );
+  const held = snapshot.positions.find((one) => isSameSymbol(one.symbol, symbol));
   const terms = { ...exit.payload, quantity: exit.quantity, canFillAtOnce };
   const { signalId } = readSignalReference(orderRef);
   let planned: ExitPlan;
@@ -80,11 +81,11 @@ async function plan(
     const shared = { account: snapshot, trades: { ...trades, openOrders }, signals };
     planned = planSignalExit(terms, signal, symbol, shared);
   } else {
-    const held = snapshot.positions.find((one) => isSameSymbol(one.symbol, symbol));
     planned = planPositionExit(terms, { position: held?.position ?? 0, openOrders });
   }
   if ('obstacle' in planned) throw new ExitObstacleError(planned.obstacle);
-  return { ...planned, accountId: snapshot.accountId };
+  const { accountId } = snapshot;
+  return { ...planned, accountId, averageCost: held?.averageCost ?? null };
 }
 
 async function cancelAndWait(account: OpenAccount, orders: Cancelled): Promise<void> {
@@ -155,12 +156,16 @@ export async function closePosition(
     plan(account, exit, { canFillAtOnce, cancelled: progress.cancelled }, readSignals);
 
   /** Returns the quantity that is left to close once the replaced orders are gone. */
-  async function replaceOrders(replaced: Cancelled, accountId: string | null): Promise<number> {
+  async function replaceOrders({
+    replaced,
+    accountId,
+    averageCost,
+  }: Awaited<ReturnType<typeof planNow>>): Promise<number> {
     const stops = replaced.filter((order) => isStopOrder(order) && isOnSide(order, side));
     if (stops.length > 0) {
       const id = `${account.broker} ${symbol} ${now()}`;
       const held = { ...exit.account, accountId };
-      const lost = { id, symbol, side, stops, account: held, lostAt: now() };
+      const lost = { id, symbol, side, stops, account: held, averageCost, lostAt: now() };
       await lostStops.add(lost);
       progress.lost = lost;
     }
@@ -173,10 +178,10 @@ export async function closePosition(
   }
 
   async function send(): Promise<Submission> {
-    const { quantity, replaced, accountId } = await planNow();
+    const planned = await planNow();
     if (execution) await announce(execution);
     progress.wasAnnounced = execution !== undefined;
-    const left = replaced.length > 0 ? await replaceOrders(replaced, accountId) : quantity;
+    const left = planned.replaced.length > 0 ? await replaceOrders(planned) : planned.quantity;
     const order = { ...payload, quantity: left };
     progress.isSubmitted = true;
     const result = await account.submitOrder(order);

@@ -9,6 +9,7 @@ import type { BrokerMeta } from '../../shared/broker-records';
 import { errorMessage } from '../../shared/errors';
 import { etDateOf } from '../../shared/market-time';
 import type { MissingExits } from '../missing-exits';
+import { isSameSymbol } from '../../shared/symbols';
 import type { BrokerRouter } from '../router';
 import { restoreStops, type LostStops } from './restore-stops';
 
@@ -20,6 +21,8 @@ const LOOK_AFTER_MS = 30_000;
 export interface LostStopsRecord extends LostStops {
   id: string;
   account: Pick<BrokerMeta, 'broker' | 'tradingMode'> & { accountId: string | null };
+  /** Of the position. Another cost means another position, for which the old stop may be wrong. */
+  averageCost: number | null;
   /** Milliseconds since 1970. */
   lostAt: number;
 }
@@ -60,16 +63,19 @@ export function createLostStops({
 
   /** Puts the stops back where that is still due, and forgets them. */
   async function look(record: LostStopsRecord): Promise<void> {
-    const { account, symbol, stops } = record;
+    const { account, symbol } = record;
     if (router.nameBroker() !== account.broker) return;
     await router.takeTurn(symbol, {}, async (open) => {
-      const { tradingMode, accountId } = await open.getPositions();
-      const isSame = tradingMode === account.tradingMode && accountId === account.accountId;
+      const { tradingMode, accountId, positions } = await open.getPositions();
+      const isMeant = tradingMode === account.tradingMode && accountId === account.accountId;
       // An exit may have settled the matter while this one waited for its turn.
-      if (!isSame || !records.includes(record)) return;
-      const isOver = etDateOf(record.lostAt) !== etDateOf(now());
-      if (isOver && stops.every(({ tif }) => tif === 'DAY')) return settle(record, 'notNeeded');
-      const state = await restoreStops(open, record, now());
+      if (!isMeant || !records.includes(record)) return;
+      const held = positions.find((one) => isSameSymbol(one.symbol, symbol));
+      const isFresh =
+        etDateOf(record.lostAt) === etDateOf(now()) &&
+        (held?.averageCost ?? null) === record.averageCost;
+      // The user decides about a position that has changed since, and about yesterday's.
+      const state = held && !isFresh ? 'missing' : await restoreStops(open, record, now());
       if (state === 'exiting') return;
       if (state !== 'notNeeded')
         logger.warn(`The stop-loss of ${symbol} after a failed exit:`, state);

@@ -110,6 +110,7 @@ const missingExits = { add: vi.fn() };
 /** What the broker holds, how it behaves, and what it was told to do. */
 let broker: {
   position: number;
+  averageCost: number;
   openOrders: BrokerOrder[];
   calls: string[];
   ignoresCancel: boolean;
@@ -127,7 +128,9 @@ function openRouter(): BrokerRouter {
         success: true,
         ...meta,
         accountId: 'A1',
-        positions: [{ symbol: 'ETH-USD', position: broker.position }],
+        positions: [
+          { symbol: 'ETH-USD', position: broker.position, averageCost: broker.averageCost },
+        ],
       }) as never,
     getDailyTrades: async () =>
       ({
@@ -166,6 +169,7 @@ beforeEach(() => {
   vi.spyOn(console, 'warn').mockReturnValue();
   broker = {
     position: 6,
+    averageCost: 100,
     openOrders: [target, stop],
     calls: [],
     ignoresCancel: false,
@@ -253,7 +257,11 @@ test('an exit that mustn’t be sent cancels nothing', async () => {
   expect(broker.calls).toEqual([]);
 });
 
-test('after a lost reply or a crash, the next start finds the position bare', async () => {
+test.each([
+  ['puts the stop-loss of a bare position back', 60_000, {}, ['sell 6 at 95']],
+  ['leaves a new position alone', 60_000, { averageCost: 80 }, []],
+  ['leaves yesterday’s position alone', 86_400_000, {}, []],
+])('after a lost reply or a crash, the next start %s', async (_, laterMs, change, orders) => {
   vi.useFakeTimers({ now: now() });
   broker.onSubmit = () => {
     throw new UnansweredError('No answer.');
@@ -262,13 +270,19 @@ test('after a lost reply or a crash, the next start finds the position bare', as
   expect(await close()).toMatchObject({ outcome: 'unknown', canRetry: false, stopLoss: 'missing' });
   expect(broker.calls.slice(2)).toEqual(['sell 6']);
 
-  broker.onSubmit = () => {};
-  const later = () => now() + 60_000;
-  const lostStops = createLostStops({ router: openRouter(), missingExits, file, now: later });
+  Object.assign(broker, { onSubmit: () => {}, ...change });
+  missingExits.add.mockClear();
+  const lostStops = createLostStops({
+    router: openRouter(),
+    missingExits,
+    file,
+    now: () => now() + laterMs,
+  });
   await lostStops.start();
   await vi.advanceTimersByTimeAsync(15_000);
   vi.useRealTimers();
   await vi.waitFor(() => expect(readFile()).toEqual([]));
   lostStops.stop();
-  expect(broker.calls.slice(3)).toEqual(['sell 6 at 95']);
+  expect(broker.calls.slice(3)).toEqual(orders);
+  expect(missingExits.add).toHaveBeenCalledTimes(orders.length > 0 ? 0 : 1);
 });

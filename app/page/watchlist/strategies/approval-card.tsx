@@ -45,7 +45,8 @@ interface ApprovalCardProps {
 /** An order that a strategy wants to send. Once it is sent, shows what went wrong. */
 export function ApprovalCard({ record, onApprove, onReject, onClose }: ApprovalCardProps) {
   const { t } = useI18n();
-  const { symbol, strategyName, summary, status, error, payload, createdAt, isUnsent } = record;
+  const { symbol, strategyName, summary, status, error, payload, createdAt } = record;
+  const { isUnsent, isRetried } = record;
   const { side, quantity, takeProfit, stopLoss, enableTakeProfit, enableStopLoss } = payload;
   const profit = enableTakeProfit && describeExit(takeProfit?.targetPrice, takeProfit?.percent);
   const loss = enableStopLoss && describeExit(stopLoss?.triggerPrice, stopLoss?.percent);
@@ -103,7 +104,7 @@ export function ApprovalCard({ record, onApprove, onReject, onClose }: ApprovalC
         )}
         {isUnsent && payload.intent === 'exit' && (
           <p dir="auto" className="mt-1 text-sm text-soft">
-            {t('strategyApprovals.exitNotSent')}
+            {t(isRetried ? 'strategyApprovals.exitRetried' : 'strategyApprovals.exitNotSent')}
           </p>
         )}
       </div>

@@ -59,8 +59,8 @@ export const portfolioTexts = defineTexts({
   'portfolio.orderStatus.partiallyfilled': { en: 'PartiallyFilled', he: 'בוצעה חלקית' },
   'portfolio.orderStatus.filled': { en: 'Filled', he: 'בוצעה' },
   'portfolio.leftoverExit': {
-    en: 'You hold fewer shares than this exit trades. If it fills, it opens a new position: cancel it, or reduce it.',
-    he: 'אתם מחזיקים פחות מניות ממה שפקודת היציאה הזו תסחור. אם היא תתבצע, היא תפתח פוזיציה חדשה: בטלו או הקטינו אותה.',
+    en: 'Its shares are closed already, or another order closes them. If this exit fills too, it opens a new position: cancel it, or reduce it.',
+    he: 'המניות כבר נסגרו, או שפקודה אחרת סוגרת אותן. אם גם פקודת היציאה הזו תתבצע, היא תפתח פוזיציה חדשה: בטלו או הקטינו אותה.',
   },
   'portfolio.refused.parent': {
     en: 'The broker refused an order: {{side}} {{quantity}} {{symbol}}',

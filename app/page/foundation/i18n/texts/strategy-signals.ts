@@ -33,6 +33,10 @@ export const strategySignalsTexts = defineTexts({
     en: 'The strategy wanted to close this position. Check whether it is still open.',
     he: 'האסטרטגיה רצתה לסגור את הפוזיציה הזו. בדקו אם היא עדיין פתוחה.',
   },
+  'strategyApprovals.exitRetried': {
+    en: 'The order is tried again until the close. Keep this screen open.',
+    he: 'הפקודה תישלח שוב עד הסגירה. השאירו את המסך הזה פתוח.',
+  },
   'strategyApprovals.otherAccount': {
     en: 'Not sent: this order is meant for {{account}} ({{kind}}), and that account isn’t active now. Switch back to it and approve again, or reject the order.',
     he: 'הפקודה לא נשלחה: היא מיועדת לחשבון {{account}} ({{kind}}), והוא לא החשבון הפעיל עכשיו. חזרו אליו ואשרו שוב, או דחו את הפקודה.',

@@ -1,0 +1,80 @@
+/** Exits through the assembled server, at the stand-ins of both brokers. */
+import { expect, onTestFinished, test } from 'vitest';
+import type {
+  AccountSnapshot,
+  BrokerOrder,
+  DailyTradesSnapshot,
+} from '../app/shared/broker-records';
+import { etToInstant } from '../app/shared/market-time';
+import type { PositionExitReply } from '../app/shared/position-exits';
+import { startAlpacaStandIn } from '../stand-ins/alpaca';
+import { startIbGatewayStandIn } from '../stand-ins/ib-gateway';
+import { startMovedClock } from './helpers/moved-clock';
+import { startServer } from './helpers/server';
+
+/** An exit replaces the stop-loss only while the market is open. */
+const clock = startMovedClock(etToInstant('2026-03-02', '12:00')!);
+
+async function openAccount(broker: 'ib' | 'alpaca', env: NodeJS.ProcessEnv) {
+  const server = await startServer({ env: { ...env, ...clock.env, BROKER_PROFILE: broker } });
+  onTestFinished(() => server.stop());
+  const post = async (address: string, body: object) =>
+    (await server.call(address, { method: 'POST', body })).body;
+  const account = { broker, tradingMode: 'paper' };
+  const order = { symbol: 'AAPL', orderType: 'market', tif: 'GTC' };
+  return {
+    async buy(quantity: number) {
+      const exits = { takeProfitPrice: 900, stopLossTriggerPrice: 5, stopLossLimitPrice: 4.9 };
+      const entry = { ...order, side: 'buy', quantity, referencePrice: 100, ...exits };
+      expect(await post('/api/manual-orders', entry)).toMatchObject({ success: true });
+      await expect.poll(async () => (await this.read()).position).toBe(quantity);
+    },
+    close: (orderRef: string) =>
+      post('/api/position-exits', {
+        ...order,
+        side: 'sell',
+        quantity: null,
+        orderRef,
+        account,
+      }) as Promise<PositionExitReply>,
+    async read() {
+      const { positions } = (await server.call('/api/positions')).body as AccountSnapshot;
+      const { openOrders } = (await server.call('/api/orders/daily-trades'))
+        .body as DailyTradesSnapshot;
+      const describe = ({ orderType, auxPrice, remaining }: BrokerOrder) =>
+        [orderType, auxPrice, remaining].join(' ');
+      return { position: positions[0]?.position ?? 0, orders: openOrders.map(describe) };
+    },
+  };
+}
+
+test('Interactive Brokers: two exits sell once, and a refused one restores the stop-loss', async () => {
+  const gateway = await startIbGatewayStandIn({ prices: { AAPL: 100 } });
+  onTestFinished(() => gateway.stop());
+  const account = await openAccount('ib', { IB_PORT: String(gateway.port) });
+  await account.buy(6);
+  const replies = await Promise.all([account.close('first'), account.close('second')]);
+  expect(replies).toMatchObject([
+    { outcome: 'sent', cancelledOrders: [{}, {}] },
+    { outcome: 'notSent', obstacle: 'noPosition' },
+  ]);
+  await expect.poll(account.read).toEqual({ position: 0, orders: [] });
+
+  await account.buy(4);
+  gateway.refuseNext({ orderRef: 'third', code: 201, text: 'Order rejected - reason: halted' });
+  expect(await account.close('third')).toMatchObject({ outcome: 'refused', stopLoss: 'restored' });
+  await expect.poll(account.read).toEqual({ position: 4, orders: ['STP LMT 5 4'] });
+});
+
+test('Alpaca: two exits sell once', async () => {
+  const alpaca = await startAlpacaStandIn({ alwaysOpen: true });
+  onTestFinished(() => alpaca.stop());
+  const account = await openAccount('alpaca', alpaca.environment);
+  await account.buy(6);
+  const replies = await Promise.all([account.close('first'), account.close('second')]);
+  expect(replies).toMatchObject([
+    { outcome: 'sent', cancelledOrders: [{}, {}] },
+    { outcome: 'notSent', obstacle: 'noPosition' },
+  ]);
+  await expect.poll(account.read).toEqual({ position: 0, orders: [] });
+});
