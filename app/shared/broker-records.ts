@@ -113,6 +113,8 @@ export interface RefusedOrder extends Traded {
   role: OrderRole;
   /** The broker's message. Null at Alpaca, which gives none. */
   reason: string | null;
+  /** Not refused: the stop-loss gave way to an exit that failed, and couldn't be put back. */
+  isLost?: true;
 }
 
 /** One fill. */

@@ -50,9 +50,8 @@ export function createLostStops({
     records = records.filter((one) => one !== record);
     if (state === 'missing') {
       for (const { orderId, symbol, action, remaining } of record.stops) {
-        const reason = 'It was cancelled for an exit that failed, and could not be put back.';
         const order = { orderId, symbol, action, quantity: remaining, role: 'stop-loss' } as const;
-        missingExits.add(record.account, { ...order, reason });
+        missingExits.add(record.account, { ...order, reason: null, isLost: true });
       }
     }
     // A record that stays on disk is only looked at once more.

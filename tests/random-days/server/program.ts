@@ -2,11 +2,15 @@
 import {
   createBrokerPush,
   createBrokerRouter,
+  createPositionExits,
   registerBrokerRoutes,
   registerSimulationRoutes,
   SimulationBrokerProvider,
 } from '../../../app/broker';
-import { registerClientStrategyRoutes } from '../../../app/client-strategies';
+import {
+  announceStrategyOrder,
+  registerClientStrategyRoutes,
+} from '../../../app/client-strategies';
 import { createIbConnection, followMarketData } from '../../../app/ib-connection';
 import {
   createMarketDataRouter,
@@ -54,6 +58,13 @@ export function startServer(options: ServerOptions) {
   application.use(parseJsonBodies());
   registerClientStrategyRoutes(application);
   registerBrokerRoutes(application, { router: brokers, push: brokerPush, ib });
+  createPositionExits({
+    router: brokers,
+    push: brokerPush,
+    missingExits: { add: () => undefined },
+    readSignals: () => [],
+    announce: announceStrategyOrder,
+  }).registerRoute(application);
   registerSimulationRoutes(application, brokers);
   registerMarketDataRoutes(application, {
     router: marketData,

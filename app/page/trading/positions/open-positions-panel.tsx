@@ -128,9 +128,9 @@ export function OpenPositionsPanel({
       ? orders.find((other) => other.parentId === parentId && other.orderId !== orderId)
       : undefined;
 
-  const refusedCards = refusedOrders.map((order) => (
-    <RefusedOrderCard key={order.orderId} order={order} />
-  ));
+  const refusedCards = refusedOrders
+    .filter(({ isLost }) => !isLost)
+    .map((order) => <RefusedOrderCard key={order.orderId} order={order} />);
   const orderCards = orders.map((order) => {
     const edit = toEditRequest(order);
     return (

@@ -35,7 +35,9 @@ export function RefusedOrdersNotice() {
           <p className="font-medium">
             <BidiText>{describe(t, order)}</BidiText>
           </p>
-          <p dir="auto">{order.reason ?? t('portfolio.refused.noReason')}</p>
+          <p dir="auto">
+            {order.reason ?? t(`portfolio.refused.${order.isLost ? 'lost' : 'noReason'}`)}
+          </p>
         </div>
         <IconButton
           size="small"

@@ -74,6 +74,10 @@ export const portfolioTexts = defineTexts({
     en: '{{symbol}}: {{count}} {{count|share has|shares have}} no take profit.',
     he: '{{symbol}}: ל-{{count}} {{count|מניה|מניות}} אין טייק-פרופיט.',
   },
+  'portfolio.refused.lost': {
+    en: 'The stop loss was cancelled for an exit that failed, and could not be put back.',
+    he: 'הסטופ-לוס בוטל לטובת פקודת יציאה שנכשלה, ולא ניתן היה להחזיר אותו.',
+  },
   'portfolio.refused.noReason': {
     en: 'The broker refused the order without a reason.',
     he: 'הברוקר דחה את הפקודה בלי לציין סיבה.',
