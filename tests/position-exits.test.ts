@@ -22,12 +22,20 @@ async function openAccount(broker: 'ib' | 'alpaca', env: NodeJS.ProcessEnv) {
     (await server.call(address, { method: 'POST', body })).body;
   const account = { broker, tradingMode: 'paper' };
   const order = { symbol: 'AAPL', orderType: 'market', tif: 'GTC' };
+  async function read() {
+    const { positions } = (await server.call('/api/positions')).body as AccountSnapshot;
+    const { openOrders } = (await server.call('/api/orders/daily-trades'))
+      .body as DailyTradesSnapshot;
+    const describe = ({ orderType, auxPrice, remaining }: BrokerOrder) =>
+      [orderType, auxPrice, remaining].join(' ');
+    return { position: positions[0]?.position ?? 0, orders: openOrders.map(describe) };
+  }
   return {
     async buy(quantity: number) {
       const exits = { takeProfitPrice: 900, stopLossTriggerPrice: 5, stopLossLimitPrice: 4.9 };
       const entry = { ...order, side: 'buy', quantity, referencePrice: 100, ...exits };
       expect(await post('/api/manual-orders', entry)).toMatchObject({ success: true });
-      await expect.poll(async () => (await this.read()).position).toBe(quantity);
+      await expect.poll(async () => (await read()).position).toBe(quantity);
     },
     close: (orderRef: string) =>
       post('/api/position-exits', {
@@ -37,14 +45,7 @@ async function openAccount(broker: 'ib' | 'alpaca', env: NodeJS.ProcessEnv) {
         orderRef,
         account,
       }) as Promise<PositionExitReply>,
-    async read() {
-      const { positions } = (await server.call('/api/positions')).body as AccountSnapshot;
-      const { openOrders } = (await server.call('/api/orders/daily-trades'))
-        .body as DailyTradesSnapshot;
-      const describe = ({ orderType, auxPrice, remaining }: BrokerOrder) =>
-        [orderType, auxPrice, remaining].join(' ');
-      return { position: positions[0]?.position ?? 0, orders: openOrders.map(describe) };
-    },
+    read,
   };
 }
 

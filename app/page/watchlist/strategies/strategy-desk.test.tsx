@@ -207,7 +207,8 @@ it.each<[string, Partial<BrokerState>]>([
   });
   setPrice('SPY', 500);
   setPrice('QQQ', 300);
-  sendOrder = () => Response.json({ success: true, brokerResponse: { orders: [] } });
+  const order = { summary: { quantity: 7 }, brokerResponse: { orders: [] } };
+  sendOrder = () => Response.json({ success: true, outcome: 'sent', order });
   show();
   const card = page.getByRole('article', { name: /^BUY \d+ SPY$/ });
   await expect
