@@ -62,7 +62,10 @@ function resolveQuantity(
   const quantity = toPositive(described.quantity);
   if (quantity) return quantity;
   const cash = described.positionCash ?? described.notional;
-  if (cash == null) return getDefaultQuantity(definition, currentPrice);
+  if (cash == null) {
+    // A calculated quantity of 0, or of an unknown figure, must not become the default.
+    return described.quantity == null ? getDefaultQuantity(definition, currentPrice) : null;
+  }
   const price = described.referencePrice ?? described.capturedPrice ?? currentPrice;
   return sharesFor(toPositive(cash), toPositive(price));
 }

@@ -38,6 +38,8 @@ describe('the quantity of an action’s order', () => {
     ['null without cash', { positionCash: 0 }, {}, null],
     ['the quantity of the entry rule', {}, {}, 'entry buy 10'],
     ['100 by default', {}, { definition: {} }, 'entry buy 100'],
+    ['null if it was calculated as 0', { quantity: 0 }, {}, null],
+    ['null if it was calculated from an unknown figure', { quantity: NaN }, {}, null],
     ['what the definition’s position cash buys', {}, { definition: cash }, 'entry buy 10'],
     ['null if that is less than a share', {}, { definition: cash, price: 1200 }, null],
     ['null if there is no price', {}, { definition: cash, price: null }, null],
