@@ -163,9 +163,8 @@ export async function closePosition(
   }: Awaited<ReturnType<typeof planNow>>): Promise<number> {
     const stops = replaced.filter((order) => isStopOrder(order) && isOnSide(order, side));
     if (stops.length > 0) {
-      const id = `${account.broker} ${symbol} ${now()}`;
       const held = { ...exit.account, accountId };
-      const lost = { id, symbol, side, stops, account: held, averageCost, lostAt: now() };
+      const lost = { symbol, side, stops, account: held, averageCost, lostAt: now() };
       await lostStops.add(lost);
       progress.lost = lost;
     }

@@ -19,7 +19,6 @@ const logger = createLogger('PositionExits');
 const LOOK_AFTER_MS = 30_000;
 
 export interface LostStopsRecord extends LostStops {
-  id: string;
   account: Pick<BrokerMeta, 'broker' | 'tradingMode'> & { accountId: string | null };
   /** Of the position. Another cost means another position, for which the old stop may be wrong. */
   averageCost: number | null;
