@@ -78,10 +78,13 @@ describe('an exit', () => {
     server.exitFailure = { canRetry: true, obstacle: 'unavailable' };
     await page.evaluate([leave]);
     await vi.advanceTimersByTimeAsync(60_000);
+    const reloaded = await openPage();
     server.exitFailure = null;
     await vi.advanceTimersByTimeAsync(600_000);
     expect(server.orders).toEqual([]);
-    expect(page.getView().failedRecords).toMatchObject([{ isUnsent: true, isRetried: false }]);
+    for (const { getView } of [page, reloaded]) {
+      expect(getView().failedRecords).toMatchObject([{ isUnsent: true, isRetried: false }]);
+    }
   });
 
   test.each([

@@ -279,6 +279,13 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
     if (history !== 'loading') inputs.runs.forEach(processMatch);
   }
 
+  /** Goes on with an exit that an earlier page load was still trying to send. */
+  function resumeRetries(record: Execution): Execution {
+    if (!record.isRetried) return record;
+    const exit = { ...record, error: null, isUnsent: undefined, isRetried: undefined };
+    return { ...record, isRetried: exitRetries.schedule(exit) };
+  }
+
   /** Restores the state of an earlier page load from the log. */
   function restoreHistory(entries: readonly StrategyExecutionLogEntry[]): void {
     const today = etDateOf(now());
@@ -298,11 +305,8 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
     pending = [...pending, ...restored];
     const isNew = ({ id }: Execution) => !records.some((record) => record.id === id);
     // This page's own records are newer. The log may be read twice.
-    const failures = findFailedOrders(entries, now()).filter(isNew);
+    const failures = findFailedOrders(entries, now()).filter(isNew).map(resumeRetries);
     failed = failed.reduce(addOutcome, failures);
-    for (const record of failures.filter(({ isRetried }) => isRetried)) {
-      exitRetries.schedule({ ...record, error: null, isUnsent: undefined, isRetried: undefined });
-    }
     records = [...restored, ...records].slice(0, MAX_RECORDS);
   }
 
