@@ -33,7 +33,8 @@ async function openAccount(broker: 'ib' | 'alpaca', env: NodeJS.ProcessEnv) {
   return {
     async buy(quantity: number) {
       const exits = { takeProfitPrice: 900, stopLossTriggerPrice: 5, stopLossLimitPrice: 4.9 };
-      const entry = { ...order, side: 'buy', quantity, referencePrice: 100, ...exits };
+      const terms = { quantity, referencePrice: 100, orderRef: `entry-${quantity}` };
+      const entry = { ...order, side: 'buy', ...terms, ...exits };
       expect(await post('/api/manual-orders', entry)).toMatchObject({ success: true });
       await expect.poll(async () => (await read()).position).toBe(quantity);
     },
@@ -46,6 +47,13 @@ async function openAccount(broker: 'ib' | 'alpaca', env: NodeJS.ProcessEnv) {
         account,
       }) as Promise<PositionExitReply>,
     read,
+    restart: () => server.restart(),
+    async readRefused() {
+      // Like the page. Only the positions tell whether the account is paper or live.
+      await read();
+      const { body } = await server.call('/api/orders/daily-trades');
+      return (body as DailyTradesSnapshot).refusedOrders;
+    },
   };
 }
 
@@ -78,4 +86,17 @@ test('Alpaca: two exits sell once', async () => {
     { outcome: 'notSent', obstacle: 'noPosition' },
   ]);
   await expect.poll(account.read).toEqual({ position: 0, orders: [] });
+});
+
+test('Interactive Brokers: a refused stop-loss is missing even after a restart', async () => {
+  const gateway = await startIbGatewayStandIn({ prices: { AAPL: 100 } });
+  onTestFinished(() => gateway.stop());
+  const account = await openAccount('ib', { IB_PORT: String(gateway.port) });
+  await account.buy(100);
+  gateway.refuseNow('entry-100-SL', { code: 201, text: 'Order rejected - reason: too far' });
+  const reason = expect.stringContaining('too far') as string;
+  const missing = [{ role: 'stop-loss', quantity: 100, reason }];
+  await expect.poll(() => account.readRefused()).toMatchObject(missing);
+  await account.restart();
+  await expect.poll(() => account.readRefused()).toMatchObject(missing);
 });
