@@ -233,11 +233,13 @@ class Filling(HistoryTest):
         self.now += 2 * 3600
         self.assertEqual(self.ask()["cache"]["hits"], 5)
 
-    def test_a_forced_refresh_of_one_day_finds_a_split_at_once(self):
+    def test_a_forced_refresh_of_one_day_finds_a_split_or_reverse_split_at_once(self):
         self.ask()
-        self.source.scale = 0.1
-        self.ask(FRIDAY, refresh=True)
-        self.assertLess(max(bar["close"] for bar in self.ask()["data"]), 110)
+        for scale in (0.1, 10.0):
+            self.source.scale = scale
+            self.ask(FRIDAY, refresh=True)
+            first_closes = [bar["close"] for bar in self.ask()["data"][::13]]
+            self.assertEqual(first_closes, [670 * scale] * 5)
 
     def test_compares_cached_prices_once_an_hour(self):
         self.ask()

@@ -20,9 +20,9 @@ class Figures(unittest.TestCase):
             ("NetLiquidation", "1000", "EUR", "DU1"),
             ("UnrealizedPnL", "7", "USD", "DU1"),
             ("UnrealizedPnL", "12", "BASE", "DU1"),
+            ("UnrealizedPnL", "20", "BASE", "DU1"),
             ("UnrealizedPnL", "5", "EUR", "DU1"),
             ("NetLiquidation", "1", "EUR", "DU2"),
-            ("UnrealizedPnL", "20", "BASE", "DU1"),
         ]
         for values in messages:
             names = ("key", "value", "currency", "account")

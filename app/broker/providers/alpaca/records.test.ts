@@ -1,5 +1,6 @@
 /** Replies that the stand-in doesn't produce by itself. */
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import { etToInstant } from '../../../shared/market-time';
 import { readBrokerMeta } from '../../broker-meta';
 import { getBrokerConfig } from '../../config';
 import { convertAccount } from './account';
@@ -54,6 +55,25 @@ test('an order rejected after its acceptance is returned as rejected and listed 
   });
   account.clock.now += 86_400_000;
   expect((await account.trades()).refusedOrders).toEqual([]);
+});
+
+test.each([
+  ['2026-12-15 23:59:59', '2026-12-16 00:00:00', false],
+  ['2026-12-16 00:00:00', '2026-12-16 23:59:59', true],
+])('an order that ended at %s in New York is listed at %s: %s', async (ended, read, isListed) => {
+  const [endedAt, readAt] = [ended, read].map((time) =>
+    etToInstant(time.slice(0, 10), time.slice(11)),
+  );
+  account.clock.now = readAt!;
+  const time = new Date(endedAt!).toISOString();
+  answer([]);
+  answer([
+    { ...order, id: '1', status: 'filled', filled_qty: '10', filled_at: time },
+    { ...order, id: '2', status: 'rejected', submitted_at: time },
+  ]);
+  const { executions, completedOrders, refusedOrders = [] } = await account.trades();
+  const listed = [executions, completedOrders, refusedOrders].map(({ length }) => length === 1);
+  expect(listed).toEqual([isListed, isListed, isListed]);
 });
 
 test('an order with status "calculated" counts as filled', async () => {
