@@ -2,6 +2,7 @@
 import { getBrokerConfig } from '../../app/broker/config';
 import { buildManualOrderRequest } from '../../app/broker/manual-order';
 import { SimulationBrokerProvider } from '../../app/broker/providers/simulation/provider';
+import type { AccountHistory } from '../../app/broker/providers/simulation/account-history';
 import type {
   SimulationExecution,
   SimulationState,
@@ -26,6 +27,7 @@ export function openDemoAccount(settings: Partial<SimulationBrokerConfig> = {}) 
   const disk = {
     account: null as string | null,
     fills: new Map<string, SimulationExecution>(),
+    history: [] as AccountHistory[],
     saves: 0,
     fails: { load: '', save: '', fills: '' },
   };
@@ -42,6 +44,10 @@ export function openDemoAccount(settings: Partial<SimulationBrokerConfig> = {}) 
       disk.account = JSON.stringify(state);
       disk.saves += 1;
     },
+    async appendHistory(history) {
+      disk.history.push(history);
+    },
+    readHistoryFills: async () => disk.history.flatMap(({ executions }) => executions),
     async saveFills(executions) {
       refuse(disk.fails.fills);
       for (const fill of executions) disk.fills.set(`${fill.epochId} ${fill.execId}`, fill);

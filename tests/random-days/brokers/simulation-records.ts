@@ -3,16 +3,22 @@ import type { Fill } from '../judge/ledger';
 
 type Stores = NonNullable<ServerOptions['simulationStores']>;
 type Account = Parameters<Stores['saveAccount']>[0];
+type History = Parameters<Stores['appendHistory']>[0];
 
 /** The stored account of the simulation, which outlasts the server. Stored as text, like its file. */
 export class SimulationRecords implements Stores {
   private text = 'null';
+  private readonly history: History[] = [];
 
   loadAccount = async (): Promise<Account | null> => this.read();
 
   saveAccount = async (account: Account): Promise<void> => {
     this.text = JSON.stringify(account);
   };
+
+  appendHistory = async (history: History): Promise<void> => void this.history.push(history);
+
+  readHistoryFills = async () => this.history.flatMap(({ executions }) => executions);
 
   saveFills = async (): Promise<void> => undefined;
 
@@ -23,7 +29,8 @@ export class SimulationRecords implements Stores {
   }
 
   listFills(): Fill[] {
-    return (this.read()?.executions ?? []).map((one) => ({
+    const fills = [...this.history, this.read()].flatMap((part) => part?.executions ?? []);
+    return fills.map((one) => ({
       symbol: one.symbol,
       side: one.action === 'BUY' ? 'buy' : 'sell',
       quantity: one.quantity,

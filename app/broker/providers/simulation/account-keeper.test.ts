@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { openDemoAccount } from '../../../../tests/helpers/simulation-account';
+import type { SimulationState } from './state';
 
 beforeEach(() => void vi.spyOn(console, 'warn').mockImplementation(() => undefined));
 
@@ -246,4 +247,30 @@ test('the daily P&L is based on the previous close, the first price of the day, 
     dailyUnrealizedPnL: 35,
     dailyPnL: 50,
   });
+});
+
+test('fills of earlier days leave the account, and an entry only with its last exit', async () => {
+  const account = openDemoAccount();
+  const { clock, disk, config } = account;
+  await account.price('AAPL', 100);
+  await account.submit('buy market', { quantity: 10 });
+  await account.submit('buy market', { quantity: 5, stopLossTriggerPrice: 90 });
+  clock.time = '2026-03-03T15:00:00.000Z';
+  await account.price('AAPL', 101);
+  await account.submit('sell market', { quantity: 10 });
+
+  const stored = JSON.parse(disk.account!) as SimulationState;
+  expect(stored.orders.map(({ side, quantity }) => [side, quantity])).toEqual([
+    ['buy', 5],
+    ['sell', 5],
+    ['sell', 10],
+  ]);
+  expect(stored.executions).toHaveLength(1);
+  account.restart();
+  const { executions } = (await account.broker.getState(config)) as unknown as SimulationState;
+  expect(executions.map(({ action, quantity }) => [action, quantity])).toEqual([
+    ['BUY', 10],
+    ['BUY', 5],
+    ['SELL', 10],
+  ]);
 });

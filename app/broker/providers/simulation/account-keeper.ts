@@ -3,6 +3,8 @@ import type { Logger } from '../../../platform/logger';
 import type { MarketPriceEvent } from '../../../shared/live-bars';
 import { canonicalSymbol } from '../../../shared/symbols';
 import type { SimulationBrokerConfig } from '../../types';
+import { errorMessage } from '../../../shared/errors';
+import { takeHistory } from './account-history';
 import { LOWEST_PRICE } from './figures';
 import { FillOutbox } from './fill-outbox';
 import { evaluateOrder, matchOrders } from './matching';
@@ -12,6 +14,7 @@ import { takeMarketPrice } from './prices';
 import {
   copyState,
   createDefaultState,
+  dateOf,
   type SimulationContext,
   type SimulationOrder,
   type SimulationState,
@@ -58,6 +61,8 @@ export class AccountKeeper {
   /** Queued prices that will be processed together. Any other operation closes the batch. */
   private batch: { events: MarketPriceEvent[]; done: Promise<void> } | null = null;
   private pricesPausedUntil = 0;
+  /** The day of the last move. */
+  private historyMovedOn = '';
   /** By `canonicalSymbol`. Rebuilt after each change. */
   private openOrders: Map<string, SimulationOrder[]> | null = null;
 
@@ -149,8 +154,26 @@ export class AccountKeeper {
     return state;
   }
 
+  /** Once a day. What stays after a failure moves with a later save. */
+  private async moveHistory(state: SimulationState, today: string): Promise<void> {
+    if (this.historyMovedOn === today || !this.outbox.isEmpty()) return;
+    const rest = copyState(state);
+    const history = takeHistory(rest, today);
+    if (history.orders.length + history.executions.length > 0) {
+      try {
+        await this.options.stores.appendHistory(history);
+      } catch (error) {
+        const reason = errorMessage(error, 'unknown reason');
+        return this.options.logger.warn('Old fills stay in the account for now:', reason);
+      }
+    }
+    Object.assign(state, rest);
+    this.historyMovedOn = today;
+  }
+
   private async save(state: SimulationState): Promise<void> {
     state.updatedAt = new Date(this.options.now()).toISOString();
+    await this.moveHistory(state, dateOf(state.updatedAt));
     await this.options.stores.saveAccount(state);
     this.adopt(state);
     this.outbox.note(state.executions);

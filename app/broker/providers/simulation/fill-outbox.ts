@@ -5,8 +5,8 @@ import type { SimulationStores } from './stores';
 
 /**
  * Sends fills to the trade store, which the history and the performance reports read. The account
- * keeps them too, so a failure only delays them: they are retried with the next fill, and all fills
- * of the epoch are sent again after each start of the app.
+ * keeps them until they are there, so a failure only delays them: they are retried with the next
+ * fill, and all fills that the account has are sent again after each start of the app.
  */
 export class FillOutbox {
   private waiting: SimulationExecution[] = [];
@@ -23,6 +23,11 @@ export class FillOutbox {
     if (known === executions.length) return;
     this.waiting = [...this.waiting, ...executions.slice(known)];
     this.lastNoted = executions.at(-1);
+  }
+
+  /** Whether the trade store has all fills. */
+  isEmpty(): boolean {
+    return this.waiting.length === 0;
   }
 
   async send(): Promise<void> {

@@ -192,14 +192,14 @@ export class SimulationBrokerProvider implements SimulationProvider {
   }
 
   getState(config: BrokerConfig): Promise<SimulationReply> {
-    return this.account.read(config.simulation, (state, context) => ({
+    return this.account.read(config.simulation, async (state, context) => ({
       success: true,
       createdAt: state.createdAt,
       updatedAt: state.updatedAt,
       tradeStoragePath: this.folders.trades,
       account: takeSnapshot(state, context),
       openOrders: state.orders.filter(isOpen).map(toBrokerOrder),
-      executions: state.executions,
+      executions: [...(await this.stores.readHistoryFills(state.epochId)), ...state.executions],
       events: state.events,
       lastPrices: state.lastPrices,
       ...this.describe(state, config),

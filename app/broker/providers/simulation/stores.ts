@@ -5,6 +5,7 @@ import { APP_FILES_ROOT, runPythonScript, type ScriptAnswer } from '../../../pyt
 import { AppError } from '../../../shared/errors';
 import { readText } from '../../../shared/value-readers';
 import type { SimulationHistoryFilters } from '../../types';
+import { appendHistory, readHistoryFills, type AccountHistory } from './account-history';
 import type { SimulationFolders } from './config';
 import type { SimulationExecution, SimulationState } from './state';
 
@@ -15,6 +16,9 @@ export interface SimulationStores {
   /** Returns null when no account was ever saved. */
   loadAccount(): Promise<SimulationState | null>;
   saveAccount(state: SimulationState): Promise<void>;
+  /** Keeps orders and fills that have left the account. */
+  appendHistory(history: AccountHistory): Promise<void>;
+  readHistoryFills(epochId: string): Promise<SimulationExecution[]>;
   /** Idempotent: a fill that is already stored isn't duplicated. */
   saveFills(executions: SimulationExecution[]): Promise<void>;
   queryFills(filters: SimulationHistoryFilters): Promise<ScriptAnswer>;
@@ -43,6 +47,8 @@ export function createSimulationStores(
     async saveAccount(state) {
       await runAccountScript(['save-state', '--input', '-'], state);
     },
+    appendHistory: (history) => appendHistory(folders.account, history),
+    readHistoryFills: (epochId) => readHistoryFills(folders.account, epochId),
     async saveFills(executions) {
       await runTradesScript(['upsert-simulation-json', '--input', '-'], { executions });
     },

@@ -1,0 +1,59 @@
+/**
+ * The time of a market order in the simulation, with its real files: in a new account, and in one
+ * with 100,000 orders and fills of earlier days.
+ */
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { performance } from 'node:perf_hooks';
+
+const ORDERS = 15;
+const folder = await mkdtemp(path.join(tmpdir(), 'nimbrel-bench-'));
+Object.assign(process.env, { QELT_DATA_ROOT: folder, BROKER_PROFILE: 'simulation' });
+const { getBrokerConfig, SimulationBrokerProvider } = await import('../app/broker');
+const { buildManualOrderRequest } = await import('../app/broker/manual-order');
+const { createSimulationStores } = await import('../app/broker/providers/simulation/stores');
+const { createLogger } = await import('../app/platform/logger');
+
+const config = getBrokerConfig();
+
+async function measure(pastFills: number): Promise<number> {
+  const folders = {
+    account: path.join(folder, `${pastFills}`),
+    trades: path.join(folder, 'trades'),
+  };
+  const stores = createSimulationStores(folders, createLogger('SimulationBroker'));
+  const open = () => new SimulationBrokerProvider({ folders, stores });
+  const { payload } = buildManualOrderRequest(
+    { symbol: 'AAPL', side: 'buy', orderType: 'market', quantity: 1, referencePrice: 100 },
+    Date.now(),
+  );
+  await open().submitOrder(payload, config);
+  const account = (await stores.loadAccount())!;
+  const yesterday = new Date(Date.now() - 86_400_000).toISOString();
+  const past = { createdAt: yesterday, updatedAt: yesterday, filledAt: yesterday };
+  const [order, fill] = [account.orders[0]!, account.executions[0]!];
+  for (let index = 0; index < pastFills; index += 1) {
+    account.orders.push({ ...order, ...past, orderId: `SIM-PAST-${index}` });
+    account.executions.push({ ...fill, execId: `SIM-PAST-${index}`, execTime: yesterday });
+  }
+  await stores.saveAccount(account);
+
+  const simulation = open();
+  // The first ones after a start also send the fills to the trade store, and move the old ones.
+  for (let index = 0; index < 3; index += 1) await simulation.submitOrder(payload, config);
+  const times: number[] = [];
+  for (let index = 0; index < ORDERS; index += 1) {
+    const startedAt = performance.now();
+    await simulation.submitOrder(payload, config);
+    times.push(performance.now() - startedAt);
+  }
+  return times.toSorted((first, second) => first - second)[Math.floor(ORDERS / 2)]!;
+}
+
+const [fresh, old] = [await measure(0), await measure(100_000)];
+console.log(
+  `an order in a new account: ${fresh.toFixed(0)} ms\n` +
+    `with 100,000 earlier fills: ${old.toFixed(0)} ms (${(old / fresh).toFixed(2)} times; target: 1.5)`,
+);
+await rm(folder, { recursive: true });
