@@ -212,7 +212,19 @@ test('a repeated exit gets the code ORDER_SENT_BEFORE, unless it would close mor
     log.append(line({ status: 'submitting', ...entry }));
   await send(exitOf(50, 100));
   await expect(send(exitOf(50, 100))).rejects.toMatchObject({ code: 'ORDER_SENT_BEFORE' });
-  await expect(send(exitOf(50, 50))).rejects.toMatchObject({ httpStatus: 409, code: undefined });
+  await expect(send(exitOf(50, 50))).rejects.toMatchObject({ code: 'ORDER_TOO_SOON' });
+});
+
+test('an order may be sent again after its withdrawal, but not after another window’s refusal', async () => {
+  const log = createExecutionLog({ file: newFile(), ...clock });
+  const add = (entry: Partial<StrategyExecutionLogEntry>) =>
+    log.append(line({ id: 'a', ...entry }));
+  await add({ status: 'submitting' });
+  await add({ status: 'error', isUnsent: true });
+  await expect(add({ status: 'submitting' })).rejects.toMatchObject({ code: 'ORDER_SENT_BEFORE' });
+  await add({ status: 'error', isUnsent: true, isWithdrawn: true });
+  await add({ status: 'submitting' });
+  await expect(add({ status: 'submitting' })).rejects.toMatchObject({ code: 'ORDER_SENT_BEFORE' });
 });
 
 test('assertActive throws for paused, deleted and unreadable strategies', async () => {
