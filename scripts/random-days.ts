@@ -1,6 +1,7 @@
 /**
- * `npm run random-days -- [kind] [first day] [number of days] [--survey]` plays random days until one
- * fails, or for ever. A survey lists all days that fail, without shortening them.
+ * `npm run random-days -- [kind] [first day] [number of days]` plays random days until one fails, or
+ * for ever. `--survey` lists all days that fail, without shortening them. `--jobs 2` leaves the other
+ * cores alone.
  */
 import { fork } from 'node:child_process';
 import { availableParallelism } from 'node:os';
@@ -10,7 +11,10 @@ import { playDay } from '../tests/random-days/play-day';
 
 const { values, positionals } = parseArgs({
   allowPositionals: true,
-  options: { survey: { type: 'boolean', default: false } },
+  options: {
+    survey: { type: 'boolean', default: false },
+    jobs: { type: 'string', default: String(availableParallelism()) },
+  },
 });
 const [kind = 'client', first = '1', count = 'Infinity'] = positionals;
 if (!(kind in dayKinds)) {
@@ -37,7 +41,7 @@ function distribute(): void {
     const seconds = (performance.now() - startedAt) / 1000 / Math.max(1, played);
     console.log(`${played} days, ${failed} with a fault, ${seconds.toFixed(2)} s each.`);
   };
-  for (let index = 0; index < Math.min(availableParallelism(), Number(count)); index += 1) {
+  for (let index = 0; index < Math.min(Number(values.jobs), Number(count)); index += 1) {
     const worker = fork(import.meta.filename, process.argv.slice(2), {
       env: { ...process.env, RANDOM_DAYS_WORKER: '1' },
       execArgv: [...process.execArgv, '--max-semi-space-size=64'],

@@ -18,6 +18,8 @@ interface DeskOptions {
   /** Remaining buying power in dollars. */
   buyingPower: () => number;
   now: () => number;
+  /** Called for each part of an order that has traded. */
+  onFill?: (order: Order, quantity: number, price: number) => void;
 }
 
 /** Large orders fill in parts: at most this share of the daily volume per market check. */
@@ -29,7 +31,7 @@ const unreplaceableStatuses: OrderStatus[] = [
 ];
 
 /** Accepts orders and fills them at market prices. */
-export function createTradingDesk({ market, portfolio, buyingPower, now }: DeskOptions) {
+export function createTradingDesk({ market, portfolio, buyingPower, now, onFill }: DeskOptions) {
   const orders: Order[] = [];
   /** Accepted replacements, applied at the next market check, with the status of the old order. */
   const replacements = new Map<Order, { replaced: Order; status: OrderStatus }>();
@@ -61,6 +63,7 @@ export function createTradingDesk({ market, portfolio, buyingPower, now }: DeskO
   function fill(order: Order, quantity: number, price: number): void {
     const at = now();
     portfolio.fill(order.symbol, order.side, quantity, price);
+    onFill?.(order, quantity, price);
     order.filled += quantity;
     order.filledValue += quantity * price;
     order.updatedAt = at;

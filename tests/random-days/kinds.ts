@@ -2,11 +2,13 @@
 import type { Arbitrary } from 'fast-check';
 import { dayPlans, type DayPlan, type HappeningKind } from './day/plan';
 import { runDay } from './day/run-day';
+import { labPlans, type LabPlan } from './lab/plan';
+import { runLabDay } from './lab/run-lab-day';
 
-interface DayKind {
-  plans: Arbitrary<DayPlan>;
-  /** Returns what went wrong, in sentences. */
-  run: typeof runDay;
+interface DayKind<Plan> {
+  plans: Arbitrary<Plan>;
+  /** Returns what went wrong, in sentences; nothing after a good day. */
+  run: (plan: Plan, console: Partial<Console>) => Promise<string[]>;
 }
 
 const inClientDays: readonly HappeningKind[] = [
@@ -21,9 +23,21 @@ const inClientDays: readonly HappeningKind[] = [
   'person rejects',
 ];
 
-export const dayKinds = {
-  /** Client strategies in one or more windows, at the simulation. */
-  client: { plans: dayPlans(inClientDays), run: runDay },
-} satisfies Record<string, DayKind>;
+/** Client strategies in one or more windows, at the simulation. */
+const client: DayKind<DayPlan> = { plans: dayPlans('simulation', inClientDays), run: runDay };
+
+/** The same at Alpaca, which fails now and then. */
+const alpaca: DayKind<DayPlan> = {
+  plans: dayPlans('alpaca', [...inClientDays, 'Alpaca fails']),
+  run: runDay,
+};
+
+/** A Python strategy, live beside its backtest. */
+const lab: DayKind<LabPlan> = { plans: labPlans, run: runLabDay };
+
+export const dayKinds = { client, alpaca, lab } as Record<
+  'client' | 'alpaca' | 'lab',
+  DayKind<unknown>
+>;
 
 export type DayKindName = keyof typeof dayKinds;

@@ -1,6 +1,9 @@
 import fc from 'fast-check';
 import { dayKinds, type DayKindName } from './kinds';
 
+/** The product's own log, which a failure's description replaces. */
+const quiet = { info() {}, warn() {}, error() {}, log() {}, debug() {} };
+
 /**
  * Plays the random day of that number. Returns null if it was good, else why it wasn't, with the
  * shortest day that still fails.
@@ -12,7 +15,7 @@ export async function playDay(
 ): Promise<string | null> {
   const { plans, run } = dayKinds[kind];
   const day = fc.asyncProperty(plans, async (plan) => {
-    const faults = await run(plan);
+    const faults = await run(plan, quiet);
     if (faults.length > 0) throw new Error(faults.join('\n'));
   });
   const { failed, counterexample, errorInstance, numShrinks } = await fc.check(day, {

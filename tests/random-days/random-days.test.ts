@@ -1,11 +1,20 @@
 import { expect, test } from 'vitest';
 import { playDay } from './play-day';
 
-/** A few days that are quick and full of trades. `npm run random-days` plays any number of others. */
-test.each([
+/** Quick days that are full of trades. `npm run random-days` plays any number of others. */
+const days = [
   ['client', 9],
   ['client', 16],
-  ['client', 22],
-] as const)('random day of %s: %i', async (kind, seed) => {
-  expect(await playDay(kind, seed)).toBeNull();
-});
+  ['client', 18],
+  ['alpaca', 3],
+  ['alpaca', 20],
+  ['lab', 24],
+] as const;
+
+// The lab's days fork Python, which Windows can't.
+test.each(days.filter(([kind]) => kind !== 'lab' || process.platform !== 'win32'))(
+  'random day of %s: %i',
+  async (kind, day) => {
+    expect(await playDay(kind, day)).toBeNull();
+  },
+);

@@ -3,6 +3,9 @@ import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import type { ClientStrategyDocument } from '../../../app/shared/client-strategies';
+import { DayAlpaca } from '../brokers/alpaca';
+import type { DayBroker } from '../brokers/broker';
+import { DaySimulation } from '../brokers/simulation';
 import type { Market } from '../market/market';
 import { createDayProvider } from '../market/provider';
 import { openDayWindow, type DayWindow } from '../page';
@@ -10,48 +13,61 @@ import { SharedLocks, SharedStorage } from '../page/browser';
 import { startDayServer, type DayServer } from '../server';
 import type { DayClock } from '../world/clock';
 import type { HttpReply, HttpRequest } from '../world/http-exchange';
-import { SYMBOLS } from './plan';
-import { SimulationRecords } from '../brokers/simulation-records';
+import { SYMBOLS, type DayPlan } from './plan';
 
 /** In memory, where there is such a folder. */
 const fastFolder = existsSync('/dev/shm') ? '/dev/shm' : tmpdir();
 
+const MAX_READ_MS = 1_000;
+
 export interface ComputerOptions {
+  broker: DayPlan['broker'];
+  /** Whether the user looks at the windows. */
+  isWatched: boolean;
+  isLabModelled?: boolean;
+  /** More settings of the server. */
+  environment?: Record<string, string>;
   clock: DayClock;
   market: Market;
   /** How long each way of a request takes. */
   nextDelayMs: () => number;
   console: Partial<Console>;
-  /** Whether the user looks at the windows. */
-  isWatched: boolean;
 }
 
 export class Computer {
   readonly windows: DayWindow[] = [];
-  readonly simulation = new SimulationRecords();
-  /** The latest price of each symbol that the running server has received live. */
-  readonly prices = new Map<string, number>();
-  readonly storage = new SharedStorage();
+  readonly broker: DayBroker;
+  readonly alpaca: DayAlpaca;
+  private readonly simulation = new DaySimulation();
+  private readonly storage = new SharedStorage();
   private readonly locks = new SharedLocks();
   private readonly folder = mkdtempSync(path.join(fastFolder, 'nimbrel-day-'));
   private server: DayServer | null = null;
   private windowCount = 0;
 
   constructor(private readonly options: ComputerOptions) {
+    const { broker, market, clock } = options;
+    this.alpaca = new DayAlpaca(market, clock);
+    this.broker = broker === 'alpaca' ? this.alpaca : this.simulation;
     this.storage.write('trading_watchlist', JSON.stringify(SYMBOLS.map((symbol) => ({ symbol }))));
   }
 
   async startServer(): Promise<void> {
     if (this.server) return;
-    const { clock, market, console } = this.options;
-    this.prices.clear();
+    const { clock, market, console, environment } = this.options;
+    this.simulation.prices.clear();
     this.server = await startDayServer({
       clock,
       console,
+      environment: { ...this.broker.environment, ...environment },
       folder: this.folder,
       createProvider: (time) =>
-        createDayProvider(market, time, (symbol, price) => this.prices.set(symbol, price)),
+        createDayProvider(market, time, (symbol, price) =>
+          this.simulation.prices.set(symbol, price),
+        ),
       simulationStores: this.simulation,
+      isLabModelled: this.options.isLabModelled ?? false,
+      send: (request) => this.travel(() => this.alpaca.handle(request)),
     });
   }
 
@@ -62,7 +78,7 @@ export class Computer {
   }
 
   async openWindow(): Promise<void> {
-    const { clock, console, isWatched } = this.options;
+    const { isWatched, clock, console } = this.options;
     this.windowCount += 1;
     this.windows.push(
       await openDayWindow({
@@ -72,7 +88,7 @@ export class Computer {
         isWatched,
         storage: this.storage,
         locks: this.locks,
-        findHub: () => this.server?.events ?? null,
+        findHub: this.findHub,
         send: (request) => this.send(request),
       }),
     );
@@ -84,23 +100,51 @@ export class Computer {
   }
 
   /** Rejects like `fetch` if there is no server, or if it dies before it has replied. */
-  async send(request: HttpRequest): Promise<HttpReply> {
-    const { clock, nextDelayMs } = this.options;
-    const pass = () => new Promise<void>((resolve) => clock.after(nextDelayMs(), resolve));
-    await pass();
-    const { server } = this;
-    const reply = await (server && Promise.race([server.handle(request), server.killed]));
-    await pass();
+  private async send(request: HttpRequest): Promise<HttpReply> {
+    let server: DayServer | null = null;
+    const reply = await this.travel(async () => {
+      server = this.server;
+      return server && Promise.race([server.handle(request), server.killed]);
+    });
     if (!reply || server !== this.server) throw new TypeError('Failed to fetch');
     return reply;
   }
 
-  /** Calls a route as the judge, who sees the account as it is, at once. */
-  async read<Reply>(url: string): Promise<Reply> {
-    const request = { method: 'GET', url, headers: {}, body: '' };
-    const reply = await this.server!.handle(request);
-    return JSON.parse(reply.body) as Reply;
+  /** A request and its reply each take a moment. */
+  private async travel<Reply>(arrive: () => Promise<Reply>): Promise<Reply> {
+    const { clock, nextDelayMs } = this.options;
+    const pass = () => new Promise<void>((resolve) => clock.after(nextDelayMs(), resolve));
+    await pass();
+    try {
+      return await arrive();
+    } finally {
+      await pass();
+    }
   }
+
+  findHub = () => this.server?.events ?? null;
+
+  wait = (delayMs: number) => this.options.clock.runUntil(this.options.clock.now + delayMs);
+
+  /** Calls a route of the running server, without the way there. */
+  read = async <Reply>(url: string): Promise<Reply> => {
+    const reply = this.call<Reply>({ method: 'GET', url, headers: {}, body: '' });
+    // The broker's answers take their time.
+    await this.wait(MAX_READ_MS);
+    return reply;
+  };
+
+  post = <Reply>(url: string, body: object): Promise<Reply> => {
+    const headers = { 'content-type': 'application/json' };
+    return this.call<Reply>({ method: 'POST', url, headers, body: JSON.stringify(body) });
+  };
+
+  private async call<Reply>(request: HttpRequest): Promise<Reply> {
+    const { body } = await this.handle(request);
+    return JSON.parse(body) as Reply;
+  }
+
+  handle = (request: HttpRequest): Promise<HttpReply> => this.server!.handle(request);
 
   storeStrategies(strategies: readonly ClientStrategyDocument[]): void {
     mkdirSync(path.join(this.folder, 'data'), { recursive: true });

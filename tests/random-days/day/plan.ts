@@ -1,5 +1,6 @@
 /** All that decides on a day, as plain data: it is generated, shrunk and printed. */
 import fc from 'fast-check';
+import { ALPACA_FAULTS, type AlpacaFault } from '../brokers/alpaca';
 import { clientStrategies, type ClientStrategyPlan } from '../people/client-strategies';
 
 export const SYMBOLS = ['AAPL', 'ACME'] as const;
@@ -22,12 +23,14 @@ export type Happening = { second: number } & (
   | { kind: 'window opens' }
   | { kind: 'window closes' | 'window reloads' | 'window loses its connection'; window: number }
   | { kind: 'person approves' | 'person rejects'; window: number }
+  | { kind: 'Alpaca fails'; fault: AlpacaFault }
 );
 
 export type HappeningKind = Happening['kind'];
 
 export interface DayPlan {
   seed: number;
+  broker: 'simulation' | 'alpaca';
   opening: (typeof openings)[number];
   windows: number;
   /** Whether the user looks at them. */
@@ -50,6 +53,7 @@ const details: { [Kind in HappeningKind]: object } = {
   'window loses its connection': { window },
   'person approves': { window },
   'person rejects': { window },
+  'Alpaca fails': { fault: fc.constantFrom(...ALPACA_FAULTS) },
 };
 
 function happenings(kinds: readonly HappeningKind[]): fc.Arbitrary<Happening[]> {
@@ -60,13 +64,17 @@ function happenings(kinds: readonly HappeningKind[]): fc.Arbitrary<Happening[]> 
     .map((list) => list.toSorted((first, next) => first.second - next.second));
 }
 
-export function dayPlans(kinds: readonly HappeningKind[]): fc.Arbitrary<DayPlan> {
+export function dayPlans(
+  broker: DayPlan['broker'],
+  kinds: readonly HappeningKind[],
+): fc.Arbitrary<DayPlan> {
   return fc.record({
     seed: fc.noShrink(fc.nat()),
+    broker: fc.constant(broker),
     opening: fc.constantFrom(...openings),
     windows: fc.integer({ min: 1, max: 2 }),
     isWatched: fc.constantFrom(false, false, true),
-    strategies: fc.array(clientStrategies(SYMBOLS, DAY_MINUTES), { minLength: 1, maxLength: 4 }),
+    strategies: fc.array(clientStrategies(SYMBOLS), { minLength: 1, maxLength: 4 }),
     happenings: happenings(kinds),
   });
 }

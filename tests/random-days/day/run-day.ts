@@ -13,10 +13,8 @@ const MINUTE_MS = 60 * SECOND_MS;
 const CALM_MS = 4 * MINUTE_MS;
 const MAX_DELAY_MS = 40;
 
-const quiet = { info() {}, warn() {}, error() {}, log() {}, debug() {} };
-
 /** Returns what went wrong, in sentences; nothing after a good day. */
-export async function runDay(plan: DayPlan, console: Partial<Console> = quiet): Promise<string[]> {
+export async function runDay(plan: DayPlan, console: Partial<Console>): Promise<string[]> {
   const startTime = etToInstant(plan.opening.date, plan.opening.time)!;
   const clock = new DayClock(startTime);
   const nextBits = createBits(plan.seed);
@@ -27,10 +25,11 @@ export async function runDay(plan: DayPlan, console: Partial<Console> = quiet): 
   );
   const market = new Market({ seed: plan.seed, moves });
   const computer = new Computer({
+    broker: plan.broker,
+    isWatched: plan.isWatched,
     clock,
     market,
     console,
-    isWatched: plan.isWatched,
     nextDelayMs: () => 1 + (nextBits() % MAX_DELAY_MS),
   });
   const realRandom = Math.random;
@@ -49,10 +48,12 @@ export async function runDay(plan: DayPlan, console: Partial<Console> = quiet): 
       await apply(happening, computer, clock);
     }
     await clock.runUntil(startTime + DAY_MINUTES * MINUTE_MS);
+    // In the end somebody looks.
+    clock.wake();
     await computer.startServer();
     if (computer.windows.length === 0) await computer.openWindow();
     await clock.runUntil(clock.now + CALM_MS);
-    return await judge({ plan, startTime, now: clock.now, market, computer });
+    return await judge({ plan, startTime, clock, market, computer });
   } finally {
     computer.shutDown();
     Math.random = realRandom;
@@ -67,9 +68,16 @@ async function apply(happening: Happening, computer: Computer, clock: DayClock):
   switch (happening.kind) {
     case 'price jumps':
       return;
-    case 'computer sleeps':
-      clock.jumpTo(clock.now + happening.seconds * SECOND_MS);
+    case 'Alpaca fails':
+      computer.alpaca.fail(happening.fault);
       return;
+    case 'computer sleeps':
+      clock.sleepUntil(clock.now + happening.seconds * SECOND_MS);
+      return;
+  }
+  // All others need a computer that is awake.
+  clock.wake();
+  switch (happening.kind) {
     case 'server is killed':
       computer.killServer();
       clock.after(happening.seconds * SECOND_MS, () => void computer.startServer());

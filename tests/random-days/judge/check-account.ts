@@ -4,10 +4,11 @@ import type { Check } from '.';
 const TOLERANCE = 0.02;
 
 /** Positions, cash and results, as the server returns them and as each window shows them. */
-export const checkAccount: Check = ({ ledger, account, computer }) => {
+export const checkAccount: Check = ({ plan, ledger, account, computer }) => {
   const faults: string[] = [];
   const expect = (what: string, found: number | null | undefined, expected: number) => {
-    if (found != null && Math.abs(found - expected) < TOLERANCE) return;
+    // Without a price, there is nothing to compare.
+    if (Number.isNaN(expected) || (found != null && Math.abs(found - expected) < TOLERANCE)) return;
     faults.push(`${what} is ${found}, but the fills make it ${expected.toFixed(2)}.`);
   };
 
@@ -15,27 +16,23 @@ export const checkAccount: Check = ({ ledger, account, computer }) => {
   let openResult = 0;
   for (const [symbol, { quantity, averagePrice }] of ledger.holdings) {
     const position = listed.get(symbol);
+    const result = quantity * ((computer.broker.findPrice(symbol) ?? NaN) - averagePrice);
+    openResult += result;
     expect(`The position in ${symbol}`, position?.position ?? 0, quantity);
     expect(`The average price of ${symbol}`, position?.averageCost, averagePrice);
-    // Without a price since the server's start, this is no number, and nothing is compared.
-    const result = quantity * (computer.prices.get(symbol)! - averagePrice);
-    if (!Number.isNaN(result))
-      expect(`The open result of ${symbol}`, position?.unrealizedPnL, result);
-    openResult += result;
+    expect(`The open result of ${symbol}`, position?.unrealizedPnL, result);
   }
+  const result = ledger.realized + openResult;
   expect('The number of positions', listed.size, ledger.holdings.size);
   expect('The cash', account.cashBalance, ledger.cash);
-  expect('The realized result', account.realizedPnL, ledger.realized);
-  if (!Number.isNaN(openResult)) {
-    expect('The open result', account.unrealizedPnL, openResult);
-    expect(
-      'The account’s value',
-      account.netLiquidation,
-      ledger.startingCash + ledger.realized + openResult,
-    );
-    // There was no position this morning.
-    expect('The result of the day', account.dailyPnL, ledger.realized + openResult);
+  // Alpaca has no such figure.
+  if (plan.broker !== 'alpaca') {
+    expect('The realized result', account.realizedPnL, ledger.realized);
   }
+  expect('The open result', account.unrealizedPnL, openResult);
+  expect("The account's value", account.netLiquidation, ledger.startingCash + result);
+  // There was no position this morning.
+  expect('The result of the day', account.dailyPnL, result);
 
   for (const [index, window] of computer.windows.entries()) {
     const shown = new Map(window.listPositions().map((one) => [one.symbol, one.position]));

@@ -1,8 +1,11 @@
+import { isRegularSession } from '../../../app/shared/trading-calendar';
 import type { Check, Evidence } from '.';
 
 /** Exits close positions, all of them protect what is held, and none can open one. */
 export const checkExits: Check = (evidence) => {
-  const { ledger, trades } = evidence;
+  const { plan, ledger, trades, clock } = evidence;
+  // At Alpaca exits are day orders: none is left after the close.
+  const canProtect = plan.broker !== 'alpaca' || isRegularSession(clock.now);
   const faults: string[] = [];
   for (const [symbol, { lowest }] of ledger.extremes) {
     if (lowest < 0)
@@ -17,7 +20,7 @@ export const checkExits: Check = (evidence) => {
     const held = ledger.holdings.get(symbol)?.quantity ?? 0;
     const { all, stops } = countOpenExits(evidence, symbol);
     if (all > held) faults.push(`Open exits would sell ${all} ${symbol}, but ${held} are held.`);
-    if (stops < held && !isTold(evidence, symbol))
+    if (canProtect && stops < held && !isTold(evidence, symbol))
       faults.push(`Of ${held} ${symbol}, ${held - stops} have no stop-loss, and nobody is told.`);
   }
   return faults;
@@ -25,9 +28,14 @@ export const checkExits: Check = (evidence) => {
 
 /** Of a take-profit and its stop-loss only one can fill, so they count once. */
 function countOpenExits({ trades }: Evidence, symbol: string) {
+  const waiting = new Set(
+    trades.openOrders.filter(({ filled }) => filled === 0).map(({ orderId }) => orderId),
+  );
   const groups = new Map<unknown, { all: number; stops: number }>();
   for (const order of trades.openOrders) {
-    if (order.symbol !== symbol || order.action !== 'SELL' || order.status === 'Held') continue;
+    if (order.symbol !== symbol || order.action !== 'SELL') continue;
+    // The exits of an unfilled entry wait for it.
+    if (order.parentId !== null && waiting.has(order.parentId)) continue;
     const key = order.parentId ?? order.orderId;
     const group = groups.get(key) ?? { all: 0, stops: 0 };
     const isStop = order.auxPrice !== null;

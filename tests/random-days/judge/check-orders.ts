@@ -1,60 +1,72 @@
-import type { Check } from '.';
-import { levelOf, type EntryPlan } from '../people/client-strategies';
+import type { Check, Evidence } from '.';
+import { levelOf, type ClientStrategyPlan, type EntryPlan } from '../people/client-strategies';
 import type { Fill } from './ledger';
 
-/** A price may be this old when its order fills: a strategy sees it, checks again and sends. */
+/** How old the price may be on which a strategy acts. */
 const MAX_AGE_MS = 60_000;
 const SAMPLE_MS = 10_000;
 
 /** Every order of a strategy has a reason in its plan, and exists once. */
-export const checkOrders: Check = ({ plan, fills, market, startTime }) => {
+export const checkOrders: Check = (evidence) => {
+  const { plan, fills } = evidence;
   const faults: string[] = [];
-  const orders = new Map<string, Set<string>>();
+  const entries = new Map<string, Fill[]>();
   for (const fill of fills) {
-    const { orderRef, orderId, side, symbol, time } = fill;
-    // Exits of a bracket carry the reference of their entry.
-    if (orderRef?.startsWith('strategy:') && side === 'buy')
-      orders.set(orderRef, (orders.get(orderRef) ?? new Set()).add(orderId));
-    const [, id = ''] = /^strategy:(\w+):/.exec(orderRef ?? '') ?? [];
-    const strategy = plan.strategies[Number(id.slice(1)) - 1];
-    if (!strategy) {
-      faults.push(`Nobody asked for the order ${orderId} (${orderRef}).`);
-      continue;
-    }
-    if (strategy.symbol !== symbol)
-      faults.push(`${id} is for ${strategy.symbol}, but traded ${symbol}.`);
-    if (side === 'sell') continue;
-    if (strategy.kind !== 'entry') faults.push(`${id} only closes positions, but bought.`);
-    else {
-      const level = levelOf(strategy, market.priceAt(symbol, startTime));
-      if (!wasBeyond(strategy, level, fill, (at) => market.priceAt(symbol, at)))
-        faults.push(
-          `${id} bought at ${new Date(time).toISOString()}, but the price wasn't ${strategy.side} ${level}.`,
-        );
-      const wanted =
-        'shares' in strategy.size
-          ? strategy.size.shares
-          : Math.floor(strategy.size.cash / fill.price);
-      if (Math.abs(fill.quantity - wanted) > ('shares' in strategy.size ? 0 : 1 + wanted * 0.05))
-        faults.push(`${id} bought ${fill.quantity} shares, not ${wanted}.`);
+    const { orderId, symbol, side } = fill;
+    const orderRef = fill.orderRef ?? '';
+    const strategy = findStrategy(plan.strategies, orderRef);
+    if (strategy?.symbol !== symbol) {
+      faults.push(`Nobody asked for the order ${orderId} in ${symbol} (${orderRef}).`);
+    } else if (side === 'buy') {
+      entries.set(orderRef, [...(entries.get(orderRef) ?? []), fill]);
     }
   }
-  for (const [reference, ids] of orders) {
-    if (ids.size > 1) faults.push(`The order ${reference} was sent ${ids.size} times.`);
+  for (const [orderRef, parts] of entries) {
+    const strategy = findStrategy(plan.strategies, orderRef)!;
+    faults.push(...checkEntry(strategy, orderRef, parts, evidence));
   }
   return faults;
 };
 
-function wasBeyond(
-  { side }: EntryPlan,
-  level: number,
-  { time }: Fill,
-  priceAt: (time: number) => number,
-): boolean {
+/** A reference names the strategy, the symbol and the time of the match. */
+const findStrategy = (strategies: readonly ClientStrategyPlan[], orderRef: string) =>
+  strategies[Number(/^strategy:s(\d+):/.exec(orderRef)?.[1]) - 1];
+
+function checkEntry(
+  strategy: ClientStrategyPlan,
+  orderRef: string,
+  parts: readonly Fill[],
+  { market, startTime }: Evidence,
+): string[] {
+  if (strategy.kind !== 'entry') return [`${orderRef} bought, but was only to close positions.`];
+  const { symbol, side, size } = strategy;
+  const faults: string[] = [];
+  const ids = new Set(parts.map(({ orderId }) => orderId));
+  if (ids.size > 1) faults.push(`${orderRef} was sent ${ids.size} times.`);
+
+  const level = levelOf(strategy, market.priceAt(symbol, startTime));
+  const matchedAt = Date.parse(orderRef.slice(-'2026-12-28T14:25:00.000Z'.length));
+  const prices = listPrices(matchedAt, (time) => market.priceAt(symbol, time));
+  if (!prices.some((price) => isBeyond(strategy, price, level)))
+    faults.push(`${orderRef} bought, but the price wasn't ${side} ${level}.`);
+
+  const bought = parts.reduce((sum, { quantity }) => sum + quantity, 0);
+  const isWanted =
+    'shares' in size
+      ? bought === size.shares
+      : // Sized by the price of the match.
+        prices.some((price) => bought === Math.floor(size.cash / price));
+  if (!isWanted) faults.push(`${orderRef} bought ${bought} shares, not ${JSON.stringify(size)}.`);
+  return faults;
+}
+
+const isBeyond = ({ side }: EntryPlan, price: number, level: number) =>
+  side === 'above' ? price > level : price < level;
+
+/** The prices of the last minute. */
+function listPrices(time: number, priceAt: (time: number) => number): number[] {
   const last = Math.floor(time / SAMPLE_MS) * SAMPLE_MS;
-  for (let at = last; at >= time - MAX_AGE_MS; at -= SAMPLE_MS) {
-    const price = priceAt(at);
-    if (side === 'above' ? price > level : price < level) return true;
-  }
-  return false;
+  return Array.from({ length: MAX_AGE_MS / SAMPLE_MS }, (_, index) =>
+    priceAt(last - index * SAMPLE_MS),
+  );
 }

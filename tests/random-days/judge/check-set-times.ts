@@ -12,7 +12,7 @@ export const checkSetTimes: Check = (evidence) =>
     const time = evidence.startTime + minute * MINUTE_MS;
     // Strategies run in open windows only.
     const hasWindow = evidence.computer.windows.some(
-      ({ openedAt }) => openedAt < time - MINUTE_MS && evidence.now > time + 3 * MINUTE_MS,
+      ({ openedAt }) => openedAt < time - MINUTE_MS && evidence.clock.now > time + 3 * MINUTE_MS,
     );
     if (!hasWindow || !wasHeld(evidence, strategy, time)) return [];
     const id = `s${index + 1}`;

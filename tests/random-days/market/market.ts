@@ -22,6 +22,7 @@ export const TICK_MS = 10_000;
 const QUIET_SYMBOLS = ['ACME'];
 
 const MINUTE_MS = 60_000;
+const HALF_HOUR_MS = 30 * MINUTE_MS;
 const DAY_MS = 86_400_000;
 
 /** From then on, the price is higher or lower by this much. */
@@ -48,6 +49,7 @@ const waves = [
 
 export class Market {
   private readonly previousCloses = new Map<string, number>();
+  private readonly closingPrices = new Map<string, number>();
 
   constructor(private readonly plan: MarketPlan) {}
 
@@ -66,6 +68,22 @@ export class Market {
       if (move.symbol === symbol && time >= move.at) price *= 1 + move.percent / 100;
     }
     return Math.round(price * 100) / 100;
+  }
+
+  /** The price of the latest trade. */
+  latestPrice(symbol: string, time: number): number {
+    const latest = Math.floor(time / TICK_MS) * TICK_MS;
+    if (this.isTrading(symbol, latest)) return this.priceAt(symbol, latest);
+    // Markets open and close at full and half hours.
+    const key = `${symbol} ${Math.floor(time / HALF_HOUR_MS)}`;
+    let price = this.closingPrices.get(key);
+    if (price === undefined) {
+      let at = latest;
+      while (!this.isTrading(symbol, at)) at -= TICK_MS;
+      price = this.priceAt(symbol, at);
+      this.closingPrices.set(key, price);
+    }
+    return price;
   }
 
   /** The last price of the regular session before that day. */
@@ -105,8 +123,8 @@ export class Market {
 
   /** The bars of a period, oldest first. The last one may still be forming. */
   barsOf(symbol: string, barSeconds: number, from: number, to: number): MarketBar[] {
-    // A sample of the trades is enough for long bars, of which hundreds are read.
-    const stepMs = barSeconds <= 60 ? TICK_MS : barSeconds < 86_400 ? MINUTE_MS : 30 * MINUTE_MS;
+    // A sample of the trades is enough for daily bars, of which hundreds are read.
+    const stepMs = barSeconds < 86_400 ? TICK_MS : HALF_HOUR_MS;
     const bars = new Map<number, MarketBar>();
     for (let time = Math.ceil(from / stepMs) * stepMs; time <= to; time += stepMs) {
       if (!this.isTrading(symbol, time)) continue;

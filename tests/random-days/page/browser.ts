@@ -1,5 +1,6 @@
 /** The parts of a browser that the page's code touches while it draws nothing. */
 import type { ClockGlobals } from '../world/clock';
+import type { DayFetch } from '../world/fetch';
 
 class Node extends EventTarget {
   nodeType = 1;
@@ -110,7 +111,7 @@ export interface BrowserParts {
   storage: SharedStorage;
   locks: SharedLocks;
   console: Partial<Console>;
-  fetch: (url: string, init?: RequestInit) => Promise<unknown>;
+  fetch: DayFetch;
   openSocket: () => unknown;
 }
 
@@ -142,24 +143,10 @@ export function createBrowserWindow(parts: BrowserParts): EventTarget & Record<s
       if (text === null) ownTexts.delete(key);
       else ownTexts.set(key, text);
     }),
-    AbortSignal: createAbortSignal(time),
   });
 }
 
 function urlParts(url: string) {
   const { protocol, hostname, port, origin, href } = new URL(url);
   return { protocol, hostname, port, origin, href };
-}
-
-/** `AbortSignal` whose timeouts follow the day's clock. */
-function createAbortSignal({ setTimeout }: ClockGlobals) {
-  return {
-    any: (signals: AbortSignal[]) => AbortSignal.any(signals),
-    timeout(delayMs: number): AbortSignal {
-      const controller = new AbortController();
-      const reason = new DOMException('The operation timed out.', 'TimeoutError');
-      setTimeout(() => controller.abort(reason), delayMs);
-      return controller.signal;
-    },
-  };
 }

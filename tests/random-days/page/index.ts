@@ -1,7 +1,8 @@
 /** The windows of a day. */
 import path from 'node:path';
-import type { DayClock } from '../world/clock';
+import { clockNames, type DayClock } from '../world/clock';
 import { PageSocket, type EventHub } from '../world/events';
+import { createFetch } from '../world/fetch';
 import type { HttpReply, HttpRequest } from '../world/http-exchange';
 import { buildProgram, type Program } from '../world/program';
 import { createBrowserWindow, type SharedLocks, type SharedStorage } from './browser';
@@ -19,15 +20,8 @@ const names = [
   'sessionStorage',
   'fetch',
   'openSocket',
-  'AbortSignal',
   'console',
-  'Date',
-  'performance',
-  'setTimeout',
-  'clearTimeout',
-  'setInterval',
-  'clearInterval',
-  'setImmediate',
+  ...clockNames,
 ];
 
 let program: Promise<Program<{ openScreen: (options: ScreenOptions) => Screen }>> | undefined;
@@ -66,33 +60,13 @@ export async function openDayWindow(options: DayWindowOptions) {
   const time = clock.createGlobals();
   const sockets: PageSocket[] = [];
 
-  async function fetch(address: string, init: RequestInit = {}) {
-    const { pathname, search } = new URL(address);
-    const { signal } = init;
-    signal?.throwIfAborted();
-    const aborted = new Promise<never>((_resolve, reject) => {
-      signal?.addEventListener('abort', () => reject(signal.reason as Error));
-    });
-    const reply = await Promise.race([
-      aborted,
-      send({
-        method: init.method ?? 'GET',
-        url: pathname + search,
-        headers: Object.fromEntries(new Headers(init.headers)),
-        body: typeof init.body === 'string' ? init.body : '',
-      }),
-    ]);
-    const { status, body } = reply;
-    return { status, ok: status >= 200 && status < 300, text: async () => body };
-  }
-
   const run = await loadProgram();
   const window = createBrowserWindow({
     time,
     storage,
     locks,
     console,
-    fetch,
+    fetch: createFetch(send),
     openSocket() {
       const socket = new PageSocket(name, clock, findHub);
       sockets.push(socket);

@@ -32,7 +32,7 @@ export type ClientStrategyPlan = EntryPlan | FlatPlan;
 const percents = (lowest: number, highest: number) =>
   fc.integer({ min: lowest * 10, max: highest * 10 }).map((tenths) => tenths / 10);
 
-export function clientStrategies(symbols: readonly string[], minutes: number) {
+export function clientStrategies(symbols: readonly string[]) {
   const common = {
     symbol: fc.constantFrom(...symbols),
     mode: fc.constantFrom<CommonPlan['mode']>('live', 'live', 'live', 'manual'),
@@ -53,7 +53,8 @@ export function clientStrategies(symbols: readonly string[], minutes: number) {
   const exits = fc.record<FlatPlan>({
     kind: fc.constant('flat'),
     ...common,
-    minute: fc.integer({ min: 2, max: minutes - 1 }),
+    // People choose round times, so that several strategies act in the same minute.
+    minute: fc.constantFrom(5, 10, 15),
   });
   return fc.oneof<fc.MaybeWeightedArbitrary<ClientStrategyPlan>[]>(
     { weight: 3, arbitrary: entries },

@@ -3,29 +3,22 @@ import fs from 'node:fs';
 import { createRequire } from 'node:module';
 import path from 'node:path';
 import type { MarketDataProvider } from '../../../app/market_data';
-import type { ClockGlobals, DayClock } from '../world/clock';
+import { clockNames, type ClockGlobals, type DayClock } from '../world/clock';
 import { EventHub } from '../world/events';
+import { createFetch } from '../world/fetch';
 import { exchange, type HttpReply, type HttpRequest } from '../world/http-exchange';
 import { buildProgram, type Program } from '../world/program';
 import type { ServerOptions, startServer } from './program';
+import { createPythonSpawn, findPythonOnce } from './python';
 
 const appFolder = path.resolve(import.meta.dirname, '../../../app');
-const clockNames = [
-  'Date',
-  'performance',
-  'setTimeout',
-  'clearTimeout',
-  'setInterval',
-  'clearInterval',
-  'setImmediate',
-] as const;
 
 let program: Promise<Program<{ startServer: typeof startServer }>> | undefined;
 
 const loadProgram = () =>
   (program ??= buildProgram(
     path.join(import.meta.dirname, 'program.ts'),
-    ['require', 'process', 'console', ...clockNames],
+    ['require', 'process', 'console', 'fetch', ...clockNames],
     {
       platform: 'node',
       define: { 'import.meta.dirname': JSON.stringify(path.join(appFolder, 'platform')) },
@@ -44,8 +37,12 @@ const promptFiles = Object.fromEntries(
   }),
 );
 
-function createRequireFor({ setTimeout, setImmediate }: ClockGlobals): NodeJS.Require {
+function createRequireFor(
+  clock: DayClock,
+  { setTimeout, setImmediate }: ClockGlobals,
+): NodeJS.Require {
   const replaced: Record<string, unknown> = {
+    'node:child_process': { spawnSync: findPythonOnce, spawn: createPythonSpawn(clock) },
     'node:fs/promises': promptFiles,
     'node:timers/promises': {
       setTimeout: (delayMs: number) => new Promise((resolve) => setTimeout(resolve, delayMs)),
@@ -57,11 +54,16 @@ function createRequireFor({ setTimeout, setImmediate }: ClockGlobals): NodeJS.Re
 
 export interface DayServerOptions {
   clock: DayClock;
+  /** The user's settings. */
+  environment: Record<string, string>;
   /** Its data, which outlasts a kill. */
   folder: string;
   /** Creates the source of its prices, which ends with it. */
   createProvider: (time: ClockGlobals) => MarketDataProvider;
   simulationStores: ServerOptions['simulationStores'];
+  /** Passes its own requests on. */
+  send: (request: HttpRequest, origin: string) => Promise<HttpReply>;
+  isLabModelled: boolean;
   console: Partial<Console>;
 }
 
@@ -69,26 +71,24 @@ export type DayServer = Awaited<ReturnType<typeof startDayServer>>;
 
 export async function startDayServer(options: DayServerOptions) {
   const time = options.clock.createGlobals();
-  const env = {
-    QELT_DATA_ROOT: options.folder,
-    HOME: options.folder,
-    BROKER_PROFILE: 'simulation',
-  };
+  const env = { ...options.environment, QELT_DATA_ROOT: options.folder, HOME: options.folder };
   const run = await loadProgram();
   const { startServer } = run({
     ...time,
-    require: createRequireFor(time),
+    require: createRequireFor(options.clock, time),
     process: Object.create(process, {
       env: { value: env },
       on: { value: () => undefined },
     }) as unknown,
     console: options.console,
+    fetch: createFetch(options.send),
   });
   const events = new EventHub();
   const application = startServer({
     eventChannel: events as never,
     marketDataProviders: [options.createProvider(time)],
     simulationStores: options.simulationStores,
+    isLabModelled: options.isLabModelled,
   });
   let endRequests: (() => void) | undefined;
   /** Resolves to null when it is killed. */

@@ -5,8 +5,22 @@ interface Timer {
   /** Timers of the same moment run in the order in which they were set. */
   order: number;
   periodMs: number | null;
+  /** It runs elsewhere, also while the computer sleeps. */
+  isOutside: boolean;
   run: () => void;
 }
+
+/** The names of those globals that follow the clock. */
+export const clockNames = [
+  'AbortSignal',
+  'Date',
+  'performance',
+  'setTimeout',
+  'clearTimeout',
+  'setInterval',
+  'clearInterval',
+  'setImmediate',
+] as const;
 
 /** The globals that tell or wait for the time. A program stops when its timers are stopped. */
 export type ClockGlobals = ReturnType<DayClock['createGlobals']>;
@@ -16,22 +30,32 @@ const realSetImmediate = setImmediate;
 export class DayClock {
   private timers: Timer[] = [];
   private order = 0;
+  private wakesAt = -Infinity;
   /** Work that the programs have put off to the next turn of the event loop. */
   private immediates = 0;
+  private readonly held = new Set<Promise<unknown>>();
 
   constructor(public now: number) {}
 
   /** Waits until nothing is under way any more that doesn't wait for a timer. */
   async settle(): Promise<void> {
-    do await new Promise((resolve) => realSetImmediate(resolve));
-    while (this.immediates > 0);
+    do {
+      await Promise.all(this.held);
+      await new Promise((resolve) => realSetImmediate(resolve));
+    } while (this.immediates > 0 || this.held.size > 0);
+  }
+
+  /** Time stands still until this work has ended, which is done outside of the day. */
+  hold(work: Promise<unknown>): void {
+    this.held.add(work);
+    void work.finally(() => this.held.delete(work));
   }
 
   /** Runs what becomes due until then, each timer after the work of the last one has ended. */
   async runUntil(time: number): Promise<void> {
     await this.settle();
     for (let timer = this.findNext(time); timer; timer = this.findNext(time)) {
-      this.now = Math.max(this.now, timer.at);
+      this.now = Math.max(this.now, this.dueAt(timer));
       if (timer.periodMs === null) this.remove(timer);
       else Object.assign(timer, { at: this.now + timer.periodMs, order: (this.order += 1) });
       timer.run();
@@ -40,29 +64,42 @@ export class DayClock {
     this.now = Math.max(this.now, time);
   }
 
-  /** The computer sleeps: what was due meanwhile runs late, after it has woken up. */
-  jumpTo(time: number): void {
-    this.now = Math.max(this.now, time);
+  /** The computer sleeps. What is due there meanwhile runs late, after it has woken up. */
+  sleepUntil(time: number): void {
+    this.wakesAt = time;
   }
 
-  /** Calls back once, after the delay. Returns the function that cancels it. */
-  after(delayMs: number, run: () => void): () => void {
-    const timer = this.add(delayMs, null, run);
+  wake(): void {
+    this.wakesAt = this.now;
+  }
+
+  /**
+   * Calls back once, after the delay, on the computer or outside. Returns the function that cancels
+   * it.
+   */
+  after(delayMs: number, run: () => void, { isOutside = false } = {}): () => void {
+    const timer = this.add(delayMs, { run, isOutside, periodMs: null });
     return () => this.remove(timer);
+  }
+
+  private dueAt({ at, isOutside }: Timer): number {
+    return isOutside ? at : Math.max(at, this.wakesAt);
   }
 
   private findNext(latest: number): Timer | null {
     let next: Timer | null = null;
+    let nextAt = latest;
     for (const timer of this.timers) {
-      if (timer.at > latest) continue;
-      if (!next || timer.at < next.at || (timer.at === next.at && timer.order < next.order))
-        next = timer;
+      const at = this.dueAt(timer);
+      if (at > nextAt || (next && at === nextAt && timer.order > next.order)) continue;
+      next = timer;
+      nextAt = at;
     }
     return next;
   }
 
-  private add(delayMs: number, periodMs: number | null, run: () => void): Timer {
-    const timer = { at: this.now + delayMs, order: (this.order += 1), periodMs, run };
+  private add(delayMs: number, what: Pick<Timer, 'periodMs' | 'isOutside' | 'run'>): Timer {
+    const timer = { ...what, at: this.now + delayMs, order: (this.order += 1) };
     this.timers.push(timer);
     return timer;
   }
@@ -81,9 +118,13 @@ export class DayClock {
       (isRepeated: boolean) =>
       (run: Callback, delayMs?: number, ...given: unknown[]) => {
         const delay = Math.max(isRepeated ? 1 : 0, Number(delayMs) || 0);
-        const timer = this.add(delay, isRepeated ? delay : null, () => {
-          if (!isRepeated) own.delete(timer);
-          run(...given);
+        const timer = this.add(delay, {
+          periodMs: isRepeated ? delay : null,
+          isOutside: false,
+          run() {
+            if (!isRepeated) own.delete(timer);
+            run(...given);
+          },
         });
         if (isStopped) this.remove(timer);
         else own.add(timer);
@@ -94,10 +135,12 @@ export class DayClock {
       this.remove(timer as Timer);
     };
     const startedAt = this.now;
+    const setTimeout = set(false);
     return {
+      AbortSignal: createAbortSignal(setTimeout),
       Date: createDate(() => this.now),
       performance: { now: () => this.now - startedAt, timeOrigin: startedAt },
-      setTimeout: set(false),
+      setTimeout,
       setInterval: set(true),
       clearTimeout: clear,
       clearInterval: clear,
@@ -126,4 +169,17 @@ function createDate(now: () => number): DateConstructor {
   }
   ClockDate.prototype = Date.prototype;
   return Object.assign(ClockDate, { now, parse: Date.parse, UTC: Date.UTC }) as never;
+}
+
+/** `AbortSignal` whose timeouts follow the clock. */
+function createAbortSignal(setTimeout: (run: Callback, delayMs: number) => unknown) {
+  return {
+    any: (signals: AbortSignal[]) => AbortSignal.any(signals),
+    timeout(delayMs: number): AbortSignal {
+      const controller = new AbortController();
+      const reason = new DOMException('The operation timed out.', 'TimeoutError');
+      setTimeout(() => controller.abort(reason), delayMs);
+      return controller.signal;
+    },
+  };
 }

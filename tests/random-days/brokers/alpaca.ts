@@ -1,0 +1,84 @@
+import express from 'express';
+import { createAccount } from '../../../stand-ins/alpaca/account';
+import { createPortfolio } from '../../../stand-ins/alpaca/portfolio';
+import { tradingRoutes } from '../../../stand-ins/alpaca/routes';
+import { createTradingDesk } from '../../../stand-ins/alpaca/trading-desk';
+import type { Fill } from '../judge/ledger';
+import type { Market } from '../market/market';
+import { toStandInMarket } from '../market/stand-in-market';
+import type { DayClock } from '../world/clock';
+import { exchange, type HttpReply, type HttpRequest } from '../world/http-exchange';
+import { STARTING_CASH, type DayBroker } from './broker';
+
+const LOOK_EVERY_MS = 1_000;
+const keys = { keyId: 'PKLOCALKEY', secretKey: 'local-secret' };
+
+/** What goes wrong with the next order, or for a while. */
+export const ALPACA_FAULTS = ['refuses an order', 'loses an answer', 'is away'] as const;
+export type AlpacaFault = (typeof ALPACA_FAULTS)[number];
+
+/** The stand-in for Alpaca, on the day's market and clock. */
+export class DayAlpaca implements DayBroker {
+  readonly url = 'http://alpaca';
+  readonly environment = {
+    BROKER_PROFILE: 'alpaca',
+    ALPACA_BASE_URL: this.url,
+    ALPACA_API_KEY_ID: keys.keyId,
+    ALPACA_API_SECRET_KEY: keys.secretKey,
+  };
+  private readonly fills: Fill[] = [];
+  private readonly application = express();
+  private readonly desk: ReturnType<typeof createTradingDesk>;
+  private isAnswerLost = false;
+  private awayUntil = 0;
+
+  constructor(
+    private readonly market: Market,
+    private readonly clock: DayClock,
+  ) {
+    const now = () => clock.now;
+    const options = {
+      market: toStandInMarket(market),
+      portfolio: createPortfolio(STARTING_CASH),
+      now,
+    };
+    const account = createAccount(options);
+    this.desk = createTradingDesk({
+      ...options,
+      buyingPower: account.buyingPower,
+      onFill: ({ symbol, side, id, clientOrderId, parent }, quantity, price) => {
+        const orderRef = parent?.clientOrderId ?? clientOrderId;
+        this.fills.push({ symbol, side, quantity, price, time: now(), orderId: id, orderRef });
+      },
+    });
+    this.application.use(tradingRoutes(this.desk, account, keys));
+    const look = () => {
+      this.desk.look();
+      clock.after(LOOK_EVERY_MS, look, { isOutside: true });
+    };
+    look();
+  }
+
+  listFills = () => this.fills;
+
+  findPrice = (symbol: string) => this.market.latestPrice(symbol, this.clock.now);
+
+  /** Rejects like `fetch` if it can't be reached or doesn't answer. */
+  async handle(request: HttpRequest): Promise<HttpReply> {
+    if (this.clock.now < this.awayUntil) throw connectionError('ECONNREFUSED');
+    const reply = await exchange(this.application, request);
+    if (request.method === 'GET' || !this.isAnswerLost) return reply;
+    this.isAnswerLost = false;
+    throw connectionError('ECONNRESET');
+  }
+
+  fail(fault: AlpacaFault): void {
+    if (fault === 'refuses an order') this.desk.rejectNext();
+    else if (fault === 'loses an answer') this.isAnswerLost = true;
+    else this.awayUntil = this.clock.now + 30_000;
+  }
+}
+
+function connectionError(code: string): TypeError {
+  return new TypeError('fetch failed', { cause: Object.assign(new Error(code), { code }) });
+}

@@ -1,0 +1,14 @@
+import type { Fill } from '../judge/ledger';
+
+/** A broker of the day, with the user's account there. */
+export interface DayBroker {
+  /** The settings that make it the active broker. */
+  environment: Record<string, string>;
+  /** All that it has executed, oldest first. */
+  listFills: () => readonly Fill[];
+  /** The price at which it values a symbol; undefined if it has none. */
+  findPrice: (symbol: string) => number | undefined;
+}
+
+/** The cash of each new account. */
+export const STARTING_CASH = 100_000;

@@ -1,0 +1,46 @@
+import type { Fill } from '../judge/ledger';
+import type { ServerOptions } from '../server/program';
+import type { DayBroker } from './broker';
+
+type Stores = NonNullable<ServerOptions['simulationStores']>;
+type Account = Parameters<Stores['saveAccount']>[0];
+type History = Parameters<Stores['appendHistory']>[0];
+
+/** The stored account of the simulation, which outlasts the server. Stored as text, like its file. */
+export class DaySimulation implements DayBroker, Stores {
+  readonly environment = { BROKER_PROFILE: 'simulation' };
+  /** The latest price of each symbol that the running server has received live. */
+  readonly prices = new Map<string, number>();
+  private text = 'null';
+  private readonly history: History[] = [];
+
+  loadAccount = async () => JSON.parse(this.text) as Account | null;
+
+  saveAccount = async (account: Account): Promise<void> => {
+    this.text = JSON.stringify(account);
+  };
+
+  appendHistory = async (history: History): Promise<void> => void this.history.push(history);
+
+  readHistoryFills = async () => this.history.flatMap(({ executions }) => executions);
+
+  saveFills = async (): Promise<void> => undefined;
+
+  queryFills = async () => ({ success: true as const });
+
+  findPrice = (symbol: string) => this.prices.get(symbol);
+
+  listFills(): Fill[] {
+    const account = JSON.parse(this.text) as Account | null;
+    const fills = [...this.history, account].flatMap((part) => part?.executions ?? []);
+    return fills.map((execution) => ({
+      symbol: execution.symbol,
+      side: execution.action === 'BUY' ? 'buy' : 'sell',
+      quantity: execution.quantity,
+      price: execution.price,
+      time: Date.parse(execution.execTime),
+      orderId: String(execution.orderId),
+      orderRef: execution.orderRef,
+    }));
+  }
+}

@@ -1,0 +1,92 @@
+/** Runs the server's Python helpers while the day's clock stands still. */
+import { spawn, spawnSync, type ChildProcess } from 'node:child_process';
+import { EventEmitter } from 'node:events';
+import type { Socket } from 'node:net';
+import path from 'node:path';
+import { createInterface, type Interface } from 'node:readline';
+import { PassThrough } from 'node:stream';
+import { text } from 'node:stream/consumers';
+import { APP_FILES_ROOT, getPythonCandidates } from '../../../app/python-runtime';
+import type { DayClock } from '../world/clock';
+
+interface Run {
+  /** The script and its arguments. */
+  args: string[];
+  input: string;
+  env: Record<string, string | undefined>;
+}
+
+interface Result {
+  stdout: string;
+  stderr: string;
+  code: number;
+}
+
+let forkServer: { process: ChildProcess; replies: Interface } | null = null;
+let lastRun: Promise<unknown> = Promise.resolve();
+
+function openForkServer() {
+  const script = path.join(import.meta.dirname, 'fork_server.py');
+  // It ends with its input.
+  const process = spawn(getPythonCandidates()[0]!, [script, APP_FILES_ROOT], {
+    stdio: ['pipe', 'pipe', 'inherit'],
+  });
+  process.unref();
+  (process.stdin as Socket).unref();
+  return { process, replies: createInterface({ input: process.stdout }) };
+}
+
+/** One after the other, so that their order never depends on the machine. */
+function runScript(run: Run): Promise<Result> {
+  const result = lastRun.then(async () => {
+    forkServer ??= openForkServer();
+    const { process, replies } = forkServer;
+    const output = process.stdout as Socket;
+    // This process may end while it waits for nothing.
+    output.ref();
+    const reply = new Promise<string>((resolve) => replies.once('line', resolve));
+    process.stdin!.write(`${JSON.stringify(run)}\n`);
+    const line = await reply;
+    output.unref();
+    return JSON.parse(line) as Result;
+  });
+  lastRun = result;
+  return result;
+}
+
+const found = new Map<string, unknown>();
+
+/** `spawnSync`, by which each server looks for Python. The first answer serves all. */
+export function findPythonOnce(...call: Parameters<typeof spawnSync>): unknown {
+  const [command, args] = call;
+  const key = JSON.stringify([command, args]);
+  if (!found.has(key)) found.set(key, spawnSync(...call));
+  return found.get(key);
+}
+
+/** `spawn`, for `python -u script arguments…` alone. */
+export function createPythonSpawn(clock: DayClock) {
+  return (_command: string, args: readonly string[], options: { env?: Run['env'] }) => {
+    const child = Object.assign(new EventEmitter(), {
+      pid: undefined,
+      exitCode: null as number | null,
+      signalCode: null,
+      stdin: new PassThrough(),
+      stdout: new PassThrough(),
+      stderr: new PassThrough(),
+      kill: () => false,
+    });
+    async function run(): Promise<void> {
+      const input = args.includes('--strategy') ? '' : await text(child.stdin);
+      const result = await runScript({ args: args.slice(1), input, env: options.env ?? {} });
+      child.stdout.end(result.stdout);
+      child.stderr.end(result.stderr);
+      await new Promise((resolve) => setImmediate(resolve));
+      child.exitCode = result.code;
+      child.emit('exit', result.code, null);
+      child.emit('close', result.code, null);
+    }
+    clock.hold(run());
+    return child;
+  };
+}
