@@ -26,6 +26,12 @@ export class DamagedFileError extends AppError {
   }
 }
 
+/** Whether the disk takes no more, whatever is written. */
+export function isDiskFull(error: unknown): boolean {
+  const { code = '' } = error as NodeJS.ErrnoException;
+  return ['ENOSPC', 'EDQUOT', 'EROFS'].includes(code);
+}
+
 /** The content of the file, or null when there is none. */
 export function readFileBytesSync(file: string): Buffer | null {
   try {

@@ -1,4 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises';
+import { isDiskFull } from '../../platform/files';
 import type { BrokerOrder } from '../../shared/broker-records';
 import { AppError, errorMessage, UnansweredError, UnreachableError } from '../../shared/errors';
 import type {
@@ -148,6 +149,7 @@ export async function closePosition(
   const canFillAtOnce = fillsAtOnce(payload, account.broker, now());
   const progress = {
     wasAnnounced: false,
+    warnings: [] as string[],
     cancelled: [] as Cancelled,
     lost: null as LostStopsRecord | null,
     isSubmitted: false,
@@ -176,14 +178,25 @@ export async function closePosition(
     return left.quantity;
   }
 
+  /** Getting out is worth more than the log line. */
+  async function announceOrWarn(record: StrategyExecutionRecord): Promise<void> {
+    try {
+      await announce(record);
+      progress.wasAnnounced = true;
+    } catch (error) {
+      if (!isDiskFull(error)) throw error;
+      progress.warnings.push('The disk is full, so this exit is missing in the log.');
+    }
+  }
+
   async function send(): Promise<Submission> {
     const planned = await planNow();
-    if (execution) await announce(execution);
-    progress.wasAnnounced = execution !== undefined;
+    if (execution) await announceOrWarn(execution);
     const left = planned.replaced.length > 0 ? await replaceOrders(planned) : planned.quantity;
     const order = { ...payload, quantity: left };
     progress.isSubmitted = true;
-    const result = await account.submitOrder(order);
+    const answer = await account.submitOrder(order);
+    const result = { ...answer, warnings: [...(answer.warnings ?? []), ...progress.warnings] };
     const { isRefused, status, filled } = judgeSubmission(result);
     if (isRefused) throw new AppError(`Order rejected by broker (status: ${status})`);
     return {

@@ -2,7 +2,7 @@
  * The stop-losses that exits have cancelled and whose shares may still be held. They are on disk
  * before the first cancel, so that the next start of the server finds what a crash has left bare.
  */
-import { readJsonFile, writeJsonFile } from '../../platform/files';
+import { isDiskFull, readJsonFile, writeJsonFile } from '../../platform/files';
 import { createLogger } from '../../platform/logger';
 import { resolveRuntimeDataPath } from '../../python-runtime';
 import type { BrokerMeta } from '../../shared/broker-records';
@@ -94,7 +94,10 @@ export function createLostStops({
   return {
     /** Call it before the first cancel, which must not happen if this rejects. */
     async add(record: LostStopsRecord): Promise<void> {
-      await writeJsonFile(file, [...records, record]);
+      await writeJsonFile(file, [...records, record]).catch((error: unknown) => {
+        // Kept in memory alone: only a crash would lose it.
+        if (!isDiskFull(error)) throw error;
+      });
       records = [...records, record];
     },
     settle,

@@ -257,6 +257,16 @@ test('an exit that mustn’t be sent cancels nothing', async () => {
   expect(broker.calls).toEqual([]);
 });
 
+test('on a full disk, an exit is sent with a warning', async () => {
+  const close = await openExits([], async () => {
+    throw Object.assign(new Error('no space left on device'), { code: 'ENOSPC' });
+  });
+  const reply = await close();
+  expect(broker.calls.at(-1)).toBe('sell 6');
+  expect(reply).toMatchObject({ outcome: 'sent', wasAnnounced: false });
+  expect(JSON.stringify(reply)).toContain('The disk is full');
+});
+
 test.each([
   ['puts the stop-loss of a bare position back', 60_000, {}, ['sell 6 at 95']],
   ['leaves a new position alone', 60_000, { averageCost: 80 }, []],
