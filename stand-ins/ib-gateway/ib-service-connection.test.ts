@@ -8,6 +8,7 @@ import {
   service,
   startGateway,
   startService,
+  stopBoth,
   submit,
   ticket,
 } from './ib-service-fixture';
@@ -62,6 +63,26 @@ describe('when the Gateway disconnects', () => {
       expect(await service.ask('ping')).toMatchObject({ connected: true }),
     );
   });
+});
+
+test('keeps the New York day’s fills when the Gateway’s own day ends, and across a reconnect', async () => {
+  await stopBoth();
+  // Ahead, so that no midnight in New York can come between the fills and the reads.
+  await startGateway({ now: () => Date.now() + 43_200_000 });
+  startService();
+  await submit(ticket);
+  gateway.startNewDay();
+  const readFills = async () => (await service.ask('get_daily_trades')).executions;
+  const first = { quantity: 100, price: 100, commission: 1 };
+  expect(await readFills()).toMatchObject([first]);
+  await gateway.restart();
+  await vi.waitFor(async () => expect(await readFills()).toMatchObject([first]));
+  await vi.waitFor(() => expect(gateway.connectedClients()).toHaveLength(3));
+
+  gateway.correctLastFill(100.5);
+  await submit({ ...ticket, quantity: 7 });
+  expect(await readFills()).toMatchObject([{ ...first, price: 100.5 }, { quantity: 7 }]);
+  expect(await service.ask('get_positions')).toMatchObject({ positions: [{ position: 107 }] });
 });
 
 test('reports why a read-only Gateway returns no orders', async () => {

@@ -93,6 +93,8 @@ export async function startIbGatewayStandIn({
     /** Activates inactive orders that nobody has cancelled. */
     reviveOrders: () => gateway.book.revive(),
     correctLastFill: (price: number) => gateway.book.correctLastFill(price),
+    /** Midnight in the Gateway's time zone: it lists only the fills from now on. */
+    startNewDay: () => gateway.book.startNewDay(),
     /** Closes new connections with this message, like a new paper account. */
     refuseConnections: (refusal: Refusal) => void (gateway.connectionRefusal = refusal),
     /** Accepts orders without reporting their status. */

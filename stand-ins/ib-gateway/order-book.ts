@@ -32,6 +32,8 @@ export class OrderBook {
   readonly executions: Execution[] = [];
   /** Maximum number of shares filled per market check. */
   liquidity = Infinity;
+  /** The fills before this one belong to an earlier day of the Gateway. */
+  private dayStart = 0;
   private readonly nextIds = new Map<number, number>();
   private sequence = 0;
 
@@ -132,6 +134,14 @@ export class OrderBook {
     const correction = { ...last, execId, price, avgPrice: price };
     this.executions.push(correction);
     this.events.corrected(correction);
+  }
+
+  startNewDay(): void {
+    this.dayStart = this.executions.length;
+  }
+
+  listExecutions(): Execution[] {
+    return this.executions.slice(this.dayStart);
   }
 
   private activate(order: Order): void {

@@ -128,7 +128,7 @@ const answers: Record<string, Answer> = {
   },
   7: (session, { book, account }, fields) => {
     const reqId = fields[2]!;
-    for (const one of book.executions) session.write(executionMessages(reqId, one, account));
+    for (const one of book.listExecutions()) session.write(executionMessages(reqId, one, account));
     session.send('executionsEnd', { reqId });
   },
   6: (session, gateway, fields) => {

@@ -1,9 +1,12 @@
 import sys
 import unittest
+from datetime import date
 from pathlib import Path
+from unittest import mock
 
 sys.path.insert(0, str(Path(__file__).resolve().parents[2] / "app"))
 
+from helper_lib.eastern_time import eastern_instant  # noqa: E402
 from helper_lib.ib.account import AccountView  # noqa: E402
 from helper_lib.ib.contracts import Contracts  # noqa: E402
 from helper_lib.ib.ledger import OrderLedger  # noqa: E402
@@ -34,13 +37,40 @@ class Figures(unittest.TestCase):
         )
 
 
+def report(exec_id, time="20260302 10:31:02 US/Eastern", **more):
+    order = {"permId": 9, "clientId": 1, "orderId": 3, "account": "DU1", "orderRef": ""}
+    figures = {"side": "BOT", "shares": 5, "price": 10, "avgPrice": 10, "cumQty": 5}
+    return {**SHARE, **order, **figures, "execId": exec_id, "time": time, **more}
+
+
+class FillsOfTheDay(unittest.TestCase):
+    def test_a_fill_counts_until_midnight_in_new_york_though_the_gateway_lists_it_no_more(self):
+        evening = report("a.01.01", "20260301 23:30:00 UTC")  # 18:30 in New York
+        morning = report("b.01.01", "20260302 15:31:02 UTC")
+        corrected = report("b.01.02", morning["time"], price=11)
+        late = report("c.01.01", "20260302 22:30:00 UTC")
+        steps = [
+            # Minutes after midnight in New York, the account, the Gateway's list, what counts.
+            (11 * 60, "DU1", [evening, morning], "a.01.01 b.01.01"),
+            (17 * 60, "DU1", [], "b.01.01"),
+            (17 * 60 + 31, "DU1", [corrected, late], "b.01.02 c.01.01"),
+            (17 * 60 + 32, "DU1", [morning, late], "b.01.02 c.01.01"),
+            (24 * 60 - 1, "DU1", [late], "b.01.02 c.01.01"),
+            (24 * 60, "DU1", [late], "c.01.01"),
+            (24 * 60 + 1, "DU2", [], ""),
+        ]
+        ledger = OrderLedger(1, Contracts(), on_changed=lambda: None)
+        for minutes, account, listed, expected in steps:
+            now = eastern_instant(date(2026, 3, 2), minutes)
+            with self.subTest(minutes=minutes), mock.patch("time.time", lambda: now):
+                counted = ledger.update_fills(account, listed)
+                self.assertEqual(" ".join(sorted(one["execId"] for one in counted)), expected)
+                self.assertEqual(len(ledger.executions()), len(counted))
+
+
 class CorrectedFills(unittest.TestCase):
     def test_the_last_correction_holds_with_all_known_figures(self):
-        contract = {**SHARE, "side": "BOT", "orderRef": ""}
-        order = {"permId": 9, "clientId": 1, "orderId": 3, "time": "20260302 10:31:02 US/Eastern"}
-        first = {**contract, **order, "execId": "a.01.01", "shares": 5, "price": 10}
-        first.update(avgPrice=10, cumQty=5)
-        second = {**first, "execId": "a.01.02", "price": 11}
+        first, second = report("a.01.01"), report("a.01.02", price=11)
         booked = {"execId": "a.01.01", "commission": 1, "realizedPnL": 7}
         rebooked = {"execId": "a.01.02", "commission": 2, "realizedPnL": None}
         for fills in ([first, second], [second, first]):
@@ -56,7 +86,7 @@ class CorrectedFills(unittest.TestCase):
                 self.assertFalse(ledger.lacks_commissions())
 
     def read_again(self, ledger, fills):
-        ledger.replace_fills(fills, ledger.known_fills())
+        ledger.update_fills("DU1", fills)
         return ledger.executions()
 
 

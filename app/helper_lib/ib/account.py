@@ -72,7 +72,7 @@ class AccountView:
             self._count(record)
 
     def take_fills(self, fills: List[Record]) -> None:
-        """Takes the Gateway's list of the day, which has the fills of all clients."""
+        """Takes the day's fills of all clients."""
         for one in fills:
             self._count(one)
         self._knows_fills = True

@@ -96,7 +96,9 @@ class IbClient(IbConnection):
         )
 
     async def executions(self, timeout: float = ANSWER_SECONDS) -> List[Record]:
-        """Today's fills of all client ids and accounts. Their commissions reach the listeners."""
+        """Returns the fills of all client ids and accounts since midnight in the Gateway's time
+        zone. Their commissions reach the listeners.
+        """
         return await self.ask("executions", {}, "execution", "executionsEnd", timeout)
 
     async def check_alive(self) -> None:

@@ -260,9 +260,8 @@ class TradingDesk:
                 raise
 
     async def _read_fills(self, client: IbClient, seconds: float = ANSWER_SECONDS) -> None:
-        known = self._ledger.known_fills()
-        fills = _of_account(client, await client.executions(seconds))
-        self._ledger.replace_fills(fills, known)
+        listed = _of_account(client, await client.executions(seconds))
+        fills = self._ledger.update_fills(client.accounts[0], listed)
         if self._account:
             self._account.take_fills(fills)
 

@@ -3,13 +3,13 @@
 from __future__ import annotations
 
 import time
-from typing import Callable, Dict, List, Optional, Set
+from typing import Callable, Dict, List, Optional
 
-from ..eastern_time import eastern_date
+from ..eastern_time import eastern_date, eastern_instant
 
 from .contracts import Contracts
 from .messages import Record
-from .times import iso_time
+from .times import iso_time, read_time
 
 
 # An open order that IB calls inactive waits until shares are found for a short sale.
@@ -53,21 +53,26 @@ class OrderLedger:
             key = fill_key(record)
             self._keep(self._commissions, key, _merged(self._commissions.get(key), record))
 
-    def known_fills(self) -> Set[str]:
-        return set(self._fills)
+    def update_fills(self, account: str, listed: List[Record]) -> List[Record]:
+        """Takes the Gateway's list of the account's fills, and returns all that count.
 
-    def replace_fills(self, fills: List[Record], known_before: Set[str]) -> None:
-        """Replaces the fills with the Gateway's list for its current day. Those that weren't known
-        before it was requested may have come too late for it.
+        The list begins at midnight in the Gateway's own time zone, which is 17:00 in New York for
+        a user in Israel. So the known fills of the New York day stay, listed or not.
         """
-        listed = {key: one for key, one in self._fills.items() if key not in known_before}
-        for fill in fills:
+        midnight = eastern_instant(eastern_date(time.time()))
+        fills = {
+            key: one
+            for key, one in self._fills.items()
+            if one["account"] == account and _is_since(midnight, one)
+        }
+        for fill in listed:
             self._note_id(fill)
             key = fill_key(fill)
-            listed[key] = _merged(listed.get(key), {**fill, "reqId": None})
-        if listed != self._fills:
-            self._fills = listed
+            fills[key] = _merged(self._fills.get(key), {**fill, "reqId": None})
+        if fills != self._fills:
+            self._fills = fills
             self._on_changed()
+        return list(fills.values())
 
     def refuse(self, order: Record, reason: str) -> None:
         """Notes one of our own orders that IB refused after it was submitted."""
@@ -216,6 +221,11 @@ class OrderLedger:
 def fill_key(record: Record) -> str:
     """The id of a fill that all its corrections share. Each repeats it with a higher ending."""
     return record["execId"].rpartition(".")[0]
+
+
+def _is_since(midnight: int, fill: Record) -> bool:
+    filled_at = read_time(fill["time"])
+    return filled_at is not None and filled_at.timestamp() >= midnight
 
 
 def _merged(known: Optional[Record], received: Record) -> Record:

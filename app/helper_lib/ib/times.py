@@ -27,6 +27,12 @@ _HOURS_BEHIND_NEW_YORK = {
 
 def iso_time(text: str) -> Optional[str]:
     """Converts `20260302 10:31:02 US/Eastern` to ISO 8601 UTC; None if it doesn't parse."""
+    instant = read_time(text)
+    return instant and f"{instant:%Y-%m-%dT%H:%M:%SZ}"
+
+
+def read_time(text: str) -> Optional[datetime]:
+    """Returns the time in UTC; None if it doesn't parse."""
     match = _TIME.match(text)
     if not match:
         return None
@@ -36,11 +42,9 @@ def iso_time(text: str) -> Optional[str]:
         zone = "UTC"
     if zone in _HOURS_BEHIND_NEW_YORK:
         minutes = (int(hour) + _HOURS_BEHIND_NEW_YORK[zone]) * 60 + int(minute)
-        instant = datetime.fromtimestamp(eastern_instant(day, minutes) + int(second), timezone.utc)
-    else:
-        local = datetime(day.year, day.month, day.day, int(hour), int(minute), int(second))
-        instant = _in_zone(local, zone).astimezone(timezone.utc)
-    return instant.strftime("%Y-%m-%dT%H:%M:%SZ")
+        return datetime.fromtimestamp(eastern_instant(day, minutes) + int(second), timezone.utc)
+    local = datetime(day.year, day.month, day.day, int(hour), int(minute), int(second))
+    return _in_zone(local, zone).astimezone(timezone.utc)
 
 
 def _in_zone(local: datetime, zone: Optional[str]) -> datetime:
