@@ -5,6 +5,7 @@ from __future__ import annotations
 import json
 import os
 import sqlite3
+from contextlib import suppress
 from typing import Dict, List, Optional, Sequence, Tuple
 
 from .eastern_time import eastern_clock, iso_time
@@ -38,7 +39,9 @@ _SAVE_FILL = """
 class TradeStore:
     def __init__(self, folder: str) -> None:
         os.makedirs(folder, exist_ok=True)
-        self._file = sqlite3.connect(os.path.join(folder, FILE_NAME), timeout=LOCK_SECONDS)
+        path = os.path.join(folder, FILE_NAME)
+        _make_private(path)
+        self._file = sqlite3.connect(path, timeout=LOCK_SECONDS)
         self._file.executescript(_TABLES)
 
     def save(self, source: str, fills: Sequence[Fill], known_until: Optional[int]) -> int:
@@ -89,6 +92,14 @@ class TradeStore:
             (source, day, day, month, month, symbol),
         )
         return [trade for trade, in rows]
+
+
+def _make_private(path: str) -> None:
+    """Lets only the user read the file, which SQLite would create for everyone. Its journal takes
+    over the permissions."""
+    os.close(os.open(path, os.O_CREAT, 0o600))
+    with suppress(PermissionError):  # on a file system without permissions
+        os.chmod(path, 0o600)
 
 
 def _row(source: str, fill: Fill) -> Tuple[object, ...]:

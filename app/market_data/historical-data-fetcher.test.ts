@@ -102,6 +102,12 @@ describe('historical_data_fetcher.py', () => {
     expect(whole.cache).toMatchObject({ hits: 1, fetched: 4, errors: 0 });
   });
 
+  it('masks the keys that an error of Alpaca quotes', async () => {
+    feed.failNext({ status: 403, body: '{"message":"unknown pair local-key:local-secret"}' });
+    const { error } = await fetchBars('AAPL', { 'provider-id': 'alpaca', 'bar-size': '1 day' });
+    expect(error).toBe('unknown pair ***:***');
+  });
+
   it('handles ten concurrent requests', async () => {
     const symbols = ['AAPL', 'AMD', 'AMZN', 'BA', 'BAC', 'COST', 'CRM', 'CVX', 'DIS', 'F'];
     const options = { 'provider-id': 'yf', 'bar-size': '1 min' };

@@ -2,6 +2,7 @@
 import { errorMessage } from '../shared/errors';
 import { parseJsonRecord } from '../shared/json';
 import type { AlpacaTestReply } from '../shared/onboarding';
+import { maskSecrets } from '../shared/redaction';
 import { readText } from '../shared/value-readers';
 import type { AlpacaTestTarget } from './types';
 
@@ -76,9 +77,10 @@ export async function testAlpacaConnection(
   const startedAt = Date.now();
   const result = await readAccount(request).catch((error: unknown) => fail(describeSilence(error)));
   // The wizard stores errors in the page's storage.
-  const error = result.error
-    ?.replaceAll(request.secretKey, '***')
-    .replaceAll(request.apiKey, '***')
-    .slice(0, MAX_ERROR_LENGTH);
-  return { ...result, ...(error && { error }), latencyMs: Date.now() - startedAt };
+  const error = maskSecrets(result.error ?? '', [request.secretKey, request.apiKey]);
+  return {
+    ...result,
+    ...(error && { error: error.slice(0, MAX_ERROR_LENGTH) }),
+    latencyMs: Date.now() - startedAt,
+  };
 }

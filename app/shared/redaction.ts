@@ -41,6 +41,12 @@ export function redactText(text: string, maximumLength: number, ending = ''): st
   return redacted.slice(0, maximumLength - ending.length) + ending;
 }
 
+/** Masks known secrets wherever a text quotes them. */
+export function maskSecrets(text: string, secrets: readonly string[]): string {
+  // An unset secret would match between all letters.
+  return secrets.filter(Boolean).reduce((masked, one) => masked.replaceAll(one, '***'), text);
+}
+
 /** Followed by strategy ids, which users name themselves, often after the symbol. */
 const strategyId = /(\/python-strategies\/)(?!(?:signals|deployments)(?:\/|$))[^/]+/;
 

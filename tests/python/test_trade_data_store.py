@@ -53,6 +53,15 @@ class TradeStoreTest(unittest.TestCase):
     def trades(self, *filters, source="ib"):
         return self.run_command("--source", source, "query-trades", *filters)["trades"]
 
+    @unittest.skipIf(sys.platform == "win32", "Windows has no such permissions")
+    def test_only_the_user_may_read_the_file(self):
+        self.upsert(execution("a.01"))
+        file = self.root / "trades.sqlite"
+        self.assertEqual(file.stat().st_mode & 0o777, 0o600)
+        file.chmod(0o644)
+        self.assertEqual(len(self.trades()), 1)
+        self.assertEqual(file.stat().st_mode & 0o777, 0o600)
+
     def test_a_trade_as_the_server_reads_it(self):
         self.assertEqual(self.run_command("--source", "ib", "summary-meta")["empty"], True)
         answer = self.upsert(execution("0001f4e8.65e1.01.01"), execution("x", execTime="soon"))

@@ -21,10 +21,6 @@ TIMEFRAMES = {
 MAX_BARS = 10_000
 
 
-def _describe(answer: Dict[str, object]) -> Optional[str]:
-    return str(answer.get("message") or "") or None
-
-
 class AlpacaSource:
     label = "Alpaca"
     only_trades = True
@@ -69,7 +65,7 @@ class AlpacaSource:
         }
         bars: List[Bar] = []
         while True:
-            page = ask(self.label, address, query, self._keys, _describe)
+            page = ask(self.label, address, query, self._keys, self._describe)
             try:
                 found = (self._read(record, wanted) for record in page["bars"] or [])  # type: ignore
                 bars.extend(bar for bar in found if bar)
@@ -81,6 +77,12 @@ class AlpacaSource:
             if not following:
                 return bars
             query["page_token"] = str(following)
+
+    def _describe(self, answer: Dict[str, object]) -> Optional[str]:
+        message = str(answer.get("message") or "")
+        for key in filter(None, self._keys.values()):
+            message = message.replace(key, "***")
+        return message or None
 
     def close(self) -> None:
         pass

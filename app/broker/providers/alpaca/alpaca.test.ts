@@ -1,3 +1,4 @@
+import { inspect } from 'node:util';
 import { afterEach, beforeEach, describe, expect, test } from 'vitest';
 import type { Fault } from '../../../../stand-ins/market-feed';
 import type { BrokerOrder } from '../../../shared/broker-records';
@@ -207,6 +208,14 @@ describe('Alpaca trading API', () => {
       expect(openCount + completedCount).toBe(fault === 'lost answer' ? 1 : 0);
     },
   );
+
+  test('an error that quotes the keys shows them neither to the user nor in the log', async () => {
+    const body = '{"message":"unknown pair PKLOCALKEY:local-secret"}';
+    account.alpaca.failNext({ status: 403, body });
+    const logged = inspect(await positions().catch((error: unknown) => error));
+    expect(logged).toContain('unknown pair ***:***');
+    expect(logged).not.toMatch(/PKLOCALKEY|local-secret/);
+  });
 
   test('accepts an order reply that contains only the id', async () => {
     account.alpaca.failNext({ status: 200, body: '{"id":"7"}' });

@@ -2,6 +2,7 @@ import { STATUS_CODES } from 'node:http';
 import * as z from 'zod';
 import { AppError, errorMessage, UnansweredError, UnreachableError } from '../../../shared/errors';
 import { parseJson } from '../../../shared/json';
+import { maskSecrets } from '../../../shared/redaction';
 import type { AlpacaBrokerConfig } from '../../types';
 
 export interface AlpacaRequest<Answer> {
@@ -54,7 +55,15 @@ function toConnectionError(error: unknown, { method, path }: AlpacaRequest<unkno
   const code = cause instanceof Error && 'code' in cause ? String(cause.code) : '';
   const reason = errorMessage(cause, code) || errorMessage(error, 'no answer');
   const Failure = unconnectedCodes.includes(code) ? UnreachableError : UnansweredError;
-  return new Failure(`Alpaca can't be reached: ${reason}`, { cause: error });
+  // The cause isn't attached: it may hold the raw response, which would be logged.
+  return new Failure(`Alpaca can't be reached: ${reason}`);
+}
+
+/** Alpaca, or a proxy in front of it, may quote the keys. The log shows an error's stack, too. */
+function hideKeys(error: unknown, { apiKeyId, apiSecretKey }: AlpacaBrokerConfig): unknown {
+  if (!(error instanceof Error)) return error;
+  const hide = (text = '') => maskSecrets(text, [apiSecretKey, apiKeyId]);
+  return Object.assign(error, { message: hide(error.message), stack: hide(error.stack) });
 }
 
 /** Sends each request once. There are no retries, since they could place an order twice. */
@@ -85,7 +94,7 @@ export function createAlpacaClient(timeoutMs: number): AlpacaClient {
     }
   }
 
-  return async (access, request) => {
+  const carryOut: AlpacaClient = async (access, request) => {
     const { status, text } = await exchange(access, request);
     const answer = text === '' ? null : parseJson(text);
     if (status < 200 || status > 299) {
@@ -99,4 +108,9 @@ export function createAlpacaClient(timeoutMs: number): AlpacaClient {
       cause: error,
     });
   };
+
+  return (access, request) =>
+    carryOut(access, request).catch((error: unknown) => {
+      throw hideKeys(error, access);
+    });
 }
