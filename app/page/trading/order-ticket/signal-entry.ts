@@ -6,9 +6,13 @@ import { fetchDailyTrades } from '../../foundation/api';
  * one, and the reply was lost.
  */
 export async function hasSentEntry(reference: string): Promise<boolean> {
-  const { openOrders, completedOrders } = await fetchDailyTrades({ forceRefresh: true });
-  return [...openOrders, ...completedOrders].some(
-    ({ role, orderRef, status, filled }) =>
-      role === 'parent' && orderRef === reference && (filled > 0 || !hasOrderEnded(status)),
+  const { openOrders, completedOrders, executions } = await fetchDailyTrades({
+    forceRefresh: true,
+  });
+  const isStanding = [...openOrders, ...completedOrders].some(
+    ({ role, orderRef, status }) =>
+      role === 'parent' && orderRef === reference && !hasOrderEnded(status),
   );
+  // Alpaca doesn't list a cancelled order, even one that was partially filled.
+  return isStanding || executions.some(({ orderRef }) => orderRef === reference);
 }
