@@ -40,6 +40,7 @@ export function completedMessage(order: Order): Buffer {
     ...fieldsOf(order),
     permId: order.permId,
     status: order.status,
+    stopPrice: order.trailStopPrice,
     filled: order.filled,
     parentPermId: 0,
     completedTime: workstationTime(order.doneAt ?? 0),

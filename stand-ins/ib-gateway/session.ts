@@ -166,6 +166,7 @@ const answers: Record<string, Answer> = {
         ...contract,
         exchange: 'SMART',
         reqId,
+        marketName: contract.tradingClass,
         minTick: 0.01,
         name: `${contract.symbol} Corporation`,
         primaryExchange: contract.exchange,
