@@ -104,9 +104,9 @@ test('recovers from a lost provider', async () => {
   await row('DOGE-USD').waitFor();
   await expectFeed('Unavailable');
   await row('BTC-USD').click();
-  // The provider has reported its outage before this window subscribes.
+  // This window shows no prices, and the provider has reported its outage before it opens.
   const second = await page.context().newPage();
-  await second.goto(server.url);
+  await second.goto(`${server.url}/settings`);
   await expectFeed('Unavailable', second);
   await second.close();
   feed = await startMarketFeedStandIn({ port: feedPort });

@@ -32,8 +32,8 @@ export class SymbolFeed {
   private readonly pairDay: PairDay | null;
   private previousClose: number | null = null;
   private lastTrade: NewerTrade | null = null;
-  /** The last reported error, until a price or another status follows. */
-  private failure: Omit<LiveBarStatusEvent, 'barSize'> | null = null;
+  /** Whether prices arrive, as last reported. Null until the provider answers. */
+  private health: Omit<LiveBarStatusEvent, 'barSize'> | null = null;
 
   constructor(
     readonly symbol: string,
@@ -56,19 +56,24 @@ export class SymbolFeed {
     source: MarketDataSource | null = this.stream.source,
   ): void {
     const event = { symbol: this.symbol, status, ...source, ...details };
-    this.failure = status === 'error' ? event : null;
+    this.health = status === 'error' || status === 'streaming' ? event : null;
     for (const bars of this.bars.values()) {
       bars.send('live-bar-status', { ...event, barSize: bars.barSize });
     }
   }
 
   /**
-   * Providers report an outage once. Without a repetition, later subscribers would take it for a
-   * quiet market.
+   * Providers report an outage, and its end, once. Without a repetition, later subscribers couldn't
+   * tell an outage from a quiet market.
    */
-  repeatFailureTo(connectionId: string, barSize: string): void {
-    if (!this.failure) return;
-    this.options.io.to(connectionId).emit('live-bar-status', { ...this.failure, barSize });
+  repeatHealthTo(connectionId: string, barSize: string): void {
+    if (!this.health) return;
+    this.options.io.to(connectionId).emit('live-bar-status', { ...this.health, barSize });
+  }
+
+  private markStreaming(): void {
+    if (this.health?.status === 'streaming') return;
+    this.health = { symbol: this.symbol, status: 'streaming', ...this.stream.source };
   }
 
   /** The provider works, but doesn't serve this symbol. */
@@ -89,7 +94,7 @@ export class SymbolFeed {
 
   /** Call this when the next data comes from another process or provider. */
   changeSource(): void {
-    this.failure = null;
+    this.health = null;
     this.lastTrade = null;
     for (const bars of this.bars.values()) bars.changeSource();
   }
@@ -98,7 +103,7 @@ export class SymbolFeed {
   handleTick(message: RealtimeStreamMessage): boolean {
     const tick = normalizeTick(message);
     if (!tick) return false;
-    this.failure = null;
+    this.markStreaming();
     const { symbol, stream } = this;
     this.updatePreviousClose(tick);
     tick.prevClose = this.previousClose;
@@ -117,7 +122,7 @@ export class SymbolFeed {
   handleBar(message: RealtimeStreamMessage, origin: MarketPriceEvent['source']): boolean {
     const bar = normalizeBar(message);
     if (!bar) return false;
-    this.failure = null;
+    this.markStreaming();
     const { symbol, stream } = this;
     this.updatePreviousClose(bar);
     const prevClose = this.previousClose;

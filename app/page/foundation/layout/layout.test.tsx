@@ -19,7 +19,14 @@ const channel = vi.hoisted(() => new Map<string, (payload?: unknown) => void>())
 vi.mock(import('../api/api-socket'), () => ({
   createApiSocket: () =>
     ({
-      on: (event: string, listener: () => void) => channel.set(event, listener),
+      on(event: string, listener: (payload?: unknown) => void) {
+        const earlier = channel.get(event);
+        channel.set(event, (payload) => {
+          earlier?.(payload);
+          listener(payload);
+        });
+      },
+      off: () => {},
       disconnect: () => channel.clear(),
     }) as unknown as ApiSocket,
 }));
@@ -108,6 +115,33 @@ it('keeps the last known account when a poll fails, and lists the problem in the
   await expect
     .element(page.getByRole('link', { name: 'Trading Monitor' }))
     .toHaveAttribute('aria-current', 'page');
+});
+
+it('shows on every screen whether live prices arrive', async () => {
+  const yahoo = {
+    provider: 'yf',
+    label: 'Yahoo',
+    capabilities: ['realtime'],
+    dataMode: 'realtime',
+    dataDelay: 0,
+    operational: true,
+    available: true,
+  };
+  replies['/api/market-data/providers'] = { routes: { realtime: ['yf'] }, providers: [yahoo] };
+  open('/settings');
+  const expectFeed = (label: string) =>
+    expect.element(page.getByTitle(`Market Feed: ${label}`).first()).toBeInTheDocument();
+  const pair = { symbol: 'SPY', barSize: '1 min', provider: 'yf' };
+  await expectFeed('Realtime');
+  for (const [event, details, label] of [
+    ['live-bar-status', { status: 'error' }, 'Unavailable'],
+    ['live-tick', {}, 'Realtime'],
+    ['live-bar-status', { status: 'stopped' }, 'Unavailable'],
+    ['live-bar-status', { status: 'streaming' }, 'Realtime'],
+  ] as const) {
+    channel.get(event)?.({ ...pair, ...details });
+    await expectFeed(label);
+  }
 });
 
 it('shows a banner on every screen while Python is missing', async () => {

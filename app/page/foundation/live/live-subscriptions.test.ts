@@ -2,7 +2,6 @@ import { expect, it, vi } from 'vitest';
 import type { LiveBarsRequest, LiveBarsSubscribeAck } from '../../../shared/live-bars';
 import type { ApiSocket } from '../api';
 import { createLiveSubscriptions } from './live-subscriptions';
-import { streamHealth } from './stream-health';
 
 /** A fake socket that records requests and replies on demand. */
 function openFakeSocket() {
@@ -115,35 +114,4 @@ it('retries after 30 seconds when no provider could serve a pair', async () => {
   stop();
   expect(vi.getTimerCount()).toBe(0);
   vi.useRealTimers();
-});
-
-it('reports the feed as down only while all followed streams are in error', async () => {
-  const { socket, setConnected, push, answer, takeSent } = openFakeSocket();
-  const subscriptions = createLiveSubscriptions();
-  const stop = subscriptions.serve(socket);
-  const readFeed = () => streamHealth.get().feed;
-  const spy = { symbol: 'SPY', barSize: '1 min', provider: 'yf' };
-  setConnected(true);
-  subscriptions.follow(minute('SPY'));
-  const leaveQuiet = subscriptions.follow(minute('QQQ'));
-  subscriptions.follow(minute('NONE'));
-  await takeSent();
-  answer('NONE 1 min', { success: false, error: 'No provider' });
-  push('live-bar-status', { ...spy, status: 'error' });
-  expect(readFeed()).toBe('unknown');
-  leaveQuiet();
-  await takeSent();
-  expect(readFeed()).toBe('down');
-
-  for (const [event, details, expected] of [
-    ['live-bar-status', { status: 'streaming' }, 'working'],
-    ['live-bar-status', { status: 'stopped' }, 'down'],
-    ['live-tick', {}, 'working'],
-    ['live-bar-status', { status: 'error' }, 'down'],
-  ] as const) {
-    push(event, { ...spy, ...details });
-    expect([event, details, readFeed()]).toEqual([event, details, expected]);
-  }
-  stop();
-  expect(readFeed()).toBe('unknown');
 });

@@ -6,7 +6,6 @@ import type {
 } from '../../../shared/live-bars';
 import type { ApiSocket } from '../api';
 import { listen } from './listen';
-import { streamHealth } from './stream-health';
 
 /** Called once for each newly subscribed pair, not for one that was already live. */
 export type OnSubscribed = (pair: LiveBarsRequest, answer: LiveBarsSubscribeAck) => void;
@@ -47,33 +46,12 @@ export function createLiveSubscriptions(): LiveSubscriptions {
   const followers = new Set<Follower>();
   /** The pairs subscribed on this connection. */
   const held = new Map<string, LiveBarsRequest>();
-  /** The symbols whose stream is in error. The server has one stream for all bar sizes of each. */
-  const failed = new Set<string>();
   let socket: ApiSocket | null = null;
   let isDue = false;
   let retryTimer: ReturnType<typeof setTimeout> | undefined;
 
-  function reportHealth(): void {
-    const symbols = new Set([...followers].flatMap(({ pairs }) => pairs.map((one) => one.symbol)));
-    for (const symbol of failed) if (!symbols.has(symbol)) failed.delete(symbol);
-    const { feed } = streamHealth.get();
-    if (failed.size > 0 && failed.size === symbols.size) streamHealth.set({ feed: 'down' });
-    else if (feed === 'down' || symbols.size === 0) streamHealth.set({ feed: 'unknown' });
-  }
-
-  function markFailed({ symbol }: LiveBarsRequest): void {
-    failed.add(symbol);
-    reportHealth();
-  }
-
-  function markWorking({ symbol }: LiveBarsRequest): void {
-    failed.delete(symbol);
-    if (streamHealth.get().feed !== 'working') streamHealth.set({ feed: 'working' });
-  }
-
   function lose(pair: LiveBarsRequest): void {
     held.delete(keyOf(pair));
-    markFailed(pair);
     clearTimeout(retryTimer);
     retryTimer = setTimeout(updateSoon, RETRY_MS);
   }
@@ -92,7 +70,6 @@ export function createLiveSubscriptions(): LiveSubscriptions {
   function update(): void {
     isDue = false;
     if (!socket?.connected) return;
-    reportHealth();
     const wanted = new Map<string, LiveBarsRequest>();
     for (const { pairs } of followers) for (const pair of pairs) wanted.set(keyOf(pair), pair);
     for (const [key, pair] of held) {
@@ -123,29 +100,20 @@ export function createLiveSubscriptions(): LiveSubscriptions {
 
     serve(opened) {
       socket = opened;
-      const forget = () => {
-        held.clear();
-        failed.clear();
-        streamHealth.set({ feed: 'unknown' });
-      };
       const takeStatus = ({ status, provider, ...pair }: LiveBarStatusEvent) => {
         // An error without a provider means that the server has dropped the subscription.
         if (status === 'error' && !provider && held.has(keyOf(pair))) lose(pair);
-        else if (status === 'error' || status === 'stopped') markFailed(pair);
-        else if (status === 'streaming') markWorking(pair);
       };
       const stop = listen(opened, {
         connect: updateSoon,
-        disconnect: forget,
+        disconnect: () => held.clear(),
         'live-bar-status': takeStatus,
-        'live-tick': markWorking,
-        'live-bar': markWorking,
       });
       updateSoon();
       return () => {
         stop();
         clearTimeout(retryTimer);
-        forget();
+        held.clear();
         socket = null;
       };
     },

@@ -59,7 +59,7 @@ export function summarizeMarketDataStatus(
     : summary(t('layout.streaming'), mode, 'online');
 }
 
-/** Summarizes the source and delay of the displayed prices. `health` is the page's own view. */
+/** Summarizes the source and delay of the displayed prices. `health` is what the page receives. */
 export function summarizeMarketFeed(
   report: MarketDataStatusReport | null,
   marketData: StatusSummary,

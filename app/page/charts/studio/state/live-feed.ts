@@ -1,7 +1,7 @@
 import type { LiveBarEvent, LiveBarStatusEvent, LiveTickEvent } from '../../../../shared/live-bars';
 import type { MarketBar } from '../../../../shared/market-bars';
 import type { ApiSocket } from '../../../foundation/api';
-import { listen, streamHealth, type FeedHealth } from '../../../foundation/live';
+import { listen } from '../../../foundation/live';
 import {
   currentTradingDate,
   lastPriceTime,
@@ -13,9 +13,6 @@ import type { ChartLiveConfig, ChartLiveSubscription, StudioStore } from '../typ
 import { describeLoad, type BarsApi } from './historical-load';
 import { matchesChartLiveBar, matchesChartLiveStatus } from './live-matching';
 import { filterValidBars } from './valid-bars';
-
-/** Reports the state of this screen's only stream to the Market Feed status. */
-const reportFeed = (feed: FeedHealth) => streamHealth.set({ feed });
 
 /**
  * Loads the current or last session's bars, then updates them through at most one live
@@ -30,7 +27,6 @@ export function createLiveFeed(store: StudioStore, api: BarsApi, now: () => numb
   function subscribeLiveFeed({ symbol, barSize }: ChartLiveConfig): void {
     const held: ChartLiveSubscription = { symbol, barSize, provider: null };
     subscription = held;
-    reportFeed('unknown');
     store.set({ liveStatus: 'connecting', error: null });
     logger.info('Subscribing to live feed:', held);
     socket?.emit('subscribe-live-bars', { symbol, barSize }, (answer) => {
@@ -47,8 +43,6 @@ export function createLiveFeed(store: StudioStore, api: BarsApi, now: () => numb
 
   function failFeed(): void {
     subscription = null;
-    // Without a stream the status depends only on the server connection.
-    reportFeed('unknown');
     store.set({ liveStatus: 'error' });
   }
 
@@ -56,7 +50,6 @@ export function createLiveFeed(store: StudioStore, api: BarsApi, now: () => numb
   function stopLiveFeed(): void {
     if (subscription) socket?.emit('unsubscribe-live-bars', subscription);
     subscription = null;
-    reportFeed('unknown');
     store.set({ liveStatus: 'idle' });
   }
 
@@ -101,7 +94,6 @@ export function createLiveFeed(store: StudioStore, api: BarsApi, now: () => numb
   }
 
   function showUpdate(bars: MarketBar[], date: string): void {
-    reportFeed('working');
     // The server's clock may be behind that of the ticks.
     const known = store.get().lastLiveUpdate;
     const lastLiveUpdate = known && Date.parse(known) > Date.parse(date) ? known : date;
@@ -124,8 +116,6 @@ export function createLiveFeed(store: StudioStore, api: BarsApi, now: () => numb
     if (!subscription || !matchesChartLiveStatus(event, subscription)) return;
     const { status, provider } = event;
     if (provider) subscription.provider = provider;
-    if (status === 'streaming') reportFeed('working');
-    else if (status === 'error' || status === 'stopped') reportFeed('down');
     // An error without a provider means that the server has dropped the subscription.
     if (status === 'stopped' || (status === 'error' && !provider)) {
       store.set({ liveStatus: 'error' });

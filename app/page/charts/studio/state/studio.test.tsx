@@ -1,5 +1,4 @@
 import { describe, expect, it } from 'vitest';
-import { streamHealth } from '../../../foundation/live';
 import { barsOf, openStudio } from '../fixtures';
 import { buildBarsCsv } from './csv-export';
 import { parseDisplayDate } from './date-range';
@@ -152,21 +151,6 @@ describe('live feed', () => {
     const { server, state } = await start();
     server.emit(name, event);
     expect(state().liveStatus).toBe('error');
-  });
-
-  it('reports the feed as down from an error until the next price, or until it stops', async () => {
-    const { studio, server } = await start();
-    const steps = [
-      () => server.emit('live-bar-status', { ...pair, status: 'error' }),
-      () => server.emit('live-tick', { ...pair, tick: tick(12) }),
-      () => server.emit('live-bar-status', { ...pair, status: 'stopped' }),
-      () => studio.setControls({ mode: 'historical' }),
-    ];
-    const seen = steps.map((step) => {
-      step();
-      return streamHealth.get().feed;
-    });
-    expect(seen).toEqual(['down', 'working', 'down', 'unknown']);
   });
 
   it('shows a failed subscription, but ignores a late reply to an earlier one', async () => {
