@@ -122,9 +122,17 @@ export function CopilotAlertCard({ alert }: { alert: CopilotAlert }) {
     >
       <p className="text-soft">{firedSummary || alert.triggerSummary}</p>
       {!isFired && problem && (
-        <p dir="auto" className={hasFailed ? 'text-sm text-loss' : 'text-sm text-muted'}>
-          {problem.reason === ACCOUNT_LOADING ? t('copilot.alert.accountLoading') : problem.reason}
-        </p>
+        <div className={hasFailed ? 'text-sm text-loss' : 'text-sm text-muted'}>
+          {problem.reason === ACCOUNT_LOADING ? (
+            <p dir="auto">{t('copilot.alert.accountLoading')}</p>
+          ) : (
+            <>
+              <p dir="auto">{t(`copilot.alert.${problem.kind}Because`)}</p>
+              {/* English, from the evaluation. */}
+              <p dir="auto">{problem.reason}</p>
+            </>
+          )}
+        </div>
       )}
       {isFigure(firedPrice) && (
         <p className="text-sm text-gain">

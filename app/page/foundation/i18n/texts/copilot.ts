@@ -32,7 +32,15 @@ export const copilotTexts = defineTexts({
   'copilot.alert.watching': { en: 'Watching', he: 'במעקב' },
   'copilot.alert.waiting': { en: 'Waiting', he: 'ממתינה' },
   'copilot.alert.accountLoading': { en: 'Your account is loading.', he: 'החשבון שלכם נטען.' },
+  'copilot.alert.waitingBecause': {
+    en: 'The alert waits until it can be checked.',
+    he: 'ההתראה ממתינה עד שיהיה אפשר לבדוק אותה.',
+  },
   'copilot.alert.failed': { en: "Can't be checked", he: 'לא ניתנת לבדיקה' },
+  'copilot.alert.failedBecause': {
+    en: "The check failed, so the alert can't fire.",
+    he: 'הבדיקה נכשלה, ולכן ההתראה לא יכולה לפעול.',
+  },
   'copilot.alert.cancel': { en: 'Cancel', he: 'ביטול' },
   'copilot.alert.arm': { en: 'Arm alert', he: 'הפעלת ההתראה' },
   'copilot.alert.trigger': { en: 'Trigger', he: 'תנאי ההפעלה' },
