@@ -1,6 +1,6 @@
 import { useI18n } from '../../foundation/i18n';
 import { useStore } from '../../foundation/store';
-import { Tabs } from '../../foundation/ui';
+import { classNames, Tabs } from '../../foundation/ui';
 import { useDesk } from '../desk/desk';
 import { PortfolioTab } from './portfolio-tab';
 import { WatchList } from './watch-list';
@@ -10,6 +10,8 @@ export function LeftColumn() {
   const { t } = useI18n();
   const desk = useDesk();
   const leftTab = useStore(desk.panels, (state) => state.leftTab);
+  const hasRail = useStore(desk.list, (state) => state.selectedSymbol !== null);
+  const isRailCollapsed = useStore(desk.panels, (state) => state.isRailCollapsed);
   return (
     <Tabs
       label={t('watchlist.tabs.watchList')}
@@ -21,7 +23,11 @@ export function LeftColumn() {
         { id: 'watchlist', label: t('watchlist.tabs.watchList'), content: <WatchList /> },
         { id: 'portfolio', label: t('watchlist.tabs.portfolio'), content: <PortfolioTab /> },
       ]}
-      className="w-80 shrink-0 border-e border-line bg-card"
+      className={classNames(
+        'w-80 shrink-0 border-e border-line bg-card',
+        // Without room for all three, the open rail takes this column's place, not the chart's.
+        hasRail && !isRailCollapsed && '@max-5xl/workspace:hidden',
+      )}
     />
   );
 }

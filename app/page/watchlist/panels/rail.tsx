@@ -62,41 +62,38 @@ export function Rail({ symbol }: { symbol: string }) {
     );
   }
   return (
-    // In a narrow window, the left column and the chart keep 50rem, and the panel lies over the chart.
-    <div className="relative w-[clamp(3rem,100%-50rem,var(--rail-width))] shrink-0">
-      <Tabs
-        label={symbol}
-        selected={tab}
-        onSelect={(railTab) => panels.set({ railTab })}
-        actions={
-          <IconButton
-            label={t('watchlist.rail.collapse')}
-            onClick={() => setRailCollapsed(desk, true)}
-          >
-            <PanelRightClose size={16} />
-          </IconButton>
-        }
-        tabs={[
-          {
-            id: 'copilot',
-            label: t('watchlist.rail.copilot'),
-            content: <RailCopilot />,
-            keepMounted: true,
-          },
-          {
-            id: 'snapshot',
-            label: t('watchlist.rail.snapshot'),
-            content: <Snapshot symbol={symbol} />,
-          },
-          {
-            id: 'orders',
-            label: t('watchlist.rail.orders'),
-            content: <Ticket symbol={symbol} isShown={tab === 'orders'} />,
-            keepMounted: true,
-          },
-        ]}
-        className="absolute inset-y-0 right-0 z-10 w-(--rail-width) border-s border-line bg-card"
-      />
-    </div>
+    <Tabs
+      label={symbol}
+      selected={tab}
+      onSelect={(railTab) => panels.set({ railTab })}
+      actions={
+        <IconButton
+          label={t('watchlist.rail.collapse')}
+          onClick={() => setRailCollapsed(desk, true)}
+        >
+          <PanelRightClose size={16} />
+        </IconButton>
+      }
+      tabs={[
+        {
+          id: 'copilot',
+          label: t('watchlist.rail.copilot'),
+          content: <RailCopilot />,
+          keepMounted: true,
+        },
+        {
+          id: 'snapshot',
+          label: t('watchlist.rail.snapshot'),
+          content: <Snapshot symbol={symbol} />,
+        },
+        {
+          id: 'orders',
+          label: t('watchlist.rail.orders'),
+          content: <Ticket symbol={symbol} isShown={tab === 'orders'} />,
+          keepMounted: true,
+        },
+      ]}
+      className="w-(--rail-width) shrink-0 border-s border-line bg-card"
+    />
   );
 }

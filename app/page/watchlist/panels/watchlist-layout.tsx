@@ -6,7 +6,8 @@
  *   middle, scrolls     main-column.tsx    daily briefing, broker banner, orders that wait for
  *                                          approval, chart (chart-card.tsx), strategy monitor, news,
  *                                          direction predictions, daily trades
- *   right               rail.tsx           copilot, snapshot, order ticket; only with a symbol
+ *   right               rail.tsx           copilot, snapshot, order ticket; only with a symbol. In a
+ *                                          narrow window it hides the left part while it is open
  *   above all           here               dialogs and toasts
  */
 import { useI18n } from '../../foundation/i18n';
@@ -27,7 +28,7 @@ export function WatchlistLayout() {
   const selectedSymbol = useStore(list, (state) => state.selectedSymbol);
   return (
     <>
-      <div className="relative flex h-full overflow-clip">
+      <div className="@container/workspace relative flex h-full overflow-clip">
         <h1 className="sr-only">{t('watchlist.tabs.watchList')}</h1>
         <LeftColumn />
         <div className="relative flex min-w-0 flex-1">
