@@ -2,15 +2,17 @@ import { useState, type ReactNode } from 'react';
 import { etDateOf } from '../../../shared/market-time';
 import { useAuth } from '../auth';
 import { acknowledgeCopilotAlert, useCopilotAlerts } from '../copilot';
+import { useI18n } from '../i18n';
 import {
   MarketClosedBanner,
   MessageDialog,
   NotificationBell,
   useInAppMessages,
 } from '../notifications';
+import { storageWarning, useStore } from '../store';
+import { FaultBanner } from './fault-banner';
 import { NavigationRail } from './navigation';
 import { NavigationDrawer } from './navigation-drawer';
-import { PythonMissingBanner } from './python-missing-banner';
 import { TopBar } from './top-bar';
 import { useMinuteClock } from './use-minute-clock';
 import { useStrategySignals } from './use-strategy-signals';
@@ -23,12 +25,14 @@ interface AppLayoutProps {
 
 /** The layout around every screen. It stays mounted during navigation. */
 export function AppLayout({ onOpenSupportTicket, children }: AppLayoutProps) {
+  const { t } = useI18n();
   const uid = useAuth().user?.uid ?? null;
   const now = useMinuteClock();
   const status = useWorkspaceStatus(now);
   const inbox = useInAppMessages(uid, now);
   const alerts = useCopilotAlerts();
   const signals = useStrategySignals(uid);
+  const { isShown: isStorageFull } = useStore(storageWarning);
   const [navigationOpen, setNavigationOpen] = useState(false);
   const { messages, blocking } = inbox;
 
@@ -67,7 +71,16 @@ export function AppLayout({ onOpenSupportTicket, children }: AppLayoutProps) {
         <div className="flex min-w-0 flex-1 flex-col">
           {/* Remounts on each ET day: the app may stay open over a weekend. */}
           <MarketClosedBanner key={etDateOf(now)} />
-          {status.isPythonMissing && <PythonMissingBanner />}
+          {status.isPythonMissing && (
+            <FaultBanner>
+              {`${t('layout.pythonMissing.title')}. ${t('layout.pythonMissing.advice')}`}
+            </FaultBanner>
+          )}
+          {isStorageFull && (
+            <FaultBanner onDismiss={() => storageWarning.set({ isShown: false })}>
+              {t('layout.storageFull')}
+            </FaultBanner>
+          )}
           <main className="relative min-h-0 flex-1 overflow-y-auto">{children}</main>
         </div>
       </div>

@@ -11,6 +11,7 @@ import { AuthContext } from '../auth/auth-context';
 import { showAlertProblems, writeCopilotAlerts, type CopilotAlert } from '../copilot';
 import { I18nProvider } from '../i18n';
 import { fetchInAppMessages, storeMessagesClosed } from '../notifications/in-app-messages';
+import { writeStoredText } from '../store';
 import { reportError } from '../telemetry/page-telemetry';
 import { AppLayout } from './index';
 import { initialsOf } from './user-avatar';
@@ -153,6 +154,28 @@ it('shows a banner on every screen while Python is missing', async () => {
   replies['/api/market-data/providers'] = noProvider;
   await vi.advanceTimersByTimeAsync(30_000);
   await expect.element(notice).not.toBeInTheDocument();
+});
+
+it('warns on every screen while changes are not saved', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => undefined);
+  open();
+  const full = vi.spyOn(Storage.prototype, 'setItem').mockImplementation(() => {
+    throw new DOMException('Full', 'QuotaExceededError');
+  });
+  for (const key of ['list', 'list', 'chat']) writeStoredText(key, 'new');
+  const warning = page.getByRole('alert');
+  await expect.element(warning).toHaveTextContent('its storage is full');
+  await warning.getByRole('button', { name: 'Dismiss' }).click();
+  writeStoredText('list', 'newer');
+  await expect.element(warning).not.toBeInTheDocument();
+  writeStoredText('alerts', 'new');
+  await expect.element(warning).toBeInTheDocument();
+  full.mockRestore();
+  writeStoredText('alerts', 'new');
+  writeStoredText('list', 'new');
+  await expect.element(warning).toBeInTheDocument();
+  writeStoredText('chat', 'new');
+  await expect.element(warning).not.toBeInTheDocument();
 });
 
 describe('strategy signals', () => {

@@ -4,6 +4,7 @@ export {
   readStored,
   readStoredText,
   removeStored,
+  storageWarning,
   subscribeOtherWindows,
   writeStored,
   writeStoredText,

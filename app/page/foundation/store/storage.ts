@@ -3,6 +3,7 @@
  * nothing here throws: reads return null and writes return false.
  */
 import { createLogger } from '../logger';
+import { createStore } from './store';
 
 /** `local` survives restarts and is shared by all windows; `session` ends with the window. */
 export type StorageScope = 'local' | 'session';
@@ -11,6 +12,9 @@ const logger = createLogger('Storage');
 
 /** Keys whose last write failed. Some are written on every tick, so each is logged once. */
 const failingKeys = new Set<string>();
+
+/** Whether to warn the user that changes will be lost. Set once for each value, until it is saved. */
+export const storageWarning = createStore({ isShown: false });
 
 const storageOf = (scope: StorageScope) => (scope === 'local' ? localStorage : sessionStorage);
 
@@ -23,15 +27,23 @@ export function readStoredText(key: string, scope: StorageScope = 'local'): stri
   }
 }
 
-/** Returns whether the text was saved. */
+function markSaved(key: string): void {
+  if (failingKeys.delete(key) && failingKeys.size === 0) storageWarning.set({ isShown: false });
+}
+
+/** Skips unchanged text, which other windows would read again. Returns whether it is saved. */
 export function writeStoredText(key: string, text: string, scope: StorageScope = 'local'): boolean {
   try {
-    storageOf(scope).setItem(key, text);
-    failingKeys.delete(key);
+    const storage = storageOf(scope);
+    if (storage.getItem(key) !== text) storage.setItem(key, text);
+    markSaved(key);
     return true;
   } catch (error) {
-    if (!failingKeys.has(key)) logger.error(`Failed to save ${key}:`, error);
-    failingKeys.add(key);
+    if (!failingKeys.has(key)) {
+      failingKeys.add(key);
+      logger.error(`Failed to save ${key}:`, error);
+      storageWarning.set({ isShown: true });
+    }
     return false;
   }
 }
@@ -51,6 +63,7 @@ export function writeStored(key: string, value: unknown, scope: StorageScope = '
 }
 
 export function removeStored(key: string, scope: StorageScope = 'local'): void {
+  markSaved(key);
   try {
     storageOf(scope).removeItem(key);
   } catch {

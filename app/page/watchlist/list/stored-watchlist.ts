@@ -23,11 +23,6 @@ const defaultSelection = 'SPY';
 
 const logger = createLogger('WatchList');
 
-/** Skips unchanged text, which other windows would have to read again. */
-function write(key: string, text: string): void {
-  if (readStoredText(key) !== text) writeStoredText(key, text);
-}
-
 /** A removed symbol keeps an entry with the time, or another window would restore it. */
 interface StoredChange {
   symbol?: unknown;
@@ -101,8 +96,11 @@ export function toStoredText({ items, changedAt }: WatchedList): string {
   return JSON.stringify([...listed, ...removed]);
 }
 
-/** Merges the list into the stored one, which another window may just have changed. */
-export function saveWatchlist(list: WatchedList): void {
+/**
+ * Merges the list into the stored one, which another window may just have changed. Returns whether
+ * it is saved.
+ */
+export function saveWatchlist(list: WatchedList): boolean {
   let stored: WatchedList | null = null;
   try {
     stored = readStoredWatchlist();
@@ -110,15 +108,15 @@ export function saveWatchlist(list: WatchedList): void {
     // An unreadable list was reported when it was loaded, and has nothing to merge.
   }
   const merged = stored ? mergeLists(list, stored) : list;
-  write(watchlistKey, toStoredText(merged));
   queueWatchlistSummarySync(merged.symbols);
+  return writeStoredText(watchlistKey, toStoredText(merged));
 }
 
 /** The symbol last selected on the watchlist; empty if there is none. */
 export const readSelectedSymbol = (): string => normalizeSymbol(readStoredText(selectedKey));
 
 /** Other screens start with this symbol. */
-export const saveSelectedSymbol = (symbol: string): void => write(selectedKey, symbol);
+export const saveSelectedSymbol = (symbol: string): boolean => writeStoredText(selectedKey, symbol);
 
 /** From this window width in pixels, the rail is open by default. */
 const ROOMY_WIDTH = 1280;
@@ -129,5 +127,5 @@ export function isRailStoredCollapsed(): boolean {
   return stored === null ? window.innerWidth < ROOMY_WIDTH : stored === '1';
 }
 
-export const saveRailCollapsed = (isCollapsed: boolean): void =>
-  write(railKey, isCollapsed ? '1' : '0');
+export const saveRailCollapsed = (isCollapsed: boolean): boolean =>
+  writeStoredText(railKey, isCollapsed ? '1' : '0');

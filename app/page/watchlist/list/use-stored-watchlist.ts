@@ -25,8 +25,8 @@ function syncList({ list }: Desk): () => void {
   function save(): void {
     const text = toStoredText(list.get());
     if (text === savedText) return;
-    savedText = text;
-    saveWatchlist(list.get());
+    // With full storage, the next change or price retries.
+    if (saveWatchlist(list.get())) savedText = text;
   }
 
   function mergeStored(): void {

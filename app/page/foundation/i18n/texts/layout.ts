@@ -98,7 +98,7 @@ export const layoutTexts = defineTexts({
     he: 'השוק בארה״ב נסגר היום מוקדם — {{reason}}',
   },
   'layout.marketClosed.weekend': { en: 'Weekend', he: 'סוף שבוע' },
-  'layout.marketClosed.dismiss': { en: 'Dismiss', he: 'סגירה' },
+  'layout.dismiss': { en: 'Dismiss', he: 'סגירה' },
 
   'layout.pythonMissing.title': {
     en: 'Nimbrel needs Python 3.9 or newer',
@@ -107,6 +107,10 @@ export const layoutTexts = defineTexts({
   'layout.pythonMissing.advice': {
     en: 'Install it from python.org. Prices, trading and backtests begin to work soon after.',
     he: 'התקינו אותו מ-python.org. המחירים, המסחר והבקטסטים יתחילו לפעול זמן קצר אחר כך.',
+  },
+  'layout.storageFull': {
+    en: "Your latest changes can't be saved and will be lost when Nimbrel restarts: its storage is full. Delete old copilot chats to make room.",
+    he: 'אי אפשר לשמור את השינויים האחרונים, והם יאבדו כש-Nimbrel יופעל מחדש: האחסון שלו מלא. מחקו שיחות Copilot ישנות כדי לפנות מקום.',
   },
 
   'nav.aiResearch': { en: 'AI Research', he: 'מחקר AI' },
