@@ -246,17 +246,17 @@ export function TradingOrdersPanel(props: OrderTicketProps & MarketReadout) {
         )}
       </div>
 
-      {/* Sticky, so that the order summary is always readable next to the submit button. */}
+      {/* Sticky, so that warnings and the order summary are always readable above the submit button. */}
       <div className="sticky bottom-0 -mx-3 -mb-3 flex flex-col gap-2.5 border-t border-line bg-card p-3">
+        {ticket.message && <TicketMessageLine {...ticket.message} shownSymbol={symbol} />}
+        {leftoverExits.length > 0 && (
+          <TicketMessageLine {...exitsStillOpen(leftoverExits)} shownSymbol={symbol} />
+        )}
         <TicketSummary
           {...orderTicket}
           symbol={symbol}
           editedOrderId={orderToEdit && orderToEdit.orderId}
         />
-        {ticket.message && <TicketMessageLine {...ticket.message} shownSymbol={symbol} />}
-        {leftoverExits.length > 0 && (
-          <TicketMessageLine {...exitsStillOpen(leftoverExits)} shownSymbol={symbol} />
-        )}
       </div>
     </div>
   );
