@@ -22,6 +22,14 @@ async function openAccount(broker: 'ib' | 'alpaca', env: NodeJS.ProcessEnv) {
     (await server.call(address, { method: 'POST', body })).body;
   const account = { broker, tradingMode: 'paper' };
   const order = { symbol: 'AAPL', orderType: 'market', tif: 'GTC' };
+  const close = (orderRef: string) =>
+    post('/api/position-exits', {
+      ...order,
+      side: 'sell',
+      quantity: null,
+      orderRef,
+      account,
+    }) as Promise<PositionExitReply>;
   async function read() {
     const { positions } = (await server.call('/api/positions')).body as AccountSnapshot;
     const { openOrders } = (await server.call('/api/orders/daily-trades'))
@@ -38,14 +46,12 @@ async function openAccount(broker: 'ib' | 'alpaca', env: NodeJS.ProcessEnv) {
       expect(await post('/api/manual-orders', entry)).toMatchObject({ success: true });
       await expect.poll(async () => (await read()).position).toBe(quantity);
     },
-    close: (orderRef: string) =>
-      post('/api/position-exits', {
-        ...order,
-        side: 'sell',
-        quantity: null,
-        orderRef,
-        account,
-      }) as Promise<PositionExitReply>,
+    close,
+    /** Sends both at once. Either may arrive first, so the one that was sent comes first here. */
+    async closeTwice() {
+      const replies = await Promise.all([close('first'), close('second')]);
+      return replies.toSorted((one, other) => Number(other.success) - Number(one.success));
+    },
     read,
     restart: () => server.restart(),
     async readRefused() {
@@ -62,7 +68,7 @@ test('Interactive Brokers: two exits sell once, and a refused one restores the s
   onTestFinished(() => gateway.stop());
   const account = await openAccount('ib', { IB_PORT: String(gateway.port) });
   await account.buy(6);
-  const replies = await Promise.all([account.close('first'), account.close('second')]);
+  const replies = await account.closeTwice();
   expect(replies).toMatchObject([
     { outcome: 'sent', cancelledOrders: [{}, {}] },
     { outcome: 'notSent', obstacle: 'noPosition' },
@@ -80,7 +86,7 @@ test('Alpaca: two exits sell once', async () => {
   onTestFinished(() => alpaca.stop());
   const account = await openAccount('alpaca', alpaca.environment);
   await account.buy(6);
-  const replies = await Promise.all([account.close('first'), account.close('second')]);
+  const replies = await account.closeTwice();
   expect(replies).toMatchObject([
     { outcome: 'sent', cancelledOrders: [{}, {}] },
     { outcome: 'notSent', obstacle: 'noPosition' },
