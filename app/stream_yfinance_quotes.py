@@ -154,7 +154,7 @@ class QuoteStream:
 
 
 def reference_prices(quote: Line) -> Line:
-    """Changes, closes and the order book, as far as the quote has them.
+    """Changes, closes, the order book and the day's volume, as far as the quote has them.
 
     The change counts from the last close of a regular session. Before the open that is also the
     previous close; after hours it is today's.
@@ -173,7 +173,9 @@ def reference_prices(quote: Line) -> Line:
         )
     if hours == PRE:
         figures["prevClose"] = last_close
-    figures.update(bid=quote.get("bid"), ask=quote.get("ask"))
+    figures.update(
+        bid=quote.get("bid"), ask=quote.get("ask"), dayVolume=quote.get("day_volume")
+    )
     known = {name: value for name, value in figures.items() if value is not None}
     return {"marketHours": MARKET_HOURS.get(hours, hours), **known}
 

@@ -37,6 +37,7 @@ const names = {
   ],
   bid: ['bid', 'bidPrice', 'bp'],
   ask: ['ask', 'askPrice', 'ap'],
+  dayVolume: ['dayVolume'],
 } as const;
 
 function readNumber(raw: RawRecord, keys: readonly string[]): number | null {
@@ -80,6 +81,7 @@ function addQuoteFigures(target: QuoteFigures, raw: RawRecord): void {
     'changePercent',
     'afterHoursChange',
     'afterHoursChangePercent',
+    'dayVolume',
   ] as const) {
     const value = readNumber(raw, names[figure]);
     if (value !== null) target[figure] = value;

@@ -8,6 +8,8 @@ interface QuoteFigures {
   regularMarketPrice?: number;
   bid?: number;
   ask?: number;
+  /** Traded so far in the regular session. */
+  dayVolume?: number;
 }
 
 /** Open, high, low, close and volume of one interval. */

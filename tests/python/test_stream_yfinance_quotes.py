@@ -100,9 +100,9 @@ class QuoteStreamTest(unittest.TestCase):
         self.ticks(message(at=1))
         cases = {
             "regular": (
-                dict(hours=1, f12=2.1, f8=0.92, f16=228, f23=230.09, f25=230.11),
+                dict(hours=1, volume=5000, f12=2.1, f8=0.92, f16=228, f23=230.09, f25=230.11),
                 dict(marketHours="regular", prevClose=228, change=2.1, changePercent=0.92,
-                     bid=230.09, ask=230.11),
+                     bid=230.09, ask=230.11, dayVolume=5000),
             ),
             # The change counts from yesterday's close, which is also the previous one.
             "pre": (

@@ -147,7 +147,9 @@ export class SymbolFeed {
   private updatePreviousClose(quote: MarketTick | MarketBar): void {
     if (this.pairDay) {
       this.previousClose = this.pairDay.findStart(quote.close, quote.date);
-      for (const figure of ['prevClose', 'change', 'changePercent'] as const) delete quote[figure];
+      for (const figure of ['prevClose', 'change', 'changePercent', 'dayVolume'] as const) {
+        delete quote[figure];
+      }
     } else {
       this.previousClose = quote.prevClose ?? this.previousClose;
     }

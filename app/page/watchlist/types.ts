@@ -30,6 +30,7 @@ export interface QuoteFields {
   regularMarketPrice: number | null;
   /** The session as the provider names it: a numeric code, or a text such as "post". */
   marketHours: number | string | null;
+  dayVolume: number | null;
 }
 
 /** A price for a row of the watchlist. */
@@ -73,6 +74,8 @@ export interface WatchlistItem extends RegularSessionSummary {
   marketHours: QuoteFields['marketHours'];
   /** Of the newest one-minute bar, as in backtests. */
   volume: number | null;
+  /** Of the whole day, as far as the provider reports it. */
+  dayVolume: number | null;
   lastUpdate: string | null;
   realtimeSource: RealtimeSource;
   status: LiveStatus;

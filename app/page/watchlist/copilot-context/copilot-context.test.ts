@@ -97,6 +97,7 @@ it('repeats the figures on the screen, at any hour', () => {
   const items = [
     createWatchlistItem('NVDA', known),
     createWatchlistItem('BTC-USD', { ...pair, changePercent: -3.888 }),
+    createWatchlistItem('SPY', { lastPrice: 690, volume: 900, dayVolume: 72_000_000 }),
   ];
   desk.list.set({
     items: new Map(items.map((item) => [item.symbol, item])),
@@ -134,6 +135,7 @@ it('repeats the figures on the screen, at any hour', () => {
         extendedHours: { price: 193.37, change: -0.04 },
         volume: 200,
       },
+      { symbol: 'SPY', volume: 72_000_000 },
     ],
     // Bought today, so its result counts from the purchase.
     positions: [{ marketPrice: 193.37, dailyPnL: 33.7 }],

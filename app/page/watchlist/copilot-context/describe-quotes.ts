@@ -38,8 +38,10 @@ function describeRow(
 
 export function describeQuotes({ list, chart }: Desk): WatchlistCopilotContext['watchlist'] {
   const { shown, bars } = chart.get();
-  const volumeOf = ({ symbol }: WatchlistItem) =>
-    shown && canonicalSymbol(shown.symbol) === canonicalSymbol(symbol) ? sumVolume(bars) : null;
+  const volumeOf = ({ symbol, dayVolume }: WatchlistItem) =>
+    shown && canonicalSymbol(shown.symbol) === canonicalSymbol(symbol)
+      ? sumVolume(bars)
+      : dayVolume;
   return [...list.get().items.values()]
     .sort((first, second) => first.symbol.localeCompare(second.symbol))
     .map((item) => describeRow(item, volumeOf(item)));

@@ -97,7 +97,7 @@ export interface WatchlistCopilotContext {
     previousClose: number | null;
     /** The price since the close, with its change from the close. */
     extendedHours: Figures | null;
-    /** Of the whole day, never of a bar. Known only for the symbol on the chart. */
+    /** Of the whole day, never of a bar. */
     volume: number | null;
   })[];
   portfolio:

@@ -31,6 +31,7 @@ export function createWatchlistItem(
     afterHoursChangePercent: null,
     marketHours: null,
     volume: null,
+    dayVolume: null,
     lastUpdate: null,
     realtimeSource: 'snapshot',
     status: 'idle',

@@ -80,6 +80,15 @@ function summarize(
   };
 }
 
+/**
+ * The volume that the row knows, unless it is another day's. During the regular session it grows, so
+ * only the provider's own counts.
+ */
+function keepDayVolume(item: WatchlistItem, isoDate: string): number | null {
+  const isSameDay = item.lastUpdate !== null && etDateOf(item.lastUpdate) === etDateOf(isoDate);
+  return isSameDay && !isRegularSession(Date.parse(isoDate)) ? item.dayVolume : null;
+}
+
 /** Applies a price to its row. Ignores an invalid one, and one that is older than the row's. */
 export function applyQuoteUpdate(
   recentPrices: Map<string, PriceSample[]>,
@@ -160,6 +169,7 @@ export function applyQuoteUpdate(
       null,
     marketHours: quote.marketHours ?? (isRegularSession(now) ? 'regular' : item.marketHours),
     volume: update.volume ?? item.volume,
+    dayVolume: quote.dayVolume ?? keepDayVolume(item, isoDate),
     lastUpdate: isoDate,
     realtimeSource: update.realtimeSource,
     marketDataProvider: quote.provider ?? item.marketDataProvider,

@@ -1,5 +1,7 @@
 import { isCryptoPair } from '../../../shared/symbols';
+import { isRegularSession } from '../../../shared/trading-calendar';
 import type { TradingDayBars } from '../bars/fetch-trading-day';
+import { sumVolume } from '../chart-data/session-figures';
 import type { Desk } from '../desk/desk';
 import { isFeedLive } from '../desk/states';
 import { changeItem } from '../list/list-changes';
@@ -13,6 +15,8 @@ export function applySnapshot(desk: Desk, symbol: string, { bars, reply }: Tradi
   if (!last) return;
   const { provider = null, dataMode = null, dataDelay = null } = reply;
   const isLive = isFeedLive(desk.connection.get());
+  // The bars have the day's whole volume once nothing is added to it.
+  const dayVolume = isRegularSession(Date.now()) || isCryptoPair(symbol) ? null : sumVolume(bars);
   changeItem(desk.list, symbol, (item) => {
     const changed = applyQuoteUpdate(desk.recentPrices, item, {
       symbol,
@@ -26,6 +30,7 @@ export function applySnapshot(desk: Desk, symbol: string, { bars, reply }: Tradi
     });
     // A fetched price doesn't mean that the row is streaming.
     const isStreaming = isLive && item.status !== 'error';
-    return isStreaming || changed === item ? changed : { ...changed, status: item.status };
+    const status = changed === item || isStreaming ? changed.status : item.status;
+    return { ...changed, status, dayVolume: changed.dayVolume ?? dayVolume };
   });
 }

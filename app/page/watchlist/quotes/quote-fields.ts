@@ -12,6 +12,7 @@ export function extractQuoteFields(source: MarketBar | MarketTick): QuoteFields 
     regularMarketPrice: source.regularMarketPrice ?? null,
     marketHours:
       typeof marketHours === 'number' || typeof marketHours === 'string' ? marketHours : null,
+    dayVolume: source.dayVolume ?? null,
   };
 }
 

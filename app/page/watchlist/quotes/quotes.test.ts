@@ -36,6 +36,7 @@ function makeUpdate({
       afterHoursChangePercent: null,
       regularMarketPrice: null,
       marketHours: null,
+      dayVolume: null,
       ...marketData,
     },
   };
@@ -72,6 +73,18 @@ describe('applyQuoteUpdate', () => {
       { previousClose: 100, previousCloseDate: '2026-01-02', change: -1, changePercent: -1 },
     ],
     ['has no change without a close', {}, {}, { change: null, changePercent: null }],
+    [
+      "keeps the day's volume after the close",
+      { isoDate: '2026-01-05T22:00:00.000Z' },
+      { dayVolume: 900, lastUpdate: '2026-01-05T20:59:00.000Z' },
+      { dayVolume: 900 },
+    ],
+    [
+      "drops yesterday's volume",
+      { isoDate: '2026-01-06T12:00:00.000Z' },
+      { dayVolume: 900, lastUpdate: '2026-01-05T22:00:00.000Z' },
+      { dayVolume: null },
+    ],
     [
       'keeps the volume on a tick',
       {},
