@@ -8,22 +8,7 @@ import { AiIntegrationService, registerAiServiceRoutes } from './ai_service';
 import { openAppSettings } from './app-settings';
 import { createBetaAllowlist, createFirebaseAuthMiddleware, readAuthConfig } from './auth';
 import { registerBriefingRoutes } from './briefings';
-import {
-  AlpacaBrokerProvider,
-  createBrokerRouter,
-  createBrokerPush,
-  createMissingExits,
-  createPositionExits,
-  createStrategyRunnerFeeds,
-  getBrokerConfig,
-  IBBrokerProvider,
-  readStrategyRunnerLimits,
-  registerBrokerRoutes,
-  registerSimulationRoutes,
-  resolveAlpacaTestTarget,
-  SimulationBrokerProvider,
-} from './broker';
-import { announceStrategyOrder } from './client-strategies';
+import { getBrokerConfig, resolveAlpacaTestTarget } from './broker';
 import {
   stopAtEnd,
   registerAccountRoute,
@@ -31,7 +16,6 @@ import {
   registerHomeRoute,
   registerProviderStatusRoute,
   registerSettingsRoutes,
-  serveLiveBars,
   applyProjectVariables,
   readServerConfig,
   admitOrigins,
@@ -40,18 +24,10 @@ import {
   guardApi,
   openPageBuild,
 } from './server-core';
-import {
-  createIbConnection,
-  describeIbConnection,
-  followMarketData,
-  readIbAddress,
-  registerIbConnectionRoutes,
-} from './ib-connection';
+import { describeIbConnection, readIbAddress } from './ib-connection';
 import { createLocalTradeStoreService } from './local_trade_store_service';
 import {
   createMarketDataProviders,
-  createMarketDataRouter,
-  MarketDataStreamManager,
   prepareYahooRealtimeStreams,
   registerMarketDataRoutes,
 } from './market_data';
@@ -77,22 +53,16 @@ import {
   APP_USER_DATA_ROOT,
   resolveRuntimeDataPath,
 } from './python-runtime';
-import {
-  createPythonStrategyRunner,
-  listSignals,
-  registerPythonStrategyLab,
-  StrategyBarFeed,
-} from './python_strategy_lab';
 import { readRealtimeNewsFeedItems, registerRealtimeNewsRoutes } from './realtime_news';
 import { createStockResearchService, readResearchConfig } from './stock-research-service';
 import { registerStrategyLabServer } from './strategy_studio_server';
 import { registerSymbolAnalysisRoutes } from './symbol-analysis';
-import { MAX_SIGNALS } from './shared/python-strategy-signals';
 import { createTelemetry, readAppVersion } from './telemetry';
 import {
   createTradingPerformanceContext,
   registerTradingPerformanceRoutes,
 } from './trading-performance';
+import { createTradingServices } from './trading-services';
 
 // Settings come first: everything after them reads the environment.
 const settings = openAppSettings();
@@ -123,58 +93,16 @@ const telemetry = createTelemetry({
   appVersion,
   errorEndpoint: auth.firebase.telemetryErrorEndpoint,
 });
-const refreshRuntime = () => liveStreams.refreshConfig();
-const ib = createIbConnection({
+const trading = createTradingServices({
   settings,
-  refreshRuntime,
-  onEvent: (event, payload) => brokerPush.handleIbEvent(event, payload),
-  onChange: () => liveStreams.reconcileActiveProviders(),
+  eventChannel,
+  marketDataProviders: createMarketDataProviders(),
 });
-const marketDataHooks = followMarketData(ib);
-const marketData = createMarketDataRouter({
-  providers: createMarketDataProviders(),
-  ...marketDataHooks,
-});
-const ibBroker = new IBBrokerProvider(ib);
-const missingExits = createMissingExits();
-const brokers = createBrokerRouter({
-  missingExits,
-  assertSettings: () => settings.assertSettingsReadable(),
-  providers: {
-    ib: ibBroker,
-    alpaca: new AlpacaBrokerProvider(),
-    simulation: new SimulationBrokerProvider({ onStateChanged: () => brokerPush.schedule() }),
-  },
-});
-const brokerPush = createBrokerPush({ router: brokers, eventChannel });
-const positionExits = createPositionExits({
-  router: brokers,
-  push: brokerPush,
-  missingExits,
-  readSignals: () => listSignals({ limit: MAX_SIGNALS }),
-  announce: announceStrategyOrder,
-});
-const liveStreams = new MarketDataStreamManager({
-  io: eventChannel,
-  router: marketData,
-  onMarketPrice: (price) => brokers.onMarketPrice(price),
-  ...marketDataHooks,
-});
-const barFeed = new StrategyBarFeed({
-  marketDataRouter: marketData,
-  streamManager: liveStreams,
-  historicalTimeoutMs: readStrategyRunnerLimits().historicalTimeoutMs,
-});
-const strategyRunner = createPythonStrategyRunner({
-  ...createStrategyRunnerFeeds({ barFeed, router: brokers }),
-  barFeed,
-  onSignal: (signal) => eventChannel.emit('python-strategy-signal', signal),
-});
+const { ib, brokers, marketData, refreshRuntime } = trading;
 const aiIntegrationService = new AiIntegrationService({
   runLogFile: resolveRuntimeDataPath('logs', 'ai_runs.jsonl'),
 });
 const aiProviders = createAiProviderCatalog();
-serveLiveBars(eventChannel, { streams: liveStreams, router: marketData, probeIb: ib.probe });
 const stockResearch = createStockResearchService({
   config: readResearchConfig(appVersion ?? 'dev'),
   marketData,
@@ -212,16 +140,12 @@ registerOnboardingRoutes(application, {
   resolveAlpacaTestTarget,
   describeIbConnection,
   resetIBService: ib.resetIBPersistentService,
-  noteIbTradingMode: (mode) => ibBroker.noteTradingMode(mode),
+  noteIbTradingMode: (mode) => trading.ibBroker.noteTradingMode(mode),
   refreshRuntime,
 });
 registerStrategyLabServer({ app: application, aiProviders });
-registerPythonStrategyLab({ app: application, runner: strategyRunner });
-registerBrokerRoutes(application, { router: brokers, push: brokerPush, ib });
-positionExits.registerRoute(application);
-registerIbConnectionRoutes(application, { ib, refreshRuntime });
+trading.registerRoutes(application);
 registerProviderStatusRoute(application, marketData);
-registerSimulationRoutes(application, brokers);
 registerHomeRoute(application);
 registerAiServiceRoutes(application, aiIntegrationService);
 registerSymbolAnalysisRoutes(application, { aiIntegrationService, aiProviders });
@@ -237,18 +161,14 @@ application.use('/api', answerApiErrors(telemetry.reportRouteError));
 page.serveAddresses(application);
 
 stopAtEnd(httpServer, [
-  () => strategyRunner.stop(),
-  positionExits.stop,
-  () => liveStreams.shutdown(),
-  ib.stop,
+  ...trading.stops,
   endAllProcesses,
   // Its connections never end by themselves. The pages look for the next server.
   () => eventChannel.engine.close(),
 ]);
 await listenOnLoopback(httpServer, port);
 createLogger('Server').info(`Server running on port ${port}`);
-strategyRunner.start();
-void positionExits.start();
+trading.start();
 void prepareYahooRealtimeStreams();
 if (getBrokerConfig().activeBroker === 'ib') void ib.findPort();
 // Starts up to six programs, twice a day: after the window has been drawn.

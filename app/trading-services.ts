@@ -1,0 +1,129 @@
+/** Everything that trades or feeds it with prices: built, wired, started and stopped in one place. */
+import type { Express } from 'express';
+import type { AppSettings } from './app-settings';
+import {
+  AlpacaBrokerProvider,
+  createBrokerPush,
+  createBrokerRouter,
+  createMissingExits,
+  createPositionExits,
+  createStrategyRunnerFeeds,
+  IBBrokerProvider,
+  readStrategyRunnerLimits,
+  registerBrokerRoutes,
+  registerSimulationRoutes,
+  SimulationBrokerProvider,
+} from './broker';
+import { announceStrategyOrder } from './client-strategies';
+import { createIbConnection, followMarketData, registerIbConnectionRoutes } from './ib-connection';
+import {
+  createMarketDataRouter,
+  MarketDataStreamManager,
+  type MarketDataProvider,
+} from './market_data';
+import type { EventChannel } from './platform/event-channel';
+import {
+  createPythonStrategyRunner,
+  listSignals,
+  registerPythonStrategyLab,
+  StrategyBarFeed,
+} from './python_strategy_lab';
+import { serveLiveBars } from './server-core';
+import { MAX_SIGNALS } from './shared/python-strategy-signals';
+
+type SimulationOptions = NonNullable<ConstructorParameters<typeof SimulationBrokerProvider>[0]>;
+
+export interface TradingServicesOptions {
+  settings: Pick<
+    AppSettings,
+    'readSavedSettings' | 'writeSavedSettings' | 'assertSettingsReadable'
+  >;
+  eventChannel: EventChannel;
+  marketDataProviders: MarketDataProvider[];
+  /** Where the simulation keeps its account; by default in its files. */
+  simulationStores?: SimulationOptions['stores'];
+  /** Lab strategies take each of their signals for a fill, in place of asking the broker. */
+  isLabModelled?: boolean;
+}
+
+export function createTradingServices({
+  settings,
+  eventChannel,
+  marketDataProviders,
+  simulationStores,
+  isLabModelled = false,
+}: TradingServicesOptions) {
+  const refreshRuntime = () => liveStreams.refreshConfig();
+  const ib = createIbConnection({
+    settings,
+    refreshRuntime,
+    onEvent: (event, payload) => brokerPush.handleIbEvent(event, payload),
+    onChange: () => liveStreams.reconcileActiveProviders(),
+  });
+  const marketDataHooks = followMarketData(ib);
+  const marketData = createMarketDataRouter({ providers: marketDataProviders, ...marketDataHooks });
+
+  const ibBroker = new IBBrokerProvider(ib);
+  const missingExits = createMissingExits();
+  const brokers = createBrokerRouter({
+    missingExits,
+    assertSettings: () => settings.assertSettingsReadable(),
+    providers: {
+      ib: ibBroker,
+      alpaca: new AlpacaBrokerProvider(),
+      simulation: new SimulationBrokerProvider({
+        stores: simulationStores,
+        onStateChanged: () => brokerPush.schedule(),
+      }),
+    },
+  });
+  const brokerPush = createBrokerPush({ router: brokers, eventChannel });
+  const positionExits = createPositionExits({
+    router: brokers,
+    push: brokerPush,
+    missingExits,
+    readSignals: () => listSignals({ limit: MAX_SIGNALS }),
+    announce: announceStrategyOrder,
+  });
+
+  const liveStreams = new MarketDataStreamManager({
+    io: eventChannel,
+    router: marketData,
+    onMarketPrice: (price) => brokers.onMarketPrice(price),
+    ...marketDataHooks,
+  });
+  serveLiveBars(eventChannel, { streams: liveStreams, router: marketData, probeIb: ib.probe });
+
+  const barFeed = new StrategyBarFeed({
+    marketDataRouter: marketData,
+    streamManager: liveStreams,
+    historicalTimeoutMs: readStrategyRunnerLimits().historicalTimeoutMs,
+  });
+  const strategyRunner = createPythonStrategyRunner({
+    ...createStrategyRunnerFeeds({ barFeed, router: brokers }),
+    ...(isLabModelled && { getAccount: undefined }),
+    barFeed,
+    onSignal: (signal) => eventChannel.emit('python-strategy-signal', signal),
+  });
+
+  return {
+    ib,
+    ibBroker,
+    brokers,
+    marketData,
+    /** Makes services that cache settings reload them. */
+    refreshRuntime,
+    registerRoutes(application: Express): void {
+      registerPythonStrategyLab({ app: application, runner: strategyRunner });
+      registerBrokerRoutes(application, { router: brokers, push: brokerPush, ib });
+      positionExits.registerRoute(application);
+      registerIbConnectionRoutes(application, { ib, refreshRuntime });
+      registerSimulationRoutes(application, brokers);
+    },
+    start(): void {
+      strategyRunner.start();
+      void positionExits.start();
+    },
+    stops: [() => strategyRunner.stop(), positionExits.stop, () => liveStreams.shutdown(), ib.stop],
+  };
+}
