@@ -4,30 +4,33 @@ import type { ManualOrderPayload } from '../shared/manual-orders';
 import { assertChangeFits, assertStopLossFits } from './exit-size';
 import type { OpenAccount } from './open-account';
 
-const order = (fields: Partial<BrokerOrder>) =>
-  ({ symbol: 'AAPL', action: 'SELL', filled: 0, parentId: null, ...fields }) as BrokerOrder;
-const openOrders = [
-  order({ orderId: 1, role: 'stop-loss', parentId: 7 }),
-  order({ orderId: 2, role: 'stop-loss', parentId: 3 }),
-  order({ orderId: 3, role: 'parent', action: 'BUY', remaining: 6 }),
-  order({ orderId: 4, role: 'parent', orderRef: 'strategy:a' }),
-  order({ orderId: 5, role: 'parent', orderRef: 'MANUAL-1' }),
-];
-const accountWith = (position: number) =>
+const order = (orderId: number, fields: Partial<BrokerOrder>) =>
+  ({
+    ...{ orderId, symbol: 'AAPL', action: 'SELL', orderType: 'STP LMT', status: 'Submitted' },
+    ...{ totalQuantity: 6, remaining: 6, filled: 0, parentId: null, role: 'parent', ...fields },
+  }) as BrokerOrder;
+const stop = order(1, { role: 'stop-loss', parentId: 7 });
+const target = order(2, { role: 'take-profit', parentId: 7 });
+const entry = order(7, { action: 'BUY' });
+const ofStrategy = order(4, { orderRef: 'strategy:a' });
+const accountWith = (position: number, openOrders: BrokerOrder[] = []) =>
   ({
     getPositions: async () => ({ positions: [{ symbol: 'AAPL', position }] }),
     getDailyTrades: async () => ({ openOrders }),
   }) as unknown as OpenAccount;
 
 test.each([
-  ['a stop-loss', '1', 60, 60, null],
-  ['a stop-loss after the take-profit has sold 40 of 100', '1', 60, 100, 60],
-  ['the exit of a waiting entry', '2', 0, 60, 6],
-  ['a strategy’s exit', '4', 6, 60, 6],
-  ['a strategy’s short sale', '4', 0, 60, null],
-  ['an ordinary order, which may reverse the position', '5', 6, 60, null],
-])('changes %s only as far as it protects', async (_, orderId, position, quantity, most) => {
-  const change = assertChangeFits(accountWith(position), orderId, { price: 95, quantity });
+  ['a stop-loss to all that is held', 60, [stop, target], 60, null],
+  ['a stop-loss beyond that', 60, [stop, target], 61, 60],
+  ['a stop-loss to what another order closes', 60, [stop, order(3, {})], 60, 54],
+  ['the exit of a waiting entry', 0, [stop, entry], 60, 6],
+  ['a strategy’s exit', 10, [ofStrategy], 60, 10],
+  ['a strategy’s short sale', 0, [ofStrategy], 60, null],
+  ['an ordinary order, which may reverse the position', 6, [order(5, {})], 60, null],
+  ['an exit that is too large already to fewer shares', 2, [stop], 3, null],
+])('changes %s only as far as it protects', async (_, position, orders, quantity, most) => {
+  const account = accountWith(position, orders);
+  const change = assertChangeFits(account, String(orders[0]!.orderId), { price: 95, quantity });
   if (most === null) await expect(change).resolves.toBeUndefined();
   else await expect(change).rejects.toThrow(`for ${most} AAPL at most`);
 });

@@ -4,10 +4,11 @@
  */
 import type { BrokerOrder } from '../shared/broker-records';
 import { InvalidInputError } from '../shared/errors';
-import { isExitOrder } from '../shared/exit-orders';
+import { countExitShares, exitGroupOf, isExitOrder } from '../shared/exit-orders';
 import type { ManualOrderPayload, OrderSide } from '../shared/manual-orders';
 import { isSameSymbol } from '../shared/symbols';
 import { toAmountOrNull } from '../shared/value-readers';
+import { findClosingOrders } from './exits/closing-orders';
 import type { OpenAccount } from './open-account';
 import type { OrderChange } from './types';
 
@@ -36,6 +37,7 @@ export async function assertStopLossFits(
 /** Whether a strategy has sent the order. */
 const isOfStrategy = ({ orderRef }: BrokerOrder) => /^(strategy:|PYSTRAT-)/.test(orderRef ?? '');
 
+/** An exit may grow to the shares that no other order closes. */
 export async function assertChangeFits(
   account: OpenAccount,
   orderId: string,
@@ -45,11 +47,17 @@ export async function assertChangeFits(
   if (wanted === null) return;
   const { openOrders } = await account.getDailyTrades();
   const order = openOrders.find((one) => String(one.orderId) === orderId);
-  if (!order || !(isExitOrder(order) || isOfStrategy(order))) return;
+  if (!order || wanted <= order.totalQuantity || !(isExitOrder(order) || isOfStrategy(order)))
+    return;
+  const { symbol, filled } = order;
   const side = order.action === 'SELL' ? 'sell' : 'buy';
-  const held = await readClosable(account, order.symbol, side);
+  const held = await readClosable(account, symbol, side);
   // Without a position to close, a strategy's own order is an entry.
   if (!isExitOrder(order) && held === 0) return;
-  const entry = openOrders.find((one) => one.orderId === order.parentId);
-  assertExitFits(wanted, order.filled + held + (entry?.remaining ?? 0), order.symbol);
+  const others = findClosingOrders(side, openOrders).filter(
+    (one) => isSameSymbol(one.symbol, symbol) && exitGroupOf(one) !== exitGroupOf(order),
+  );
+  const arriving = openOrders.find((one) => one.orderId === order.parentId)?.remaining ?? 0;
+  const free = Math.max(0, held - countExitShares(others));
+  assertExitFits(wanted, filled + free + arriving, symbol);
 }

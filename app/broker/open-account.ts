@@ -9,7 +9,7 @@ import type {
 } from '../shared/broker-records';
 import { AppError } from '../shared/errors';
 import type { ManualOrderPayload } from '../shared/manual-orders';
-import type { BrokerConfig, BrokerProvider } from './types';
+import type { BrokerConfig, BrokerProvider, OrderChange } from './types';
 
 /** A failed read must not be mistaken for a flat account. */
 export function assertRead<Snapshot extends { success: true }>(
@@ -29,6 +29,7 @@ export interface OpenAccount {
   getDailyTrades(): Promise<DailyTradesSnapshot>;
   submitOrder(payload: ManualOrderPayload): Promise<BrokerSubmitResult>;
   cancelOrder(orderId: OrderId): Promise<BrokerActionResult>;
+  modifyOrder(orderId: OrderId, change: OrderChange): Promise<BrokerActionResult>;
 }
 
 export function openAccount(provider: BrokerProvider, config: BrokerConfig): OpenAccount {
@@ -38,5 +39,6 @@ export function openAccount(provider: BrokerProvider, config: BrokerConfig): Ope
     getDailyTrades: async () => assertRead(await provider.getDailyTrades(config)),
     submitOrder: (payload) => provider.submitOrder(payload, config),
     cancelOrder: (orderId) => provider.cancelOrder(String(orderId), config),
+    modifyOrder: (orderId, change) => provider.modifyOrder(String(orderId), change, config),
   };
 }

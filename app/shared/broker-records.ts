@@ -113,8 +113,11 @@ export interface RefusedOrder extends Traded {
   role: OrderRole;
   /** The broker's message. Null at Alpaca, which gives none. */
   reason: string | null;
-  /** Not refused: the stop-loss gave way to an exit that failed, and couldn't be put back. */
-  isLost?: true;
+  /**
+   * Why an exit is missing that wasn't refused: it gave way to an exit that failed, or the day to which
+   * the broker had limited it is over.
+   */
+  cause?: 'exit' | 'day';
 }
 
 /** One fill. */

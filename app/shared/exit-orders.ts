@@ -12,12 +12,15 @@ export function isExitOrder({ role, orderRef }: Pick<BrokerOrder, 'role' | 'orde
   return role !== 'parent' || (orderRef?.endsWith(RESTORED_STOP_ENDING) ?? false);
 }
 
+/** Names the group of one-cancels-other exits that an order belongs to. */
+export const exitGroupOf = ({ parentId, orderId }: BrokerOrder) => parentId ?? orderId;
+
 /** A take-profit and its stop-loss are one-cancels-other, so they count once. */
 export function countExitShares(orders: readonly BrokerOrder[]): number {
   const groups = new Map<BrokerOrder['orderId'], number>();
-  for (const { parentId, orderId, remaining } of orders) {
-    const group = parentId ?? orderId;
-    groups.set(group, Math.max(remaining, groups.get(group) ?? 0));
+  for (const order of orders) {
+    const group = exitGroupOf(order);
+    groups.set(group, Math.max(order.remaining, groups.get(group) ?? 0));
   }
   return [...groups.values()].reduce((sum, shares) => sum + shares, 0);
 }

@@ -17,6 +17,16 @@ export function isCoolingDown(orderedAt: number, now: number): boolean {
   return isRecent(orderedAt, ORDER_COOLDOWN_MS, now);
 }
 
+/** Returns the reference that identifies a strategy's order among the broker's orders and fills. */
+export function makeOrderRef(executionKey: string): string {
+  return `strategy:${executionKey}`;
+}
+
+/** Takes a reference of an order or of its exits. */
+export function isOrderOf(strategyId: string, orderRef: string | null): boolean {
+  return orderRef?.startsWith(makeOrderRef(`${strategyId}:`)) ?? false;
+}
+
 type Exit = Partial<Pick<StrategyExecutionRecord, 'payload' | 'position'>>;
 
 /** Returns how many shares an exit leaves of the position, or null for an entry. */

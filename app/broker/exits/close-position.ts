@@ -1,4 +1,3 @@
-import { setTimeout as wait } from 'node:timers/promises';
 import { isDiskFull } from '../../platform/files';
 import type { BrokerOrder } from '../../shared/broker-records';
 import { AppError, errorMessage, UnansweredError, UnreachableError } from '../../shared/errors';
@@ -6,6 +5,7 @@ import type {
   ManualOrderPayload,
   ManualOrderReply,
   ManualOrderSummary,
+  OrderSide,
 } from '../../shared/manual-orders';
 import {
   obstaclesByCode,
@@ -16,20 +16,25 @@ import {
 } from '../../shared/position-exits';
 import { readSignalReference, type StrategySignal } from '../../shared/python-strategy-signals';
 import type { StrategyExecutionRecord } from '../../shared/strategy-executions';
-import { fillsAtOnce } from '../../shared/strategy-order-rules';
+import { fillsAtOnce, isOrderOf } from '../../shared/strategy-order-rules';
 import { hasOrderEnded, judgeSubmission } from '../../shared/submitted-orders';
 import { isSameSymbol } from '../../shared/symbols';
 import { buildManualOrderReply } from '../manual-order-reply';
 import type { OpenAccount } from '../open-account';
-import { isLeaving, isOnSide, type ExitPlan } from './closing-orders';
+import {
+  findReference,
+  isOnSide,
+  isStopOrder,
+  type ExitPlan,
+  type Reduction,
+  type Room,
+} from './closing-orders';
 import { ExitObstacleError } from './exit-obstacles';
+import { cancelOrders, reduceOrders } from './give-way';
 import type { LostStopsKeeper, LostStopsRecord } from './lost-stops';
 import { planPositionExit } from './plan-position-exit';
 import { planSignalExit } from './plan-signal-exit';
-import { isStopOrder, restoreStops } from './restore-stops';
-
-const POLL_INTERVAL_MS = 250;
-const MAX_POLLS = 20;
+import { restoreStops } from './restore-stops';
 
 export interface ExitTools {
   lostStops: Pick<LostStopsKeeper, 'add' | 'settle'>;
@@ -51,11 +56,18 @@ export interface PositionExit extends Pick<PositionExitRequest, 'account' | 'exe
   quantity: number | null;
 }
 
+interface PlanOptions {
+  canFillAtOnce: boolean;
+  cancelled: Cancelled;
+  /** Other orders have given way already. */
+  hasRoom: boolean;
+}
+
 /** Reads the account afresh and plans the exit, as if the cancelled orders were gone. */
 async function plan(
   account: OpenAccount,
   exit: PositionExit,
-  { canFillAtOnce, cancelled }: { canFillAtOnce: boolean; cancelled: Cancelled },
+  { canFillAtOnce, cancelled, hasRoom }: PlanOptions,
   readSignals: ExitTools['readSignals'],
 ) {
   const { symbol, orderRef } = exit.payload;
@@ -82,30 +94,27 @@ async function plan(
     const shared = { account: snapshot, trades: { ...trades, openOrders }, signals };
     planned = planSignalExit(terms, signal, symbol, shared);
   } else {
-    planned = planPositionExit(terms, { position: held?.position ?? 0, openOrders });
+    const strategyId = hasRoom ? undefined : exit.execution?.strategyId;
+    const isOwn = (order: BrokerOrder) =>
+      strategyId !== undefined && isOrderOf(strategyId, findReference(order, trades));
+    planned = planPositionExit(terms, { position: held?.position ?? 0, openOrders, isOwn });
   }
   if ('obstacle' in planned) throw new ExitObstacleError(planned.obstacle);
   const { accountId } = snapshot;
   return { ...planned, accountId, averageCost: held?.averageCost ?? null };
 }
 
-async function cancelAndWait(account: OpenAccount, orders: Cancelled): Promise<void> {
-  // Trust the open orders, not the cancel replies: cancelling one exit may cancel the other.
-  await Promise.allSettled(orders.map(({ orderId }) => account.cancelOrder(orderId)));
-  for (let poll = 1; ; poll += 1) {
-    const { openOrders } = await account.getDailyTrades();
-    const left = openOrders.filter(
-      ({ orderId, status }) =>
-        !hasOrderEnded(status) && orders.some((order) => order.orderId === orderId),
-    );
-    if (left.length === 0) return;
-    if (poll === MAX_POLLS) {
-      // A broker may keep listing an order long after it accepted the cancel.
-      if (left.every(isLeaving)) return;
-      throw new ExitObstacleError('cancelFailed');
-    }
-    await wait(POLL_INTERVAL_MS);
-  }
+const needsRoom = ({ replaced, reduced }: Room) => replaced.length + reduced.length > 0;
+
+/** Returns the stop-losses that give way, with the shares that each gives up. */
+function listLostStops({ replaced, reduced }: Room, side: OrderSide): BrokerOrder[] {
+  const shrink = ({ order, quantity }: Reduction) => ({
+    ...order,
+    remaining: order.totalQuantity - quantity,
+  });
+  return [...replaced, ...reduced.map(shrink)].filter(
+    (order) => isStopOrder(order) && isOnSide(order, side),
+  );
 }
 
 type Failure = Pick<FailedExit, 'outcome' | 'obstacle' | 'canRetry' | 'error'>;
@@ -151,30 +160,31 @@ export async function closePosition(
     wasAnnounced: false,
     warnings: [] as string[],
     cancelled: [] as Cancelled,
+    hasRoom: false,
+    restoreReduced: async () => {},
     lost: null as LostStopsRecord | null,
     isSubmitted: false,
   };
-  const planNow = () =>
-    plan(account, exit, { canFillAtOnce, cancelled: progress.cancelled }, readSignals);
+  const planNow = () => plan(account, exit, { canFillAtOnce, ...progress }, readSignals);
 
-  /** Returns the quantity that is left to close once the replaced orders are gone. */
-  async function replaceOrders({
-    replaced,
-    accountId,
-    averageCost,
-  }: Awaited<ReturnType<typeof planNow>>): Promise<number> {
-    const stops = replaced.filter((order) => isStopOrder(order) && isOnSide(order, side));
-    if (stops.length > 0) {
+  /** Returns the quantity that is left to close once the other orders have given way. */
+  async function makeWay(planned: Awaited<ReturnType<typeof planNow>>): Promise<number> {
+    const { replaced, reduced, accountId, averageCost } = planned;
+    const stops = listLostStops(planned, side);
+    const targets = replaced.filter((order) => !isStopOrder(order) && isOnSide(order, side));
+    if (stops.length + targets.length > 0) {
       const held = { ...exit.account, accountId };
-      const lost = { symbol, side, stops, account: held, averageCost, lostAt: now() };
+      const lost = { symbol, side, stops, targets, account: held, averageCost, lostAt: now() };
       await lostStops.add(lost);
       progress.lost = lost;
     }
+    progress.restoreReduced = await reduceOrders(account, reduced);
     progress.cancelled = replaced;
-    await cancelAndWait(account, replaced);
+    await cancelOrders(account, replaced);
+    progress.hasRoom = true;
     const left = await planNow();
     // Somebody else has placed new ones meanwhile.
-    if (left.replaced.length > 0) throw new ExitObstacleError('ordersWaiting');
+    if (needsRoom(left)) throw new ExitObstacleError('ordersWaiting');
     return left.quantity;
   }
 
@@ -192,7 +202,7 @@ export async function closePosition(
   async function send(): Promise<Submission> {
     const planned = await planNow();
     if (execution) await announceOrWarn(execution);
-    const left = planned.replaced.length > 0 ? await replaceOrders(planned) : planned.quantity;
+    const left = needsRoom(planned) ? await makeWay(planned) : planned.quantity;
     const order = { ...payload, quantity: left };
     progress.isSubmitted = true;
     const answer = await account.submitOrder(order);
@@ -210,10 +220,11 @@ export async function closePosition(
   async function settleStops(isOver: boolean): Promise<StopLossState> {
     const { lost } = progress;
     if (!lost) return 'kept';
+    const state = isOver
+      ? await restoreStops(account, lost, now()).catch(() => 'exiting' as const)
+      : 'exiting';
     // The exit may still fill, so the keeper looks later.
-    if (!isOver) return 'missing';
-    const state = await restoreStops(account, lost, now()).catch(() => 'exiting' as const);
-    if (state === 'exiting') return 'missing';
+    if (state === 'exiting') return lost.stops.length > 0 ? 'missing' : 'kept';
     await lostStops.settle(lost, state);
     return state === 'notNeeded' ? 'kept' : state;
   }
@@ -224,12 +235,14 @@ export async function closePosition(
   const { wasAnnounced } = progress;
   if ('order' in attempt) {
     const { order, isOver, isFilled } = attempt;
-    if (isFilled && progress.lost) await lostStops.settle(progress.lost, 'notNeeded');
+    if (isFilled && progress.lost) await lostStops.settle(progress.lost, 'closed');
     const stopLoss = isFilled ? 'kept' : await settleStops(isOver);
     const cancelledOrders = [...progress.cancelled];
     return { success: true, outcome: 'sent', order, stopLoss, cancelledOrders, wasAnnounced };
   }
-  const stopLoss = await settleStops(attempt.outcome !== 'unknown');
+  const isOver = attempt.outcome !== 'unknown';
+  if (isOver) await progress.restoreReduced();
+  const stopLoss = await settleStops(isOver);
   const cancelledOrders = [...progress.cancelled];
   return { success: false, ...attempt, stopLoss, cancelledOrders, wasAnnounced };
 }

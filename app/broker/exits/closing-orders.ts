@@ -1,11 +1,8 @@
-import type { BrokerOrder } from '../../shared/broker-records';
+import type { BrokerOrder, DailyTradesSnapshot } from '../../shared/broker-records';
+import { countExitShares, exitGroupOf } from '../../shared/exit-orders';
 import type { OrderSide } from '../../shared/manual-orders';
 import type { ExitObstacle } from '../../shared/position-exits';
 import { hasOrderEnded } from '../../shared/submitted-orders';
-
-/** What an exit sends, and the orders that it replaces; or why it can't be sent. */
-export type ExitPlan =
-  { quantity: number; replaced: readonly BrokerOrder[] } | { obstacle: ExitObstacle };
 
 /** Returns the whole shares that an order on this side closes. */
 export function countClosable(side: OrderSide, position: number): number {
@@ -13,6 +10,8 @@ export function countClosable(side: OrderSide, position: number): number {
 }
 
 export const isMarketOrder = ({ orderType }: BrokerOrder) => orderType === 'MKT';
+
+export const isStopOrder = ({ orderType }: BrokerOrder) => /^(STP|TRAIL)/.test(orderType);
 
 export const isOnSide = ({ action }: BrokerOrder, side: OrderSide) => action.toLowerCase() === side;
 
@@ -36,4 +35,60 @@ export function findClosingOrders(
       !hasOrderEnded(order.status) &&
       (order.parentId === null || !unfilledIds.has(order.parentId)),
   );
+}
+
+/** Returns the reference of an order, or of its entry, because Alpaca's exits have none of their own. */
+export function findReference(
+  { parentId, orderRef }: BrokerOrder,
+  { openOrders, completedOrders }: Pick<DailyTradesSnapshot, 'openOrders' | 'completedOrders'>,
+): string | null {
+  const entry = [...openOrders, ...completedOrders].find(({ orderId }) => orderId === parentId);
+  return entry?.orderRef ?? orderRef;
+}
+
+/** An order that goes on working for fewer shares. */
+export interface Reduction {
+  order: BrokerOrder;
+  /** Its new total quantity. */
+  quantity: number;
+}
+
+/** How resting orders give way to an exit. */
+export interface Room {
+  /** To be cancelled. */
+  replaced: readonly BrokerOrder[];
+  reduced: readonly Reduction[];
+}
+
+export const noRoom: Room = { replaced: [], reduced: [] };
+
+/** What an exit sends, and how other orders give way to it; or why it can't be sent. */
+export type ExitPlan = (Room & { quantity: number }) | { obstacle: ExitObstacle };
+
+/**
+ * Makes resting exits close `shares` fewer, the first ones first. Returns null if that would leave an
+ * entry working whose shares nothing protects.
+ */
+export function makeRoom(
+  shares: number,
+  exits: readonly BrokerOrder[],
+  openOrders: readonly BrokerOrder[],
+): Room | null {
+  const replaced: BrokerOrder[] = [];
+  const reduced: Reduction[] = [];
+  let missing = Math.max(0, shares);
+  for (const id of new Set(exits.map(exitGroupOf))) {
+    const group = exits.filter((order) => exitGroupOf(order) === id);
+    const size = countExitShares(group);
+    const left = Math.max(0, size - missing);
+    missing -= size - left;
+    const entries = openOrders.filter((order) => order.orderId === id && !group.includes(order));
+    if (left === size) continue;
+    if (left === 0) replaced.push(...entries, ...group);
+    else if (entries.length > 0) return null;
+    for (const order of left > 0 ? group : []) {
+      if (order.remaining > left) reduced.push({ order, quantity: order.filled + left });
+    }
+  }
+  return { replaced, reduced };
 }

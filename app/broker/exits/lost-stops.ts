@@ -5,7 +5,7 @@
 import { isDiskFull, readJsonFile, writeJsonFile } from '../../platform/files';
 import { createLogger } from '../../platform/logger';
 import { resolveRuntimeDataPath } from '../../python-runtime';
-import type { BrokerMeta } from '../../shared/broker-records';
+import type { BrokerMeta, BrokerOrder } from '../../shared/broker-records';
 import { errorMessage } from '../../shared/errors';
 import { etDateOf } from '../../shared/market-time';
 import type { MissingExits } from '../missing-exits';
@@ -24,9 +24,15 @@ export interface LostStopsRecord extends LostStops {
   averageCost: number | null;
   /** Milliseconds since 1970. */
   lostAt: number;
+  /**
+   * The take-profits that were cancelled with them. They aren't put back, since a new one wouldn't end
+   * with the new stop-loss. Missing in records of older versions.
+   */
+  targets?: readonly BrokerOrder[];
 }
 
-type SettledState = 'notNeeded' | 'restored' | 'missing';
+/** After `closed`, the exit has filled. */
+type SettledState = 'closed' | 'notNeeded' | 'restored' | 'missing';
 
 export interface LostStopsOptions {
   router: BrokerRouter;
@@ -44,15 +50,22 @@ export function createLostStops({
   let records: readonly LostStopsRecord[] = [];
   let timer: NodeJS.Timeout | undefined;
 
-  /** Ends the care for the record, and reports stop-losses that stay missing. Never rejects. */
+  function report(
+    { account }: LostStopsRecord,
+    exits: readonly BrokerOrder[],
+    role: 'stop-loss' | 'take-profit',
+  ): void {
+    for (const { orderId, symbol, action, remaining: quantity } of exits) {
+      const order = { orderId, symbol, action, quantity, role, reason: null };
+      missingExits.add(account, { ...order, cause: 'exit' });
+    }
+  }
+
+  /** Ends the care for the record, and reports the exits that stay missing. Never rejects. */
   async function settle(record: LostStopsRecord, state: SettledState): Promise<void> {
     records = records.filter((one) => one !== record);
-    if (state === 'missing') {
-      for (const { orderId, symbol, action, remaining } of record.stops) {
-        const order = { orderId, symbol, action, quantity: remaining, role: 'stop-loss' } as const;
-        missingExits.add(record.account, { ...order, reason: null, isLost: true });
-      }
-    }
+    if (state === 'missing') report(record, record.stops, 'stop-loss');
+    if (state !== 'closed') report(record, record.targets ?? [], 'take-profit');
     // A record that stays on disk is only looked at once more.
     await writeJsonFile(file, records).catch((error: unknown) =>
       logger.error(errorMessage(error, 'unwritable')),

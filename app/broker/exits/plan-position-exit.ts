@@ -1,7 +1,14 @@
 import type { BrokerOrder } from '../../shared/broker-records';
 import { countExitShares } from '../../shared/exit-orders';
 import type { ManualOrderPayload } from '../../shared/manual-orders';
-import { countClosable, findClosingOrders, isMarketOrder, type ExitPlan } from './closing-orders';
+import {
+  countClosable,
+  findClosingOrders,
+  isMarketOrder,
+  makeRoom,
+  noRoom,
+  type ExitPlan,
+} from './closing-orders';
 
 export interface ExitTerms extends Pick<ManualOrderPayload, 'side' | 'orderType' | 'limitPrice'> {
   /** Null closes everything that is left. */
@@ -15,16 +22,18 @@ export interface Holding {
   /** Negative is short. */
   position: number;
   openOrders: readonly BrokerOrder[];
+  /** Whether the order protects the shares that the strategy itself has bought. */
+  isOwn: (order: BrokerOrder) => boolean;
 }
 
 /**
- * Plans the exit of a position that belongs to no strategy in particular. Left open, its take-profit
- * and stop-loss would open a position in the opposite direction, so they have to leave room for the
- * exit, or give way to it.
+ * Plans the exit of a client strategy, or of nobody in particular. Left as they are, the take-profit
+ * and stop-loss of the same shares would sell others, or open a position in the opposite direction.
+ * So they give way to the exit: those of the strategy first.
  */
 export function planPositionExit(
   { side, orderType, quantity, limitPrice, canFillAtOnce }: ExitTerms,
-  { position, openOrders }: Holding,
+  { position, openOrders, isOwn }: Holding,
 ): ExitPlan {
   const held = countClosable(side, position);
   if (held === 0) return { obstacle: 'noPosition' };
@@ -42,11 +51,11 @@ export function planPositionExit(
   );
   if (wanted === 0 || isResting) return { obstacle: 'alreadyExiting' };
 
-  if (wanted + countExitShares(resting) <= left) return { quantity: wanted, replaced: [] };
-  if (!canFillAtOnce || wanted < left) return { obstacle: 'ordersWaiting' };
-  // The rest of a partly filled entry would open a position that nothing protects.
-  const entries = openOrders.filter(({ orderId }) =>
-    resting.some(({ parentId }) => parentId === orderId),
-  );
-  return { quantity: wanted, replaced: [...entries, ...resting] };
+  const own = resting.filter(isOwn);
+  const surplus = countExitShares(resting) - (left - wanted);
+  const shares = Math.max(surplus, Math.min(wanted, countExitShares(own)));
+  if (shares <= 0) return { quantity: wanted, ...noRoom };
+  const inTurn = [...own, ...resting.filter((order) => !own.includes(order))];
+  const room = canFillAtOnce ? makeRoom(shares, inTurn, openOrders) : null;
+  return room ? { quantity: wanted, ...room } : { obstacle: 'ordersWaiting' };
 }

@@ -76,7 +76,11 @@ test.each<[string, Situation, string]>([
   ],
   ['sells what an earlier exit leaves', { position: 10, open: [earlierExit(4)], wanted: 6 }, '6'],
   ['leaves what another exit is selling', { position: 10, open: [marketExit] }, '6'],
-  ['of a part keeps the bracket', { position: 10, open: ibBracket, wanted: 9 }, 'ordersWaiting'],
+  [
+    'of a part reduces the bracket',
+    { position: 60, open: ibBracket, wanted: 9 },
+    '9, TP for 1, SL for 1',
+  ],
   [
     'that may not fill keeps the bracket',
     { position: 10, open: ibBracket, isLimit: true },
@@ -102,6 +106,7 @@ test.each<[string, Situation, string]>([
     expect(plan.obstacle).toBe(expected);
   } else {
     const ids = plan.replaced.map(({ orderId }) => orderId).join(' ');
-    expect(`${plan.quantity}${ids && ` instead of ${ids}`}`).toBe(expected);
+    const changes = plan.reduced.map((one) => `, ${one.order.orderId} for ${one.quantity}`);
+    expect(`${plan.quantity}${ids && ` instead of ${ids}`}${changes.join('')}`).toBe(expected);
   }
 });

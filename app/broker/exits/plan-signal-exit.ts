@@ -8,7 +8,14 @@ import { toHoldingKey, type StrategySignal } from '../../shared/python-strategy-
 import { createSignalFinder, listOwnedFills } from '../../shared/signal-fills';
 import { hasOrderEnded } from '../../shared/submitted-orders';
 import { isSameSymbol } from '../../shared/symbols';
-import { countClosable, findClosingOrders, isMarketOrder, type ExitPlan } from './closing-orders';
+import {
+  countClosable,
+  findClosingOrders,
+  isMarketOrder,
+  makeRoom,
+  noRoom,
+  type ExitPlan,
+} from './closing-orders';
 import type { ExitTerms } from './plan-position-exit';
 
 /** The account, with the signals of all strategies: they tell whose its orders and fills are. */
@@ -74,12 +81,15 @@ export function planSignalExit(
     return cause?.kind === 'entry' && cause.side !== side && cause.strategyId !== signal.strategyId;
   });
   const closesAll = quantity === held && hidden === 0;
-  const replaced = [
-    ...open.filter((order) => isOwn(order, 'entry')),
-    ...(closesAll ? foreignExits : []),
-  ];
-  if (replaced.length > 0 && !(canFillAtOnce && quantity >= strategyShares)) {
-    return { obstacle: 'ordersWaiting' };
-  }
-  return { quantity, replaced };
+  const ownOrders = open.filter((order) => isOwn(order, 'entry'));
+  const replaced = [...ownOrders, ...(closesAll ? foreignExits : [])];
+  if (replaced.length === 0) return { quantity, ...noRoom };
+  if (!canFillAtOnce) return { obstacle: 'ordersWaiting' };
+  if (quantity >= strategyShares) return { quantity, replaced, reduced: [] };
+
+  // A part: the orders that protect the strategy's other shares go on working.
+  const protecting = ownOrders.filter((order) => closing.includes(order));
+  const surplus = countExitShares(protecting) - (strategyShares - quantity);
+  const room = protecting.length === ownOrders.length && makeRoom(surplus, protecting, open);
+  return room ? { quantity, ...room } : { obstacle: 'ordersWaiting' };
 }

@@ -12,6 +12,7 @@ import { buildManualOrderRequest } from '../manual-order';
 import { BrokerRouter } from '../router';
 import type { SimulationProvider } from '../types';
 import { closePosition } from './close-position';
+import type { Room } from './closing-orders';
 import { createLostStops } from './lost-stops';
 import { planPositionExit, type ExitTerms } from './plan-position-exit';
 
@@ -49,6 +50,12 @@ const stop = makeOrder('stop', {
 });
 const market = makeOrder('market', { orderType: 'MKT', lmtPrice: null, parentId: null });
 
+function describePlan({ quantity, replaced, reduced }: Room & { quantity: number }): string {
+  const instead = replaced.map(({ orderId }) => orderId).join(' ');
+  const changes = reduced.map(({ order, quantity: left }) => `, ${order.orderId} for ${left}`);
+  return `${quantity}${instead && ` instead of ${instead}`}${changes.join('')}`;
+}
+
 describe('the plan of an exit', () => {
   const all: ExitTerms = {
     side: 'sell',
@@ -60,6 +67,8 @@ describe('the plan of an exit', () => {
   const atNight = { ...all, canFillAtOnce: false };
   const two = { ...all, quantity: 2 };
   const half = [target, stop].map((order) => ({ ...order, remaining: 3 }));
+  const own = makeOrder('own', { parentId: 'ownEntry', remaining: 2 });
+  const theirs = makeOrder('theirs', { remaining: 3 });
   const atLimit = { ...atNight, orderType: 'limit', limitPrice: 130 } as const;
 
   test.each<[string, ExitTerms, number, BrokerOrder[], string]>([
@@ -71,8 +80,24 @@ describe('the plan of an exit', () => {
     ['leaves a part of a share', all, 6.5, [], '6'],
     ['replaces the bracket', all, 6, [target, stop], '6 instead of target stop'],
     ['leaves a bracket that covers other shares', { ...all, quantity: 3 }, 6, half, '3'],
-    ['takes only the place of a whole bracket', two, 6, [target, stop], 'ordersWaiting'],
+    ['of a part reduces the bracket', two, 6, [target, stop], '2, target for 4, stop for 4'],
+    [
+      'of a part leaves a stop-loss for the others',
+      { ...all, quantity: 4 },
+      6,
+      [...half, makeOrder('second', { parentId: null, remaining: 3 })],
+      '4 instead of target stop, second for 2',
+    ],
+    ['cancels the strategy’s own bracket', two, 60, [theirs, own], '2 instead of own'],
+    ['reduces the strategy’s own bracket', { ...two, quantity: 1 }, 60, [own], '1, own for 1'],
     ['keeps the bracket when it may not fill', atNight, 6, [target, stop], 'ordersWaiting'],
+    [
+      'of a part keeps the exits of an entry that still fills',
+      two,
+      4,
+      [makeOrder('entry', { action: 'BUY', parentId: null, filled: 4, remaining: 2 }), stop],
+      'ordersWaiting',
+    ],
     [
       'cancels the rest of its entry',
       all,
@@ -91,13 +116,9 @@ describe('the plan of an exit', () => {
     ['gets nothing beside a whole exit', all, 6, [market], 'alreadyExiting'],
     ['isn’t repeated at the same limit', atLimit, 6, [target], 'alreadyExiting'],
   ])('%s', (_, terms, position, openOrders, expected) => {
-    const plan = planPositionExit(terms, { position, openOrders });
-    const replaced = 'quantity' in plan && plan.replaced.map(({ orderId }) => orderId).join(' ');
-    const text =
-      'quantity' in plan
-        ? `${plan.quantity}${replaced && ` instead of ${replaced}`}`
-        : plan.obstacle;
-    expect(text).toBe(expected);
+    const isOwn = ({ orderId }: BrokerOrder) => orderId === 'own';
+    const plan = planPositionExit(terms, { position, openOrders, isOwn });
+    expect('obstacle' in plan ? plan.obstacle : describePlan(plan)).toBe(expected);
   });
 });
 
@@ -147,6 +168,14 @@ function openRouter(): BrokerRouter {
       if (!broker.ignoresCancel) broker.openOrders = [];
       return { success: true };
     },
+    async modifyOrder(orderId, { quantity }) {
+      broker.calls.push(`${orderId} for ${String(quantity)}`);
+      const size = Number(quantity);
+      broker.openOrders = broker.openOrders.map((order) =>
+        order.orderId === orderId ? { ...order, totalQuantity: size, remaining: size } : order,
+      );
+      return { success: true };
+    },
     async submitOrder(order) {
       const { side, quantity, orderType, stopPrice } = order;
       broker.calls.push([side, quantity, stopPrice && `at ${stopPrice}`].filter(Boolean).join(' '));
@@ -167,6 +196,7 @@ function openRouter(): BrokerRouter {
 
 beforeEach(() => {
   vi.spyOn(console, 'warn').mockReturnValue();
+  missingExits.add.mockClear();
   broker = {
     position: 6,
     averageCost: 100,
@@ -191,7 +221,7 @@ async function openExits(
       ...buildManualOrderRequest(terms, now()),
       quantity: (body as { quantity?: number }).quantity ?? null,
       account: meta,
-      execution: {} as never,
+      execution: ((body as { execution?: object }).execution ?? {}) as never,
     };
     const readSignals = () => signals as StrategySignal[];
     return router.takeTurn('ETH-USD', {}, (account) =>
@@ -222,8 +252,33 @@ test.each([
   };
   const close = await openExits();
   expect(await close()).toMatchObject({ ...expected, stopLoss: 'restored', wasAnnounced: true });
+  expect(missingExits.add.mock.calls).toMatchObject([[{}, { role: 'take-profit', quantity: 6 }]]);
   expect(broker.calls.slice(2)).toEqual(['sell 6', 'sell 6 at 95']);
   expect(readFile()).toEqual([]);
+});
+
+test('a part is sold beside exits that are reduced to the rest', async () => {
+  const close = await openExits();
+  const reduced = ['target for 4', 'stop for 4', 'sell 2'];
+  expect(await close({ quantity: 2 })).toMatchObject({ outcome: 'sent', cancelledOrders: [] });
+  expect(broker.calls).toEqual(reduced);
+
+  Object.assign(broker, { position: 6, openOrders: [target, stop], calls: [] });
+  broker.onSubmit = () => {
+    throw new AppError('Halted.');
+  };
+  expect(await close({ quantity: 2 })).toMatchObject({ outcome: 'refused', stopLoss: 'kept' });
+  expect(broker.calls).toEqual([...reduced, 'target for 6', 'stop for 6']);
+  expect(readFile()).toEqual([]);
+});
+
+test('a strategy’s stop-loss doesn’t outlive its exit', async () => {
+  Object.assign(broker, { position: 60, openOrders: [{ ...stop, orderRef: 'strategy:dip:ETH' }] });
+  const close = await openExits();
+  await close({ quantity: 6, execution: { strategyId: 'other' } });
+  expect(broker.calls).toEqual(['sell 6']);
+  await close({ quantity: 6, execution: { strategyId: 'dip' } });
+  expect(broker.calls.slice(1)).toEqual(['cancel stop', 'sell 6']);
 });
 
 test('says that the position is bare when its stop-loss is refused, too', async () => {
@@ -281,7 +336,6 @@ test.each([
   expect(broker.calls.slice(2)).toEqual(['sell 6']);
 
   Object.assign(broker, { onSubmit: () => {}, ...change });
-  missingExits.add.mockClear();
   const lostStops = createLostStops({
     router: openRouter(),
     missingExits,
@@ -294,5 +348,6 @@ test.each([
   await vi.waitFor(() => expect(readFile()).toEqual([]));
   lostStops.stop();
   expect(broker.calls.slice(3)).toEqual(orders);
-  expect(missingExits.add).toHaveBeenCalledTimes(orders.length > 0 ? 0 : 1);
+  const reported = missingExits.add.mock.calls.map(([, { role }]) => role);
+  expect(reported).toEqual(orders.length > 0 ? ['take-profit'] : ['stop-loss', 'take-profit']);
 });

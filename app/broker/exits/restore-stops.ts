@@ -1,4 +1,4 @@
-import type { BrokerOrder, DailyTradesSnapshot } from '../../shared/broker-records';
+import type { BrokerOrder } from '../../shared/broker-records';
 import { UnansweredError } from '../../shared/errors';
 import type { ManualOrderPayload, OrderSide } from '../../shared/manual-orders';
 import { roomBeyondTrigger } from '../../shared/price-decimals';
@@ -8,29 +8,27 @@ import { isSameSymbol } from '../../shared/symbols';
 import type { OpenAccount } from '../open-account';
 import { roundToTick } from '../order-prices';
 import { renewReference } from '../providers/alpaca/order-reference';
-import { countClosable, findClosingOrders, isLeaving, isMarketOrder } from './closing-orders';
+import {
+  countClosable,
+  findClosingOrders,
+  findReference,
+  isLeaving,
+  isMarketOrder,
+  isStopOrder,
+} from './closing-orders';
 
 /** The stop-losses that gave way to an exit. */
 export interface LostStops {
   symbol: string;
   /** Of the exit, and of the stop-losses. */
   side: OrderSide;
+  /** `remaining` are the shares that each has given up. */
   stops: readonly BrokerOrder[];
 }
-
-export const isStopOrder = ({ orderType }: BrokerOrder) => /^(STP|TRAIL)/.test(orderType);
 
 /** A trailing stop can only be placed on the broker's own platform. */
 const canPlace = ({ orderType, auxPrice }: BrokerOrder) =>
   orderType.startsWith('STP') && auxPrice !== null;
-
-/** The reference keeps the order recognizable as the strategy's. */
-function findReference(stop: BrokerOrder, { openOrders, completedOrders }: DailyTradesSnapshot) {
-  const entry = [...openOrders, ...completedOrders].find(
-    ({ orderId }) => orderId === stop.parentId,
-  );
-  return toStopReference(entry?.orderRef ?? stop.orderRef ?? 'STOP');
-}
 
 function makeStopOrder(
   { symbol, side }: LostStops,
@@ -84,13 +82,15 @@ export async function restoreStops(
   const closing = findClosingOrders(side, open).filter((order) => !isLeaving(order));
   if (closing.some(isMarketOrder)) return 'exiting';
 
+  if (stops.length === 0) return 'notNeeded';
   let bare = held - countExitShares(closing);
   if (bare <= 0) return closing.some(isStopOrder) ? 'notNeeded' : 'missing';
   for (const stop of stops) {
     const quantity = Math.min(Math.floor(stop.remaining), bare);
     if (quantity < 1) continue;
     if (!canPlace(stop)) return 'missing';
-    const reference = findReference(stop, trades);
+    // Keeps the order recognizable as the strategy's.
+    const reference = toStopReference(findReference(stop, trades) ?? 'STOP');
     // Alpaca takes no reference twice, and this stop-loss may have been put back before.
     const orderRef = account.broker === 'alpaca' ? renewReference(reference, now) : reference;
     try {

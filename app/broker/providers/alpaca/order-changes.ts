@@ -18,13 +18,6 @@ const unchangeableStates: Record<string, string> = {
 export const countFilled = (order: AlpacaOrder): number =>
   toFiniteNumberOrNull(order.filled_qty) ?? 0;
 
-/** Returns how many shares an exit protects: the entry's, less those that the other exit closed. */
-export function countCovered(entry: AlpacaOrder, exitId: string): number {
-  const entered = isOpen(entry) ? (toFiniteNumberOrNull(entry.qty) ?? 0) : countFilled(entry);
-  const others = (entry.legs ?? []).filter(({ id }) => id !== exitId);
-  return others.reduce((left, other) => left - countFilled(other), entered);
-}
-
 /** Throws for an order that Alpaca can't modify, or whose filled shares it could fill again. */
 export function assertChangeable(order: AlpacaOrder): void {
   const { status, notional, type } = order;

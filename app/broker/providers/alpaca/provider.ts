@@ -12,7 +12,6 @@ import { AppError, errorMessage } from '../../../shared/errors';
 import type { ManualOrderPayload } from '../../../shared/manual-orders';
 import { toAmountOrNull, toFiniteNumberOrNull } from '../../../shared/value-readers';
 import { readBrokerMeta } from '../../broker-meta';
-import { assertExitFits } from '../../exit-size';
 import { describeSubmission } from '../../submit-result';
 import type { AlpacaBrokerConfig, BrokerConfig, BrokerProvider, OrderChange } from '../../types';
 import { warnOfLostOrder } from '../../unanswered';
@@ -20,7 +19,7 @@ import { convertAccount } from './account';
 import { createAlpacaClient, type AlpacaClient } from './client';
 import { createDailyTradesReader } from './daily-trades';
 import { buildOrderBody } from './order-body';
-import { assertChangeable, changePrice, countCovered, countFilled } from './order-changes';
+import { assertChangeable, changePrice, countFilled } from './order-changes';
 import { renewReference } from './order-reference';
 import { flattenOrder } from './orders';
 import { accountSchema, orderSchema, positionSchema, type AlpacaOrder } from './records';
@@ -184,24 +183,6 @@ export class AlpacaBrokerProvider implements BrokerProvider {
     };
   }
 
-  /** Finds the order's entry, if it is an exit. Alpaca tells it only in the list of orders. */
-  private async assertCovered(
-    { id, symbol }: AlpacaOrder,
-    quantity: number,
-    access: AlpacaBrokerConfig,
-  ): Promise<void> {
-    const { openOrders } = await this.readDailyTrades(access);
-    const parentId = openOrders.find(({ orderId }) => orderId === id)?.parentId;
-    if (!parentId) return;
-    const entry = await this.request(access, {
-      method: 'GET',
-      path: pathOf(String(parentId)),
-      query: { nested: 'true' },
-      answer: orderSchema,
-    });
-    assertExitFits(quantity, countCovered(entry, id), symbol ?? '');
-  }
-
   async modifyOrder(
     orderId: string,
     change: OrderChange,
@@ -217,9 +198,6 @@ export class AlpacaBrokerProvider implements BrokerProvider {
     const order = await this.request(alpaca, { method: 'GET', path, answer: orderSchema });
     assertChangeable(order);
     const isResized = quantity >= 1 && quantity !== toFiniteNumberOrNull(order.qty);
-    if (quantity > (toFiniteNumberOrNull(order.qty) ?? 0)) {
-      await this.assertCovered(order, quantity, alpaca);
-    }
     const accepted = await this.request(alpaca, {
       method: 'PATCH',
       path,

@@ -1,6 +1,5 @@
 import { InvalidInputError, NotFoundError } from '../../../shared/errors';
 import { toAmountOrNull } from '../../../shared/value-readers';
-import { assertExitFits } from '../../exit-size';
 import { followTrigger } from '../../order-prices';
 import type { OrderChange } from '../../types';
 import { assertBuyingPower } from './buying-power';
@@ -82,14 +81,9 @@ export function modifyOrder(
     throw new InvalidInputError('Simulation order price is invalid.');
   }
 
-  const { symbol, role, parentId } = order;
-  if (role !== 'parent' && quantity > order.quantity) {
-    const entry = state.orders.find((other) => other.orderId === parentId) ?? order;
-    assertExitFits(quantity, entry.quantity, symbol);
-  }
   const priced = price === null ? order : changePrice(order, price);
   const changed = { ...priced, quantity, updatedAt: context.time };
-  if (role === 'parent' && computeCost(changed) > computeCost(order)) {
+  if (order.role === 'parent' && computeCost(changed) > computeCost(order)) {
     assertBuyingPower(state, changed, computeCost(changed) / quantity, context);
   }
   state.orders = state.orders.map((other) => {
@@ -99,7 +93,7 @@ export function modifyOrder(
     const follows = other.quantity === order.quantity || other.quantity > quantity;
     return follows ? { ...other, quantity } : other;
   });
-  const marketPrice = getTradablePrice(state, symbol, context.time);
-  if (marketPrice !== null) matchOrders(state, symbol, marketPrice, context);
+  const marketPrice = getTradablePrice(state, order.symbol, context.time);
+  if (marketPrice !== null) matchOrders(state, order.symbol, marketPrice, context);
   return findOrder(state, orderId);
 }

@@ -205,14 +205,6 @@ test('a modified order updates its exits and is matched against the last price',
   });
 });
 
-test('an exit can be reduced and restored, but never exceeds its entry', async () => {
-  const account = openDemoAccount();
-  await account.submit('buy market', { quantity: 10, capturedPrice: 100, ...bracket });
-  await account.modify('SIM-1002', { quantity: 4 });
-  await account.modify('SIM-1002', { quantity: 10 });
-  await expect(account.modify('SIM-1002', { quantity: 11 })).rejects.toThrow('10 AAPL at most');
-});
-
 test.each([
   ['SIM-1001', {}, 'Price or quantity is required for simulation order modification.'],
   ['SIM-1001', { price: 101, quantity: 0 }, 'Simulation order quantity is invalid.'],

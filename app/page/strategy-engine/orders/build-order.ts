@@ -5,10 +5,10 @@ import type {
   StrategyEvaluationResult,
 } from '../../../shared/strategy-evaluations';
 import type { StrategyOrderIntent } from '../../../shared/strategy-executions';
+import { makeOrderRef } from '../../../shared/strategy-order-rules';
 import { actionToOrderIntent, asksToClose, readDescription } from './action-order';
 import { entryRuleToOrderIntent } from './entry-rule-order';
 import { addExitRules } from './exit-rules';
-import { makeOrderRef } from './order-reference';
 import { toPositive } from './position-cash';
 import { currentPriceOf, positionOf } from './position';
 
