@@ -1,16 +1,18 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
-import { afterAll, expect, test } from 'vitest';
+import { afterAll, beforeEach, expect, test } from 'vitest';
 import type {
   AccountReply,
   BrokerOrder,
   BrokerPosition,
   DailyTradesReply,
+  DailyTradesSnapshot,
   RefusedOrder,
 } from '../shared/broker-records';
 import { countMissingShares } from '../shared/missing-exits';
 import { createMissingExits } from './missing-exits';
+import { createPlacedStops } from './placed-stops';
 
 const folder = mkdtempSync(path.join(tmpdir(), 'nimbrel-missing-'));
 afterAll(() => rmSync(folder, { recursive: true }));
@@ -34,39 +36,68 @@ test.each([
   ['a closed position', 0, [], 0],
   ['a reversed position', -100, [], 0],
 ])('counts the bare shares of %s', (_, position, openOrders, count) => {
-  expect(countMissingShares(refused(5), { positions: holding(position), openOrders })).toBe(count);
+  expect(countMissingShares([refused(5)], { positions: holding(position), openOrders })).toBe(
+    count,
+  );
 });
 
-test('remembers the day’s missing exits of each account until their shares are covered', () => {
-  const clock = { time: Date.parse('2026-03-02T15:00:00Z') };
-  const file = path.join(folder, 'exits.json');
-  const open = () => createMissingExits({ file, now: () => clock.time });
-  const paper = { broker: 'ib', tradingMode: 'paper', success: true };
-  const list = (exits: ReturnType<typeof open>, orders?: RefusedOrder[], mode = 'paper') => {
-    const reply = { ...paper, tradingMode: mode, openOrders: [], refusedOrders: orders };
-    const complete = exits.complete(reply as unknown as DailyTradesReply);
-    return complete.success && complete.refusedOrders?.map(({ orderId }) => orderId);
+const paper = { broker: 'ib', tradingMode: 'paper', success: true };
+const clock = { time: 0 };
+const files = { exits: path.join(folder, 'exits.json'), stops: path.join(folder, 'stops.json') };
+
+/** Loads the stored exits, as a start of the server does. */
+function open() {
+  const now = () => clock.time;
+  const followStops = createPlacedStops({ file: files.stops, now });
+  const exits = createMissingExits({ file: files.exits, followStops, now });
+  return {
+    list(reply: Partial<DailyTradesSnapshot> = {}) {
+      const complete = exits.complete({ ...paper, openOrders: [], ...reply } as DailyTradesReply);
+      return complete.success && complete.refusedOrders?.map(({ orderId }) => orderId);
+    },
+    hold: (position: number) =>
+      exits.settle({ ...paper, positions: holding(position) } as unknown as AccountReply),
   };
-  const hold = (exits: ReturnType<typeof open>, position: number) =>
-    exits.settle({ ...paper, positions: holding(position) } as unknown as AccountReply);
+}
 
-  expect(list(open(), [refused(1), refused(2, 'parent')])).toEqual([2, 1]);
+beforeEach(() => {
+  clock.time = Date.parse('2026-03-02T15:00:00Z');
+  Object.values(files).forEach((file) => rmSync(file, { force: true }));
+});
+
+test('remembers the missing exits of each account until their shares are covered', () => {
+  const refusedOrders = [refused(1)];
+  expect(open().list({ refusedOrders: [refused(1), refused(2, 'parent')] })).toEqual([2, 1]);
   const restarted = open();
-  expect(list(restarted)).toEqual([1]);
-  expect(list(restarted, undefined, 'live')).toBeUndefined();
+  expect(restarted.list()).toEqual([1]);
+  expect(restarted.list({ tradingMode: 'live' })).toBeUndefined();
   // The position may not show the fill yet.
-  hold(restarted, 0);
-  expect(list(restarted, [refused(1)])).toEqual([1]);
+  restarted.hold(0);
+  expect(restarted.list({ refusedOrders })).toEqual([1]);
   clock.time += 120_000;
-  hold(restarted, 100);
-  expect(list(restarted)).toEqual([1]);
-  hold(restarted, 0);
-  expect(list(restarted, [refused(1)])).toEqual([]);
+  restarted.hold(100);
+  expect(restarted.list()).toEqual([1]);
+  restarted.hold(0);
+  expect(restarted.list({ refusedOrders })).toEqual([]);
   // A new position isn't the one that the exit was for.
-  hold(restarted, 100);
-  expect(list(open(), [refused(1)])).toEqual([]);
+  restarted.hold(100);
+  expect(open().list({ refusedOrders })).toEqual([]);
 
-  expect(list(restarted, [refused(3)])).toEqual([3]);
+  expect(restarted.list({ refusedOrders: [refused(3)] })).toEqual([3]);
   clock.time += 86_400_000;
-  expect(list(open())).toBeUndefined();
+  expect(open().list()).toEqual([3]);
+});
+
+test.each([
+  ['ended at the close', '2026-03-02T21:00:30Z', {}, [1]],
+  ['ended while the app was closed', '2026-03-03T15:00:00Z', {}, [1]],
+  ['was cancelled during the session', '2026-03-02T20:59:00Z', {}, undefined],
+  ['was cancelled after hours', '2026-03-02T21:30:00Z', { outsideRth: true }, undefined],
+  ['belonged to an entry that never filled', '2026-03-03T15:00:00Z', { parentId: 2 }, undefined],
+])('a stop-loss that %s', (_, later, fields, expected) => {
+  const entry = exit({ orderId: 2, action: 'BUY', orderType: 'LMT', auxPrice: null });
+  const exits = open();
+  exits.list({ openOrders: [exit({ tif: 'DAY', ...fields }), entry] });
+  clock.time = Date.parse(later);
+  expect(open().list()).toEqual(expected);
 });

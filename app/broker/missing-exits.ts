@@ -1,6 +1,7 @@
 /**
- * The exits that each account has lost today: refused by the broker, or cancelled for another exit
- * that then failed. A broker's own list is gone after a restart, while the shares are still bare.
+ * The exits that each account has lost: refused by the broker, cancelled for another exit that then
+ * failed, or ended with their day. The broker's own list is gone after a restart or the next morning,
+ * while the shares are still bare.
  */
 import { readTextFileSync, replaceFileSync } from '../platform/files';
 import { createLogger } from '../platform/logger';
@@ -16,6 +17,7 @@ import { errorMessage } from '../shared/errors';
 import { parseJson } from '../shared/json';
 import { etDateOf } from '../shared/market-time';
 import { countMissingShares } from '../shared/missing-exits';
+import { createPlacedStops } from './placed-stops';
 
 const logger = createLogger('MissingExits');
 
@@ -37,20 +39,25 @@ const keyOf = ({ broker, tradingMode }: AccountName) => `${broker} ${tradingMode
 
 export interface MissingExitsOptions {
   file?: string;
+  followStops?: ReturnType<typeof createPlacedStops>;
   now?: () => number;
 }
 
 export function createMissingExits({
   file = resolveRuntimeDataPath('data', 'missing_exits.json'),
   now = Date.now,
+  followStops = createPlacedStops({ now }),
 }: MissingExitsOptions = {}) {
-  // A damaged file only costs the notices of the day.
+  // A damaged file only costs the notices.
   const stored = parseJson(readTextFileSync(file) ?? '');
   let exits = Array.isArray(stored) ? (stored as MissingExit[]) : [];
   const openOrders = new Map<string, readonly BrokerOrder[]>();
 
   function change(next: MissingExit[]): void {
-    exits = next.filter(({ since }) => etDateOf(since) === etDateOf(now()));
+    // The broker may list a refused exit until the day ends.
+    exits = next.filter(
+      ({ isSettled, since }) => !isSettled || etDateOf(since) === etDateOf(now()),
+    );
     try {
       replaceFileSync(file, JSON.stringify(exits, null, 2));
     } catch (error) {
@@ -72,17 +79,18 @@ export function createMissingExits({
   return {
     add: (account: AccountName, order: RefusedOrder) => add(keyOf(account), [order]),
 
-    /** Returns the reply with all of the day's exits that are still missing. */
+    /** Returns the reply with all exits that are still missing. */
     complete(reply: DailyTradesReply): DailyTradesReply {
       if (!reply.success) return reply;
       const account = keyOf(reply);
       const { refusedOrders = [] } = reply;
       openOrders.set(account, reply.openOrders);
       add(account, refusedOrders);
-      const known = exits.filter(
-        (exit) => exit.account === account && etDateOf(exit.since) === etDateOf(now()),
-      );
-      const missing = known.filter(({ isSettled }) => !isSettled).map(({ order }) => order);
+      // The simulation's orders never end by themselves.
+      if (reply.broker !== 'simulation') add(account, followStops(account, reply.openOrders));
+      const missing = exits
+        .filter((exit) => exit.account === account && !exit.isSettled)
+        .map(({ order }) => order);
       const entries = refusedOrders.filter(({ role }) => role === 'parent');
       return entries.length + missing.length > 0 || reply.refusedOrders
         ? { ...reply, refusedOrders: [...entries, ...missing] }
@@ -99,7 +107,7 @@ export function createMissingExits({
         exit.account === account &&
         !exit.isSettled &&
         now() - exit.since > MIN_AGE_MS &&
-        countMissingShares(exit.order, { positions: reply.positions, openOrders: orders }) === 0;
+        countMissingShares([exit.order], { positions: reply.positions, openOrders: orders }) === 0;
       if (!exits.some(isOver)) return;
       change(exits.map((exit) => (isOver(exit) ? { ...exit, isSettled: true } : exit)));
     },

@@ -1,20 +1,32 @@
 import type { BrokerOrder, BrokerPosition, RefusedOrder } from './broker-records';
 import { isSameSymbol } from './symbols';
 
+interface AccountState {
+  positions: readonly BrokerPosition[];
+  openOrders: readonly BrokerOrder[];
+}
+
 const isStop = ({ orderType, auxPrice }: BrokerOrder) =>
   auxPrice !== null || orderType.startsWith('TRAIL');
 
+/** The exits of an unfilled entry protect nothing yet. */
+const isActive = ({ parentId }: BrokerOrder, openOrders: readonly BrokerOrder[]) =>
+  !openOrders.some(({ orderId, filled }) => orderId === parentId && filled === 0);
+
+export const isProtectiveStop = (order: BrokerOrder, openOrders: readonly BrokerOrder[]) =>
+  isStop(order) && isActive(order, openOrders);
+
 /**
- * Returns how many of an exit's shares nothing protects since the exit was refused: none once they
- * are closed, or covered by other exits of its kind.
+ * Returns how many of the shares of missing exits nothing protects: none once they are closed, or
+ * covered by other exits of their kind. All must be for the same symbol, side and role.
  */
 export function countMissingShares(
-  { symbol, action, role, quantity }: RefusedOrder,
-  {
-    positions,
-    openOrders,
-  }: { positions: readonly BrokerPosition[]; openOrders: readonly BrokerOrder[] },
+  exits: readonly RefusedOrder[],
+  { positions, openOrders }: AccountState,
 ): number {
+  const [first] = exits;
+  if (!first) return 0;
+  const { symbol, action, role } = first;
   const position = positions.find((one) => isSameSymbol(one.symbol, symbol))?.position ?? 0;
   const held = Math.max(0, action === 'SELL' ? position : -position);
   const covered = openOrders
@@ -23,9 +35,9 @@ export function countMissingShares(
         isSameSymbol(order.symbol, symbol) &&
         order.action === action &&
         isStop(order) === (role === 'stop-loss') &&
-        // The exits of an unfilled entry protect nothing yet.
-        !openOrders.some(({ orderId, filled }) => orderId === order.parentId && filled === 0),
+        isActive(order, openOrders),
     )
     .reduce((sum, { remaining }) => sum + remaining, 0);
-  return Math.min(quantity, Math.max(0, held - covered));
+  const missing = exits.reduce((sum, { quantity }) => sum + quantity, 0);
+  return Math.min(missing, Math.max(0, held - covered));
 }

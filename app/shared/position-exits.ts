@@ -22,7 +22,7 @@ export type ExitObstacle =
   | 'noPosition'
   /** Orders that are under way close these shares already. */
   | 'alreadyExiting'
-  /** Only a market order for all of the shares may replace the orders that protect them. */
+  /** Only a market order that fills at once may take the place of the orders that protect the shares. */
   | 'ordersWaiting'
   | 'cancelFailed'
   /** Orders now go to another account. */
@@ -55,7 +55,7 @@ export const obstaclesByCode: Readonly<Record<string, ExitObstacle>> = {
 export type StopLossState = 'kept' | 'restored' | 'missing';
 
 interface ExitEffects {
-  /** The orders that the exit replaced, as they were. */
+  /** The orders that the exit replaced, as they were. Not those that it only reduced. */
   cancelledOrders: BrokerOrder[];
   stopLoss: StopLossState;
   /** Whether `execution` has been written to the log. */
@@ -84,3 +84,7 @@ export interface FailedExit extends ExitEffects {
 }
 
 export type PositionExitReply = SentExit | FailedExit;
+
+/** A cancelled take-profit isn't put back, since it wouldn't end with the new stop-loss. */
+export const hasLostTakeProfit = ({ cancelledOrders }: FailedExit) =>
+  cancelledOrders.some(({ role }) => role === 'take-profit');

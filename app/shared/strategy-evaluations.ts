@@ -55,14 +55,15 @@ export interface StrategyEvaluationReport {
   isLate?: boolean;
 }
 
-/** A trigger whose window passed while the strategy waited for its bars or the account. */
+/** A trigger whose window passed while the strategy waited for its bars or the account, or slept. */
 export interface LateRun {
   dateEt: string;
   /** H:MM or H:MM:SS. */
   at: string;
   /** The session has already ended, so this run won't take place. */
   isMissed: boolean;
-  missing: 'prices' | 'account';
+  /** `computer`: it slept, or had no time for the app. */
+  missing: 'prices' | 'account' | 'computer';
 }
 
 export interface StrategyConsoleEvent {

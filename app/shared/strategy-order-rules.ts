@@ -42,16 +42,26 @@ export function coversExit(earlier: Exit, later: Exit): boolean {
   return isSameSide && left !== null && wanted !== null && left <= wanted;
 }
 
+type FillTerms = Pick<ManualOrderRequest, 'symbol' | 'orderType' | 'lockCapturedPrice'>;
+
+/** A price-locked order is a limit order, and may not fill. */
+const isMarketOrder = ({ orderType, lockCapturedPrice }: FillTerms) =>
+  orderType === 'market' && !lockCapturedPrice;
+
 /**
  * Whether an exit may replace the orders that protect its position. Outside the regular session a
  * broker holds a market order until the open; the simulation fills it at any hour.
  */
-export function fillsAtOnce(
-  { symbol, orderType, lockCapturedPrice }: ManualOrderRequest,
-  broker: BrokerId | undefined,
-  now: number,
-): boolean {
-  // A price-locked order is a limit order, and may not fill.
-  const isMarket = orderType === 'market' && !lockCapturedPrice;
-  return isMarket && (broker === 'simulation' || isCryptoPair(symbol) || isRegularSession(now));
+export function fillsAtOnce(order: FillTerms, broker: BrokerId | undefined, now: number): boolean {
+  const isOpen = broker === 'simulation' || isCryptoPair(order.symbol) || isRegularSession(now);
+  return isMarketOrder(order) && isOpen;
 }
+
+/** Whether the broker holds the order until the market opens, and then fills it at any price. */
+export function waitsForOpen(order: FillTerms, broker: BrokerId | undefined, now: number): boolean {
+  return isMarketOrder(order) && !fillsAtOnce(order, broker, now);
+}
+
+/** The warning about such an order once it is sent. Shown in the user's language. */
+export const WAITS_FOR_OPEN =
+  'The order waits for the market to open, and fills at its price then.';

@@ -5,8 +5,8 @@ const texts: Record<ExitObstacle, string> = {
   noPosition: 'There is no position to close any more.',
   alreadyExiting: 'Earlier orders close this position already.',
   ordersWaiting:
-    'Other orders at the broker close this position already. Only a market order for all of it can take their place, while the market is open.',
-  cancelFailed: 'The exits that wait at the broker could not be cancelled.',
+    'Other orders at the broker close this position already. Only a market order can take their place, while the market is open.',
+  cancelFailed: 'The exits that wait at the broker could not be cancelled or reduced.',
   otherAccount: 'Orders now go to another account.',
   sentBefore: 'Another window has sent this order.',
   signalUsed: 'This signal has led to an order already.',

@@ -71,7 +71,9 @@ export async function reduceOrders(
       done.push({ orderId, quantity: order.totalQuantity });
     }
     const left = await waitUntilGone(account, ({ orderId, totalQuantity }) =>
-      reductions.some(({ order, quantity }) => orderId === order.orderId && totalQuantity > quantity),
+      reductions.some(
+        ({ order, quantity }) => orderId === order.orderId && totalQuantity > quantity,
+      ),
     );
     if (left.length > 0) throw new Error('The broker still lists the old quantity.');
   } catch (error) {

@@ -2,7 +2,7 @@ import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
-import type { BrokerHealth, BrokerOrder, OrderId } from '../../shared/broker-records';
+import type { BrokerHealth, BrokerOrder, OrderId, RefusedOrder } from '../../shared/broker-records';
 import { AppError, UnansweredError, UnreachableError } from '../../shared/errors';
 import type { ManualOrderPayload } from '../../shared/manual-orders';
 import type { StrategySignal } from '../../shared/python-strategy-signals';
@@ -348,6 +348,6 @@ test.each([
   await vi.waitFor(() => expect(readFile()).toEqual([]));
   lostStops.stop();
   expect(broker.calls.slice(3)).toEqual(orders);
-  const reported = missingExits.add.mock.calls.map(([, { role }]) => role);
+  const reported = missingExits.add.mock.calls.map(([, order]) => (order as RefusedOrder).role);
   expect(reported).toEqual(orders.length > 0 ? ['take-profit'] : ['stop-loss', 'take-profit']);
 });

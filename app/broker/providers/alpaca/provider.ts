@@ -13,7 +13,7 @@ import type { ManualOrderPayload } from '../../../shared/manual-orders';
 import { toAmountOrNull, toFiniteNumberOrNull } from '../../../shared/value-readers';
 import { readBrokerMeta } from '../../broker-meta';
 import { describeSubmission } from '../../submit-result';
-import type { AlpacaBrokerConfig, BrokerConfig, BrokerProvider, OrderChange } from '../../types';
+import type { BrokerConfig, BrokerProvider, OrderChange } from '../../types';
 import { warnOfLostOrder } from '../../unanswered';
 import { convertAccount } from './account';
 import { createAlpacaClient, type AlpacaClient } from './client';

@@ -233,12 +233,14 @@ describe('a strategy with missing bars at its trigger time', () => {
   const missingBars = { '1 min': 'Refused.' };
   /**
    * Returns the outcome at these times in New York. Suffixes: `?` the bars are missing, `~` the
-   * price is old, `-` there is no position, `!` the account can't be read, `*` it is loading.
+   * price is old, `-` there is no position, `!` the account can't be read, `*` it is loading. A
+   * time with `+` is of the next day.
    */
   const play = (symbol: string, times: string[], definition = {}) => {
     const evaluate = start([{ ...atSetTimes, definition, symbols: [symbol] }]);
-    return times.map((time) => {
-      const now = `2026-01-05T${time.slice(0, 8)}-05:00`;
+    return times.map((moment) => {
+      const time = moment.replace('+', '');
+      const now = `2026-01-0${time === moment ? 5 : 6}T${time.slice(0, 8)}-05:00`;
       const lastUpdate = time.endsWith('~') ? '2026-01-05T15:50:00-05:00' : now;
       const watchItem = { lastPrice: 100, lastUpdate, status: 'streaming' };
       const accountStatus = ({ '!': 'failed', '*': 'loading' } as const)[time.slice(8)] ?? 'loaded';
@@ -275,7 +277,7 @@ describe('a strategy with missing bars at its trigger time', () => {
       'is missed if the computer slept until the close',
       'AAPL',
       ['15:54:50', '16:05:00'],
-      ['', 'missed 15:55 prices'],
+      ['', 'missed 15:55 computer'],
     ],
     [
       'runs late for each trigger',
@@ -346,6 +348,15 @@ describe('a strategy with missing bars at its trigger time', () => {
     ],
   ])('%s', (_, symbol, times, expected) => {
     expect(play(symbol, times)).toEqual(expected);
+  });
+
+  it.each([
+    ['is missed', ['15:54:50', '+09:31:00'], ['', 'missed 15:55 computer']],
+    ['is no loss without a position', ['15:54:50-', '+09:31:00-'], ['', '']],
+    ['isn’t missed if it ran', ['15:55:05', '+09:31:00'], ['sell', '']],
+    ['of the next day runs late', ['15:55:05', '+10:05:00'], ['sell', 'buy,true']],
+  ])('that passes in a sleep into the next day %s', (_, times, expected) => {
+    expect(play('AAPL', times)).toEqual(expected);
   });
 
   it('runs late without a position if it only alerts', () => {

@@ -44,14 +44,13 @@ interface EngineEntry {
   waitsFor: string | null;
   waitsSince: string | null;
   lateTriggers: ReturnType<typeof createLateTriggers>;
-  /** The last round in which the strategy was evaluated, and its time in seconds of the ET day. */
+  /** The last round in which the strategy was evaluated. */
   checkedIn: number;
-  checkedAt: number;
 }
 
 const blankEntry = (): Omit<
   EngineEntry,
-  'strategyId' | 'evaluationKey' | 'lateTriggers' | 'checkedIn' | 'checkedAt'
+  'strategyId' | 'evaluationKey' | 'lateTriggers' | 'checkedIn'
 > => ({
   consoleEvents: [],
   report: null,
@@ -149,7 +148,6 @@ export function createEvaluationEngine(
     memory.startNewDay(day, (id) => listed.has(id) && !isIntradayStrategy(listed.get(id)!));
     for (const [stateKey, entry] of entries) {
       const strategy = listed.get(entry.strategyId);
-      entry.lateTriggers.startNewDay();
       if (!strategy) entries.delete(stateKey);
       // Keeps the evaluation key, so that the last bar of the evening isn't evaluated again.
       else if (isIntradayStrategy(strategy)) Object.assign(entry, blankEntry());
@@ -171,7 +169,6 @@ export function createEvaluationEngine(
         evaluationKey: null,
         lateTriggers,
         checkedIn: 0,
-        checkedAt: Infinity,
         ...blankEntry(),
       };
       entries.set(stateKey, entry);
@@ -180,11 +177,9 @@ export function createEvaluationEngine(
     const state = memory.get(stateKey);
     const spec = followEarlyClose(module?.metadata?.schedule, context);
     const started = listStartedTriggers(spec, context.schedule, state);
-    const { currentSecondsEt } = context.schedule;
-    if (entry.checkedIn === round - 1 && currentSecondsEt !== null) {
-      lateTriggers.recordGap(started, currentSecondsEt - entry.checkedAt);
-    }
-    Object.assign(entry, { checkedIn: round, checkedAt: currentSecondsEt ?? Infinity });
+    const isNext = entry.checkedIn === round - 1;
+    lateTriggers.recordCheck(started, spec, strategy, context, isNext);
+    entry.checkedIn = round;
     const lateKeys = lateTriggers.list(started, strategy, context);
     const schedule = resolveStrategySchedule(spec, context.schedule, state, lateKeys);
     const waitsFor =

@@ -1,11 +1,16 @@
 import type { ClientStrategyDocument } from '../../../shared/client-strategies';
-import type { StrategyContext, StrategyTriggerMoment } from '../../../shared/strategy-context';
+import type {
+  StrategyContext,
+  StrategySchedule,
+  StrategyTriggerMoment,
+} from '../../../shared/strategy-context';
 import { ACCOUNT_LOADING, type LateRun } from '../../../shared/strategy-evaluations';
 import { isCryptoPair } from '../../../shared/symbols';
-import { hasSessionClosed } from '../../../shared/trading-calendar';
+import { hasSessionClosed, isTradingDay } from '../../../shared/trading-calendar';
 import { positionOf } from '../orders/position';
 import { isPriceCurrent } from '../price-age';
-import { isLate } from './schedule';
+import type { StrategyScheduleSpec } from '../types';
+import { isLate, listStartedTriggers } from './schedule';
 
 /** Whether the session has closed since the trigger. */
 function isSessionOver(
@@ -34,6 +39,18 @@ export function findMissingAccount(
   return isMissing ? "Your positions can't be loaded." : null;
 }
 
+/** What the last evaluation knew. */
+interface Check {
+  spec: StrategyScheduleSpec | undefined;
+  dateEt: string;
+  /** Of the ET day. */
+  seconds: number;
+  /** Without a position, a strategy that trades has nothing to exit. */
+  couldAct: boolean;
+}
+
+const SECONDS_OF_DAY = 86_400;
+
 /**
  * Tracks the triggers of the day that started while a strategy waited for the account or the
  * history of its bars on a symbol, or while the computer slept, so that they run late. Those from
@@ -42,7 +59,20 @@ export function findMissingAccount(
 export function createLateTriggers() {
   const ran = new Set<string>();
   const waiting = new Set<string>();
+  /** Those of `waiting` that no evaluation has seen in time. */
+  const skipped = new Set<string>();
   let lateRun: LateRun | null = null;
+  let last: Check | null = null;
+
+  /** Reports a trigger of an earlier day that passed after the last evaluation of that day. */
+  function reportSkippedDay({ spec, dateEt, seconds, couldAct }: Check, symbol: string): void {
+    const midnight = { dateEt, currentSecondsEt: SECONDS_OF_DAY } as StrategySchedule;
+    const missed = listStartedTriggers(spec, midnight, {}).find(
+      ({ key, secondsSince }) => !ran.has(key) && secondsSince < SECONDS_OF_DAY - seconds,
+    );
+    if (!missed || !couldAct || !(isCryptoPair(symbol) || isTradingDay(dateEt))) return;
+    lateRun = { dateEt, at: missed.at, isMissed: true, missing: 'computer' };
+  }
 
   return {
     /** Records the triggers that start during a wait. */
@@ -52,11 +82,34 @@ export function createLateTriggers() {
       }
     },
 
-    /** Records the triggers whose whole window lies between two evaluations. */
-    recordGap(started: readonly StrategyTriggerMoment[], seconds: number): void {
+    /**
+     * Call it at each evaluation: records the triggers whose whole window lies since the last one.
+     * `isNext` is false after a pause of the strategy.
+     */
+    recordCheck(
+      started: readonly StrategyTriggerMoment[],
+      spec: StrategyScheduleSpec | undefined,
+      strategy: ClientStrategyDocument,
+      context: StrategyContext,
+      isNext: boolean,
+    ): void {
+      const { dateEt, currentSecondsEt: seconds } = context.schedule;
+      if (seconds === null) return;
+      const before = last;
+      const isMissing = findMissingAccount(strategy, context, true) !== null;
+      const couldAct = !canTrade(strategy) || isMissing || positionOf(context) !== 0;
+      last = { spec, dateEt, seconds, couldAct };
+      const isNewDay = before !== null && before.dateEt !== dateEt;
+      if (isNewDay) {
+        if (isNext) reportSkippedDay(before, context.symbol);
+        [ran, waiting, skipped].forEach((keys) => keys.clear());
+      }
+      if (!before || !isNext) return;
+      const gap = isNewDay ? Infinity : seconds - before.seconds;
       for (const trigger of started) {
-        const isSkipped = isLate(trigger) && trigger.secondsSince < seconds;
-        if (isSkipped && !ran.has(trigger.key)) waiting.add(trigger.key);
+        if (!isLate(trigger) || trigger.secondsSince >= gap || ran.has(trigger.key)) continue;
+        waiting.add(trigger.key);
+        skipped.add(trigger.key);
       }
     },
 
@@ -87,7 +140,8 @@ export function createLateTriggers() {
       const reported = due[0] ?? late.at(-1);
       if (reported) {
         const isMissed = due.length === 0;
-        const missing = isAccountMissing ? 'account' : 'prices';
+        const cause = skipped.has(reported.key) ? 'computer' : 'prices';
+        const missing = isAccountMissing ? 'account' : cause;
         lateRun = {
           dateEt: context.schedule.dateEt,
           at: reported.at,
@@ -104,10 +158,5 @@ export function createLateTriggers() {
 
     /** A missed trigger is still reported on the next morning. */
     getLateRun: () => lateRun,
-
-    startNewDay(): void {
-      ran.clear();
-      waiting.clear();
-    },
   };
 }

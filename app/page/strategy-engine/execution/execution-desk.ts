@@ -9,7 +9,13 @@ import type {
   StrategyExecutionLogEntry,
   StrategyExecutionRecord,
 } from '../../../shared/strategy-executions';
-import { coversExit, isCoolingDown, ORDER_COOLDOWN_MS } from '../../../shared/strategy-order-rules';
+import {
+  coversExit,
+  isCoolingDown,
+  ORDER_COOLDOWN_MS,
+  WAITS_FOR_OPEN,
+  waitsForOpen,
+} from '../../../shared/strategy-order-rules';
 import { createLogger } from '../../foundation/logger';
 import { buildStrategyOrder, findUnaffordableEntry, findUnclearExit } from '../orders/build-order';
 import { resolvePositionCash } from '../orders/position-cash';
@@ -186,6 +192,11 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
     });
     publish();
     const outcome = await sending;
+    const { status, payload, account } = outcome.record;
+    // Nobody has read the order before it was sent.
+    if (status === 'live_submitted' && waitsForOpen(payload, account?.broker, now())) {
+      outcome.record.error ??= WAITS_FOR_OPEN;
+    }
     if (record.payload.intent === 'exit') settleExit(record, outcome);
     else settleEntry(record, outcome);
     publish();

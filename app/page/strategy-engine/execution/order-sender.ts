@@ -1,6 +1,7 @@
 import type { BrokerExecution } from '../../../shared/broker-records';
 import { AppError } from '../../../shared/errors';
 import {
+  hasLostTakeProfit,
   obstaclesByCode,
   type ExitObstacle,
   type StopLossState,
@@ -49,9 +50,11 @@ function findObstacle(error: unknown): ExitObstacle | undefined {
 /** What became of a stop-loss that gave way to an exit which then failed. */
 const stopLossTexts: Record<StopLossState, string> = {
   kept: '',
-  restored: 'The position has its stop-loss back, but no take-profit.',
+  restored: 'The position has its stop-loss back.',
   missing: 'The position may have no stop-loss now.',
 };
+
+const LOST_TAKE_PROFIT = 'Its take-profit was cancelled.';
 
 const isUnanswered = (error: unknown) => error instanceof ApiRequestError && error.status === null;
 
@@ -126,7 +129,8 @@ export function createOrderSender(api: ExecutionApi, now: () => number) {
         return { record: { ...sent, status: 'live_submitted' } };
       }
       const { outcome, obstacle, canRetry, wasAnnounced } = reply;
-      const reason = addSentence(reply.error, stopLossTexts[reply.stopLoss]);
+      const protection = addSentence(reply.error, stopLossTexts[reply.stopLoss]);
+      const reason = addSentence(protection, hasLostTakeProfit(reply) ? LOST_TAKE_PROFIT : '');
       if (outcome === 'notSent') {
         return { record: refuse(record, reason, wasAnnounced), obstacle, canRetry };
       }

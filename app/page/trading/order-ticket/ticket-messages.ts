@@ -6,7 +6,11 @@ import type {
   ManualOrderRequest,
   OrderType,
 } from '../../../shared/manual-orders';
-import type { FailedExit, PositionExitReply } from '../../../shared/position-exits';
+import {
+  hasLostTakeProfit,
+  type FailedExit,
+  type PositionExitReply,
+} from '../../../shared/position-exits';
 import { judgeSubmission } from '../../../shared/submitted-orders';
 import { requestErrorMessage } from '../../foundation/api';
 import { absentFigure, isFigure, type Figure } from '../../foundation/format';
@@ -59,6 +63,11 @@ export const exitsStillOpen = (exits: BrokerOrder[]): TicketMessage => ({
   tone: 'warning',
   write: (t) => writeOpenExits(t, exits),
 });
+
+export const heldUntilOpen: TicketMessage = {
+  tone: 'warning',
+  write: (t) => t('tradingOrders.waitsForOpen'),
+};
 
 export const withOpenExits = (message: TicketMessage, exits: BrokerOrder[]): TicketMessage => ({
   ...message,
@@ -197,6 +206,7 @@ export function judgeExit(request: ManualOrderRequest, reply: PositionExitReply)
       outcome === 'notSent' ? writeObstacle(t, reply) : error,
       outcome === 'unknown' && t('tradingOrders.mayStand'),
       hasLost && t(`tradingOrders.exit.stop-loss.${stopLoss}`),
+      hasLostTakeProfit(reply) && t('tradingOrders.exit.takeProfitCancelled'),
     ]
       .filter(Boolean)
       .join('\n'),

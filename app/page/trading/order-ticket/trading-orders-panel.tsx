@@ -11,7 +11,7 @@ import { ChoiceButtons } from './choice-buttons';
 import { ExitEntryFields } from './exit-entry';
 import { useExplainer } from './explainer';
 import { quantityPresets } from './order-logic';
-import { exitsStillOpen } from './ticket-messages';
+import { exitsStillOpen, heldUntilOpen } from './ticket-messages';
 import { TicketReadouts, type MarketReadout } from './ticket-readouts';
 import { TicketMessageLine, TicketSummary } from './ticket-summary';
 import { useOrderTicket, type OrderTicketProps } from './use-order-ticket';
@@ -252,6 +252,7 @@ export function TradingOrdersPanel(props: OrderTicketProps & MarketReadout) {
         {leftoverExits.length > 0 && (
           <TicketMessageLine {...exitsStillOpen(leftoverExits)} shownSymbol={symbol} />
         )}
+        {orderTicket.waitsForOpen && <TicketMessageLine {...heldUntilOpen} shownSymbol={symbol} />}
         <TicketSummary
           {...orderTicket}
           symbol={symbol}

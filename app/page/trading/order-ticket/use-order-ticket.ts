@@ -5,9 +5,11 @@ import type {
   BrokerPosition,
 } from '../../../shared/broker-records';
 import type { ManualOrderRequest } from '../../../shared/manual-orders';
+import { waitsForOpen } from '../../../shared/strategy-order-rules';
 import { isSameSymbol } from '../../../shared/symbols';
 import { apiHttp, ApiRequestError, closePosition, tradingApi } from '../../foundation/api';
 import { useI18n } from '../../foundation/i18n';
+import { useMinuteClock } from '../../foundation/layout';
 import { createLogger } from '../../foundation/logger';
 import { trackEvent } from '../../foundation/telemetry';
 import { findLeftoverExits } from '../leftover-exits';
@@ -81,6 +83,7 @@ export function useOrderTicket(host: OrderTicketProps) {
     latestHost.current = host;
   });
 
+  const now = useMinuteClock();
   const { t } = useI18n();
   const isInView = useRef(false);
   useLayoutEffect(() => {
@@ -248,6 +251,8 @@ export function useOrderTicket(host: OrderTicketProps) {
     host.onOrderEditComplete();
   }
 
+  const { orderType, locksPrice } = ticket;
+  const terms = { symbol, orderType, lockCapturedPrice: locksPrice };
   const leftoverExits = host.leftoverExits.filter((exit) => isSameSymbol(exit.symbol, symbol));
   return {
     ticket,
@@ -255,6 +260,8 @@ export function useOrderTicket(host: OrderTicketProps) {
     account,
     outsideRth,
     leftoverExits,
+    waitsForOpen:
+      !ticket.edit && account.kind !== null && waitsForOpen(terms, account.broker, now.getTime()),
     isSending,
     change,
     send,

@@ -3,9 +3,11 @@ import { memo, useState, type ReactNode } from 'react';
 import type {
   BrokerExecution,
   BrokerOrder,
+  BrokerPosition,
   OrderId,
   RefusedOrder,
 } from '../../../shared/broker-records';
+import { countMissingShares } from '../../../shared/missing-exits';
 import { isSameSymbol } from '../../../shared/symbols';
 import type { AccountView } from '../../foundation/api';
 import { useI18n } from '../../foundation/i18n';
@@ -105,6 +107,17 @@ export function OpenPositionsPanel({
     );
   }
 
+  /** Returns the shares of a position whose stop-loss was refused, or has ended. */
+  function countUnprotected({ symbol, position }: BrokerPosition): number {
+    const stops = refusedOrders.filter(
+      ({ role, action, ...order }) =>
+        role === 'stop-loss' &&
+        action === (position > 0 ? 'SELL' : 'BUY') &&
+        isSameSymbol(order.symbol, symbol),
+    );
+    return countMissingShares(stops, { positions, openOrders: externalOrders });
+  }
+
   const positionCards = positions.map((position) => {
     const symbol = symbolOf(position);
     return (
@@ -116,6 +129,7 @@ export function OpenPositionsPanel({
           previousClose: findClose(position),
           fills: executions,
         })}
+        unprotected={countUnprotected(position)}
         isSelected={isSelected(position)}
         onSelect={() => onSelectSymbol(symbol)}
       />
@@ -129,7 +143,7 @@ export function OpenPositionsPanel({
       : undefined;
 
   const refusedCards = refusedOrders
-    .filter(({ isLost }) => !isLost)
+    .filter(({ cause }) => !cause)
     .map((order) => <RefusedOrderCard key={order.orderId} order={order} />);
   const orderCards = orders.map((order) => {
     const edit = toEditRequest(order);

@@ -43,11 +43,19 @@ function ResultFigure({ amount, percent, currency }: Result & { currency: string
 interface PositionCardProps {
   position: BrokerPosition;
   figures: PositionFigures;
+  /** Shares whose stop-loss was refused, or has ended. */
+  unprotected: number;
   isSelected: boolean;
   onSelect: () => void;
 }
 
-export function PositionCard({ position, figures, isSelected, onSelect }: PositionCardProps) {
+export function PositionCard({
+  position,
+  figures,
+  unprotected,
+  isSelected,
+  onSelect,
+}: PositionCardProps) {
   const { t } = useI18n();
   const { position: quantity, averageCost, openTime, instrument } = position;
   const { marketValue, unrealized, daily } = figures;
@@ -85,6 +93,11 @@ export function PositionCard({ position, figures, isSelected, onSelect }: Positi
           {formatMoney(marketValue, false, 2, currency)}
         </Entry>
       </span>
+      {unprotected > 0 && (
+        <span className="lang-text my-0.5 block rounded-sm bg-warn/10 px-1.5 py-0.5 text-xs text-warn">
+          {t('portfolio.missingStop', { count: unprotected.toLocaleString('en-US') })}
+        </span>
+      )}
       {openedAt !== null && (
         <Entry title={t('portfolio.opened')}>
           <span className="text-xs text-muted">{formatMoment(openedAt)}</span>

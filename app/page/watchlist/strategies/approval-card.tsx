@@ -2,8 +2,10 @@ import { Check, X } from 'lucide-react';
 import type { MouseEvent } from 'react';
 import { etDateOf, etTimeOf } from '../../../shared/market-time';
 import type { StrategyOrderIntent } from '../../../shared/strategy-executions';
+import { WAITS_FOR_OPEN, waitsForOpen } from '../../../shared/strategy-order-rules';
 import { formatInteger } from '../../foundation/format';
 import { useI18n } from '../../foundation/i18n';
+import { useMinuteClock } from '../../foundation/layout';
 import { Badge, Button, classNames } from '../../foundation/ui';
 import type { PendingApproval } from '../../strategy-engine';
 import { formatOrderPrice } from '../../trading';
@@ -45,6 +47,7 @@ interface ApprovalCardProps {
 /** An order that a strategy wants to send. Once it is sent, shows what went wrong. */
 export function ApprovalCard({ record, onApprove, onReject, onClose }: ApprovalCardProps) {
   const { t } = useI18n();
+  const now = useMinuteClock();
   const { symbol, strategyName, summary, status, error, payload, createdAt } = record;
   const { isUnsent, isRetried } = record;
   const { side, quantity, takeProfit, stopLoss, enableTakeProfit, enableStopLoss } = payload;
@@ -53,6 +56,11 @@ export function ApprovalCard({ record, onApprove, onReject, onClose }: ApprovalC
   const { account, isForOtherAccount } = record;
   const isSending = status === 'submitting';
   const isAccepted = status === 'live_submitted';
+  const isWaiting = status === 'pending_manual' || isSending;
+  const warning =
+    error === WAITS_FOR_OPEN || (isWaiting && waitsForOpen(payload, account?.broker, now.getTime()))
+      ? t('tradingOrders.waitsForOpen')
+      : error;
   return (
     <article
       aria-label={`${side.toUpperCase()} ${quantity} ${symbol}`}
@@ -89,17 +97,17 @@ export function ApprovalCard({ record, onApprove, onReject, onClose }: ApprovalC
             })}
           </p>
         )}
-        {error && (
+        {warning && (
           <p
             dir="auto"
             role="alert"
             className={classNames(
               'mt-1 text-sm break-words',
-              isAccepted ? 'rounded-sm bg-caution px-2 py-1 text-bar' : 'text-loss',
+              isAccepted || isWaiting ? 'rounded-sm bg-caution px-2 py-1 text-bar' : 'text-loss',
             )}
           >
             {isAccepted && `${t('tradingOrders.takenWithWarning')} `}
-            {error}
+            {warning}
           </p>
         )}
         {isUnsent && payload.intent === 'exit' && (

@@ -8,7 +8,8 @@ import { findStrategyWaits, listSymbols, type StrategyWait } from './strategy-wa
 import { useClosedCards } from './use-closed-cards';
 
 function textKeyOf({ kind, missing }: StrategyWait) {
-  return kind === 'waiting' || missing === 'prices'
+  if (kind === 'missed' && missing === 'computer') return 'strategyWaits.missed.computer';
+  return kind === 'waiting' || missing !== 'account'
     ? (`strategyWaits.${kind}` as const)
     : (`strategyWaits.${kind}.account` as const);
 }

@@ -74,7 +74,23 @@ export const portfolioTexts = defineTexts({
     en: '{{symbol}}: {{count}} {{count|share has|shares have}} no take profit.',
     he: '{{symbol}}: ל-{{count}} {{count|מניה|מניות}} אין טייק-פרופיט.',
   },
-  'portfolio.refused.lost': {
+  'portfolio.refused.targetGaveWay': {
+    en: 'The take profit was cancelled for an exit that failed, and is not put back.',
+    he: 'הטייק-פרופיט בוטל לטובת פקודת יציאה שנכשלה, והוא לא מוחזר.',
+  },
+  'portfolio.refused.endedWithDay': {
+    en: 'No stop loss any more: {{positions}}',
+    he: 'כבר אין סטופ-לוס: {{positions}}',
+  },
+  'portfolio.refused.setAgain': {
+    en: 'At this broker a stop loss ends with the trading day. Set it again for the next one.',
+    he: 'אצל הברוקר הזה סטופ-לוס פוקע בסוף יום המסחר. הגדירו אותו מחדש ליום הבא.',
+  },
+  'portfolio.missingStop': {
+    en: '{{count}} {{count|share has|shares have}} no stop loss',
+    he: 'ל-{{count}} {{count|מניה|מניות}} אין סטופ-לוס',
+  },
+  'portfolio.refused.stopGaveWay': {
     en: 'The stop loss was cancelled for an exit that failed, and could not be put back.',
     he: 'הסטופ-לוס בוטל לטובת פקודת יציאה שנכשלה, ולא ניתן היה להחזיר אותו.',
   },

@@ -63,6 +63,10 @@ export const strategySignalsTexts = defineTexts({
     en: 'The strategy "{{strategy}}" didn’t run at {{time}} ET, because your positions couldn’t be loaded before the close. Check whether its position is still open.',
     he: 'האסטרטגיה "\u2068{{strategy}}\u2069" לא פעלה ב-\u2066{{time}} ET\u2069, כי הפוזיציות שלכם לא נטענו עד הסגירה. בדקו אם הפוזיציה שלה עדיין פתוחה.',
   },
+  'strategyWaits.missed.computer': {
+    en: 'The strategy "{{strategy}}" didn’t run at {{time}} ET, because this computer was asleep or too busy. Check whether its position is still open.',
+    he: 'האסטרטגיה "\u2068{{strategy}}\u2069" לא פעלה ב-\u2066{{time}} ET\u2069, כי המחשב הזה היה במצב שינה או עמוס מדי. בדקו אם הפוזיציה שלה עדיין פתוחה.',
+  },
 
   'runningStrategies.title': { en: 'Rule strategies', he: 'אסטרטגיות כללים' },
   'runningStrategies.live': { en: 'Sends orders by itself', he: 'שולחת פקודות בעצמה' },

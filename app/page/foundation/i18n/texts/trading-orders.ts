@@ -144,6 +144,10 @@ export const tradingOrdersTexts = defineTexts({
     en: 'Not sent: the broker already has the order for this signal.',
     he: 'הפקודה לא נשלחה: הפקודה של איתות זה כבר נמצאת אצל הברוקר.',
   },
+  'tradingOrders.waitsForOpen': {
+    en: 'Outside regular hours a market order waits at the broker for the next open, and then fills at whatever the price is.',
+    he: 'מחוץ לשעות המסחר הרגילות, פקודת שוק ממתינה אצל הברוקר עד הפתיחה הבאה, ואז מתבצעת בכל מחיר שיהיה.',
+  },
   'tradingOrders.exit.noPosition': {
     en: 'Not sent: the strategy has no position left to close.',
     he: 'הפקודה לא נשלחה: לאסטרטגיה לא נותרה פוזיציה לסגירה.',
@@ -153,12 +157,12 @@ export const tradingOrdersTexts = defineTexts({
     he: 'הפקודה לא נשלחה: פקודת יציאה קודמת על המניות האלה עדיין פתוחה אצל הברוקר. שנו או בטלו אותה תחילה.',
   },
   'tradingOrders.exit.ordersWaiting': {
-    en: 'Not sent: a strategy’s orders for these shares are still open at the broker. Only a market order for all of the shares, without a locked price, can replace them, while the market is open.',
-    he: 'הפקודה לא נשלחה: פקודות של אסטרטגיה על המניות האלה עדיין פתוחות אצל הברוקר. רק פקודת שוק על כל המניות, ללא נעילת מחיר, יכולה להחליף אותן, כשהשוק פתוח.',
+    en: 'Not sent: a strategy’s orders for these shares are still open at the broker. Only a market order without a locked price can take their place, while the market is open.',
+    he: 'הפקודה לא נשלחה: פקודות של אסטרטגיה על המניות האלה עדיין פתוחות אצל הברוקר. רק פקודת שוק ללא נעילת מחיר יכולה לבוא במקומן, כשהשוק פתוח.',
   },
   'tradingOrders.exit.cancelFailed': {
-    en: 'Not sent: the open orders for these shares could not be cancelled.',
-    he: 'הפקודה לא נשלחה: לא ניתן היה לבטל את הפקודות הפתוחות על המניות האלה.',
+    en: 'Not sent: the open orders for these shares could not be cancelled or reduced.',
+    he: 'הפקודה לא נשלחה: לא ניתן היה לבטל או להקטין את הפקודות הפתוחות על המניות האלה.',
   },
   'tradingOrders.exit.signalUnknown': {
     en: 'Not sent: this signal is too old. Close the position with an order of your own.',
@@ -170,8 +174,12 @@ export const tradingOrdersTexts = defineTexts({
     he: 'בדקו את פקודות היציאה של הפוזיציה: חלקן בוטלו.',
   },
   'tradingOrders.exit.stop-loss.restored': {
-    en: 'The position has its stop-loss back, but no take-profit.',
-    he: 'הסטופ-לוס של הפוזיציה הוחזר, אבל אין לה טייק-פרופיט.',
+    en: 'The position has its stop-loss back.',
+    he: 'הסטופ-לוס של הפוזיציה הוחזר.',
+  },
+  'tradingOrders.exit.takeProfitCancelled': {
+    en: 'Its take-profit was cancelled.',
+    he: 'הטייק-פרופיט שלה בוטל.',
   },
   'tradingOrders.exit.stop-loss.missing': {
     en: 'The position may have no stop-loss now. Check your open orders.',
