@@ -1,3 +1,4 @@
+export { AlertProblemText } from './alert-problem-text';
 export { showAlertProblems, useAlertProblems } from './alert-problems';
 export {
   acknowledgeCopilotAlert,

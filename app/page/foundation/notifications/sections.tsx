@@ -3,7 +3,7 @@ import { Link } from 'react-router';
 import { etTimeOf } from '../../../shared/market-time';
 import type { StrategySignal } from '../../../shared/python-strategy-signals';
 import type { StrategyProblem } from '../../../shared/strategy-evaluations';
-import { detectTextDirection, type CopilotAlert } from '../copilot';
+import { AlertProblemText, detectTextDirection, type CopilotAlert } from '../copilot';
 import { absentFigure, formatFixed, isFigure } from '../format';
 import { useI18n } from '../i18n';
 import { intentTones, type StatusSummary } from '../readouts';
@@ -183,9 +183,7 @@ function ActiveAlert({ alert, problem }: { alert: CopilotAlert; problem?: Strate
       alert={alert}
       aside={<Badge tone={tone}>{t(`copilot.alert.${problem.kind}`)}</Badge>}
     >
-      <p className={classNames('line-clamp-2 text-sm', toneText[tone])}>
-        <WrittenText>{problem.reason}</WrittenText>
-      </p>
+      <AlertProblemText problem={problem} />
     </AlertEntry>
   );
 }

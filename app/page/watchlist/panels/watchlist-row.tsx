@@ -44,13 +44,18 @@ function DayChange({ change, percent, price }: DayChangeProps) {
 
 /** Shown below the symbol: the extended-hours quote, or else the last price move. */
 function SecondaryQuote({ item }: { item: WatchlistItem }) {
+  const { t } = useI18n();
   const { showExtendedQuote, ...quote } = getQuoteDisplay(item);
   const { secondaryPrice: price, secondaryChange: change } = quote;
   const percent = quote.secondaryChangePercent;
   if (!showExtendedQuote) {
     if (item.lastPriceDelta === null) return null;
     const move = formatPriceMove(item.lastPriceDelta, item.lastPrice ?? 1);
-    return <span className={classNames('figure text-xs', colorOf(move))}>{move}</span>;
+    return (
+      <span title={t('watchlist.lastMove')} className={classNames('figure text-xs', colorOf(move))}>
+        {move}
+      </span>
+    );
   }
   return (
     <>

@@ -2,8 +2,7 @@ import { Bell, BellRing, Check } from 'lucide-react';
 import type { CopilotAlertDraft } from '../../../../shared/copilot-messages';
 import { etTimeOf } from '../../../../shared/market-time';
 import { priceDecimals } from '../../../../shared/price-decimals';
-import { ACCOUNT_LOADING } from '../../../../shared/strategy-evaluations';
-import { useAlertProblems, type CopilotAlert } from '../../../foundation/copilot';
+import { AlertProblemText, useAlertProblems, type CopilotAlert } from '../../../foundation/copilot';
 import { formatFixed, isFigure } from '../../../foundation/format';
 import { useI18n } from '../../../foundation/i18n';
 import { Badge, Button } from '../../../foundation/ui';
@@ -121,19 +120,7 @@ export function CopilotAlertCard({ alert }: { alert: CopilotAlert }) {
       }
     >
       <p className="text-soft">{firedSummary || alert.triggerSummary}</p>
-      {!isFired && problem && (
-        <div className={hasFailed ? 'text-sm text-loss' : 'text-sm text-muted'}>
-          {problem.reason === ACCOUNT_LOADING ? (
-            <p dir="auto">{t('copilot.alert.accountLoading')}</p>
-          ) : (
-            <>
-              <p dir="auto">{t(`copilot.alert.${problem.kind}Because`)}</p>
-              {/* English, from the evaluation. */}
-              <p dir="auto">{problem.reason}</p>
-            </>
-          )}
-        </div>
-      )}
+      {!isFired && problem && <AlertProblemText problem={problem} />}
       {isFigure(firedPrice) && (
         <p className="text-sm text-gain">
           {t('copilot.alert.matchedNear', {

@@ -48,6 +48,7 @@ export const watchlistTexts = defineTexts({
     he: 'הסרת ההשוואה ל-{{symbol}}',
   },
   'watchlist.removeSymbol': { en: 'Remove {{symbol}}', he: 'הסרת {{symbol}}' },
+  'watchlist.lastMove': { en: 'Last price move', he: 'תזוזת המחיר האחרונה' },
 
   'watchlist.chartType.candle': { en: 'Candle', he: 'נרות' },
   'watchlist.chartType.line': { en: 'Line', he: 'קו' },
