@@ -164,6 +164,9 @@ test('the trading day ends at midnight ET, and the next one starts from the prev
   expect(await readDay()).toBe(25);
   expect((await account.getTrades()).executions).toHaveLength(1);
 
+  account.clock.time = '2026-03-04T06:00:00.000Z';
+  expect(await readDay()).toBe(0);
+
   // Before the open, the stream may still send the close of the day before.
   account.clock.time = '2026-03-04T09:00:00.000Z';
   await account.price('AAPL', 107, { previousClose: 103 });

@@ -1,8 +1,7 @@
 import type { AccountSnapshot, BrokerMeta, BrokerPosition } from '../../../shared/broker-records';
-import { canonicalSymbol } from '../../../shared/symbols';
-import type { DailyBaseline } from './daily-baseline';
+import { beginDay, type DailyBaseline } from './daily-baseline';
 import { roundMoney, roundPrice } from './figures';
-import { getMarkPrice } from './prices';
+import { getMarkPrice, getPreviousClose } from './prices';
 import { dateOf, type SimulationContext, type SimulationState } from './state';
 
 export type SimulationSnapshot = Omit<
@@ -33,14 +32,15 @@ export function takeSnapshot(
   state: SimulationState,
   { settings, time }: SimulationContext,
 ): SimulationSnapshot {
+  const today = dateOf(time);
   let unrealized = 0;
   let dailyUnrealized = 0;
   const positions = Object.values(state.positions).map((position): BrokerPosition => {
     const { symbol, quantity, averageCost } = position;
     const mark = getMarkPrice(state, position);
     const gain = (mark - averageCost) * quantity;
-    const daily = computeDailyResult(position, quantity, mark);
-    const previousClose = state.lastPrices[canonicalSymbol(symbol)]?.previousClose ?? null;
+    const daily = computeDailyResult(beginDay(position, mark, today), quantity, mark);
+    const previousClose = getPreviousClose(state, symbol, today);
     unrealized += gain;
     dailyUnrealized += daily?.amount ?? 0;
     return {
@@ -59,7 +59,6 @@ export function takeSnapshot(
     };
   });
 
-  const today = dateOf(time);
   const dailyRealized = state.executions
     .filter(({ execTime }) => dateOf(execTime) === today)
     .reduce((sum, { dailyRealizedPnL }) => sum + dailyRealizedPnL, 0);

@@ -71,8 +71,8 @@ export function correctBaselineDate<Position extends DailyBaseline>(
 }
 
 /**
- * Prepares a position for a trade before the first price of the day: gains up to the last price
- * belong to an earlier day.
+ * Begins the day of a position that has no price of that day yet, as at weekends: gains up to the
+ * last price belong to an earlier day.
  */
 export function beginDay<Position extends DailyBaseline>(
   position: Position,
