@@ -53,10 +53,26 @@ const cases: { name: string; starter: Starter; params?: object; bars: string; tr
       starter: 'opening_range_breakout',
       bars: `${openingRange}
       09:45 101 103 101 103
-      15:54 103 104 103 104
-      15:55 104 104 101 101
-      15:56 101 105 101 105`,
-      trades: ['97 09:45 103 > 15:55 101 session end -194'],
+      15:53 103 104 103 104
+      15:54 104 104 101 101
+      15:55 101 105 101 105`,
+      trades: ['97 09:45 103 > 15:54 101 session end -194'],
+    },
+    {
+      name: 'the breakout closes before 13:00 on a half day, or on the next day if nothing traded',
+      starter: 'opening_range_breakout',
+      bars: `
+      2025-07-03 09:30 100 102 99 100
+      09:44 100 101 100 101
+      09:45 101 103 101 103
+      12:54 104 104 104 104
+      2025-07-07 09:30 100 102 99 100
+      09:45 101 103 101 103
+      2025-07-08 09:30 102 102 102 102`,
+      trades: [
+        '97 09:45 103 > 12:54 104 session end 97',
+        '97 09:45 103 > 09:30 102 session end -97',
+      ],
     },
     {
       name: 'the breakout takes a new range each day, also after the clocks change',

@@ -1,16 +1,17 @@
 /** Plays the same bars to a backtest and to the live runner, which must signal at the same times. */
-import { readFileSync } from 'node:fs';
+import { readFileSync, rmSync } from 'node:fs';
 import { afterAll, afterEach, expect, test, vi } from 'vitest';
 import { serveRoutes } from '../../tests/helpers/area-routes';
-import { starterPath, starters } from '../../tests/helpers/starter-backtest';
+import { starterPath, starters, type Starter } from '../../tests/helpers/starter-backtest';
 import type { InternalLiveBarSubscription } from '../market_data';
 import type { HistoricalBarsPayload } from '../shared/historical-bars';
 import type { LiveBarEvent } from '../shared/live-bars';
 import type { MarketBar } from '../shared/market-bars';
-import { etToInstant } from '../shared/market-time';
+import { etDateOf, etToInstant } from '../shared/market-time';
 import type { BacktestReply } from '../shared/python-strategies';
 import { isRegularSession } from '../shared/trading-calendar';
 import { backtestSavedStrategy } from './backtest';
+import { SIGNALS_FILE } from './config';
 import {
   clearDeployment,
   createPythonStrategyRunner,
@@ -31,7 +32,10 @@ const source = await serveRoutes('', (app) =>
   }),
 );
 afterAll(source.stop);
-afterEach(() => void vi.useRealTimers().unstubAllEnvs());
+afterEach(() => {
+  vi.useRealTimers().unstubAllEnvs();
+  rmSync(SIGNALS_FILE);
+});
 
 /** Thanksgiving Day with the half day after it, and the Monday. */
 const days = ['2026-11-25', '2026-11-26', '2026-11-27', '2026-11-30'];
@@ -82,7 +86,11 @@ async function listLiveSignals(id: string): Promise<string[]> {
     });
 }
 
-test.each(starters)('%s signals live when its backtest trades', async (starter) => {
+test.each<[Starter, object]>([
+  ...starters.map((starter): [Starter, object] => [starter, {}]),
+  // Its stop fills after these hours.
+  ['vwap_reclaim', { sessionStart: '10:00', sessionEnd: '11:30' }],
+])('%s, deployed with %j, signals live when its backtest trades', async (starter, deployment) => {
   vi.stubEnv('PORT', new URL(source.url).port);
   // Also before the open, after the close and on the holiday, at prices that must not count.
   bars = days.flatMap((day, dayIndex) =>
@@ -101,9 +109,14 @@ test.each(starters)('%s signals live when its backtest trades', async (starter) 
   const params = { rsi_period: 4 };
   const code = readFileSync(starterPath(starter), 'utf8');
   savePythonStrategy({ id, symbol: 'AAPL', barSize: '30 mins', code, params });
-  setDeployment(id, {});
+  setDeployment(id, deployment);
 
   const { trades } = (await backtestSavedStrategy(id, {})) as unknown as BacktestReply;
+  if (starter === 'opening_range_breakout') {
+    const isHeldOvernight = (trade: (typeof trades)[number]) =>
+      etDateOf(trade.entryDate) !== etDateOf(trade.exitDate);
+    expect(trades.filter(isHeldOvernight)).toEqual([]);
+  }
   const expected = trades.flatMap(({ entryDate, exitDate, reason }) => [
     `${entryDate} entry`,
     ...(reason === 'end_of_data' ? [] : [`${exitDate} ${reason}`]),

@@ -83,14 +83,14 @@ def fetch_bars(arguments: argparse.Namespace) -> Tuple[List[Dict[str, Any]], Lis
 
 def run_backtest() -> Dict[str, Any]:
     arguments = read_arguments()
+    schedule = Schedule(arguments.symbol, arguments.bar_size, arguments.params)
     # First, so that code that doesn't parse fails without waiting for bars.
-    strategy = Strategy(arguments.strategy, arguments.params)
+    strategy = Strategy(arguments.strategy, arguments.params, schedule)
     bars, warnings = fetch_bars(arguments)
     if 1 <= arguments.max_bars < len(bars):
         kept = int(arguments.max_bars)
         warnings.append(f"Only the newest {kept} of {len(bars)} bars were tested.")
         bars = bars[-kept:]
-    schedule = Schedule(arguments.symbol, arguments.bar_size, arguments.params)
     result = replay(strategy, schedule, bars, arguments.params)
     return {
         "symbol": arguments.symbol,

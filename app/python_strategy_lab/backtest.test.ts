@@ -244,7 +244,7 @@ calls = 0
 def evaluate(bars, position, params):
     global calls
     calls += 1
-    assert [bar["close"] for bar in bars] == [100, 101, 102][:calls] and params == {"list": [1]}
+    assert [bar["close"] for bar in bars] == [100, 101, 102][:calls] and params["list"] == [1]
     print("x" * 40_000_000)
     os.write(1, b"noise")
     copy.deepcopy(bars)

@@ -1,7 +1,6 @@
 import path from 'node:path';
 import { isPositive, readEnvNumber, readEnvTimeoutMs } from '../platform/environment';
 import { APP_FILES_ROOT, resolveRuntimeDataPath } from '../python-runtime';
-import { barSizeToSeconds } from '../shared/bar-sizes';
 
 const labFolder = path.join(APP_FILES_ROOT, 'python_strategy_lab');
 
@@ -12,24 +11,7 @@ export const STRATEGIES_ROOT = resolveRuntimeDataPath('data', 'python_strategies
 export const SIGNALS_FILE = resolveRuntimeDataPath('data', 'python_strategy_signals.json');
 
 export const DEFAULT_BAR_SIZE = '1 min';
-/** For deployments that were stored without one. */
-export const DEFAULT_LOOKBACK_DAYS = 3;
-/** Calendar days by the longest bars that they suit, in seconds. */
-const lookbackDaysByBar: [barSeconds: number, days: number][] = [
-  [59, 3],
-  // A day of minutes, also after a long weekend.
-  [4 * 60, 5],
-  [30 * 60, 30],
-  [8 * 3600, 120],
-];
-const DAILY_LOOKBACK_DAYS = 365;
 export const BACKTEST_TIMEOUT_MS = 300_000;
-
-/** How much history a live strategy gets, unless its deployment says otherwise. */
-export function defaultLookbackDays(barSize: string): number {
-  const seconds = barSizeToSeconds(barSize) ?? 60;
-  return lookbackDaysByBar.find(([longest]) => seconds <= longest)?.[1] ?? DAILY_LOOKBACK_DAYS;
-}
 
 export function readRunnerConfig({ env } = process) {
   return {

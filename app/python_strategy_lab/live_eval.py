@@ -1,7 +1,7 @@
 """Evaluates a deployed strategy once.
 
-Reads {strategyPath, bars, position, params, gate, watchesLevels} from standard input and prints
-{ok, decision, problem, isOver, exit, error}.
+Reads {strategyPath, bars, position, params, symbol, barSize, gate, levelsCheckedUntil} from standard
+input and prints {ok, decision, problem, isOver, exit, error}.
 """
 
 from __future__ import annotations
@@ -22,19 +22,20 @@ from helper_lib.strategy_lab.strategy import Strategy
 def evaluate_once() -> Dict[str, Any]:
     request = json.load(sys.stdin)
     bars, position, params = (request[key] for key in ("bars", "position", "params"))
-    gate = request.get("gate")
-    if gate:
-        schedule = Schedule(gate["symbol"], gate["barSize"], params)
-        if not schedule.is_due(bars[-1], gate["now"], gate["maxAgeSecs"]):
-            return {"isOver": True}
+    schedule = Schedule(request.get("symbol") or "", request.get("barSize") or "1 min", params)
     # Without a broker, nobody else closes the position at its stop or target.
-    if request.get("watchesLevels") and position["entry_date"] != bars[-1]["date"]:
-        level_reached = bracket_exit(position, bars[-1])
+    checked_until = request.get("levelsCheckedUntil") or bars[-1]["date"]
+    for bar in bars:
+        level_reached = bar["date"] > checked_until and bracket_exit(position, bar)
         if level_reached:
             price, reason = level_reached
-            return {"exit": {"price": price, "reason": reason}}
+            return {"exit": {"price": price, "reason": reason, "barDate": bar["date"]}}
 
-    strategy = Strategy(request["strategyPath"], params)
+    gate = request.get("gate")
+    if gate and not schedule.is_due(bars[-1], gate["now"], gate["maxAgeSecs"]):
+        return {"isOver": True}
+
+    strategy = Strategy(request["strategyPath"], params, schedule)
     for bar in bars:
         strategy.add_bar(bar)
     decision, problem = strategy.decide(position)

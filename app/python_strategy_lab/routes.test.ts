@@ -2,8 +2,12 @@ import { chmodSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { afterAll, afterEach, expect, test, vi } from 'vitest';
 import { serveRoutes } from '../../tests/helpers/area-routes';
-import type { PythonStrategyInfographicReply } from '../shared/python-strategies';
-import { SIGNALS_FILE } from './config';
+import type {
+  PythonStrategyInfographicReply,
+  PythonStrategyMeta,
+  PythonStrategyReply,
+} from '../shared/python-strategies';
+import { SIGNALS_FILE, STRATEGIES_ROOT } from './config';
 import { createPythonStrategyRunner, registerPythonStrategyLab } from './index';
 import { flatRuntimeState, writeRuntimeState } from './storage/runtime-state';
 import { recordClosedTrade } from './storage/scoreboard';
@@ -63,11 +67,28 @@ test('a save keeps the fields it omits, and the deployment', async () => {
   });
 });
 
+test('the history of a deployment suits its bars, also of one by an earlier version', async () => {
+  await save({ id: 'hourly', barSize: '1 hour' });
+  const readDays = async () =>
+    (await call<PythonStrategyReply>('/hourly')).body.strategy.deployment?.lookbackDays;
+  for (const [requested, days] of [[undefined, 120] as const, [3, 3] as const]) {
+    await call('/hourly/deploy', { lookbackDays: requested });
+    expect(await readDays()).toBe(days);
+  }
+  const file = path.join(STRATEGIES_ROOT, 'hourly', 'meta.json');
+  const stored = JSON.parse(readFileSync(file, 'utf8')) as PythonStrategyMeta;
+  for (const [lookbackDays, days] of [[3, 120] as const, [10, 10] as const]) {
+    const deployment = { ...stored.deployment, lookbackDays, isLookbackChosen: undefined };
+    writeFileSync(file, JSON.stringify({ ...stored, deployment }));
+    expect(await readDays()).toBe(days);
+  }
+  await call('/hourly', {}, 'DELETE');
+});
+
 test('the symbol stays while a strategy is active or still holds a position', async () => {
   const change = () => call('', { id: 'moved', code, symbol: 'TQQQ' });
   await save({ id: 'moved', symbol: 'SOXL', barSize: '1 hour' });
-  const { body } = await call('/moved/deploy', {});
-  expect(body).toMatchObject({ strategy: { deployment: { lookbackDays: 120 } } });
+  await call('/moved/deploy', {});
   expect((await change()).body['error']).toBe('Deactivate "moved" before you change its symbol.');
   await call('/moved/undeploy', {});
 

@@ -7,6 +7,8 @@ export interface StrategyDeployment {
   barSize: string;
   evaluateEverySecs: number;
   lookbackDays: number;
+  /** Whether the deployment asked for these days, in place of the default for its bars. */
+  isLookbackChosen: boolean;
   extendedHours: boolean;
   sessionStart: string;
   sessionEnd: string;
@@ -18,7 +20,10 @@ export interface StrategyDeployment {
 
 /** The body of POST `/api/python-strategies/:id/deploy`. */
 export type StrategyDeploymentRequest = Partial<
-  Omit<StrategyDeployment, 'active' | 'extendedHours' | 'deployedAt' | 'updatedAt'>
+  Omit<
+    StrategyDeployment,
+    'active' | 'isLookbackChosen' | 'extendedHours' | 'deployedAt' | 'updatedAt'
+  >
 >;
 
 export interface ClosedTradeEntry {

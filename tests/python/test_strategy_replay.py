@@ -19,13 +19,14 @@ class Replay(unittest.TestCase):
         with tempfile.TemporaryDirectory() as folder:
             path = Path(folder, "strategy.py")
             path.write_text(code)
-            strategy = Strategy(str(path), {})
+            schedule = Schedule("SOXL", "1 min", {})
+            strategy = Strategy(str(path), {}, schedule)
         price = {"open": 1, "high": 1, "low": 1, "close": 1, "volume": 1}
         bars = [{"date": iso_time(60 * minute), **price} for minute in range(20_000)]
         clock = mock.Mock(monotonic=iter(range(0, 10_000, 60)).__next__)
         with mock.patch.object(replay, "time", clock), self.assertRaises(LabError) as failure:
             # A minute for each 1000 bars.
-            replay.replay(strategy, Schedule("SOXL", "1 min", {}), bars, {})
+            replay.replay(strategy, schedule, bars, {})
         self.assertIn("would take 20 minutes", str(failure.exception))
         self.assertLess(strategy._evaluate.__globals__["calls"], 7_000)
 

@@ -3,29 +3,38 @@
 from __future__ import annotations
 
 import re
-from datetime import datetime, timedelta
-from typing import Any, Dict
+from datetime import date, datetime, timedelta
+from typing import Any, Dict, Optional
 
 from ..bars import bar_end, bar_seconds
-from ..eastern_time import DAY_SECONDS, eastern_clock, eastern_date
-from ..trading_calendar import next_trading_day, trades_around_the_clock
+from ..eastern_time import DAY_SECONDS, eastern_clock, eastern_date, eastern_instant
+from ..trading_calendar import (
+    EXTENDED_CLOSE,
+    REGULAR_CLOSE,
+    next_trading_day,
+    regular_close,
+    trades_around_the_clock,
+)
+
+# The user needs some of it to send the order.
+MIN_SECONDS_BEFORE_END = 5 * 60
 
 
 def bar_instant(date: str) -> float:
     return datetime.fromisoformat(date.replace("Z", "+00:00")).timestamp()
 
 
-def _clock_minutes(text: Any, fallback: int) -> int:
+def _clock_minutes(text: Any) -> Optional[int]:
     match = re.match(r"\s*([01]?\d|2[0-3]):([0-5]\d)", str(text))
-    return int(match[1]) * 60 + int(match[2]) if match else fallback
+    return int(match[1]) * 60 + int(match[2]) if match else None
 
 
 class Schedule:
     def __init__(self, symbol: str, bar_size: str, params: Dict[str, Any]) -> None:
         self._seconds = bar_seconds(bar_size)
         self._is_pair = trades_around_the_clock(symbol)
-        self._start = _clock_minutes(params.get("session_start"), 0)
-        self._end = _clock_minutes(params.get("session_end"), 24 * 60)
+        self._start = _clock_minutes(params.get("session_start")) or 0
+        self._end = _clock_minutes(params.get("session_end"))
         # A daily bar is complete at the close, so its orders fill at the next open.
         self.fills_at_next_open = self._seconds >= DAY_SECONDS
 
@@ -41,10 +50,36 @@ class Schedule:
             return True
         clock = eastern_clock(self._end_of(bar))
         minutes = clock.hour * 60 + clock.minute
+        if self._end is None:
+            return minutes >= self._start
+        end = self._session_end(clock.date())
         if self._start <= self._end:
-            return self._start <= minutes <= self._end
+            return self._start <= minutes <= end
         # The session spans midnight.
-        return minutes >= self._start or minutes <= self._end
+        return minutes >= self._start or minutes <= end
+
+    def params_at(self, bar: Dict[str, Any]) -> Dict[str, Any]:
+        """Returns the parameters by which a strategy knows the end of the bar's session."""
+        if self.fills_at_next_open:
+            return {"near_close": False}
+        start = bar_instant(bar["date"])
+        day = eastern_date(start)
+        end = self._session_end(day)
+        session_end = eastern_instant(day, end)
+        if self._start > end and session_end <= start:
+            session_end = eastern_instant(day + timedelta(days=1), end)
+        next_decision = bar_end(self._end_of(bar), self._seconds, self._is_pair)
+        return {
+            "session_end": f"{end // 60:02d}:{end % 60:02d}",
+            "near_close": next_decision > session_end - MIN_SECONDS_BEFORE_END,
+        }
+
+    def _session_end(self, day: date) -> int:
+        """Minutes after midnight. A session that ends with the regular one also does on half days."""
+        if self._is_pair:
+            return 24 * 60 - 1 if self._end is None else self._end
+        end = REGULAR_CLOSE if self._end is None else self._end
+        return min(end, regular_close(day) if end <= REGULAR_CLOSE else EXTENDED_CLOSE)
 
     def is_due(self, bar: Dict[str, Any], now: float, max_age: float) -> bool:
         """Whether the newest closed bar is still worth a live decision. An intraday one is for

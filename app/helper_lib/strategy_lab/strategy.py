@@ -12,13 +12,15 @@ from .bar_list import BarList
 from .decisions import Problem, check_decision
 from .new_york_zone import ensure_new_york_zone
 from .reply import LabError
+from .schedule import Schedule
 
 
 class Strategy:
     """Each call gets its arguments as if fresh, whatever the previous one did to them."""
 
-    def __init__(self, path: str, params: Dict[str, Any]) -> None:
+    def __init__(self, path: str, params: Dict[str, Any], schedule: Schedule) -> None:
         self._path = path
+        self._schedule = schedule
         self._params_json = json.dumps(params)
         self._bars = BarList()
         self.add_bar = self._bars.add
@@ -40,8 +42,10 @@ class Strategy:
     def decide(self, position: Dict[str, Any]) -> Tuple[Dict[str, Any], Optional[Problem]]:
         """Calls `evaluate` with the bars added so far. Returns an empty decision to hold."""
         side = position["side"]
+        bars = self._bars.lend()
+        params = {**json.loads(self._params_json), **self._schedule.params_at(bars[-1])}
         try:
-            decision = self._evaluate(self._bars.lend(), position, json.loads(self._params_json))
+            decision = self._evaluate(bars, position, params)
         except BaseException as error:  # Includes sys.exit().
             raise LabError(self._describe(error)) from error
         if decision and not isinstance(decision, dict):

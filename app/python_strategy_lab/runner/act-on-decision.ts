@@ -23,10 +23,9 @@ const describeExit = (tick: TickContext) =>
   `exit signal ${exitSideOf(tick).toUpperCase()} ${tick.state.position.quantity}`;
 
 /** A broker's position stays until the broker reports it closed. */
-function signalExit(tick: TickContext, latest: MarketBar, price: number, reason: string): void {
+function signalExit(tick: TickContext, barDate: string, price: number, reason: string): void {
   const { position, countedFills, ignoredBrokerPosition, heldIn } = tick.state;
   const { side, quantity, entry_price: entryPrice, entry_date: entryDate } = position;
-  const barDate = latest.date;
   tick.emit({
     kind: 'exit',
     action: 'exit',
@@ -55,10 +54,10 @@ function signalExit(tick: TickContext, latest: MarketBar, price: number, reason:
 }
 
 /** Closes a modelled position at its stop or target, and returns which it was. */
-export function takeBracketExit(tick: TickContext, latest: MarketBar, exit: BracketExit): string {
-  const { price, reason } = exit;
+export function takeBracketExit(tick: TickContext, exit: BracketExit): string {
+  const { price, reason, barDate } = exit;
   tick.log(`bracket ${reason} @ ${price.toFixed(2)} — ${describeExit(tick)}`);
-  signalExit(tick, latest, round(price, 4), reason);
+  signalExit(tick, barDate, round(price, 4), reason);
   return reason;
 }
 
@@ -136,7 +135,7 @@ export async function actOnDecision(
     if (isEntry && (await signalEntry(tick, action, decision, bars))) return action;
   } else if (action === 'exit') {
     tick.log(`strategy exit @ ${latest.close} — ${describeExit(tick)}${detail}`);
-    signalExit(tick, latest, latest.close, readText(decision['reason']) || 'strategy_exit');
+    signalExit(tick, latest.date, latest.close, readText(decision['reason']) || 'strategy_exit');
     return action;
   } else {
     tick.state.position = withDecisionLevels(tick.state.position, decision);

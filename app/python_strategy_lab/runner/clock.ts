@@ -5,7 +5,12 @@ import { isRecent } from '../../shared/recency';
 import { isCryptoPair } from '../../shared/symbols';
 import { readList, readText, toMilliseconds } from '../../shared/value-readers';
 import { isDailyBar, readSessionMinutes } from '../../shared/session-window';
-import { isRegularSession, isTradingDay, regularCloseOn } from '../../shared/trading-calendar';
+import {
+  isRegularSession,
+  isTradingDay,
+  regularCloseOn,
+  sessionMinutes,
+} from '../../shared/trading-calendar';
 import type { DeployedStrategy } from '../types';
 
 const SIGNAL_GRACE_DEFAULT_SECS = 30;
@@ -31,19 +36,21 @@ export function etHhmm(date: string): string {
 
 /**
  * Both ends are included, to the minute, because the last bar closes with the session. A window that
- * starts after its end spans midnight.
+ * starts after its end spans midnight; one that ends with the regular session also does on half days.
  */
 export function withinSession(strategy: DeployedStrategy, now = Date.now()): boolean {
-  const { sessionStart, sessionEnd, extendedHours, barSize } = strategy.deployment;
-  const { start, end } = readSessionMinutes(sessionStart, sessionEnd);
+  const { sessionStart, sessionEnd, barSize } = strategy.deployment;
+  const isPair = isCryptoPair(strategy.symbol ?? '');
+  const window = readSessionMinutes(sessionStart, sessionEnd);
   const minutes = etMinutesOfDay(now)!;
+  const endsLater = isPair || window.end > sessionMinutes.regularClose;
+  const end = endsLater ? window.end : Math.min(window.end, regularCloseOn(etDateOf(now)!));
+  const [hasStarted, hasNotEnded] = [minutes >= window.start, minutes <= end];
   const isInWindow =
-    start <= end ? minutes >= start && minutes <= end : minutes >= start || minutes <= end;
+    window.start <= window.end ? hasStarted && hasNotEnded : hasStarted || hasNotEnded;
   if (!isInWindow || isDayOff(strategy, now)) return false;
-  if (isCryptoPair(strategy.symbol ?? '')) return true;
   // The decision on a daily bar is for the next open.
-  if (isDailyBar(barSize)) return isRegularSession(now);
-  return extendedHours || minutes <= regularCloseOn(etDateOf(now)!);
+  return isPair || !isDailyBar(barSize) || isRegularSession(now);
 }
 
 export function shouldSkipCadence(

@@ -1,7 +1,6 @@
 import { normalizeSymbol } from '../../shared/symbols';
 import { readText } from '../../shared/value-readers';
-import { DEFAULT_BAR_SIZE, DEFAULT_LOOKBACK_DAYS } from '../config';
-import { positiveOr } from '../numbers';
+import { DEFAULT_BAR_SIZE } from '../config';
 import type { DeployedStrategy } from '../types';
 import type { StrategyFeedRequest } from './types';
 
@@ -14,7 +13,7 @@ export function feedRequestOf({
   return {
     symbol: normalizeSymbol(symbol),
     barSize: readText(deployment.barSize || barSize).trim() || DEFAULT_BAR_SIZE,
-    lookbackDays: positiveOr(deployment.lookbackDays, DEFAULT_LOOKBACK_DAYS),
+    lookbackDays: deployment.lookbackDays,
     extendedHours: deployment.extendedHours !== false,
   };
 }

@@ -19,10 +19,12 @@ interface LiveEvalReply {
 }
 
 interface LiveEvalOptions {
+  symbol?: string;
+  barSize?: string;
   /** Evaluates only a bar that closed in the session and not long ago. */
-  gate?: { symbol: string; barSize: string; now: number; maxAgeSecs: number } | null;
-  /** Whether a bar that reaches the position's stop or target closes it. */
-  watchesLevels?: boolean;
+  gate?: { now: number; maxAgeSecs: number } | null;
+  /** A bar after this date closes the position if it reaches the stop or target. */
+  levelsCheckedUntil?: string | null;
 }
 
 export function snapshotPosition(position: RunnerPosition, bars: MarketBar[]): PositionSnapshot {

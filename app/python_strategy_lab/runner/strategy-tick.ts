@@ -57,7 +57,9 @@ async function passGates(
   const { deployment, params } = strategy;
   const request = feedRequestOf(strategy);
   const isGated = !force && !isWithinScheduledFireWindow(strategy);
-  if (isGated && !withinSession(strategy)) return { skipped: 'outside-session' };
+  if (isGated && !withinSession(strategy) && !tick.watchesLevels) {
+    return { skipped: 'outside-session' };
+  }
 
   const isEarly = isGated && shouldSkipCadence(state.lastTickAt, deployment.evaluateEverySecs);
   const barSeconds = barSizeToSeconds(request.barSize) ?? 60;
@@ -95,8 +97,10 @@ async function evaluate(tick: TickContext, { bars, isGated }: Evaluation): Promi
       live_mode: true,
     },
     {
-      gate: isGated ? { symbol, barSize, now: Date.now() / 1000, maxAgeSecs } : null,
-      watchesLevels: tick.isModelled && !tick.state.position.entry_signal_id,
+      symbol,
+      barSize,
+      gate: isGated ? { now: Date.now() / 1000, maxAgeSecs } : null,
+      levelsCheckedUntil: tick.watchesLevels ? tick.state.lastBarDate : null,
     },
   );
   const reply = await tick.waitFor(evaluation.catch((error) => errorMessage(error, 'run failed')));
@@ -114,7 +118,7 @@ async function evaluate(tick: TickContext, { bars, isGated }: Evaluation): Promi
     return { skipped: 'old-bar', lastBarDate: latest.date };
   }
   if (reply.exit) {
-    const exit = takeBracketExit(tick, latest, reply.exit);
+    const exit = takeBracketExit(tick, reply.exit);
     tick.finish(latest);
     return { evaluated: true, exit, signals: tick.signals };
   }

@@ -41,6 +41,14 @@ export class TickContext {
     return this.state.position.side === 'flat';
   }
 
+  /**
+   * Whether nobody else closes the position at its stop or target. As at a broker, these count outside
+   * the strategy's hours, too.
+   */
+  get watchesLevels(): boolean {
+    return this.isModelled && !this.isFlat && !this.state.position.entry_signal_id;
+  }
+
   /** Every wait of a tick goes through here: the user may delete, stop or redeploy meanwhile. */
   waitFor<Result>(work: Promise<Result>): Promise<Result> {
     return work.finally(() => this.assertStillDeployed());

@@ -46,6 +46,7 @@ export interface PositionSnapshot extends Omit<RunnerPosition, 'entry_signal_id'
 export interface BracketExit {
   price: number;
   reason: string;
+  barDate: string;
 }
 
 /** What `evaluate` returned; `contract.md` lists the fields. The user's code wrote every value. */

@@ -5,11 +5,12 @@ import type {
 } from '../../shared/python-strategies';
 import { AppError } from '../../shared/errors';
 import { readText } from '../../shared/value-readers';
-import { DEFAULT_BAR_SIZE, defaultLookbackDays } from '../config';
+import { DEFAULT_BAR_SIZE } from '../config';
 import { positiveOr } from '../numbers';
 import { defaultSession, sessionNeedsExtendedHours } from '../../shared/session-window';
 import type { DeployedStrategy, Unchecked } from '../types';
 import { appendActivity } from './activity-log';
+import { chooseLookback } from './lookback';
 import { listPythonStrategies, readMeta, requireStrategy, writeMeta } from './registry';
 import { flatRuntimeState, writeRuntimeState } from './runtime-state';
 import { resetPerformance } from './scoreboard';
@@ -54,7 +55,7 @@ export function setDeployment(
     active: true,
     barSize,
     evaluateEverySecs: positiveOr(config.evaluateEverySecs, DEFAULT_CADENCE_SECS),
-    lookbackDays: positiveOr(config.lookbackDays, defaultLookbackDays(barSize)),
+    ...chooseLookback(barSize, config.lookbackDays),
     extendedHours: sessionNeedsExtendedHours(sessionStart, sessionEnd),
     sessionStart,
     sessionEnd,

@@ -10,6 +10,7 @@ import { isSameSymbol, isUnsupportedSymbol, normalizeSymbol } from '../../shared
 import { isRecord, readRecord, readText } from '../../shared/value-readers';
 import { DEFAULT_BAR_SIZE, STRATEGIES_ROOT } from '../config';
 import type { Unchecked } from '../types';
+import { withCurrentLookback } from './lookback';
 import { readRuntimeState } from './runtime-state';
 import { dropPendingEntries } from './signals';
 import {
@@ -35,7 +36,8 @@ export function readMeta(id: string): PythonStrategyMeta | null {
   const meta = readStrategyRecord<PythonStrategyMeta>(id, 'meta.json');
   if (!meta || !isValidId(meta.id)) return null;
   // A folder that was copied by hand must not act on the files of its original.
-  return { ...meta, id, params: readRecord(meta.params) };
+  const deployment = meta.deployment && withCurrentLookback(meta.deployment);
+  return { ...meta, id, params: readRecord(meta.params), ...(deployment && { deployment }) };
 }
 
 /** Stamps `updatedAt` and returns what was stored. */

@@ -1,8 +1,8 @@
 """Opening Range Breakout, a long-only starter strategy.
 
 Marks the high and low of the session's first minutes, then buys the first close
-above that high. The stop is the range low. Five minutes before the session ends
-it closes its position and opens no new one.
+above that high. The stop is the range low. Near the end of the session it closes
+its position and opens no new one.
 
 Parameters:
     orb_minutes (15): length of the opening range
@@ -15,8 +15,6 @@ from functools import lru_cache
 from zoneinfo import ZoneInfo
 
 NEW_YORK = ZoneInfo("America/New_York")
-# A bar is stamped with its start, so no bar of the session is stamped session_end.
-FLATTEN_MINUTES = 5
 
 
 @lru_cache(maxsize=2048)
@@ -63,16 +61,20 @@ def evaluate(bars, position, params):
     orb_minutes = int(float(params.get("orb_minutes", 15)))
     risk_reward = float(params.get("risk_reward", 2.0))
     start = _minutes(params.get("session_start", "09:30"), 570)
-    flatten_from = _minutes(params.get("session_end", "16:00"), 960) - FLATTEN_MINUTES
+    end = _minutes(params.get("session_end", "16:00"), 960)
 
     time = _new_york_time(bars[-1].get("date"))
     if time is None:
         return hold
     today, now = time
-    if position["side"] == "long" and now >= flatten_from:
+    is_over = params.get("near_close") or now >= end
+    entered = _new_york_time(position.get("entry_date"))
+    # Without trades near the close, there was no bar to exit on.
+    is_left_over = entered is not None and entered[0] < today
+    if position["side"] == "long" and (is_over or is_left_over):
         return {"action": "exit", "reason": "session end"}
     range_end = start + orb_minutes
-    if position["side"] != "flat" or not range_end <= now < flatten_from:
+    if position["side"] != "flat" or now < range_end or is_over:
         return hold
 
     in_range, previous_close = _opening_range(bars, today, start, range_end)
