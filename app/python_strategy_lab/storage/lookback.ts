@@ -31,6 +31,7 @@ export function chooseLookback(barSize: string, requested: unknown) {
 /** Replaces the old default of a stored deployment, unless someone asked for just that. */
 export function withCurrentLookback(deployment: StrategyDeployment): StrategyDeployment {
   const { lookbackDays, isLookbackChosen, barSize } = deployment;
-  const isOldDefault = !isLookbackChosen && lookbackDays === OLD_DEFAULT_DAYS;
-  return isOldDefault ? { ...deployment, ...chooseLookback(barSize, null) } : deployment;
+  const isKept = isLookbackChosen || lookbackDays !== OLD_DEFAULT_DAYS;
+  const days = isKept ? positiveOr(lookbackDays, null) : null;
+  return { ...deployment, lookbackDays: days ?? defaultLookbackDays(barSize) };
 }
