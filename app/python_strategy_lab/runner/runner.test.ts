@@ -422,6 +422,21 @@ test('without a broker, the position is simulated and closed at its stop', async
   expect(readPerformance('s').totalPnl).toBe(-600);
 });
 
+test('without a broker, an open position delays no decision on daily bars', async () => {
+  const modelled = createPythonStrategyRunner({ getBars });
+  setDeployment('s', { barSize: '1 day' });
+  const signalsAt = async (date: string, time: string) => {
+    vi.setSystemTime(etToInstant(date, time)!);
+    return (await modelled.tick())[0]?.signals?.map(({ kind }) => kind);
+  };
+  addBar('09:30', 100);
+  expect(await signalsAt('2026-03-03', '10:00')).toEqual(['entry']);
+  const [bar] = bars;
+  bars.push({ ...bar!, date: '2026-03-03T14:30:00.000Z', high: 110, close: 110 });
+  expect(await signalsAt('2026-03-03', '16:01')).toBeUndefined();
+  expect(await signalsAt('2026-03-04', '09:31')).toEqual(['exit']);
+});
+
 test('ticks at the start, on clock boundaries and at fire times, until stopped', async () => {
   vi.useRealTimers().useFakeTimers({
     toFake: ['Date', 'setTimeout', 'clearTimeout'],

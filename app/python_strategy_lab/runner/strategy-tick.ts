@@ -57,9 +57,9 @@ async function passGates(
   const { deployment, params } = strategy;
   const request = feedRequestOf(strategy);
   const isGated = !force && !isWithinScheduledFireWindow(strategy);
-  if (isGated && !withinSession(strategy) && !tick.watchesLevels) {
-    return { skipped: 'outside-session' };
-  }
+  // As at a broker, a stop or target counts outside the strategy's hours, too.
+  const watchesAllDay = tick.watchesLevels && !isDailyBar(request.barSize);
+  if (isGated && !withinSession(strategy) && !watchesAllDay) return { skipped: 'outside-session' };
 
   const isEarly = isGated && shouldSkipCadence(state.lastTickAt, deployment.evaluateEverySecs);
   const barSeconds = barSizeToSeconds(request.barSize) ?? 60;

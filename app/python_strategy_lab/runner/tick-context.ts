@@ -41,10 +41,7 @@ export class TickContext {
     return this.state.position.side === 'flat';
   }
 
-  /**
-   * Whether nobody else closes the position at its stop or target. As at a broker, these count outside
-   * the strategy's hours, too.
-   */
+  /** Whether nobody else closes the position at its stop or target. */
   get watchesLevels(): boolean {
     return this.isModelled && !this.isFlat && !this.state.position.entry_signal_id;
   }

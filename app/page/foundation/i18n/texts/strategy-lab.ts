@@ -86,7 +86,10 @@ export const strategyLabTexts = defineTexts({
     en: 'Backtest finished without summary stats.',
     he: 'הבקטסט הסתיים ללא נתוני סיכום.',
   },
-  'strategyLab.backtest.error': { en: 'Backtest failed: {{error}}', he: 'הבקטסט נכשל: {{error}}' },
+  'strategyLab.backtest.error': {
+    en: 'Backtest failed: {{error}}',
+    he: 'הבקטסט נכשל: \u2068{{error}}\u2069',
+  },
   'strategyLab.backtest.hypothetical': {
     en: 'Historical test only. Active strategies still surface reviewable signals; they never trade on their own.',
     he: 'בדיקה על נתוני עבר בלבד. גם אסטרטגיות פעילות רק מציגות איתותים לבדיקה; הן אף פעם לא סוחרות לבד.',
@@ -143,13 +146,13 @@ export const strategyLabTexts = defineTexts({
   'strategyLab.run.skipped': { en: 'Skipped: {{reason}}', he: 'דילוג: {{reason}}' },
   'strategyLab.problem.lastRun': {
     en: 'The last check failed: {{error}}',
-    he: 'הבדיקה האחרונה נכשלה: {{error}}',
+    he: 'הבדיקה האחרונה נכשלה: \u2068{{error}}\u2069',
   },
   'strategyLab.problem.noBars': {
     en: 'No prices to check: look at its symbol, bar size and session.',
     he: 'אין מחירים לבדיקה: בדקו את הסימול, את גודל הנר ואת שעות המסחר.',
   },
-  'strategyLab.run.error': { en: 'Error: {{error}}', he: 'שגיאה: {{error}}' },
+  'strategyLab.run.error': { en: 'Error: {{error}}', he: 'שגיאה: \u2068{{error}}\u2069' },
 
   'strategyLab.perf.title': { en: 'Active performance', he: 'ביצועים בפועל' },
   'strategyLab.perf.sinceDeploy': { en: 'since activated', he: 'מאז ההפעלה' },
