@@ -46,6 +46,8 @@ export interface MacroQuote {
   value: number;
   change: number;
   changePct: number;
+  /** Before the open, oil or gold already have today's prices, and the indices don't. */
+  pricedAt?: string | null;
 }
 
 export interface SectorQuote {

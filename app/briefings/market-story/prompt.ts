@@ -71,7 +71,7 @@ Output rules:
 - calendar: 0-5 items for today or the next few days, each with label, type (${MARKET_CALENDAR_TYPES.join(', ')}) and timing as free text. An empty list when you found nothing reliable.
 - Invent no events, numbers or sources. Give no financial advice, price targets, or buy and sell calls.
 - Market phase: ${phase} (${tradingDate}). Fit the tense to this phase.
-- The snapshot's prices and changes belong to the session of its sessionDate. Unless that is ${tradingDate}, name that session, and never call its moves today's.
+- The snapshot's prices and changes belong to the session of its sessionDate. Unless that is ${tradingDate}, name that session, and never call its moves today's. Only the macro quotes have a date of their own.
 - A breadth whose session is premarket is that of ${tradingDate} before the open. Name it as such, and never join it with the other figures in one statement.
 - Output only one JSON object that matches the schema, with no prose and no code fences.
 

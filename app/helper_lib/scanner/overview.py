@@ -195,14 +195,15 @@ def market_overview(yahoo: YahooClient, is_premarket: bool) -> Record:
 
     def macro_entry(row: Record) -> Record:
         key, label, form = MACRO[row["symbol"]]
-        return entry(row, label, key=key, format=form, value=row["price"], change=row["change"])
+        figures = {"value": row["price"], "change": row["change"], "pricedAt": row["timestamp"]}
+        return entry(row, label, key=key, format=form, **figures)
 
     def sector_entry(row: Record) -> Record:
         figures = {name: row[name] for name in ("change5dPct", "volumeRatio")}
         return entry(row, SECTORS[row["symbol"]], **figures)
 
     return {
-        # All but a premarket breadth belongs to this session.
+        # All but a premarket breadth and the macro quotes belongs to this session.
         "pricedAt": max((row["timestamp"] for row in pick(INDICES) if row["timestamp"]), default=None),
         "indices": [entry(row, INDICES[row["symbol"]], value=row["price"]) for row in pick(INDICES)],
         "breadth": measure_breadth(sample, is_premarket),

@@ -34,7 +34,9 @@ export interface MarketRow {
   timestamp: string | null;
 }
 
-export interface MarketHero extends MarketStory {
+export interface MarketHero extends Omit<MarketStory, 'regime'> {
+  /** Null when no regime fits. */
+  regime: MarketRegime | null;
   /** The number of lit segments of the confidence meter. */
   confidenceSegments: number;
 }

@@ -1,16 +1,10 @@
 import { clamp } from '../../../../shared/clamp';
 import { confidenceLabelFor } from '../../../../shared/market-story';
 import { isBearishSignal } from '../../../../shared/scanner';
-import type { MarketHero, MarketRegime, MarketRow } from '../types';
+import type { MarketData, MarketHero, MarketRegime, MarketRow } from '../types';
+import { filterNarrative } from './narrative';
 import type { MarketClimate } from './overview-regime';
-import {
-  DEFENSIVES_LEAD,
-  loadingCopy,
-  marketRegimeCopy,
-  mixedCopy,
-  QUIET_INDEX,
-  type HeroCopy,
-} from './regime-copy';
+import { loadingCopy, marketRegimeCopy, mixedCopy } from './regime-copy';
 import { isBuy } from './rows';
 import { sectorMatchers } from './sectors';
 
@@ -32,8 +26,11 @@ function measureGroup(rows: MarketRow[], matches: (row: MarketRow) => boolean) {
   return { net: meanOf(members, (row) => row.changePercent), count: members.length };
 }
 
-function detectRegime(rows: MarketRow[]): MarketRegime {
-  if (shareOf(rows, isBearishSignal) > 0.5) return 'risk_off';
+/** Null when no regime fits. */
+function detectRegime(rows: MarketRow[]): MarketRegime | null {
+  // Signals follow the trend, so a single day's turn doesn't change them.
+  const isFalling = shareOf(rows, (row) => row.changePercent < 0) > 0.5;
+  if (isFalling && shareOf(rows, isBearishSignal) > 0.5) return 'risk_off';
   if (meanOf(rows, (row) => Math.abs(row.changePercent)) > 4.5) return 'volatility';
 
   const groups = Object.values(sectorMatchers).flatMap((match) => measureGroup(rows, match) ?? []);
@@ -41,8 +38,7 @@ function detectRegime(rows: MarketRow[]): MarketRegime {
   const weak = groups.filter(({ net }) => net < -0.3).length;
   if (strong >= 4 && shareOf(rows, isBuy) > 0.6) return 'broad_rally';
   if (strong >= 2 && weak >= 2) return 'sector_rotation';
-  // Signals follow the trend, so a single day of losses doesn't change them.
-  if (weak >= 4) return 'risk_off';
+  if (isFalling) return weak >= 4 ? 'risk_off' : null;
 
   const energy = measureGroup(rows, sectorMatchers.energy);
   if (energy && energy.net > 1 && energy.count >= 2) return 'energy';
@@ -50,46 +46,46 @@ function detectRegime(rows: MarketRow[]): MarketRegime {
   const chips = measureGroup(rows, sectorMatchers.semiconductors);
   const ai = measureGroup(rows, sectorMatchers.ai);
   const chipsLead = chips && chips.net > 0.5 && chips.count >= 2 && (!ai || chips.net >= ai.net);
-  return chipsLead ? 'semiconductors' : 'ai_infrastructure';
-}
-
-function scoreConfidence(rows: MarketRow[]): number {
-  // A sell signal never adds confidence, whatever the row's score.
-  const meanScore = meanOf(rows, (row) => (isBearishSignal(row) ? 0 : row.opportunityScore));
-  return Math.round(clamp(38 + 0.45 * meanScore + 24 * shareOf(rows, isBuy), 8, 99));
+  if (chipsLead) return 'semiconductors';
+  const leaders = ai ?? measureGroup(rows, () => true);
+  return leaders && leaders.net > 0 ? 'ai_infrastructure' : null;
 }
 
 /** Few advancing stocks leave no high confidence in the market. */
 const MAX_CONFIDENCE_ABOVE_BREADTH = 25;
+const MIN_CONFIDENCE = 38;
 
-const QUIET_INDEX_PERCENT = 1;
-
-function chooseCopy(regime: MarketRegime, climate: MarketClimate | null): HeroCopy {
-  if (!climate) return marketRegimeCopy[regime];
-  if (!climate.regime) return mixedCopy;
-  const denied = [
-    !climate.defensivesLead && DEFENSIVES_LEAD,
-    Math.abs(climate.indexChange) >= QUIET_INDEX_PERCENT && QUIET_INDEX,
-  ];
-  const copy = marketRegimeCopy[regime];
-  return { ...copy, narrative: copy.narrative.filter((sentence) => !denied.includes(sentence)) };
+function scoreConfidence(rows: MarketRow[], advancingPct: number): number {
+  // A sell signal never adds confidence, whatever the row's score.
+  const meanScore = meanOf(rows, (row) => (isBearishSignal(row) ? 0 : row.opportunityScore));
+  const score = MIN_CONFIDENCE + 0.45 * meanScore + 24 * shareOf(rows, isBuy);
+  const limit = clamp(advancingPct + MAX_CONFIDENCE_ABOVE_BREADTH, MIN_CONFIDENCE, 99);
+  return Math.round(Math.min(score, limit));
 }
+
+const describeConfidence = (confidence: number) => ({
+  confidence,
+  confidenceLabel: confidenceLabelFor(confidence),
+  confidenceSegments: segmentsFor(confidence),
+});
 
 /** The rows are the session's extremes, so they describe the market only without an overview. */
 export function buildMarketHero(
   rows: MarketRow[],
-  climate: MarketClimate | null = null,
+  market: MarketData,
+  climate: MarketClimate | null,
 ): MarketHero {
   const hasRows = rows.length > 0;
-  const hasData = hasRows || climate !== null;
-  const regime = (climate ? climate.regime : hasRows && detectRegime(rows)) || 'sector_rotation';
-  const limit = climate ? Math.round(climate.advancingPct) + MAX_CONFIDENCE_ABOVE_BREADTH : 99;
-  const confidence = hasRows ? Math.min(scoreConfidence(rows), limit) : 0;
+  if (!hasRows && !climate) {
+    return { regime: 'sector_rotation', ...loadingCopy, ...describeConfidence(0) };
+  }
+  const regime = climate ? climate.regime : detectRegime(rows);
+  const copy = regime ? marketRegimeCopy[regime] : mixedCopy;
+  const { advancingPct } = climate ?? market.breadth;
   return {
     regime,
-    ...(hasData ? chooseCopy(regime, climate) : loadingCopy),
-    confidence,
-    confidenceLabel: confidenceLabelFor(confidence),
-    confidenceSegments: segmentsFor(confidence),
+    ...copy,
+    narrative: filterNarrative(copy.narrative, market, climate),
+    ...describeConfidence(hasRows ? scoreConfidence(rows, advancingPct) : 0),
   };
 }

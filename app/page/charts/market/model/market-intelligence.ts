@@ -33,7 +33,7 @@ export function buildMarketIntelligence(
   const isSameSession = etDateOf(newestPriceTime(rows)) === etDateOf(market.pricedAt);
   return {
     ...market,
-    hero: buildMarketHero(rows, climate),
+    hero: buildMarketHero(rows, market, climate),
     opportunities: pickTopOpportunities(rows, isSameSession ? climate?.indexChange : undefined),
     aiWatch: buildAiWatchList(rows),
     liveCount: rows.length,

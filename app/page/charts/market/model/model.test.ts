@@ -45,6 +45,8 @@ describe('hero', () => {
       [row('INTC', 0.8), row('TXN', 0.8), row('MSFT', 1)],
       'ai_infrastructure',
     ],
+    ['falling AI stocks', [row('MSFT', -1), row('A', 3)], null],
+    ['sells that rise today', [row('A', 2, sell), row('B', 2, sell)], 'ai_infrastructure'],
   ])('derives the regime from %s', (_name, rows, regime) => {
     expect(buildMarketIntelligence(rows).hero.regime).toBe(regime);
   });
@@ -85,7 +87,11 @@ describe('opportunities and watch items', () => {
       row('TOP', 0.5, { opportunityScore: 90, distanceFromHigh: -9, indicators: { rsi: 68 } }),
       row('MOM', 3, { distanceFromHigh: -5, indicators: { momentum: 9, rsi: 60 } }),
       row('VOL', -1, { distanceFromHigh: 0, volumeRatio: 2.43 }),
-      row('HIGH', 1, { distanceFromHigh: -0.5, fiftyTwoWeekHigh: 243.2 }),
+      row('HIGH', 1, {
+        distanceFromHigh: -0.5,
+        fiftyTwoWeekHigh: 243.2,
+        indicators: { momentum: 1 },
+      }),
       row('DIP', -2, { opportunityScore: 70, indicators: { rsi: 35 } }),
     ]);
     expect(opportunities.map(({ symbol, reasons }) => `${symbol}: ${reasons.join(', ')}`)).toEqual([
@@ -114,7 +120,7 @@ describe('opportunities and watch items', () => {
       { symbol: ' ' },
       { symbol: ' abc ', price: null, signal: 'BUY' },
     ]);
-    expect(model.opportunities.map(({ symbol }) => symbol)).toEqual(['ABC', 'ABC', 'ABC']);
+    expect(model.opportunities.map(({ symbol }) => symbol)).toEqual(['ABC', 'ABC']);
     expect(model.aiWatch).toEqual([]);
   });
 

@@ -23,11 +23,17 @@ interface CategoryRule {
 /** A stock farther below its 52-week high isn't breaking out. */
 const MAX_BREAKOUT_DISTANCE_PERCENT = 2;
 
+/** A stock that rises more has left its support. */
+const MAX_PULLBACK_RISE_PERCENT = 1;
+
 /** When the whole market falls more, a falling stock isn't just pulling back. */
 const BROAD_SELLING_PERCENT = -1;
 
 /** Within this distance of its 21-day average, a stock is at support. */
 const SUPPORT_REACH = 0.03;
+
+const isBreakingOut = ({ changePercent, fiftyTwoWeekHigh, distanceFromHigh }: MarketRow) =>
+  changePercent >= 0 && fiftyTwoWeekHigh > 0 && distanceFromHigh >= -MAX_BREAKOUT_DISTANCE_PERCENT;
 
 /** Unknown figures deny nothing. */
 const isBelowDayHigh = ({ price, dayHigh }: MarketRow) =>
@@ -42,10 +48,10 @@ const categoryRules: CategoryRule[] = [
     label: () => 'Highest Momentum',
     rank: (row) => row.momentum,
     tieBreak: (row) => row.changePercent,
-    qualifies: (row) => row.momentum >= 0 && row.changePercent >= 0,
+    qualifies: (row) => row.momentum > 0 && row.changePercent >= 0,
     reasons: (row) => [
-      row.momentum > 0 && row.changePercent > 0 ? 'Momentum accelerating' : 'Momentum building',
-      row.rsi >= 55 ? 'Strong RSI trend' : row.volumeRatio >= 1 && 'Volume confirming move',
+      row.changePercent > 0 ? 'Momentum accelerating' : 'Momentum building',
+      row.rsi >= 55 ? 'Strong RSI trend' : row.volumeRatio > 1 && 'Volume confirming move',
     ],
   },
   {
@@ -62,13 +68,10 @@ const categoryRules: CategoryRule[] = [
     key: 'breakout',
     label: () => 'Fresh Breakout',
     rank: (row) => row.distanceFromHigh,
-    qualifies: (row) =>
-      row.changePercent >= 0 &&
-      row.fiftyTwoWeekHigh > 0 &&
-      row.distanceFromHigh >= -MAX_BREAKOUT_DISTANCE_PERCENT,
+    qualifies: isBreakingOut,
     reasons: (row) => [
       hasNewYearHigh(row) ? 'New 52-week high' : 'Near 52-week high',
-      row.percentB >= 1 ? 'Breaking upper band' : row.momentum >= 0 && 'Strong momentum',
+      row.percentB >= 1 ? 'Breaking upper band' : row.momentum > 0 && 'Strong momentum',
     ],
   },
   {
@@ -80,6 +83,8 @@ const categoryRules: CategoryRule[] = [
     qualifies: (row, indexChange) =>
       favoursBuyer(row) &&
       (row.changePercent < 0 ? indexChange > BROAD_SELLING_PERCENT : row.rsi <= 55) &&
+      row.changePercent <= MAX_PULLBACK_RISE_PERCENT &&
+      !isBreakingOut(row) &&
       isBelowDayHigh(row) &&
       isAtSupport(row),
     reasons: (row) => [

@@ -2,10 +2,6 @@ import type { MarketHero, MarketRegime } from '../types';
 
 export type HeroCopy = Pick<MarketHero, 'themeLabel' | 'headline' | 'narrative'>;
 
-/** Sentences that the hero leaves out when the figures deny them. */
-export const DEFENSIVES_LEAD = 'Defensive stocks lead while growth is sold.';
-export const QUIET_INDEX = 'A quiet index hides sharp moves.';
-
 export const loadingCopy: HeroCopy = {
   themeLabel: 'Market Intelligence',
   headline: ['Market Intelligence', 'is loading', 'live scanner data.'],
@@ -54,7 +50,7 @@ export const marketRegimeCopy: Record<MarketRegime, HeroCopy> = {
     themeLabel: 'Risk Off',
     headline: ['Risk is coming', 'off the table', 'across the market.'],
     narrative: [
-      DEFENSIVES_LEAD,
+      'Defensive stocks lead while growth is sold.',
       'Underneath, breadth is weakening.',
       'Money prefers quality, cash flow and liquidity.',
     ],
@@ -101,7 +97,7 @@ export const marketRegimeCopy: Record<MarketRegime, HeroCopy> = {
     narrative: [
       'Leadership is changing hands.',
       'Inflows and outflows run side by side.',
-      QUIET_INDEX,
+      'A quiet index hides sharp moves.',
     ],
   },
 };

@@ -11,9 +11,16 @@ const MAX_RESISTANCE_PERCENT = 5;
 const MAX_PULLBACK_PERCENT = 10;
 
 /** Rounds the level as traders quote it. */
-function roundLevel(price: number): number {
-  if (price >= 200) return Math.round(price / 5) * 5;
-  return price >= 50 ? Math.round(price) : Math.round(price * 10) / 10;
+function roundLevel(price: number, round = Math.round): number {
+  if (price >= 200) return round(price / 5) * 5;
+  return price >= 50 ? round(price) : round(price * 10) / 10;
+}
+
+/** Rounds up a 52-week high of $242 when the price is $241: $240 would be no resistance. */
+function describeResistance({ fiftyTwoWeekHigh, price }: MarketRow): string {
+  const nearest = roundLevel(fiftyTwoWeekHigh);
+  const level = nearest > price ? nearest : roundLevel(fiftyTwoWeekHigh, Math.ceil);
+  return `Approaching resistance near $${level}`;
 }
 
 const isBelowResistance = (row: MarketRow) =>
@@ -41,9 +48,7 @@ export function buildAiWatchList(rows: MarketRow[]): AiWatchItem[] {
 
   const rising = rows.filter((row) => row.changePercent > 0 && !isBearishSignal(row));
   const [nearHigh] = rankBy(rising.filter(isBelowResistance), (row) => row.distanceFromHigh);
-  if (nearHigh) {
-    add(nearHigh, `Approaching resistance near $${roundLevel(nearHigh.fiftyTwoWeekHigh)}`, 'info');
-  }
+  if (nearHigh) add(nearHigh, describeResistance(nearHigh), 'info');
 
   const [hottest] = rankBy(rising, (row) => row.rsi);
   if (hottest && hottest.rsi >= 68) add(hottest, 'Becoming extremely extended', 'caution');

@@ -2,30 +2,13 @@ import type { IntradayPulse, PulseSeries } from '../../../../shared/market-overv
 import { formatFixed, isFigure } from '../../../foundation/format';
 import { changeColor, classNames, Panel } from '../../../foundation/ui';
 import { formatChange, formatEtClock, toSvgPoints } from '../figures';
+import { toPulseLines, VIX_SYMBOL } from '../model/pulse';
 import { useMarketTexts } from '../texts/localize';
-
-const VIX_SYMBOL = '^VIX';
 
 const lineColors = new Map([
   ['SPY', 'text-gain'],
   ['QQQ', 'text-info'],
 ]);
-
-/** The series as percent change from the previous close; null if it has too few points. */
-function toPulseSeries({ symbol, prevClose, points: closes }: PulseSeries) {
-  const reference = prevClose ?? closes[0]?.c;
-  if (!isFigure(reference) || reference <= 0) return null;
-  const points = closes
-    .filter(({ t, c }) => isFigure(Date.parse(t)) && isFigure(c))
-    .map(({ t, c }) => ({ time: Date.parse(t), value: 100 * (c / reference - 1) }));
-  if (points.length < 2) return null;
-  return {
-    symbol,
-    points,
-    color: lineColors.get(symbol) ?? 'text-soft',
-    lastPct: points.at(-1)!.value,
-  };
-}
 
 /** A rising VIX is shown as negative. */
 function VixReadout({ series }: { series: PulseSeries | undefined }) {
@@ -42,9 +25,10 @@ function VixReadout({ series }: { series: PulseSeries | undefined }) {
 
 export function SessionPulseChart({ pulse }: { pulse: IntradayPulse }) {
   const { label, language } = useMarketTexts();
-  const lines = pulse.series
-    .filter(({ symbol }) => symbol !== VIX_SYMBOL)
-    .flatMap((series) => toPulseSeries(series) ?? []);
+  const lines = toPulseLines(pulse.series).map((line) => ({
+    ...line,
+    color: lineColors.get(line.symbol) ?? 'text-soft',
+  }));
   if (lines.length === 0) return null;
 
   const times = lines.flatMap(({ points }) => points.map(({ time }) => time));

@@ -69,9 +69,10 @@ function Stream({ index, palette }: { index: number; palette: Palette }) {
 }
 
 /** Animated light streams in the regime's colours. Static with `prefers-reduced-motion`. */
-export function RegimeBackdrop({ regime }: { regime: MarketRegime }) {
+export function RegimeBackdrop({ regime }: { regime: MarketRegime | null }) {
+  const name = regime ?? 'sector_rotation';
   const palette =
-    marketRegimePalette[Object.hasOwn(marketRegimePalette, regime) ? regime : 'ai_infrastructure'];
+    marketRegimePalette[Object.hasOwn(marketRegimePalette, name) ? name : 'ai_infrastructure'];
   return (
     <div aria-hidden className="pointer-events-none absolute inset-0">
       <div

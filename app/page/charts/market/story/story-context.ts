@@ -50,12 +50,13 @@ export function buildMarketStoryContext(stocks: ScannerRow[], model: MarketIntel
     },
     indices,
     vix: vix ? { value: vix.value, changePct: vix.changePct } : null,
-    macro: macro.map(({ key, label, format, value, changePct }) => ({
+    macro: macro.map(({ key, label, format, value, changePct, pricedAt: quotedAt }) => ({
       key,
       label,
       format,
       value: rounded(value),
       changePct: rounded(changePct),
+      date: etDateOf(quotedAt),
     })),
     sectors: sectors.map(({ symbol, label, changePct, change5dPct }) => ({
       symbol,
