@@ -17,7 +17,9 @@ export interface IbFundamentalsRecord {
   beta?: Figure;
   marketCap?: Figure;
   sharesOutstanding?: Figure;
-  /** `ratio` is the number of new shares for an old one. Only Yahoo reports it. */
+  /** When the figures were fetched. Only Yahoo reports it, as the split. */
+  price?: Figure;
+  /** `ratio` is the number of new shares for an old one. */
   lastSplit?: { date: string; ratio: number } | null;
   analystTargetMean?: Figure;
   analystTargetHigh?: Figure;

@@ -97,6 +97,7 @@ export function describeSummary(
     },
     financialData: {
       financialCurrency: isReportedAbroad ? 'TWD' : 'USD',
+      currentPrice: price,
       targetMeanPrice: target(1),
       targetMedianPrice: target(1.01),
       targetHighPrice: target(1.25),

@@ -85,6 +85,8 @@ def read_summary(summary: Record) -> Record:
         "dividendYieldPct": dividend_yield and round(100 * dividend_yield, 4),
         "beta": number(detail("beta")),
         "marketCap": positive(detail("marketCap")),
+        # Tells a later reader whether a split has changed the scale since.
+        "price": positive(analysts("currentPrice")),
         "lastSplit": _read_last_split(summary),
         "sharesOutstanding": positive(statistic("sharesOutstanding")),
         "analystTargetMean": positive(analysts("targetMeanPrice")),

@@ -287,6 +287,19 @@ it('shows analyst targets relative to the price, and rating actions as text', as
   expect(parseFloat(page.getByTitle('Current').element().style.left)).toBeCloseTo(17.6, 1);
 });
 
+it('hides targets that count in the shares before a split, and fetches them again', async () => {
+  const old = { success: true, price: 200, analystTargetMean: 250 };
+  open('/ai-research/AA');
+  await reply('research-fundamentals', old);
+  await reply('historical-bars', barsAt(20));
+  await reply('research-fundamentals/AA?forceRefresh=true', old);
+  await showTab('Analyst Targets');
+  await sees('they belong to a price of $200.00');
+  await click('Refresh');
+  await reply('research-fundamentals', { success: true, price: 20, analystTargetMean: 25 });
+  await sees('Mean Target$25.00+25.0% upside');
+});
+
 it('recovers from invalid preferences, and stores the selected news agent', async () => {
   writeStoredText(PREFERENCES_KEY, '{"language":7,"provider":"claude","newsProvider":[]}');
   writeStoredText(AGENT_KEY, 'gemini');

@@ -23,6 +23,7 @@ function toAugmentation(reply: IbFundamentalsReply): FundamentalsAugmentation {
     beta: reply.beta ?? null,
     marketCap: reply.marketCap ?? null,
     sharesOutstanding: reply.sharesOutstanding ?? null,
+    price: reply.price ?? null,
     lastSplit: reply.lastSplit ?? null,
     analystTargetMean: reply.analystTargetMean ?? null,
     analystTargetMedian: reply.analystTargetMedian ?? null,

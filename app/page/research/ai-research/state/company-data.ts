@@ -13,9 +13,11 @@ import { createLogger } from '../../../foundation/logger';
 import { barsOfLastDay } from '../../../foundation/stock-analysis';
 import { createStore } from '../../../foundation/store';
 import type { FundamentalsAugmentation, ResearchQuote, TimeframeSeries } from '../types';
+import { formatDollars } from '../parts/formatters';
 import { readAugmentation } from './augmentation';
 import { createLoadGeneration } from './load-generation';
 import { deriveResearchQuote } from './quote';
+import { isBeforeSplit } from './split';
 
 const DESCRIPTION_TIMEOUT_MS = 60_000;
 
@@ -90,6 +92,7 @@ export function createCompanyData(symbol: string, signal: AbortSignal) {
         const series = state.series.with(index, loaded);
         return { series, quote: series[0]?.loading ? null : deriveResearchQuote(symbol, series) };
       });
+      await dropOldTargets();
     });
     await Promise.all(loads);
   }
@@ -152,7 +155,23 @@ export function createCompanyData(symbol: string, signal: AbortSignal) {
         augmentation: null,
         augmentationWarning: requestErrorMessage(error, 'Failed to load IB fundamentals'),
       }));
-    if (isCurrent()) store.set({ ...outcome, augmentationLoading: false });
+    if (!isCurrent()) return;
+    store.set({ ...outcome, augmentationLoading: false });
+    await dropOldTargets();
+  }
+
+  let hasRefetched = false;
+
+  /** On a split's morning, stored targets count in the old shares, and Yahoo's may, too. */
+  async function dropOldTargets(): Promise<void> {
+    const { augmentation, quote } = store.get();
+    if (!isBeforeSplit(augmentation, quote)) return;
+    const price = formatDollars(augmentation?.price);
+    const augmentationWarning = `The valuation figures are hidden: they belong to a price of ${price}.`;
+    store.set({ augmentation: null, augmentationWarning });
+    if (hasRefetched) return;
+    hasRefetched = true;
+    await loadResearchFundamentals(true);
   }
 
   return { store, loadResearchBars, loadResearchSnapshot, loadResearchFundamentals };

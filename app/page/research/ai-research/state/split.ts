@@ -4,9 +4,24 @@ import type {
   ResearchFactRow,
   ResearchSnapshot,
 } from '../../../../shared/research-snapshots';
-import type { FundamentalsAugmentation } from '../types';
+import { isFigure } from '../../../foundation/format';
+import type { FundamentalsAugmentation, ResearchQuote } from '../types';
 
 type Split = NonNullable<FundamentalsAugmentation['lastSplit']>;
+
+/** A larger change within half a day comes from a split. */
+const MAX_PRICE_FACTOR = 1.5;
+
+/** Whether the price has changed its scale since the figures were fetched. */
+export function isBeforeSplit(
+  augmentation: FundamentalsAugmentation | null,
+  quote: ResearchQuote | null,
+): boolean {
+  const [before, now] = [augmentation?.price, quote?.lastPrice];
+  return (
+    isFigure(before) && isFigure(now) && Math.max(before / now, now / before) >= MAX_PRICE_FACTOR
+  );
+}
 
 /** Reports filed after the split restate the older periods. */
 function adjustFact(pick: ResearchFactPick, split: Split, factor: number): ResearchFactPick {
