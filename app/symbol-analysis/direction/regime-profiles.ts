@@ -38,142 +38,79 @@ export interface RegimeProfile {
   regimes: Readonly<Record<string, ContextPack>>;
 }
 
-interface ReplayResult {
-  topK: number;
-  accuracyPct: number;
-  baselinePct: number;
-  testedSamples: number;
-}
+/** `samples` is the number of tested predictions. */
+type ReplayRow = [
+  time: string,
+  groups: string,
+  method: ContextPack['method'],
+  topK: number,
+  accuracyPct: number,
+  baselinePct: number,
+  samples: number,
+];
 
-function pack(name: string, method: ContextPack['method'], result: ReplayResult): ContextPack {
-  const liftPct = Number((result.accuracyPct - result.baselinePct).toFixed(2));
-  return { name, groups: name.split('+'), method, ...result, liftPct };
-}
-
-const note = 'Opening-window rerun with one-minute samples.';
-const soxlReplay = {
-  symbol: 'SOXL',
-  targetPercent: 0.5,
-  source:
-    'SOXL cache replay, 2026-01-30 to 2026-05-12, first-touch labels, rolling historical folds',
-};
 const allGroups =
   'target_feasibility+tape_momentum+trend_location+volume_participation+levels+time_regime';
+const target = 'target_feasibility';
 const withTime = 'target_feasibility+time_regime';
 const withLevels = 'target_feasibility+levels';
 const withTrend = 'target_feasibility+trend_location';
 const withMomentum = 'target_feasibility+tape_momentum';
+const withVolume = 'target_feasibility+volume_participation';
+const peers = 'trend_location+market_context';
 
-export const regimeProfiles: Readonly<Record<string, RegimeProfile>> = {
-  '5m_0.5pct': {
-    ...soxlReplay,
-    horizonMinutes: 5,
-    fallback: pack(allGroups, 'no_edge_gate', {
-      topK: 35,
-      accuracyPct: 60.69,
-      baselinePct: 51.08,
-      testedSamples: 2226,
-    }),
-    regimes: {
-      opening_5m: {
-        ...pack(withTime, 'weighted_knn', {
-          topK: 35,
-          accuracyPct: 60.14,
-          baselinePct: 55.07,
-          testedSamples: 315,
-        }),
-        note,
-      },
-      opening_15m: {
-        ...pack('target_feasibility', 'weighted_knn', {
-          topK: 75,
-          accuracyPct: 53.38,
-          baselinePct: 44.84,
-          testedSamples: 666,
-        }),
-        note,
-      },
-      morning: pack(withLevels, 'weighted_knn', {
-        topK: 35,
-        accuracyPct: 49.17,
-        baselinePct: 35.5,
-        testedSamples: 1860,
-      }),
-      midday: pack(withTrend, 'weighted_knn', {
-        topK: 35,
-        accuracyPct: 67.1,
-        baselinePct: 63.22,
-        testedSamples: 1656,
-      }),
-      afternoon: pack(withTrend, 'no_edge_gate', {
-        topK: 75,
-        accuracyPct: 74.93,
-        baselinePct: 73.49,
-        testedSamples: 826,
-      }),
-      power_hour: pack('target_feasibility+volume_participation', 'no_edge_gate', {
-        topK: 75,
-        accuracyPct: 66.77,
-        baselinePct: 63.32,
-        testedSamples: 759,
-      }),
-    },
-  },
-  '10m_0.5pct': {
-    ...soxlReplay,
-    horizonMinutes: 10,
-    fallback: pack(withMomentum, 'weighted_knn', {
-      topK: 75,
-      accuracyPct: 48.56,
-      baselinePct: 32.89,
-      testedSamples: 2195,
-    }),
-    regimes: {
-      opening_5m: {
-        ...pack(withTime, 'weighted_knn', {
-          topK: 35,
-          accuracyPct: 60.87,
-          baselinePct: 55.07,
-          testedSamples: 315,
-        }),
-        note,
-      },
-      opening_15m: {
-        ...pack('trend_location+market_context', 'weighted_knn', {
-          topK: 35,
-          accuracyPct: 55.52,
-          baselinePct: 44.84,
-          testedSamples: 666,
-        }),
-        note,
-      },
-      morning: pack(withLevels, 'weighted_knn', {
-        topK: 35,
-        accuracyPct: 46.22,
-        baselinePct: 43.66,
-        testedSamples: 1858,
-      }),
-      midday: pack(withTrend, 'weighted_knn', {
-        topK: 35,
-        accuracyPct: 51.58,
-        baselinePct: 30.03,
-        testedSamples: 1656,
-      }),
-      afternoon: pack(withTrend, 'weighted_knn', {
-        topK: 75,
-        accuracyPct: 53.89,
-        baselinePct: 48.13,
-        testedSamples: 826,
-      }),
-      power_hour: pack(withMomentum, 'weighted_knn', {
-        topK: 35,
-        accuracyPct: 52.76,
-        baselinePct: 21.38,
-        testedSamples: 690,
-      }),
-    },
-  },
+/** The best evidence by horizon and time of day; `any` is used at all other times. */
+const replays: Record<number, ReplayRow[]> = {
+  5: [
+    ['any', allGroups, 'no_edge_gate', 35, 60.69, 51.08, 2226],
+    ['opening_5m', withTime, 'weighted_knn', 35, 60.14, 55.07, 315],
+    ['opening_15m', target, 'weighted_knn', 75, 53.38, 44.84, 666],
+    ['morning', withLevels, 'weighted_knn', 35, 49.17, 35.5, 1860],
+    ['midday', withTrend, 'weighted_knn', 35, 67.1, 63.22, 1656],
+    ['afternoon', withTrend, 'no_edge_gate', 75, 74.93, 73.49, 826],
+    ['power_hour', withVolume, 'no_edge_gate', 75, 66.77, 63.32, 759],
+  ],
+  10: [
+    ['any', withMomentum, 'weighted_knn', 75, 48.56, 32.89, 2195],
+    ['opening_5m', withTime, 'weighted_knn', 35, 60.87, 55.07, 315],
+    ['opening_15m', peers, 'weighted_knn', 35, 55.52, 44.84, 666],
+    ['morning', withLevels, 'weighted_knn', 35, 46.22, 43.66, 1858],
+    ['midday', withTrend, 'weighted_knn', 35, 51.58, 30.03, 1656],
+    ['afternoon', withTrend, 'weighted_knn', 75, 53.89, 48.13, 826],
+    ['power_hour', withMomentum, 'weighted_knn', 35, 52.76, 21.38, 690],
+  ],
 };
+
+function toPack([time, name, method, topK, accuracyPct, baselinePct, samples]: ReplayRow) {
+  const pack: ContextPack = {
+    name,
+    groups: name.split('+'),
+    method,
+    topK,
+    accuracyPct,
+    baselinePct,
+    testedSamples: samples,
+    liftPct: Number((accuracyPct - baselinePct).toFixed(2)),
+  };
+  if (time.startsWith('opening')) pack.note = 'Opening-window rerun with one-minute samples.';
+  return pack;
+}
+
+/** By horizon and target. */
+export const regimeProfiles: Readonly<Record<string, RegimeProfile>> = Object.fromEntries(
+  Object.entries(replays).map(([horizon, [any, ...others]]) => [
+    `${horizon}m_0.5pct`,
+    {
+      symbol: 'SOXL',
+      targetPercent: 0.5,
+      source:
+        'SOXL cache replay, 2026-01-30 to 2026-05-12, first-touch labels, rolling historical folds',
+      horizonMinutes: Number(horizon),
+      fallback: toPack(any!),
+      regimes: Object.fromEntries(others.map((row) => [row[0], toPack(row)])),
+    },
+  ]),
+);
 
 /** Used for symbols, horizons and targets without a replay. */
 export const generalPack: ContextPack = {
