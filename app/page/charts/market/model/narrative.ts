@@ -1,5 +1,5 @@
 import type { MarketData } from '../types';
-import { readMacroChange, type MarketClimate } from './overview-regime';
+import { readMacroChange, VOLATILE_INDEX_MOVE, type MarketClimate } from './overview-regime';
 import { toPulseLines } from './pulse';
 
 /** `climate` is null while only the scanner's rows are known. */
@@ -46,6 +46,8 @@ const conditions: Record<string, Condition> = {
   },
   'A quiet index hides sharp moves.': (_, climate) =>
     (climate?.widestIndexMove ?? 0) < QUIET_INDEX_MOVE,
+  'Single stocks matter more than the index.': (_, climate) =>
+    (climate?.widestIndexMove ?? 0) < VOLATILE_INDEX_MOVE,
   'There is neither a broad rally nor a sell-off.': ({ breadth }, climate) =>
     Math.abs((climate ?? breadth).advancingPct - 50) <= 15,
 };

@@ -9,7 +9,7 @@ const GROWTH_SECTORS = ['XLK', 'XLC', 'XLY'];
 /** In percent, as all changes here. */
 const MIN_MARKET_MOVE = 0.3;
 const MIN_RALLY = 0.5;
-const VOLATILE_INDEX_MOVE = 1.5;
+export const VOLATILE_INDEX_MOVE = 1.5;
 const VOLATILE_VIX_RISE = 10;
 const MIN_LEAD = 0.3;
 /** Between the best sector and the worst. */
@@ -59,9 +59,11 @@ export function readMarketClimate(market: MarketData): MarketClimate | null {
     (100 * sectorMoves.filter((move) => move > 0).length) / sectorMoves.length;
   const meanOfSectors = (symbols: string[]) =>
     meanOf(changesOf(sectors.filter(({ symbol }) => symbols.includes(symbol))));
-  const leadOf = (change: number | null | undefined) =>
-    isFigure(change) && change > 0 ? change - indexChange : 0;
   const fundChange = (key: string) => capitalFlow.find((group) => group.key === key)?.avgChangePct;
+  const [best, worst] = [Math.max(...sectorMoves), Math.min(...sectorMoves)];
+  /** How far a group is ahead of the market; zero unless it is ahead of all sectors. */
+  const leadOf = (change: number | null | undefined) =>
+    isFigure(change) && change > 0 && change >= best ? change - indexChange : 0;
 
   const isOfSameSession = market.hasMarketBreadth && breadth.session !== 'premarket';
   const advancingPct = isOfSameSession ? breadth.advancingPct : risingSectorsPct;
@@ -70,15 +72,12 @@ export function readMarketClimate(market: MarketData): MarketClimate | null {
     if (advancingPct < 40 && indexChange < -MIN_MARKET_MOVE) return 'risk_off';
     const isBroad = advancingPct > 65 && risingSectorsPct > 60;
     if (isBroad && indexChange > MIN_RALLY) return 'broad_rally';
-    if (
-      widestIndexMove >= VOLATILE_INDEX_MOVE ||
-      readMacroChange(market, 'vix') >= VOLATILE_VIX_RISE
-    ) {
-      return 'volatility';
-    }
+    const vixChange = readMacroChange(market, 'vix');
+    const isVolatile = widestIndexMove >= VOLATILE_INDEX_MOVE || vixChange >= VOLATILE_VIX_RISE;
+    if (isVolatile && vixChange >= 0) return 'volatility';
+
     const strong = sectorMoves.filter((move) => move > MIN_MARKET_MOVE).length;
     const weak = sectorMoves.filter((move) => move < -MIN_MARKET_MOVE).length;
-    const [best, worst] = [Math.max(...sectorMoves), Math.min(...sectorMoves)];
     const isTornApart = best > 0 && worst < 0 && best - worst >= WIDE_SECTOR_GAP;
     if ((strong >= 2 && weak >= 2) || isTornApart) return 'sector_rotation';
     // A leader lifts no falling market.

@@ -24,6 +24,7 @@ export const mixedCopy: HeroCopy = {
   narrative: [
     'There is neither a broad rally nor a sell-off.',
     'Single stocks matter more than the index.',
+    'The figures below say more than one headline.',
   ],
 };
 

@@ -18,7 +18,11 @@ export const marketThemeHebrewCopy: Record<string, HeroCopy> = {
   'Mixed Market': {
     themeLabel: 'שוק מעורב',
     headline: ['אין נושא ברור', 'שמוביל', 'את השוק.'],
-    narrative: ['אין ראלי רחב ואין גל מכירות.', 'מניות בודדות חשובות יותר מהמדד.'],
+    narrative: [
+      'אין ראלי רחב ואין גל מכירות.',
+      'מניות בודדות חשובות יותר מהמדד.',
+      'הנתונים שלמטה אומרים יותר מכותרת אחת.',
+    ],
   },
   'AI Infrastructure': {
     themeLabel: 'תשתיות AI',
