@@ -27,10 +27,12 @@ export function formatCompactNumber(value: Figure): string {
 export const volumeRatioColor = (ratio: Figure): string =>
   isFigure(ratio) && ratio >= 2 ? 'text-warn' : 'text-muted';
 
+/** By the rounded score, which is shown. */
 export function scoreTextTone(score: number): string {
-  if (score >= 70) return 'text-gain';
-  if (score >= 55) return 'text-info';
-  return score >= 40 ? 'text-warn' : 'text-muted';
+  const shown = Math.round(score);
+  if (shown >= 70) return 'text-gain';
+  if (shown >= 55) return 'text-info';
+  return shown >= 40 ? 'text-warn' : 'text-muted';
 }
 
 export function rsiState(rsi: Figure): 'oversold' | 'overbought' | 'neutral' | null {

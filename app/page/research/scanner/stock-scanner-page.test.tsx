@@ -189,7 +189,7 @@ describe("Today's Market", () => {
     await see('Earnings lead');
 
     await click('Hebrew');
-    await see('ממשיכות להוביל');
+    await see('ראלי רחב');
     await see('constructor');
   });
 
@@ -200,7 +200,8 @@ describe("Today's Market", () => {
     open();
     await expect.poll(() => requestsTo('/scan')).toHaveLength(2);
     await see(/Wed, Mar 4, 4:00.PM ET/);
-    expect(requestsTo('/scan')).toHaveLength(2);
+    const refreshes = requestsTo('/scan').map(({ url }) => url.searchParams.get('forceRefresh'));
+    expect(refreshes).toEqual(['false', 'true']);
   });
 
   it('dates the story, and marks it when its figures have turned', async () => {

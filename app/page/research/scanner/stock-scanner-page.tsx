@@ -69,7 +69,8 @@ export function StockScannerPage() {
           aiProvider={resolveScannerAiProvider()}
           onOpenSymbol={(symbol) => openSymbol(store, symbol)}
           onContinueToScanner={() => showView('scanner')}
-          onNewSession={() => void runStockScan(store, strings)}
+          // The server may still keep a scan from before the open.
+          onNewSession={() => void runStockScan(store, strings, { forceRefresh: true })}
         />
       ) : (
         <StockScannerView

@@ -33,22 +33,23 @@ export function localizeBreadthSource(text: string, language: Language): string 
   return [localizeLabel(name, language), count].filter(Boolean).join(' ');
 }
 
+const ruleBasedCopies = [loadingCopy, noDataCopy, mixedCopy, ...Object.values(marketRegimeCopy)];
+
 /** Sentence by sentence, because the hero leaves out those that the figures deny. */
 const hebrewSentences = new Map(
-  [loadingCopy, noDataCopy, mixedCopy, ...Object.values(marketRegimeCopy)].flatMap((copy) => {
+  ruleBasedCopies.flatMap((copy) => {
     const translated = marketThemeHebrewCopy[copy.themeLabel]!.narrative;
     return copy.narrative.map((sentence, index) => [sentence, translated[index]!] as const);
   }),
 );
 
+/** An AI story stays as written, whatever its theme is called. */
 export function localizeHero(hero: MarketHero, language: Language): MarketHero {
   if (!isHebrew(language)) return hero;
-  const copy =
-    lookUp(marketThemeHebrewCopy, hero.themeLabel) ??
-    lookUp(marketThemeHebrewCopy, hero.headline[0]);
+  const copy = ruleBasedCopies.find(({ headline }) => headline === hero.headline);
   return {
     ...hero,
-    ...copy,
+    ...(copy && marketThemeHebrewCopy[copy.themeLabel]),
     narrative: hero.narrative.map((sentence) => hebrewSentences.get(sentence) ?? sentence),
     confidenceLabel: localizeLabel(hero.confidenceLabel, language),
   };
