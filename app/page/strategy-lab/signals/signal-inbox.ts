@@ -4,6 +4,11 @@ import { addSignal, followPendingSignals, reloadPendingSignals } from '../../fou
 import { createStore } from '../../foundation/store';
 import { isSignalSoundEnabled } from '../../trading';
 
+export const isOpenAt =
+  (now: number) =>
+  ({ expiresAt }: StrategySignal): boolean =>
+    !expiresAt || Date.parse(expiresAt) > now;
+
 /** The pending signals that haven't been handled in this window, newest first. */
 export function createSignalInbox() {
   const store = createStore<{ signals: StrategySignal[] }>({ signals: [] });

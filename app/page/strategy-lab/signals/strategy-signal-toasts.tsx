@@ -6,7 +6,7 @@ import { Badge, ToastStack } from '../../foundation/ui';
 import type { OrderPrefill } from '../../trading';
 import { useNow } from '../common/use-now';
 import { notifyStrategySignals } from './notify-strategy-signals';
-import { createSignalInbox } from './signal-inbox';
+import { createSignalInbox, isOpenAt } from './signal-inbox';
 import { buildOrderPrefill } from './signal-prefill';
 import { StrategySignalToast } from './strategy-signal-toast';
 
@@ -33,7 +33,7 @@ export function StrategySignalToasts({
   );
   useEffect(() => inbox.follow((fresh) => announce(fresh)), [inbox]);
 
-  const visible = signals.filter(({ expiresAt }) => !expiresAt || Date.parse(expiresAt) > now);
+  const visible = signals.filter(isOpenAt(now));
   if (visible.length === 0) return null;
   return (
     <ToastStack className={className} label={t('strategySignals.title')}>

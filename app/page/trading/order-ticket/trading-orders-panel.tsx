@@ -10,6 +10,7 @@ import type { OrderEditRequest } from '../types';
 import { ChoiceButtons } from './choice-buttons';
 import { ExitEntryFields } from './exit-entry';
 import { useExplainer } from './explainer';
+import { chooseSide, enterPrice, enterQuantity } from './field-changes';
 import { quantityPresets } from './order-logic';
 import { exitsStillOpen, heldUntilOpen } from './ticket-messages';
 import { TicketReadouts, type MarketReadout } from './ticket-readouts';
@@ -118,9 +119,7 @@ export function TradingOrdersPanel(props: OrderTicketProps & MarketReadout) {
           <ChoiceButtons
             label={t('tradingOrders.side')}
             chosen={side}
-            onChoose={(chosen) =>
-              change({ side: chosen, isSidePreset: false, followsPosition: false })
-            }
+            onChoose={(chosen) => change(chooseSide(chosen))}
             disabled={isEditing}
             choices={[
               {
@@ -154,7 +153,7 @@ export function TradingOrdersPanel(props: OrderTicketProps & MarketReadout) {
               label={t('tradingOrders.quantity')}
               min={1}
               value={ticket.quantity}
-              onChange={(quantity) => change({ quantity, followsPosition: false })}
+              onChange={(quantity) => change(enterQuantity(quantity))}
               error={isBelowOne && t('tradingOrders.wholeNumbers')}
               onBlur={() => {
                 if (!isBelowOne) change({ quantity: String(figures.quantity || '') });
@@ -166,7 +165,7 @@ export function TradingOrdersPanel(props: OrderTicketProps & MarketReadout) {
                   key={preset}
                   size="small"
                   className="figure flex-1 px-0!"
-                  onClick={() => change({ quantity: String(preset), followsPosition: false })}
+                  onClick={() => change(enterQuantity(String(preset)))}
                 >
                   {preset}
                 </Button>
@@ -190,9 +189,7 @@ export function TradingOrdersPanel(props: OrderTicketProps & MarketReadout) {
               min={0}
               step={tickOf(figures.price ?? 1)}
               value={prices[orderType]}
-              onChange={(price) =>
-                change({ prices: { ...prices, [orderType]: price }, followsMarket: false })
-              }
+              onChange={(price) => change(enterPrice(ticket, price))}
               onFocus={() => change({ isPriceFocused: true })}
               onBlur={() => change({ isPriceFocused: false })}
             />

@@ -1,7 +1,7 @@
 import { useState } from 'react';
-import type { BrokerActionResult, BrokerOrder, OrderId } from '../../../shared/broker-records';
+import type { BrokerOrder, OrderId } from '../../../shared/broker-records';
 import { instrumentListing, instrumentName } from '../../../shared/instruments';
-import { apiHttp, requestErrorMessage } from '../../foundation/api';
+import { cancelOrder, requestErrorMessage } from '../../foundation/api';
 import { formatMoment, formatMoney } from '../../foundation/format';
 import { BidiText, useI18n } from '../../foundation/i18n';
 import { createLogger } from '../../foundation/logger';
@@ -23,10 +23,9 @@ const colourOf = (status: string) =>
   waiting.includes(status.toLowerCase()) ? 'text-info' : 'text-warn';
 
 /** Resolves to the error message if the cancel fails, else to null. */
-async function cancelOrder(orderId: OrderId): Promise<string | null> {
-  const path = `/api/orders/${encodeURIComponent(orderId)}/cancel`;
+async function tryToCancel(orderId: OrderId): Promise<string | null> {
   try {
-    const { success, error } = await apiHttp.post<BrokerActionResult>(path);
+    const { success, error } = await cancelOrder(orderId);
     return success ? null : error || 'Unknown error';
   } catch (error) {
     logger.error('Failed to cancel order:', error);
@@ -84,7 +83,7 @@ export function OpenOrderCard({
     const warning = cancelsExits ? `\n\n${t('portfolio.confirmCancelPartlyFilled')}` : '';
     if (!window.confirm(question + warning)) return;
     setIsCancelling(true);
-    const reason = await cancelOrder(orderId);
+    const reason = await tryToCancel(orderId);
     if (reason === null) onCancelled();
     else window.alert(t('portfolio.cancelFailed', { reason }));
     setIsCancelling(false);

@@ -1,43 +1,16 @@
 import { PanelRightClose, PanelRightOpen, Sparkles } from 'lucide-react';
-import { isSameSymbol } from '../../../shared/symbols';
 import { useI18n } from '../../foundation/i18n';
 import { useStore } from '../../foundation/store';
 import { IconButton, Tabs } from '../../foundation/ui';
 import { TradingOrdersPanel } from '../../trading';
-import { useSelectedQuote } from '../chart-data/selected-quote';
 import { useDesk } from '../desk/desk';
 import { RailCopilot } from './copilot';
 import { Snapshot } from './snapshot';
+import { useTicketHost } from './ticket-host';
 import { setRailCollapsed } from './workspace-actions';
 
-function Ticket({ symbol, isShown }: { symbol: string; isShown: boolean }) {
-  const desk = useDesk();
-  const { lastPrice, change, changePercent } = useSelectedQuote(desk);
-  const orderToEdit = useStore(desk.panels, (state) => state.orderToEdit);
-  const orderPrefill = useStore(desk.panels, (state) => state.orderPrefill);
-  const openOrders = useStore(desk.broker, (state) => state.activeOrders);
-  const leftoverExits = useStore(desk.broker, (state) => state.leftoverExits);
-  const held = useStore(
-    desk.broker,
-    ({ account }) =>
-      account?.positions.find((position) => isSameSymbol(position.symbol, symbol))?.position,
-  );
-  return (
-    <TradingOrdersPanel
-      symbol={symbol}
-      lastPrice={lastPrice}
-      isShown={isShown}
-      change={change}
-      changePercent={changePercent}
-      openPositionQuantity={held ?? null}
-      openOrders={openOrders}
-      leftoverExits={leftoverExits}
-      orderToEdit={orderToEdit}
-      onOrderEditComplete={() => desk.panels.set({ orderToEdit: null })}
-      orderPrefill={orderPrefill}
-      onOrderPrefillConsumed={() => desk.panels.set({ orderPrefill: null })}
-    />
-  );
+function Ticket({ symbol }: { symbol: string }) {
+  return <TradingOrdersPanel {...useTicketHost(useDesk(), symbol)} />;
 }
 
 /** The panels of the selected symbol: copilot, snapshot and order ticket. */
@@ -89,7 +62,7 @@ export function Rail({ symbol }: { symbol: string }) {
         {
           id: 'orders',
           label: t('watchlist.rail.orders'),
-          content: <Ticket symbol={symbol} isShown={tab === 'orders'} />,
+          content: <Ticket symbol={symbol} />,
           keepMounted: true,
         },
       ]}

@@ -1,0 +1,33 @@
+import { isSameSymbol } from '../../../shared/symbols';
+import { useStore } from '../../foundation/store';
+import { useSelectedQuote } from '../chart-data/selected-quote';
+import type { Desk } from '../desk/desk';
+
+/** What the order ticket gets from the desk: the quote, position and orders of the shown symbol. */
+export function useTicketHost(desk: Desk, symbol: string) {
+  const { lastPrice, change, changePercent } = useSelectedQuote(desk);
+  const orderToEdit = useStore(desk.panels, (state) => state.orderToEdit);
+  const orderPrefill = useStore(desk.panels, (state) => state.orderPrefill);
+  const openOrders = useStore(desk.broker, (state) => state.activeOrders);
+  const leftoverExits = useStore(desk.broker, (state) => state.leftoverExits);
+  const held = useStore(
+    desk.broker,
+    ({ account }) =>
+      account?.positions.find((position) => isSameSymbol(position.symbol, symbol))?.position,
+  );
+  const isShown = useStore(desk.panels, ({ railTab }) => railTab === 'orders');
+  return {
+    symbol,
+    lastPrice,
+    isShown,
+    change,
+    changePercent,
+    openPositionQuantity: held ?? null,
+    openOrders,
+    leftoverExits,
+    orderToEdit,
+    onOrderEditComplete: () => desk.panels.set({ orderToEdit: null }),
+    orderPrefill,
+    onOrderPrefillConsumed: () => desk.panels.set({ orderPrefill: null }),
+  };
+}
