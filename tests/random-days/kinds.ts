@@ -32,11 +32,36 @@ const alpaca: DayKind<DayPlan> = {
   run: runDay,
 };
 
+/** A person who trades by hand, beside a few client strategies. */
+const inPersonDays: readonly HappeningKind[] = [
+  ...inClientDays,
+  ...inClientDays.map(() => 'person trades' as const),
+];
+const lengths = { minLength: 8, maxLength: 30 };
+const person: DayKind<DayPlan> = {
+  plans: dayPlans('simulation', inPersonDays, { lengths }),
+  run: runDay,
+};
+const personAtAlpaca: DayKind<DayPlan> = {
+  plans: dayPlans('alpaca', [...inPersonDays, 'Alpaca fails'], { lengths }),
+  run: runDay,
+};
+
+/** The same with Python strategies, whose signals the person answers. */
+const signals: DayKind<DayPlan> = {
+  plans: dayPlans(
+    'simulation',
+    [...inPersonDays, ...inPersonDays.map(() => 'person answers a signal' as const)],
+    { lengths, hasLab: true },
+  ),
+  run: runDay,
+};
+
 /** A Python strategy, live beside its backtest. */
 const lab: DayKind<LabPlan> = { plans: labPlans, run: runLabDay };
 
-export const dayKinds = { client, alpaca, lab } as Record<
-  'client' | 'alpaca' | 'lab',
+export const dayKinds = { client, alpaca, person, personAtAlpaca, signals, lab } as Record<
+  'client' | 'alpaca' | 'person' | 'personAtAlpaca' | 'signals' | 'lab',
   DayKind<unknown>
 >;
 

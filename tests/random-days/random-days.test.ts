@@ -8,13 +8,15 @@ const days = [
   ['client', 18],
   ['alpaca', 3],
   ['alpaca', 20],
+  ['person', 26],
+  ['personAtAlpaca', 11],
+  ['signals', 26],
   ['lab', 24],
 ] as const;
 
 // The lab's days fork Python, which Windows can't.
-test.each(days.filter(([kind]) => kind !== 'lab' || process.platform !== 'win32'))(
-  'random day of %s: %i',
-  async (kind, day) => {
-    expect(await playDay(kind, day)).toBeNull();
-  },
-);
+test.each(
+  days.filter(([kind]) => !['lab', 'signals'].includes(kind) || process.platform !== 'win32'),
+)('random day of %s: %i', async (kind, day) => {
+  expect(await playDay(kind, day)).toBeNull();
+});

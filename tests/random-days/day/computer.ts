@@ -10,6 +10,7 @@ import type { Market } from '../market/market';
 import { createDayProvider } from '../market/provider';
 import { openDayWindow, type DayWindow } from '../page';
 import { SharedLocks, SharedStorage } from '../page/browser';
+import { Person } from '../people/person';
 import { startDayServer, type DayServer } from '../server';
 import type { DayClock } from '../world/clock';
 import type { HttpReply, HttpRequest } from '../world/http-exchange';
@@ -17,6 +18,8 @@ import { SYMBOLS, type DayPlan } from './plan';
 
 /** In memory, where there is such a folder. */
 const fastFolder = existsSync('/dev/shm') ? '/dev/shm' : tmpdir();
+
+const LAB_PATH = '/api/python-strategies';
 
 const MAX_READ_MS = 1_000;
 
@@ -36,6 +39,7 @@ export interface ComputerOptions {
 
 export class Computer {
   readonly windows: DayWindow[] = [];
+  readonly person: Person;
   readonly broker: DayBroker;
   readonly alpaca: DayAlpaca;
   private readonly simulation = new DaySimulation();
@@ -48,6 +52,7 @@ export class Computer {
   constructor(private readonly options: ComputerOptions) {
     const { broker, market, clock } = options;
     this.alpaca = new DayAlpaca(market, clock);
+    this.person = new Person(clock);
     this.broker = broker === 'alpaca' ? this.alpaca : this.simulation;
     this.storage.write('trading_watchlist', JSON.stringify(SYMBOLS.map((symbol) => ({ symbol }))));
   }
@@ -86,6 +91,7 @@ export class Computer {
         clock,
         console,
         isWatched,
+        ...this.person.listeners,
         storage: this.storage,
         locks: this.locks,
         findHub: this.findHub,
@@ -138,6 +144,17 @@ export class Computer {
     const headers = { 'content-type': 'application/json' };
     return this.call<Reply>({ method: 'POST', url, headers, body: JSON.stringify(body) });
   };
+
+  async deployLabStrategy(strategy: {
+    id: string;
+    symbol: string;
+    barSize: string;
+    code: string;
+  }): Promise<void> {
+    const { id, symbol, barSize, code } = strategy;
+    await this.post(LAB_PATH, { id, name: id, symbol, barSize, code });
+    await this.post(`${LAB_PATH}/${id}/deploy`, {});
+  }
 
   private async call<Reply>(request: HttpRequest): Promise<Reply> {
     const { body } = await this.handle(request);

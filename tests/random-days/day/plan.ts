@@ -1,6 +1,8 @@
 /** All that decides on a day, as plain data: it is generated, shrunk and printed. */
 import fc from 'fast-check';
 import { ALPACA_FAULTS, type AlpacaFault } from '../brokers/alpaca';
+import { personActs, signalActs, type PersonAct } from '../people/person-acts';
+import { labStrategyDetails, type LabStrategyPlan } from '../lab/plan';
 import { clientStrategies, type ClientStrategyPlan } from '../people/client-strategies';
 
 export const SYMBOLS = ['AAPL', 'ACME'] as const;
@@ -23,6 +25,7 @@ export type Happening = { second: number } & (
   | { kind: 'window opens' }
   | { kind: 'window closes' | 'window reloads' | 'window loses its connection'; window: number }
   | { kind: 'person approves' | 'person rejects'; window: number }
+  | { kind: 'person trades' | 'person answers a signal'; window: number; act: PersonAct }
   | { kind: 'Alpaca fails'; fault: AlpacaFault }
 );
 
@@ -36,6 +39,8 @@ export interface DayPlan {
   /** Whether the user looks at them. */
   isWatched: boolean;
   strategies: ClientStrategyPlan[];
+  /** Python strategies. They raise signals, which a person answers. */
+  labStrategies: (LabStrategyPlan & { symbol: string })[];
   happenings: Happening[];
 }
 
@@ -53,20 +58,33 @@ const details: { [Kind in HappeningKind]: object } = {
   'window loses its connection': { window },
   'person approves': { window },
   'person rejects': { window },
+  'person trades': { window, act: personActs(SYMBOLS) },
+  'person answers a signal': { window, act: signalActs },
   'Alpaca fails': { fault: fc.constantFrom(...ALPACA_FAULTS) },
 };
 
-function happenings(kinds: readonly HappeningKind[]): fc.Arbitrary<Happening[]> {
+function happenings(
+  kinds: readonly HappeningKind[],
+  lengths: fc.ArrayConstraints,
+): fc.Arbitrary<Happening[]> {
   const second = fc.integer({ min: 1, max: DAY_MINUTES * 60 });
   const all = kinds.map((kind) => fc.record({ second, kind: fc.constant(kind), ...details[kind] }));
   return fc
-    .array(fc.oneof(...all) as fc.Arbitrary<Happening>, { maxLength: 12 })
+    .array(fc.oneof(...all) as fc.Arbitrary<Happening>, lengths)
     .map((list) => list.toSorted((first, next) => first.second - next.second));
 }
+
+const labStrategies = fc.record({
+  symbol: fc.constantFrom(...SYMBOLS),
+  ...labStrategyDetails('1 min', '5 mins'),
+  // Signals come often.
+  movePercent: fc.constantFrom(0, 0.1),
+});
 
 export function dayPlans(
   broker: DayPlan['broker'],
   kinds: readonly HappeningKind[],
+  { lengths = { maxLength: 12 }, hasLab = false } = {},
 ): fc.Arbitrary<DayPlan> {
   return fc.record({
     seed: fc.noShrink(fc.nat()),
@@ -75,6 +93,9 @@ export function dayPlans(
     windows: fc.integer({ min: 1, max: 2 }),
     isWatched: fc.constantFrom(false, false, true),
     strategies: fc.array(clientStrategies(SYMBOLS), { minLength: 1, maxLength: 4 }),
-    happenings: happenings(kinds),
+    labStrategies: hasLab
+      ? fc.array(labStrategies, { minLength: 1, maxLength: 3 })
+      : fc.constant([]),
+    happenings: happenings(kinds, lengths),
   });
 }

@@ -3,6 +3,7 @@ import { createBits } from '../../../stand-ins/market-feed/random';
 import { judge } from '../judge';
 import { Market } from '../market/market';
 import { toDocument } from '../people/client-strategies';
+import { writeLabStrategy } from '../lab/plan';
 import { DayClock } from '../world/clock';
 import { Computer } from './computer';
 import { DAY_MINUTES, type DayPlan, type Happening } from './plan';
@@ -42,6 +43,12 @@ export async function runDay(plan: DayPlan, console: Partial<Console>): Promise<
       }),
     );
     await computer.startServer();
+    for (const [index, strategy] of plan.labStrategies.entries())
+      await computer.deployLabStrategy({
+        ...strategy,
+        id: `lab${index + 1}`,
+        code: writeLabStrategy(strategy),
+      });
     for (let count = 0; count < plan.windows; count += 1) await computer.openWindow();
     for (const happening of plan.happenings) {
       await clock.runUntil(startTime + happening.second * SECOND_MS);
@@ -93,6 +100,10 @@ async function apply(happening: Happening, computer: Computer, clock: DayClock):
       return computer.openWindow();
     case 'window loses its connection':
       window?.loseConnection();
+      return;
+    case 'person trades':
+    case 'person answers a signal':
+      if (window) await computer.person.act(happening.act, window);
       return;
     case 'person approves':
     case 'person rejects': {

@@ -1,10 +1,14 @@
+import type { BrokerOrder } from '../../../app/shared/broker-records';
 import type { Check } from '.';
 
 /** Amounts are rounded to cents on the way. */
 const TOLERANCE = 0.02;
 
+const describeOrder = ({ orderId, action, remaining, symbol }: BrokerOrder) =>
+  `${orderId} ${action} ${remaining} ${symbol}`;
+
 /** Positions, cash and results, as the server returns them and as each window shows them. */
-export const checkAccount: Check = ({ plan, ledger, account, computer }) => {
+export const checkAccount: Check = ({ plan, ledger, account, trades, computer }) => {
   const faults: string[] = [];
   const expect = (what: string, found: number | null | undefined, expected: number) => {
     // Without a price, there is nothing to compare.
@@ -40,6 +44,10 @@ export const checkAccount: Check = ({ plan, ledger, account, computer }) => {
       const held = ledger.holdings.get(symbol)?.quantity ?? 0;
       expect(`In window ${index + 1}, the position in ${symbol}`, shown.get(symbol) ?? 0, held);
     }
+    const open = trades.openOrders.map(describeOrder).sort().join();
+    const listed = window.listOrders().map(describeOrder).sort().join();
+    if (listed !== open)
+      faults.push(`Window ${index + 1} lists the orders ${listed}, not ${open}.`);
   }
   return faults;
 };

@@ -1,39 +1,87 @@
 import { isRegularSession } from '../../../app/shared/trading-calendar';
+import type { BrokerOrder } from '../../../app/shared/broker-records';
+import { isExitOrder } from '../../../app/shared/exit-orders';
 import type { Check, Evidence } from '.';
+import type { Fill } from './ledger';
+import { findClicks, isByHand, rootOf } from './references';
 
 /** Exits close positions, all of them protect what is held, and none can open one. */
 export const checkExits: Check = (evidence) => {
-  const { plan, ledger, trades, clock } = evidence;
+  const { plan, ledger, trades, clock, fills, computer } = evidence;
   // At Alpaca exits are day orders: none is left after the close.
   const canProtect = plan.broker !== 'alpaca' || isRegularSession(clock.now);
+  const { leftoverExits, ownProtection } = computer.person;
   const faults: string[] = [];
-  for (const [symbol, { lowest }] of ledger.extremes) {
-    if (lowest < 0)
-      faults.push(`${symbol} was short ${-lowest} shares, though nobody sells short.`);
-  }
-
   const symbols = new Set([
     ...ledger.holdings.keys(),
+    ...fills.map((fill) => fill.symbol),
     ...trades.openOrders.map((one) => one.symbol),
   ]);
   for (const symbol of symbols) {
+    const { opened, guarded } = followExits(
+      fills.filter((fill) => fill.symbol === symbol),
+      evidence,
+    );
+    for (const { time, side, quantity, orderRef } of opened) {
+      // Closing by hand leaves a bracket's exits open, which the screen says.
+      const isTold = leftoverExits.some((one) => one.symbol === symbol && one.at < time);
+      if (!isTold)
+        faults.push(`An exit opened a position: ${side} ${quantity} ${symbol} (${orderRef}).`);
+    }
+
     const held = ledger.holdings.get(symbol)?.quantity ?? 0;
-    const { all, stops } = countOpenExits(evidence, symbol);
-    if (all > held) faults.push(`Open exits would sell ${all} ${symbol}, but ${held} are held.`);
-    if (canProtect && stops < held && !isTold(evidence, symbol))
-      faults.push(`Of ${held} ${symbol}, ${held - stops} have no stop-loss, and nobody is told.`);
+    const { all, stops } = countOpenExits(evidence, symbol, held < 0 ? 'BUY' : 'SELL');
+    const size = Math.abs(held);
+    const isMarked = computer.windows.some((window) =>
+      window.listLeftoverExits().some((order) => order.symbol === symbol),
+    );
+    if (all > size && !isMarked)
+      faults.push(`Open exits would trade ${all} ${symbol}, but ${held} are held.`);
+    const bare = guarded - stops;
+    if (canProtect && bare > 0 && !ownProtection.has(symbol) && !isTold(evidence, symbol))
+      faults.push(`Of ${held} ${symbol}, ${bare} have lost their stop-loss, and nobody is told.`);
   }
   return faults;
 };
 
+/**
+ * Goes through a symbol's fills. Returns those by which an exit has opened a position, and how many
+ * shares of the last one were to have a stop-loss.
+ */
+function followExits(fills: readonly Fill[], { computer }: Evidence) {
+  const entrySides = new Map<string, Fill['side']>();
+  const opened: Fill[] = [];
+  let [held, guarded] = [0, 0];
+  for (const fill of fills) {
+    const { side, quantity, orderRef } = fill;
+    const reference = rootOf(orderRef);
+    const click = findClicks(computer.person, fill).at(-1);
+    const change = side === 'buy' ? quantity : -quantity;
+    const closed = held * change < 0 ? Math.min(Math.abs(held), quantity) : 0;
+    const isLeg = (entrySides.get(reference) ?? side) !== side;
+    // Client strategies buy to enter.
+    const isExit = isLeg || (click ? click.isSignalExit : side === 'sell');
+    if (!isLeg) entrySides.set(reference, side);
+    if (isExit && quantity > closed) opened.push(fill);
+
+    held += change;
+    if (isLeg) guarded -= closed;
+    guarded = Math.max(0, Math.min(guarded, closed > 0 && closed < quantity ? 0 : Math.abs(held)));
+    if (!isExit && (click?.hasStopLoss ?? true)) guarded += quantity - closed;
+  }
+  return { opened, guarded };
+}
+
 /** Of a take-profit and its stop-loss only one can fill, so they count once. */
-function countOpenExits({ trades }: Evidence, symbol: string) {
+function countOpenExits({ trades }: Evidence, symbol: string, action: BrokerOrder['action']) {
   const waiting = new Set(
     trades.openOrders.filter(({ filled }) => filled === 0).map(({ orderId }) => orderId),
   );
   const groups = new Map<unknown, { all: number; stops: number }>();
   for (const order of trades.openOrders) {
-    if (order.symbol !== symbol || order.action !== 'SELL') continue;
+    if (order.symbol !== symbol || order.action !== action) continue;
+    // A person may reverse a position by an ordinary order.
+    if (!isExitOrder(order) && isByHand(order.orderRef)) continue;
     // The exits of an unfilled entry wait for it.
     if (order.parentId !== null && waiting.has(order.parentId)) continue;
     const key = order.parentId ?? order.orderId;
@@ -52,6 +100,6 @@ function countOpenExits({ trades }: Evidence, symbol: string) {
 /** Whether a window shows a failed order of the symbol. */
 function isTold({ computer }: Evidence, symbol: string): boolean {
   return computer.windows.some((window) =>
-    window.listFailures().some((record) => record.symbol === symbol),
+    [...window.listFailures(), ...window.listRefusedOrders()].some((one) => one.symbol === symbol),
   );
 }

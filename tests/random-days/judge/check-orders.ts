@@ -1,6 +1,7 @@
 import type { Check, Evidence } from '.';
 import { levelOf, type ClientStrategyPlan, type EntryPlan } from '../people/client-strategies';
 import type { Fill } from './ledger';
+import { isByHand } from './references';
 
 /** How old the price may be on which a strategy acts. */
 const MAX_AGE_MS = 60_000;
@@ -14,6 +15,7 @@ export const checkOrders: Check = (evidence) => {
   for (const fill of fills) {
     const { orderId, symbol, side } = fill;
     const orderRef = fill.orderRef ?? '';
+    if (isByHand(orderRef)) continue;
     const strategy = findStrategy(plan.strategies, orderRef);
     if (strategy?.symbol !== symbol) {
       faults.push(`Nobody asked for the order ${orderId} in ${symbol} (${orderRef}).`);
@@ -29,7 +31,7 @@ export const checkOrders: Check = (evidence) => {
 };
 
 /** A reference names the strategy, the symbol and the time of the match. */
-const findStrategy = (strategies: readonly ClientStrategyPlan[], orderRef: string) =>
+export const findStrategy = (strategies: readonly ClientStrategyPlan[], orderRef: string) =>
   strategies[Number(/^strategy:s(\d+):/.exec(orderRef)?.[1]) - 1];
 
 function checkEntry(

@@ -2,10 +2,7 @@
 import fc from 'fast-check';
 import type { PriceMove } from '../market/market';
 
-export interface LabPlan {
-  seed: number;
-  /** The evening of the deployment, and the days until the last close. */
-  period: (typeof periods)[number];
+export interface LabStrategyPlan {
   barSize: string;
   /** Enters when the last bars have moved by this much, up or down. */
   bars: number;
@@ -15,6 +12,12 @@ export interface LabPlan {
   targetPercent: number | null;
   /** Exits after so many bars. */
   maxBarsHeld: number;
+}
+
+export interface LabPlan extends LabStrategyPlan {
+  seed: number;
+  /** The evening of the deployment, and the days until the last close. */
+  period: (typeof periods)[number];
   /** Minutes after the deployment, and percentages. */
   moves: { minute: number; percent: number }[];
 }
@@ -31,16 +34,21 @@ const periods = [
 const tenths = (min: number, max: number) =>
   fc.integer({ min: min * 10, max: max * 10 }).map((value) => value / 10);
 
-export const labPlans: fc.Arbitrary<LabPlan> = fc.record({
-  seed: fc.noShrink(fc.nat()),
-  period: fc.constantFrom(...periods),
-  barSize: fc.constantFrom('5 mins', '15 mins', '30 mins', '1 hour'),
+/** The details of a strategy that decides on bars of one of these sizes. */
+export const labStrategyDetails = (...barSizes: string[]) => ({
+  barSize: fc.constantFrom(...barSizes),
   bars: fc.integer({ min: 1, max: 4 }),
   movePercent: tenths(0, 1),
-  direction: fc.constantFrom('long', 'short'),
+  direction: fc.constantFrom<LabStrategyPlan['direction']>('long', 'short'),
   stopPercent: fc.option(tenths(0.2, 2)),
   targetPercent: fc.option(tenths(0.2, 2)),
   maxBarsHeld: fc.integer({ min: 1, max: 20 }),
+});
+
+export const labPlans: fc.Arbitrary<LabPlan> = fc.record({
+  seed: fc.noShrink(fc.nat()),
+  period: fc.constantFrom(...periods),
+  ...labStrategyDetails('5 mins', '15 mins', '30 mins', '1 hour'),
   moves: fc.array(
     fc.record({
       minute: fc.integer({ min: 12 * 60, max: 24 * 60 }),
@@ -60,7 +68,7 @@ export const toPriceMoves = ({ moves }: LabPlan, startTime: number): PriceMove[]
   }));
 
 /** Reads only the day's own bars, so that it sees the same ones live and in a backtest. */
-export function writeLabStrategy(plan: LabPlan): string {
+export function writeLabStrategy(plan: LabStrategyPlan): string {
   const { direction, bars, movePercent, stopPercent, targetPercent, maxBarsHeld } = plan;
   const sign = direction === 'long' ? 1 : -1;
   const level = (percent: number | null, side: number) =>

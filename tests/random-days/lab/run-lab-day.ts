@@ -36,9 +36,8 @@ export async function runLabDay(plan: LabPlan, console: Partial<Console>): Promi
   });
   try {
     await computer.startServer();
-    const strategy = { id: 'random', name: 'Random', symbol: LAB_SYMBOL, barSize: plan.barSize };
-    await computer.post(strategies, { ...strategy, code: writeLabStrategy(plan) });
-    await computer.post(`${strategies}/random/deploy`, {});
+    const strategy = { id: 'random', symbol: LAB_SYMBOL, barSize: plan.barSize };
+    await computer.deployLabStrategy({ ...strategy, code: writeLabStrategy(plan) });
 
     const signals: StrategySignal[] = [];
     const person = new PageSocket('person', clock, computer.findHub);

@@ -8,7 +8,8 @@ class Node extends EventTarget {
   tagName = 'MAIN';
   namespaceURI = 'http://www.w3.org/1999/xhtml';
   textContent = '';
-  style = {};
+  style = { setProperty() {} };
+  dataset = {};
   firstChild = null;
   lastChild = null;
   ownerDocument: unknown = null;
@@ -113,6 +114,7 @@ export interface BrowserParts {
   console: Partial<Console>;
   fetch: DayFetch;
   openSocket: () => unknown;
+  alert: (text: string) => void;
 }
 
 const address = 'http://127.0.0.1:5020';

@@ -56,7 +56,7 @@ export interface DayWindowOptions extends DayServerLink, ScreenOptions {
 export type DayWindow = Awaited<ReturnType<typeof openDayWindow>>;
 
 export async function openDayWindow(options: DayWindowOptions) {
-  const { name, clock, storage, locks, console, findHub, send } = options;
+  const { name, clock, storage, locks, console, findHub, send, onWarning } = options;
   const time = clock.createGlobals();
   const sockets: PageSocket[] = [];
 
@@ -67,6 +67,7 @@ export async function openDayWindow(options: DayWindowOptions) {
     locks,
     console,
     fetch: createFetch(send),
+    alert: (text) => onWarning('', text),
     openSocket() {
       const socket = new PageSocket(name, clock, findHub);
       sockets.push(socket);

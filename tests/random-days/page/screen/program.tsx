@@ -1,14 +1,17 @@
 /** What runs in each window: the home screen's whole work and its strategies, without a picture. */
 import { createRoot } from 'react-dom/client';
+import { I18nProvider } from '../../../../app/page/foundation/i18n';
 import {
   defaultIdleState,
   IdleDataSaverContext,
 } from '../../../../app/page/foundation/idle/idle-state';
 import { useSignalLog } from '../../../../app/page/strategy-engine';
 import { useAlerts } from '../../../../app/page/watchlist/alerts/use-alerts';
+import { findRefusedOrders } from '../../../../app/page/watchlist/broker/refused-orders';
 import { createDesk, DeskContext, type Desk } from '../../../../app/page/watchlist/desk/desk';
 import { DeskWork } from '../../../../app/page/watchlist/desk/desk-work';
 import { useStrategies } from '../../../../app/page/watchlist/strategies/use-strategies';
+import { createHands, Ticket } from './hands';
 import type { Screen, ScreenOptions } from './types';
 
 type Execution = ReturnType<typeof useStrategies>;
@@ -26,19 +29,27 @@ function Trader({ desk, onRender }: TraderProps) {
   return null;
 }
 
-export function openScreen({ isWatched }: ScreenOptions): Screen {
+export function openScreen({ isWatched, ...listeners }: ScreenOptions): Screen {
   const desk = createDesk();
   let execution: Execution | undefined;
+  let ticket: Parameters<Parameters<typeof Ticket>[0]['onRender']>[0];
   createRoot(document.createElement('main')).render(
-    <IdleDataSaverContext value={{ ...defaultIdleState, isUiDataSaverActive: !isWatched }}>
-      <DeskContext value={desk}>
-        <DeskWork desk={desk} />
-        <Trader desk={desk} onRender={(latest) => (execution = latest)} />
-      </DeskContext>
-    </IdleDataSaverContext>,
+    <I18nProvider>
+      <IdleDataSaverContext value={{ ...defaultIdleState, isUiDataSaverActive: !isWatched }}>
+        <DeskContext value={desk}>
+          <DeskWork desk={desk} />
+          <Trader desk={desk} onRender={(latest) => (execution = latest)} />
+          <Ticket desk={desk} {...listeners} onRender={(latest) => (ticket = latest)} />
+        </DeskContext>
+      </IdleDataSaverContext>
+    </I18nProvider>,
   );
   return {
+    ...createHands(desk, { getTicket: () => ticket, ...listeners }),
     listPositions: () => desk.broker.get().account?.positions ?? [],
+    listOrders: () => desk.broker.get().activeOrders,
+    listLeftoverExits: () => desk.broker.get().leftoverExits,
+    listRefusedOrders: () => findRefusedOrders(desk.broker.get()),
     listRuns: () => desk.strategies.get().runs,
     listRecords: () => execution?.records ?? [],
     listApprovals: () => execution?.pendingManualRecords ?? [],

@@ -1,10 +1,68 @@
-import type { BrokerPosition } from '../../../../app/shared/broker-records';
+import type {
+  BrokerOrder,
+  BrokerPosition,
+  RefusedOrder,
+} from '../../../../app/shared/broker-records';
+import type { OrderSide, OrderType } from '../../../../app/shared/manual-orders';
+import type { StrategySignal } from '../../../../app/shared/python-strategy-signals';
 import type { ClientStrategyEvaluation } from '../../../../app/shared/strategy-evaluations';
 import type { StrategyExecutionRecord } from '../../../../app/shared/strategy-executions';
 
+/** What a user enters in the order ticket. */
+export interface TicketEntries {
+  side: OrderSide;
+  orderType: OrderType;
+  quantity: number;
+  /** From the current price. */
+  pricePercent: number;
+  /** Sends a market order as a limit order. */
+  locksPrice: boolean;
+  stopLossPercent: number | null;
+  takeProfitPercent: number | null;
+}
+
+/** What the order ticket says that its button does. */
+export interface ShownTicket {
+  symbol: string;
+  side: OrderSide;
+  quantity: number;
+  hasStopLoss: boolean;
+  /** Whether it changes an order in place of sending a new one. */
+  isEdit: boolean;
+  /** The reference of a signal's order. */
+  orderRef: string | null;
+  /** Whether the order closes what a Python strategy holds. */
+  isSignalExit: boolean;
+}
+
+/** The order ticket and the cards of the working orders. */
+export interface Hands {
+  selectSymbol: (symbol: string) => void;
+  enter: (entries: TicketEntries) => void;
+  /** Null while the button can't be pressed. */
+  readTicket: () => ShownTicket | null;
+  /** `detail` counts the clicks of a double click, as in a browser. */
+  clickSend: (detail: 1 | 2) => void;
+  /** Opens an order in the ticket, at another price if it was dragged there on the chart. */
+  editOrder: (order: BrokerOrder, price?: number) => void;
+  enterQuantity: (quantity: number) => void;
+  cancelOrder: (order: BrokerOrder) => void;
+  /** Python strategies' signals that wait for an answer, newest first. */
+  listSignals: () => readonly StrategySignal[];
+  /** Opens its order in the ticket. */
+  approveSignal: (signal: StrategySignal) => void;
+  dismissSignal: (signal: StrategySignal) => void;
+}
+
 /** What a user sees and can do in one window. */
-export interface Screen {
+export interface Screen extends Hands {
   listPositions: () => readonly BrokerPosition[];
+  /** Those that can still fill. */
+  listOrders: () => readonly BrokerOrder[];
+  /** Exits that the screen marks because too little is left to close. */
+  listLeftoverExits: () => readonly BrokerOrder[];
+  /** Those that the broker accepted and then refused. */
+  listRefusedOrders: () => readonly RefusedOrder[];
   listRuns: () => readonly ClientStrategyEvaluation[];
   /** The strategies' orders of this visit, newest first. */
   listRecords: () => readonly StrategyExecutionRecord[];
@@ -19,4 +77,8 @@ export interface Screen {
 export interface ScreenOptions {
   /** While nobody looks, the page follows only what strategies need. */
   isWatched: boolean;
+  /** Hears of each warning and error of the ticket and the order cards. */
+  onWarning: (symbol: string, text: string) => void;
+  /** Hears of each exit that the screen marks because too little is left to close. */
+  onLeftoverExit: (symbol: string) => void;
 }

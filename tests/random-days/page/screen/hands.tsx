@@ -1,0 +1,134 @@
+/** Operates the order ticket and the order cards as their buttons do. */
+import { useEffect, useEffectEvent } from 'react';
+import type { BrokerOrder } from '../../../../app/shared/broker-records';
+import { cancelOrder, requestErrorMessage } from '../../../../app/page/foundation/api';
+import { useI18n } from '../../../../app/page/foundation/i18n';
+import { useStore } from '../../../../app/page/foundation/store';
+import {
+  createSignalInbox,
+  isOpenAt,
+} from '../../../../app/page/strategy-lab/signals/signal-inbox';
+import { buildOrderPrefill } from '../../../../app/page/strategy-lab/signals/signal-prefill';
+import { toEditRequest } from '../../../../app/page/trading';
+import {
+  chooseSide,
+  enterPrice,
+  enterQuantity,
+} from '../../../../app/page/trading/order-ticket/field-changes';
+import {
+  useOrderTicket,
+  type OrderTicket,
+} from '../../../../app/page/trading/order-ticket/use-order-ticket';
+import { useSinglePress } from '../../../../app/page/trading/order-ticket/use-single-press';
+import { markOrderCancelled } from '../../../../app/page/watchlist/broker/daily-trades';
+import type { Desk } from '../../../../app/page/watchlist/desk/desk';
+import { selectSymbol } from '../../../../app/page/watchlist/list/select-symbol';
+import { useTicketHost } from '../../../../app/page/watchlist/panels/ticket-host';
+import { editOrder, suggestOrder } from '../../../../app/page/watchlist/panels/workspace-actions';
+import type { Hands, ScreenOptions } from './types';
+
+interface ShownTicket extends OrderTicket {
+  symbol: string;
+  button: ReturnType<typeof useSinglePress>;
+}
+
+interface TicketProps extends Pick<ScreenOptions, 'onWarning' | 'onLeftoverExit'> {
+  desk: Desk;
+  onRender: (ticket: ShownTicket) => void;
+}
+
+export function Ticket({ desk, onRender, onWarning, onLeftoverExit }: TicketProps) {
+  const symbol = useStore(desk.list, ({ selectedSymbol }) => selectedSymbol ?? '');
+  const orderTicket = useOrderTicket(useTicketHost(desk, symbol));
+  const button = useSinglePress(orderTicket.send);
+  const { t } = useI18n();
+  const { message } = orderTicket.ticket;
+  const warn = useEffectEvent(() => {
+    if (message && message.tone !== 'success')
+      onWarning(message.symbol ?? symbol, message.write(t));
+  });
+  useEffect(() => warn(), [message]);
+  const leftovers = useStore(desk.broker, ({ leftoverExits }) => leftoverExits);
+  const mark = useEffectEvent(() => leftovers.forEach(({ symbol: name }) => onLeftoverExit(name)));
+  useEffect(() => mark(), [leftovers]);
+  onRender({ ...orderTicket, symbol, button });
+  return null;
+}
+
+const writePercent = (percent: number | null) => ({
+  isOn: percent !== null,
+  percent: String(percent ?? ''),
+});
+
+export function createHands(
+  desk: Desk,
+  { getTicket, onWarning }: Pick<ScreenOptions, 'onWarning'> & { getTicket: () => ShownTicket },
+): Hands {
+  function open(symbol: string): void {
+    selectSymbol(desk, symbol);
+    desk.panels.set({ railTab: 'orders' });
+  }
+
+  async function cancel({ orderId, symbol }: BrokerOrder): Promise<void> {
+    const { success, error } = await cancelOrder(orderId).catch((failure: unknown) => ({
+      success: false,
+      error: requestErrorMessage(failure, 'Unknown error'),
+    }));
+    if (success) markOrderCancelled(desk, orderId);
+    else onWarning(symbol, error ?? 'Unknown error');
+  }
+
+  const inbox = createSignalInbox();
+  inbox.follow(() => undefined);
+
+  return {
+    selectSymbol: open,
+    enter(entries) {
+      const { change, ticket, figures } = getTicket();
+      const { orderType, pricePercent, locksPrice } = entries;
+      const price = (figures.price ?? 0) * (1 + pricePercent / 100);
+      change({
+        orderType,
+        locksPrice,
+        ...chooseSide(entries.side),
+        ...enterQuantity(String(entries.quantity)),
+        ...(orderType !== 'market' &&
+          enterPrice({ orderType, prices: ticket.prices }, price.toFixed(2))),
+        stopLoss: writePercent(entries.stopLossPercent),
+        takeProfit: writePercent(entries.takeProfitPercent),
+      });
+    },
+    readTicket() {
+      const { symbol, ticket, figures, button } = getTicket();
+      if (button.busy || !figures.isComplete) return null;
+      const { quantity, stopLoss } = figures;
+      return {
+        symbol,
+        side: ticket.side,
+        quantity,
+        hasStopLoss: stopLoss !== null,
+        isEdit: ticket.edit !== null,
+        orderRef: ticket.orderRef,
+        isSignalExit: ticket.signalExit?.side === ticket.side,
+      };
+    },
+    clickSend(detail) {
+      const { figures, button } = getTicket();
+      if (!button.busy && figures.isComplete) button.onClick({ detail } as never);
+    },
+    editOrder(order, price) {
+      const edit = toEditRequest(order, price);
+      if (!edit) return;
+      open(order.symbol);
+      editOrder(desk, edit);
+    },
+    enterQuantity: (quantity) => getTicket().change(enterQuantity(String(quantity))),
+    cancelOrder: (order) => void cancel(order),
+    listSignals: () => inbox.store.get().signals.filter(isOpenAt(Date.now())),
+    approveSignal(signal) {
+      suggestOrder(desk, buildOrderPrefill(signal));
+      inbox.acknowledge(signal.id, 'approved');
+    },
+    dismissSignal: ({ id }) => inbox.acknowledge(id, 'dismissed'),
+  };
+}
