@@ -35,8 +35,13 @@ export function createLocalServer({ port, load }: LocalServerOptions) {
       if (await isServing()) return;
       process.env['PORT'] = port;
       process.chdir(APP_FILES_ROOT);
-      await load();
-      isOurs = true;
+      try {
+        await load();
+        isOurs = true;
+      } catch (error) {
+        // A copy of the app that was opened at the same moment may have been faster.
+        if (!(await isServing())) throw error;
+      }
       for (let attempt = 1; attempt <= MAX_ATTEMPTS; attempt += 1) {
         if (await isServing()) return;
         await wait(PAUSE_MS);

@@ -126,6 +126,17 @@ test('uses a running server, and leaves it running on quit', async () => {
   expect(output).toEqual([]);
 });
 
+test('of two copies that are opened at once, the second uses the server of the first', async () => {
+  const { journal, windows } = await start({}, () => {
+    listen();
+    throw new Error('Nimbrel is already running.');
+  });
+  expect(windows[0]?.addresses).toHaveLength(1);
+  windows[0]!.close();
+  expect(journal.at(-1)).toBe('quit');
+  expect(output).toEqual([]);
+});
+
 test('never opens the account of another user or data folder', async () => {
   serverId = 'theirs';
   listen();

@@ -3,12 +3,14 @@
  * which only the same user can read, names the running one.
  */
 import { randomUUID } from 'node:crypto';
-import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { AppError } from '../shared/errors';
+import { parseJsonRecord } from '../shared/json';
 import { readTextFileSync } from './files';
 import { isPortFree } from './listening';
+import { temporaryNameFor } from './temporary-files';
 
 interface ServerInstance {
   id: string;
@@ -23,14 +25,9 @@ const PAUSE_MS = 500;
 
 const lockFileOf = (folder: string) => path.join(folder, 'server.lock');
 
-function readInstance(folder: string): ServerInstance | null {
-  try {
-    return JSON.parse(readTextFileSync(lockFileOf(folder)) ?? 'null') as ServerInstance | null;
-  } catch (error) {
-    // A crash or a full disk has cut it off.
-    if (error instanceof SyntaxError) return null;
-    throw error;
-  }
+function parseInstance(text: string | null): ServerInstance | null {
+  // A crash or a full disk may have cut it off.
+  return parseJsonRecord(text ?? '') as ServerInstance | null;
 }
 
 /** Returns the id of the server on a port, or null if none responds. */
@@ -48,7 +45,7 @@ export async function fetchServerId(port: number | string): Promise<string | nul
 /** Whether the server with this id serves the folder, and so belongs to the same user. */
 export function servesFolder(id: string, folder: string): boolean {
   try {
-    return readInstance(folder)?.id === id;
+    return parseInstance(readTextFileSync(lockFileOf(folder)))?.id === id;
   } catch {
     return false;
   }
@@ -74,22 +71,50 @@ async function isRunning({ id, pid, port }: ServerInstance): Promise<boolean> {
   return !(await isPortFree(port));
 }
 
+/** Creates the file, unless another server has done so. */
+function createLock(file: string, instance: ServerInstance): boolean {
+  try {
+    writeFileSync(file, JSON.stringify(instance), { mode: 0o600, flag: 'wx' });
+    return true;
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'EEXIST') return false;
+    throw error;
+  }
+}
+
+/** Removes what a crash has left, but not the lock of a server that has just done the same. */
+function removeAbandonedLock(file: string, text: string): void {
+  const aside = temporaryNameFor(file);
+  try {
+    renameSync(file, aside);
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return;
+    throw error;
+  }
+  if (readTextFileSync(aside) === text) rmSync(aside);
+  else renameSync(aside, file);
+}
+
 /**
  * Claims the folder until this process exits, and returns the id for the health route. Throws if
  * another server uses it.
  */
 export async function claimDataFolder(folder: string, port: number): Promise<string> {
   const file = lockFileOf(folder);
-  const other = readInstance(folder);
-  if (other && (await isRunning(other))) {
-    throw new AppError(
-      `Nimbrel is already running on port ${other.port} with the data folder ${folder}. Close it first.`,
-    );
-  }
   const instance: ServerInstance = { id: randomUUID(), pid: process.pid, port };
   mkdirSync(folder, { recursive: true });
-  rmSync(file, { force: true });
-  writeFileSync(file, JSON.stringify(instance), { mode: 0o600, flag: 'wx' });
+  while (!createLock(file, instance)) {
+    // Another server may be writing it at this moment.
+    if (!parseInstance(readTextFileSync(file))) await wait(PAUSE_MS);
+    const text = readTextFileSync(file);
+    const other = parseInstance(text);
+    if (other && (await isRunning(other))) {
+      throw new AppError(
+        `Nimbrel is already running on port ${other.port} with the data folder ${folder}. Close it first.`,
+      );
+    }
+    if (text !== null) removeAbandonedLock(file, text);
+  }
   process.on('exit', () => {
     if (servesFolder(instance.id, folder)) rmSync(file, { force: true });
   });
