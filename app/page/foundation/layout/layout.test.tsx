@@ -11,7 +11,7 @@ import { AuthContext } from '../auth/auth-context';
 import { showAlertProblems, writeCopilotAlerts, type CopilotAlert } from '../copilot';
 import { I18nProvider } from '../i18n';
 import { fetchInAppMessages, storeMessagesClosed } from '../notifications/in-app-messages';
-import { writeStoredText } from '../store';
+import { createStoredValue, writeStoredText } from '../store';
 import { reportError } from '../telemetry/page-telemetry';
 import { AppLayout } from './index';
 import { initialsOf } from './user-avatar';
@@ -175,6 +175,21 @@ it('warns on every screen while changes are not saved', async () => {
   writeStoredText('list', 'new');
   await expect.element(warning).toBeInTheDocument();
   writeStoredText('chat', 'new');
+  await expect.element(warning).not.toBeInTheDocument();
+});
+
+it('warns when a value that can be observed is not saved, too', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => undefined);
+  open();
+  const stored = createStoredValue({ key: 'limits', parse: Number });
+  const full = vi.spyOn(Storage.prototype, 'setItem').mockImplementation(() => {
+    throw new DOMException('Full', 'QuotaExceededError');
+  });
+  expect(() => stored.write(5)).toThrow('Full');
+  const warning = page.getByRole('alert');
+  await expect.element(warning).toHaveTextContent('its storage is full');
+  full.mockRestore();
+  stored.write(5);
   await expect.element(warning).not.toBeInTheDocument();
 });
 

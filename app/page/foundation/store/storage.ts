@@ -1,6 +1,6 @@
 /**
  * The page's only access to browser storage. Storage may be full, disabled or edited by hand, so
- * nothing here throws: reads return null and writes return false.
+ * reads return null, and writes that fail warn the user.
  */
 import { createLogger } from '../logger';
 import { createStore } from './store';
@@ -31,19 +31,31 @@ function markSaved(key: string): void {
   if (failingKeys.delete(key) && failingKeys.size === 0) storageWarning.set({ isShown: false });
 }
 
-/** Skips unchanged text, which other windows would read again. Returns whether it is saved. */
-export function writeStoredText(key: string, text: string, scope: StorageScope = 'local'): boolean {
+/**
+ * Skips unchanged text, which other windows would read again. Throws when it can't be saved; the
+ * old text then stays, and the user is warned.
+ */
+export function saveStoredText(key: string, text: string, scope: StorageScope = 'local'): void {
   try {
     const storage = storageOf(scope);
     if (storage.getItem(key) !== text) storage.setItem(key, text);
     markSaved(key);
-    return true;
   } catch (error) {
     if (!failingKeys.has(key)) {
       failingKeys.add(key);
       logger.error(`Failed to save ${key}:`, error);
       storageWarning.set({ isShown: true });
     }
+    throw error;
+  }
+}
+
+/** Like `saveStoredText`, but returns whether the text is saved. */
+export function writeStoredText(key: string, text: string, scope: StorageScope = 'local'): boolean {
+  try {
+    saveStoredText(key, text, scope);
+    return true;
+  } catch {
     return false;
   }
 }

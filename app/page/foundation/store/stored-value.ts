@@ -1,5 +1,5 @@
 import { useMemo, useSyncExternalStore } from 'react';
-import { subscribeOtherWindows } from './storage';
+import { saveStoredText, subscribeOtherWindows } from './storage';
 
 interface StoredValueOptions<Value> {
   key: string;
@@ -15,7 +15,10 @@ interface StoredValueOptions<Value> {
 export interface StoredValue<Value> {
   /** Reads storage on every call, and returns a fresh value. */
   read: () => Value;
-  /** Throws when storage is full or disabled; the old value then stays, and no event fires. */
+  /**
+   * Throws when storage is full or disabled; the old value then stays, no event fires, and the user
+   * is warned.
+   */
   write: (value: Value) => void;
   /** Calls the listener after each change in any window. Returns the unsubscribe function. */
   subscribe: (listener: () => void) => () => void;
@@ -37,7 +40,7 @@ export function createStoredValue<Value>({
       }
     },
     write(value) {
-      localStorage.setItem(key, JSON.stringify(value));
+      saveStoredText(key, JSON.stringify(value));
       window.dispatchEvent(new Event(changeEvent));
     },
     subscribe(listener) {

@@ -7,11 +7,8 @@ import {
   type CopilotAlert,
 } from '../../foundation/copilot';
 import { isFigure, type Figure } from '../../foundation/format';
-import { createLogger } from '../../foundation/logger';
 
 export type FiredFields = Pick<CopilotAlert, 'firedPrice' | 'firedSummary' | 'firedDetails'>;
-
-const logger = createLogger('WatchList');
 
 /** Returns the price, summary and details of a match; null if the alert hasn't matched. */
 export function describeFiring(
@@ -60,8 +57,8 @@ export function markAlertFired(id: string, fields: FiredFields): CopilotAlert | 
     const firedDetails = fired.firedDetails && { ...fired.firedDetails, debug: null };
     try {
       store({ ...fired, firedDetails }, alerts);
-    } catch (error) {
-      logger.error('Failed to store a fired alert:', error);
+    } catch {
+      // The storage has warned the user. In this window, the alert has fired.
     }
   }
   return fired;
