@@ -9,6 +9,7 @@ const executablePath = findBrowser() ?? undefined;
 
 /** Limits only catch hangs, so they are generous: a busy machine must not fail a test. */
 const WAIT_TIMEOUT_MS = 20_000;
+const END_TO_END_WAIT_MS = 60_000;
 const common = {
   testTimeout: 60_000,
   hookTimeout: 60_000,
@@ -65,7 +66,11 @@ export default defineConfig({
           environment: 'node',
           globalSetup: ['tests/helpers/build.ts'],
           include: ['tests/**/*.test.ts'],
-          testTimeout: 120_000,
+          // Two windows need over 30 s to load while other tests take the processor.
+          testTimeout: 4 * END_TO_END_WAIT_MS,
+          hookTimeout: 2 * END_TO_END_WAIT_MS,
+          expect: { poll: { timeout: END_TO_END_WAIT_MS } },
+          provide: { waitTimeoutMs: END_TO_END_WAIT_MS },
           maxWorkers: 3,
         },
       },

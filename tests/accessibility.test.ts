@@ -2,7 +2,7 @@
 import { createRequire } from 'node:module';
 import type { AxeResults, RunOptions } from 'axe-core';
 import type { Browser, Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startMarketFeedStandIn } from '../stand-ins/market-feed';
 import { openBrowser } from './helpers/browser';
 import { startServer } from './helpers/server';
@@ -23,8 +23,6 @@ const hasSettled = `document.getAnimations().every(
   ({ effect, playState }) =>
     playState !== 'running' || effect.getComputedTiming().endTime === Infinity,
 )`;
-
-vi.setConfig({ testTimeout: 180_000 });
 
 let browser: Browser;
 beforeAll(async () => {

@@ -1,7 +1,7 @@
 /** From a new installation to the first order, using only the keyboard. */
 import { readFileSync } from 'node:fs';
 import type { Browser, Locator, Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
 import { installAgentToolStandIns } from '../stand-ins/agent-tools';
 import { startAlpacaStandIn } from '../stand-ins/alpaca';
 import { startIbGatewayStandIn } from '../stand-ins/ib-gateway';
@@ -11,8 +11,6 @@ import { startKeychain } from './helpers/keychain';
 import { startServer } from './helpers/server';
 import { stopLater } from './helpers/stop-later';
 import { testWithKeychain } from './helpers/test-tools';
-
-vi.setConfig({ testTimeout: 180_000 });
 
 const MAX_KEY_PRESSES = 150;
 

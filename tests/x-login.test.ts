@@ -48,4 +48,4 @@ test('a closed window saves nothing, and a sign-in survives a restart', async ()
 
   await server.restart();
   expect(await post('refresh')).toMatchObject(connected);
-}, 180_000);
+});
