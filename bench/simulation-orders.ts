@@ -17,10 +17,11 @@ const { createLogger } = await import('../app/platform/logger');
 
 const config = getBrokerConfig();
 
-async function measure(pastFills: number): Promise<number> {
+/** Returns a function that sends an order and returns its duration. */
+async function openAccount(pastFills: number): Promise<() => Promise<number>> {
   const folders = {
     account: path.join(folder, `${pastFills}`),
-    trades: path.join(folder, 'trades'),
+    trades: path.join(folder, `${pastFills}`, 'trades'),
   };
   const stores = createSimulationStores(folders, createLogger('SimulationBroker'));
   const open = () => new SimulationBrokerProvider({ folders, stores });
@@ -30,28 +31,36 @@ async function measure(pastFills: number): Promise<number> {
   );
   await open().submitOrder(payload, config);
   const account = (await stores.loadAccount())!;
-  const yesterday = new Date(Date.now() - 86_400_000).toISOString();
-  const past = { createdAt: yesterday, updatedAt: yesterday, filledAt: yesterday };
+  const pastTime = new Date(Date.now() - 7 * 86_400_000).toISOString();
+  const past = { createdAt: pastTime, updatedAt: pastTime, filledAt: pastTime };
   const [order, fill] = [account.orders[0]!, account.executions[0]!];
   for (let index = 0; index < pastFills; index += 1) {
     account.orders.push({ ...order, ...past, orderId: `SIM-PAST-${index}` });
-    account.executions.push({ ...fill, execId: `SIM-PAST-${index}`, execTime: yesterday });
+    account.executions.push({ ...fill, execId: `SIM-PAST-${index}`, execTime: pastTime });
   }
   await stores.saveAccount(account);
 
   const simulation = open();
   // The first ones after a start also send the fills to the trade store, and move the old ones.
   for (let index = 0; index < 3; index += 1) await simulation.submitOrder(payload, config);
-  const times: number[] = [];
-  for (let index = 0; index < ORDERS; index += 1) {
+  return async () => {
     const startedAt = performance.now();
     await simulation.submitOrder(payload, config);
-    times.push(performance.now() - startedAt);
-  }
-  return times.toSorted((first, second) => first - second)[Math.floor(ORDERS / 2)]!;
+    return performance.now() - startedAt;
+  };
 }
 
-const [fresh, old] = [await measure(0), await measure(100_000)];
+const [orderInNew, orderInOld] = [await openAccount(0), await openAccount(100_000)];
+const times: [number, number][] = [];
+// In turn, so that a busy machine slows down both.
+for (let index = 0; index < ORDERS; index += 1) {
+  times.push([await orderInNew(), await orderInOld()]);
+}
+const medianOf = (account: 0 | 1) =>
+  times.map((pair) => pair[account]).toSorted((first, second) => first - second)[
+    Math.floor(ORDERS / 2)
+  ]!;
+const [fresh, old] = [medianOf(0), medianOf(1)];
 console.log(
   `an order in a new account: ${fresh.toFixed(0)} ms\n` +
     `with 100,000 earlier fills: ${old.toFixed(0)} ms (${(old / fresh).toFixed(2)} times; target: 1.5)`,

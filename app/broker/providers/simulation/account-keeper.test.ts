@@ -258,10 +258,15 @@ test('fills of earlier days leave the account, and an entry only with its last e
   await account.price('AAPL', 100);
   await account.submit('buy market', { quantity: 10 });
   await account.submit('buy market', { quantity: 5, stopLossTriggerPrice: 90 });
+  // A clock that is a day ahead for a while.
   clock.time = '2026-03-03T15:00:00.000Z';
   await account.price('AAPL', 101);
-  await account.submit('sell market', { quantity: 10 });
+  clock.time = '2026-03-02T16:00:00.000Z';
+  expect((await account.getTrades()).executions).toHaveLength(2);
 
+  clock.time = '2026-03-04T15:00:00.000Z';
+  await account.price('AAPL', 101);
+  await account.submit('sell market', { quantity: 10 });
   const stored = JSON.parse(disk.account!) as SimulationState;
   expect(stored.orders.map(({ side, quantity }) => [side, quantity])).toEqual([
     ['buy', 5],
