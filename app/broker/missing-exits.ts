@@ -3,8 +3,8 @@
  * failed, or ended with their day. The broker's own list is gone after a restart or the next morning,
  * while the shares are still bare.
  */
-import { readTextFileSync, replaceFileSync } from '../platform/files';
 import { createLogger } from '../platform/logger';
+import { createStoredList } from '../platform/stored-list';
 import { resolveRuntimeDataPath } from '../python-runtime';
 import type {
   AccountReply,
@@ -13,10 +13,9 @@ import type {
   DailyTradesReply,
   RefusedOrder,
 } from '../shared/broker-records';
-import { errorMessage } from '../shared/errors';
-import { parseJson } from '../shared/json';
 import { etDateOf } from '../shared/market-time';
 import { countMissingShares } from '../shared/missing-exits';
+import { isRecent } from '../shared/recency';
 import { createPlacedStops } from './placed-stops';
 
 const logger = createLogger('MissingExits');
@@ -48,32 +47,28 @@ export function createMissingExits({
   now = Date.now,
   followStops = createPlacedStops({ now }),
 }: MissingExitsOptions = {}) {
-  // A damaged file only costs the notices.
-  const stored = parseJson(readTextFileSync(file) ?? '');
-  let exits = Array.isArray(stored) ? (stored as MissingExit[]) : [];
+  const exits = createStoredList<MissingExit>({
+    file,
+    keyOf: ({ account, order }) => `${account} ${order.orderId}`,
+    logger,
+  });
   const openOrders = new Map<string, readonly BrokerOrder[]>();
 
-  function change(next: MissingExit[]): void {
-    // The broker may list a refused exit until the day ends.
-    exits = next.filter(
-      ({ isSettled, since }) => !isSettled || etDateOf(since) === etDateOf(now()),
-    );
-    try {
-      replaceFileSync(file, JSON.stringify(exits, null, 2));
-    } catch (error) {
-      logger.error('Failed to save:', errorMessage(error, 'unwritable'));
-    }
-  }
+  /** The broker may list a refused exit until the day ends. */
+  const isKept = ({ isSettled, since }: MissingExit) =>
+    !isSettled || etDateOf(since) === etDateOf(now());
 
   function add(account: string, orders: readonly RefusedOrder[]): void {
+    const known = exits.get();
     const added = orders.filter(
       ({ role, orderId }) =>
         role !== 'parent' &&
-        !exits.some((exit) => exit.account === account && exit.order.orderId === orderId),
+        !known.some((exit) => exit.account === account && exit.order.orderId === orderId),
     );
     if (added.length === 0) return;
     const since = now();
-    change([...exits, ...added.map((order) => ({ account, order, since, isSettled: false }))]);
+    const entries = added.map((order) => ({ account, order, since, isSettled: false }));
+    exits.change((all) => [...all, ...entries].filter(isKept));
   }
 
   return {
@@ -89,6 +84,7 @@ export function createMissingExits({
       // The simulation's orders never end by themselves.
       if (reply.broker !== 'simulation') add(account, followStops(account, reply.openOrders));
       const missing = exits
+        .get()
         .filter((exit) => exit.account === account && !exit.isSettled)
         .map(({ order }) => order);
       const entries = refusedOrders.filter(({ role }) => role === 'parent');
@@ -106,10 +102,12 @@ export function createMissingExits({
       const isOver = (exit: MissingExit) =>
         exit.account === account &&
         !exit.isSettled &&
-        now() - exit.since > MIN_AGE_MS &&
+        !isRecent(exit.since, MIN_AGE_MS, now()) &&
         countMissingShares([exit.order], { positions: reply.positions, openOrders: orders }) === 0;
-      if (!exits.some(isOver)) return;
-      change(exits.map((exit) => (isOver(exit) ? { ...exit, isSettled: true } : exit)));
+      if (!exits.get().some(isOver)) return;
+      exits.change((all) =>
+        all.map((exit) => (isOver(exit) ? { ...exit, isSettled: true } : exit)).filter(isKept),
+      );
     },
   };
 }

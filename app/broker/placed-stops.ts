@@ -2,12 +2,10 @@
  * The stop-losses that work at each account until the end of the day. After that, a broker lists them
  * no more, and only this file tells that the shares were protected.
  */
-import { readTextFileSync, replaceFileSync } from '../platform/files';
 import { createLogger } from '../platform/logger';
+import { createStoredList } from '../platform/stored-list';
 import { resolveRuntimeDataPath } from '../python-runtime';
 import type { BrokerOrder, RefusedOrder } from '../shared/broker-records';
-import { errorMessage } from '../shared/errors';
-import { parseJson } from '../shared/json';
 import { etDateOf, etMinutesOfDay } from '../shared/market-time';
 import { isProtectiveStop } from '../shared/missing-exits';
 import { regularCloseOn, sessionMinutes } from '../shared/trading-calendar';
@@ -40,22 +38,15 @@ export function createPlacedStops({
   file = resolveRuntimeDataPath('data', 'placed_stops.json'),
   now = Date.now,
 }: PlacedStopsOptions = {}) {
-  // A damaged file only costs the notices about stops that end today.
-  const stored = parseJson(readTextFileSync(file) ?? '');
-  let stops = Array.isArray(stored) ? (stored as PlacedStop[]) : [];
-
-  function save(next: PlacedStop[]): void {
-    if (JSON.stringify(next) === JSON.stringify(stops)) return;
-    stops = next;
-    try {
-      replaceFileSync(file, JSON.stringify(stops, null, 2));
-    } catch (error) {
-      logger.error('Failed to save the stop-losses:', errorMessage(error, 'unwritable'));
-    }
-  }
+  const list = createStoredList<PlacedStop>({
+    file,
+    keyOf: ({ account, order }) => `${account} ${order.orderId}`,
+    logger,
+  });
 
   /** Takes the account's open orders. Returns the stops that have ended with their day. */
   return function follow(account: string, openOrders: readonly BrokerOrder[]): RefusedOrder[] {
+    const stops = list.get();
     const others = stops.filter((stop) => stop.account !== account);
     const known = stops.filter((stop) => stop.account === account);
     const find = (id: BrokerOrder['orderId']) => known.find(({ order }) => order.orderId === id);
@@ -66,7 +57,8 @@ export function createPlacedStops({
         const since = find(orderId)?.since ?? now();
         return { account, order: { ...order, reason: null, cause: 'day' }, outsideRth, since };
       });
-    save([...others, ...working]);
+    const next = [...others, ...working];
+    if (JSON.stringify(next) !== JSON.stringify(stops)) list.change(() => next);
     return known
       .filter(({ order }) => !openOrders.some(({ orderId }) => orderId === order.orderId))
       .filter((stop) => hasDayEnded(stop, now()))
