@@ -101,3 +101,12 @@ export interface HistoricalBarsPayload extends ProviderBarsPayload {
   dataDelay: number | null;
   fallbackChain: MarketDataProviderId[];
 }
+
+/** Whether a day between two others is missing, so that a change between them isn't one day's. */
+export function isDayMissingBetween(
+  earlier: string,
+  later: string,
+  missingDates: readonly string[] = [],
+): boolean {
+  return missingDates.some((date) => date > earlier && date < later);
+}

@@ -11,16 +11,15 @@ const MAX_RESISTANCE_PERCENT = 5;
 const MAX_PULLBACK_PERCENT = 10;
 
 /** Rounds the level as traders quote it. */
-function roundLevel(price: number, round = Math.round): number {
-  if (price >= 200) return round(price / 5) * 5;
-  return price >= 50 ? round(price) : round(price * 10) / 10;
+function roundLevel(price: number): number {
+  if (price >= 200) return Math.round(price / 5) * 5;
+  return price >= 50 ? Math.round(price) : Math.round(price * 10) / 10;
 }
 
-/** Rounds up a 52-week high of $242 when the price is $241: $240 would be no resistance. */
+/** At $241, a 52-week high of $242 is no resistance near $240. */
 function describeResistance({ fiftyTwoWeekHigh, price }: MarketRow): string {
-  const nearest = roundLevel(fiftyTwoWeekHigh);
-  const level = nearest > price ? nearest : roundLevel(fiftyTwoWeekHigh, Math.ceil);
-  return `Approaching resistance near $${level}`;
+  const level = roundLevel(fiftyTwoWeekHigh);
+  return `Approaching resistance near $${level > price ? level : fiftyTwoWeekHigh.toFixed(2)}`;
 }
 
 const isBelowResistance = (row: MarketRow) =>

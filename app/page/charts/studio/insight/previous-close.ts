@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
 import { addDays } from '../../../../shared/calendar-dates';
+import { isDayMissingBetween } from '../../../../shared/historical-bars';
 import { etDateOf } from '../../../../shared/market-time';
 import { isCryptoPair } from '../../../../shared/symbols';
 import { logger, rthEndTime, rthStartTime } from '../config';
@@ -43,7 +44,10 @@ async function loadPreviousClose(
       endTime: rthEndTime,
     });
     const bar = filterValidBars(reply.data).findLast(({ date }) => etDateOf(date)! < sessionDate);
-    return bar && bar.close > 0 ? { close: bar.close, date: etDateOf(bar.date)! } : 'unavailable';
+    if (!bar || bar.close <= 0) return 'unavailable';
+    const date = etDateOf(bar.date)!;
+    const isOlder = isDayMissingBetween(date, sessionDate, reply.cache?.missingDates);
+    return isOlder ? 'unavailable' : { close: bar.close, date };
   } catch (error) {
     logger.warn('Failed to load previous close for chart insight panel', error);
     return 'unavailable';

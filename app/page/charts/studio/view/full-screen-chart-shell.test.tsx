@@ -48,6 +48,14 @@ it('shows the loaded symbol, and the change from the previous day’s close', as
   await see('Updated 13:00:00 ET');
 });
 
+it('shows no day change when the previous day is missing', async () => {
+  const { server, run } = open();
+  const data = [...barsOf([50], '2025-02-28T15:00:00Z'), ...barsOf([99], '2025-03-04T17:58:00Z')];
+  server.reply = { data, cache: { missingDates: ['2025-03-03'] } };
+  await run({ mode: 'realtime', barSize: '1 min' });
+  await see('Previous close unavailable');
+});
+
 it('shows how a typed date was read, and what is no date', async () => {
   open();
   const start = page.getByLabelText('Start date', { exact: true });

@@ -1,3 +1,4 @@
+import { isDayMissingBetween } from '../../../../shared/historical-bars';
 import type { MarketBar } from '../../../../shared/market-bars';
 import { etDateOf } from '../../../../shared/market-time';
 import { isCryptoPair } from '../../../../shared/symbols';
@@ -19,10 +20,9 @@ function findPreviousClose(
   if (!daily?.bars?.length) return null;
   // Found by date, not by position: before the open there is no daily bar for today yet.
   const previousDay = daily.bars.findLast((bar) => dayOf(bar) < today);
-  const isNewerMissing = daily.missingDates?.some(
-    (date) => date < today && date > (previousDay ? dayOf(previousDay) : ''),
-  );
-  return isNewerMissing ? null : (previousDay?.close ?? firstOpen);
+  const earlier = previousDay ? dayOf(previousDay) : '';
+  if (isDayMissingBetween(earlier, today, daily.missingDates)) return null;
+  return previousDay?.close ?? firstOpen;
 }
 
 /** Derives the quote from the 1D, 5D and 1M series. Returns null without intraday bars. */
