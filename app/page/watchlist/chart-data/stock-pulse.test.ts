@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest';
+import { addDays } from '../../../shared/calendar-dates';
 import type { MarketBar } from '../../../shared/market-bars';
+import { etToInstant } from '../../../shared/market-time';
 import { computeStockPulse } from './stock-pulse';
 
 /** One-minute bars that each move by `step`, with a range of twice `half`. */
@@ -69,6 +71,14 @@ test.each([
 ])('rates the risk of moves of %f%% a minute as %s in every bar size', (step, risk) => {
   const rated = [1, 5, 30].map((size) => computeStockPulse(sessions(size, step), null, null));
   expect(rated.map((pulse) => pulse?.risk[0])).toEqual([risk, risk, risk]);
+});
+
+test("rates weekly bars by a day's moves, also when the clocks go forward", () => {
+  const bars = Array.from({ length: 20 }, (_, index) => {
+    const date = new Date(etToInstant(addDays('2026-01-05', 7 * index))!).toISOString();
+    return { date, open: 100, high: 103.5, low: 96.5, close: 100, volume: 1 };
+  });
+  expect(computeStockPulse(bars, null, null)?.risk[0]).toBe('Medium');
 });
 
 test('returns null with too few bars, or without a price', () => {

@@ -71,7 +71,9 @@ function countBarsPerDay(bars: readonly MarketBar[]): number {
   const times = bars.map(({ date }) => Date.parse(date));
   const gaps = times.slice(1).map((time, index) => time - times[index]!);
   const barMs = Math.min(...gaps.filter((gap) => gap > 0));
-  if (barMs >= DAY_MS) return barMs >= 7 * DAY_MS ? 1 / 5 : 1;
+  // The week in which the clocks go forward is an hour short.
+  if (barMs > 6 * DAY_MS) return 1 / 5;
+  if (barMs >= DAY_MS) return 1;
   // Bars outside regular hours, or of a crypto pair, make the day longer.
   const counts = new Map<string | null, number>();
   for (const { date } of bars) {
