@@ -1,6 +1,6 @@
 /** Rules for strategy orders that server and page share. */
 import type { BrokerId } from './broker-records';
-import type { ManualOrderRequest } from './manual-orders';
+import { orderTypeSupport, type ManualOrderRequest } from './manual-orders';
 import type { StrategyExecutionRecord } from './strategy-executions';
 import { isCryptoPair } from './symbols';
 import { isRegularSession } from './trading-calendar';
@@ -49,12 +49,14 @@ const isMarketOrder = ({ orderType, lockCapturedPrice }: FillTerms) =>
   orderType === 'market' && !lockCapturedPrice;
 
 /**
- * Whether an exit may replace the orders that protect its position. Outside the regular session a
- * broker holds a market order until the open; the simulation fills it at any hour.
+ * Whether an exit may replace the orders that protect its position. Outside the regular session most
+ * brokers hold a market order until the open.
  */
 export function fillsAtOnce(order: FillTerms, broker: BrokerId | undefined, now: number): boolean {
-  const isOpen = broker === 'simulation' || isCryptoPair(order.symbol) || isRegularSession(now);
-  return isMarketOrder(order) && isOpen;
+  const isAlwaysOpen =
+    isCryptoPair(order.symbol) ||
+    (broker !== undefined && orderTypeSupport[broker].extendedHours.includes('market'));
+  return isMarketOrder(order) && (isAlwaysOpen || isRegularSession(now));
 }
 
 /** Whether the broker holds the order until the market opens, and then fills it at any price. */

@@ -3,7 +3,7 @@ export { DailyTradesPanel } from './daily-trades/daily-trades-panel';
 export { groupExecutions, type DailyTradeGroup } from './daily-trades/group-executions';
 export { DrawingToolbar, type DrawingTool } from './drawing-toolbar';
 export { findLeftoverExits } from './leftover-exits';
-export { formatOrderPrice, formatPriceMove } from './order-prices';
+export { describeOrderPrice, formatOrderPrice, formatPriceMove } from './order-prices';
 export { TradingOrdersPanel } from './order-ticket/trading-orders-panel';
 export { strategySignalSource } from './order-ticket/ticket-messages';
 export { MemoPositionsPanel } from './positions/open-positions-panel';

@@ -306,6 +306,7 @@ test.each([
     { limitPrice: 9, outsideRth: true, takeProfitPrice: 10 },
     'do not support extended-hours trading.',
   ],
+  [{ orderType: 'stop', stopPrice: 9, stopLossPercent: 2 }, 'takes a stop order only without'],
 ])('the order %j is rejected before it is sent', (terms, text) => {
   expect(() => buildOrderBody(makeOrder(terms).payload)).toThrow(text);
 });

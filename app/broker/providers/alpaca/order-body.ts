@@ -1,6 +1,10 @@
 import { AppError } from '../../../shared/errors';
 import { isOptionCode } from '../../../shared/instruments';
-import type { ManualOrderPayload, OrderType } from '../../../shared/manual-orders';
+import {
+  orderTypeSupport,
+  type ManualOrderPayload,
+  type OrderType,
+} from '../../../shared/manual-orders';
 import { canonicalSymbol } from '../../../shared/symbols';
 import { assertExitFits } from '../../exit-size';
 
@@ -31,13 +35,16 @@ export function buildOrderBody(payload: ManualOrderPayload): Record<string, unkn
   const symbol = readStockSymbol(payload.symbol);
   assertExitFits(payload.stopLossQuantity ?? 0, payload.quantity, symbol);
   const tif = payload.tif.trim().toLowerCase();
-  // Only limit orders can trade in extended hours; others wait for the regular session.
-  const extendedHours = orderType === 'limit' && payload.outsideRth;
+  const { alpaca: support } = orderTypeSupport;
+  const extendedHours = support.extendedHours.includes(orderType) && payload.outsideRth;
   const exits = [takeProfitPrice, stopLossTriggerPrice].filter((price) => price !== null).length;
   if (exits > 0 && extendedHours) {
     throw new AppError(
       'Alpaca advanced orders with take-profit or stop-loss do not support extended-hours trading.',
     );
+  }
+  if (exits > 0 && !support.withExits.includes(orderType)) {
+    throw new AppError('Alpaca takes a stop order only without take-profit and stop-loss.');
   }
   return {
     symbol,

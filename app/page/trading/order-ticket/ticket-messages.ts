@@ -13,10 +13,9 @@ import {
 } from '../../../shared/position-exits';
 import { judgeSubmission } from '../../../shared/submitted-orders';
 import { requestErrorMessage } from '../../foundation/api';
-import { absentFigure, isFigure, type Figure } from '../../foundation/format';
 import type { Translate } from '../../foundation/i18n';
 import { writeOrderId } from '../order-id';
-import { formatOrderPrice } from '../order-prices';
+import { describeOrderPrice, formatOrderPrice } from '../order-prices';
 import { writeOrderStatus } from '../order-status';
 import type { OrderEditRequest } from '../types';
 import { movablePriceOf } from '../working-orders';
@@ -129,10 +128,8 @@ export function prefilled(source: string): TicketMessage {
   };
 }
 
-const writePrice = (price: Figure) => (isFigure(price) ? formatOrderPrice(price) : absentFigure);
-
 /** Describes the order's working or fill price, as the broker reports it. */
-function describePrice(
+function describeReplyPrice(
   t: Translate,
   orderType: OrderType,
   request: ManualOrderRequest,
@@ -142,14 +139,8 @@ function describePrice(
   if (parent?.filled && parent.avgFillPrice) {
     return `${formatOrderPrice(parent.avgFillPrice)} (${t('tradingOrders.filled')})`;
   }
-  switch (orderType) {
-    case 'market':
-      return 'MKT';
-    case 'limit':
-      return writePrice(parent?.lmtPrice ?? request.limitPrice);
-    case 'stop':
-      return `STP LMT ${writePrice(request.stopPrice)}`;
-  }
+  const limit = parent?.lmtPrice ?? request.limitPrice;
+  return describeOrderPrice({ orderType }, orderType === 'stop' ? request.stopPrice : limit);
 }
 
 /**
@@ -171,7 +162,7 @@ export function judgeReply(
       side: t(`tradingOrders.side.${side}`),
       quantity,
       symbol,
-      price: describePrice(t, reply.summary.orderType, request, parent),
+      price: describeReplyPrice(t, reply.summary.orderType, request, parent),
     });
   if (warnings.length === 0) return { tone: 'success', write: describe };
   return {

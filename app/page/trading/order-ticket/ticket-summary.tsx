@@ -1,29 +1,16 @@
 import { CircleAlert, CircleCheck, TriangleAlert } from 'lucide-react';
 import type { ReactNode } from 'react';
+import { orderTypeSupport } from '../../../shared/manual-orders';
 import { isSameSymbol } from '../../../shared/symbols';
 import { absentFigure, formatFixed, formatInteger } from '../../foundation/format';
 import { BidiText, useI18n, type Translate } from '../../foundation/i18n';
 import { Badge, Button, classNames } from '../../foundation/ui';
 import { writeOrderId } from '../order-id';
-import { formatOrderPrice } from '../order-prices';
+import { describeOrderPrice } from '../order-prices';
 import { accountKinds } from './account-kinds';
-import type { Ticket, TicketFigures } from './order-logic';
 import type { TicketMessage } from './ticket-messages';
 import type { OrderTicket } from './use-order-ticket';
 import { useSinglePress } from './use-single-press';
-
-function describePrice({ orderType, locksPrice }: Ticket, { price }: TicketFigures): string {
-  if (price === null) return orderType === 'market' ? 'MKT' : absentFigure;
-  const words = formatOrderPrice(price);
-  switch (orderType) {
-    case 'market':
-      return locksPrice ? `LMT ${words}` : 'MKT';
-    case 'limit':
-      return words;
-    case 'stop':
-      return `STP LMT ${words}`;
-  }
-}
 
 /** Why the order can't be sent yet, or null. */
 function describeObstacle(
@@ -32,6 +19,9 @@ function describeObstacle(
 ): string | null {
   if (account.kind === 'notConnected')
     return t('layout.connectInSettings', { name: account.label });
+  const hasExits = figures.takeProfit !== null || figures.stopLoss !== null;
+  if (hasExits && !orderTypeSupport[account.broker].withExits.includes(ticket.orderType))
+    return t('tradingOrders.takesNoExits', { broker: account.label });
   if (figures.isComplete) return null;
   if (figures.quantity === 0) return t('tradingOrders.needsQuantity');
   if (figures.notional > 0) return t('tradingOrders.needsExits');
@@ -99,6 +89,7 @@ export function TicketSummary(props: TicketSummaryProps) {
   const { side } = ticket;
   const { quantity, notional, takeProfit, stopLoss } = figures;
   const kind = accountKinds[account.kind ?? 'unknown'];
+  const terms = { orderType: ticket.orderType, lockCapturedPrice: ticket.locksPrice };
   const obstacle = describeObstacle(t, props);
 
   const label = () => {
@@ -140,7 +131,9 @@ export function TicketSummary(props: TicketSummaryProps) {
             </span>
           </Row>
           <Row title={t('tradingOrders.price')}>
-            <span className="text-lg font-semibold">{describePrice(ticket, figures)}</span>
+            <span className="text-lg font-semibold">
+              {describeOrderPrice(terms, figures.price)}
+            </span>
           </Row>
           <Row title={t('tradingOrders.notional')}>
             {notional > 0 ? `$${formatFixed(notional)}` : absentFigure}

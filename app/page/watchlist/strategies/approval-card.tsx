@@ -8,20 +8,18 @@ import { useI18n } from '../../foundation/i18n';
 import { useMinuteClock } from '../../foundation/layout';
 import { Badge, Button, classNames } from '../../foundation/ui';
 import type { PendingApproval } from '../../strategy-engine';
-import { formatOrderPrice } from '../../trading';
+import { describeOrderPrice, formatOrderPrice } from '../../trading';
 
+/** A market order has no price: adds the one that the strategy saw. */
 function describePrice(order: StrategyOrderIntent): string {
-  const { orderType, limitPrice, stopPrice, lockCapturedPrice, capturedPrice } = order;
+  const { orderType, lockCapturedPrice, limitPrice, stopPrice, capturedPrice } = order;
   const seen = capturedPrice ?? order.referencePrice;
-  const limit = orderType === 'limit' || lockCapturedPrice ? (limitPrice ?? capturedPrice) : null;
-  switch (orderType) {
-    case 'stop':
-      return stopPrice ? `STP ${formatOrderPrice(stopPrice)}` : 'STP';
-    case 'limit':
-    case 'market':
-      if (limit) return `LMT ${formatOrderPrice(limit)}`;
-      return seen ? `MKT ≈ ${formatOrderPrice(seen)}` : 'MKT';
-  }
+  if (orderType === 'market' && !lockCapturedPrice && seen)
+    return `${describeOrderPrice(order, null)} ≈ ${formatOrderPrice(seen)}`;
+  return describeOrderPrice(
+    order,
+    orderType === 'stop' ? stopPrice : (limitPrice ?? capturedPrice),
+  );
 }
 
 function describeExit(price?: number | null, percent?: number | null): string | null {

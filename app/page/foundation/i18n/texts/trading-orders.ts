@@ -83,6 +83,10 @@ export const tradingOrdersTexts = defineTexts({
     en: 'No price for {{symbol}} has arrived yet, and the order needs one. Check your internet connection.',
     he: 'עדיין לא הגיע מחיר של {{symbol}}, והפקודה צריכה אותו. בדקו את החיבור לאינטרנט.',
   },
+  'tradingOrders.takesNoExits': {
+    en: '{{broker}} takes a stop order only without a stop loss and take profit. Set them once it has filled.',
+    he: '\u2068{{broker}}\u2069 מקבל פקודת סטופ רק ללא סטופ-לוס וטייק-פרופיט. הגדירו אותם לאחר שהפקודה תתבצע.',
+  },
   'tradingOrders.needsExits': {
     en: 'Enter the stop loss and the take profit in percent, or turn them off.',
     he: 'הזינו את הסטופ-לוס ואת הטייק-פרופיט באחוזים, או כבו אותם.',
