@@ -120,6 +120,8 @@ export interface StrategyContext extends SymbolFigures {
     lastRealtimeUpdate: string | null;
     lastRealtimeUpdateEt: string | null;
     currentEtTime: string;
+    /** Whether the regular session is open. For crypto pairs it always is. */
+    isOpen: boolean;
     minutesSinceOpen: number | null;
     minutesUntilClose: number | null;
     premarketHigh: number | null;

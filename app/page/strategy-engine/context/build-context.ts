@@ -8,8 +8,8 @@ import {
   MARKET_TIME_ZONE,
 } from '../../../shared/market-time';
 import type { StrategyContext, StrategySymbolContext } from '../../../shared/strategy-context';
-import { normalizeSymbol } from '../../../shared/symbols';
-import { sessionMinutes, sessionPhase } from '../../../shared/trading-calendar';
+import { isCryptoPair, normalizeSymbol } from '../../../shared/symbols';
+import { isRegularSession, sessionMinutes, sessionPhase } from '../../../shared/trading-calendar';
 import { safeIsoDate } from '../../../shared/value-readers';
 import { createLazyFields } from '../lazy-fields';
 import {
@@ -97,6 +97,7 @@ export function buildStrategyContext(input: StrategyContextInput): StrategyConte
       lastRealtimeUpdate,
       lastRealtimeUpdateEt: formatEtTimestamp(lastRealtimeUpdate),
       currentEtTime: nowEt,
+      isOpen: isCryptoPair(input.symbol) || isRegularSession(generatedAt),
       minutesSinceOpen: minutesSinceOpen >= 0 ? minutesSinceOpen : null,
       minutesUntilClose: minutesUntilClose(clockTime),
       ...levels,

@@ -197,6 +197,15 @@ describe('the market session', () => {
 });
 
 test.each([
+  ['AAPL', '2026-12-23T14:29:00Z', false],
+  ['AAPL', '2026-12-23T14:30:00Z', true],
+  ['AAPL', '2026-12-24T18:00:00Z', false],
+  ['BTC-USD', '2026-12-25T18:00:00Z', true],
+])('the session of %s at %s is open: %s', (symbol, now, isOpen) => {
+  expect(makeContext(1, { symbol, now }).session.isOpen).toBe(isOpen);
+});
+
+test.each([
   ['2026-12-23T20:45:00Z', 15],
   ['2026-12-23T21:00:00Z', 0],
   ['2026-12-23T21:01:00Z', null],

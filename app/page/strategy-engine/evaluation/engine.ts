@@ -20,6 +20,7 @@ import { followEarlyClose } from './early-close';
 import {
   buildEvaluationKey,
   buildStateKey,
+  isDueToday,
   isIntradayStrategy,
   resolveCadence,
   resolveEvaluationBarSize,
@@ -176,12 +177,12 @@ export function createEvaluationEngine(
     const { lateTriggers } = entry;
     const state = memory.get(stateKey);
     const spec = followEarlyClose(module?.metadata?.schedule, context);
-    const started = listStartedTriggers(spec, context.schedule, state);
+    const started = listStartedTriggers(spec, context, state);
     const isNext = entry.checkedIn === round - 1;
     lateTriggers.recordCheck(started, spec, strategy, context, isNext);
     entry.checkedIn = round;
     const lateKeys = lateTriggers.list(started, strategy, context);
-    const schedule = resolveStrategySchedule(spec, context.schedule, state, lateKeys);
+    const schedule = resolveStrategySchedule(spec, context, state, lateKeys);
     const waitsFor =
       findMissingAccount(strategy, context, schedule.isTriggerWindow) ??
       findMissingBars(context, strategy.contextSymbols ?? [], requiredBarSizes);
@@ -199,7 +200,11 @@ export function createEvaluationEngine(
         const event = { level: 'warn', label: 'WAIT', message: waitsFor } as const;
         entry.consoleEvents = appendEvents(events, [event], strategy, context, consoleLength);
       }
-    } else if (schedule.shouldEvaluate && evaluationKey !== entry.evaluationKey) {
+    } else if (
+      schedule.shouldEvaluate &&
+      evaluationKey !== entry.evaluationKey &&
+      isDueToday(context, schedule, evaluationBarSize, module)
+    ) {
       const { currentTrigger } = schedule;
       const stateRun = {
         strategyId: strategy.id,

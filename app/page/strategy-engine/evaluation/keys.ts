@@ -4,6 +4,7 @@ import type { MarketBar } from '../../../shared/market-bars';
 import type { StrategyContext, StrategySchedule } from '../../../shared/strategy-context';
 import type { EvaluationCadence } from '../../../shared/strategy-evaluations';
 import { readText } from '../../../shared/value-readers';
+import { marketMomentOf } from '../market-moment';
 import type { StrategyModule } from '../types';
 
 const cadences: readonly EvaluationCadence[] = ['bar_close', 'bar_update', 'tick', 'scheduled'];
@@ -71,6 +72,24 @@ export function buildEvaluationKey(
   const key = [sense, barSize, bar?.date ?? 'no-bar'];
   if (cadence === 'bar_update') key.push(String(bar?.close ?? 'no-close'), updatedAt);
   return key.join('|');
+}
+
+/**
+ * Whether a strategy's trigger, or the bar that it waits for, is of today. At night, on weekends and
+ * before the open, the newest bar may be an earlier day's: its signal would come too late.
+ */
+export function isDueToday(
+  context: StrategyContext,
+  schedule: StrategySchedule,
+  barSize: string,
+  module?: StrategyModule,
+): boolean {
+  if (schedule.isTriggerWindow) return true;
+  const cadence = resolveCadence(module, schedule);
+  const followsPrices = cadence === 'tick' || cadence === 'bar_update';
+  const bar = followsPrices ? context.latestBar : latestBarForSize(context, barSize);
+  const day = bar && marketMomentOf(bar)?.date;
+  return !day || day >= schedule.dateEt;
 }
 
 /** A short hash, good enough to detect a changed text. */

@@ -6,7 +6,7 @@ import type {
 } from '../../../shared/strategy-context';
 import { ACCOUNT_LOADING, type LateRun } from '../../../shared/strategy-evaluations';
 import { isCryptoPair } from '../../../shared/symbols';
-import { hasSessionClosed, isTradingDay } from '../../../shared/trading-calendar';
+import { hasSessionClosed } from '../../../shared/trading-calendar';
 import { positionOf } from '../orders/position';
 import { isPriceCurrent } from '../price-age';
 import type { StrategyScheduleSpec } from '../types';
@@ -66,11 +66,11 @@ export function createLateTriggers() {
 
   /** Reports a trigger of an earlier day that passed after the last evaluation of that day. */
   function reportSkippedDay({ spec, dateEt, seconds, couldAct }: Check, symbol: string): void {
-    const midnight = { dateEt, currentSecondsEt: SECONDS_OF_DAY } as StrategySchedule;
-    const missed = listStartedTriggers(spec, midnight, {}).find(
+    const schedule = { dateEt, currentSecondsEt: SECONDS_OF_DAY } as StrategySchedule;
+    const missed = listStartedTriggers(spec, { symbol, schedule }, {}).find(
       ({ key, secondsSince }) => !ran.has(key) && secondsSince < SECONDS_OF_DAY - seconds,
     );
-    if (!missed || !couldAct || !(isCryptoPair(symbol) || isTradingDay(dateEt))) return;
+    if (!missed || !couldAct) return;
     lateRun = { dateEt, at: missed.at, isMissed: true, missing: 'computer' };
   }
 

@@ -28,7 +28,7 @@ const fired = { '__scheduleOnce:2026-01-05:first': true };
 /** Returns the schedule at a time in New York (winter time). */
 function at(time: string, state = {}, schedule = spec) {
   const context = makeContext(50, { now: `2026-01-05T${time}-05:00` });
-  return resolveStrategySchedule(schedule, context.schedule, state);
+  return resolveStrategySchedule(schedule, context, state);
 }
 
 describe('the schedule', () => {
@@ -78,7 +78,7 @@ describe('the evaluation key', () => {
   const context = makeContext(50, { watchItem: quote });
   const { date, close } = context.latestBar!;
   const build = (metadata: StrategyModuleMetadata, state = {}, on = context) => {
-    const schedule = resolveStrategySchedule(metadata.schedule, on.schedule, state);
+    const schedule = resolveStrategySchedule(metadata.schedule, on, state);
     return buildEvaluationKey(on, schedule, '1 min', { evaluate: () => null, metadata });
   };
 

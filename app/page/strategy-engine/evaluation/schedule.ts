@@ -1,7 +1,16 @@
 import { MARKET_TIME_ZONE, parseClock } from '../../../shared/market-time';
-import type { StrategySchedule, StrategyTriggerMoment } from '../../../shared/strategy-context';
+import type {
+  StrategyContext,
+  StrategySchedule,
+  StrategyTriggerMoment,
+} from '../../../shared/strategy-context';
+import { isCryptoPair } from '../../../shared/symbols';
+import { isTradingDay } from '../../../shared/trading-calendar';
 import { triggerFlag } from '../sdk/schedule-helpers';
 import type { StrategyScheduleSpec, StrategyTrigger } from '../types';
+
+/** A symbol and the time for which its context was built. */
+type Moment = Pick<StrategyContext, 'symbol' | 'schedule'>;
 
 function listOrNone<Item>(list: readonly Item[] | undefined): readonly Item[] {
   return Array.isArray(list) ? (list as readonly Item[]) : [];
@@ -23,12 +32,16 @@ export function listTriggerTimes(spec: StrategyScheduleSpec | undefined): string
     .map(({ at }) => at);
 }
 
-/** Returns today's triggers that have started and on which the strategy hasn't acted. */
+/**
+ * Returns today's triggers that have started and on which the strategy hasn't acted. Those of a
+ * share never start on a weekend or holiday: "flat at 15:55" is about a session.
+ */
 export function listStartedTriggers(
   spec: StrategyScheduleSpec | undefined,
-  { dateEt, currentSecondsEt }: StrategySchedule,
+  { symbol, schedule: { dateEt, currentSecondsEt } }: Moment,
   state: Record<string, unknown>,
 ): StrategyTriggerMoment[] {
+  if (!isCryptoPair(symbol) && !isTradingDay(dateEt)) return [];
   const defaultWindow = readSeconds(spec?.defaultWindowSeconds, 30);
   return listOrNone(spec?.triggers)
     .filter(isTrigger)
@@ -42,15 +55,16 @@ export function listStartedTriggers(
 /** Resolves whether a strategy runs now. Without triggers it always does. */
 export function resolveStrategySchedule(
   spec: StrategyScheduleSpec | undefined,
-  now: StrategySchedule,
+  context: Moment,
   state: Record<string, unknown>,
   /** Triggers that may also run after their window. */
   lateKeys: readonly string[] = [],
 ): StrategySchedule {
+  const now = context.schedule;
   if (!spec || listOrNone(spec.triggers).length === 0) return now;
 
   const currentTrigger =
-    listStartedTriggers(spec, now, state).find(
+    listStartedTriggers(spec, context, state).find(
       (trigger) => !isLate(trigger) || lateKeys.includes(trigger.key),
     ) ?? null;
 

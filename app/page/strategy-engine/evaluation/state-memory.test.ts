@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { ClientStrategyDocument } from '../../../shared/client-strategies';
 import type { StrategyContextInput } from '../context/context-input';
-import { makeContext } from '../fixtures/make-context';
+import { makeContext, onNextDay } from '../fixtures/make-context';
 import { createEvaluationEngine } from './engine';
 import type { StateStorage } from './state-memory';
 
@@ -63,8 +63,7 @@ test('on a new day, only swing strategies that are still listed go on', () => {
   const swing = { id: 'swing', horizon: 'swing' };
   openWindow({}, swing, { ...swing, id: 'deleted' })(50);
   expect(stored.size).toBe(3);
-  const nextDay = { now: '2026-01-06T15:00:00Z' };
-  expect(openWindow({}, swing)(51, nextDay)).toBe('1,2');
+  expect(openWindow({}, swing)(51, onNextDay(51))).toBe('1,2');
   expect(stored.size).toBe(2);
 });
 

@@ -70,7 +70,7 @@ function describeSession(now: number): WatchlistCopilotContext['marketSession'] 
 function describeDirection(desk: Desk): WatchlistCopilotContext['chart']['aiDirectionContext'] {
   const context = readDirectionContext(desk);
   if (!context) return null;
-  const estimates = ['phase', 'timeBucket', 'minutesSinceOpen', 'minutesUntilClose'];
+  const estimates = ['phase', 'timeBucket', 'isOpen', 'minutesSinceOpen', 'minutesUntilClose'];
   const levels = Object.entries(context.sessionContext).filter(([key]) => !estimates.includes(key));
   return {
     ...context,

@@ -1,0 +1,133 @@
+import { describe, expect, it } from 'vitest';
+import type { ClientStrategyEvaluation } from '../../../shared/strategy-evaluations';
+import { makeContext } from '../fixtures/make-context';
+import { evaluates, makeStrategy, startEngine, summaryOf } from '../fixtures/start-engine';
+
+describe('a faulty strategy', () => {
+  const healthy = makeStrategy({
+    id: 'healthy',
+    code: evaluates(`
+      const { bars, indicators, barSeries } = context;
+      return { summary: [bars.length, bars[0].close, bars.at(-1).date, barSeries['1 min'].length,
+        indicators.ema9, context.symbols.AAPL.bars.length, typeof sdk.ta.sma].join() };`),
+  });
+  const undisturbed = summaryOf(startEngine([healthy])(makeContext())[0]!);
+
+  it.each([
+    ['throws', `throw new Error('Broken.')`, 'Broken.'],
+    ['throws null', 'throw null', 'Unknown strategy engine error'],
+    [
+      'recurses endlessly',
+      '(function again() { again(); })()',
+      // On a busy machine the time limit may come first.
+      /Maximum call stack size exceeded|ran for more than 250 ms/,
+    ],
+    [
+      'loops endlessly',
+      'while (true) {}',
+      'Strategy code ran for more than 250 ms and was stopped.',
+    ],
+    [
+      'loops endlessly and catches the timeout',
+      'for (;;) try { for (;;); } catch {} finally { continue; }',
+      'Strategy code ran for more than 250 ms and was stopped.',
+    ],
+    [
+      'times out in callbacks and catches it',
+      'try { Array.from({ length: 1e9 }, () => 1); } catch {} return { matched: true }',
+      'Strategy code ran for more than 250 ms and was stopped.',
+    ],
+    ['modifies a bar', 'context.bars[0].close = 0', /read only/],
+    ['modifies an indicator', 'context.indicators.ema9 = 0', /read only/],
+    ['modifies the SDK', 'sdk.ta.sma = () => 0', /read only/],
+  ])('fails alone when it %s', (_, body, error) => {
+    const broken = makeStrategy({ id: 'broken', code: evaluates(body) });
+    const [failed, other] = startEngine([broken, healthy])(makeContext());
+    expect(failed!.report).toMatchObject({
+      ok: false,
+      nextState: {},
+      result: { matched: false, actions: [], summary: 'Strategy evaluation failed.' },
+    });
+    expect(failed!.report!.error).toMatch(error);
+    expect(summaryOf(other!)).toBe(undisturbed);
+  });
+
+  it.each([
+    [
+      'sorts and truncates its bar lists',
+      'context.bars.reverse(); context.barSeries["1 min"].length = 0;',
+    ],
+    ['deletes the fields of its context', 'for (const key in context) delete context[key];'],
+  ])('does not affect others when it %s', (_, body) => {
+    const rude = makeStrategy({ id: 'rude', code: evaluates(body) });
+    const [, other] = startEngine([rude, healthy])(makeContext());
+    expect(summaryOf(other!)).toBe(undisturbed);
+  });
+
+  it.each([
+    '5',
+    '"buy"',
+    '[1, 2]',
+    'Promise.reject(new Error("later"))',
+    '{ matched: 0, title: {}, summary: 7, signal: "up", actions: 5, stateUpdates: [], entry: "x" }',
+    '{ actions: [null, 3, "buy"], stop: NaN, target: {} }',
+  ])('does not match when it returns %s', (returned) => {
+    const [{ report }] = startEngine([makeStrategy({ code: evaluates(`return ${returned};`) })])(
+      makeContext(),
+    ) as [ClientStrategyEvaluation];
+    expect(report).toMatchObject({
+      ok: true,
+      nextState: {},
+      result: {
+        matched: false,
+        title: 'Untitled Strategy',
+        summary: expect.any(String) as string,
+        signal: null,
+        actions: [],
+        stateUpdates: {},
+      },
+    });
+    const { entry = null, stop = null, target = null } = report!.result;
+    expect([entry, stop, target]).toEqual([null, null, null]);
+  });
+
+  it('keeps its previous state after an error, even nested values', () => {
+    const code = evaluates(`
+      if (context.bars.length === 51) { sdk.state.list.push(2); throw new Error('Broken.'); }
+      const list = sdk.state.get('list') || [1];
+      sdk.state.set('list', list);
+      return { summary: JSON.stringify(list) };`);
+    const evaluate = startEngine([makeStrategy({ code })]);
+    evaluate(makeContext(50));
+    expect(evaluate(makeContext(51))[0]!.report).toMatchObject({ ok: false });
+    expect(summaryOf(evaluate(makeContext(52))[0]!)).toBe('[1]');
+  });
+
+  it('is suspended for 30 seconds after two timeouts in a row', () => {
+    let now = 0;
+    const symbols = ['A', 'B', 'C', 'D'];
+    const code = evaluates('while (true) {}');
+    const evaluate = startEngine([makeStrategy({ code, symbols })], () => now);
+    const step = (bars: number) =>
+      evaluate(...symbols.map((symbol) => makeContext(bars, { symbol }))).map(
+        ({ report }) => report!.durationMs >= 250,
+      );
+    expect(step(50)).toEqual([true, true, false, false]);
+    now = 29_999;
+    expect(step(51)).toEqual([false, false, false, false]);
+    now = 30_000;
+    expect(step(52)).toEqual([true, false, false, false]);
+  });
+
+  it('reports a compilation error while the others run', () => {
+    const broken = makeStrategy({ id: 'broken', code: 'const = 5' });
+    const [failed, other] = startEngine([broken, healthy])(makeContext());
+    expect(failed).toMatchObject({
+      report: null,
+      lastEvaluatedAt: null,
+      compilationError: expect.stringContaining('Unexpected token') as string,
+      consoleEvents: [{ level: 'error', label: 'COMPILE' }],
+    });
+    expect(summaryOf(other!)).toBe(undisturbed);
+  });
+});
