@@ -25,18 +25,21 @@ const history = {
     opensAt: 2.6,
     movesTo: [3.4, -1.5, -3.2, 1.5],
     hasPremarket: true,
+    afterHours: 6,
   }),
   'half day': makePriceHistory({
     date: '2026-11-27',
     opensAt: 0.2,
     movesTo: [1.8, 3.9, 0.9],
     hasPremarket: true,
+    afterHours: -7,
   }),
   'no premarket': makePriceHistory({
     date: '2026-03-10',
     opensAt: -0.5,
     movesTo: [-4, -1.2, 1.6, 2.4],
     hasPremarket: false,
+    afterHours: 5,
   }),
 };
 type DayName = keyof typeof history;
@@ -51,7 +54,6 @@ function clockOf({ date }: MarketBar): string {
   clocks.set(date, clock);
   return clock;
 }
-const isRegular = (bar: MarketBar) => clockOf(bar) >= '09:30';
 
 function join(bars: MarketBar[]): MarketBar {
   return {
@@ -62,10 +64,10 @@ function join(bars: MarketBar[]): MarketBar {
   };
 }
 
-/** Joins the minutes of regular sessions to 15-minute bars. */
+/** Joins minutes to 15-minute bars. */
 function joinQuarters(minutes: MarketBar[]): MarketBar[] {
   const quarters: MarketBar[][] = [];
-  for (const bar of minutes.filter(isRegular)) {
+  for (const bar of minutes) {
     if (Number(clockOf(bar).slice(3)) % 15 === 0) quarters.push([]);
     quarters.at(-1)!.push(bar);
   }
@@ -92,9 +94,10 @@ interface Play {
  * is reloaded every hour. Returns orders such as "10:05 buy 10".
  */
 function play({ code, days, held }: Play): string[] {
-  const { minutes, previousClose } = days.at(-1)!;
+  const { minutes, regular, previousClose } = days.at(-1)!;
+  const regularStarts = new Set(regular.map(({ date }) => date));
   const before = days.slice(0, -1);
-  const earlierDays = before.map((day) => join(day.minutes));
+  const earlierDays = before.map((day) => join(day.regular));
   const earlierQuarters = joinQuarters(before.slice(-8).flatMap((day) => day.minutes));
   const stored = new Map<string, string>();
   const storage = {
@@ -119,11 +122,11 @@ function play({ code, days, held }: Play): string[] {
   function see(bars: MarketBar[], secondsIntoBar: number): void {
     const bar = bars.at(-1)!;
     const now = new Date(Date.parse(bar.date) + secondsIntoBar * 1000).toISOString();
-    const regular = bars.filter(isRegular);
+    const session = bars.filter(({ date }) => regularStarts.has(date));
     const barSeries = {
       '1 min': bars,
       '15 mins': [...earlierQuarters, ...joinQuarters(bars)],
-      '1 day': regular.length > 0 ? [...earlierDays, join(regular)] : earlierDays,
+      '1 day': session.length > 0 ? [...earlierDays, join(session)] : earlierDays,
     };
     const context = buildStrategyContext({
       symbol: 'AAPL',
@@ -175,17 +178,23 @@ interface Moment {
   complete: MarketBar[];
 }
 
-/** The same day for a calculation of its own, which uses nothing of the engine. */
+/**
+ * The start of each minute, and all prices, of the same regular session. For a calculation of its
+ * own, which uses nothing of the engine.
+ */
 function describeDay(days: TradingDay[]) {
-  const { minutes, previousClose } = days.at(-1)!;
-  const begins = minutes.map((bar, index): Moment => {
-    return { clock: clockOf(bar), price: bar.open, complete: minutes.slice(0, index) };
+  const { minutes, regular, previousClose } = days.at(-1)!;
+  const begins = regular.map((bar): Moment => {
+    return {
+      clock: clockOf(bar),
+      price: bar.open,
+      complete: minutes.slice(0, minutes.indexOf(bar)),
+    };
   });
-  const prices = minutes.flatMap((bar, index): Moment[] => {
-    const end = { clock: clockOf(bar), price: bar.close, complete: minutes.slice(0, index) };
-    return [begins[index]!, end];
+  const prices = regular.flatMap((bar, index): Moment[] => {
+    return [begins[index]!, { ...begins[index]!, price: bar.close }];
   });
-  return { days, minutes, previousClose, begins, prices };
+  return { days, regular, previousClose, begins, prices };
 }
 type Day = ReturnType<typeof describeDay>;
 
@@ -206,12 +215,8 @@ function tradeRsi({ days, begins }: Day): string[] {
   const earlier = days.slice(-9, -1).flatMap(({ minutes }) => minutes);
   let hasBought = false;
   for (const { clock, complete } of begins) {
-    const isFirst = complete.length === 0;
-    if (!isFirst && (clock < '09:30' || Number(clock.slice(3)) % 15 !== 0)) continue;
-    const quarters = joinQuarters([...earlier, ...complete]);
-    // Before the open, the last bar of the day before is still the newest.
-    const closed = clock < '09:30' ? quarters.slice(0, -1) : quarters;
-    const rsi = rsiOf(closed.map(({ close }) => close));
+    if (Number(clock.slice(3)) % 15 !== 0) continue;
+    const rsi = rsiOf(joinQuarters([...earlier, ...complete]).map(({ close }) => close));
     if (hasBought ? rsi <= 60 : rsi >= 30) continue;
     orders.push(`${clock} ${hasBought ? 'sell' : 'buy'} 20`);
     hasBought = !hasBought;
@@ -225,9 +230,8 @@ const write = (moment: Moment | undefined, order: string) =>
 /** What each example's sentence means. Those that only sell begin with 100 shares. */
 const meanings: { held?: number; trade: (day: Day) => string[] }[] = [
   {
-    trade({ minutes, begins }) {
-      const range = minutes.filter((bar) => clockOf(bar) >= '09:30' && clockOf(bar) < '09:45');
-      const high = Math.max(...range.map((bar) => bar.high));
+    trade({ regular, begins }) {
+      const high = Math.max(...regular.slice(0, 15).map((bar) => bar.high));
       const breakout = begins.find(
         ({ clock, complete }) => clock > '09:45' && complete.at(-1)!.close > high,
       );
@@ -249,7 +253,7 @@ const meanings: { held?: number; trade: (day: Day) => string[] }[] = [
   {
     trade: ({ begins, previousClose }) =>
       write(
-        begins.find(({ clock, price }) => clock >= '09:30' && price > previousClose * 1.01),
+        begins.find(({ price }) => price > previousClose * 1.01),
         'buy 5',
       ),
   },
@@ -263,7 +267,7 @@ const meanings: { held?: number; trade: (day: Day) => string[] }[] = [
   },
   {
     trade({ days, begins }) {
-      const closes = days.slice(-21, -1).map(({ minutes }) => minutes.at(-1)!.close);
+      const closes = days.slice(-21, -1).map(({ regular }) => regular.at(-1)!.close);
       const average = closes.reduce((sum, close) => sum + close, 0) / 20;
       return write(
         begins.find(({ clock, price }) => clock >= '10:00' && price < average),
@@ -272,15 +276,15 @@ const meanings: { held?: number; trade: (day: Day) => string[] }[] = [
     },
   },
   {
-    trade({ minutes, begins, previousClose }) {
-      if (minutes.find(isRegular)!.open < previousClose * 1.02) return [];
+    trade({ begins, previousClose }) {
+      if (begins[0]!.price < previousClose * 1.02) return [];
       const isClosed = ({ clock, price }: Moment) => clock > '09:35' && price <= previousClose;
-      return ['09:35 sell 10', ...write(begins.find(isClosed), 'buy 10')];
+      return ['09:35 sell 10', ...write(begins.find(isClosed) ?? begins.at(-5), 'buy 10')];
     },
   },
   {
-    trade({ minutes, begins }) {
-      const isMonday = new Date(minutes[0]!.date).getUTCDay() === 1;
+    trade({ regular, begins }) {
+      const isMonday = new Date(regular[0]!.date).getUTCDay() === 1;
       const { price } = begins.find(({ clock }) => clock === '10:00')!;
       return isMonday ? [`10:00 buy ${Math.floor(500 / price)}`] : [];
     },
@@ -288,9 +292,9 @@ const meanings: { held?: number; trade: (day: Day) => string[] }[] = [
   {
     held: 100,
     trade({ days, prices }) {
-      const low = Math.min(...days.at(-2)!.minutes.map((bar) => bar.low));
+      const low = Math.min(...days.at(-2)!.regular.map((bar) => bar.low));
       return write(
-        prices.find(({ clock, price }) => clock >= '09:30' && price < low),
+        prices.find(({ price }) => price < low),
         'sell 100',
       );
     },

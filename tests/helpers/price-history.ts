@@ -6,6 +6,7 @@ import { isTradingDay, regularCloseOn } from '../../app/shared/trading-calendar'
 
 const MINUTE_MS = 60_000;
 const OPEN_MINUTE = 9 * 60 + 30;
+const EXTENDED_MINUTES = 30;
 const HISTORY_DAYS = 25;
 
 export interface DayShape {
@@ -16,11 +17,15 @@ export interface DayShape {
   /** Percent above the last close, as points between which the price moves evenly. */
   movesTo: number[];
   hasPremarket: boolean;
+  /** Percent above the last close, from the regular close on. By default, the price stays there. */
+  afterHours?: number;
 }
 
 export interface TradingDay {
-  /** One-minute bars, the premarket from 09:00 on included. */
+  /** One-minute bars, with half an hour of premarket and of after-hours. */
   minutes: MarketBar[];
+  /** Those of the regular session. */
+  regular: MarketBar[];
   previousClose: number;
 }
 
@@ -32,16 +37,19 @@ const wave = (minute: number) => 0.0012 * Math.sin(minute * 1.7) + 0.002 * Math.
 function makeDay(previousClose: number, shape: DayShape): TradingDay {
   const closeMinute = regularCloseOn(shape.date);
   const path = [shape.opensAt, ...shape.movesTo];
-  const priceAt = (minute: number) => {
+  const percentAt = (minute: number) => {
+    if (minute > closeMinute) return shape.afterHours ?? path.at(-1)!;
     const position = Math.max(0, (minute - OPEN_MINUTE) / (closeMinute - OPEN_MINUTE));
     const leg = Math.min(path.length - 2, Math.floor(position * (path.length - 1)));
     const share = position * (path.length - 1) - leg;
-    const percent = path[leg]! + (path[leg + 1]! - path[leg]!) * share;
-    return toCents(previousClose * (1 + percent / 100 + wave(minute)));
+    return path[leg]! + (path[leg + 1]! - path[leg]!) * share;
   };
-  const first = shape.hasPremarket ? 9 * 60 : OPEN_MINUTE;
+  const priceAt = (minute: number) =>
+    toCents(previousClose * (1 + percentAt(minute) / 100 + wave(minute)));
+  const first = OPEN_MINUTE - (shape.hasPremarket ? EXTENDED_MINUTES : 0);
   const midnight = etToInstant(shape.date)!;
-  const minutes = Array.from({ length: closeMinute - first }, (_, index): MarketBar => {
+  const length = closeMinute + EXTENDED_MINUTES - first;
+  const minutes = Array.from({ length }, (_, index): MarketBar => {
     const minute = first + index;
     const [open, close] = [priceAt(minute), priceAt(minute + 1)];
     return {
@@ -53,7 +61,8 @@ function makeDay(previousClose: number, shape: DayShape): TradingDay {
       volume: 1000 + (minute % 7) * 100,
     };
   });
-  return { minutes, previousClose };
+  const regular = minutes.slice(OPEN_MINUTE - first, closeMinute - first);
+  return { minutes, regular, previousClose };
 }
 
 /** Returns the trading days that end with the described one, oldest first. */
@@ -63,10 +72,10 @@ export function makePriceHistory(last: DayShape): TradingDay[] {
     if (isTradingDay(date)) dates.unshift(date);
   }
   const days: TradingDay[] = [];
-  const closeOf = () => days.at(-1)?.minutes.at(-1)?.close ?? 100;
+  const closeOf = () => days.at(-1)?.regular.at(-1)?.close ?? 100;
   dates.forEach((date, index) => {
     const movesTo = [index % 3 === 0 ? -0.8 : 0.6];
-    days.push(makeDay(closeOf(), { date, opensAt: 0, movesTo, hasPremarket: false }));
+    days.push(makeDay(closeOf(), { date, opensAt: 0, movesTo, hasPremarket: true }));
   });
   days.push(makeDay(closeOf(), last));
   return days;
