@@ -23,6 +23,7 @@ const at = (time: string) => `2026-03-02T${time}.000Z`;
 const row = createWatchlistItem('SPY', {
   lastPrice: 101,
   previousClose: 100,
+  previousCloseDate: '2026-03-02',
   change: 1,
   changePercent: 1,
   lastUpdate: at('15:00:40'),
@@ -52,9 +53,15 @@ test.each([
     minute('15:01', 104),
     { ...ofBar, previousClose: null },
   ],
+  [
+    'uses the previous close of a bar if the idle row’s is an earlier day’s',
+    { ...row, status: 'idle' as const, previousCloseDate: '2026-02-27' },
+    { ...minute('15:01', 104), prevClose: 80 },
+    { ...ofBar, previousClose: 80, change: 24, changePercent: 30 },
+  ],
   ['is empty without row and bar', undefined, undefined, { lastPrice: null, status: 'idle' }],
 ])('describeQuote %s', (_case, item, bar, expected) => {
-  expect(describeQuote(item, bar)).toMatchObject(expected);
+  expect(describeQuote(item, bar ? [bar] : [])).toMatchObject(expected);
 });
 
 const held = { symbol: 'AAPL', position: 7 };

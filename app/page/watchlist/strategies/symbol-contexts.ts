@@ -1,6 +1,7 @@
 /** What strategies and alerts know about a symbol. */
 import type { MarketBar } from '../../../shared/market-bars';
 import type { StrategyContext } from '../../../shared/strategy-context';
+import { etDateOf } from '../../../shared/market-time';
 import { isSameSymbol, normalizeSymbol } from '../../../shared/symbols';
 import {
   buildStrategyContext,
@@ -19,14 +20,28 @@ function isOvertaken({ status, lastUpdate }: WatchlistItem, bar: MarketBar | und
   return status === 'idle' && barEnd > (lastUpdate ? Date.parse(lastUpdate) : -Infinity);
 }
 
+/**
+ * Returns the row's previous close, unless it is from an earlier day than the bars: an idle row keeps
+ * it overnight. Live bars have their own.
+ */
+function findPreviousClose(
+  item: WatchlistItem | undefined,
+  minutes: readonly MarketBar[],
+): number | null {
+  const today = etDateOf(minutes.at(-1)?.date) ?? '';
+  if (item && (item.previousCloseDate ?? '') >= today) return item.previousClose;
+  return minutes.findLast(({ prevClose }) => prevClose)?.prevClose ?? null;
+}
+
 /** Returns a symbol's current quote: from its row, or else from its newest one-minute bar. */
 export function describeQuote(
   item: WatchlistItem | undefined,
-  bar: MarketBar | undefined,
+  minutes: readonly MarketBar[],
 ): WatchItemSnapshot {
+  const bar = minutes.at(-1);
   const row = item && isOvertaken(item, bar) ? undefined : item;
   const lastPrice = row?.lastPrice ?? bar?.close ?? null;
-  const previousClose = item?.previousClose ?? null;
+  const previousClose = findPreviousClose(item, minutes);
   const change = lastPrice === null || !previousClose ? null : lastPrice - previousClose;
   return {
     lastPrice,
@@ -79,7 +94,7 @@ function describeSymbol(desk: Desk, symbol: string, isMain: boolean): SymbolInpu
   }
   // One-minute bars only: in longer bars a strategy would find crossings that never happened.
   const minutes = barSeries['1 min'] ?? [];
-  const watchItem = describeQuote(items.get(symbol), minutes.at(-1));
+  const watchItem = describeQuote(items.get(symbol), minutes);
   return {
     symbol,
     chartBarSize: '1 min',
