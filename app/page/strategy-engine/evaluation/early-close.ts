@@ -9,7 +9,8 @@ const LAST_HOUR = sessionMinutes.regularClose - 60;
 
 function writeClock(seconds: number): string {
   const parts = [Math.floor(seconds / 3600), Math.floor(seconds / 60) % 60, seconds % 60];
-  return parts.map((part) => String(part).padStart(2, '0')).join(':');
+  const clock = parts.map((part) => String(part).padStart(2, '0')).join(':');
+  return clock.replace(/(?<=:\d\d):00$/, '');
 }
 
 /**

@@ -76,7 +76,8 @@ describe('a live strategy', () => {
   });
   const byCash = { ...completeDefinition.entry, quantityMode: 'position_size' } as const;
   test.each<[string, Match, RegExp | null]>([
-    ['whose stop-loss is only words', unprotected({ summary: 'None' }), /No stop-loss configured/],
+    ['without a stop-loss', unprotected({}), /No stop-loss configured$/],
+    ['whose stop-loss is only words', unprotected({ summary: 'Below VWAP' }), /, only described$/],
     ['with a stop in its order', { ...unprotected({}), levels: { stop: 95 } }, null],
     ['whose code has the stop-loss', unprotected({ isManagedByCode: true }), null],
     [

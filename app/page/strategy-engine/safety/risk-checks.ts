@@ -70,6 +70,13 @@ function* exitChecks({ strategy, order }: SafetyInput): Iterable<PreLiveSafetyCh
       stopLoss?.summary || 'The generated strategy owns its stop-loss logic.',
       'Verify the exact exit behavior with Manual mode and backtest results.',
     );
+  } else if (isManagedByCode(stopLoss, 'stopLoss')) {
+    yield blocker(
+      'risk-no-stop-loss',
+      'No stop-loss configured, only described',
+      "Words don't protect a position, so the strategy's entries aren't sent.",
+      'Enable the stop-loss with a price or a distance. If the code watches the exit, set isManagedByCode.',
+    );
   } else {
     yield blocker(
       'risk-no-stop-loss',
