@@ -27,9 +27,10 @@ exits when its standard input closes. Standard error logs why a connection was l
 import argparse
 import asyncio
 import math
+import os
 import sys
 from datetime import datetime, timedelta, timezone
-from typing import Any, Dict, Set, Tuple
+from typing import Any, Dict, Optional, Set, Tuple
 
 from helper_lib.ib.desk import TradingDesk
 from helper_lib.ib.errors import IbError, IbNotConnected, IbUncertain
@@ -43,7 +44,9 @@ Record = Dict[str, Any]
 
 class Service:
     def __init__(self, host: str, port: int, client_ids: Tuple[int, int, int]) -> None:
-        self._desk = TradingDesk(host, port, client_ids, self._push_soon, self._log_error_once)
+        self._desk = TradingDesk(
+            host, port, client_ids, self._push_soon, self._log_error_once, data_folder()
+        )
         self._scopes: Set[str] = set()
         self._told = ""
         self._actions = {
@@ -114,6 +117,11 @@ class Service:
         if str(problem) != self._told:
             self._told = str(problem)
             print(self._told, file=sys.stderr, flush=True)
+
+
+def data_folder() -> Optional[str]:
+    root = os.environ.get("QELT_DATA_ROOT")
+    return os.path.join(root, "data") if root else None
 
 
 def positive(value: object, name: str) -> float:

@@ -6,10 +6,9 @@ import argparse
 import json
 import os
 import sys
-import tempfile
-import time
-from contextlib import suppress
 from typing import Any, Dict, List, Optional
+
+from helper_lib.files import replace_file
 
 FILE_NAME = "account.json"
 
@@ -28,30 +27,7 @@ def load_state(path: str) -> Optional[Dict[str, Any]]:
 def save_state(path: str, text: str) -> None:
     # Validates first: a server that dies while writing to us leaves a truncated document.
     read_object(text)
-    folder = os.path.dirname(path)
-    os.makedirs(folder, exist_ok=True)
-    # A unique name: a save by a server that was killed may still be running.
-    descriptor, temporary = tempfile.mkstemp(".tmp", f"{FILE_NAME}.", folder)
-    try:
-        with open(descriptor, "w", encoding="utf-8") as file:
-            file.write(text)
-            file.flush()
-            os.fsync(file.fileno())
-        replace(temporary, path)
-    except BaseException:
-        with suppress(OSError):
-            os.remove(temporary)
-        raise
-
-
-def replace(temporary: str, path: str) -> None:
-    for seconds in (0.01, 0.05, 0.2, 0.5):
-        try:
-            return os.replace(temporary, path)
-        except PermissionError:
-            # Windows refuses while a virus scanner has the last save open.
-            time.sleep(seconds)
-    os.replace(temporary, path)
+    replace_file(path, text)
 
 
 def read_object(text: str) -> Dict[str, Any]:

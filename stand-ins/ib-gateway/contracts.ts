@@ -50,12 +50,22 @@ const others: Record<string, ReturnType<typeof define>> = {
     expiry: '20270319',
     multiplier: 50,
   }),
+  'dollars in shekels': define(['USD', 'CASH', 'IDEALPRO', 'ILS'], 3.65, {
+    conId: 44495102,
+    localSymbol: 'USD.ILS',
+  }),
+  'AAPL spread': define(['AAPL', 'BAG', 'SMART', 'USD'], 9.4, { conId: 28812380 }),
   'Treasury bond': define(['US-T', 'BOND', '', 'USD'], 101.2, {
     conId: 298765432,
     localSymbol: 'US-T 4 1/4 11/15/34',
     expiry: '20341115',
   }),
 };
+
+/** The contracts that an order for a combination buys, one of each. */
+const combinations: Record<string, string[]> = { 'AAPL spread': ['AAPL call', 'AAPL put'] };
+
+export const partsOf = (name: string): string[] => combinations[name] ?? [];
 
 const namesById = new Map(Object.entries(others).map(([name, { conId }]) => [conId, name]));
 
@@ -82,8 +92,13 @@ export function multiplierOf(name: string): number {
   return secType === 'BOND' ? 0.01 : multiplier;
 }
 
+const dollars: Record<string, number> = { CAD: 0.72, EUR: 1.16, ILS: 1 / 3.65 };
+
+/** Dollars for one unit of a currency. */
+export const dollarsFor = (currency: string) => dollars[currency] ?? 1;
+
 /** Dollars for one unit of the contract's currency. */
-export const exchangeRateOf = (name: string) => (contractOf(name).currency === 'CAD' ? 0.72 : 1);
+export const exchangeRateOf = (name: string) => dollarsFor(contractOf(name).currency);
 
 type Sought = Pick<Contract, 'conId' | 'symbol' | 'currency'>;
 

@@ -1,7 +1,7 @@
 import { createServer, type Server } from 'node:net';
 import type { AddressInfo } from 'node:net';
 import { Account } from './account';
-import { contractOf, nameOf, withOtherContracts } from './contracts';
+import { contractOf, dollarsFor, nameOf, partsOf, withOtherContracts } from './contracts';
 import type { FundamentalsMode } from './fundamentals';
 import { createHistory } from './history';
 import type { Market } from './market';
@@ -28,8 +28,9 @@ export interface GatewayOptions {
   /** Delay of portfolio messages after a fill. */
   portfolioLagMs: number;
   hours: TradingHours;
+  /** In dollars. */
   cash: number;
-  /** Of the account's figures. */
+  /** Of the account's figures: USD, EUR, CAD or ILS. */
   baseCurrency: string;
   /** The master client id of the Gateway's settings, which receives the orders of every client. */
   masterClientId: number;
@@ -75,7 +76,10 @@ export class Gateway {
       {
         changed: (order) => this.tellOrderClients(order.clientId, orderMessages(order)),
         executed: (execution) => {
-          if (execution.order.account === this.account.id) this.account.book(execution);
+          const { account, symbol } = execution.order;
+          // The parts of a combination are booked one by one.
+          const isCombination = partsOf(symbol).length > 0;
+          if (account === this.account.id && !isCombination) this.account.book(execution);
           this.tellExecution(execution);
           setTimeout(() => this.tellHoldings(), options.portfolioLagMs).unref();
         },
@@ -198,9 +202,13 @@ export class Gateway {
     };
     const account = this.account.id;
     const currency = this.options.baseCurrency;
+    const rate = 1 / dollarsFor(currency);
     for (const [key, value] of Object.entries(values)) {
-      session.send('accountValue', { key, value: value.toFixed(2), currency, account });
+      session.send('accountValue', { key, value: (value * rate).toFixed(2), currency, account });
     }
+    const exchange = { key: '$LEDGER-ExchangeRate', account };
+    session.send('accountValue', { ...exchange, value: rate.toFixed(7), currency: 'USD' });
+    session.send('accountValue', { ...exchange, value: '1.00', currency: 'BASE' });
     for (const one of this.account.positions()) {
       session.send('portfolioValue', {
         ...one,
@@ -226,8 +234,13 @@ export class Gateway {
 
   tellPnL(session: Session): void {
     const { daily, unrealized, realized } = this.account.figures();
+    const rate = 1 / dollarsFor(this.options.baseCurrency);
     for (const reqId of session.followedPnL) {
-      const figures = { dailyPnL: daily, unrealizedPnL: unrealized, realizedPnL: realized };
+      const figures = {
+        dailyPnL: daily * rate,
+        unrealizedPnL: unrealized * rate,
+        realizedPnL: realized * rate,
+      };
       session.send('dailyPnL', { reqId, ...figures });
     }
     for (const [reqId, contractId] of session.followedPositionPnL) {

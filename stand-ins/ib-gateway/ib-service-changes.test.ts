@@ -151,7 +151,7 @@ describe('two orders with the same id', () => {
     ['of the service', 0],
   ])('include those entered in TWS, with its client id %s', async (_, listeningClient) => {
     await service.stop();
-    startService(listeningClient);
+    startService({ listeningClient });
     for (const lmtPrice of [210, 211, 212]) {
       gateway.placeManually({ ...typedOrder, symbol: 'AAPL', action: 'SELL', lmtPrice });
     }

@@ -1,5 +1,8 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
 import { EventName, IBApi } from '@stoqey/ib';
-import { describe, expect, test, vi } from 'vitest';
+import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import {
   gateway,
   openOrders,
@@ -65,11 +68,13 @@ describe('when the Gateway disconnects', () => {
   });
 });
 
-test('keeps the New York day’s fills when the Gateway’s own day ends, and across a reconnect', async () => {
+test('keeps the New York day’s fills when the Gateway’s own day ends, and over a restart', async () => {
   await stopBoth();
+  const dataRoot = mkdtempSync(path.join(tmpdir(), 'nimbrel-ib-'));
+  onTestFinished(() => rmSync(dataRoot, { recursive: true }));
   // Ahead, so that no midnight in New York can come between the fills and the reads.
   await startGateway({ now: () => Date.now() + 43_200_000 });
-  startService();
+  startService({ dataRoot });
   await submit(ticket);
   gateway.startNewDay();
   const readFills = async () => (await service.ask('get_daily_trades')).executions;
@@ -77,6 +82,9 @@ test('keeps the New York day’s fills when the Gateway’s own day ends, and ac
   expect(await readFills()).toMatchObject([first]);
   await gateway.restart();
   await vi.waitFor(async () => expect(await readFills()).toMatchObject([first]));
+  await service.stop();
+  startService({ dataRoot });
+  expect(await readFills()).toMatchObject([first]);
   await vi.waitFor(() => expect(gateway.connectedClients()).toHaveLength(3));
 
   gateway.correctLastFill(100.5);

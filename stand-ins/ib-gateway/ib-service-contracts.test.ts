@@ -96,6 +96,22 @@ test('names the listing in orders and fills, and sells the US share alone', asyn
   expect(await heldOf(toronto.symbol)).toMatchObject({ position: 60 });
 });
 
+test('counts a spread by its options, and an exchange of currencies by the portfolio', async () => {
+  await service.ask('get_positions');
+  const purchase = { ...typedOrder, action: 'BUY', orderType: 'MKT', outsideRth: true };
+  gateway.placeManually({ ...purchase, symbol: 'AAPL spread' });
+  gateway.placeManually({ ...purchase, symbol: 'dollars in shekels', totalQuantity: 5000 });
+  gateway.setPrice('AAPL', 301);
+  const bought = ['AAPL=712345671', 'AAPL=712345672', 'USD=44495102'];
+  await vi.waitFor(async () => {
+    const { executions } = await service.ask('get_daily_trades');
+    expect((executions as Line[]).map(({ symbol }) => symbol)).toEqual(bought);
+    expect(await heldOf('AAPL=712345671')).toMatchObject({ position: 3, marketValue: 3750 });
+    expect(await heldOf('USD=44495102')).toMatchObject({ position: 5000, marketValue: 18_250 });
+  });
+  expect(await heldOf('AAPL=28812380')).toBeUndefined();
+});
+
 test('refuses an order for a ticker that only London has', async () => {
   expect(await submit({ ...ticket, symbol: 'IBTA', limitPrice: 6 })).toMatchObject({
     success: false,

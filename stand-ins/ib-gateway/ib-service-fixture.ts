@@ -43,11 +43,13 @@ export async function startGateway(options: IbGatewayOptions = {}): Promise<void
   gateway = await startIbGatewayStandIn({ prices: { AAPL: 100, MSFT: 200 }, ...options });
 }
 
-export function startService(listeningClient = 101): void {
-  service = startHelper('ib_persistent_service.py', [
+/** Without a data folder, the service keeps nothing over a restart. */
+export function startService({ listeningClient = 101, dataRoot = '' } = {}): void {
+  const args = [
     ...['--host', '127.0.0.1', '--port', gateway.port, '--client-id', 910],
     ...['--submit-client-id', placingClient, '--cancel-client-id', listeningClient],
-  ]);
+  ];
+  service = startHelper('ib_persistent_service.py', args, dataRoot);
 }
 
 export async function stopBoth(): Promise<void> {

@@ -1,3 +1,4 @@
+import { partsOf } from './contracts';
 import type { Market } from './market';
 import {
   findFault,
@@ -277,6 +278,13 @@ export class OrderBook {
     if (order.filled < order.totalQuantity) this.events.changed(order);
     else this.end(order, 'Filled');
     this.events.executed(execution);
+    for (const symbol of partsOf(order.symbol)) {
+      const at = this.market.quote(symbol, this.now())!.last;
+      const execId = `0000e0d5.${order.permId.toString(16)}.${++this.sequence}.01`;
+      const part = { ...execution, order: { ...order, symbol }, execId, price: at, avgPrice: at };
+      this.executions.push(part);
+      this.events.executed(part);
+    }
     if (order.status !== 'Filled') {
       // The shares that one exit has sold must not be sold again by the other.
       for (const other of this.orders) {

@@ -9,7 +9,7 @@ sys.path.insert(0, str(Path(__file__).resolve().parents[2] / "app"))
 from helper_lib.eastern_time import eastern_instant  # noqa: E402
 from helper_lib.ib.account import AccountView  # noqa: E402
 from helper_lib.ib.contracts import Contracts  # noqa: E402
-from helper_lib.ib.ledger import OrderLedger  # noqa: E402
+from helper_lib.ib.ledger import OrderLedger, day_start  # noqa: E402
 from helper_lib.ib.position import PositionSize  # noqa: E402
 
 SHARE = {"conId": 1, "symbol": "AAPL", "localSymbol": "AAPL", "secType": "STK", "currency": "USD"}
@@ -50,22 +50,24 @@ class FillsOfTheDay(unittest.TestCase):
         corrected = report("b.01.02", morning["time"], price=11)
         late = report("c.01.01", "20260302 22:30:00 UTC")
         steps = [
-            # Minutes after midnight in New York, the account, the Gateway's list, what counts.
-            (11 * 60, "DU1", [evening, morning], "a.01.01 b.01.01"),
-            (17 * 60, "DU1", [], "b.01.01"),
-            (17 * 60 + 31, "DU1", [corrected, late], "b.01.02 c.01.01"),
-            (17 * 60 + 32, "DU1", [morning, late], "b.01.02 c.01.01"),
-            (24 * 60 - 1, "DU1", [late], "b.01.02 c.01.01"),
-            (24 * 60, "DU1", [late], "c.01.01"),
-            (24 * 60 + 1, "DU2", [], ""),
+            # Minutes after midnight in New York, the account, the Gateway's list, what counts, and
+            # how much of it is of today.
+            (11 * 60, "DU1", [evening, morning], "a.01.01 b.01.01", 1),
+            (17 * 60, "DU1", [], "b.01.01", 1),
+            (17 * 60 + 31, "DU1", [corrected, late], "b.01.02 c.01.01", 2),
+            (17 * 60 + 32, "DU1", [morning, late], "b.01.02 c.01.01", 2),
+            (24 * 60 - 1, "DU1", [late], "b.01.02 c.01.01", 2),
+            (24 * 60, "DU1", [late], "c.01.01", 0),
+            (24 * 60 + 1, "DU2", [], "", 0),
         ]
         ledger = OrderLedger(1, Contracts(), on_changed=lambda: None)
-        for minutes, account, listed, expected in steps:
+        for minutes, account, listed, expected, of_today in steps:
             now = eastern_instant(date(2026, 3, 2), minutes)
             with self.subTest(minutes=minutes), mock.patch("time.time", lambda: now):
                 counted = ledger.update_fills(account, listed)
                 self.assertEqual(" ".join(sorted(one["execId"] for one in counted)), expected)
                 self.assertEqual(len(ledger.executions()), len(counted))
+                self.assertEqual(len(ledger.executions(since=day_start())), of_today)
 
 
 class CorrectedFills(unittest.TestCase):

@@ -13,6 +13,7 @@ KILLED_SAVE = f"""
 import os, runpy, sys
 os.replace = lambda *paths: os.kill(os.getpid(), 9)
 sys.argv = sys.argv[1:]
+sys.path.insert(0, {str(APP)!r})
 runpy.run_path({str(SCRIPT)!r}, run_name="__main__")
 """
 

@@ -28,8 +28,9 @@ _FIGURES = {
 class AccountView:
     """`on_positions_changed` fires when a quantity changes, but not on price changes.
 
-    Call `take_fills` before the portfolio is read: it includes the fills up to then. Later ones
-    count toward the positions at once.
+    Call `take_fills` before the portfolio is read: it includes the fills up to then. Later ones of
+    shares count toward the positions at once. For anything else the portfolio alone counts: an
+    exchange of currencies, for one, may never appear there.
     """
 
     def __init__(
@@ -39,6 +40,8 @@ class AccountView:
         self._contracts = contracts
         self._on_positions_changed = on_positions_changed
         self._values: Dict[str, Tuple[str, str]] = {}
+        # In the base currency. IB tells it once the account has something in dollars.
+        self._dollar_rate: Optional[float] = None
         self._positions: Dict[int, Record] = {}
         self._sizes: Dict[int, PositionSize] = {}
         # The last correction of each fill.
@@ -56,7 +59,9 @@ class AccountView:
             # Newly installed Gateways put this prefix before the per-currency values.
             key, currency = record["key"].removeprefix("$LEDGER-"), record["currency"]
             # Some figures come once per currency, and once for all in the base currency.
-            if currency == "BASE" or self._values.get(key, ("", ""))[1] != "BASE":
+            if (key, currency) == ("ExchangeRate", "USD"):
+                self._dollar_rate = read_number(record["value"])
+            elif currency == "BASE" or self._values.get(key, ("", ""))[1] != "BASE":
                 self._values[key] = (record["value"], currency)
         elif name == "portfolioValue":
             self._contracts.note(record)
@@ -80,6 +85,8 @@ class AccountView:
             size.settle()
 
     def _count(self, fill: Record) -> None:
+        if fill["secType"] != "STK":
+            return
         known = self._fills.get(fill_key(fill))
         if known and known["execId"] >= fill["execId"]:
             return
@@ -144,6 +151,7 @@ class AccountView:
             "count": len(positions),
             **{ours: self._figure(theirs) for ours, theirs in _FIGURES.items()},
             "baseCurrency": self._currency,
+            "dollarRate": 1 if self._currency == "USD" else self._dollar_rate,
             "dailyPnL": daily,
             "dailyRealizedPnL": realized,
             "dailyUnrealizedPnL": (

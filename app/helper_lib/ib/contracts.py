@@ -15,6 +15,9 @@ from .errors import NO_SUCH_CONTRACT, IbError
 from .messages import Record
 
 
+_PRICED_IN_PERCENT = ("BOND", "BILL")
+
+
 class Contracts:
     def __init__(self) -> None:
         # By contract id; empty if IB no longer knows the contract.
@@ -65,15 +68,21 @@ class Contracts:
             "securityType": record["secType"],
             "currency": record["currency"],
             "exchange": self._exchanges.get(record["conId"]) or None,
-            # Bonds are priced in percent.
             "multiplier": (
-                0.01 if record["secType"] == "BOND" else float(record.get("multiplier") or 1)
+                0.01
+                if record["secType"] in _PRICED_IN_PERCENT
+                else float(record.get("multiplier") or 1)
             ),
         }
         return {"symbol": f'{symbol}={record["conId"]}', "instrument": instrument}
 
     def _is_us_share(self, record: Record) -> bool:
         return _is_dollar_share(record) and is_us_exchange(self._exchanges.get(record["conId"], ""))
+
+
+def is_combination(record: Record) -> bool:
+    """Whether it is about several contracts at once, such as a spread of options."""
+    return bool(record["secType"] == "BAG")
 
 
 def _is_dollar_share(record: Record) -> bool:

@@ -11,9 +11,10 @@ from .account import AccountView
 from .borrowed_clients import BorrowedClients
 from .client import IbClient
 from .connection import ANSWER_SECONDS
-from .contracts import Contracts
+from .contracts import Contracts, is_combination
 from .errors import IbError, IbNotConnected
-from .ledger import HELD, OrderLedger
+from .fill_file import FillFile
+from .ledger import HELD, OrderLedger, day_start
 from .messages import Record
 from .order_changes import change_with_exits
 from .orders import order_group, too_large_exit
@@ -43,7 +44,7 @@ class TradingDesk:
     first one count, whose positions are reported.
 
     `on_changed` receives "orders" or "positions". `on_trouble` receives the reason for a
-    disconnect, or an error for a malformed message.
+    disconnect, or an error for a malformed message. The day's fills are kept in `data_folder`.
     """
 
     def __init__(
@@ -53,6 +54,7 @@ class TradingDesk:
         client_ids: Tuple[int, int, int],
         on_changed: OnChanged,
         on_trouble: Callable[[IbError], None],
+        data_folder: Optional[str] = None,
     ) -> None:
         self._address = (host, port)
         self._reading, self._placing, _ = client_ids
@@ -60,6 +62,7 @@ class TradingDesk:
         self._on_trouble = on_trouble
         self._contracts = Contracts()
         self._ledger = OrderLedger(self._placing, self._contracts, lambda: on_changed("orders"))
+        self._fill_file = FillFile(data_folder, on_trouble)
         self._guard = RefusalGuard(self._ledger.refuse)
         self._account: Optional[AccountView] = None
         self._borrowed_clients = BorrowedClients(host, port)
@@ -86,8 +89,7 @@ class TradingDesk:
     async def daily_trades(self) -> Record:
         client = await self._client(self._reading)
         listed = _of_account(client, await client.open_orders())
-        await self._read_fills(client)
-        await self._await_commissions()
+        await self._read_settled_fills(client)
         ended = _of_account(client, await client.completed_orders())
         await self._contracts.look_up(
             client, lambda: [*listed, *ended, *self._ledger.fills_and_refusals()]
@@ -101,13 +103,13 @@ class TradingDesk:
             "completedOrders": completed,
             "completedCount": len(completed),
             "refusedOrders": self._ledger.refused_orders(),
-            "executions": self._ledger.executions(),
+            # A Gateway in another time zone also lists some from before midnight in New York.
+            "executions": self._ledger.executions(since=day_start()),
         }
 
     async def executions(self) -> Record:
         client = await self._client(self._reading)
-        await self._read_fills(client)
-        await self._await_commissions()
+        await self._read_settled_fills(client)
         await self._contracts.look_up(client, self._ledger.fills_and_refusals)
         fills = self._ledger.executions()
         return {"success": True, "executions": fills, "count": len(fills)}
@@ -230,6 +232,7 @@ class TradingDesk:
 
         client.listeners.add(watch)
         self._account = account
+        self._ledger.restore(self._fill_file.load(account.account))
         await self._count_fills(client)
         await client.follow_account(account.account)
         await client.follow_daily_pnl(account.account, hear_pnl)
@@ -245,10 +248,13 @@ class TradingDesk:
     def _on_message(self, client: IbClient, name: str, record: Record) -> None:
         if name == "unreadable":
             self._on_trouble(IbError(record["message"]))
+        elif name == "execution":
+            for fill in _fills_of_account(client, [record]):
+                self._ledger.on_message(name, fill)
+                if self._account:
+                    self._account.on_message(name, fill)
         elif _of_account(client, [record]):
             self._ledger.on_message(name, record)
-            if name == "execution" and self._account:
-                self._account.on_message(name, record)
 
     async def _count_fills(self, client: IbClient) -> None:
         """Updates the positions. If the Gateway won't report the fills, the positions come from its
@@ -260,16 +266,19 @@ class TradingDesk:
                 raise
 
     async def _read_fills(self, client: IbClient, seconds: float = ANSWER_SECONDS) -> None:
-        listed = _of_account(client, await client.executions(seconds))
+        listed = _fills_of_account(client, await client.executions(seconds))
         fills = self._ledger.update_fills(client.accounts[0], listed)
         if self._account:
             self._account.take_fills(fills)
 
-    async def _await_commissions(self) -> None:
+    async def _read_settled_fills(self, client: IbClient) -> None:
+        """Waits for the commissions for a moment, since they follow the fills."""
+        await self._read_fills(client)
         for _ in range(5):
             if not self._ledger.lacks_commissions():
-                return
+                break
             await asyncio.sleep(COMMISSIONS_SECONDS / 5)
+        await self._fill_file.save(client.accounts[0], self._ledger.day())
 
     @asynccontextmanager
     async def _owner_of(
@@ -332,6 +341,11 @@ def _of_account(client: IbClient, records: List[Record]) -> List[Record]:
     """Leaves out what belongs to the login's other accounts."""
     own = client.accounts[0]
     return [one for one in records if (one.get("account") or own) == own]
+
+
+def _fills_of_account(client: IbClient, fills: List[Record]) -> List[Record]:
+    """Leaves out the fills of whole combinations, which IB reports beside those of their contracts."""
+    return [one for one in _of_account(client, fills) if not is_combination(one)]
 
 
 def _submitted(role: str, order: Mapping[str, Any], state: OrderState) -> Record:

@@ -53,13 +53,26 @@ class OrderLedger:
             key = fill_key(record)
             self._keep(self._commissions, key, _merged(self._commissions.get(key), record))
 
+    def restore(self, saved: Record) -> None:
+        """Adds what `day` returned before a restart."""
+        for fill in saved.get("fills", []):
+            self._note_id(fill)
+            self._fills.setdefault(fill_key(fill), fill)
+        for one in saved.get("commissions", []):
+            self._commissions.setdefault(fill_key(one), one)
+
+    def day(self) -> Record:
+        """Returns the known fills and their commissions."""
+        commissions = [one for key, one in self._commissions.items() if key in self._fills]
+        return {"fills": list(self._fills.values()), "commissions": commissions}
+
     def update_fills(self, account: str, listed: List[Record]) -> List[Record]:
         """Takes the Gateway's list of the account's fills, and returns all that count.
 
         The list begins at midnight in the Gateway's own time zone, which is 17:00 in New York for
         a user in Israel. So the known fills of the New York day stay, listed or not.
         """
-        midnight = eastern_instant(eastern_date(time.time()))
+        midnight = day_start()
         fills = {
             key: one
             for key, one in self._fills.items()
@@ -131,7 +144,12 @@ class OrderLedger:
         }
 
     def completed_order(self, order: Record) -> Record:
-        fills = [one for one in self._fills.values() if one["permId"] == order["permId"]]
+        fills = [
+            one
+            for one in self._fills.values()
+            # The fills of a combination's contracts have its permanent id, too.
+            if (one["permId"], one["conId"]) == (order["permId"], order["conId"])
+        ]
         filled = max([one["cumQty"] for one in fills], default=order["filledQuantity"] or 0)
         last = max(fills, key=lambda one: one["cumQty"], default=None)
         # The Gateway lists a filled order with a total of 0.
@@ -161,9 +179,14 @@ class OrderLedger:
             default=0,
         )
 
-    def executions(self) -> List[Record]:
+    def executions(self, since: float = 0) -> List[Record]:
+        """Returns the fills since that time, in epoch seconds, oldest first."""
         return sorted(
-            (self._execution(one) for one in self._fills.values()),
+            (
+                self._execution(one)
+                for one in self._fills.values()
+                if not since or _is_since(since, one)
+            ),
             key=lambda one: one["execTime"],
         )
 
@@ -218,14 +241,19 @@ class OrderLedger:
             self._on_changed()
 
 
+def day_start() -> int:
+    """Returns the last midnight in New York, in epoch seconds."""
+    return eastern_instant(eastern_date(time.time()))
+
+
 def fill_key(record: Record) -> str:
     """The id of a fill that all its corrections share. Each repeats it with a higher ending."""
     return record["execId"].rpartition(".")[0]
 
 
-def _is_since(midnight: int, fill: Record) -> bool:
+def _is_since(instant: float, fill: Record) -> bool:
     filled_at = read_time(fill["time"])
-    return filled_at is not None and filled_at.timestamp() >= midnight
+    return filled_at is not None and filled_at.timestamp() >= instant
 
 
 def _merged(known: Optional[Record], received: Record) -> Record:

@@ -1,7 +1,15 @@
 import type { Instrument } from '../../shared/broker-records';
 
-/** The key of the text for a quantity of shares, contracts or a bond's face value. */
+const textsByType = {
+  STK: 'portfolio.shares',
+  FUND: 'portfolio.shares',
+  BOND: 'portfolio.faceValue',
+  BILL: 'portfolio.faceValue',
+  CASH: 'portfolio.amount',
+} as const;
+
+/** The key of the text for a quantity of shares, contracts, a bond's face value or a currency. */
 export function quantityTextOf({ instrument }: { instrument?: Instrument }) {
-  if (!instrument || instrument.securityType === 'STK') return 'portfolio.shares';
-  return instrument.securityType === 'BOND' ? 'portfolio.faceValue' : 'portfolio.contracts';
+  const type = (instrument?.securityType ?? 'STK') as keyof typeof textsByType;
+  return textsByType[type] ?? 'portfolio.contracts';
 }

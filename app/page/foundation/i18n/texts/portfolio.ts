@@ -104,6 +104,7 @@ export const portfolioTexts = defineTexts({
     he: '{{count}} {{count|מניה|מניות}}',
   },
   'portfolio.contracts': { en: 'contracts: {{count}}', he: 'חוזים: {{count}}' },
+  'portfolio.amount': { en: 'amount: {{count}}', he: 'סכום: {{count}}' },
   'portfolio.faceValue': { en: 'face value: {{count}}', he: 'ערך נקוב: {{count}}' },
   'portfolio.opened': { en: 'Opened', he: 'נפתחה' },
   'portfolio.avgCost': { en: 'Avg Cost', he: 'עלות ממוצעת' },

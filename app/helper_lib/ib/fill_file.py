@@ -1,0 +1,50 @@
+"""Keeps the day's fills over a restart of the app, since the Gateway may no longer list them."""
+
+from __future__ import annotations
+
+import asyncio
+import json
+import os
+from typing import Callable, Optional
+
+from ..files import replace_file
+from .errors import IbError
+from .messages import Record
+
+
+class FillFile:
+    """One file for each account. Without a folder nothing is kept. A failure only costs the fills
+    that the Gateway doesn't list, so it is reported to `on_trouble` and never raised.
+    """
+
+    def __init__(self, folder: Optional[str], on_trouble: Callable[[IbError], None]) -> None:
+        self._folder = folder
+        self._on_trouble = on_trouble
+        self._saved = ""
+        self._saving = asyncio.Lock()
+
+    def load(self, account: str) -> Record:
+        if not self._folder:
+            return {}
+        try:
+            with open(self._path(account), encoding="utf-8") as file:
+                return dict(json.load(file))
+        except FileNotFoundError:
+            return {}
+        except (OSError, ValueError) as problem:
+            self._on_trouble(IbError(f"The day's fills can't be read: {problem}"))
+            return {}
+
+    async def save(self, account: str, fills: Record) -> None:
+        async with self._saving:
+            text = json.dumps(fills)
+            if not self._folder or text == self._saved:
+                return
+            try:
+                await asyncio.to_thread(replace_file, self._path(account), text)
+                self._saved = text
+            except OSError as problem:
+                self._on_trouble(IbError(f"The day's fills can't be saved: {problem}"))
+
+    def _path(self, account: str) -> str:
+        return os.path.join(self._folder or "", f"ib-fills-{account}.json")
