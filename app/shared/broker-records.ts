@@ -164,6 +164,11 @@ export interface AccountSnapshot extends BrokerMeta {
   netLiquidation: number | null;
   priorDayNetLiquidation: number | null;
   baseCurrency: string;
+  /**
+   * The value of a dollar in the base currency; null while unknown. Interactive Brokers only: all
+   * others have accounts in dollars.
+   */
+  dollarRate?: number | null;
   buyingPower: number | null;
   cashBalance: number | null;
   realizedPnL: number | null;

@@ -189,6 +189,8 @@ export interface StrategyContext extends SymbolFigures {
     excessLiquidity: number | null;
     dailyPnL: number | null;
     baseCurrency: string | null;
+    /** The value of a dollar in the base currency; null if unknown. */
+    dollarRate: number | null;
   };
   /** The strategy's parameters by key, available under two names. */
   params: Record<string, unknown>;

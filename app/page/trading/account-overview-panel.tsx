@@ -1,5 +1,6 @@
 import { Banknote, Scale, TrendingDown, TrendingUp, Wallet, type LucideIcon } from 'lucide-react';
 import { useState } from 'react';
+import { dollarRateOf } from '../../shared/dollar-rate';
 import type { AccountView } from '../foundation/api';
 import {
   absentFigure,
@@ -136,12 +137,11 @@ export function AccountOverviewPanel({
 
   const positions = account?.positions ?? [];
   const currency = account?.baseCurrency ?? null;
-  // Live prices are in dollars.
-  const hasDollars = currency === null || currency === 'USD';
-  const gain = (hasDollars ? positions : []).reduce(
+  const dollarGain = positions.reduce(
     (sum, position) => sum + gainSinceReport(position, marketPricesBySymbol[symbolOf(position)]),
     0,
   );
+  const gain = dollarGain * ((account && dollarRateOf(account)) ?? 0);
   const live = (reported: number | null | undefined) =>
     isFigure(reported) ? reported + gain : null;
   const netLiquidation = live(account?.netLiquidation) ?? 0;

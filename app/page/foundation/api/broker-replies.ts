@@ -25,6 +25,7 @@ const accountFigures = [
   'dailyUnrealizedPnL',
   'dailyPnLPositionCount',
   'dailyPnLExpectedPositionCount',
+  'dollarRate',
 ] as const;
 
 /** The normalized account: every field is present, even if the broker omitted it. */

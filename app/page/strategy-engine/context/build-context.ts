@@ -1,3 +1,4 @@
+import { dollarRateOf } from '../../../shared/dollar-rate';
 import type { MarketBar } from '../../../shared/market-bars';
 import {
   etDateOf,
@@ -157,6 +158,7 @@ export function buildStrategyContext(input: StrategyContextInput): StrategyConte
       excessLiquidity: account?.excessLiquidity ?? null,
       dailyPnL: account?.dailyPnL ?? null,
       baseCurrency: account?.baseCurrency ?? null,
+      dollarRate: account ? dollarRateOf(account) : null,
     },
     params,
     parameters: params,

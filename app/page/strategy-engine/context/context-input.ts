@@ -1,4 +1,4 @@
-import type { BrokerOrder, BrokerPosition } from '../../../shared/broker-records';
+import type { AccountSnapshot, BrokerOrder, BrokerPosition } from '../../../shared/broker-records';
 import type { MarketBar } from '../../../shared/market-bars';
 import type { StrategyContext } from '../../../shared/strategy-context';
 import type { Instant } from '../../../shared/value-readers';
@@ -45,7 +45,8 @@ export interface StrategyContextInput extends SymbolInput {
   accountStatus?: StrategyContext['accountStatus'];
   position?: BrokerPosition | null;
   openOrders?: BrokerOrder[];
-  portfolioSnapshot?: StrategyContext['account'] | null;
+  portfolioSnapshot?:
+    (Omit<StrategyContext['account'], 'dollarRate'> & Pick<AccountSnapshot, 'dollarRate'>) | null;
   /** Leaves `recentBarsCsv` empty. */
   skipCsv?: boolean;
 }

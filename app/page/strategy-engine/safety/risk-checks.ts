@@ -117,7 +117,7 @@ function* exitChecks({ strategy, order }: SafetyInput): Iterable<PreLiveSafetyCh
 
 function checkCash({ strategy, context }: SafetyInput): PreLiveSafetyCheck {
   const cash = resolvePositionCash(strategy.definition);
-  const buyingPower = context?.account.buyingPower;
+  const { buyingPower, baseCurrency, dollarRate = null } = context?.account ?? {};
   if (cash === null) {
     return blocker(
       'risk-invalid-cash',
@@ -126,8 +126,16 @@ function checkCash({ strategy, context }: SafetyInput): PreLiveSafetyCheck {
       'Set a positive position cash value.',
     );
   }
-  if (buyingPower && cash > buyingPower) {
-    const available = moneyText(buyingPower, context?.account.baseCurrency);
+  const available = moneyText(buyingPower, baseCurrency);
+  if (buyingPower && dollarRate === null) {
+    return warning(
+      'risk-buying-power-not-compared',
+      'Position size not compared with buying power',
+      `Strategy cash is ${moneyText(cash)} while buying power is ${available}, and the broker hasn't reported the exchange rate.`,
+      'Compare the two yourself. The broker refuses an order that is too large.',
+    );
+  }
+  if (buyingPower && cash > buyingPower / (dollarRate ?? 1)) {
     return blocker(
       'risk-cash-exceeds-buying-power',
       'Position size exceeds buying power',
@@ -168,8 +176,18 @@ function checkDailyLoss({ context, riskLimits, riskRuntime }: SafetyInput): PreL
       "Check the broker connection. Entries go on once the P&L is known; exits aren't held back.",
     );
   }
-  const loss = Math.max(0, -riskRuntime.strategyDailyPnlToday);
-  const money = (amount: number) => moneyText(amount, context?.account.baseCurrency);
+  const { baseCurrency, dollarRate } = context?.account ?? { dollarRate: 1 };
+  const dollarLoss = Math.max(0, -riskRuntime.strategyDailyPnlToday);
+  if (dollarLoss > 0 && dollarRate === null) {
+    return blocker(
+      'risk-daily-loss-unknown',
+      "Today's strategy P&L is unknown",
+      `The strategies have lost ${moneyText(dollarLoss)}, the limit is ${moneyText(limit, baseCurrency)}, and the broker hasn't reported the exchange rate.`,
+      "Entries go on once it is known; exits aren't held back.",
+    );
+  }
+  const loss = dollarLoss * (dollarRate ?? 1);
+  const money = (amount: number) => moneyText(amount, baseCurrency);
   if (loss >= limit) {
     return blocker(
       'risk-max-daily-loss-hit',

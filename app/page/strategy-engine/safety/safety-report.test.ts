@@ -94,7 +94,7 @@ const reports = {
       riskRuntime: { ...runtime, liveTradesToday: 5, strategyDailyPnlToday: -200 },
     },
   ),
-  small: reportOn({}, { account: { buyingPower: 999.5, baseCurrency: 'EUR' } }),
+  small: reportOn({}, { account: { buyingPower: 999.5, baseCurrency: 'EUR', dollarRate: 1 } }),
 };
 
 /** All checks in order, as in the first report that contains them. */
@@ -241,6 +241,25 @@ describe('thresholds', () => {
     expect(findBlockers(report, false)).toMatchObject([{ id }]);
     expect(findBlockers(report, true)).toEqual([]);
   });
+
+  test.each([
+    [3_700, 3.65, -54, ['risk-position-cash-ready', 'risk-max-daily-loss-ready']],
+    [3_600, 3.65, -55, ['risk-cash-exceeds-buying-power', 'risk-max-daily-loss-hit']],
+    [3_600, null, -1, ['risk-buying-power-not-compared', 'risk-daily-loss-unknown']],
+    [3_600, null, 0, ['risk-buying-power-not-compared', 'risk-max-daily-loss-ready']],
+  ])(
+    'an account in shekels, with %i at a dollar rate of %s and a result of $%i',
+    (buyingPower, dollarRate, strategyDailyPnlToday, expected) => {
+      const { checks: found } = reportOn(
+        {},
+        {
+          account: { buyingPower, dollarRate, baseCurrency: 'ILS' },
+          riskRuntime: { ...runtime, strategyDailyPnlToday },
+        },
+      );
+      expect(found.map(({ id }) => id)).toEqual(expect.arrayContaining(expected));
+    },
+  );
 
   test('a strategy that only closes positions needs neither a stop-loss nor a position cash', () => {
     const report = reportOn({ position: 10, definition: { executionMode: 'live' } });
