@@ -79,7 +79,7 @@ def ask_claude(question: Question, folder: str) -> Dict[str, Any]:
     arguments += ["--no-session-persistence", "--json-schema", schema]
     run = _run("Claude Code", [command, *arguments], question, folder)
     try:
-        envelope = _read_object("Claude Code", run.output)
+        envelope = _read_envelope(run.output)
     except AgentError:
         raise run.failure() from None
     result = envelope.get("result")
@@ -87,6 +87,20 @@ def ask_claude(question: Question, folder: str) -> Dict[str, Any]:
         raise run.failure()
     answer = envelope.get("structured_output") or result
     return answer if isinstance(answer, dict) else _read_object("Claude Code", str(answer))
+
+
+def _read_envelope(output: str) -> Dict[str, Any]:
+    """With "verbose" in its own settings, Claude Code prints a list that ends with the envelope."""
+    try:
+        events = json.loads(output)
+    except ValueError:
+        events = None
+    if not isinstance(events, list):
+        return _read_object("Claude Code", output)
+    for event in reversed(events):
+        if isinstance(event, dict) and event.get("type") == "result":
+            return event
+    raise AgentError("Claude Code gave no result.")
 
 
 @dataclass(frozen=True)

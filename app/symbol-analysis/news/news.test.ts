@@ -66,6 +66,13 @@ test('researches news once, then caches them for 12 hours', async () => {
   expect(await ask()).toMatchObject({ status: 200, body: { cache }, runs: 4 });
 });
 
+test('reads the result of Claude Code with "verbose" in its settings', async () => {
+  analysis.agents.behave('claude', 'verbose');
+  expect(
+    await analysis.post('news-catalyst', { symbol: 'MSFT', provider: 'claude' }),
+  ).toMatchObject({ status: 200, body: { success: true, items: [] } });
+});
+
 test.each([
   ['codex', 'rate-limit', /^Codex: You have hit your usage limit/],
   ['codex', 'login', /^Codex authentication failed. Run "codex login"/],
