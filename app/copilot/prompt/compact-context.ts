@@ -15,6 +15,7 @@ const portfolioFields = [
   'cashBalance',
   'dailyPnL',
   'baseCurrency',
+  'dollarRate',
   'error',
 ];
 

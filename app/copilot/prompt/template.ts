@@ -11,7 +11,9 @@ export const CONTEXT_RULES = `READING THE CONTEXT:
 - Its figures are those on the screen. marketSession is the state of the US stock market now.
 - A watchlist row's lastPrice, change and changePercent are the regular session's. extendedHours is the newer price before the open or after the close, with its change from the last close.
 - A row's volume is the whole day's, and null where unknown: fetch the day's bars then. The volume of a bar is that bar's alone.
-- A position's dailyPnL is its result of today. tradesToday lists what was bought and sold today.`;
+- A position's dailyPnL is its result of today. tradesToday lists what was bought and sold today.
+- The portfolio's own figures are in its baseCurrency, in which a dollar is worth dollarRate. Positions, orders and trades are in dollars.
+- A position, order or trade with an instrument isn't a US share: it is what the instrument says, in that currency, and its symbol is no ticker.`;
 
 /** Returns the user's template, or null. None is shipped, so a missing file isn't logged. */
 export function readCustomTemplate(file: string, logger: Logger): string | null {

@@ -1,4 +1,5 @@
 import type { BrokerOrder } from '../../../shared/broker-records';
+import { dollarRateOf } from '../../../shared/dollar-rate';
 import { etTimeOf } from '../../../shared/market-time';
 import { isSameSymbol } from '../../../shared/symbols';
 import { computePositionFigures, groupExecutions } from '../../trading';
@@ -20,6 +21,7 @@ export function describeAccount({
     paper: account.paper,
     accountId: account.accountId,
     baseCurrency: account.baseCurrency,
+    dollarRate: dollarRateOf(account),
     netLiquidation: account.netLiquidation,
     priorDayNetLiquidation: account.priorDayNetLiquidation,
     buyingPower: account.buyingPower,

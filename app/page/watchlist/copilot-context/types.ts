@@ -40,7 +40,8 @@ type AccountFigure =
   | 'unrealizedPnL'
   | 'dailyPnL'
   | 'dailyRealizedPnL'
-  | 'dailyUnrealizedPnL';
+  | 'dailyUnrealizedPnL'
+  | 'dollarRate';
 
 /**
  * The workspace data sent along with a question to an agent. The server reads it by these names.
