@@ -2,7 +2,7 @@ import { TriangleAlert } from 'lucide-react';
 import { NO_BARS, type PythonStrategyMeta } from '../../../shared/python-strategies';
 import { BidiText, useI18n } from '../../foundation/i18n';
 
-/** Shows why an active strategy's latest evaluation failed. Renders nothing if it succeeded. */
+/** Shows what was wrong at an active strategy's latest evaluation. Renders nothing if all was well. */
 export function StrategyProblem({ strategy: { problem } }: { strategy: PythonStrategyMeta }) {
   const { t } = useI18n();
   if (!problem) return null;

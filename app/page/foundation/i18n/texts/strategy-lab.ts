@@ -145,8 +145,8 @@ export const strategyLabTexts = defineTexts({
   'strategyLab.run.noSignal': { en: 'No signal ({{action}})', he: 'אין איתות ({{action}})' },
   'strategyLab.run.skipped': { en: 'Skipped: {{reason}}', he: 'דילוג: {{reason}}' },
   'strategyLab.problem.lastRun': {
-    en: 'The last check failed: {{error}}',
-    he: 'הבדיקה האחרונה נכשלה: \u2068{{error}}\u2069',
+    en: 'Problem at the last check: {{error}}',
+    he: 'בעיה בבדיקה האחרונה: \u2068{{error}}\u2069',
   },
   'strategyLab.problem.noBars': {
     en: 'No prices to check: look at its symbol, bar size and session.',
