@@ -16,7 +16,7 @@ from ..trading_calendar import (
     trades_around_the_clock,
 )
 
-# The user needs some of it to send the order.
+# How long the user has to send an exit before the session ends.
 MIN_SECONDS_BEFORE_END = 5 * 60
 
 

@@ -35,8 +35,8 @@ export function requireStrategy<Found>(found: Found | null | false): Found {
 export function readMeta(id: string): PythonStrategyMeta | null {
   const meta = readStrategyRecord<PythonStrategyMeta>(id, 'meta.json');
   if (!meta || !isValidId(meta.id)) return null;
-  // A folder that was copied by hand must not act on the files of its original.
   const deployment = meta.deployment && withCurrentLookback(meta.deployment);
+  // With its own id, as a folder that was copied by hand must not act on the files of its original.
   return { ...meta, id, params: readRecord(meta.params), ...(deployment && { deployment }) };
 }
 
