@@ -54,6 +54,7 @@ export function StrategySignalToast({
   const { symbol, side, kind, strategyName, price, stopLoss, reason, expiresAt } = signal;
   const isBuy = side === 'buy';
   const isEntry = kind === 'entry';
+  const isNew = now - Date.parse(signal.createdAt) < 60_000;
   const Arrow = isBuy ? ArrowUpRight : ArrowDownRight;
   const color = isBuy ? 'text-gain' : 'text-loss';
 
@@ -103,7 +104,7 @@ export function StrategySignalToast({
               · <bdi>{strategyName}</bdi>
             </>
           )}{' '}
-          · <bdi>{formatSignalAge(signal.createdAt, now)}</bdi>
+          · <bdi>{isNew ? t('strategySignals.now') : formatSignalAge(signal.createdAt, now)}</bdi>
         </p>
       </div>
       <dl className="grid grid-cols-3 gap-1.5">

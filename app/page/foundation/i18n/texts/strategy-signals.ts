@@ -10,6 +10,7 @@ export const strategySignalsTexts = defineTexts({
   'strategySignals.target': { en: 'Target', he: 'יעד' },
   'strategySignals.exitAt': { en: 'Exit at', he: 'מחיר יציאה' },
   'strategySignals.stop': { en: 'Stop', he: 'סטופ' },
+  'strategySignals.now': { en: 'now', he: 'עכשיו' },
   'strategySignals.reviewOrder': { en: 'Review order', he: 'בדיקת הפקודה' },
   'strategySignals.reviewOrderHintIntro': {
     en: 'Opens a prepared order ticket.',
