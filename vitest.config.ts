@@ -7,12 +7,15 @@ import LongestFirst from './scripts/longest-first.ts';
 
 const executablePath = findBrowser() ?? undefined;
 
-/** Limits only catch hangs, so they are generous: a busy machine must not fail a test. */
-const WAIT_TIMEOUT_MS = 20_000;
-const END_TO_END_WAIT_MS = 60_000;
+/**
+ * Limits only catch hangs, so they are generous: a busy machine must not fail a test. While other
+ * tests take the processor, a helper's first price took 18 s to arrive, and two windows over 30 s to
+ * load.
+ */
+const WAIT_TIMEOUT_MS = 60_000;
 const common = {
-  testTimeout: 60_000,
-  hookTimeout: 60_000,
+  testTimeout: 4 * WAIT_TIMEOUT_MS,
+  hookTimeout: 2 * WAIT_TIMEOUT_MS,
   expect: { poll: { timeout: WAIT_TIMEOUT_MS } },
   provide: { waitTimeoutMs: WAIT_TIMEOUT_MS },
   setupFiles: ['tests/helpers/setup.ts'],
@@ -66,11 +69,6 @@ export default defineConfig({
           environment: 'node',
           globalSetup: ['tests/helpers/build.ts'],
           include: ['tests/**/*.test.ts'],
-          // Two windows need over 30 s to load while other tests take the processor.
-          testTimeout: 4 * END_TO_END_WAIT_MS,
-          hookTimeout: 2 * END_TO_END_WAIT_MS,
-          expect: { poll: { timeout: END_TO_END_WAIT_MS } },
-          provide: { waitTimeoutMs: END_TO_END_WAIT_MS },
           maxWorkers: 3,
         },
       },
