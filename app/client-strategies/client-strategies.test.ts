@@ -213,6 +213,17 @@ test('a repeated exit gets the code ORDER_SENT_BEFORE, unless it would close mor
   await send(exitOf(50, 100));
   await expect(send(exitOf(50, 100))).rejects.toMatchObject({ code: 'ORDER_SENT_BEFORE' });
   await expect(send(exitOf(50, 50))).rejects.toMatchObject({ code: 'ORDER_TOO_SOON' });
+
+  // The same evaluation, in a window that already sees what the first exit has left.
+  const evaluationKey = '1 min|15:01';
+  const ofSignal = (quantity: number, held: number) => ({
+    ...exitOf(quantity, held),
+    symbol: 'MSFT',
+    evaluationKey,
+  });
+  await send(ofSignal(50, 100));
+  await expect(send(ofSignal(50, 50))).rejects.toMatchObject({ code: 'ORDER_SENT_BEFORE' });
+  await expect(send(ofSignal(60, 60))).rejects.toMatchObject({ code: 'SIGNAL_USED' });
 });
 
 test('an order may be sent again after its withdrawal, but not after another window’s refusal', async () => {

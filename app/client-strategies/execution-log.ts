@@ -7,7 +7,7 @@ import { AppError, NotFoundError } from '../shared/errors';
 import { parseJsonRecord } from '../shared/json';
 import { etDateOf } from '../shared/market-time';
 import type { StrategyExecutionLogEntry } from '../shared/strategy-executions';
-import { coversExit, isCoolingDown } from '../shared/strategy-order-rules';
+import { coversExit, isCoolingDown, repeatsExit } from '../shared/strategy-order-rules';
 import { isSameSymbol } from '../shared/symbols';
 import { readText } from '../shared/value-readers';
 import { EXECUTIONS_FILE } from './config';
@@ -46,11 +46,11 @@ const joinLines = (lines: string[]) => lines.map((line) => `${line}\n`).join('')
 const MAX_DAY_MS = 25 * 3_600_000;
 
 /**
- * With `ORDER_SENT_BEFORE`, a page knows that another one has sent this order. An exit that closes
- * more shares than the earlier one gets `otherCode`.
+ * With `ORDER_SENT_BEFORE`, a page knows that another one has sent this order. Another exit gets
+ * `otherCode`.
  */
-function refuseOrder(message: string, earlier: Entry, order: Entry, otherCode: string): never {
-  const isSent = order.payload?.intent !== 'exit' || coversExit(earlier, order);
+function refuseOrder(message: string, isSameExit: boolean, order: Entry, otherCode: string): never {
+  const isSent = order.payload?.intent !== 'exit' || isSameExit;
   throw new AppError(message, { httpStatus: 409, code: isSent ? 'ORDER_SENT_BEFORE' : otherCode });
 }
 
@@ -81,11 +81,12 @@ function refuseSecondOrder(lines: string[], order: Entry): void {
       evaluationKey === earlier.evaluationKey &&
       day === etDateOf(earlier.createdAt)
     ) {
-      refuseOrder('This signal has led to an order already.', earlier, order, 'SIGNAL_USED');
+      const message = 'This signal has led to an order already.';
+      refuseOrder(message, repeatsExit(earlier, order), order, 'SIGNAL_USED');
     }
     if (isCoolingDown(sentAt, now)) {
       const message = `The strategy has sent an order for ${symbol} less than a minute ago.`;
-      refuseOrder(message, earlier, order, 'ORDER_TOO_SOON');
+      refuseOrder(message, coversExit(earlier, order), order, 'ORDER_TOO_SOON');
     }
   }
 }

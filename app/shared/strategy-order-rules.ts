@@ -42,6 +42,16 @@ export function coversExit(earlier: Exit, later: Exit): boolean {
   return isSameSide && left !== null && wanted !== null && left <= wanted;
 }
 
+/**
+ * Whether the exit of an evaluation is the one that it has led to already. Another window, or a
+ * reloaded page, may see the position that this exit has left, and sell the same part of it again.
+ */
+export function repeatsExit(earlier: Exit, later: Exit): boolean {
+  const isSameSide = earlier.payload?.side === later.payload?.side;
+  const [sold = 0, wanted = Infinity] = [earlier.payload?.quantity, later.payload?.quantity];
+  return coversExit(earlier, later) || (isSameSide && wanted <= sold);
+}
+
 type FillTerms = Pick<ManualOrderRequest, 'symbol' | 'orderType' | 'lockCapturedPrice'>;
 
 /** A price-locked order is a limit order, and may not fill. */
