@@ -126,6 +126,21 @@ describe('an exit', () => {
     expect(page.outcomes()).toEqual([['error', 'Halted. The position may have no stop-loss now.']]);
   });
 
+  test('that follows another order too soon is sent when the wait is over', async () => {
+    const page = await openPage();
+    await page.evaluate([{}]);
+    server.positions = { AAPL: 10 };
+    await vi.advanceTimersByTimeAsync(20_000);
+    server.exitFailure = { canRetry: true, obstacle: 'tooSoon' };
+    await page.evaluate([{ ...leave, position: 10 }]);
+    expect(page.getView().failedRecords).toMatchObject([{ isUnsent: true, isRetried: true }]);
+    await vi.advanceTimersByTimeAsync(40_000);
+    server.exitFailure = null;
+    await vi.advanceTimersByTimeAsync(60_000);
+    expect(server.lastOrder).toBe('sell 10');
+    expect(page.getView().failedRecords).toEqual([]);
+  });
+
   test('that is refused has a card, even after a reload, until an exit is sent', async () => {
     const page = await openPage();
     await page.evaluate([{}]);
@@ -179,10 +194,13 @@ describe('an exit', () => {
     ]);
   });
 
-  test('has no card when other orders close the position already', async () => {
+  test.each([
+    ['other orders close the position already', 'alreadyExiting'],
+    ['the position is closed', 'noPosition'],
+  ] as const)('has no card when %s', async (_, obstacle) => {
     const page = await openPage();
     server.positions = { AAPL: 100 };
-    server.exitFailure = { obstacle: 'alreadyExiting' };
+    server.exitFailure = { obstacle };
     await page.evaluate([leave]);
     expect(page.getView()).toMatchObject({ records: [], failedRecords: [] });
   });

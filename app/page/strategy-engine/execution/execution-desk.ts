@@ -156,7 +156,7 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
     const refusal = sender.findRefusal(record);
     if (!refusal) return null;
     const reason = `Overlap Guard blocked strategy submission: ${refusal}.`;
-    return { reason, needsCard: record.payload.intent === 'exit' };
+    return { reason, needsCard: false };
   }
 
   function reportRefusal(record: Execution, { reason, needsCard }: Refusal): void {
@@ -218,8 +218,8 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
     record: Execution,
     { record: outcome, obstacle, canRetry }: SendOutcome,
   ): void {
-    // The order that closes these shares is reported itself.
-    if (obstacle === 'sentBefore' || obstacle === 'alreadyExiting') {
+    // Another order closes these shares, or has closed them. It is reported itself.
+    if (obstacle && ['sentBefore', 'alreadyExiting', 'noPosition'].includes(obstacle)) {
       exitRetries.cancel(record);
       // Unless this page has asked for it and lost the answer.
       failed = failed.filter(({ id, isUnsent }) => id !== record.id || !isUnsent);
@@ -278,11 +278,22 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
       });
       return;
     }
-    const refusal = checkOrder(run, record) ?? findOverlap(record);
-    if (!refusal) {
-      recorded.set(evaluationOfDay(record), record);
+    const refusal = checkOrder(run, record);
+    const overlap = refusal ? null : findOverlap(record);
+    if (refusal || (overlap && !isExit)) {
+      if (!isClosing) reportRefusal(record, (refusal ?? overlap)!);
+      return;
+    }
+    if (isClosing) return;
+    recorded.set(evaluationOfDay(record), record);
+    if (!overlap) {
       void sendLive(record, () => recheck(run, record));
-    } else if (!isClosing) reportRefusal(record, refusal);
+      return;
+    }
+    // The strategy may ask for its exit only once, so it is sent when the wait is over.
+    exitRetries.cancel(record);
+    const held = { ...record, status: 'error', error: overlap.reason, isUnsent: true } as const;
+    settleExit(record, { record: held, canRetry: true });
   }
 
   function processMatches(): void {

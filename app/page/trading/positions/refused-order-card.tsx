@@ -11,7 +11,7 @@ export function RefusedOrderCard({ order }: { order: RefusedOrder }) {
   const { action, role, quantity, reason } = order;
   return (
     <article className="rounded-sm border border-line bg-raised px-3 py-2">
-      <div className="flex items-center gap-2">
+      <div className="flex flex-wrap items-center gap-x-2">
         <span className="figure text-lg font-semibold">{instrumentName(order)}</span>
         <ActionBadge action={action} />
         <ExitBadge role={role} />

@@ -104,7 +104,7 @@ export function ApprovalCard({ record, onApprove, onReject, onClose }: ApprovalC
               isAccepted || isWaiting ? 'rounded-sm bg-caution px-2 py-1 text-bar' : 'text-loss',
             )}
           >
-            {isAccepted && `${t('tradingOrders.takenWithWarning')} `}
+            {isAccepted && error !== WAITS_FOR_OPEN && `${t('tradingOrders.takenWithWarning')} `}
             {warning}
           </p>
         )}

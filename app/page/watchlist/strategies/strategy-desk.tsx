@@ -1,5 +1,8 @@
 import { useEffect, useRef, type MouseEvent } from 'react';
+import type { StrategyExecutionRecord } from '../../../shared/strategy-executions';
+import { WAITS_FOR_OPEN, waitsForOpen } from '../../../shared/strategy-order-rules';
 import { useI18n } from '../../foundation/i18n';
+import { useMinuteClock } from '../../foundation/layout';
 import { useSignalLog } from '../../strategy-engine';
 import { useAlerts } from '../alerts/use-alerts';
 import { useDesk } from '../desk/desk';
@@ -24,9 +27,12 @@ export function StrategyDesk() {
   useEffect(() => desk.strategies.set({ signals }), [desk, signals]);
 
   const closedCards = useClosedCards();
+  const now = useMinuteClock().getTime();
+  const isOutdated = ({ error, payload, account }: StrategyExecutionRecord) =>
+    error === WAITS_FOR_OPEN && !waitsForOpen(payload, account?.broker, now);
   const shown = [
     ...records.filter(({ status }) => status === 'submitting'),
-    ...failedRecords.filter(({ id }) => !closedCards.isClosed(id)),
+    ...failedRecords.filter((record) => !closedCards.isClosed(record.id) && !isOutdated(record)),
     ...pendingManualRecords,
   ].sort((first, second) => first.createdAt.localeCompare(second.createdAt));
 
