@@ -85,6 +85,14 @@ describe('a live strategy', () => {
       { price: 612, definition: { ...completeDefinition, initialCash: 500, entry: byCash } },
       /cash of USD 500 doesn't buy one AAPL at USD 612/,
     ],
+    [
+      'for less than a share by its own cash',
+      {
+        price: 612,
+        actions: [{ type: 'signal', payload: { orderPayload: { positionCash: 400 } } }],
+      },
+      /cash of USD 400 doesn't buy one AAPL at USD 612/,
+    ],
   ])('has one card for an entry %s that is refused each time', async (_, match, reason) => {
     const page = await openPage();
     for (const seconds of [0, 60, 120]) await page.evaluate([{ ...match, time: timeAt(seconds) }]);

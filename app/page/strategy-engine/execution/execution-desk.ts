@@ -18,7 +18,6 @@ import {
 } from '../../../shared/strategy-order-rules';
 import { createLogger } from '../../foundation/logger';
 import { buildStrategyOrder, findUnaffordableEntry, findUnclearExit } from '../orders/build-order';
-import { resolvePositionCash } from '../orders/position-cash';
 import { isAccountKnown } from '../safety/broker-checks';
 import type { ExecutionApi } from './execution-api';
 import { createExitRetries } from './exit-retries';
@@ -251,10 +250,9 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
       const exit = isLive && findUnclearExit(run);
       if (exit) reportRefusal(makeRecord(run, executionKey, exit, inputs.account), unclearExit);
       const entry = isLive && !exit && findUnaffordableEntry(run);
-      const cash = resolvePositionCash(strategy.definition);
-      if (entry && cash !== null) {
-        const record = makeRecord(run, executionKey, entry, inputs.account);
-        reportRefusal(record, tooLittleCash(entry, cash));
+      if (entry) {
+        const record = makeRecord(run, executionKey, entry.intent, inputs.account);
+        reportRefusal(record, tooLittleCash(entry.intent, entry.cash));
       }
       return;
     }

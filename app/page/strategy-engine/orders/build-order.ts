@@ -9,7 +9,7 @@ import { makeOrderRef } from '../../../shared/strategy-order-rules';
 import { actionToOrderIntent, asksToClose, readDescription } from './action-order';
 import { entryRuleToOrderIntent } from './entry-rule-order';
 import { addExitRules } from './exit-rules';
-import { toPositive } from './position-cash';
+import { resolvePositionCash, toPositive } from './position-cash';
 import { currentPriceOf, positionOf } from './position';
 
 /** The order for a match. */
@@ -134,19 +134,35 @@ export function findUnclearExit({
   return report?.result.actions.some(asksToClose) ? closePosition(context) : null;
 }
 
+export interface UnaffordableEntry {
+  /** The order for one share. */
+  intent: StrategyOrderIntent;
+  cash: number;
+}
+
 /**
  * For a match without an order: returns the entry that it would have led to if the position cash
  * bought one share. Returns null if the match asks for none.
  */
-export function findUnaffordableEntry(run: ClientStrategyEvaluation): StrategyOrderIntent | null {
-  const { strategy, context } = run;
+export function findUnaffordableEntry(run: ClientStrategyEvaluation): UnaffordableEntry | null {
+  const { strategy, context, report } = run;
   const price = currentPriceOf(context);
-  if (!strategy.definition || !price) return null;
-  const definition = { ...strategy.definition, initialCash: price };
-  const order = buildStrategyOrder(
-    { ...run, strategy: { ...strategy, definition } },
-    '',
-    undefined,
-  );
-  return order && order.intent.intent !== 'exit' ? order.intent : null;
+  if (!strategy.definition || !report || !price) return null;
+  let ownCash: number | null = null;
+  const actions = report.result.actions.map((action) => {
+    const described = readDescription(action);
+    const cash = toPositive(described?.positionCash ?? described?.notional);
+    if (!cash) return action;
+    ownCash ??= cash;
+    const orderPayload = { ...described, positionCash: price };
+    return { ...action, payload: { ...action.payload, orderPayload } };
+  });
+  const richer = {
+    ...run,
+    strategy: { ...strategy, definition: { ...strategy.definition, initialCash: price } },
+    report: { ...report, result: { ...report.result, actions } },
+  };
+  const intent = buildStrategyOrder(richer, '', undefined)?.intent;
+  const cash = ownCash ?? resolvePositionCash(strategy.definition);
+  return intent && intent.intent !== 'exit' && cash !== null ? { intent, cash } : null;
 }
