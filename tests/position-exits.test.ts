@@ -22,11 +22,11 @@ async function openAccount(broker: 'ib' | 'alpaca', env: NodeJS.ProcessEnv) {
     (await server.call(address, { method: 'POST', body })).body;
   const account = { broker, tradingMode: 'paper' };
   const order = { symbol: 'AAPL', orderType: 'market', tif: 'GTC' };
-  const close = (orderRef: string) =>
+  const close = (orderRef: string, quantity: number | null = null) =>
     post('/api/position-exits', {
       ...order,
       side: 'sell',
-      quantity: null,
+      quantity,
       orderRef,
       account,
     }) as Promise<PositionExitReply>;
@@ -76,16 +76,22 @@ test('Interactive Brokers: two exits sell once, and a refused one restores the s
   await expect.poll(account.read).toEqual({ position: 0, orders: [] });
 
   await account.buy(4);
-  gateway.refuseNext({ orderRef: 'third', code: 201, text: 'Order rejected - reason: halted' });
+  const halted = { code: 201, text: 'Order rejected - reason: halted' };
+  gateway.refuseNext({ orderRef: 'part', ...halted });
+  expect(await account.close('part', 3)).toMatchObject({ outcome: 'refused', stopLoss: 'kept' });
+  expect(await account.read()).toEqual({ position: 4, orders: ['LMT  4', 'STP LMT 5 4'] });
+  gateway.refuseNext({ orderRef: 'third', ...halted });
   expect(await account.close('third')).toMatchObject({ outcome: 'refused', stopLoss: 'restored' });
   await expect.poll(account.read).toEqual({ position: 4, orders: ['STP LMT 5 4'] });
 });
 
-test('Alpaca: two exits sell once', async () => {
+test('Alpaca: a part is sold beside smaller exits, and two exits sell once', async () => {
   const alpaca = await startAlpacaStandIn({ alwaysOpen: true });
   onTestFinished(() => alpaca.stop());
   const account = await openAccount('alpaca', alpaca.environment);
   await account.buy(6);
+  expect(await account.close('part', 4)).toMatchObject({ outcome: 'sent', cancelledOrders: [] });
+  await expect.poll(account.read).toEqual({ position: 2, orders: ['LMT  2', 'STP LMT 5 2'] });
   const replies = await account.closeTwice();
   expect(replies).toMatchObject([
     { outcome: 'sent', cancelledOrders: [{}, {}] },

@@ -1,39 +1,24 @@
 import { isDiskFull } from '../../platform/files';
 import type { BrokerOrder } from '../../shared/broker-records';
 import { AppError, errorMessage, UnansweredError, UnreachableError } from '../../shared/errors';
-import type {
-  ManualOrderPayload,
-  ManualOrderReply,
-  ManualOrderSummary,
-  OrderSide,
-} from '../../shared/manual-orders';
+import type { ManualOrderReply, OrderSide } from '../../shared/manual-orders';
 import {
   obstaclesByCode,
   type FailedExit,
   type PositionExitReply,
-  type PositionExitRequest,
   type StopLossState,
 } from '../../shared/position-exits';
-import { readSignalReference, type StrategySignal } from '../../shared/python-strategy-signals';
+import type { StrategySignal } from '../../shared/python-strategy-signals';
 import type { StrategyExecutionRecord } from '../../shared/strategy-executions';
-import { fillsAtOnce, isOrderOf } from '../../shared/strategy-order-rules';
+import { fillsAtOnce } from '../../shared/strategy-order-rules';
 import { hasOrderEnded, judgeSubmission } from '../../shared/submitted-orders';
-import { isSameSymbol } from '../../shared/symbols';
 import { buildManualOrderReply } from '../manual-order-reply';
 import type { OpenAccount } from '../open-account';
-import {
-  findReference,
-  isOnSide,
-  isStopOrder,
-  type ExitPlan,
-  type Reduction,
-  type Room,
-} from './closing-orders';
+import { isOnSide, isStopOrder, type Reduction, type Room } from './closing-orders';
 import { ExitObstacleError } from './exit-obstacles';
 import { cancelOrders, reduceOrders } from './give-way';
 import type { LostStopsKeeper, LostStopsRecord } from './lost-stops';
-import { planPositionExit } from './plan-position-exit';
-import { planSignalExit } from './plan-signal-exit';
+import { planExit, type PositionExit } from './plan-exit';
 import { restoreStops } from './restore-stops';
 
 export interface ExitTools {
@@ -43,65 +28,6 @@ export interface ExitTools {
   /** Writes a client strategy's exit to the execution log. Throws if it mustn't be sent. */
   announce: (record: StrategyExecutionRecord) => Promise<void>;
   now: () => number;
-}
-
-type Cancelled = readonly BrokerOrder[];
-
-/** A validated request. */
-export interface PositionExit extends Pick<PositionExitRequest, 'account' | 'execution'> {
-  /** Its quantity is still to be planned. */
-  payload: ManualOrderPayload;
-  summary: ManualOrderSummary;
-  /** Null closes everything that is left. */
-  quantity: number | null;
-}
-
-interface PlanOptions {
-  canFillAtOnce: boolean;
-  cancelled: Cancelled;
-  /** Other orders have given way already. */
-  hasRoom: boolean;
-}
-
-/** Reads the account afresh and plans the exit, as if the cancelled orders were gone. */
-async function plan(
-  account: OpenAccount,
-  exit: PositionExit,
-  { canFillAtOnce, cancelled, hasRoom }: PlanOptions,
-  readSignals: ExitTools['readSignals'],
-) {
-  const { symbol, orderRef } = exit.payload;
-  // Orders before the position, so that a stop-loss which fills in between shows in the position.
-  const trades = await account.getDailyTrades();
-  const snapshot = await account.getPositions();
-  const isMeant =
-    snapshot.broker === exit.account.broker && snapshot.tradingMode === exit.account.tradingMode;
-  if (!isMeant) throw new ExitObstacleError('otherAccount');
-
-  const openOrders = trades.openOrders.filter(
-    (order) =>
-      isSameSymbol(order.symbol, symbol) &&
-      !cancelled.some(({ orderId }) => orderId === order.orderId),
-  );
-  const held = snapshot.positions.find((one) => isSameSymbol(one.symbol, symbol));
-  const terms = { ...exit.payload, quantity: exit.quantity, canFillAtOnce };
-  const { signalId } = readSignalReference(orderRef);
-  let planned: ExitPlan;
-  if (signalId) {
-    const signals = readSignals();
-    const signal = signals.find(({ id }) => id === signalId);
-    if (!signal) throw new ExitObstacleError('signalUnknown');
-    const shared = { account: snapshot, trades: { ...trades, openOrders }, signals };
-    planned = planSignalExit(terms, signal, symbol, shared);
-  } else {
-    const strategyId = hasRoom ? undefined : exit.execution?.strategyId;
-    const isOwn = (order: BrokerOrder) =>
-      strategyId !== undefined && isOrderOf(strategyId, findReference(order, trades));
-    planned = planPositionExit(terms, { position: held?.position ?? 0, openOrders, isOwn });
-  }
-  if ('obstacle' in planned) throw new ExitObstacleError(planned.obstacle);
-  const { accountId } = snapshot;
-  return { ...planned, accountId, averageCost: held?.averageCost ?? null };
 }
 
 const needsRoom = ({ replaced, reduced }: Room) => replaced.length + reduced.length > 0;
@@ -159,13 +85,13 @@ export async function closePosition(
   const progress = {
     wasAnnounced: false,
     warnings: [] as string[],
-    cancelled: [] as Cancelled,
+    cancelled: [] as readonly BrokerOrder[],
     hasRoom: false,
     restoreReduced: async () => {},
     lost: null as LostStopsRecord | null,
     isSubmitted: false,
   };
-  const planNow = () => plan(account, exit, { canFillAtOnce, ...progress }, readSignals);
+  const planNow = () => planExit(account, exit, { canFillAtOnce, ...progress }, readSignals);
 
   /** Returns the quantity that is left to close once the other orders have given way. */
   async function makeWay(planned: Awaited<ReturnType<typeof planNow>>): Promise<number> {

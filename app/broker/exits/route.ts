@@ -6,7 +6,8 @@ import { isRecord, readRecord } from '../../shared/value-readers';
 import { buildManualOrderRequest } from '../manual-order';
 import type { BrokerPush } from '../push';
 import type { BrokerRouter } from '../router';
-import { closePosition, type ExitTools, type PositionExit } from './close-position';
+import { closePosition, type ExitTools } from './close-position';
+import type { PositionExit } from './plan-exit';
 
 const logger = createLogger('PositionExits');
 
