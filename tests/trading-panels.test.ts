@@ -119,7 +119,8 @@ test('the ticket reports a position that Interactive Brokers has left without it
   await button(page, 'Signal').click();
   gateway.refuseNext({ code: 201, text: 'No stop today.', orderRef: 'PYSTRAT-desk-SL' });
   await button(page, 'Route Sell Order').click();
-  const warning = page.getByRole('alert');
+  // Outside regular hours, another one says that a market order waits for the open.
+  const warning = page.getByRole('alert').filter({ hasText: 'check your position' });
   await warning.getByText('The stop-loss order was refused: No stop today.').waitFor();
   expect(await warning.innerText()).toMatch(/check your position:.*Order Filled \(PYSTRAT-desk\)/s);
   expect(await readTrades(server)).toMatchObject({ openCount: 0, executions: [{ quantity: 5 }] });
