@@ -89,7 +89,9 @@ describe('a live strategy', () => {
       'for less than a share by its own cash',
       {
         price: 612,
-        actions: [{ type: 'signal', payload: { orderPayload: { positionCash: 400 } } }],
+        actions: [
+          { type: 'signal', summary: 'In.', payload: { orderPayload: { positionCash: 400 } } },
+        ],
       },
       /cash of USD 400 doesn't buy one AAPL at USD 612/,
     ],
