@@ -157,19 +157,20 @@ test.each(cases)('$name', async ({ starter, bars: table, trades: expected, ...op
   ).toEqual(expected);
 
   // Live, each bar has a new process. Its first signal must match the backtest's first entry.
-  let firstSignal: string | undefined;
-  for (let count = 1; count <= bars.length && !firstSignal; count += 1) {
+  const evaluateAt = async (_: unknown, index: number) => {
     const request = {
       strategyPath: starterPath(starter),
-      bars: bars.slice(0, count),
+      bars: bars.slice(0, index + 1),
       position: { side: 'flat' },
       params,
     };
     const input = JSON.stringify(request);
-    const { decision } = await runLabScript<{ decision: { action: string } }>('live_eval.py', [], {
+    const reply = await runLabScript<{ decision: { action: string } }>('live_eval.py', [], {
       input,
     });
-    if (decision.action !== 'hold') firstSignal = bars[count - 1]!.date;
-  }
+    return reply.decision.action;
+  };
+  const actions = await Promise.all(bars.map(evaluateAt));
+  const firstSignal = bars[actions.findIndex((action) => action !== 'hold')]?.date;
   expect(firstSignal).toBe(trades[0]?.entryDate);
 });
