@@ -61,7 +61,7 @@ export default tseslint.config(
   },
   {
     files: ['app/page/**/*.ts', 'app/page/**/*.tsx'],
-    ignores: ['app/page/foundation/store/**', '**/*.test.*'],
+    ignores: ['app/page/foundation/store/**', '**/*.test.*', '**/fixtures/**'],
     rules: {
       'no-restricted-globals': [
         'error',

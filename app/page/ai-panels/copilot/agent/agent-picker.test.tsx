@@ -1,0 +1,58 @@
+import { expect, it } from 'vitest';
+import { userEvent } from 'vitest/browser';
+import {
+  ask,
+  button,
+  sees,
+  seesError,
+  sentMessages,
+  show,
+  stage,
+  setUpCopilotStage,
+} from '../../fixtures/copilot-stage';
+
+setUpCopilotStage();
+
+it('shows that there are no models when the server sends no catalog', async () => {
+  stage.routes['ai-provider-config'] = () => ({ success: true });
+  show();
+  await button('AI settings').click();
+  await sees('No models');
+});
+
+it("saves the model with a supported effort, and sends the selected agent's", async () => {
+  const model = (id: string, ...levels: string[]) => ({
+    id,
+    defaultReasoningEffort: levels.at(-1),
+    reasoningLevels: levels.map((value) => ({ value })),
+  });
+  const providers = { claude: { models: [model('big', 'max'), model('small', 'low', 'high')] } };
+  const selections = { claude: { model: 'big', reasoningEffort: 'max' } };
+  stage.routes['ai-provider-config'] = () => ({ providers, selections });
+  stage.routes['ai-provider-config/claude'] = () => new Response(null, { status: 500 });
+  show();
+  await button('AI settings').click();
+  await button('Claude').click();
+  await button('small').click();
+  // The selection applies to this panel although saving failed.
+  await seesError('500');
+  await userEvent.keyboard('{Escape}');
+  await ask('Hello');
+  const selection = { model: 'small', reasoningEffort: 'high' };
+  expect(stage.requestsTo('config/claude')[0]?.body).toEqual({ selection });
+  expect(sentMessages()).toMatchObject([{ provider: 'claude', providerConfig: selection }]);
+  expect(localStorage.getItem('watchlist_copilot_provider')).toBe('claude');
+});
+
+it('offers to install a missing agent tool, and to resend the message afterwards', async () => {
+  stage.routes['claude/install'] = () => Response.json({ error: 'No terminal.' }, { status: 400 });
+  stage.routes['ai-agents'] = () => ({ agents: [{ agent: 'claude', status: 'ok' }] });
+  show();
+  const missing = { type: 'error', message: '', code: 'agent_not_installed', agent: 'claude' };
+  await (await ask('Hello')).send(missing);
+  await button('Install Claude Code').click();
+  await sees('No terminal.');
+  await button('Re-check').click();
+  await button('Re-send message').click();
+  expect(sentMessages().map(({ message }) => message)).toEqual(['Hello', 'Hello']);
+});
