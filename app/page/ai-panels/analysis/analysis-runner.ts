@@ -89,7 +89,11 @@ export function createAnalysisRunner() {
     const contextSignature = buildAnalysisContextSignature(context, request.marketSessionHint);
     const key = stockAnalysisCacheKey(symbol, provider, language, contextSignature);
     const stored = readStockAnalysisCache(key);
-    const saved = stored?.contextSignature === contextSignature ? stored : null;
+    // In analyses saved by older versions, `symbol` is the agent's spelling: an order can follow.
+    const saved =
+      stored?.contextSignature === contextSignature
+        ? { ...stored, analysis: { ...stored.analysis, symbol } }
+        : null;
     if (saved && !request.force && isRecent(saved.cachedAt, FRESH_FOR_MS, Date.now())) {
       return settle({ brief: { ...saved, source: 'cache' } });
     }

@@ -93,6 +93,16 @@ it('reports progress while hidden, then shows the brief and passes its actions t
   expect(host.onAskFollowUp).toHaveBeenCalledWith('Why now?', analysis);
 });
 
+it("prepares no trade in a symbol that a saved brief's agent has made up", async () => {
+  answerWith(analysisDone({ symbol: 'AMD' }));
+  show();
+  await expectText(analysis.headline);
+  reopen();
+  await expectText('Cached');
+  await button('Prepare Trade').click();
+  expect(host.onAction).toHaveBeenCalledWith('prepare_trade', analysis);
+});
+
 it('disables trading when the analysis says to wait', async () => {
   answerWith(analysisDone({ tradeIdea: { ...analysis.tradeIdea, side: 'wait', trigger: '' } }));
   show();

@@ -1,6 +1,6 @@
 import type { CopilotAnswer, CopilotCard } from '../../../../shared/copilot-messages';
 import { announceStrategiesChanged } from '../../../strategy-lab';
-import type { Copilot, CopilotChatMessage } from '../types';
+import type { Copilot, CopilotChatMessage, DraftCard } from '../types';
 import { appendMessage } from './conversation';
 import { isDraftCard, isPortfolioCard } from './drafts';
 
@@ -36,6 +36,13 @@ function describeFailures({ toolCalls, toolResults }: CopilotAnswer): string | n
   return failures.join('\n') || null;
 }
 
+/**
+ * A card replaces earlier ones with the same subject. Each strategy is its own: a revision may wait
+ * for its start until the user has stopped the old version.
+ */
+const subjectOf = (card: DraftCard): string =>
+  card.type === 'strategyRunDraft' ? card.draft.strategy.id : card.type;
+
 /** A reply that says something about the portfolio also replaces its earlier drafts. */
 function replaceDrafts(
   { chat }: Copilot,
@@ -43,8 +50,10 @@ function replaceDrafts(
   { concernsPortfolio }: { concernsPortfolio: boolean },
 ): void {
   const drafts = cards.filter(isDraftCard);
-  const isReplaced = (old: CopilotCard) =>
-    isPortfolioCard(old) ? concernsPortfolio : drafts.some(({ type }) => type === old.type);
+  const isReplaced = (old: DraftCard) =>
+    isPortfolioCard(old)
+      ? concernsPortfolio
+      : drafts.some((draft) => subjectOf(draft) === subjectOf(old));
   chat.set(({ pendingDrafts }) => ({
     pendingDrafts: [...pendingDrafts.filter((old) => !isReplaced(old)), ...drafts],
   }));
