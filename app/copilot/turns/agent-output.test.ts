@@ -137,11 +137,12 @@ describe('createAnswerStreamer', () => {
 
   it('streams all lines of a chat except log lines and markers', () => {
     const { streamer, read } = stream(false);
-    expect(streamer.hasStreamed).toBe(false);
+    expect(streamer.shownText).toBe('');
     for (const line of ['', 'codex', '# Plan', '', '  - \u001b[1mBuy\u001b[0m', DRAFT_BEGIN]) {
       streamer.line(line);
     }
-    expect([read(), streamer.hasStreamed]).toEqual(['# Plan\n\n  - Buy\n', true]);
+    const text = '# Plan\n\n  - Buy\n';
+    expect([read(), streamer.shownText]).toEqual([text, text]);
   });
 });
 

@@ -5,8 +5,8 @@ import { DRAFT_BEGIN, DRAFT_END } from './stream-markers';
 import type { CopilotTurnOptions } from './types';
 
 export interface AnswerStreamer {
-  /** Whether any text was sent. */
-  readonly hasStreamed: boolean;
+  /** The text sent so far. */
+  readonly shownText: string;
   /** Adds a whole line of output, which may be a log line. */
   line(line: string): void;
   /** Adds a chunk of the answer. */
@@ -56,8 +56,8 @@ export function createAnswerStreamer({
   }
 
   return {
-    get hasStreamed() {
-      return shown !== '';
+    get shownText() {
+      return shown;
     },
     get lastFailure() {
       return lastFailure;

@@ -53,7 +53,7 @@ const readEvent: TurnProcess['readEvent'] = (line, streamer) => {
   }
   if (type === 'assistant' && !error) streamer.markProgress();
   // The whole message repeats text that was already streamed. Failures also arrive as messages.
-  if (type === 'assistant' && isRecord(message) && !error && !streamer.hasStreamed) {
+  if (type === 'assistant' && isRecord(message) && !error && !streamer.shownText) {
     const blocks = readList(message['content']);
     streamer.text(blocks.map((block) => readBlock(block, 'text')).join(''));
   }

@@ -26,7 +26,7 @@ export async function runWatchlistCopilotCodexAppServer(
 ): Promise<CopilotTurnResult> {
   const streamer = createAnswerStreamer(options);
   const answer = (await runConversation(options, streamer)).trim();
-  const facts = { model: options.selection.model.trim(), streamed: streamer.hasStreamed };
+  const facts = { model: options.selection.model.trim(), streamed: streamer.shownText !== '' };
   if (!answer) throw new CopilotError('Codex app-server completed without assistant text.');
   if (!options.responseSchema) return createTextResult(answer, facts);
   const object = parseWatchlistCopilotJson(answer);

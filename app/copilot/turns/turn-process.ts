@@ -56,12 +56,17 @@ export async function runTurnProcess(
   });
   if (lastLine) readLine(lastLine);
 
-  const facts = { model, streamed: streamer.hasStreamed };
+  const facts = { model, streamed: streamer.shownText !== '' };
   const answer = answers.join('\n').trim();
   const failure = exitCode === 0 ? null : explainExit({ provider, exitCode, stdout, stderr });
   if (!options.responseSchema) {
     if (failure) throw failure;
-    const text = answer || (await readAnswerFile(turn)) || findTextAnswer(provider, stdout);
+    const text =
+      answer ||
+      (await readAnswerFile(turn)) ||
+      findTextAnswer(provider, stdout) ||
+      // A newer version of the tool may end with an event that is unknown here.
+      streamer.shownText;
     if (text) return createTextResult(text, facts);
     throw new CopilotError(
       `${label} finished but no copilot response text was found in the output.`,

@@ -138,6 +138,19 @@ describe.each(agentsByName)('%s', (provider, tool, label) => {
   });
 });
 
+test('returns the streamed answer of a tool that ends with an unknown event', async () => {
+  const program = path.join(folder, 'claude');
+  const delta = { type: 'content_block_delta', delta: { type: 'text_delta', text: 'Buy' } };
+  const lines = [
+    { type: 'stream_event', event: delta },
+    { type: 'final', output: ['Buy'] },
+  ];
+  const script = lines.map((line) => `echo '${JSON.stringify(line)}'`).join('\n');
+  writeFileSync(program, `#!/bin/sh\ncat > /dev/null\n${script}\n`, { mode: 0o700 });
+  vi.stubEnv('QELT_CLAUDE_CODE_CLI', program);
+  expect((await ask('claude')).assistantMessage).toBe('Buy');
+});
+
 test('a timeout kills the agents and their child processes', async () => {
   vi.stubEnv('WATCHLIST_COPILOT_TIMEOUT_MS', String(MANUAL_TIMEOUT_MS));
   const timeout = createManualTimeout();
