@@ -1,18 +1,15 @@
 import { Banknote, Scale, TrendingDown, TrendingUp, Wallet, type LucideIcon } from 'lucide-react';
 import { useState } from 'react';
-import { dollarRateOf } from '../../shared/dollar-rate';
 import type { AccountView } from '../foundation/api';
 import {
   absentFigure,
   currencySign,
   formatMoney,
-  isFigure,
   roundHalfAwayFromZero,
 } from '../foundation/format';
 import { BidiText, useI18n } from '../foundation/i18n';
 import { changeColor, classNames, Notice } from '../foundation/ui';
-import { gainSinceReport } from './positions/position-figures';
-import { symbolOf } from './positions/use-previous-closes';
+import { computeAccountFigures } from './account-figures';
 
 const compactFormat = new Intl.NumberFormat('en-US', {
   notation: 'compact',
@@ -24,17 +21,6 @@ const compactFormat = new Intl.NumberFormat('en-US', {
 function formatCompactBalance(amount: number, currency: string | null): string {
   const sign = roundHalfAwayFromZero(amount) < 0 ? '-' : '';
   return sign + currencySign(currency) + compactFormat.format(Math.abs(amount));
-}
-
-/** Today's profit or loss; null when the broker's reply doesn't allow to compute it. */
-function readDailyPnL(account: AccountView): number | null {
-  const { dailyPnL, netLiquidation, priorDayNetLiquidation, positions } = account;
-  // Alpaca's equity change includes deposits, which its reply doesn't list.
-  if (isFigure(dailyPnL) || account.broker === 'alpaca') return dailyPnL;
-  const ofPositions = positions.map((position) => position.dailyPnL).filter(isFigure);
-  if (ofPositions.length > 0) return ofPositions.reduce((sum, result) => sum + result, 0);
-  if (!isFigure(netLiquidation) || !isFigure(priorDayNetLiquidation)) return null;
-  return netLiquidation - priorDayNetLiquidation;
 }
 
 interface AccountStatTileProps {
@@ -135,17 +121,10 @@ export function AccountOverviewPanel({
     );
   }
 
-  const positions = account?.positions ?? [];
   const currency = account?.baseCurrency ?? null;
-  const dollarGain = positions.reduce(
-    (sum, position) => sum + gainSinceReport(position, marketPricesBySymbol[symbolOf(position)]),
-    0,
-  );
-  const gain = dollarGain * ((account && dollarRateOf(account)) ?? 0);
-  const live = (reported: number | null | undefined) =>
-    isFigure(reported) ? reported + gain : null;
-  const netLiquidation = live(account?.netLiquidation) ?? 0;
-  const dailyPnL = live(account && readDailyPnL(account));
+  const figures = account && computeAccountFigures(account, marketPricesBySymbol);
+  const netLiquidation = figures?.netLiquidation ?? 0;
+  const dailyPnL = figures?.dailyPnL ?? null;
   const change = dailyPnL ?? 0;
   const atStart = netLiquidation - change;
   const percent = roundHalfAwayFromZero(atStart === 0 ? 0 : (change / atStart) * 100);

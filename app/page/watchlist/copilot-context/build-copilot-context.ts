@@ -137,7 +137,7 @@ export function buildCopilotContext(desk: Desk): WatchlistCopilotContext {
       selectedSymbolDelay: quote.dataDelay,
     },
     watchlist: describeQuotes(desk),
-    portfolio: describeAccount(broker),
+    portfolio: describeAccount(desk),
     positions: describePositions(desk),
     orders: {
       selectedSymbol: broker.activeOrders.filter(isSelected).map(describeOrder),

@@ -108,6 +108,7 @@ it('repeats the figures on the screen, at any hour', () => {
   desk.broker.set({
     account: normalizePositionsResponse({
       success: true,
+      dailyPnL: 30,
       positions: [{ symbol: 'NVDA', position: 10, averageCost: 190, marketPrice: 193 }],
     } as never),
     trades: {
@@ -137,6 +138,8 @@ it('repeats the figures on the screen, at any hour', () => {
       },
       { symbol: 'SPY', volume: 72_000_000 },
     ],
+    // The broker's report is older than the live price.
+    portfolio: { dailyPnL: 33.7 },
     // Bought today, so its result counts from the purchase.
     positions: [{ marketPrice: 193.37, dailyPnL: 33.7 }],
     tradesToday: [

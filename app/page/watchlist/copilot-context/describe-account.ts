@@ -2,18 +2,18 @@ import type { BrokerOrder } from '../../../shared/broker-records';
 import { dollarRateOf } from '../../../shared/dollar-rate';
 import { etTimeOf } from '../../../shared/market-time';
 import { isSameSymbol } from '../../../shared/symbols';
-import { computePositionFigures, groupExecutions } from '../../trading';
+import { computeAccountFigures, computePositionFigures, groupExecutions } from '../../trading';
 import { getPositionPrices } from '../broker/position-prices';
 import type { Desk } from '../desk/desk';
 import type { BrokerState } from '../desk/states';
 import { tidy, toCents } from './tidy';
 import type { WatchlistCopilotContext } from './types';
 
-export function describeAccount({
-  account,
-  accountError,
-}: Pick<BrokerState, 'account' | 'accountError'>): WatchlistCopilotContext['portfolio'] {
+/** Returns the figures of the account tile. */
+export function describeAccount(desk: Desk): WatchlistCopilotContext['portfolio'] {
+  const { account, accountError } = desk.broker.get();
   if (!account) return accountError ? { error: accountError } : null;
+  const live = computeAccountFigures(account, getPositionPrices(desk).marketPricesBySymbol);
   return {
     broker: account.broker,
     brokerLabel: account.brokerLabel,
@@ -22,17 +22,17 @@ export function describeAccount({
     accountId: account.accountId,
     baseCurrency: account.baseCurrency,
     dollarRate: dollarRateOf(account),
-    netLiquidation: account.netLiquidation,
+    netLiquidation: toCents(live.netLiquidation),
     priorDayNetLiquidation: account.priorDayNetLiquidation,
     buyingPower: account.buyingPower,
     cashBalance: account.cashBalance,
     availableFunds: account.availableFunds,
     excessLiquidity: account.excessLiquidity,
     realizedPnL: account.realizedPnL,
-    unrealizedPnL: account.unrealizedPnL,
-    dailyPnL: account.dailyPnL,
+    unrealizedPnL: toCents(live.unrealizedPnL),
+    dailyPnL: toCents(live.dailyPnL),
     dailyRealizedPnL: account.dailyRealizedPnL,
-    dailyUnrealizedPnL: account.dailyUnrealizedPnL,
+    dailyUnrealizedPnL: toCents(live.dailyUnrealizedPnL),
     error: accountError,
   };
 }
