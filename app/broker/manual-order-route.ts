@@ -27,7 +27,7 @@ export function registerManualOrderRoute(
     const { payload, summary } = buildManualOrderRequest(body, now());
     logger.info('Payload prepared:', JSON.stringify(payload));
     const result = await router
-      .submitOrder(payload, { broker: body['broker'] })
+      .submitOrder(payload, { broker: body['broker'], account: body['account'] })
       .catch((error: unknown) => {
         throw toRoutingFailure(error);
       })

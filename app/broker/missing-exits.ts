@@ -7,8 +7,8 @@ import { createLogger } from '../platform/logger';
 import { createStoredList } from '../platform/stored-list';
 import { resolveRuntimeDataPath } from '../python-runtime';
 import type {
+  AccountName,
   AccountReply,
-  BrokerMeta,
   BrokerOrder,
   DailyTradesReply,
   RefusedOrder,
@@ -31,8 +31,6 @@ interface MissingExit {
   /** The shares were covered or closed since. */
   isSettled: boolean;
 }
-
-export type AccountName = Pick<BrokerMeta, 'broker' | 'tradingMode'>;
 
 const keyOf = ({ broker, tradingMode }: AccountName) => `${broker} ${tradingMode}`;
 

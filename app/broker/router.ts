@@ -11,7 +11,7 @@ import { AppError, errorMessage } from '../shared/errors';
 import type { MarketPriceEvent } from '../shared/live-bars';
 import type { ManualOrderPayload } from '../shared/manual-orders';
 import { canonicalSymbol } from '../shared/symbols';
-import { readText } from '../shared/value-readers';
+import { readRecord, readText } from '../shared/value-readers';
 import { readBrokerMeta } from './broker-meta';
 import { getBrokerConfig } from './config';
 import { assertChangeFits, assertStopLossFits } from './exit-size';
@@ -39,9 +39,12 @@ export interface BrokerRouterOptions {
   now?: () => number;
 }
 
-/** The broker that a request names, unvalidated. Defaults to the active broker. */
+/** What a request names, unvalidated. */
 export interface BrokerChoice {
+  /** Defaults to the active broker. */
   broker?: unknown;
+  /** An `AccountName`. While another account is active, nothing is sent, changed or cancelled. */
+  account?: unknown;
 }
 
 /**
@@ -96,7 +99,15 @@ export class BrokerRouter {
     if (this.options.getConfig().isProfileInvalid && !readText(choice.broker).trim()) {
       throw new AppError('BROKER_PROFILE must be ib, alpaca or simulation.');
     }
-    return this.resolve(choice);
+    const [provider, config] = this.resolve(choice);
+    // The user may have switched accounts since the request was made, and ids can occur in both.
+    if (choice.account !== undefined) {
+      const meant = readRecord(choice.account);
+      const { broker, tradingMode } = provider.health(config);
+      if (meant['broker'] !== broker || meant['tradingMode'] !== tradingMode)
+        throw new AppError('Another account is active now. Nothing was sent.');
+    }
+    return [provider, config];
   }
 
   providerStatus(): BrokerStatusReport {

@@ -114,6 +114,21 @@ test('while the settings cannot be read, no order is sent, changed or cancelled'
   expect(asked).toEqual([]);
 });
 
+test('while another account is active, no order is sent, changed or cancelled', async () => {
+  const order = { symbol: 'AAPL', quantity: 1, limitPrice: 5, price: 5 };
+  const [paper, live] = [
+    { broker: 'ib', tradingMode: 'paper' },
+    { broker: 'ib', tradingMode: 'live' },
+  ];
+  for (const path of ['manual-orders', 'orders/12/modify', 'orders/12/cancel']) {
+    const { body } = await call(path, { ...order, account: paper });
+    expect(body['error']).toBe('Another account is active now. Nothing was sent.');
+  }
+  expect(asked).toEqual([]);
+  await call('orders/12/cancel', { account: live });
+  expect(asked).toEqual([['ib', 'cancel', '12']]);
+});
+
 test('with an unknown BROKER_PROFILE, reads fall back to IB and orders need an explicit broker', async () => {
   env['BROKER_PROFILE'] = ' Sim ';
   const order = { symbol: 'AAPL', quantity: 1, limitPrice: 5, price: 5 };

@@ -79,7 +79,11 @@ function readOrderTarget({ params, body, query }: Request<{ orderId: string }>) 
   const orderId = params.orderId.trim();
   if (!orderId) throw new InvalidInputError('Invalid order ID');
   const terms = (body ?? {}) as OrderChange & BrokerChoice;
-  return { orderId, terms, choice: { broker: terms.broker || query['broker'] } };
+  return {
+    orderId,
+    terms,
+    choice: { broker: terms.broker || query['broker'], account: terms.account },
+  };
 }
 
 /** Broker failures are returned with status 200 here too. */

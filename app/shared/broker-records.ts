@@ -9,6 +9,9 @@ export interface BrokerMeta {
   paper: boolean;
 }
 
+/** Tells an account from the others that the user may switch to. */
+export type AccountName = Pick<BrokerMeta, 'broker' | 'tradingMode'>;
+
 export interface BrokerHealth extends BrokerMeta {
   id: BrokerId;
   label: string;

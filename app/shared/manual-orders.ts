@@ -1,4 +1,4 @@
-import type { BrokerId, BrokerMeta, BrokerSubmitResult } from './broker-records';
+import type { AccountName, BrokerId, BrokerMeta, BrokerSubmitResult } from './broker-records';
 
 export type OrderSide = 'buy' | 'sell';
 
@@ -71,6 +71,8 @@ export interface ManualOrderRequest {
   stopLoss?: StopLossRequest | null;
   /** The active broker when absent. */
   broker?: BrokerId;
+  /** Nothing is sent while another account is active. */
+  account?: AccountName;
 }
 
 /** A validated order, in the form that every broker accepts. Prices are rounded to their tick. */

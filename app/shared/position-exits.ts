@@ -1,5 +1,5 @@
 /** POST `/api/position-exits`: closes a position, or a part of it, in one operation of the server. */
-import type { BrokerMeta, BrokerOrder } from './broker-records';
+import type { AccountName, BrokerOrder } from './broker-records';
 import type { ManualOrderReply, ManualOrderRequest } from './manual-orders';
 import type { StrategyExecutionRecord } from './strategy-executions';
 
@@ -11,7 +11,7 @@ export interface PositionExitRequest extends Omit<
   /** Null closes everything that is left. The server never sends more than that. */
   quantity: number | null;
   /** Nothing is sent while another account is active. */
-  account: Pick<BrokerMeta, 'broker' | 'tradingMode'>;
+  account: AccountName;
   /** For a client strategy: written to the execution log just before the server acts. */
   execution?: StrategyExecutionRecord;
 }

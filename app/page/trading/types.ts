@@ -1,4 +1,4 @@
-import type { BrokerOrder } from '../../shared/broker-records';
+import type { AccountName, BrokerOrder } from '../../shared/broker-records';
 import type { OrderSide, OrderType } from '../../shared/manual-orders';
 
 /** A working order to modify in the order ticket. */
@@ -9,6 +9,8 @@ export interface OrderEditRequest extends Pick<BrokerOrder, 'orderId' | 'symbol'
   /** The price to modify: the trigger of a stop order, else the limit. */
   newPrice: number;
   originalPrice: number;
+  /** Where the order works. */
+  account?: AccountName;
 }
 
 /** A new order suggested by another screen. Only the user submits it, from the ticket. */

@@ -1,4 +1,5 @@
 import type {
+  AccountName,
   AccountReply,
   BrokerActionResult,
   BrokerStatusReport,
@@ -56,8 +57,12 @@ export function getBrokerStatus(): Promise<BrokerStatusReport> {
   return apiHttp.get('/api/broker-status', { timeoutMs: STATUS_TIMEOUT_MS });
 }
 
-export function cancelOrder(orderId: OrderId): Promise<BrokerActionResult> {
-  return apiHttp.post(`/api/orders/${encodeURIComponent(orderId)}/cancel`);
+/** Cancels nothing while another account is active: an order there may have the same id. */
+export function cancelOrder(
+  orderId: OrderId,
+  account: AccountName | undefined,
+): Promise<BrokerActionResult> {
+  return apiHttp.post(`/api/orders/${encodeURIComponent(orderId)}/cancel`, { account });
 }
 
 export function submitManualOrder(order: ManualOrderRequest): Promise<ManualOrderReply> {

@@ -1,4 +1,5 @@
 import type {
+  AccountName,
   AccountReply,
   AccountSnapshot,
   BrokerMeta,
@@ -10,6 +11,14 @@ import type {
 type Source = { [Field in Exclude<keyof BrokerMeta, 'paper'>]: BrokerMeta[Field] | null } & {
   paper: boolean;
 };
+
+/** Returns what a request names, so that it never reaches another account. */
+export function nameAccount(
+  source: Pick<Source, 'broker' | 'tradingMode'> | null,
+): AccountName | undefined {
+  const { broker, tradingMode } = source ?? {};
+  return broker && tradingMode ? { broker, tradingMode } : undefined;
+}
 
 const accountFigures = [
   'netLiquidation',

@@ -3,6 +3,7 @@ export { apiHttp, authenticatedFetch } from './api-http';
 export { createApiSocket, type ApiSocket } from './api-socket';
 export { cancelOrder, closePosition, fetchDailyTrades, fetchPositions } from './broker-api';
 export {
+  nameAccount,
   normalizeDailyTradesResponse,
   normalizePositionsResponse,
   type AccountView,

@@ -13,6 +13,7 @@ import type {
 import { judgeSubmission } from '../../../shared/submitted-orders';
 import { isCoolingDown } from '../../../shared/strategy-order-rules';
 import { isRecord } from '../../../shared/value-readers';
+import { nameAccount } from '../../foundation/api/broker-replies';
 import { ApiRequestError } from '../../foundation/api/http-client';
 import { requestErrorMessage } from '../../foundation/api/error-texts';
 import type { ExecutionApi } from './execution-api';
@@ -94,7 +95,8 @@ export function createOrderSender(api: ExecutionApi, now: () => number) {
       isAnnounced = true;
       if (now() - startedAt > MAX_DELAY_MS) throw new Error('It was held up for too long.');
       isSubmitted = true;
-      const response = await api.submitOrder(record.payload);
+      const order = { ...record.payload, account: nameAccount(record.account) };
+      const response = await api.submitOrder(order);
       sentOrders.add(record.id, { ...record, response });
       const { isRefused, status, warnings } = judgeSubmission(response.brokerResponse);
       if (isRefused) throw new Error(`Order rejected by broker (status: ${status})`);

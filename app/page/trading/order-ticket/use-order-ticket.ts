@@ -57,7 +57,8 @@ async function changeOrder(
   quantity: number,
 ): Promise<TicketMessage> {
   const path = `/api/orders/${encodeURIComponent(edit.orderId)}/modify`;
-  const terms = { price, ...(quantity !== edit.quantity && { quantity }) };
+  const { account } = edit;
+  const terms = { price, account, ...(quantity !== edit.quantity && { quantity }) };
   const reply = await apiHttp.post<BrokerActionResult>(path, terms);
   if (reply.success) return modified(edit, price, reply.order?.totalQuantity ?? quantity);
   const reason = reply.message || reply.error;
@@ -150,10 +151,9 @@ export function useOrderTicket(host: OrderTicketProps) {
   }
 
   async function submitExit(request: ManualOrderRequest): Promise<TicketMessage> {
-    const { broker, kind } = account;
-    if (!kind || kind === 'notConnected') return failure((t) => t('tradingOrders.unableToRoute'));
+    if (!request.account) return failure((t) => t('tradingOrders.unableToRoute'));
     try {
-      const reply = await closePosition({ ...request, account: { broker, tradingMode: kind } });
+      const reply = await closePosition({ ...request, account: request.account });
       return judgeExit(request, reply);
     } catch (error) {
       const isAnswered = error instanceof ApiRequestError && error.status !== null;
@@ -162,7 +162,11 @@ export function useOrderTicket(host: OrderTicketProps) {
   }
 
   async function sendNewOrder(): Promise<TicketMessage> {
-    const request = buildOrderRequest(ticket, figures, { symbol, outsideRth });
+    const { broker, kind } = account;
+    const request = {
+      ...buildOrderRequest(ticket, figures, { symbol, outsideRth }),
+      account: kind && kind !== 'notConnected' ? { broker, tradingMode: kind } : undefined,
+    };
     const changed = await findChange();
     if (changed) return accountChanged(changed);
     const { signalExit, side } = ticket;

@@ -1,6 +1,7 @@
 import { CircleAlert, ClipboardList, Layers } from 'lucide-react';
 import { memo, useState, type ReactNode } from 'react';
 import type {
+  AccountName,
   BrokerExecution,
   BrokerOrder,
   BrokerPosition,
@@ -44,6 +45,8 @@ interface OpenPositionsPanelProps extends PreviousCloseSources {
   externalSnapshotError?: string | null;
   /** Orders that can still fill. */
   externalOrders?: BrokerOrder[];
+  /** Where those orders work. */
+  ordersAccount?: AccountName;
   refusedOrders?: RefusedOrder[];
   /** Today's fills; null while unknown. */
   executions?: readonly BrokerExecution[] | null;
@@ -67,6 +70,7 @@ export function OpenPositionsPanel({
   externalSnapshotLoading = false,
   externalSnapshotError = null,
   externalOrders = noOrders,
+  ordersAccount,
   refusedOrders = noRefusals,
   executions = noFills,
   leftoverExits = noOrders,
@@ -151,6 +155,7 @@ export function OpenPositionsPanel({
       <OpenOrderCard
         key={order.orderId}
         order={order}
+        account={ordersAccount}
         hasExits={externalOrders.some(({ parentId }) => parentId === order.orderId)}
         twin={findTwin(order)}
         isLeftover={leftoverExits.some(({ orderId }) => orderId === order.orderId)}

@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import type { BrokerOrder, OrderId } from '../../../shared/broker-records';
+import type { AccountName, BrokerOrder, OrderId } from '../../../shared/broker-records';
 import { instrumentListing, instrumentName } from '../../../shared/instruments';
 import { cancelOrder, requestErrorMessage } from '../../foundation/api';
 import { formatMoment, formatMoney } from '../../foundation/format';
@@ -23,9 +23,9 @@ const colourOf = (status: string) =>
   waiting.includes(status.toLowerCase()) ? 'text-info' : 'text-warn';
 
 /** Resolves to the error message if the cancel fails, else to null. */
-async function tryToCancel(orderId: OrderId): Promise<string | null> {
+async function tryToCancel(orderId: OrderId, account?: AccountName): Promise<string | null> {
   try {
-    const { success, error } = await cancelOrder(orderId);
+    const { success, error } = await cancelOrder(orderId, account);
     return success ? null : error || 'Unknown error';
   } catch (error) {
     logger.error('Failed to cancel order:', error);
@@ -35,6 +35,8 @@ async function tryToCancel(orderId: OrderId): Promise<string | null> {
 
 interface OpenOrderCardProps {
   order: BrokerOrder;
+  /** Where the order works. */
+  account: AccountName | undefined;
   /** Open exits that are cancelled together with the order. */
   hasExits: boolean;
   /** The bracket's other exit, if the broker cancels it too. */
@@ -49,6 +51,7 @@ interface OpenOrderCardProps {
 
 export function OpenOrderCard({
   order,
+  account,
   hasExits,
   twin,
   isLeftover,
@@ -83,7 +86,7 @@ export function OpenOrderCard({
     const warning = cancelsExits ? `\n\n${t('portfolio.confirmCancelPartlyFilled')}` : '';
     if (!window.confirm(question + warning)) return;
     setIsCancelling(true);
-    const reason = await tryToCancel(orderId);
+    const reason = await tryToCancel(orderId, account);
     if (reason === null) onCancelled();
     else window.alert(t('portfolio.cancelFailed', { reason }));
     setIsCancelling(false);

@@ -17,7 +17,10 @@ import { canRestartIbGateway, restartIbGateway } from './ib-gateway';
 import { findRefusedOrders } from './refused-orders';
 import { useBroker } from './use-broker';
 
-vi.mock('../../foundation/layout', () => ({ refreshWorkspaceStatus: vi.fn() }));
+vi.mock(import('../../foundation/layout'), async (load) => ({
+  ...(await load()),
+  refreshWorkspaceStatus: vi.fn(),
+}));
 
 const readAccount = (...symbols: string[]) =>
   normalizePositionsResponse({

@@ -1,6 +1,7 @@
 import { Download } from 'lucide-react';
 import { useMemo } from 'react';
 import type { OrderId } from '../../../shared/broker-records';
+import { nameAccount } from '../../foundation/api';
 import { useI18n } from '../../foundation/i18n';
 import { useStore } from '../../foundation/store';
 import { Button } from '../../foundation/ui';
@@ -29,6 +30,7 @@ export function PortfolioTab() {
     [desk],
   );
   const { trades } = broker;
+  const ordersAccount = useMemo(() => nameAccount(trades), [trades]);
   const account = {
     externalSnapshot: broker.account,
     externalSnapshotLoading: broker.isAccountLoading,
@@ -48,6 +50,7 @@ export function PortfolioTab() {
         {...prices}
         selectedSymbol={selectedSymbol}
         externalOrders={broker.activeOrders}
+        ordersAccount={ordersAccount}
         refusedOrders={trades?.refusedOrders}
         executions={trades?.executions ?? null}
         fetchPreviousClose={fetchCloseBeforeToday}

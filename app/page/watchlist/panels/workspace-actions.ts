@@ -1,4 +1,5 @@
 /** Actions by which panels of the home screen open one another and pass data along. */
+import { nameAccount } from '../../foundation/api';
 import type { OrderEditRequest, OrderPrefill } from '../../trading';
 import { loadAccount } from '../broker/account';
 import { loadDailyTrades } from '../broker/daily-trades';
@@ -47,8 +48,9 @@ export function openPortfolio(desk: Desk): void {
 }
 
 /** Opens a working order in the ticket, to change it there. */
-export function editOrder(desk: Desk, orderToEdit: OrderEditRequest): void {
-  desk.panels.set({ orderToEdit });
+export function editOrder(desk: Desk, order: OrderEditRequest): void {
+  const account = nameAccount(desk.broker.get().trades);
+  desk.panels.set({ orderToEdit: { ...order, account } });
   openRail(desk, 'orders');
 }
 
