@@ -47,6 +47,23 @@ const personAtAlpaca: DayKind<DayPlan> = {
   run: runDay,
 };
 
+/** A person who changes between two accounts, and enters positions in one of them. */
+const accounts: DayKind<DayPlan> = {
+  plans: dayPlans(
+    'simulation',
+    [
+      ...inPersonDays,
+      'person changes the broker',
+      'person changes the broker',
+      'person changes the broker',
+      'person enters positions',
+      'person enters positions',
+    ],
+    { lengths },
+  ),
+  run: runDay,
+};
+
 /** The same with Python strategies, whose signals the person answers. */
 const signals: DayKind<DayPlan> = {
   plans: dayPlans(
@@ -60,8 +77,16 @@ const signals: DayKind<DayPlan> = {
 /** A Python strategy, live beside its backtest. */
 const lab: DayKind<LabPlan> = { plans: labPlans, run: runLabDay };
 
-export const dayKinds = { client, alpaca, person, personAtAlpaca, signals, lab } as Record<
-  'client' | 'alpaca' | 'person' | 'personAtAlpaca' | 'signals' | 'lab',
+export const dayKinds = {
+  client,
+  alpaca,
+  person,
+  personAtAlpaca,
+  accounts,
+  signals,
+  lab,
+} as Record<
+  'client' | 'alpaca' | 'person' | 'personAtAlpaca' | 'accounts' | 'signals' | 'lab',
   DayKind<unknown>
 >;
 

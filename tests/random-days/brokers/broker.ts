@@ -1,4 +1,4 @@
-import type { Fill } from '../judge/ledger';
+import type { EnteredPosition, Fill } from '../judge/ledger';
 
 /** A broker of the day, with the user's account there. */
 export interface DayBroker {
@@ -6,6 +6,8 @@ export interface DayBroker {
   environment: Record<string, string>;
   /** All that it has executed, oldest first. */
   listFills: () => readonly Fill[];
+  /** The positions that the user has entered or removed there. */
+  listEntered?: () => readonly EnteredPosition[];
   /** The price at which it values a symbol; undefined if it has none. */
   findPrice: (symbol: string) => number | undefined;
 }

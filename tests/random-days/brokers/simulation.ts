@@ -1,4 +1,4 @@
-import type { Fill } from '../judge/ledger';
+import type { EnteredPosition, Fill } from '../judge/ledger';
 import type { ServerOptions } from '../server/program';
 import type { DayBroker } from './broker';
 
@@ -13,10 +13,12 @@ export class DaySimulation implements DayBroker, Stores {
   readonly prices = new Map<string, number>();
   private text = 'null';
   private readonly history: History[] = [];
+  private readonly entered: EnteredPosition[] = [];
 
   loadAccount = async () => JSON.parse(this.text) as Account | null;
 
   saveAccount = async (account: Account): Promise<void> => {
+    this.noteEntered(account);
     this.text = JSON.stringify(account);
   };
 
@@ -29,6 +31,22 @@ export class DaySimulation implements DayBroker, Stores {
   queryFills = async () => ({ success: true as const });
 
   findPrice = (symbol: string) => this.prices.get(symbol);
+
+  listEntered = () => this.entered;
+
+  private noteEntered({ events, positions }: Account): void {
+    const known = (JSON.parse(this.text) as Account | null)?.events.length ?? 0;
+    for (const event of events.slice(known)) {
+      const time = Date.parse(event.timestamp);
+      for (const { symbol, quantity, averageCost, importedAt } of Object.values(positions)) {
+        if (event.type === 'portfolio_import' && importedAt === event.timestamp)
+          this.entered.push({ symbol, quantity, averagePrice: averageCost, time });
+      }
+      if (event.type !== 'portfolio_remove') continue;
+      for (const symbol of event['removedSymbols'])
+        this.entered.push({ symbol, quantity: 0, averagePrice: 0, time });
+    }
+  }
 
   listFills(): Fill[] {
     const account = JSON.parse(this.text) as Account | null;

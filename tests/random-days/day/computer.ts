@@ -40,7 +40,8 @@ export interface ComputerOptions {
 export class Computer {
   readonly windows: DayWindow[] = [];
   readonly person: Person;
-  readonly broker: DayBroker;
+  /** The active one. */
+  broker: DayBroker;
   readonly alpaca: DayAlpaca;
   private readonly simulation = new DaySimulation();
   private readonly storage = new SharedStorage();
@@ -53,8 +54,17 @@ export class Computer {
     const { broker, market, clock } = options;
     this.alpaca = new DayAlpaca(market, clock);
     this.person = new Person(clock);
-    this.broker = broker === 'alpaca' ? this.alpaca : this.simulation;
+    this.broker = this.findBroker(broker);
     this.storage.write('trading_watchlist', JSON.stringify(SYMBOLS.map((symbol) => ({ symbol }))));
+  }
+
+  private findBroker = (id: DayPlan['broker']): DayBroker =>
+    id === 'alpaca' ? this.alpaca : this.simulation;
+
+  /** The user chooses another broker in the settings. */
+  chooseBroker(id: DayPlan['broker']): void {
+    this.broker = this.findBroker(id);
+    this.server?.changeSettings(this.broker.environment);
   }
 
   async startServer(): Promise<void> {
@@ -64,7 +74,7 @@ export class Computer {
     this.server = await startDayServer({
       clock,
       console,
-      environment: { ...this.broker.environment, ...environment },
+      environment: { ...this.alpaca.environment, ...this.broker.environment, ...environment },
       folder: this.folder,
       createProvider: (time) =>
         createDayProvider(market, time, (symbol, price) =>

@@ -1,7 +1,7 @@
 /** All that decides on a day, as plain data: it is generated, shrunk and printed. */
 import fc from 'fast-check';
 import { ALPACA_FAULTS, type AlpacaFault } from '../brokers/alpaca';
-import { personActs, signalActs, type PersonAct } from '../people/person-acts';
+import { enteringActs, personActs, signalActs, type PersonAct } from '../people/person-acts';
 import { labStrategyDetails, type LabStrategyPlan } from '../lab/plan';
 import { clientStrategies, type ClientStrategyPlan } from '../people/client-strategies';
 
@@ -23,9 +23,14 @@ export type Happening = { second: number } & (
   | { kind: 'computer sleeps'; seconds: number }
   | { kind: 'server is killed'; seconds: number }
   | { kind: 'window opens' }
+  | { kind: 'person changes the broker'; broker: DayPlan['broker'] }
   | { kind: 'window closes' | 'window reloads' | 'window loses its connection'; window: number }
   | { kind: 'person approves' | 'person rejects'; window: number }
-  | { kind: 'person trades' | 'person answers a signal'; window: number; act: PersonAct }
+  | {
+      kind: 'person trades' | 'person enters positions' | 'person answers a signal';
+      window: number;
+      act: PersonAct;
+    }
   | { kind: 'Alpaca fails'; fault: AlpacaFault }
 );
 
@@ -53,12 +58,14 @@ const details: { [Kind in HappeningKind]: object } = {
   'computer sleeps': { seconds: fc.integer({ min: 5, max: 600 }) },
   'server is killed': { seconds: fc.integer({ min: 1, max: 60 }) },
   'window opens': {},
+  'person changes the broker': { broker: fc.constantFrom('simulation', 'alpaca') },
   'window closes': { window },
   'window reloads': { window },
   'window loses its connection': { window },
   'person approves': { window },
   'person rejects': { window },
   'person trades': { window, act: personActs(SYMBOLS) },
+  'person enters positions': { window, act: enteringActs(SYMBOLS) },
   'person answers a signal': { window, act: signalActs },
   'Alpaca fails': { fault: fc.constantFrom(...ALPACA_FAULTS) },
 };

@@ -75,6 +75,9 @@ async function apply(happening: Happening, computer: Computer, clock: DayClock):
   switch (happening.kind) {
     case 'price jumps':
       return;
+    case 'person changes the broker':
+      computer.chooseBroker(happening.broker);
+      return;
     case 'Alpaca fails':
       computer.alpaca.fail(happening.fault);
       return;
@@ -102,6 +105,7 @@ async function apply(happening: Happening, computer: Computer, clock: DayClock):
       window?.loseConnection();
       return;
     case 'person trades':
+    case 'person enters positions':
     case 'person answers a signal':
       if (window) await computer.person.act(happening.act, window);
       return;

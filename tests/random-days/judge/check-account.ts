@@ -8,7 +8,7 @@ const describeOrder = ({ orderId, action, remaining, symbol }: BrokerOrder) =>
   `${orderId} ${action} ${remaining} ${symbol}`;
 
 /** Positions, cash and results, as the server returns them and as each window shows them. */
-export const checkAccount: Check = ({ plan, ledger, account, trades, computer }) => {
+export const checkAccount: Check = ({ plan, ledger, entered, account, trades, computer }) => {
   const faults: string[] = [];
   const expect = (what: string, found: number | null | undefined, expected: number) => {
     // Without a price, there is nothing to compare.
@@ -18,10 +18,13 @@ export const checkAccount: Check = ({ plan, ledger, account, trades, computer })
 
   const listed = new Map(account.positions.map((position) => [position.symbol, position]));
   let openResult = 0;
+  let value = ledger.cash;
   for (const [symbol, { quantity, averagePrice }] of ledger.holdings) {
     const position = listed.get(symbol);
-    const result = quantity * ((computer.broker.findPrice(symbol) ?? NaN) - averagePrice);
+    const price = computer.broker.findPrice(symbol) ?? NaN;
+    const result = quantity * (price - averagePrice);
     openResult += result;
+    value += quantity * price;
     expect(`The position in ${symbol}`, position?.position ?? 0, quantity);
     expect(`The average price of ${symbol}`, position?.averageCost, averagePrice);
     expect(`The open result of ${symbol}`, position?.unrealizedPnL, result);
@@ -34,9 +37,9 @@ export const checkAccount: Check = ({ plan, ledger, account, trades, computer })
     expect('The realized result', account.realizedPnL, ledger.realized);
   }
   expect('The open result', account.unrealizedPnL, openResult);
-  expect("The account's value", account.netLiquidation, ledger.startingCash + result);
+  expect("The account's value", account.netLiquidation, value);
   // There was no position this morning.
-  expect('The result of the day', account.dailyPnL, result);
+  if (entered.length === 0) expect('The result of the day', account.dailyPnL, result);
 
   for (const [index, window] of computer.windows.entries()) {
     const shown = new Map(window.listPositions().map((one) => [one.symbol, one.position]));

@@ -24,6 +24,8 @@ export const checkClicks: Check = (evidence) => {
       continue;
     }
     used.add(click);
+    if (click.broker !== evidence.plan.broker)
+      faults.push(`${orderRef} was meant for the account at ${click.broker}.`);
     if (ids.size > 1) faults.push(`${orderRef} was sent ${ids.size} times.`);
     const edits = person.clicks.filter(
       (one) => one.isEdit && one.symbol === symbol && one.side === side,

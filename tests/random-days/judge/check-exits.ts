@@ -2,12 +2,14 @@ import { isRegularSession } from '../../../app/shared/trading-calendar';
 import type { BrokerOrder } from '../../../app/shared/broker-records';
 import { isExitOrder } from '../../../app/shared/exit-orders';
 import type { Check, Evidence } from '.';
-import type { Fill } from './ledger';
+import { mergeByTime, type Fill } from './ledger';
 import { findClicks, isByHand, rootOf } from './references';
+
+const NOTICE_MS = 10_000;
 
 /** Exits close positions, all of them protect what is held, and none can open one. */
 export const checkExits: Check = (evidence) => {
-  const { plan, ledger, trades, clock, fills, computer } = evidence;
+  const { plan, ledger, trades, clock, fills, entered, computer } = evidence;
   // At Alpaca exits are day orders: none is left after the close.
   const canProtect = plan.broker !== 'alpaca' || isRegularSession(clock.now);
   const { leftoverExits, ownProtection } = computer.person;
@@ -18,14 +20,21 @@ export const checkExits: Check = (evidence) => {
     ...trades.openOrders.map((one) => one.symbol),
   ]);
   for (const symbol of symbols) {
+    const own = fills.filter((fill) => fill.symbol === symbol);
     const { opened, guarded } = followExits(
-      fills.filter((fill) => fill.symbol === symbol),
+      mergeByTime(
+        own,
+        entered.filter((one) => one.symbol === symbol),
+      ),
       evidence,
     );
     for (const { time, side, quantity, orderRef } of opened) {
-      // Closing by hand leaves a bracket's exits open, which the screen says.
+      // Closing by hand leaves a bracket's exits open, which the screen says a moment later.
       const isTold = leftoverExits.some((one) => one.symbol === symbol && one.at < time);
-      if (!isTold)
+      const isTooSoon = own.some(
+        (fill) => isByHand(fill.orderRef) && fill.time <= time && fill.time > time - NOTICE_MS,
+      );
+      if (!isTold && !isTooSoon)
         faults.push(`An exit opened a position: ${side} ${quantity} ${symbol} (${orderRef}).`);
     }
 
@@ -48,11 +57,16 @@ export const checkExits: Check = (evidence) => {
  * Goes through a symbol's fills. Returns those by which an exit has opened a position, and how many
  * shares of the last one were to have a stop-loss.
  */
-function followExits(fills: readonly Fill[], { computer }: Evidence) {
+function followExits(events: ReturnType<typeof mergeByTime>, { computer }: Evidence) {
   const entrySides = new Map<string, Fill['side']>();
   const opened: Fill[] = [];
   let [held, guarded] = [0, 0];
-  for (const fill of fills) {
+  for (const fill of events) {
+    if (!('side' in fill)) {
+      // Its exits are reduced or cancelled.
+      [held, guarded] = [fill.quantity, 0];
+      continue;
+    }
     const { side, quantity, orderRef } = fill;
     const reference = rootOf(orderRef);
     const click = findClicks(computer.person, fill).at(-1);

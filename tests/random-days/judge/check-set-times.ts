@@ -5,8 +5,11 @@ import { keepLedger } from './ledger';
 const MINUTE_MS = 60_000;
 
 /** A strategy that is to close a position at a set time does so, or somebody is told. */
-export const checkSetTimes: Check = (evidence) =>
-  evidence.plan.strategies.flatMap((strategy, index) => {
+export const checkSetTimes: Check = (evidence) => {
+  const { strategies, happenings } = evidence.plan;
+  // Another account may have been active at the time.
+  if (happenings.some(({ kind }) => kind === 'person changes the broker')) return [];
+  return strategies.flatMap((strategy, index) => {
     if (strategy.kind !== 'flat') return [];
     const { symbol, minute } = strategy;
     const time = evidence.startTime + minute * MINUTE_MS;
@@ -20,6 +23,7 @@ export const checkSetTimes: Check = (evidence) =>
       ? []
       : [`${id} was to close ${symbol} in minute ${minute}. It didn't, and nobody is told.`];
   });
+};
 
 /** Whether there was a position from a minute before the time until the end. */
 function wasHeld({ fills }: Evidence, { symbol }: FlatPlan, time: number): boolean {

@@ -12,7 +12,7 @@ import { checkExits } from './check-exits';
 import { checkLimits } from './check-limits';
 import { checkOrders } from './check-orders';
 import { checkSetTimes } from './check-set-times';
-import { keepLedger, type Fill, type Ledger } from './ledger';
+import { keepLedger, type EnteredPosition, type Fill, type Ledger } from './ledger';
 
 /** What the judge knows when the day has come to rest. */
 export interface Evidence {
@@ -22,6 +22,7 @@ export interface Evidence {
   clock: DayClock;
   computer: Computer;
   fills: readonly Fill[];
+  entered: readonly EnteredPosition[];
   ledger: Ledger;
   account: AccountSnapshot;
   trades: DailyTradesSnapshot;
@@ -29,6 +30,9 @@ export interface Evidence {
 
 /** Longer than windows need to learn of a fill. */
 const QUIET_MS = 15_000;
+
+/** Until every window shows another account. */
+const CHANGE_MS = 90_000;
 
 export type Check = (evidence: Evidence) => string[];
 
@@ -61,13 +65,32 @@ async function readAccount({ broker, wait, read }: Computer) {
   }
 }
 
+type Day = Pick<Evidence, 'plan' | 'startTime' | 'market' | 'computer' | 'clock'>;
+
 /** Returns a line for each fault, followed by what was traded. */
-export async function judge(
-  day: Pick<Evidence, 'plan' | 'startTime' | 'market' | 'computer' | 'clock'>,
-): Promise<string[]> {
+async function judgeAccount(day: Day): Promise<string[]> {
   const reading = await readAccount(day.computer);
   const { fills } = reading;
-  const evidence = { ...day, ...reading, ledger: keepLedger(STARTING_CASH, fills) };
+  const entered = day.computer.broker.listEntered?.() ?? [];
+  const ledger = keepLedger(STARTING_CASH, fills, entered);
+  const evidence = { ...day, ...reading, entered, ledger };
   const faults = checks.flatMap((check) => check(evidence));
   return faults.length === 0 ? [] : [...faults, 'Traded:', ...fills.map(describeFill)];
+}
+
+/** The user looks at each account that was active in the course of the day. */
+export async function judge(day: Day): Promise<string[]> {
+  const { plan, computer } = day;
+  const changes = plan.happenings.flatMap((one) =>
+    one.kind === 'person changes the broker' ? [one.broker] : [],
+  );
+  if (changes.length === 0) return judgeAccount(day);
+  const faults: string[] = [];
+  for (const broker of new Set([plan.broker, ...changes])) {
+    computer.chooseBroker(broker);
+    await computer.wait(CHANGE_MS);
+    const found = await judgeAccount({ ...day, plan: { ...plan, broker } });
+    if (found.length > 0) faults.push(`At ${broker}:`, ...found);
+  }
+  return faults;
 }

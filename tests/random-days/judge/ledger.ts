@@ -13,6 +13,12 @@ export interface Fill {
   orderRef: string | null;
 }
 
+/** A position that the user has entered or removed, in place of trading it. */
+export interface EnteredPosition extends Holding {
+  symbol: string;
+  time: number;
+}
+
 export interface Holding {
   /** Negative for a short position. */
   quantity: number;
@@ -29,7 +35,11 @@ export interface Ledger {
   extremes: Map<string, { lowest: number; highest: number }>;
 }
 
-export function keepLedger(startingCash: number, fills: readonly Fill[]): Ledger {
+export function keepLedger(
+  startingCash: number,
+  fills: readonly Fill[],
+  entered: readonly EnteredPosition[] = [],
+): Ledger {
   const ledger: Ledger = {
     startingCash,
     cash: startingCash,
@@ -37,9 +47,19 @@ export function keepLedger(startingCash: number, fills: readonly Fill[]): Ledger
     holdings: new Map(),
     extremes: new Map(),
   };
-  for (const fill of fills) book(ledger, fill);
+  for (const event of mergeByTime(fills, entered)) {
+    if ('side' in event) book(ledger, event);
+    else {
+      const { symbol, quantity, averagePrice } = event;
+      if (quantity === 0) ledger.holdings.delete(symbol);
+      else ledger.holdings.set(symbol, { quantity, averagePrice });
+    }
+  }
   return ledger;
 }
+
+export const mergeByTime = (fills: readonly Fill[], entered: readonly EnteredPosition[]) =>
+  [...fills, ...entered].toSorted((first, next) => first.time - next.time);
 
 function book(ledger: Ledger, { symbol, side, quantity, price }: Fill): void {
   const before = ledger.holdings.get(symbol) ?? { quantity: 0, averagePrice: 0 };

@@ -12,7 +12,9 @@ export type PersonAct =
   | { does: 'cancels an order'; order: number }
   | { does: 'cancels leftover exits' }
   | { does: 'reviews a signal'; seconds: number; isDoubleClick: boolean }
-  | { does: 'dismisses a signal' };
+  | { does: 'dismisses a signal' }
+  | { does: 'enters a position'; symbol: string; quantity: number; price: number }
+  | { does: 'removes a position'; symbol: string };
 
 const tenths = (min: number, max: number) =>
   fc.integer({ min: min * 10, max: max * 10 }).map((value) => value / 10);
@@ -46,6 +48,17 @@ export function personActs(symbols: readonly string[]): fc.Arbitrary<PersonAct> 
     act(1, 'cancels leftover exits', {}),
   );
 }
+
+/** Positions entered in the simulation, in place of being traded. */
+export const enteringActs = (symbols: readonly string[]): fc.Arbitrary<PersonAct> =>
+  fc.oneof(
+    act(2, 'enters a position', {
+      symbol: fc.constantFrom(...symbols),
+      quantity: fc.integer({ min: 1, max: 60 }),
+      price: fc.integer({ min: 50, max: 200 }),
+    }),
+    act(1, 'removes a position', { symbol: fc.constantFrom(...symbols) }),
+  );
 
 /** Answers to the signals of Python strategies. Some orders are sent long after their signal. */
 export const signalActs: fc.Arbitrary<PersonAct> = fc.oneof(

@@ -49,6 +49,10 @@ export class Person {
         await this.look(act.seconds * 1_000);
         return this.click(window, act);
       }
+      case 'enters a position':
+        return window.enterPosition(act);
+      case 'removes a position':
+        return window.removePosition(act.symbol);
       case 'dismisses a signal':
         window.listSignals().slice(0, 1).forEach(window.dismissSignal);
         return;

@@ -97,6 +97,8 @@ export async function startDayServer(options: DayServerOptions) {
     events,
     killed,
     handle: (request: HttpRequest): Promise<HttpReply> => exchange(application, request),
+    /** As after a save of the settings. */
+    changeSettings: (values: Record<string, string>) => void Object.assign(env, values),
     /** Nothing of it runs any more, and nobody gets a reply. */
     kill(): void {
       time.stop();

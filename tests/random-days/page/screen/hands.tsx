@@ -1,7 +1,12 @@
 /** Operates the order ticket and the order cards as their buttons do. */
 import { useEffect, useEffectEvent } from 'react';
 import type { BrokerOrder } from '../../../../app/shared/broker-records';
-import { cancelOrder, requestErrorMessage } from '../../../../app/page/foundation/api';
+import {
+  apiHttp,
+  cancelOrder,
+  nameAccount,
+  requestErrorMessage,
+} from '../../../../app/page/foundation/api';
 import { useI18n } from '../../../../app/page/foundation/i18n';
 import { useStore } from '../../../../app/page/foundation/store';
 import {
@@ -70,7 +75,10 @@ export function createHands(
   }
 
   async function cancel({ orderId, symbol }: BrokerOrder): Promise<void> {
-    const { success, error } = await cancelOrder(orderId).catch((failure: unknown) => ({
+    const { success, error } = await cancelOrder(
+      orderId,
+      nameAccount(desk.broker.get().trades),
+    ).catch((failure: unknown) => ({
       success: false,
       error: requestErrorMessage(failure, 'Unknown error'),
     }));
@@ -78,11 +86,21 @@ export function createHands(
     else onWarning(symbol, error ?? 'Unknown error');
   }
 
+  /** As the copilot does once the user has confirmed it. */
+  function changePortfolio(symbol: string, route: string, body: object): void {
+    apiHttp
+      .post(`/api/simulation-broker/${route}`, body)
+      .catch((error: unknown) => onWarning(symbol, requestErrorMessage(error, 'Unknown error')));
+  }
+
   const inbox = createSignalInbox();
   inbox.follow(() => undefined);
 
   return {
-    selectSymbol: open,
+    selectSymbol(symbol) {
+      open(symbol);
+      if (desk.panels.get().orderToEdit) getTicket().cancelEditing();
+    },
     enter(entries) {
       const { change, ticket, figures } = getTicket();
       const { orderType, pricePercent, locksPrice } = entries;
@@ -99,7 +117,7 @@ export function createHands(
       });
     },
     readTicket() {
-      const { symbol, ticket, figures, button } = getTicket();
+      const { symbol, ticket, figures, account, button } = getTicket();
       if (button.busy || !figures.isComplete) return null;
       const { quantity, stopLoss } = figures;
       return {
@@ -108,6 +126,7 @@ export function createHands(
         quantity,
         hasStopLoss: stopLoss !== null,
         isEdit: ticket.edit !== null,
+        broker: account.broker,
         orderRef: ticket.orderRef,
         isSignalExit: ticket.signalExit?.side === ticket.side,
       };
@@ -124,6 +143,11 @@ export function createHands(
     },
     enterQuantity: (quantity) => getTicket().change(enterQuantity(String(quantity))),
     cancelOrder: (order) => void cancel(order),
+    enterPosition: ({ symbol, quantity, price }) =>
+      changePortfolio(symbol, 'import-portfolio', {
+        positions: [{ symbol, quantity, averageCost: price }],
+      }),
+    removePosition: (symbol) => changePortfolio(symbol, 'remove-positions', { symbols: [symbol] }),
     listSignals: () => inbox.store.get().signals.filter(isOpenAt(Date.now())),
     approveSignal(signal) {
       suggestOrder(desk, buildOrderPrefill(signal));

@@ -29,6 +29,8 @@ export interface ShownTicket {
   hasStopLoss: boolean;
   /** Whether it changes an order in place of sending a new one. */
   isEdit: boolean;
+  /** The account that the ticket names. */
+  broker: string;
   /** The reference of a signal's order. */
   orderRef: string | null;
   /** Whether the order closes what a Python strategy holds. */
@@ -37,6 +39,7 @@ export interface ShownTicket {
 
 /** The order ticket and the cards of the working orders. */
 export interface Hands {
+  /** Opens the ticket for a new order. */
   selectSymbol: (symbol: string) => void;
   enter: (entries: TicketEntries) => void;
   /** Null while the button can't be pressed. */
@@ -47,6 +50,9 @@ export interface Hands {
   editOrder: (order: BrokerOrder, price?: number) => void;
   enterQuantity: (quantity: number) => void;
   cancelOrder: (order: BrokerOrder) => void;
+  /** Imports it into the simulation. */
+  enterPosition: (position: { symbol: string; quantity: number; price: number }) => void;
+  removePosition: (symbol: string) => void;
   /** Python strategies' signals that wait for an answer, newest first. */
   listSignals: () => readonly StrategySignal[];
   /** Opens its order in the ticket. */
