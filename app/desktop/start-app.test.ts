@@ -141,11 +141,22 @@ test('never opens the account of another user or data folder', async () => {
   serverId = 'theirs';
   listen();
   await once(server, 'listening');
-  const { journal, loadServer } = await start();
-  expect(loadServer).not.toHaveBeenCalled();
-  expect(journal.at(-2)).toContain(
-    `Port ${process.env['PORT']} is in use by a Nimbrel of another user`,
-  );
+  const { host, journal } = createHostStandIn();
+  const { openWindow } = host;
+  // The window opens after the server's reply, and would cover the error box.
+  host.openWindow = async (options) => {
+    await once(server, 'request');
+    await new Promise((resolve) => setTimeout(resolve, 50));
+    journal.push('shown');
+    return openWindow(options);
+  };
+  await startApp(host, () => Promise.reject(new Error('The server was loaded.')));
+  expect(journal.slice(-4)).toEqual([
+    'shown',
+    'window Nimbrel',
+    `error box Nimbrel could not start: Port ${process.env['PORT']} is in use by a Nimbrel of another user of this computer, or with another data folder. Close that one, or choose another port in the environment variable PORT.`,
+    'quit with 1',
+  ]);
 });
 
 test('closing the last window quits the app, except on macOS', async () => {

@@ -1,6 +1,7 @@
 import { openAppSettings } from '../app-settings';
 import { isTokenCheckSwitchedOff } from '../auth';
 import { extendSearchPath } from '../platform/search-path';
+import { AppError, errorMessage } from '../shared/errors';
 import { answerPage } from './answer-page';
 import type { DesktopHost } from './hosts/host';
 import type { IdleController } from './idle-controller';
@@ -83,13 +84,21 @@ export async function startApp(
 
     // Window and server start in parallel, because each takes as long. The window also keeps the
     // app from quitting meanwhile.
-    await Promise.all([openWindow().then(() => progressWindow.close()), server.ensure()]);
+    const [window, serving] = await Promise.allSettled([
+      openWindow().then(() => progressWindow.close()),
+      server.ensure(),
+    ]);
+    // Only now, because the window would cover the error box.
+    if (window.status === 'rejected') throw window.reason;
+    if (serving.status === 'rejected') throw serving.reason;
     await loadPage();
     hasStarted = true;
   } catch (error) {
     if (isQuitting) return;
     report('startup_failed', error, 'fatal');
-    const text = error instanceof Error ? error.stack || error.message : String(error);
+    // The texts of our own errors are written for the user.
+    const isExplained = !(error instanceof Error) || error instanceof AppError;
+    const text = isExplained ? errorMessage(error, 'unknown reason') : error.stack || error.message;
     await host.showErrorBox('Nimbrel could not start', text);
     host.quit(1);
   }

@@ -8,7 +8,7 @@ import path from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { AppError } from '../shared/errors';
 import { parseJsonRecord } from '../shared/json';
-import { readTextFileSync } from './files';
+import { isDiskFull, readTextFileSync } from './files';
 import { isPortFree } from './listening';
 import { temporaryNameFor } from './temporary-files';
 
@@ -42,13 +42,20 @@ export async function fetchServerId(port: number | string): Promise<string | nul
   }
 }
 
-/** Whether the server with this id serves the folder, and so belongs to the same user. */
-export function servesFolder(id: string, folder: string): boolean {
+/** The id of the server in this process, by folder: a full disk may have no room for its file. */
+const ownIds = new Map<string, string>();
+
+function holdsLock(id: string, folder: string): boolean {
   try {
     return parseInstance(readTextFileSync(lockFileOf(folder)))?.id === id;
   } catch {
     return false;
   }
+}
+
+/** Whether the server with this id serves the folder, and so belongs to the same user. */
+export function servesFolder(id: string, folder: string): boolean {
+  return ownIds.get(folder) === id || holdsLock(id, folder);
 }
 
 function isProcessAlive(pid: number): boolean {
@@ -78,6 +85,8 @@ function createLock(file: string, instance: ServerInstance): boolean {
     return true;
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === 'EEXIST') return false;
+    // Who holds a position must still be able to close it.
+    if (isDiskFull(error)) return true;
     throw error;
   }
 }
@@ -115,8 +124,9 @@ export async function claimDataFolder(folder: string, port: number): Promise<str
     }
     if (text !== null) removeAbandonedLock(file, text);
   }
+  ownIds.set(folder, instance.id);
   process.on('exit', () => {
-    if (servesFolder(instance.id, folder)) rmSync(file, { force: true });
+    if (holdsLock(instance.id, folder)) rmSync(file, { force: true });
   });
   return instance.id;
 }
