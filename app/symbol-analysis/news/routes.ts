@@ -2,6 +2,7 @@ import type { Express } from 'express';
 import { createLogger } from '../../platform/logger';
 import { sendFailure } from '../../platform/send-failure';
 import type { NewsCatalystReply } from '../../shared/news-catalysts';
+import { isRecent } from '../../shared/recency';
 import { getNewsCacheTtlMs } from '../config';
 import { explainFailure } from '../failure';
 import { cacheNews, readCachedNews } from './news-cache';
@@ -20,7 +21,7 @@ export function registerNewsRoute(application: Express, options: NewsResearchOpt
       fromCache: boolean,
     ): NewsCatalystReply['cache'] => ({
       fromCache,
-      isStale: fetchedAt !== null && Date.now() - fetchedAt > ttlMs,
+      isStale: fetchedAt !== null && !isRecent(fetchedAt, ttlMs, Date.now()),
       forceRefresh,
       cacheOnly,
       expiresAt: fetchedAt === null ? null : new Date(fetchedAt + ttlMs).toISOString(),

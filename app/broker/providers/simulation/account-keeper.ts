@@ -1,6 +1,7 @@
 import { setImmediate as yieldToEventLoop } from 'node:timers/promises';
 import type { Logger } from '../../../platform/logger';
 import type { MarketPriceEvent } from '../../../shared/live-bars';
+import { isRecent } from '../../../shared/recency';
 import { canonicalSymbol } from '../../../shared/symbols';
 import type { SimulationBrokerConfig } from '../../types';
 import { errorMessage } from '../../../shared/errors';
@@ -60,7 +61,8 @@ export class AccountKeeper {
   private queue: Promise<unknown> = Promise.resolve();
   /** Queued prices that will be processed together. Any other operation closes the batch. */
   private batch: { events: MarketPriceEvent[]; done: Promise<void> } | null = null;
-  private pricesPausedUntil = 0;
+  /** When a price last triggered a load. */
+  private triedLoadAt = -Infinity;
   /** The day of the last move. */
   private historyMovedOn = '';
   /** By `canonicalSymbol`. Rebuilt after each change. */
@@ -191,8 +193,9 @@ export class AccountKeeper {
     settings: SimulationBrokerConfig,
   ): Promise<void> {
     if (this.batch?.events === events) this.batch = null;
-    if (!this.state && this.options.now() < this.pricesPausedUntil) return;
-    this.pricesPausedUntil = this.options.now() + LOAD_RETRY_MS;
+    const now = this.options.now();
+    if (!this.state && isRecent(this.triedLoadAt, LOAD_RETRY_MS, now)) return;
+    this.triedLoadAt = now;
     const state = await this.load(settings);
     let hasChanged = false;
     for (const [index, event] of events.entries()) {

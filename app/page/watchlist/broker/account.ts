@@ -1,3 +1,4 @@
+import { isRecent } from '../../../shared/recency';
 import { canonicalSymbol } from '../../../shared/symbols';
 import { fetchPositions, requestErrorMessage, type AccountView } from '../../foundation/api';
 import { refreshWorkspaceStatus } from '../../foundation/layout';
@@ -53,7 +54,7 @@ function applyFailure({ broker }: Desk, error: unknown): void {
   const count = before.count + 1;
   const since = before.count === 0 ? Date.now() : before.since;
   broker.set({ accountFailures: { count, since } });
-  if (count > 1 && Date.now() - since >= GRACE_MS) {
+  if (count > 1 && !isRecent(since, GRACE_MS, Date.now())) {
     logger.error('Failed to fetch portfolio snapshot:', error);
     const message = requestErrorMessage(error, 'Failed to load positions');
     broker.set({ accountError: message, connectionError: message, isAccountLoading: false });
