@@ -142,7 +142,7 @@ test('never opens the account of another user or data folder', async () => {
   listen();
   await once(server, 'listening');
   const { host, journal } = createHostStandIn();
-  const { openWindow } = host;
+  const openWindow = host.openWindow.bind(host);
   // The window opens after the server's reply, and would cover the error box.
   host.openWindow = async (options) => {
     await once(server, 'request');
