@@ -30,7 +30,7 @@ export function AlertDraftCard({ draft }: { draft: CopilotAlertDraft }) {
   const { t } = useI18n();
   const copilot = useCopilot();
   const isPending = useIsPending(draft);
-  const problems = validateAlertDraft(draft);
+  const problems = validateAlertDraft(draft, t);
   const isReady = problems.length === 0;
   const { requiredConditions, idealConditions, warnings } = draft;
   return (

@@ -103,7 +103,7 @@ export function PortfolioImportDraftCard({ draft }: { draft: PortfolioImportDraf
           )}
         </>
       }
-      problems={validatePortfolioImportDraft(draft)}
+      problems={validatePortfolioImportDraft(draft, t)}
       warnings={[draft, ...positions].flatMap(({ warnings }) => warnings)}
       readyTone="gain"
       confirmLabel={t('copilot.import.confirm')}
@@ -140,7 +140,7 @@ export function PortfolioRemoveDraftCard({ draft }: { draft: PortfolioRemoveDraf
       draft={draft}
       title={t('copilot.import.removePreviewTitle')}
       subtitle={t('copilot.import.removeSimulationOnly')}
-      problems={validatePortfolioRemoveDraft(draft)}
+      problems={validatePortfolioRemoveDraft(draft, t)}
       readyTone="warn"
       confirmLabel={t('copilot.import.confirmRemove')}
       busyLabel={t('copilot.import.removing')}
@@ -161,7 +161,7 @@ export function PortfolioCashDraftCard({ draft }: { draft: PortfolioCashDraft })
       draft={draft}
       title={t('copilot.import.cashPreviewTitle')}
       subtitle={t('copilot.import.cashSimulationOnly')}
-      problems={validatePortfolioCashDraft(draft)}
+      problems={validatePortfolioCashDraft(draft, t)}
       readyTone="info"
       confirmLabel={t('copilot.import.confirmCash')}
       busyLabel={t('copilot.import.cashUpdating')}

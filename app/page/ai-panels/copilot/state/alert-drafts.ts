@@ -18,6 +18,7 @@ import {
   writeCopilotAlerts,
   type CopilotAlert,
 } from '../../../foundation/copilot';
+import type { Translate } from '../../../foundation/i18n';
 import { compileClientStrategyCode } from '../../../strategy-engine';
 import type { Copilot } from '../types';
 import { appendMessage, findLastUserText } from './conversation';
@@ -26,17 +27,17 @@ import { dropDraft } from './drafts';
 const MAX_LIST_ENTRIES = 12;
 
 /** Returns the problems that prevent arming the draft, without running its code. */
-export function validateAlertDraft(draft: CopilotAlertDraft): string[] {
+export function validateAlertDraft(draft: CopilotAlertDraft, t: Translate): string[] {
   const hasExpired = (toMilliseconds(draft.expiresAt) ?? Infinity) <= Date.now();
   return [
-    !draft.symbol.trim() && 'Missing symbol.',
-    !draft.title.trim() && 'Missing alert title.',
-    !draft.triggerSummary.trim() && 'Missing trigger summary.',
+    !draft.symbol.trim() && t('copilot.alert.problem.symbol'),
+    !draft.title.trim() && t('copilot.alert.problem.title'),
+    !draft.triggerSummary.trim() && t('copilot.alert.problem.trigger'),
     draft.code.trim()
       ? validateWatchlistCopilotAlertCode(draft.code)
-      : 'Missing alert engine code.',
-    hasExpired && 'The expiry time has passed.',
-    !draft.readyToConfirm && 'The draft needs review before it can be armed.',
+      : t('copilot.alert.problem.code'),
+    hasExpired && t('copilot.alert.problem.expired'),
+    !draft.readyToConfirm && t('copilot.alert.problem.review'),
   ].filter((problem) => typeof problem === 'string');
 }
 
@@ -69,9 +70,9 @@ function findWatchedDay(symbol: string): string {
 }
 
 /** Throws if the draft can't be armed. */
-function createAlert(proposed: CopilotAlertDraft, sourceMessage: string | null): CopilotAlert {
+function createAlert(copilot: Copilot, proposed: CopilotAlertDraft): CopilotAlert {
   // The draft may have expired since its card was rendered.
-  const [problem] = validateAlertDraft(proposed);
+  const [problem] = validateAlertDraft(proposed, copilot.host.get().t);
   if (problem) throw new Error(problem);
   const draft = normalizeAlertDraft(proposed);
   if (!draft.readyToConfirm) throw new Error('Alert draft is not ready to confirm.');
@@ -82,7 +83,7 @@ function createAlert(proposed: CopilotAlertDraft, sourceMessage: string | null):
     ...draft,
     id: newRecordId('copilot_alert', 6),
     status: 'active',
-    sourceMessage,
+    sourceMessage: findLastUserText(copilot),
     createdAt: now,
     updatedAt: now,
     tradingDateEt: findWatchedDay(draft.symbol),
@@ -97,7 +98,7 @@ function createAlert(proposed: CopilotAlertDraft, sourceMessage: string | null):
 export function armAlertDraft(copilot: Copilot, draft: CopilotAlertDraft): void {
   const { chat } = copilot;
   try {
-    const alert = createAlert(draft, findLastUserText(copilot));
+    const alert = createAlert(copilot, draft);
     writeCopilotAlerts(sortAlertsNewestFirst([alert, ...readStoredCopilotAlerts()]));
     dropDraft(copilot, draft);
     chat.set({ errorText: null });

@@ -6,6 +6,7 @@ import type {
 } from '../../../../shared/copilot-messages';
 import { apiHttp } from '../../../foundation/api';
 import { formatMoney, isFigure, type Figure } from '../../../foundation/format';
+import type { Translate } from '../../../foundation/i18n';
 import type { Copilot } from '../types';
 import { appendMessage } from './conversation';
 import { confirmDraft, dropDraft, isPortfolioCard } from './drafts';
@@ -20,29 +21,34 @@ export const formatUsdAmount = (value: Figure): string =>
 
 const toTicker = (symbol: string | null) => symbol?.trim().toUpperCase() ?? '';
 
-export function validatePortfolioImportDraft({ positions }: PortfolioImportDraft): string[] {
-  if (positions.length === 0) return ['No positions were parsed yet.'];
-  return positions.flatMap(({ symbol, quantity, averageCost }, index) =>
-    [
-      !symbol?.trim() && 'missing symbol',
-      (!isFigure(quantity) || quantity === 0) && 'missing non-zero quantity',
-      priceOrNull(averageCost) === null && 'missing position price',
+export function validatePortfolioImportDraft(
+  { positions }: PortfolioImportDraft,
+  t: Translate,
+): string[] {
+  if (positions.length === 0) return [t('copilot.import.problem.noPositions')];
+  return positions.flatMap(({ symbol, quantity, averageCost }, index) => {
+    const name = symbol?.trim();
+    const row = name || t('copilot.import.problem.row', { number: index + 1 });
+    return [
+      !name && t('copilot.import.problem.symbol'),
+      (!isFigure(quantity) || quantity === 0) && t('copilot.import.problem.quantity'),
+      priceOrNull(averageCost) === null && t('copilot.import.problem.price'),
     ]
       .filter(Boolean)
-      .map((problem) => `${symbol?.trim() || `Row ${index + 1}`}: ${problem}`),
-  );
+      .map((problem) => `${row}: ${problem}`);
+  });
 }
 
-export function validatePortfolioRemoveDraft({ symbols }: PortfolioRemoveDraft): string[] {
-  if (symbols.length === 0) return ['No symbols were selected for removal yet.'];
-  return symbols.flatMap((symbol, index) =>
-    symbol.trim() ? [] : [`Row ${index + 1}: missing symbol`],
-  );
-}
+/** The server drops blank symbols. */
+export const validatePortfolioRemoveDraft = (
+  { symbols }: PortfolioRemoveDraft,
+  t: Translate,
+): string[] => (symbols.length > 0 ? [] : [t('copilot.import.problem.noSymbols')]);
 
-export function validatePortfolioCashDraft({ cashBalance }: PortfolioCashDraft): string[] {
-  return isFigure(cashBalance) ? [] : ['Missing available cash amount'];
-}
+export const validatePortfolioCashDraft = (
+  { cashBalance }: PortfolioCashDraft,
+  t: Translate,
+): string[] => (isFigure(cashBalance) ? [] : [t('copilot.import.problem.cash')]);
 
 interface ChangeReply {
   success: boolean;
