@@ -15,7 +15,7 @@ import {
   setUpServerAndClock,
   timeAt,
 } from '../fixtures/desk-page';
-import { makeMatch, completeDefinition } from '../make-match';
+import { makeMatch, completeDefinition, type Match } from '../make-match';
 import { createExecutionDesk } from './execution-desk';
 
 setUpServerAndClock();
@@ -38,6 +38,28 @@ describe('after a reload', () => {
       pendingManualRecords: [{ symbol: 'MSFT', status: 'pending_manual' }],
       liveTradesToday: 1,
     });
+  });
+
+  test('an exit of a part isn’t reported as refused when its evaluation is repeated', async () => {
+    const sellTen: Match = {
+      position: 50,
+      signal: 'exit',
+      actions: [
+        {
+          type: 'signal',
+          summary: 'Half at +3%.',
+          payload: { orderPayload: { side: 'sell', quantity: 10 } },
+        },
+      ],
+    };
+    server.positions = { AAPL: 50 };
+    await (await openPage()).evaluate([sellTen]);
+    expect(server.lastOrder).toBe('sell 10');
+    await vi.advanceTimersByTimeAsync(90_000);
+    const page = await openPage();
+    await page.evaluate([{ ...sellTen, position: 40, time: timeAt(0) }]);
+    expect(page.getView().failedRecords).toEqual([]);
+    expect(server.orders).toHaveLength(1);
   });
 
   test('an approval whose order was sent isn’t restored, and its cooldown continues', async () => {

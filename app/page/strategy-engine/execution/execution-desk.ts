@@ -10,9 +10,9 @@ import type {
   StrategyExecutionRecord,
 } from '../../../shared/strategy-executions';
 import {
-  coversExit,
   isCoolingDown,
   ORDER_COOLDOWN_MS,
+  repeatsExit,
   WAITS_FOR_OPEN,
   waitsForOpen,
 } from '../../../shared/strategy-order-rules';
@@ -269,7 +269,7 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
     const isExit = record.payload.intent === 'exit';
     const isClosing = isExit && sender.isExitUnderway(record);
     if (earlier) {
-      if (!isExit || isClosing || coversExit(earlier, record)) return;
+      if (!isExit || isClosing || repeatsExit(earlier, record)) return;
       reportRefusal(record, {
         reason: 'This signal has led to an order already.',
         needsCard: true,
