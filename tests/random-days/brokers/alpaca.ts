@@ -1,5 +1,6 @@
 import express from 'express';
 import { createAccount } from '../../../stand-ins/alpaca/account';
+import { isOpen, remainingOf } from '../../../stand-ins/alpaca/orders';
 import { createPortfolio } from '../../../stand-ins/alpaca/portfolio';
 import { tradingRoutes } from '../../../stand-ins/alpaca/routes';
 import { createTradingDesk } from '../../../stand-ins/alpaca/trading-desk';
@@ -60,6 +61,9 @@ export class DayAlpaca implements DayBroker {
   }
 
   listFills = () => this.fills;
+
+  listOpenOrders = () =>
+    new Map(this.desk.orders.filter(isOpen).map((order) => [order.id, remainingOf(order)]));
 
   findPrice = (symbol: string) => this.market.latestPrice(symbol, this.clock.now);
 

@@ -6,6 +6,8 @@ export interface DayBroker {
   environment: Record<string, string>;
   /** All that it has executed, oldest first. */
   listFills: () => readonly Fill[];
+  /** The shares that its open orders can still trade, by order id. */
+  listOpenOrders?: () => ReadonlyMap<string, number>;
   /** The positions that the user has entered or removed there. */
   listEntered?: () => readonly EnteredPosition[];
   /** The price at which it values a symbol; undefined if it has none. */

@@ -41,6 +41,13 @@ export const checkAccount: Check = ({ plan, ledger, entered, account, trades, co
   // There was no position this morning.
   if (entered.length === 0) expect('The result of the day', account.dailyPnL, result);
 
+  const works = computer.broker.listOpenOrders?.();
+  const known = new Map(trades.openOrders.map((one) => [String(one.orderId), one.remaining]));
+  for (const id of works ? new Set([...works.keys(), ...known.keys()]) : []) {
+    if (known.get(id) === works?.get(id)) continue;
+    faults.push(`Of order ${id}, ${works?.get(id)} shares are open, not ${known.get(id)}.`);
+  }
+
   for (const [index, window] of computer.windows.entries()) {
     const shown = new Map(window.listPositions().map((one) => [one.symbol, one.position]));
     for (const symbol of new Set([...ledger.holdings.keys(), ...shown.keys()])) {

@@ -12,8 +12,15 @@ export const checkExits: Check = (evidence) => {
   const { plan, ledger, trades, clock, fills, entered, computer } = evidence;
   // At Alpaca exits are day orders: none is left after the close.
   const canProtect = plan.broker !== 'alpaca' || isRegularSession(clock.now);
-  const { leftoverExits, ownProtection } = computer.person;
+  const { clicks, leftoverExits, ownProtection } = computer.person;
   const faults: string[] = [];
+  for (const { orderId, parentId, remaining } of trades.openOrders) {
+    const entry = [...trades.openOrders, ...trades.completedOrders].find(
+      (one) => parentId !== null && one.orderId === parentId,
+    );
+    if (entry && remaining > entry.totalQuantity)
+      faults.push(`Exit ${orderId} is for ${remaining} shares, its entry ${entry.totalQuantity}.`);
+  }
   const symbols = new Set([
     ...ledger.holdings.keys(),
     ...fills.map((fill) => fill.symbol),
@@ -28,13 +35,14 @@ export const checkExits: Check = (evidence) => {
       ),
       evidence,
     );
+    // Closing by hand leaves a bracket's exits open, which the screen says a moment later.
+    const isTraded = clicks.some((click) => click.symbol === symbol) || ownProtection.has(symbol);
     for (const { time, side, quantity, orderRef } of opened) {
-      // Closing by hand leaves a bracket's exits open, which the screen says a moment later.
       const isTold = leftoverExits.some((one) => one.symbol === symbol && one.at < time);
       const isTooSoon = own.some(
         (fill) => isByHand(fill.orderRef) && fill.time <= time && fill.time > time - NOTICE_MS,
       );
-      if (!isTold && !isTooSoon)
+      if (!isTraded || !(isTold || isTooSoon))
         faults.push(`An exit opened a position: ${side} ${quantity} ${symbol} (${orderRef}).`);
     }
 
@@ -44,7 +52,7 @@ export const checkExits: Check = (evidence) => {
     const isMarked = computer.windows.some((window) =>
       window.listLeftoverExits().some((order) => order.symbol === symbol),
     );
-    if (all > size && !isMarked)
+    if (all > size && !(isTraded && isMarked))
       faults.push(`Open exits would trade ${all} ${symbol}, but ${held} are held.`);
     const bare = guarded - stops;
     if (canProtect && bare > 0 && !ownProtection.has(symbol) && !isTold(evidence, symbol))
