@@ -68,7 +68,12 @@ export function Findings({ problems, warnings }: { problems: string[]; warnings:
   return (
     <ul className="space-y-1 text-sm">
       {lines.map((line, index) => (
-        <li key={index} dir="auto" className={index < problems.length ? 'text-warn' : 'text-muted'}>
+        // A Hebrew line may begin with a ticker.
+        <li
+          key={index}
+          dir={detectTextDirection(line)}
+          className={index < problems.length ? 'text-warn' : 'text-muted'}
+        >
           {line}
         </li>
       ))}
