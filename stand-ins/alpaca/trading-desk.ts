@@ -37,6 +37,7 @@ export function createTradingDesk({ market, portfolio, buyingPower, now, onFill 
   const replacements = new Map<Order, { replaced: Order; status: OrderStatus }>();
   const toReject = new Set<Order>();
   let isNextRejected = false;
+  let liquidity = Infinity;
 
   function instrumentOf(symbol: string) {
     const instrument = findAlpacaAsset(market, symbol);
@@ -127,9 +128,9 @@ export function createTradingDesk({ market, portfolio, buyingPower, now, onFill 
     order.triggered ||= reachesStop(order, quote);
     const price = order.triggered ? priceFor(order, quote) : null;
     const available = Math.max(roundLot, Math.ceil(instrument.dailyVolume * depth));
-    const quantity = Math.min(remainingOf(order), available);
+    const quantity = Math.min(remainingOf(order), available, liquidity);
     const mustBeWhole = timeInForce === 'fok' && quantity < remainingOf(order);
-    if (price !== null && !mustBeWhole) fill(order, quantity, price);
+    if (price !== null && quantity > 0 && !mustBeWhole) fill(order, quantity, price);
     if (timeInForce === 'ioc' || timeInForce === 'fok') end(order, 'canceled');
   }
 
@@ -257,6 +258,9 @@ export function createTradingDesk({ market, portfolio, buyingPower, now, onFill 
     rejectNext(): void {
       isNextRejected = true;
     },
+
+    /** Maximum number of shares of an order that trade per market check. */
+    setLiquidity: (shares: number) => void (liquidity = shares),
 
     /** A replacement is a new order, which takes the old one's place at the next market check. */
     replace(id: string, body: unknown): Order {

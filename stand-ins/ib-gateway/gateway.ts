@@ -241,14 +241,14 @@ export class Gateway {
         unrealizedPnL: unrealized * rate,
         realizedPnL: realized * rate,
       };
-      session.send('dailyPnL', { reqId, ...figures });
+      session.sendIfNew('dailyPnL', reqId, figures);
     }
     for (const [reqId, contractId] of session.followedPositionPnL) {
       const held = this.account.positions().find(({ symbol }) => symbol === nameOf(contractId));
       if (!held) continue;
       const { quantity: position, daily: dailyPnL, marketValue } = held;
       const results = { unrealizedPnL: held.unrealized, realizedPnL: held.realized };
-      session.send('positionPnL', { reqId, position, dailyPnL, marketValue, ...results });
+      session.sendIfNew('positionPnL', reqId, { position, dailyPnL, marketValue, ...results });
     }
   }
 

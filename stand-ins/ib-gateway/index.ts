@@ -7,7 +7,7 @@ import type { FundamentalsMode } from './fundamentals';
 import { Gateway, type ReceivedMessage } from './gateway';
 import { createGeneratedMarket } from './generated-market';
 import { createStillMarket } from './market';
-import { isOpen, type Order, type OrderTerms, type Refusal } from './orders';
+import { isOpen, type Execution, type Order, type OrderTerms, type Refusal } from './orders';
 import { exchangeHours, longHours, noHours } from './trading-hours';
 
 export type { ReceivedMessage } from './gateway';
@@ -68,6 +68,7 @@ export async function startIbGatewayStandIn({
     /** All messages received from clients, in order. */
     received: gateway.received as readonly ReceivedMessage[],
     orders: gateway.book.orders as readonly Order[],
+    executions: gateway.book.executions as readonly Execution[],
     connectedClients: () => [...gateway.sessions].map(({ clientId }) => clientId),
     hold: (symbol: string, quantity: number, averageCost: number) =>
       gateway.account.hold(symbol, quantity, averageCost),

@@ -22,6 +22,7 @@ export class Session {
   readonly followedPnL = new Set<string>();
   /** Contract ids of positions, by request id. */
   readonly followedPositionPnL = new Map<string, number>();
+  private readonly latest = new Map<string, Buffer>();
   private readonly reader = new FrameReader();
   private arrivals: number[] = [];
 
@@ -48,6 +49,14 @@ export class Session {
 
   send(name: MessageName, values?: object): void {
     this.write(message(name, values));
+  }
+
+  /** Sends the figures of a subscription if they have changed. */
+  sendIfNew(name: MessageName, reqId: string, figures: object): void {
+    const data = message(name, { reqId, ...figures });
+    if (this.latest.get(reqId)?.equals(data)) return;
+    this.latest.set(reqId, data);
+    this.write(data);
   }
 
   private greet(greeting: string): void {

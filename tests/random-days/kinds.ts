@@ -74,8 +74,14 @@ const signals: DayKind<DayPlan> = {
   run: runDay,
 };
 
+/** The same at Interactive Brokers, through the real Python service. */
+const ib: DayKind<DayPlan> = { plans: dayPlans('ib', [...inClientDays, 'IB fails']), run: runDay };
+
 /** A Python strategy, live beside its backtest. */
 const lab: DayKind<LabPlan> = { plans: labPlans, run: runLabDay };
+
+export type DayKindName =
+  'client' | 'alpaca' | 'person' | 'personAtAlpaca' | 'accounts' | 'signals' | 'ib' | 'lab';
 
 export const dayKinds = {
   client,
@@ -84,10 +90,6 @@ export const dayKinds = {
   personAtAlpaca,
   accounts,
   signals,
+  ib,
   lab,
-} as Record<
-  'client' | 'alpaca' | 'person' | 'personAtAlpaca' | 'accounts' | 'signals' | 'lab',
-  DayKind<unknown>
->;
-
-export type DayKindName = keyof typeof dayKinds;
+} as Record<DayKindName, DayKind<unknown>>;

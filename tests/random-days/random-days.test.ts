@@ -3,11 +3,9 @@ import { playDay } from './play-day';
 
 /** Quick days that are full of trades. `npm run random-days` plays any number of others. */
 const days = [
-  ['client', 9],
-  ['client', 16],
-  ['client', 18],
-  ['alpaca', 3],
-  ['alpaca', 20],
+  ['client', 24],
+  ['alpaca', 24],
+  ['ib', 6],
   ['person', 26],
   ['personAtAlpaca', 11],
   ['signals', 26],

@@ -12,10 +12,18 @@ import { exchange, type HttpReply, type HttpRequest } from '../world/http-exchan
 import { STARTING_CASH, type DayBroker } from './broker';
 
 const LOOK_EVERY_MS = 1_000;
+const FAULT_MS = 120_000;
+const AWAY_MS = 30_000;
 const keys = { keyId: 'PKLOCALKEY', secretKey: 'local-secret' };
 
 /** What goes wrong with the next order, or for a while. */
-export const ALPACA_FAULTS = ['refuses an order', 'loses an answer', 'is away'] as const;
+export const ALPACA_FAULTS = [
+  'refuses an order',
+  'fills in parts',
+  'fills late',
+  'loses an answer',
+  'is away',
+] as const;
 export type AlpacaFault = (typeof ALPACA_FAULTS)[number];
 
 /** The stand-in for Alpaca, on the day's market and clock. */
@@ -78,8 +86,16 @@ export class DayAlpaca implements DayBroker {
 
   fail(fault: AlpacaFault): void {
     if (fault === 'refuses an order') this.desk.rejectNext();
+    else if (fault === 'fills in parts') this.limitFills(5);
+    else if (fault === 'fills late') this.limitFills(0);
     else if (fault === 'loses an answer') this.isAnswerLost = true;
-    else this.awayUntil = this.clock.now + 30_000;
+    else this.awayUntil = this.clock.now + AWAY_MS;
+  }
+
+  private limitFills(shares: number): void {
+    this.desk.setLiquidity(shares);
+    const end = () => this.desk.setLiquidity(Infinity);
+    this.clock.after(FAULT_MS, end, { isOutside: true });
   }
 }
 

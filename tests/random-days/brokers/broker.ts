@@ -2,6 +2,8 @@ import type { EnteredPosition, Fill } from '../judge/ledger';
 
 /** A broker of the day, with the user's account there. */
 export interface DayBroker {
+  /** Begins its work, before the first server starts. */
+  open?: () => Promise<void>;
   /** The settings that make it the active broker. */
   environment: Record<string, string>;
   /** All that it has executed, oldest first. */

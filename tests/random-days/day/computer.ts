@@ -5,6 +5,7 @@ import path from 'node:path';
 import type { ClientStrategyDocument } from '../../../app/shared/client-strategies';
 import { DayAlpaca } from '../brokers/alpaca';
 import type { DayBroker } from '../brokers/broker';
+import { DayIb } from '../brokers/ib';
 import { DaySimulation } from '../brokers/simulation';
 import type { Market } from '../market/market';
 import { createDayProvider } from '../market/provider';
@@ -22,6 +23,8 @@ const fastFolder = existsSync('/dev/shm') ? '/dev/shm' : tmpdir();
 const LAB_PATH = '/api/python-strategies';
 
 const MAX_READ_MS = 1_000;
+/** How far positions at Interactive Brokers are behind their fills. */
+const PORTFOLIO_LAG_MS = 2_000;
 
 export interface ComputerOptions {
   broker: DayPlan['broker'];
@@ -43,6 +46,7 @@ export class Computer {
   /** The active one. */
   broker: DayBroker;
   readonly alpaca: DayAlpaca;
+  readonly ib: DayIb;
   private readonly simulation = new DaySimulation();
   private readonly storage = new SharedStorage();
   private readonly locks = new SharedLocks();
@@ -54,12 +58,19 @@ export class Computer {
     const { broker, market, clock } = options;
     this.alpaca = new DayAlpaca(market, clock);
     this.person = new Person(clock);
+    this.ib = new DayIb({ market, clock, symbols: SYMBOLS, portfolioLagMs: PORTFOLIO_LAG_MS });
     this.broker = this.findBroker(broker);
     this.storage.write('trading_watchlist', JSON.stringify(SYMBOLS.map((symbol) => ({ symbol }))));
   }
 
   private findBroker = (id: DayPlan['broker']): DayBroker =>
-    id === 'alpaca' ? this.alpaca : this.simulation;
+    ({ simulation: this.simulation, alpaca: this.alpaca, ib: this.ib })[id];
+
+  /** For the first time. */
+  async start(): Promise<void> {
+    await this.broker.open?.();
+    await this.startServer();
+  }
 
   /** The user chooses another broker in the settings. */
   chooseBroker(id: DayPlan['broker']): void {
@@ -83,6 +94,7 @@ export class Computer {
       simulationStores: this.simulation,
       isLabModelled: this.options.isLabModelled ?? false,
       send: (request) => this.travel(() => this.alpaca.handle(request)),
+      connect: this.ib.connect,
     });
   }
 
@@ -172,6 +184,11 @@ export class Computer {
   }
 
   handle = (request: HttpRequest): Promise<HttpReply> => this.server!.handle(request);
+
+  storeLimits({ trades, loss }: DayPlan['limits']): void {
+    const limits = { maxTradesPerDay: trades, maxDailyLoss: loss };
+    this.storage.write('pre_live_risk_limits_v1', JSON.stringify(limits));
+  }
 
   storeStrategies(strategies: readonly ClientStrategyDocument[]): void {
     mkdirSync(path.join(this.folder, 'data'), { recursive: true });

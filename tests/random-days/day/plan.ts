@@ -1,6 +1,7 @@
 /** All that decides on a day, as plain data: it is generated, shrunk and printed. */
 import fc from 'fast-check';
 import { ALPACA_FAULTS, type AlpacaFault } from '../brokers/alpaca';
+import { IB_FAULTS, type IbFault } from '../brokers/ib';
 import { enteringActs, personActs, signalActs, type PersonAct } from '../people/person-acts';
 import { labStrategyDetails, type LabStrategyPlan } from '../lab/plan';
 import { clientStrategies, type ClientStrategyPlan } from '../people/client-strategies';
@@ -32,17 +33,20 @@ export type Happening = { second: number } & (
       act: PersonAct;
     }
   | { kind: 'Alpaca fails'; fault: AlpacaFault }
+  | { kind: 'IB fails'; fault: IbFault }
 );
 
 export type HappeningKind = Happening['kind'];
 
 export interface DayPlan {
   seed: number;
-  broker: 'simulation' | 'alpaca';
+  broker: 'simulation' | 'alpaca' | 'ib';
   opening: (typeof openings)[number];
   windows: number;
   /** Whether the user looks at them. */
   isWatched: boolean;
+  /** The user's daily limits on what strategies may enter by themselves. */
+  limits: { trades: number; loss: number };
   strategies: ClientStrategyPlan[];
   /** Python strategies. They raise signals, which a person answers. */
   labStrategies: (LabStrategyPlan & { symbol: string })[];
@@ -68,6 +72,7 @@ const details: { [Kind in HappeningKind]: object } = {
   'person enters positions': { window, act: enteringActs(SYMBOLS) },
   'person answers a signal': { window, act: signalActs },
   'Alpaca fails': { fault: fc.constantFrom(...ALPACA_FAULTS) },
+  'IB fails': { fault: fc.constantFrom(...IB_FAULTS) },
 };
 
 function happenings(
@@ -75,7 +80,11 @@ function happenings(
   lengths: fc.ArrayConstraints,
 ): fc.Arbitrary<Happening[]> {
   const second = fc.integer({ min: 1, max: DAY_MINUTES * 60 });
-  const all = kinds.map((kind) => fc.record({ second, kind: fc.constant(kind), ...details[kind] }));
+  const all = kinds.map((kind) => ({
+    // Brokers have many ways to fail.
+    weight: kind.endsWith('fails') ? 5 : 1,
+    arbitrary: fc.record({ second, kind: fc.constant(kind), ...details[kind] }),
+  }));
   return fc
     .array(fc.oneof(...all) as fc.Arbitrary<Happening>, lengths)
     .map((list) => list.toSorted((first, next) => first.second - next.second));
@@ -99,6 +108,10 @@ export function dayPlans(
     opening: fc.constantFrom(...openings),
     windows: fc.integer({ min: 1, max: 2 }),
     isWatched: fc.constantFrom(false, false, true),
+    limits: fc.record({
+      trades: fc.integer({ min: 1, max: 8 }),
+      loss: fc.integer({ min: 5, max: 200 }),
+    }),
     strategies: fc.array(clientStrategies(SYMBOLS), { minLength: 1, maxLength: 4 }),
     labStrategies: hasLab
       ? fc.array(labStrategies, { minLength: 1, maxLength: 3 })

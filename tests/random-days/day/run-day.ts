@@ -36,13 +36,14 @@ export async function runDay(plan: DayPlan, console: Partial<Console>): Promise<
   const realRandom = Math.random;
   Math.random = () => nextBits() / 2 ** 32;
   try {
+    computer.storeLimits(plan.limits);
     computer.storeStrategies(
       plan.strategies.map((strategy, index) => {
         const startPrice = market.priceAt(strategy.symbol, startTime);
         return toDocument(strategy, `s${index + 1}`, { startPrice, startTime });
       }),
     );
-    await computer.startServer();
+    await computer.start();
     for (const [index, strategy] of plan.labStrategies.entries())
       await computer.deployLabStrategy({
         ...strategy,
@@ -80,6 +81,9 @@ async function apply(happening: Happening, computer: Computer, clock: DayClock):
       return;
     case 'Alpaca fails':
       computer.alpaca.fail(happening.fault);
+      return;
+    case 'IB fails':
+      computer.ib.fail(happening.fault);
       return;
     case 'computer sleeps':
       clock.sleepUntil(clock.now + happening.seconds * SECOND_MS);

@@ -1,4 +1,3 @@
-import { isRegularSession } from '../../../app/shared/trading-calendar';
 import type { BrokerOrder } from '../../../app/shared/broker-records';
 import { isExitOrder } from '../../../app/shared/exit-orders';
 import type { Check, Evidence } from '.';
@@ -9,9 +8,7 @@ const NOTICE_MS = 10_000;
 
 /** Exits close positions, all of them protect what is held, and none can open one. */
 export const checkExits: Check = (evidence) => {
-  const { plan, ledger, trades, clock, fills, entered, computer } = evidence;
-  // At Alpaca exits are day orders: none is left after the close.
-  const canProtect = plan.broker !== 'alpaca' || isRegularSession(clock.now);
+  const { ledger, trades, fills, entered, computer } = evidence;
   const { clicks, leftoverExits, ownProtection } = computer.person;
   const faults: string[] = [];
   for (const { orderId, parentId, remaining } of trades.openOrders) {
@@ -55,7 +52,7 @@ export const checkExits: Check = (evidence) => {
     if (all > size && !(isTraded && isMarked))
       faults.push(`Open exits would trade ${all} ${symbol}, but ${held} are held.`);
     const bare = guarded - stops;
-    if (canProtect && bare > 0 && !ownProtection.has(symbol) && !isTold(evidence, symbol))
+    if (bare > 0 && !ownProtection.has(symbol) && !isTold(evidence, symbol))
       faults.push(`Of ${held} ${symbol}, ${bare} have lost their stop-loss, and nobody is told.`);
   }
   return faults;
@@ -119,9 +116,11 @@ function countOpenExits({ trades }: Evidence, symbol: string, action: BrokerOrde
   return { all: sum('all'), stops: sum('stops') };
 }
 
-/** Whether a window shows a failed order of the symbol. */
+/** Whether a window shows a failed order of the symbol, or that its position has lost an exit. */
 function isTold({ computer }: Evidence, symbol: string): boolean {
   return computer.windows.some((window) =>
-    [...window.listFailures(), ...window.listRefusedOrders()].some((one) => one.symbol === symbol),
+    [window.listFailures(), window.listRefusedOrders(), window.listEndedStops()]
+      .flat()
+      .some((one) => one.symbol === symbol),
   );
 }

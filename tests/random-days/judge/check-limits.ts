@@ -1,25 +1,29 @@
 import type { Check } from '.';
-import { findStrategy } from './check-orders';
-import { rootOf } from './references';
+import { keepLedger } from './ledger';
+import { findMatchTime, findStrategy, isByHand, rootOf } from './references';
 
-/** The page's default, which nobody changes. */
-const MAX_TRADES_PER_DAY = 5;
-/** Two orders may be under way at once. */
-const OVERLAP_MS = 5_000;
+/** As long as windows may need to learn of an order. */
+const NEWS_MS = 15_000;
 
-/** Live strategies stop entering after so many orders, of whichever window, broker state or kind. */
-export const checkLimits: Check = ({ plan, fills }) => {
-  const isLive = (orderRef: string) => findStrategy(plan.strategies, orderRef)?.mode === 'live';
-  const orders = new Map<string, { time: number; isEntry: boolean }>();
-  for (const { orderRef, time, side } of fills) {
-    const reference = rootOf(orderRef);
-    if (isLive(reference) && !orders.has(reference))
-      orders.set(reference, { time, isEntry: side === 'buy' });
-  }
-  return [...orders].flatMap(([reference, { time, isEntry }]) => {
-    const earlier = [...orders.values()].filter((other) => other.time < time - OVERLAP_MS);
-    return isEntry && earlier.length >= MAX_TRADES_PER_DAY
-      ? [`${reference} entered after ${earlier.length} orders of the day.`]
-      : [];
+/** Once a daily limit is reached, no strategy enters without approval. */
+export const checkLimits: Check = ({ plan: { limits, strategies }, fills }) => {
+  const ofStrategies = fills.filter(({ orderRef }) => findStrategy(strategies, orderRef));
+  const entries = ofStrategies
+    .filter(
+      ({ orderRef, side }) => side === 'buy' && findStrategy(strategies, orderRef)?.mode === 'live',
+    )
+    .map(({ orderRef }) => rootOf(orderRef));
+  // What a person trades in the same symbol changes the cost of the shares.
+  const isLossClear = !fills.some(({ orderRef }) => isByHand(orderRef));
+  return [...new Set(entries)].flatMap((orderRef) => {
+    const known = ofStrategies.filter(({ time }) => time < findMatchTime(orderRef) - NEWS_MS);
+    const count = new Set(known.map((fill) => rootOf(fill.orderRef))).size;
+    const loss = -keepLedger(0, known).realized;
+    return [
+      ...(count >= limits.trades ? [`${orderRef} bought after ${count} trades.`] : []),
+      ...(isLossClear && loss > limits.loss
+        ? [`${orderRef} bought after a loss of ${loss.toFixed(2)}.`]
+        : []),
+    ];
   });
 };

@@ -1,7 +1,7 @@
 import type { Check, Evidence } from '.';
 import { levelOf, type ClientStrategyPlan, type EntryPlan } from '../people/client-strategies';
 import type { Fill } from './ledger';
-import { isByHand } from './references';
+import { findMatchTime, findStrategy, isByHand } from './references';
 
 /** How old the price may be on which a strategy acts. */
 const MAX_AGE_MS = 60_000;
@@ -30,10 +30,6 @@ export const checkOrders: Check = (evidence) => {
   return faults;
 };
 
-/** A reference names the strategy, the symbol and the time of the match. */
-export const findStrategy = (strategies: readonly ClientStrategyPlan[], orderRef: string) =>
-  strategies[Number(/^strategy:s(\d+):/.exec(orderRef)?.[1]) - 1];
-
 function checkEntry(
   strategy: ClientStrategyPlan,
   orderRef: string,
@@ -47,7 +43,7 @@ function checkEntry(
   if (ids.size > 1) faults.push(`${orderRef} was sent ${ids.size} times.`);
 
   const level = levelOf(strategy, market.priceAt(symbol, startTime));
-  const matchedAt = Date.parse(orderRef.slice(-'2026-12-28T14:25:00.000Z'.length));
+  const matchedAt = findMatchTime(orderRef);
   const prices = listPrices(matchedAt, (time) => market.priceAt(symbol, time));
   if (!prices.some((price) => isBeyond(strategy, price, level)))
     faults.push(`${orderRef} bought, but the price wasn't ${side} ${level}.`);

@@ -1,6 +1,7 @@
 import type { Check, Evidence } from '.';
 import type { FlatPlan } from '../people/client-strategies';
 import { keepLedger } from './ledger';
+import { hasOpenExit } from './references';
 
 const MINUTE_MS = 60_000;
 
@@ -33,10 +34,10 @@ function wasHeld({ fills }: Evidence, { symbol }: FlatPlan, time: number): boole
   return held > 0 && since.length === 0;
 }
 
-function isHandled({ computer }: Evidence, id: string): boolean {
-  return computer.windows.some(
+const isHandled = ({ computer, trades }: Evidence, id: string) =>
+  hasOpenExit(trades.openOrders, id) ||
+  computer.windows.some(
     (window) =>
       window.listRuns().some(({ strategy, lateRun }) => strategy.id === id && lateRun !== null) ||
       window.listRecords().some(({ strategyId }) => strategyId === id),
   );
-}

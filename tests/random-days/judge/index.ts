@@ -9,6 +9,7 @@ import { STARTING_CASH } from '../brokers/broker';
 import { checkAccount } from './check-account';
 import { checkClicks } from './check-clicks';
 import { checkExits } from './check-exits';
+import { checkGains } from './check-gains';
 import { checkLimits } from './check-limits';
 import { checkOrders } from './check-orders';
 import { checkSetTimes } from './check-set-times';
@@ -43,6 +44,7 @@ const checks: Check[] = [
   checkExits,
   checkLimits,
   checkSetTimes,
+  checkGains,
 ];
 
 function describeFill({ time, side, quantity, symbol, price, orderRef }: Fill): string {

@@ -7,6 +7,8 @@ export interface Fill {
   side: 'buy' | 'sell';
   quantity: number;
   price: number;
+  /** The broker's commission. */
+  fee?: number;
   /** Milliseconds since 1970. */
   time: number;
   orderId: string;
@@ -61,20 +63,22 @@ export function keepLedger(
 export const mergeByTime = (fills: readonly Fill[], entered: readonly EnteredPosition[]) =>
   [...fills, ...entered].toSorted((first, next) => first.time - next.time);
 
-function book(ledger: Ledger, { symbol, side, quantity, price }: Fill): void {
+function book(ledger: Ledger, { symbol, side, quantity, price, fee = 0 }: Fill): void {
   const before = ledger.holdings.get(symbol) ?? { quantity: 0, averagePrice: 0 };
   const change = side === 'buy' ? quantity : -quantity;
   const after = before.quantity + change;
-  ledger.cash -= change * price;
+  ledger.cash -= change * price + fee;
 
   const isClosing = before.quantity * change < 0;
   const closed = isClosing ? Math.min(Math.abs(before.quantity), quantity) : 0;
   const direction = before.quantity > 0 ? 1 : -1;
   ledger.realized += closed * (price - before.averagePrice) * direction;
+  if (isClosing) ledger.realized -= fee;
 
   let averagePrice = before.averagePrice;
   if (!isClosing) {
-    averagePrice = (before.quantity * before.averagePrice + change * price) / after;
+    averagePrice =
+      (before.quantity * before.averagePrice + change * price + fee * Math.sign(change)) / after;
   } else if (quantity > closed) {
     // The rest has opened a position in the other direction.
     averagePrice = price;

@@ -1,12 +1,31 @@
 /** What the references of orders tell. All orders of a bracket share one. */
+import type { BrokerOrder } from '../../../app/shared/broker-records';
+import type { ClientStrategyPlan } from '../people/client-strategies';
 import type { Click, Person } from '../people/person';
 
 /** A changed order and a stop-loss that was put back have endings of their own. */
 export const rootOf = (orderRef: string | null) =>
-  (orderRef ?? '').replace(/~[0-9a-z]{8}$/, '').replace(/-SL$/, '');
+  (orderRef ?? '').replace(/~[0-9a-z]{8}$/, '').replace(/-(SL|TP)$/, '');
 
 /** Whether a person has sent the order from the ticket, perhaps for a Python strategy's signal. */
 export const isByHand = (orderRef: string | null) => /^(MANUAL|PYSTRAT)-/.test(orderRef ?? '');
+
+/** A client strategy's order names the strategy, the symbol and the time of the match. */
+export const findStrategy = (
+  strategies: readonly ClientStrategyPlan[],
+  orderRef: string | null,
+): ClientStrategyPlan | undefined =>
+  strategies[Number(/^strategy:s(\d+):/.exec(orderRef ?? '')?.[1]) - 1];
+
+export const findMatchTime = (orderRef: string) =>
+  Date.parse(rootOf(orderRef).slice(-'2026-12-28T14:25:00.000Z'.length));
+
+/** Whether a strategy's exit waits at the broker, such as for the market to open. */
+export const hasOpenExit = (openOrders: readonly BrokerOrder[], strategyId: string) =>
+  openOrders.some(
+    ({ action, parentId, orderRef }) =>
+      action === 'SELL' && parentId === null && orderRef?.startsWith(`strategy:${strategyId}:`),
+  );
 
 /** Returns the clicks that may have sent the order, oldest first. */
 export function findClicks(

@@ -35,7 +35,7 @@ export async function runLabDay(plan: LabPlan, console: Partial<Console>): Promi
     nextDelayMs: () => 1,
   });
   try {
-    await computer.startServer();
+    await computer.start();
     const strategy = { id: 'random', symbol: LAB_SYMBOL, barSize: plan.barSize };
     await computer.deployLabStrategy({ ...strategy, code: writeLabStrategy(plan) });
 

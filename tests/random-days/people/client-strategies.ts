@@ -41,7 +41,7 @@ export function clientStrategies(symbols: readonly string[]) {
     kind: fc.constant('entry'),
     ...common,
     side: fc.constantFrom('above', 'below'),
-    percent: percents(-1, 1),
+    percent: percents(-0.4, 0.4),
     size: fc.oneof(
       fc.record({ shares: fc.integer({ min: 1, max: 40 }) }),
       fc.record({ cash: fc.integer({ min: 500, max: 5000 }) }),

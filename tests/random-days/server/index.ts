@@ -4,12 +4,14 @@ import { createRequire } from 'node:module';
 import path from 'node:path';
 import type { MarketDataProvider } from '../../../app/market_data';
 import { clockNames, type ClockGlobals, type DayClock } from '../world/clock';
+import type { Connect } from '../world/connection';
 import { EventHub } from '../world/events';
 import { createFetch } from '../world/fetch';
 import { exchange, type HttpReply, type HttpRequest } from '../world/http-exchange';
 import { buildProgram, type Program } from '../world/program';
+import { createHelpers } from './helpers';
 import type { ServerOptions, startServer } from './program';
-import { createPythonSpawn, findPythonOnce } from './python';
+import { findPythonOnce } from './python';
 
 const appFolder = path.resolve(import.meta.dirname, '../../../app');
 
@@ -38,11 +40,11 @@ const promptFiles = Object.fromEntries(
 );
 
 function createRequireFor(
-  clock: DayClock,
+  { spawn }: ReturnType<typeof createHelpers>,
   { setTimeout, setImmediate }: ClockGlobals,
 ): NodeJS.Require {
   const replaced: Record<string, unknown> = {
-    'node:child_process': { spawnSync: findPythonOnce, spawn: createPythonSpawn(clock) },
+    'node:child_process': { spawnSync: findPythonOnce, spawn },
     'node:fs/promises': promptFiles,
     'node:timers/promises': {
       setTimeout: (delayMs: number) => new Promise((resolve) => setTimeout(resolve, delayMs)),
@@ -63,6 +65,8 @@ export interface DayServerOptions {
   simulationStores: ServerOptions['simulationStores'];
   /** Passes its own requests on. */
   send: (request: HttpRequest, origin: string) => Promise<HttpReply>;
+  /** Connects its helpers. */
+  connect: Connect;
   isLabModelled: boolean;
   console: Partial<Console>;
 }
@@ -71,14 +75,16 @@ export type DayServer = Awaited<ReturnType<typeof startDayServer>>;
 
 export async function startDayServer(options: DayServerOptions) {
   const time = options.clock.createGlobals();
+  const helpers = createHelpers(options.clock, options.connect);
   const env = { ...options.environment, QELT_DATA_ROOT: options.folder, HOME: options.folder };
   const run = await loadProgram();
   const { startServer } = run({
     ...time,
-    require: createRequireFor(options.clock, time),
+    require: createRequireFor(helpers, time),
     process: Object.create(process, {
       env: { value: env },
       on: { value: () => undefined },
+      kill: { value: helpers.kill },
     }) as unknown,
     console: options.console,
     fetch: createFetch(options.send),
@@ -102,6 +108,7 @@ export async function startDayServer(options: DayServerOptions) {
     /** Nothing of it runs any more, and nobody gets a reply. */
     kill(): void {
       time.stop();
+      helpers.endAll();
       events.close();
       endRequests?.();
     },

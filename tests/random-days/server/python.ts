@@ -64,29 +64,27 @@ export function findPythonOnce(...call: Parameters<typeof spawnSync>): unknown {
   return found.get(key);
 }
 
-/** `spawn`, for `python -u script arguments…` alone. */
-export function createPythonSpawn(clock: DayClock) {
-  return (_command: string, args: readonly string[], options: { env?: Run['env'] }) => {
-    const child = Object.assign(new EventEmitter(), {
-      pid: undefined,
-      exitCode: null as number | null,
-      signalCode: null,
-      stdin: new PassThrough(),
-      stdout: new PassThrough(),
-      stderr: new PassThrough(),
-      kill: () => false,
-    });
-    async function run(): Promise<void> {
-      const input = args.includes('--strategy') ? '' : await text(child.stdin);
-      const result = await runScript({ args: args.slice(1), input, env: options.env ?? {} });
-      child.stdout.end(result.stdout);
-      child.stderr.end(result.stderr);
-      await new Promise((resolve) => setImmediate(resolve));
-      child.exitCode = result.code;
-      child.emit('exit', result.code, null);
-      child.emit('close', result.code, null);
-    }
-    clock.hold(run());
-    return child;
-  };
+/** A helper that reads its input, works and ends. Returns what the server uses of a `ChildProcess`. */
+export function startPython(clock: DayClock, { args, env }: Omit<Run, 'input'>) {
+  const child = Object.assign(new EventEmitter(), {
+    pid: undefined,
+    exitCode: null as number | null,
+    signalCode: null,
+    stdin: new PassThrough(),
+    stdout: new PassThrough(),
+    stderr: new PassThrough(),
+    kill: () => false,
+  });
+  async function run(): Promise<void> {
+    const input = args.includes('--strategy') ? '' : await text(child.stdin);
+    const result = await runScript({ args, input, env });
+    child.stdout.end(result.stdout);
+    child.stderr.end(result.stderr);
+    await new Promise((resolve) => setImmediate(resolve));
+    child.exitCode = result.code;
+    child.emit('exit', result.code, null);
+    child.emit('close', result.code, null);
+  }
+  clock.hold(run());
+  return child;
 }

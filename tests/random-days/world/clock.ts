@@ -110,7 +110,7 @@ export class DayClock {
   }
 
   /** The clock as one program sees it. After `stop`, nothing of the program runs any more. */
-  createGlobals() {
+  createGlobals({ isOutside = false } = {}) {
     const own = new Set<Timer>();
     let isStopped = false;
 
@@ -120,7 +120,7 @@ export class DayClock {
         const delay = Math.max(isRepeated ? 1 : 0, Number(delayMs) || 0);
         const timer = this.add(delay, {
           periodMs: isRepeated ? delay : null,
-          isOutside: false,
+          isOutside,
           run() {
             if (!isRepeated) own.delete(timer);
             run(...given);

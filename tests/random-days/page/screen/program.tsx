@@ -7,7 +7,10 @@ import {
 } from '../../../../app/page/foundation/idle/idle-state';
 import { useSignalLog } from '../../../../app/page/strategy-engine';
 import { useAlerts } from '../../../../app/page/watchlist/alerts/use-alerts';
-import { findRefusedOrders } from '../../../../app/page/watchlist/broker/refused-orders';
+import {
+  findEndedStops,
+  findRefusedOrders,
+} from '../../../../app/page/watchlist/broker/refused-orders';
 import { createDesk, DeskContext, type Desk } from '../../../../app/page/watchlist/desk/desk';
 import { DeskWork } from '../../../../app/page/watchlist/desk/desk-work';
 import { useStrategies } from '../../../../app/page/watchlist/strategies/use-strategies';
@@ -50,6 +53,7 @@ export function openScreen({ isWatched, ...listeners }: ScreenOptions): Screen {
     listOrders: () => desk.broker.get().activeOrders,
     listLeftoverExits: () => desk.broker.get().leftoverExits,
     listRefusedOrders: () => findRefusedOrders(desk.broker.get()),
+    listEndedStops: () => findEndedStops(desk.broker.get()),
     listRuns: () => desk.strategies.get().runs,
     listRecords: () => execution?.records ?? [],
     listApprovals: () => execution?.pendingManualRecords ?? [],

@@ -69,6 +69,8 @@ export interface Screen extends Hands {
   listLeftoverExits: () => readonly BrokerOrder[];
   /** Those that the broker accepted and then refused. */
   listRefusedOrders: () => readonly RefusedOrder[];
+  /** Stop-losses that have ended with their day, while their shares are still held. */
+  listEndedStops: () => readonly RefusedOrder[];
   listRuns: () => readonly ClientStrategyEvaluation[];
   /** The strategies' orders of this visit, newest first. */
   listRecords: () => readonly StrategyExecutionRecord[];
