@@ -23,8 +23,21 @@ const inClientDays: readonly HappeningKind[] = [
   'person rejects',
 ];
 
+const marketEvents: readonly HappeningKind[] = [
+  'price is wrong for a moment',
+  'trading halts',
+  'live prices come late',
+  'live prices are missing',
+];
+
 /** Client strategies in one or more windows, at the simulation. */
 const client: DayKind<DayPlan> = { plans: dayPlans('simulation', inClientDays), run: runDay };
+
+/** The same with halts, faulty feeds, and pairs that trade around the clock. */
+const market: DayKind<DayPlan> = {
+  plans: dayPlans('simulation', [...inClientDays, ...marketEvents], { hasPairs: true }),
+  run: runDay,
+};
 
 /** The same at Alpaca, which fails now and then. */
 const alpaca: DayKind<DayPlan> = {
@@ -81,10 +94,19 @@ const ib: DayKind<DayPlan> = { plans: dayPlans('ib', [...inClientDays, 'IB fails
 const lab: DayKind<LabPlan> = { plans: labPlans, run: runLabDay };
 
 export type DayKindName =
-  'client' | 'alpaca' | 'person' | 'personAtAlpaca' | 'accounts' | 'signals' | 'ib' | 'lab';
+  | 'client'
+  | 'market'
+  | 'alpaca'
+  | 'person'
+  | 'personAtAlpaca'
+  | 'accounts'
+  | 'signals'
+  | 'ib'
+  | 'lab';
 
 export const dayKinds = {
   client,
+  market,
   alpaca,
   person,
   personAtAlpaca,

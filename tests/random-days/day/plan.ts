@@ -18,9 +18,20 @@ const openings = [
   { date: '2026-11-27', time: '12:45' },
 ] as const;
 
+/** When only pairs trade: into another day, and while New York's clocks change. */
+const nights = [
+  { date: '2026-12-26', time: '23:50' },
+  { date: '2026-11-01', time: '01:50' },
+  { date: '2027-03-14', time: '01:50' },
+] as const;
+
+export const PAIR = 'BTC-USD';
+
 /** What happens in the course of a day. `second` counts from its start. */
 export type Happening = { second: number } & (
-  | { kind: 'price jumps'; symbol: string; percent: number }
+  | { kind: 'price jumps' | 'price is wrong for a moment'; symbol: string; percent: number }
+  | { kind: 'trading halts'; symbol: string; seconds: number }
+  | { kind: 'live prices come late' | 'live prices are missing'; seconds: number }
   | { kind: 'computer sleeps'; seconds: number }
   | { kind: 'server is killed'; seconds: number }
   | { kind: 'window opens' }
@@ -41,7 +52,7 @@ export type HappeningKind = Happening['kind'];
 export interface DayPlan {
   seed: number;
   broker: 'simulation' | 'alpaca' | 'ib';
-  opening: (typeof openings)[number];
+  opening: { date: string; time: string };
   windows: number;
   /** Whether the user looks at them. */
   isWatched: boolean;
@@ -59,6 +70,16 @@ const percent = fc.integer({ min: -40, max: 40 }).map((tenths) => tenths / 10);
 /** What belongs to each kind, besides its time. */
 const details: { [Kind in HappeningKind]: object } = {
   'price jumps': { symbol: fc.constantFrom(...SYMBOLS), percent },
+  'price is wrong for a moment': {
+    symbol: fc.constantFrom(...SYMBOLS),
+    percent: fc.constantFrom(-50, -10, 10, 100),
+  },
+  'trading halts': {
+    symbol: fc.constantFrom(...SYMBOLS),
+    seconds: fc.integer({ min: 60, max: 600 }),
+  },
+  'live prices come late': { seconds: fc.integer({ min: 10, max: 300 }) },
+  'live prices are missing': { seconds: fc.integer({ min: 10, max: 300 }) },
   'computer sleeps': { seconds: fc.integer({ min: 5, max: 600 }) },
   'server is killed': { seconds: fc.integer({ min: 1, max: 60 }) },
   'window opens': {},
@@ -100,19 +121,22 @@ const labStrategies = fc.record({
 export function dayPlans(
   broker: DayPlan['broker'],
   kinds: readonly HappeningKind[],
-  { lengths = { maxLength: 12 }, hasLab = false } = {},
+  { lengths = { maxLength: 12 }, hasLab = false, hasPairs = false } = {},
 ): fc.Arbitrary<DayPlan> {
   return fc.record({
     seed: fc.noShrink(fc.nat()),
     broker: fc.constant(broker),
-    opening: fc.constantFrom(...openings),
+    opening: fc.constantFrom<DayPlan['opening'][]>(...openings, ...(hasPairs ? nights : [])),
     windows: fc.integer({ min: 1, max: 2 }),
     isWatched: fc.constantFrom(false, false, true),
     limits: fc.record({
       trades: fc.integer({ min: 1, max: 8 }),
       loss: fc.integer({ min: 5, max: 200 }),
     }),
-    strategies: fc.array(clientStrategies(SYMBOLS), { minLength: 1, maxLength: 4 }),
+    strategies: fc.array(clientStrategies(hasPairs ? [...SYMBOLS, PAIR] : SYMBOLS), {
+      minLength: 1,
+      maxLength: 4,
+    }),
     labStrategies: hasLab
       ? fc.array(labStrategies, { minLength: 1, maxLength: 3 })
       : fc.constant([]),

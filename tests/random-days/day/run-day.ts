@@ -1,6 +1,7 @@
 import { etToInstant } from '../../../app/shared/market-time';
 import { createBits } from '../../../stand-ins/market-feed/random';
 import { judge } from '../judge';
+import { toMarketEvents } from '../market/events';
 import { Market } from '../market/market';
 import { toDocument } from '../people/client-strategies';
 import { writeLabStrategy } from '../lab/plan';
@@ -19,12 +20,7 @@ export async function runDay(plan: DayPlan, console: Partial<Console>): Promise<
   const startTime = etToInstant(plan.opening.date, plan.opening.time)!;
   const clock = new DayClock(startTime);
   const nextBits = createBits(plan.seed);
-  const moves = plan.happenings.flatMap((happening) =>
-    happening.kind === 'price jumps'
-      ? [{ ...happening, at: startTime + happening.second * SECOND_MS }]
-      : [],
-  );
-  const market = new Market({ seed: plan.seed, moves });
+  const market = new Market({ seed: plan.seed, ...toMarketEvents(plan.happenings, startTime) });
   const computer = new Computer({
     broker: plan.broker,
     isWatched: plan.isWatched,
@@ -75,6 +71,10 @@ async function apply(happening: Happening, computer: Computer, clock: DayClock):
       : undefined;
   switch (happening.kind) {
     case 'price jumps':
+    case 'price is wrong for a moment':
+    case 'trading halts':
+    case 'live prices come late':
+    case 'live prices are missing':
       return;
     case 'person changes the broker':
       computer.chooseBroker(happening.broker);

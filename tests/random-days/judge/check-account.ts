@@ -1,5 +1,7 @@
 import type { BrokerOrder } from '../../../app/shared/broker-records';
-import type { Check } from '.';
+import { etDateOf } from '../../../app/shared/market-time';
+import type { Check, Evidence } from '.';
+import { keepLedger } from './ledger';
 
 /** Amounts are rounded to cents on the way. */
 const TOLERANCE = 0.02;
@@ -8,7 +10,8 @@ const describeOrder = ({ orderId, action, remaining, symbol }: BrokerOrder) =>
   `${orderId} ${action} ${remaining} ${symbol}`;
 
 /** Positions, cash and results, as the server returns them and as each window shows them. */
-export const checkAccount: Check = ({ plan, ledger, entered, account, trades, computer }) => {
+export const checkAccount: Check = (evidence) => {
+  const { plan, ledger, entered, account, trades, computer } = evidence;
   const faults: string[] = [];
   const expect = (what: string, found: number | null | undefined, expected: number) => {
     // Without a price, there is nothing to compare.
@@ -38,8 +41,8 @@ export const checkAccount: Check = ({ plan, ledger, entered, account, trades, co
   }
   expect('The open result', account.unrealizedPnL, openResult);
   expect("The account's value", account.netLiquidation, value);
-  // There was no position this morning.
-  if (entered.length === 0) expect('The result of the day', account.dailyPnL, result);
+  if (entered.length === 0)
+    expect('The result of the day', account.dailyPnL, result - findEarlierResult(evidence));
 
   const works = computer.broker.listOpenOrders?.();
   const known = new Map(trades.openOrders.map((one) => [String(one.orderId), one.remaining]));
@@ -61,3 +64,14 @@ export const checkAccount: Check = ({ plan, ledger, entered, account, trades, co
   }
   return faults;
 };
+
+/** What yesterday's trades had earned until the close. */
+function findEarlierResult({ fills, market, clock: { now } }: Evidence): number {
+  const earlier = fills.filter(({ time }) => etDateOf(time) !== etDateOf(now));
+  const { realized, holdings } = keepLedger(0, earlier);
+  return [...holdings].reduce(
+    (sum, [symbol, { quantity, averagePrice }]) =>
+      sum + quantity * (market.previousClose(symbol, now) - averagePrice),
+    realized,
+  );
+}

@@ -1,3 +1,4 @@
+import { etDateOf } from '../../../app/shared/market-time';
 import type { Check } from '.';
 import { keepLedger } from './ledger';
 import { findMatchTime, findStrategy, isByHand, rootOf } from './references';
@@ -16,7 +17,10 @@ export const checkLimits: Check = ({ plan: { limits, strategies }, fills }) => {
   // What a person trades in the same symbol changes the cost of the shares.
   const isLossClear = !fills.some(({ orderRef }) => isByHand(orderRef));
   return [...new Set(entries)].flatMap((orderRef) => {
-    const known = ofStrategies.filter(({ time }) => time < findMatchTime(orderRef) - NEWS_MS);
+    const matchedAt = findMatchTime(orderRef);
+    const known = ofStrategies.filter(
+      ({ time }) => time < matchedAt - NEWS_MS && etDateOf(time) === etDateOf(matchedAt),
+    );
     const count = new Set(known.map((fill) => rootOf(fill.orderRef))).size;
     const loss = -keepLedger(0, known).realized;
     return [

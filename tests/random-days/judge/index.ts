@@ -2,7 +2,7 @@
 import type { AccountSnapshot, DailyTradesSnapshot } from '../../../app/shared/broker-records';
 import { formatEtTimestamp } from '../../../app/shared/market-time';
 import type { Computer } from '../day/computer';
-import { SYMBOLS, type DayPlan } from '../day/plan';
+import { PAIR, SYMBOLS, type DayPlan } from '../day/plan';
 import type { Market } from '../market/market';
 import type { DayClock } from '../world/clock';
 import { STARTING_CASH } from '../brokers/broker';
@@ -53,7 +53,7 @@ function describeFill({ time, side, quantity, symbol, price, orderRef }: Fill): 
 
 /** The account and its fills at one moment. Nothing has traded for a while, and no price changes. */
 async function readAccount({ broker, wait, read }: Computer) {
-  const describeMarket = () => SYMBOLS.map(broker.findPrice).join();
+  const describeMarket = () => [...SYMBOLS, PAIR].map(broker.findPrice).join();
   for (;;) {
     const count = broker.listFills().length;
     await wait(QUIET_MS);

@@ -33,9 +33,25 @@ export interface PriceMove {
   percent: number;
 }
 
+/** Nobody can trade the symbol meanwhile. */
+export interface Halt {
+  symbol: string;
+  from: number;
+  to: number;
+}
+
+/** Live prices are missing or late for all symbols. Histories have them. */
+export interface FeedFault {
+  from: number;
+  to: number;
+  isMissing: boolean;
+}
+
 export interface MarketPlan {
   seed: number;
   moves: readonly PriceMove[];
+  halts?: readonly Halt[];
+  feedFaults?: readonly FeedFault[];
 }
 
 /** Waves of the price: how long they are, and how far they carry it. */
@@ -74,6 +90,8 @@ export class Market {
   latestPrice(symbol: string, time: number): number {
     const latest = Math.floor(time / TICK_MS) * TICK_MS;
     if (this.isTrading(symbol, latest)) return this.priceAt(symbol, latest);
+    const halt = this.findHalt(symbol, latest);
+    if (halt) return this.latestPrice(symbol, halt.from - 1);
     // Markets open and close at full and half hours.
     const key = `${symbol} ${Math.floor(time / HALF_HOUR_MS)}`;
     let price = this.closingPrices.get(key);
@@ -86,15 +104,14 @@ export class Market {
     return price;
   }
 
-  /** The last price of the regular session before that day. */
+  /** The last price of the regular session before that day; for a pair, the first of the day. */
   previousClose(symbol: string, time: number): number {
+    if (isCryptoPair(symbol)) return this.priceAt(symbol, etToInstant(etDateOf(time)!)!);
     const key = `${symbol} ${etDateOf(time)}`;
     let price = this.previousCloses.get(key);
     if (price === undefined) {
-      const date = isCryptoPair(symbol)
-        ? addDays(etDateOf(time)!, -1)
-        : latestTradingDay(addDays(etDateOf(time)!, -1));
-      const close = isCryptoPair(symbol) ? DAY_MS : regularCloseOn(date) * MINUTE_MS;
+      const date = latestTradingDay(addDays(etDateOf(time)!, -1));
+      const close = regularCloseOn(date) * MINUTE_MS;
       price = this.priceAt(symbol, etToInstant(date)! + close - TICK_MS);
       this.previousCloses.set(key, price);
     }
@@ -103,6 +120,7 @@ export class Market {
 
   /** With premarket and after hours, except for those that few people trade. */
   isTrading(symbol: string, time: number): boolean {
+    if (this.findHalt(symbol, time)) return false;
     if (isCryptoPair(symbol)) return true;
     const date = etDateOf(time)!;
     const minutes = etMinutesOfDay(time)!;
@@ -111,6 +129,15 @@ export class Market {
       ? [regularOpen, regularCloseOn(date)]
       : [premarketOpen, extendedClose];
     return minutes >= open && minutes < close && isTradingDay(date);
+  }
+
+  findFeedFault = (time: number): FeedFault | undefined =>
+    this.plan.feedFaults?.find((fault) => time >= fault.from && time < fault.to);
+
+  private findHalt(symbol: string, time: number): Halt | undefined {
+    return this.plan.halts?.find(
+      (halt) => halt.symbol === symbol && time >= halt.from && time < halt.to,
+    );
   }
 
   /** The trade at that moment, which must be a multiple of `TICK_MS`. */

@@ -6,6 +6,8 @@ import { isCryptoPair, normalizeSymbol } from '../../../app/shared/symbols';
 import { TICK_MS, type Market } from './market';
 import type { ClockGlobals } from '../world/clock';
 
+const LATE_MS = 20_000;
+
 /**
  * Passes the day's market to a server, in the place of Yahoo Finance. `onPrice` hears of each price
  * that the server has received live.
@@ -80,19 +82,38 @@ function createStream(
 ) {
   const symbols = new Set<string>();
   let timer: unknown = null;
+  let lastArrival = 0;
+
+  /** In order, also when late prices end. */
+  function deliver(delayMs: number, arrive: () => void): void {
+    lastArrival = Math.max(lastArrival, Date.now() + delayMs);
+    if (lastArrival <= Date.now()) arrive();
+    else setTimeout(arrive, lastArrival - Date.now());
+  }
 
   function next(): void {
     const now = Date.now();
     timer = setTimeout(
       () => {
         const time = Math.floor(Date.now() / TICK_MS) * TICK_MS;
-        for (const symbol of symbols) {
+        const fault = market.findFeedFault(time);
+        for (const symbol of fault?.isMissing ? [] : symbols) {
           if (!market.isTrading(symbol, time)) continue;
           const trade = market.tradeAt(symbol, time);
           const prevClose = market.previousClose(symbol, time);
           const last_price = trade.close;
-          onPrice(symbol, last_price);
-          onMessage({ type: 'tick', symbol, ...trade, last_price, prevClose, aggregateBar: true });
+          deliver(fault ? LATE_MS : 0, () => {
+            if (timer === null) return;
+            onPrice(symbol, last_price);
+            onMessage({
+              type: 'tick',
+              symbol,
+              ...trade,
+              last_price,
+              prevClose,
+              aggregateBar: true,
+            });
+          });
         }
         next();
       },
