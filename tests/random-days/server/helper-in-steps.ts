@@ -1,7 +1,6 @@
 /** Runs a helper that waits and uses the network: in steps, so that its time is the day's. */
 import { spawn } from 'node:child_process';
 import { EventEmitter } from 'node:events';
-import type { Socket } from 'node:net';
 import path from 'node:path';
 import { createInterface } from 'node:readline';
 import { PassThrough } from 'node:stream';

@@ -21,7 +21,7 @@ const createGuard = () => {
 export function createHelpers(clock: DayClock, connect: Connect) {
   const running = new Map<number, HelperInSteps>();
   return {
-    spawn(command: string, args: readonly string[], { env = {} }: { env?: Environment }) {
+    spawn: (command: string, args: readonly string[], { env = {} }: { env?: Environment }) => {
       if (command === '/bin/sh') return createGuard();
       // After `-u`.
       const [script = '', ...given] = args.slice(1);
@@ -33,7 +33,7 @@ export function createHelpers(clock: DayClock, connect: Connect) {
     },
 
     /** `process.kill`, for the process group that each helper leads. */
-    kill(group: number, signal?: string | number): true {
+    kill: (group: number, signal?: string | number): true => {
       if (!running.get(-group)?.kill(signal)) throw new Error('kill ESRCH');
       return true;
     },

@@ -69,7 +69,7 @@ export class DayIb implements DayBroker {
     const { startIbGatewayStandIn } = run({
       ...clock.createGlobals({ isOutside: true }),
       console: {},
-      require: (name: string) => (name === 'node:net' ? this.network : realRequire(name)),
+      require: (name: string): unknown => (name === 'node:net' ? this.network : realRequire(name)),
     });
     const priceOf = (symbol: string) => market.latestPrice(symbol, clock.now);
     this.gateway = await startIbGatewayStandIn({
