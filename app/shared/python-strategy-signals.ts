@@ -37,6 +37,8 @@ export interface StrategySignal {
   ignoredShares?: number | null;
   /** Only for an exit: where its position is held, as `toHoldingKey` writes it. */
   heldIn?: string | null;
+  /** The `updatedAt` of the deployment that it came from. */
+  deployment?: string;
   expiredAt?: string;
   acknowledgedAt?: string;
 }

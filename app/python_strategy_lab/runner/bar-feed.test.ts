@@ -74,6 +74,13 @@ test('history is retried until it has bars, and reloaded after a gap in the live
   expect(await readAt('10:14:00')).toEqual(['09:59', '10:00', '10:06', '10:10', '10:13']);
 });
 
+test('missing history is loaded at once after the clock was set back', async () => {
+  const { history, readAt } = openFeed();
+  expect(await readAt('11:00:10')).toEqual([]);
+  history.mockReturnValue([bar('09:59')]);
+  expect(await readAt('10:00:10')).toEqual(['09:59']);
+});
+
 test('a bar without a later trade closes once its time is over', async () => {
   const { stream, readAt } = openFeed();
   await readAt('10:00:10');

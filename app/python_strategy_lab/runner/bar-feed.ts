@@ -10,6 +10,7 @@ import { errorMessage } from '../../shared/errors';
 import type { LiveBarEvent } from '../../shared/live-bars';
 import type { MarketBar } from '../../shared/market-bars';
 import { etDateOf } from '../../shared/market-time';
+import { isRecent } from '../../shared/recency';
 import { barClockWindow } from '../../shared/session-window';
 import type { DeployedStrategy } from '../types';
 import { BarCache } from './bar-cache';
@@ -88,7 +89,8 @@ export class StrategyBarFeed extends EventEmitter<{ 'closed-bar': [ClosedBarEven
       lastLoadEndedAt: 0,
     };
     this.feeds.set(key, feed);
-    if (feed.cache.needsHistory && Date.now() - feed.lastLoadEndedAt >= HISTORICAL_RETRY_MS) {
+    const hasJustLoaded = isRecent(feed.lastLoadEndedAt, HISTORICAL_RETRY_MS, Date.now());
+    if (feed.cache.needsHistory && !hasJustLoaded) {
       feed.pendingLoad ??= this.loadHistory(feed).finally(() => {
         feed.lastLoadEndedAt = Date.now();
         feed.pendingLoad = undefined;

@@ -23,7 +23,11 @@ export function withoutCounted(fills: OwnedFill[], counted: FilledShares): Owned
 export function isFillOf({ id, deployment }: DeployedStrategy, { signal }: OwnedFill): boolean {
   if (signal?.strategyId !== id) return false;
   // A position that exists at the start isn't the strategy's.
-  return !deployment.ignoreOpenPosition || signal.createdAt >= deployment.updatedAt;
+  if (!deployment.ignoreOpenPosition) return true;
+  // Signals of older versions have only their times, which a change of the clock can mix up.
+  return signal.deployment
+    ? signal.deployment === deployment.updatedAt
+    : signal.createdAt >= deployment.updatedAt;
 }
 
 /** Returns what the strategy holds by its own orders: the stored position and the fills since. */

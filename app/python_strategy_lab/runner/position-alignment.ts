@@ -10,7 +10,7 @@ import { hasOrderEnded } from '../../shared/submitted-orders';
 import { isSameSymbol } from '../../shared/symbols';
 import { listDeployments } from '../storage/deployments';
 import { flatPosition, readRuntimeState, withHoldingAt } from '../storage/runtime-state';
-import { listSignals } from '../storage/signals';
+import { isOverdue, listSignals } from '../storage/signals';
 import type { DeployedStrategy, RunnerPosition, RunnerRuntimeState } from '../types';
 import {
   findOwnShares,
@@ -28,9 +28,10 @@ export const signalPositionSide = ({ side }: StrategySignal) =>
   side === 'sell' ? ('short' as const) : ('long' as const);
 
 /** Pending or approved, and not expired: the user may still be sending its order. */
-function isActiveEntrySignal({ kind, status, expiresAt }: StrategySignal): boolean {
-  const isExpired = Date.parse(expiresAt) <= Date.now();
-  return kind === 'entry' && (status === 'pending' || status === 'approved') && !isExpired;
+function isActiveEntrySignal(signal: StrategySignal): boolean {
+  const { kind, status } = signal;
+  const isOpen = status === 'pending' || status === 'approved';
+  return kind === 'entry' && isOpen && !isOverdue(signal, Date.now());
 }
 
 /** Newest first. */

@@ -79,6 +79,7 @@ export class TickContext {
       strategyName: name,
       symbol,
       barSize: deployment.barSize || barSize,
+      deployment: deployment.updatedAt,
       ...draft,
     });
     this.signals.push(signal);

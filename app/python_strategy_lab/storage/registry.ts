@@ -20,6 +20,7 @@ import {
   slugifyName,
   writeStrategyFile,
 } from './strategy-files';
+import { forgetUnsaved } from './unsaved-files';
 
 const logger = createLogger('StrategyLab');
 
@@ -136,6 +137,7 @@ export function deletePythonStrategy(id: string): boolean {
   const folder = path.join(STRATEGIES_ROOT, id);
   if (!existsSync(folder)) return false;
   removeFolderSync(folder);
+  forgetUnsaved(folder);
   dropPendingEntries(id);
   return true;
 }

@@ -1,7 +1,6 @@
 /** The signals of all deployed strategies, in one file, oldest first. None places an order. */
 import { randomInt } from 'node:crypto';
 import { existsSync, renameSync } from 'node:fs';
-import { readTextFileSync, replaceFileSync } from '../../platform/files';
 import { createLogger } from '../../platform/logger';
 import { clamp } from '../../shared/clamp';
 import { InvalidInputError } from '../../shared/errors';
@@ -9,6 +8,7 @@ import { parseJson } from '../../shared/json';
 import { MAX_SIGNALS, type StrategySignal } from '../../shared/python-strategy-signals';
 import { isRecord } from '../../shared/value-readers';
 import { SIGNALS_FILE } from '../config';
+import { readLatestText, saveText } from './unsaved-files';
 
 const logger = createLogger('StrategyLab');
 
@@ -39,7 +39,7 @@ export function signalTtlMs(barSize: string | null | undefined): number {
 
 /** Returns null for a missing or damaged file. Throws for one that can't be read now. */
 function readFile(): StrategySignal[] | null {
-  const content = parseJson(readTextFileSync(SIGNALS_FILE) ?? '');
+  const content = parseJson(readLatestText(SIGNALS_FILE) ?? '');
   return Array.isArray(content) ? (content as StrategySignal[]).filter(isRecord) : null;
 }
 
@@ -56,8 +56,8 @@ function trim(signals: StrategySignal[]): StrategySignal[] {
   return signals.filter((signal) => !dropped.has(signal));
 }
 
-function writeFile(signals: StrategySignal[]): void {
-  replaceFileSync(SIGNALS_FILE, JSON.stringify(trim(signals), null, 2));
+function writeFile(signals: StrategySignal[], options?: { isRequired: boolean }): void {
+  saveText(SIGNALS_FILE, JSON.stringify(trim(signals), null, 2), options);
 }
 
 function keepDamagedFileAside(): void {
@@ -67,11 +67,20 @@ function keepDamagedFileAside(): void {
   logger.warn('The signals file was damaged and is kept as', aside);
 }
 
+/**
+ * Whether the price has moved on. After the clock was set back, a signal can lie in the future: by
+ * more than its lifetime, it is overdue, too.
+ */
+export function isOverdue({ createdAt, expiresAt }: StrategySignal, now: number): boolean {
+  const issuedAt = Date.parse(createdAt);
+  return Math.abs(now - issuedAt) >= Date.parse(expiresAt) - issuedAt;
+}
+
 function readAndExpire(): StrategySignal[] {
   const signals = readFile() ?? [];
   const now = new Date();
   const overdue = signals.filter(
-    ({ status, expiresAt }) => status === 'pending' && Date.parse(expiresAt) < now.getTime(),
+    (signal) => signal.status === 'pending' && isOverdue(signal, now.getTime()),
   );
   for (const signal of overdue) {
     signal.status = 'expired';
@@ -81,7 +90,10 @@ function readAndExpire(): StrategySignal[] {
   return signals;
 }
 
-/** Stores a pending signal, which supersedes the strategy's earlier pending one. */
+/**
+ * Stores a pending signal, which supersedes the strategy's earlier pending one. On a full disk it
+ * throws for an entry: after a crash, nothing would know what its order has opened.
+ */
 export function appendSignal(draft: SignalDraft): StrategySignal {
   const now = Date.now();
   const suffix = Array.from({ length: 6 }, () => randomInt(36).toString(36)).join('');
@@ -107,6 +119,7 @@ export function appendSignal(draft: SignalDraft): StrategySignal {
     ...(draft.countedFills && { countedFills: draft.countedFills }),
     ...(draft.ignoredShares && { ignoredShares: draft.ignoredShares }),
     ...(draft.heldIn && { heldIn: draft.heldIn }),
+    ...(draft.deployment && { deployment: draft.deployment }),
   };
   const signals = readFile();
   if (!signals) keepDamagedFileAside();
@@ -114,7 +127,7 @@ export function appendSignal(draft: SignalDraft): StrategySignal {
     const isSameStrategy = signal.strategyId !== null && earlier.strategyId === signal.strategyId;
     if (isSameStrategy && earlier.status === 'pending') earlier.status = 'superseded';
   }
-  writeFile([...(signals ?? []), signal]);
+  writeFile([...(signals ?? []), signal], { isRequired: signal.kind === 'entry' });
   return signal;
 }
 
@@ -152,6 +165,6 @@ export function ackSignal(id: string, status: unknown): StrategySignal | null {
   if (!signal) return null;
   signal.status = status;
   signal.acknowledgedAt = new Date().toISOString();
-  writeFile(signals);
+  writeFile(signals, { isRequired: signal.kind === 'entry' });
   return signal;
 }

@@ -1,12 +1,16 @@
 /** One folder for each strategy. Nothing is cached: agents edit these files in place. */
 import path from 'node:path';
-import { DamagedFileError, readTextFileSync, replaceFileSync } from '../../platform/files';
+import { DamagedFileError } from '../../platform/files';
 import { parseJsonRecord } from '../../shared/json';
 import { STRATEGIES_ROOT } from '../config';
 import { toStrategySlug } from '../../shared/strategy-slug';
+import { readLatestText, saveText } from './unsaved-files';
 
 type StrategyFile =
   'strategy.py' | 'meta.json' | 'runtime.json' | 'performance.json' | 'activity.log';
+
+/** What the user has saved or decided must be on disk before it counts. */
+const REQUIRED_FILES: readonly StrategyFile[] = ['strategy.py', 'meta.json'];
 
 /** No dots or separators, so that no id leads out of the root. */
 const ID_PATTERN = /^[a-z0-9][a-z0-9_-]{0,63}$/;
@@ -31,7 +35,7 @@ export function strategyCodePath(id: string): string {
 /** Returns null for an invalid id and for a missing file. Throws for one that can't be read now. */
 export function readStrategyFile(id: string, name: StrategyFile): string | null {
   if (!isValidId(id)) return null;
-  return readTextFileSync(path.join(STRATEGIES_ROOT, id, name));
+  return readLatestText(path.join(STRATEGIES_ROOT, id, name));
 }
 
 /** Throws for a damaged file, too: a position, for example, must not be forgotten for it. */
@@ -47,5 +51,6 @@ export function readStrategyRecord<Fields>(id: string, name: StrategyFile): Fiel
 export function writeStrategyFile(id: string, name: StrategyFile, content: string | object): void {
   if (!isValidId(id)) return;
   const text = typeof content === 'string' ? content : JSON.stringify(content, null, 2);
-  replaceFileSync(path.join(STRATEGIES_ROOT, id, name), text);
+  const isRequired = REQUIRED_FILES.includes(name);
+  saveText(path.join(STRATEGIES_ROOT, id, name), text, { isRequired });
 }

@@ -117,6 +117,9 @@ describe('a faulty strategy', () => {
     expect(step(51)).toEqual([false, false, false, false]);
     now = 30_000;
     expect(step(52)).toEqual([true, false, false, false]);
+    // The clock was set back.
+    now = -3_600_000;
+    expect(step(53)).toEqual([true, false, false, false]);
   });
 
   it('reports a compilation error while the others run', () => {

@@ -197,6 +197,7 @@ describe('thresholds', () => {
     [46, 'warning'],
     [180, 'warning'],
     [181, 'blocker'],
+    [-181, 'blocker'],
   ])('a price that is %i s old is a %s', (ageSeconds, severity) => {
     expect(severityOf(reportOn({}, { ageSeconds }), 'market-data-')).toEqual([severity]);
   });

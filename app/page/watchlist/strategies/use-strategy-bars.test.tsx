@@ -256,6 +256,12 @@ it('corrects the live bars of each series in turn, every minute while they grow'
   const bars = ['SPY', 'QQQ'].map((symbol) => seriesOf(symbol)!.bars.slice(2));
   expect(bars[0]).toEqual([whole, { ...bar('15:31', 4), high: 6, low: 3, volume: 9 }]);
   expect(bars[1]).toEqual([whole, current]);
+
+  // Also after the clock was set back.
+  vi.setSystemTime(Date.now() - 3_600_000);
+  await liveBar('SPY', bar('15:32', 5));
+  await act(() => vi.advanceTimersByTimeAsync(60_000));
+  expect(takeRequests()).toContain('SPY 1 min');
 });
 
 it('follows the stored strategies, and reloads nothing when only a name changes', async () => {
