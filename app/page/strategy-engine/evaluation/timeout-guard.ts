@@ -1,4 +1,5 @@
 import type { ClientStrategyDocument } from '../../../shared/client-strategies';
+import { isRecent } from '../../../shared/recency';
 import { CODE_TIMEOUT_MS } from '../compiler/time-limit';
 
 /** How long a strategy is suspended after repeated timeouts. */
@@ -11,11 +12,13 @@ const SUSPENSION_MS = 30_000;
 export function createTimeoutGuard(now: () => number) {
   const timeouts = new WeakMap<
     ClientStrategyDocument,
-    { consecutive: number; suspendedUntil: number }
+    { consecutive: number; timedOutAt: number }
   >();
   return {
-    isSuspended: (strategy: ClientStrategyDocument) =>
-      now() < (timeouts.get(strategy)?.suspendedUntil ?? -Infinity),
+    isSuspended(strategy: ClientStrategyDocument): boolean {
+      const { consecutive = 0, timedOutAt = 0 } = timeouts.get(strategy) ?? {};
+      return consecutive > 1 && isRecent(timedOutAt, SUSPENSION_MS, now());
+    },
 
     recordRun(strategy: ClientStrategyDocument, durationMs: number): void {
       if (durationMs < CODE_TIMEOUT_MS) {
@@ -23,10 +26,7 @@ export function createTimeoutGuard(now: () => number) {
         return;
       }
       const consecutive = (timeouts.get(strategy)?.consecutive ?? 0) + 1;
-      timeouts.set(strategy, {
-        consecutive,
-        suspendedUntil: consecutive > 1 ? now() + SUSPENSION_MS : -Infinity,
-      });
+      timeouts.set(strategy, { consecutive, timedOutAt: now() });
     },
   };
 }

@@ -15,6 +15,7 @@ const logger = createLogger('WatchList');
 interface Repair {
   /** The time up to which the bars have been corrected. */
   correctedUntil: number;
+  /** As `performance.now()` returns it, which no change of the clock affects. */
   triedAt: number;
   /** As of the last correction. */
   bars: MarketBar[];
@@ -36,12 +37,16 @@ export function repairSeries({ pairs, getSeries, setBars }: SeriesRepair): () =>
   let isOver = false;
 
   function findDue(): [StrategySubscriptionPair, Repair] | undefined {
-    const now = Date.now();
+    const now = performance.now();
     const due: [StrategySubscriptionPair, Repair][] = [];
     for (const pair of pairs) {
       const series = getSeries(pair);
       if (series?.history !== 'loaded' || isMarketClosed(pair.symbol)) continue;
-      const repair = repairs.get(pair) ?? { correctedUntil: now, triedAt: now, bars: series.bars };
+      const repair = repairs.get(pair) ?? {
+        correctedUntil: Date.now(),
+        triedAt: now,
+        bars: series.bars,
+      };
       repairs.set(pair, repair);
       const hasGrown = repair.bars !== series.bars;
       if (hasGrown && now - repair.triedAt >= REPAIR_AGAIN_MS) due.push([pair, repair]);
@@ -55,14 +60,20 @@ export function repairSeries({ pairs, getSeries, setBars }: SeriesRepair): () =>
     isBusy = true;
     const [pair, repair] = due;
     const { symbol, barSize } = pair;
-    repair.triedAt = Date.now();
+    repair.triedAt = performance.now();
+    const startedAt = Date.now();
     try {
-      const fetched = await fetchNewestBars(symbol, barSize, repair.correctedUntil);
+      const fetched = await fetchNewestBars(
+        symbol,
+        barSize,
+        // Later than now after the clock was set back.
+        Math.min(repair.correctedUntil, startedAt),
+      );
       const series = isOver ? undefined : getSeries(pair);
       if (!series) return;
       repair.bars = correctBars(series.bars, fetched);
       if (repair.bars !== series.bars) setBars(pair, repair.bars);
-      repair.correctedUntil = repair.triedAt;
+      repair.correctedUntil = startedAt;
     } catch (error) {
       logger.warn(`Failed to correct the ${barSize} bars of ${symbol}:`, error);
     } finally {
