@@ -129,10 +129,6 @@ class AccountView:
     def _hear_daily_result(self, contract: int, _: str, record: Record) -> None:
         self._daily_results[contract] = record.get("dailyPnL")
 
-    def shares_of(self, contract_id: int) -> float:
-        size = self._sizes.get(contract_id)
-        return size.shares if size else 0
-
     def contract_of(self, symbol: str) -> Optional[int]:
         """Returns the contract id of a US share that is held."""
         canonical = symbol.replace("-", ".")

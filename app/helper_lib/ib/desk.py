@@ -3,7 +3,6 @@
 from __future__ import annotations
 
 import asyncio
-import math
 from contextlib import AsyncExitStack, asynccontextmanager
 from typing import Any, AsyncIterator, Callable, Dict, List, Mapping, Optional, Tuple
 
@@ -17,7 +16,7 @@ from .fill_file import FillFile
 from .ledger import HELD, OrderLedger, day_start
 from .messages import Record
 from .order_changes import change_with_exits
-from .orders import order_group, too_large_exit
+from .orders import order_group
 from .refusal_guard import RefusalGuard
 from .session import IbSession
 from .trading import OrderState, cancel_order, submit_group
@@ -170,17 +169,11 @@ class TradingDesk:
         self, order_id: int, price: Optional[float], quantity: Optional[int]
     ) -> Record:
         """What isn't given stays as IB has it now."""
-        async with self._owner_of(order_id) as (client, order, listed):
+        async with self._owner_of(order_id) as (client, order, exits):
             await self._contracts.look_up(client, lambda: [order])
-            order, *listed = (
-                {**one, "filled": self._ledger.open_order(one)["filled"]}
-                for one in (order, *listed)
+            order, *exits = (
+                {**one, "filled": self._ledger.open_order(one)["filled"]} for one in (order, *exits)
             )
-            exits = [one for one in listed if is_exit_of(order, one)]
-            if quantity is not None and quantity > order["totalQuantity"]:
-                covered = self._covered_by(order, listed)
-                if quantity > covered:
-                    raise too_large_exit(self._contracts.describe(order)["symbol"], covered)
             changed = await change_with_exits(
                 client, order, exits, price, quantity, CONFIRM_SECONDS
             )
@@ -285,7 +278,7 @@ class TradingDesk:
         self, order_id: int
     ) -> AsyncIterator[Tuple[IbClient, Record, List[Record]]]:
         """A connection under the client id that placed the order (IB takes changes and cancels
-        from no other), the order, and all open ones."""
+        from no other), the order, and its open exits."""
         reader = await self._client(self._reading)
         listed = _of_account(reader, await reader.open_orders())
         order = self._find(listed, order_id)
@@ -295,27 +288,14 @@ class TradingDesk:
                 # one, a modification would place a new order.
                 listed = await owner.own_open_orders()
                 order = self._find(listed, order_id)
+            family = (order["clientId"], order["orderId"])
             # The Gateway may list an order twice.
-            yield owner, order, list({one["permId"]: one for one in listed}.values())
-
-    def _covered_by(self, order: Record, listed: List[Record]) -> float:
-        """Returns how many shares an exit protects; unlimited for any other order."""
-        if not order["parentId"]:
-            return math.inf
-        for one in listed:
-            if is_exit_of(one, order):
-                return one["totalQuantity"]
-        assert self._account
-        held = self._account.shares_of(order["conId"]) * (1 if order["action"] == "SELL" else -1)
-        entered = self._ledger.filled_by(order["clientId"], order["parentId"]) or held
-        # The other exit of a filled entry may have closed a part of the position.
-        closed = sum(
-            one["filled"]
-            for one in listed
-            if one["permId"] != order["permId"]
-            and (one["clientId"], one["parentId"]) == (order["clientId"], order["parentId"])
-        )
-        return max(0, min(held, entered - closed))
+            exits = {
+                one["permId"]: one
+                for one in listed
+                if one["parentId"] and (one["clientId"], one["parentId"]) == family
+            }
+            yield owner, order, list(exits.values())
 
     def _find(self, open_orders: List[Record], order_id: int) -> Record:
         for order in open_orders:
@@ -330,11 +310,6 @@ class TradingDesk:
         else:
             async with self._borrowed_clients.borrow(client_id) as client:
                 yield client
-
-
-def is_exit_of(entry: Record, order: Record) -> bool:
-    family = (order["clientId"], order["parentId"])
-    return bool(order["parentId"]) and family == (entry["clientId"], entry["orderId"])
 
 
 def _of_account(client: IbClient, records: List[Record]) -> List[Record]:

@@ -168,17 +168,6 @@ class OrderLedger:
             "execTime": iso_time(last["time"]) if last else None,
         }
 
-    def filled_by(self, client_id: int, order_id: int) -> float:
-        """Returns how much of an order was filled today."""
-        return max(
-            (
-                one["cumQty"]
-                for one in self._fills.values()
-                if (one["clientId"], one["orderId"]) == (client_id, order_id)
-            ),
-            default=0,
-        )
-
     def executions(self, since: float = 0) -> List[Record]:
         """Returns the fills since that time, in epoch seconds, oldest first."""
         return sorted(

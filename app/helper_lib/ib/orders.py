@@ -32,7 +32,7 @@ def order_group(
     side = "BUY" if payload["side"] == "buy" else "SELL"
     kind = _order_type(payload)
     if (payload.get("stopLossQuantity") or 0) > payload["quantity"]:
-        raise too_large_exit(payload["symbol"], payload["quantity"])
+        raise IbError(f'The exit can be for {payload["quantity"]:g} {payload["symbol"]} at most.')
     reference = _plain(payload.get("orderRef"))
     common = {
         **stock(str(payload["symbol"])),
@@ -78,11 +78,6 @@ def order_group(
         order.values = {**common, **order.values, "orderId": first_id + offset}
     group[-1].values["transmit"] = True
     return group
-
-
-def too_large_exit(symbol: object, covered: float) -> IbError:
-    """What a larger exit sold beyond its position would be a short sale, or a purchase."""
-    return IbError(f"The exit can be for {covered:g} {symbol} at most.")
 
 
 def _order_type(payload: Mapping[str, Any]) -> str:
