@@ -32,6 +32,7 @@ test.each([
   ['a part', 150, [exit()], 50],
   ['a covered position', 100, [exit()], 0],
   ['a position with a target alone', 100, [exit({ orderType: 'LMT', auxPrice: null })], 100],
+  ['a position with a market-if-touched target', 100, [exit({ orderType: 'MIT' })], 100],
   ['a position beside a waiting bracket', 100, [exit(), exit({ orderId: 7, action: 'BUY' })], 100],
   ['a closed position', 0, [], 0],
   ['a reversed position', -100, [], 0],

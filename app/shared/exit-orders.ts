@@ -12,6 +12,14 @@ export function isExitOrder({ role, orderRef }: Pick<BrokerOrder, 'role' | 'orde
   return role !== 'parent' || (orderRef?.endsWith(RESTORED_STOP_ENDING) ?? false);
 }
 
+/** Any kind of stop order, trailing ones too. A market-if-touched order also has a trigger. */
+export const isStopOrder = ({ orderType }: Pick<BrokerOrder, 'orderType'>) =>
+  /^(STP|TRAIL)/.test(orderType);
+
+/** The exits of an unfilled entry protect nothing yet. */
+export const isActiveExit = ({ parentId }: BrokerOrder, openOrders: readonly BrokerOrder[]) =>
+  !openOrders.some(({ orderId, filled }) => orderId === parentId && filled === 0);
+
 /** Names the group of one-cancels-other exits that an order belongs to. */
 export const exitGroupOf = ({ parentId, orderId }: BrokerOrder) => parentId ?? orderId;
 

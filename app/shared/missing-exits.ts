@@ -1,4 +1,5 @@
 import type { BrokerOrder, BrokerPosition, RefusedOrder } from './broker-records';
+import { isActiveExit, isStopOrder } from './exit-orders';
 import { isSameSymbol } from './symbols';
 
 interface AccountState {
@@ -6,15 +7,8 @@ interface AccountState {
   openOrders: readonly BrokerOrder[];
 }
 
-const isStop = ({ orderType, auxPrice }: BrokerOrder) =>
-  auxPrice !== null || orderType.startsWith('TRAIL');
-
-/** The exits of an unfilled entry protect nothing yet. */
-const isActive = ({ parentId }: BrokerOrder, openOrders: readonly BrokerOrder[]) =>
-  !openOrders.some(({ orderId, filled }) => orderId === parentId && filled === 0);
-
 export const isProtectiveStop = (order: BrokerOrder, openOrders: readonly BrokerOrder[]) =>
-  isStop(order) && isActive(order, openOrders);
+  isStopOrder(order) && isActiveExit(order, openOrders);
 
 /**
  * Returns how many of the shares of missing exits nothing protects: none once they are closed, or
@@ -34,8 +28,8 @@ export function countMissingShares(
       (order) =>
         isSameSymbol(order.symbol, symbol) &&
         order.action === action &&
-        isStop(order) === (role === 'stop-loss') &&
-        isActive(order, openOrders),
+        isStopOrder(order) === (role === 'stop-loss') &&
+        isActiveExit(order, openOrders),
     )
     .reduce((sum, { remaining }) => sum + remaining, 0);
   const missing = exits.reduce((sum, { quantity }) => sum + quantity, 0);
