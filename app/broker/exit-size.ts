@@ -6,9 +6,11 @@ import type { BrokerOrder } from '../shared/broker-records';
 import { InvalidInputError } from '../shared/errors';
 import { countExitShares, exitGroupOf, isExitOrder } from '../shared/exit-orders';
 import type { ManualOrderPayload, OrderSide } from '../shared/manual-orders';
+import { readSignalReference } from '../shared/python-strategy-signals';
+import { makeOrderRef } from '../shared/strategy-order-rules';
 import { isSameSymbol } from '../shared/symbols';
 import { toAmountOrNull } from '../shared/value-readers';
-import { findClosingOrders } from './exits/closing-orders';
+import { countClosable, findClosingOrders } from './exits/closing-orders';
 import type { OpenAccount } from './open-account';
 import type { OrderChange } from './types';
 
@@ -16,7 +18,7 @@ import type { OrderChange } from './types';
 async function readClosable(account: OpenAccount, symbol: string, side: OrderSide) {
   const { positions } = await account.getPositions();
   const held = positions.find((one) => isSameSymbol(one.symbol, symbol))?.position ?? 0;
-  return Math.max(0, side === 'sell' ? held : -held);
+  return countClosable(side, held);
 }
 
 export function assertExitFits(quantity: number, covered: number, symbol: string): void {
@@ -35,7 +37,8 @@ export async function assertStopLossFits(
 }
 
 /** Whether a strategy has sent the order. */
-const isOfStrategy = ({ orderRef }: BrokerOrder) => /^(strategy:|PYSTRAT-)/.test(orderRef ?? '');
+const isOfStrategy = ({ orderRef }: BrokerOrder) =>
+  orderRef?.startsWith(makeOrderRef('')) || readSignalReference(orderRef).signalId !== undefined;
 
 /** An exit may grow to the shares that no other order closes. */
 export async function assertChangeFits(

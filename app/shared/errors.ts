@@ -49,7 +49,7 @@ export class UnansweredError extends AppError {
   override name = 'UnansweredError';
 }
 
-/** No connection was made, so the request has certainly not been carried out. */
+/** The request was certainly not carried out: there was no connection, or its turn came too late. */
 export class UnreachableError extends AppError {
   override name = 'UnreachableError';
 }

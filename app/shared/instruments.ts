@@ -1,4 +1,4 @@
-import type { Instrument } from './broker-records';
+import type { BrokerOrder, Instrument } from './broker-records';
 
 /** The underlying, its expiry, C or P, and the strike in thousandths: `AAPL260116C00200000`. */
 const optionCode = /^([A-Z0-9.]+?) ?(\d\d)(\d\d)(\d\d)([CP])(\d{8})$/;
@@ -13,13 +13,11 @@ function writeOption(code: string): string {
   return `${underlying} ${expiry} ${Number(strike) / 1000} ${right === 'C' ? 'Call' : 'Put'}`;
 }
 
-interface Named {
-  symbol: string;
-  instrument?: Instrument;
-}
-
 /** The name of a position, order or fill for people: `AAPL`, `AAPL 16 Jan 2026 200 Call`. */
-export const instrumentName = ({ symbol, instrument }: Named): string =>
+export const instrumentName = ({
+  symbol,
+  instrument,
+}: Pick<BrokerOrder, 'symbol' | 'instrument'>): string =>
   instrument ? writeOption(instrument.name) : symbol;
 
 /** Where it trades, and in which currency: `LSEETF · USD`. */
