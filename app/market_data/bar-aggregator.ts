@@ -54,6 +54,7 @@ export class RealtimeBarAggregator {
     const started = { bar: this.current, isFinal: false };
     return previous ? [{ bar: previous, isFinal: true }, started] : [started];
   }
+
   /**
    * Returns the bar in progress with the price of a newer trade, if it covers that trade's time. Its
    * volume follows with the short bar.

@@ -8,7 +8,7 @@ import type { NewerTrade } from '../bar-aggregator';
 import { normalizeBar, normalizeTick } from '../normalizers';
 import type { HistoricalBarsSource, RealtimeStreamMessage } from '../types';
 import { BarFeed, type BarFeedOptions } from './bar-feed';
-import { PairDay } from './pair-day';
+import { CryptoDay } from './crypto-day';
 import { BASE_BAR_SECONDS, type ProviderStream } from './provider-stream';
 
 const logger = createLogger('MarketDataStreamManager');
@@ -29,7 +29,7 @@ export class SymbolFeed {
   /** Providers that failed since the last subscription. */
   readonly failedProviders = new Set<MarketDataProviderId>();
   private readonly refusals = new Map<MarketDataProviderId, number>();
-  private readonly pairDay: PairDay | null;
+  private readonly cryptoDay: CryptoDay | null;
   private previousClose: number | null = null;
   private lastTrade: NewerTrade | null = null;
   /** Whether prices arrive, as last reported. Null until the provider answers. */
@@ -41,7 +41,7 @@ export class SymbolFeed {
     public stream: ProviderStream,
     private readonly options: SymbolFeedOptions,
   ) {
-    this.pairDay = isCryptoPair(symbol) ? new PairDay(symbol, options.router) : null;
+    this.cryptoDay = isCryptoPair(symbol) ? new CryptoDay(symbol, options.router) : null;
   }
 
   openBarFeed(barSize: string): BarFeed {
@@ -145,8 +145,8 @@ export class SymbolFeed {
   }
 
   private updatePreviousClose(quote: MarketTick | MarketBar): void {
-    if (this.pairDay) {
-      this.previousClose = this.pairDay.findStart(quote.close, quote.date);
+    if (this.cryptoDay) {
+      this.previousClose = this.cryptoDay.findStart(quote.close, quote.date);
       for (const figure of ['prevClose', 'change', 'changePercent', 'dayVolume'] as const) {
         delete quote[figure];
       }

@@ -11,7 +11,7 @@ const RETRY_MS = 60_000;
  * Finds the price at which a crypto pair's day began: at midnight in New York, like its chart, range
  * and volume. It takes the place of a previous close. Sources report changes since 24 hours ago.
  */
-export class PairDay {
+export class CryptoDay {
   private date: string | null = null;
   private start: number | null = null;
   private isLoaded = false;
