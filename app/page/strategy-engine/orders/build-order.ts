@@ -91,7 +91,7 @@ export function buildStrategyOrder(
   const asksOnly =
     definition.executionMode !== 'live' &&
     result.actions.some((action) => action.type === 'close_position' && !readDescription(action));
-  const order = ofAction?.intent ?? ofRule ?? (asksOnly ? closePosition(context) : null);
+  const order = ofAction?.intent ?? ofRule ?? (asksOnly ? buildClosingOrder(context) : null);
   if (!order) return null;
 
   const isExit = order.intent === 'exit';
@@ -110,8 +110,8 @@ export function buildStrategyOrder(
   };
 }
 
-/** Returns null without a position. */
-function closePosition(context: StrategyContext): StrategyOrderIntent | null {
+/** The market order for the whole position; null without one. */
+function buildClosingOrder(context: StrategyContext): StrategyOrderIntent | null {
   const position = positionOf(context);
   if (position === 0) return null;
   return {
@@ -131,7 +131,7 @@ export function findUnclearExit({
   context,
   report,
 }: ClientStrategyEvaluation): StrategyOrderIntent | null {
-  return report?.result.actions.some(asksToClose) ? closePosition(context) : null;
+  return report?.result.actions.some(asksToClose) ? buildClosingOrder(context) : null;
 }
 
 export interface UnaffordableEntry {

@@ -41,8 +41,11 @@ function isProtected(
   return (enableStopLoss === true && hasStop) || rule?.isManagedByCode === true;
 }
 
-/** For the preview of a strategy: a disabled rule that describes an exit is handled by its code. */
-function isManagedByCode(
+/**
+ * Whether a disabled rule describes an exit in words. The preview of a strategy takes that for an exit
+ * by its code; for an order it isn't enough.
+ */
+function describesExit(
   rule: StrategyExitRule | null | undefined,
   kind: keyof typeof emptySummaries,
 ): boolean {
@@ -63,14 +66,14 @@ function* exitChecks({ strategy, order }: SafetyInput): Iterable<PreLiveSafetyCh
       'Tune stop-loss override active',
       stopLoss.summary || 'A structured stop-loss action is enabled.',
     );
-  } else if (order ? isProtected(order, stopLoss) : isManagedByCode(stopLoss, 'stopLoss')) {
+  } else if (order ? isProtected(order, stopLoss) : describesExit(stopLoss, 'stopLoss')) {
     yield pass(
       'risk-strategy-managed-stop-loss',
       'Stop-loss managed by strategy code',
       stopLoss?.summary || 'The generated strategy owns its stop-loss logic.',
       'Verify the exact exit behavior with Manual mode and backtest results.',
     );
-  } else if (isManagedByCode(stopLoss, 'stopLoss')) {
+  } else if (describesExit(stopLoss, 'stopLoss')) {
     yield blocker(
       'risk-no-stop-loss',
       'No stop-loss configured, only described',
@@ -85,7 +88,7 @@ function* exitChecks({ strategy, order }: SafetyInput): Iterable<PreLiveSafetyCh
       'Enable a Tune stop-loss override, add strategy-managed stop logic, or keep this strategy in Manual mode.',
     );
   }
-  if (isManagedByCode(takeProfit, 'takeProfit')) {
+  if (describesExit(takeProfit, 'takeProfit')) {
     yield pass(
       'risk-strategy-managed-take-profit',
       'Take-profit managed by strategy code',
