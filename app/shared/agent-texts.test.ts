@@ -4,7 +4,6 @@ import {
   fillTemplate,
   readReasoningEffort,
   readTextList,
-  readTicker,
   removeTerminalColors,
   requireAllProperties,
 } from './agent-texts';
@@ -25,13 +24,10 @@ test('fillTemplate replaces placeholders in order and inserts values literally',
   expect(fillTemplate('{A}.', [['{A}', null]])).toBe('.');
 });
 
-test('cleans up tool output and parses text lists, tickers and reasoning efforts', () => {
+test('cleans up tool output and parses text lists and reasoning efforts', () => {
   expect(removeTerminalColors('\u001b[1;32mdone\u001b[0m [2m')).toBe('done [2m');
   expect(readTextList([' a ', '', null, 7, 'b'], 2)).toEqual(['a', '7']);
   expect(readTextList('a', 2)).toEqual([]);
-  expect(readTicker(' brk.b ')).toBe('BRK.B');
-  expect(readTicker('', 'soxl')).toBe('SOXL');
-  expect(readTicker('ABCDEFGHIJKLMNOPQRST')).toHaveLength(15);
   expect([' XHigh', 'low" x="y', undefined].map(readReasoningEffort)).toEqual(['xhigh', '', '']);
 });
 

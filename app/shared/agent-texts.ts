@@ -1,6 +1,5 @@
 /** Text helpers for agent prompts and responses. */
 import type { AiProviderId } from './ai-providers';
-import { normalizeSymbol } from './symbols';
 import { isRecord, readText } from './value-readers';
 
 const colorSequence = new RegExp(`${String.fromCharCode(27)}\\[[\\d;]*m`, 'g');
@@ -44,11 +43,8 @@ export function readTextList(value: unknown, limit: number): string[] {
     .slice(0, limit);
 }
 
+/** Characters of a symbol that an agent names. */
 export const MAX_TICKER = 15;
-
-export function readTicker(value: unknown, fallback: unknown = ''): string {
-  return normalizeSymbol(value || fallback).slice(0, MAX_TICKER);
-}
 
 /** Defaults to Codex. */
 export function readAiProviderId(value: unknown): AiProviderId {

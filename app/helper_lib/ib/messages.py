@@ -8,7 +8,7 @@ from __future__ import annotations
 
 from typing import Any, Callable, Dict, Iterator, List, Tuple
 
-from .wire import read_escaped, read_number, read_prose, read_whole
+from .wire import read_number, read_prose, read_whole
 
 Record = Dict[str, Any]
 Step = Callable[[Iterator[str], Record], None]
@@ -18,7 +18,6 @@ _KINDS: Dict[str, Callable[[str], object]] = {
     "n": read_number,
     "i": read_whole,
     "f": lambda text: text not in ("", "0", "false"),
-    "e": read_escaped,
     "p": read_prose,
 }
 

@@ -73,11 +73,9 @@ def read_whole(text: str) -> Optional[int]:
     return None if value is None else int(value)
 
 
-def read_escaped(text: str) -> str:
-    """Non-ASCII characters arrive as \\uXXXX."""
-    return re.sub(r"\\u([0-9a-fA-F]{4})", lambda match: chr(int(match.group(1), 16)), text)
-
-
 def read_prose(text: str) -> str:
-    """Messages for people may have markup: `the <br>account's margin`."""
-    return re.sub(r" *</?[a-zA-Z][^>]*> *", " ", read_escaped(text)).strip(" ")
+    """Messages for people have non-ASCII characters as \\uXXXX, and may have markup: `the
+    <br>account's margin`.
+    """
+    plain = re.sub(r"\\u([0-9a-fA-F]{4})", lambda match: chr(int(match.group(1), 16)), text)
+    return re.sub(r" *</?[a-zA-Z][^>]*> *", " ", plain).strip(" ")
