@@ -127,13 +127,6 @@ class Indicators(unittest.TestCase):
         row = read_quote({**QUOTE, "regularMarketTime": 1740171601})
         self.assertEqual(row["timestamp"], "2025-02-21T21:00:01.000Z")
 
-    def test_a_pair_has_the_change_of_24_hours(self):
-        quote = {"symbol": "BTC-USD", "regularMarketPrice": 99, "regularMarketChange": -1}
-        quote["regularMarketPreviousClose"] = 98.5
-        for kind, expected in (("CRYPTOCURRENCY", (-1, -1.0)), ("EQUITY", (0.5, 0.51))):
-            row = read_quote({**quote, "quoteType": kind})
-            self.assertEqual((row["change"], row["changePercent"]), expected)
-
 
 class FailingYahoo(unittest.TestCase):
     def serve(self, reply):
@@ -202,18 +195,24 @@ class FailingYahoo(unittest.TestCase):
         self.assertEqual([(one["value"], one["changePct"]) for one in overview["indices"]], [(102, 2)])
         self.assertEqual(len(overview["warnings"]), 2)
 
-    def test_without_quotes_a_change_covers_one_day(self):
+    def test_a_change_covers_one_day(self):
         hour, day = 3600, 86400
-        monday = 1_781_481_600  # 15 June 2026
+        monday = 1_781_481_600  # 15 June 2026, midnight UTC
         points = {
             # The prices of Tuesday are lost.
             "^GSPC": [(monday, 100), (monday + day, None), (monday + 2 * day, 110)],
             "GC=F": [(monday + day, 100), (monday + 2 * day, 101)],
-            # The day began at 200, by UTC.
-            "BTC-USD": [(monday, 160), (monday + 10 * hour, 200), (monday + 24 * hour, 240)],
+            # In New York the day begins four hours later.
+            "BTC-USD": [(monday, 160), (monday + 3.9 * hour, 200), (monday + 24 * hour, 240)],
         }
+        quote = {"symbol": "BTC-USD", "quoteType": "CRYPTOCURRENCY", "regularMarketPrice": 250}
+        quote.update(regularMarketChange=90, regularMarketPreviousClose=160)
 
-        def answer(path):
+        def answer(path, has_quotes):
+            if has_quotes and "getcrumb" in path:
+                return 200, "crumb"
+            if has_quotes and "/quote" in path:
+                return 200, {"quoteResponse": {"result": [quote]}}
             if "spark" not in path:
                 return 403, "<html>"
             result = []
@@ -223,6 +222,9 @@ class FailingYahoo(unittest.TestCase):
                 result.append({"symbol": symbol, "response": [chart]})
             return 200, {"spark": {"result": result}}
 
-        overview = market_overview(self.serve(answer), False)
-        changes = {one["label"]: one["changePct"] for one in overview["indices"] + overview["macro"]}
-        self.assertEqual(changes, {"Gold": 1, "Bitcoin": 50})
+        for has_quotes, of_pair in ((False, 20), (True, 25)):
+            yahoo = self.serve(lambda path, has_quotes=has_quotes: answer(path, has_quotes))
+            overview = market_overview(yahoo, False)
+            entries = overview["indices"] + overview["macro"]
+            changes = {one["label"]: one["changePct"] for one in entries}
+            self.assertEqual(changes, {"Gold": 1, "Bitcoin": of_pair})

@@ -6,21 +6,21 @@ from datetime import date, timedelta
 from statistics import fmean
 from typing import Dict, List, Optional, Sequence
 
-from ..eastern_time import DAY_SECONDS, EPOCH, iso_time
-from ..trading_calendar import days_between, is_trading_day
+from ..eastern_time import EPOCH, iso_time
+from ..trading_calendar import days_between, is_trading_day, trades_around_the_clock
 from ..yahoo_finance import (
     Record,
     YahooClient,
     YahooError,
     fetch_closes,
     fetch_largest_stocks,
-    fetch_quotes,
     number,
     rounded,
     run_parallel,
 )
 from ..yahoo_finance.endpoints import Closes
 from .indicators import percent_change
+from .pair_quotes import complete_pair_quote, fetch_day_quotes
 from .rows import read_quote
 
 # The page translates these labels by their exact text.
@@ -72,25 +72,14 @@ def _daily_closes(closes: Optional[Closes]) -> Dict[date, float]:
 
 def _estimate_quote(yahoo: YahooClient, symbol: str, days: Dict[date, float]) -> Record:
     """Price and previous close from closes, which need no crumb. Empty when the day before is lost."""
-    if symbol.endswith("-USD"):
-        return _estimate_pair_quote(yahoo, symbol)
+    if trades_around_the_clock(symbol):
+        return complete_pair_quote(yahoo, symbol, {})
     if len(days) < 2:
         return {}
     before, last = list(days)[-2:]
     if any(map(is_trading_day, days_between(before + timedelta(1), last - timedelta(1)))):
         return {}
     return {"regularMarketPrice": days[last], "regularMarketPreviousClose": days[before]}
-
-
-def _estimate_pair_quote(yahoo: YahooClient, symbol: str) -> Record:
-    """A pair's change counts over 24 hours."""
-    try:
-        points = fetch_closes(yahoo, [symbol], "5d", "5m")[symbol].points
-        at, price = points[-1]
-        before = [close for time, close in points if time <= at - DAY_SECONDS][-1]
-    except (YahooError, LookupError):
-        return {}
-    return {"regularMarketPrice": price, "regularMarketPreviousClose": before}
 
 
 def _read_figures(symbol: str, quote: Record, days: List[float]) -> Optional[Record]:
@@ -168,7 +157,7 @@ def _pulse(closes: Dict[str, Closes], rows: Dict[str, Record]) -> Optional[Recor
 def market_overview(yahoo: YahooClient, is_premarket: bool) -> Record:
     """A part that fails is a warning; without any price the whole overview fails."""
     requests = {
-        "Quotes": lambda: fetch_quotes(yahoo, SYMBOLS),
+        "Quotes": lambda: fetch_day_quotes(yahoo, SYMBOLS),
         "Daily closes": lambda: fetch_closes(yahoo, SYMBOLS, "1mo", "1d"),
         "Session pulse": lambda: fetch_closes(yahoo, list(PULSE), "1d", "5m"),
         "Breadth": lambda: fetch_largest_stocks(yahoo, BREADTH_SAMPLE_SIZE),

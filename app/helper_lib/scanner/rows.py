@@ -49,10 +49,6 @@ def read_quote(quote: Record) -> Optional[Record]:
     if not symbol or not price:
         return None
     previous = positive(quote.get("regularMarketPreviousClose"))
-    day_change = number(quote.get("regularMarketChange"))
-    if quote.get("quoteType") == "CRYPTOCURRENCY" and day_change is not None:
-        # Yahoo's change counts over 24 hours, but its previous close is the open of the UTC day.
-        previous = positive(price - day_change)
     volume = number(quote.get("regularMarketVolume"))
     average = positive(quote.get("averageDailyVolume3Month"))
     priced_at = positive(quote.get("regularMarketTime"))

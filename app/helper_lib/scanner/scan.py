@@ -9,10 +9,10 @@ from ..yahoo_finance import (
     Record,
     YahooClient,
     YahooError,
-    fetch_quotes,
     fetch_screener,
     run_parallel,
 )
+from .pair_quotes import fetch_day_quotes
 from .rows import add_indicators, add_profile, read_quote
 from .scoring import score_activity, score_quote
 
@@ -62,7 +62,7 @@ class Problems:
 def _find_candidates(yahoo: YahooClient, filters: Filters, problems: Problems) -> List[Record]:
     if filters.symbols:
         pages = run_parallel(
-            lambda symbols: list(fetch_quotes(yahoo, symbols).values()), [filters.symbols]
+            lambda symbols: list(fetch_day_quotes(yahoo, symbols).values()), [filters.symbols]
         )
     else:
         screeners = SCREENERS + (SMALL_CAP_SCREENERS if filters.min_cap < SMALL_CAP_LIMIT else ())
@@ -122,7 +122,7 @@ def scan(yahoo: YahooClient, filters: Filters) -> Record:
 
 
 def detail(yahoo: YahooClient, symbol: str) -> Record:
-    row = read_quote(fetch_quotes(yahoo, [symbol]).get(symbol, {}))
+    row = read_quote(fetch_day_quotes(yahoo, [symbol]).get(symbol, {}))
     warnings = []
     if row:
         add_indicators(yahoo, row)

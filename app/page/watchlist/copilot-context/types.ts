@@ -94,7 +94,7 @@ export interface WatchlistCopilotContext {
     | 'marketDataMode'
     | 'marketDataDelay'
   > & {
-    /** The price from which the change is measured: for a pair that of 24 hours ago. */
+    /** The price from which the change is measured; for a pair, its price at midnight in New York. */
     previousClose: number | null;
     /** The price since the close, with its change from the close. */
     extendedHours: Figures | null;
