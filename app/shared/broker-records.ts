@@ -185,7 +185,7 @@ export interface AccountSnapshot extends BrokerMeta {
   /** Simulation only. */
   epochId?: string;
   storagePath?: string;
-  /** Interactive Brokers only: the source of the daily P&L. */
+  /** Interactive Brokers only: `live` if the daily P&L is newer than the positions' prices. */
   dailyPnLSource?: string;
   dailyPnLPositionCount?: number;
   dailyPnLExpectedPositionCount?: number;

@@ -149,6 +149,8 @@ class AccountView:
             "baseCurrency": self._currency,
             "dollarRate": 1 if self._currency == "USD" else self._dollar_rate,
             "dailyPnL": daily,
+            # Sent every second, while the positions' prices can be three minutes old.
+            "dailyPnLSource": None if daily is None else "live",
             "dailyRealizedPnL": realized,
             "dailyUnrealizedPnL": (
                 None if daily is None or realized is None else round(daily - realized, 2)

@@ -26,10 +26,12 @@ export function computeAccountFigures(
   );
   const gain = dollarGain * (dollarRateOf(account) ?? 0);
   const live = (reported: number | null) => (isFigure(reported) ? reported + gain : null);
+  const liveOfDay =
+    account.dailyPnLSource === 'live' ? (reported: number | null) => reported : live;
   return {
     netLiquidation: live(account.netLiquidation),
-    dailyPnL: live(readDailyPnL(account)),
+    dailyPnL: liveOfDay(readDailyPnL(account)),
     unrealizedPnL: live(account.unrealizedPnL),
-    dailyUnrealizedPnL: live(account.dailyUnrealizedPnL),
+    dailyUnrealizedPnL: liveOfDay(account.dailyUnrealizedPnL),
   };
 }

@@ -54,6 +54,16 @@ it.each([
     },
     '+$10.00+0.98%',
   ],
+  [
+    'a live report, which already includes the live prices',
+    {
+      positions: [{ symbol: 'AAPL', position: 10, marketPrice: 99 }],
+      netLiquidation: 990,
+      dailyPnL: 10,
+      dailyPnLSource: 'live',
+    },
+    '+$10.00+1.00%',
+  ],
   ['a reported loss', { netLiquidation: 97_500, dailyPnL: -2_500 }, '-$2.50K-2.50%'],
 ])('computes the daily P&L from %s', async (_name, account, expected) => {
   show(account);
