@@ -79,7 +79,10 @@ export function PriceActionChart({
     if (!symbol) return 'Select a symbol to view price action.';
     if (error) return <span className="text-loss">{error}</span>;
     if (bars.length > 0) {
-      return <PriceCanvas {...{ bars, type, isIntraday, showsVolume }} onHover={setHovered} />;
+      const isFalling = (shownChange ?? rangeChange ?? 0) < 0;
+      return (
+        <PriceCanvas {...{ bars, type, isIntraday, showsVolume, isFalling }} onHover={setHovered} />
+      );
     }
     return isLoading ? (
       <span className="flex items-center gap-2">

@@ -6,7 +6,6 @@ import {
   addVolumeSeries,
   createMarketChart,
   toCandles,
-  tokenColor,
   toVolumes,
   type MarketChart,
   type PriceChartType,
@@ -18,6 +17,8 @@ interface PriceCanvasProps {
   type: PriceChartType;
   isIntraday: boolean;
   showsVolume: boolean;
+  /** Whether the change beside the chart is a loss. */
+  isFalling: boolean;
   onHover: (bar: MarketBar | null) => void;
 }
 
@@ -32,31 +33,34 @@ function createPriceActionChart(place: HTMLElement, isIntraday: boolean): Market
 
 function renderPriceActionSeries(
   chart: MarketChart,
-  { bars, type, showsVolume }: Pick<PriceCanvasProps, 'bars' | 'type' | 'showsVolume'>,
+  { bars, type, showsVolume, isFalling }: Omit<PriceCanvasProps, 'isIntraday' | 'onHover'>,
 ): void {
-  const price = addPriceSeries(chart, type);
-  price.setCandles(toCandles(bars));
-  if (type === 'line' && bars.at(-1)!.close < bars[0]!.open) {
-    price.series.applyOptions({ color: tokenColor('loss') });
-  }
+  addPriceSeries(chart, type, isFalling ? 'loss' : 'accent').setCandles(toCandles(bars));
   if (showsVolume) addVolumeSeries(chart).setData(toVolumes(bars));
   chart.timeScale().fitContent();
 }
 
 /** Draws the bars, fitted to the space that its parent gives it. */
-export function PriceCanvas({ bars, type, isIntraday, showsVolume, onHover }: PriceCanvasProps) {
+export function PriceCanvas({
+  bars,
+  type,
+  isIntraday,
+  showsVolume,
+  isFalling,
+  onHover,
+}: PriceCanvasProps) {
   const place = useRef<HTMLDivElement>(null);
 
   useEffect(() => {
     const chart = createPriceActionChart(place.current!, isIntraday);
-    renderPriceActionSeries(chart, { bars, type, showsVolume });
+    renderPriceActionSeries(chart, { bars, type, showsVolume, isFalling });
     const barsByTime = new Map(bars.map((bar) => [toEpochSeconds(bar.date), bar]));
     chart.subscribeCrosshairMove(({ time }) => onHover(barsByTime.get(time ?? 0) ?? null));
     return () => {
       chart.remove();
       onHover(null);
     };
-  }, [bars, type, isIntraday, showsVolume, onHover]);
+  }, [bars, type, isIntraday, showsVolume, isFalling, onHover]);
 
   return <div ref={place} className="size-full" />;
 }

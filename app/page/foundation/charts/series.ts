@@ -64,11 +64,18 @@ function takeCandles<Type extends 'Candlestick' | 'Area' | 'Line'>(
   };
 }
 
-/** Adds a symbol's price series. It accepts candles for all three chart types. */
-export function addPriceSeries(chart: MarketChart, type: PriceChartType): PriceSeries {
-  if (type === 'mountain') return takeCandles(addAreaSeries(chart, 'accent'), toCloses);
+/**
+ * Adds a symbol's price series. It accepts candles for all three chart types. `tone` is the color of
+ * a mountain or a line.
+ */
+export function addPriceSeries(
+  chart: MarketChart,
+  type: PriceChartType,
+  tone: Token = 'accent',
+): PriceSeries {
+  if (type === 'mountain') return takeCandles(addAreaSeries(chart, tone), toCloses);
   if (type === 'line') {
-    const color = tokenColor('accent');
+    const color = tokenColor(tone);
     return takeCandles(addLineSeries(chart, { color, ...marksOfPrice }), toCloses);
   }
   const [up, down] = [tokenColor('gain'), tokenColor('loss')];
