@@ -1,4 +1,4 @@
-import { ChartPie, Compass, Radar, Settings, ShieldCheck, Workflow } from 'lucide-react';
+import { ChartPie, Compass, Info, Radar, ShieldCheck, Workflow } from 'lucide-react';
 import { useI18n } from '../../foundation/i18n';
 import {
   missionIds,
@@ -84,7 +84,7 @@ export function MissionStep() {
         body={t('onboarding.mission.trustBody')}
       />
       <ForwardButton onClick={moveOn}>{t('onboarding.mission.continue')}</ForwardButton>
-      <Footnote icon={Settings}>{t('onboarding.mission.footnote')}</Footnote>
+      <Footnote icon={Info}>{t('onboarding.mission.footnote')}</Footnote>
     </StepColumn>
   );
 }

@@ -7,7 +7,10 @@ import type { StrategySubscriptionPair } from '../types';
 
 const MINUTE_SECONDS = 60;
 const DAY_SECONDS = 86_400;
-/** A split changes the previous close by more than this factor; a correction never does. */
+/**
+ * A split changes the previous close by more than this factor. A smaller change is mostly a cash
+ * dividend, after which the bars are never rescaled: strategies would wait all day.
+ */
 const SPLIT_FROM = 1.1;
 
 const distance = (first: number, second: number) => Math.abs(Math.log(first / second));
