@@ -43,9 +43,6 @@ export function readTextList(value: unknown, limit: number): string[] {
     .slice(0, limit);
 }
 
-/** Characters of a symbol that an agent names. */
-export const MAX_TICKER = 15;
-
 /** Defaults to Codex. */
 export function readAiProviderId(value: unknown): AiProviderId {
   const id = readText(value).trim().toLowerCase();

@@ -1,6 +1,7 @@
 import { isDiskFull } from '../../platform/files';
 import type { BrokerOrder } from '../../shared/broker-records';
 import { AppError, errorMessage, UnansweredError, UnreachableError } from '../../shared/errors';
+import { isStopOrder } from '../../shared/exit-orders';
 import type { ManualOrderReply, OrderSide } from '../../shared/manual-orders';
 import {
   obstaclesByCode,
@@ -14,7 +15,7 @@ import { fillsAtOnce } from '../../shared/strategy-order-rules';
 import { hasOrderEnded, judgeSubmission } from '../../shared/submitted-orders';
 import { buildManualOrderReply } from '../manual-order-reply';
 import type { OpenAccount } from '../open-account';
-import { isOnSide, isStopOrder, type Reduction, type Room } from './closing-orders';
+import { isOnSide, type Reduction, type Room } from './closing-orders';
 import { ExitObstacleError } from './exit-obstacles';
 import { cancelOrders, reduceOrders } from './give-way';
 import type { LostStopsKeeper, LostStopsRecord } from './lost-stops';

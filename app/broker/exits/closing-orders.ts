@@ -1,5 +1,5 @@
 import type { BrokerOrder, DailyTradesSnapshot } from '../../shared/broker-records';
-import { countExitShares, exitGroupOf } from '../../shared/exit-orders';
+import { countExitShares, exitGroupOf, isActiveExit } from '../../shared/exit-orders';
 import type { OrderSide } from '../../shared/manual-orders';
 import type { ExitObstacle } from '../../shared/position-exits';
 import { hasOrderEnded } from '../../shared/submitted-orders';
@@ -10,8 +10,6 @@ export function countClosable(side: OrderSide, position: number): number {
 }
 
 export const isMarketOrder = ({ orderType }: BrokerOrder) => orderType === 'MKT';
-
-export const isStopOrder = ({ orderType }: BrokerOrder) => /^(STP|TRAIL)/.test(orderType);
 
 export const isOnSide = ({ action }: BrokerOrder, side: OrderSide) => action.toLowerCase() === side;
 
@@ -26,14 +24,9 @@ export function findClosingOrders(
   side: OrderSide,
   openOrders: readonly BrokerOrder[],
 ): BrokerOrder[] {
-  const unfilledIds = new Set(
-    openOrders.filter(({ filled }) => filled === 0).map(({ orderId }) => orderId),
-  );
   return openOrders.filter(
     (order) =>
-      isOnSide(order, side) &&
-      !hasOrderEnded(order.status) &&
-      (order.parentId === null || !unfilledIds.has(order.parentId)),
+      isOnSide(order, side) && !hasOrderEnded(order.status) && isActiveExit(order, openOrders),
   );
 }
 

@@ -1,9 +1,9 @@
 import type { BrokerOrder } from '../../shared/broker-records';
 import { UnansweredError } from '../../shared/errors';
+import { countExitShares, isStopOrder, toStopReference } from '../../shared/exit-orders';
 import type { ManualOrderPayload, OrderSide } from '../../shared/manual-orders';
 import { roomBeyondTrigger } from '../../shared/price-decimals';
 import { judgeSubmission } from '../../shared/submitted-orders';
-import { countExitShares, toStopReference } from '../../shared/exit-orders';
 import { isSameSymbol } from '../../shared/symbols';
 import type { OpenAccount } from '../open-account';
 import { roundToTick } from '../order-prices';
@@ -14,7 +14,6 @@ import {
   findReference,
   isLeaving,
   isMarketOrder,
-  isStopOrder,
 } from './closing-orders';
 
 /** The stop-losses that gave way to an exit. */

@@ -2,7 +2,7 @@
  * Converts tool-call arguments to drafts for the user to confirm. Returns null for unusable
  * arguments.
  */
-import { clipText, MAX_TICKER, readTextList } from '../../shared/agent-texts';
+import { clipText, readTextList } from '../../shared/agent-texts';
 import { sanitizeAlertConditions } from '../../shared/alert-conditions';
 import { addDays, toCalendarDate } from '../../shared/calendar-dates';
 import type { CopilotAlertDraft, CopilotChartRequest } from '../../shared/copilot-messages';
@@ -26,6 +26,7 @@ import type { CopilotContext } from '../types';
 
 export type ToolArguments = Record<string, unknown>;
 
+const MAX_SYMBOL_CHARS = 15;
 const MAX_TITLE_CHARS = 120;
 const MAX_LABEL_CHARS = 80;
 const MAX_SUMMARY_CHARS = 600;
@@ -141,7 +142,7 @@ export function normalizeWatchlistCopilotChartRequest(
   args: ToolArguments,
   context: CopilotContext,
 ): CopilotChartRequest | null {
-  const symbol = readToolSymbol(args['symbol'], context).slice(0, MAX_TICKER);
+  const symbol = readToolSymbol(args['symbol'], context).slice(0, MAX_SYMBOL_CHARS);
   if (!symbol) return null;
   const timeframe = normalizeWatchlistCopilotChartTimeframe(
     firstText(args['timeframe'], args['range'], args['period']),

@@ -1,5 +1,5 @@
 import type { BrokerExecution, BrokerOrder, BrokerPosition } from '../../shared/broker-records';
-import { countExitShares, isExitOrder } from '../../shared/exit-orders';
+import { countExitShares, isActiveExit, isExitOrder, isStopOrder } from '../../shared/exit-orders';
 import { isSameSymbol } from '../../shared/symbols';
 import { parseBrokerTime } from './broker-time';
 
@@ -33,15 +33,13 @@ function hasLostPosition(
 export function findLeftoverExits({ orders, positions, executions }: AccountState): BrokerOrder[] {
   const entryOf = ({ parentId }: BrokerOrder) =>
     parentId === null ? undefined : orders.find(({ orderId }) => orderId === parentId);
-  // The exits of an unfilled entry are inactive.
-  const active = orders.filter((order) => entryOf(order)?.filled !== 0);
+  const active = orders.filter((order) => isActiveExit(order, orders));
 
   return active.filter((order) => {
-    const { symbol, action, orderType } = order;
+    const { symbol, action } = order;
     const held = positions.find((one) => isSameSymbol(one.symbol, symbol))?.position ?? 0;
     const isExit =
-      isExitOrder(order) ||
-      (held === 0 ? hasLostPosition(order, executions) : orderType.startsWith('STP'));
+      isExitOrder(order) || (held === 0 ? hasLostPosition(order, executions) : isStopOrder(order));
     if (!isExit) return false;
     const rivals = active.filter(
       (other) => other.action === action && isSameSymbol(other.symbol, symbol),
