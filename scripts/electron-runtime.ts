@@ -1,4 +1,3 @@
-import { spawnSync } from 'node:child_process';
 import { existsSync, statSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import path from 'node:path';
@@ -17,20 +16,6 @@ export function findElectron(): string | null {
   const name = readTextFileSync(path.join(electronFolder, 'path.txt'));
   const file = name && path.join(electronFolder, 'dist', name);
   return file && existsSync(file) ? file : null;
-}
-
-/**
- * Whether Chromium's sandbox works for an ordinary user. Ubuntu restricts the user namespaces that
- * it needs, unless its helper program belongs to root, which npm can't arrange.
- */
-export function hasSandbox(electron: string): boolean {
-  if (process.platform !== 'linux') return true;
-  const helper = statSync(path.join(path.dirname(electron), 'chrome-sandbox'), {
-    throwIfNoEntry: false,
-  });
-  if (helper?.uid === 0 && (helper.mode & 0o4000) !== 0) return true;
-  const { error, status } = spawnSync('unshare', ['--user', '--map-root-user', 'true']);
-  return error !== undefined || status === 0;
 }
 
 /** Downloads the runtime with the package's own installer. Rejects with its error output. */

@@ -9,7 +9,7 @@ import { findPortProblem } from '../app/platform/listening';
 import { thisMachine } from '../app/platform/search-path';
 import { fetchServerId, servesFolder } from '../app/platform/server-instance';
 import { canShowWindows } from './display';
-import { hasSandbox } from './electron-runtime';
+import { canBrowserStart, canElectronStart, isRoot } from './sandbox';
 
 const root = path.dirname(findAppRoot());
 const serverAlone = 'app/dist/server.js';
@@ -77,7 +77,7 @@ export async function runApp({ env, port, getElectron, readyText = '' }: AppRun)
     const ended = new AbortController();
     const address = `http://127.0.0.1:${port}`;
     const withoutWindow =
-      'A window needs a display and an installed Chrome, Edge or Chromium.' +
+      'A window needs a display and a working Chrome, Edge or Chromium.' +
       `\nOpen ${address} in any browser instead. Ctrl+C ends the app.`;
     const text = [isWithoutWindow && withoutWindow, readyText].filter(Boolean).join('\n');
     if (text) void printWhenReady(address, `\n${text}\n`, ended.signal);
@@ -102,12 +102,13 @@ async function chooseShell(
   if (await canShowWindows(env)) {
     // A browser set by the user takes precedence.
     const electron = env['NIMBREL_BROWSER'] ? null : await getElectron();
-    // Chromium has no sandbox for root, as in containers.
-    const isRoot = process.getuid?.() === 0;
-    if (electron && (isRoot || hasSandbox(electron))) {
+    if (electron && canElectronStart(electron)) {
       return [electron, ...(isRoot ? ['--no-sandbox'] : []), '.'];
     }
-    if (findBrowser({ ...thisMachine, env })) return [process.execPath, 'app/dist/desktop/main.js'];
+    const browser = findBrowser({ ...thisMachine, env });
+    if (browser && canBrowserStart(browser)) {
+      return [process.execPath, 'app/dist/desktop/main.js'];
+    }
   }
   return [process.execPath, serverAlone];
 }

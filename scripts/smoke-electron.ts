@@ -17,6 +17,7 @@ import { findFreePort } from '../tests/helpers/free-port';
 import { buildWhenStale } from './build-when-stale';
 import { fetchElectron, findElectron } from './electron-runtime';
 import { pointAtCloud } from './local-cloud';
+import { isRoot } from './sandbox';
 
 const START_TIMEOUT_MS = 30_000;
 
@@ -30,7 +31,7 @@ const [display, cloud, port, debuggingPort] = await Promise.all([
   findFreePort(),
   findFreePort(),
 ]);
-const sandbox = process.getuid?.() === 0 ? ['--no-sandbox'] : [];
+const sandbox = isRoot ? ['--no-sandbox'] : [];
 const app = startProcess(electron, [`--remote-debugging-port=${debuggingPort}`, ...sandbox, '.'], {
   cwd: path.resolve(import.meta.dirname, '..'),
   stdio: ['ignore', 'inherit', 'inherit'],
