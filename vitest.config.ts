@@ -27,6 +27,7 @@ export default defineConfig({
     silent: 'passed-only',
     reporters: ['default', './scripts/skipped-tests.ts'],
     sequence: { sequencer: LongestFirst },
+    // They run in turn, by `groupOrder`: together they would take the processor from each other.
     projects: [
       {
         // Plain logic and services, beside their source.

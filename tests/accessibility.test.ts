@@ -48,11 +48,13 @@ test.each(['EN', 'HE'])('every screen is accessible: %s', async (language) => {
   const page = await openSignedInPage(browser, server.url);
   await page.getByRole('banner').getByRole('combobox').selectOption(language);
 
-  const links = page.getByRole('navigation').getByRole('link');
-  const paths = await Promise.all((await links.all()).map((link) => link.getAttribute('href')));
+  // Opened by their links, since loading the whole page for each takes most of the test's time.
+  const links = await page.getByRole('navigation').getByRole('link').all();
+  const paths = await Promise.all(links.map((link) => link.getAttribute('href')));
   expect(paths).toContain('/trading-monitor');
   for (const path of paths) {
-    await page.goto(server.url + path);
+    await page.locator(`nav a[href="${path}"]`).click();
+    await page.locator(`nav a[href="${path}"][aria-current=page]`).waitFor();
     await page.getByRole('main').getByRole('heading', { level: 1 }).waitFor();
     expect.soft(await findFaults(page), path!).toEqual([]);
   }
