@@ -7,6 +7,7 @@ import { appendFile, mkdir, readFile, rename, rm, writeFile } from 'node:fs/prom
 import path from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { AppError, errorMessage } from '../shared/errors';
+import { assertDataFolder } from './data-folder';
 import { temporaryNameFor } from './temporary-files';
 
 export interface ReplaceOptions {
@@ -74,6 +75,7 @@ export function replaceFileSync(
   content: string | Uint8Array,
   { mode }: ReplaceOptions = {},
 ): void {
+  assertDataFolder(file);
   mkdirSync(path.dirname(file), { recursive: true });
   const temporary = temporaryNameFor(file);
   try {
@@ -124,6 +126,7 @@ export function appendLine(file: string, makeLine: (text: string | null) => stri
   return runAlone(file, async () => {
     const text = await retryWhileHeld(() => readTextFile(file));
     const line = `${makeLine(text)}\n`;
+    assertDataFolder(file);
     await mkdir(path.dirname(file), { recursive: true });
     const added = text && !text.endsWith('\n') ? `\n${line}` : line;
     await retryWhileHeld(() => appendFile(file, added, { flush: true }));
@@ -144,8 +147,10 @@ function parseJson(file: string, text: string | null): unknown {
 }
 
 function nullWhenMissing(error: unknown): null {
-  if ((error as NodeJS.ErrnoException).code === 'ENOENT') return null;
-  throw error;
+  const { code, path: file = '' } = error as NodeJS.ErrnoException;
+  if (code !== 'ENOENT') throw error;
+  assertDataFolder(file);
+  return null;
 }
 
 /** The tail of each file's queue of pending changes. */
@@ -167,6 +172,7 @@ async function write(
   content: string | Uint8Array,
   { mode }: ReplaceOptions = {},
 ): Promise<void> {
+  assertDataFolder(file);
   await mkdir(path.dirname(file), { recursive: true });
   const temporary = temporaryNameFor(file);
   try {

@@ -1,9 +1,10 @@
 import { spawn } from 'node:child_process';
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdtempSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { readTextFile, replaceFile, replaceFileSync } from './files';
 import { closeNow, listenOnLoopback } from './listening';
 import { claimDataFolder, servesFolder } from './server-instance';
 
@@ -38,4 +39,20 @@ test.each([
   writeFileSync(file, lock === '' ? '' : JSON.stringify(Object.assign(lock, { port })));
   const id = await claimDataFolder(folder, 5020);
   expect(servesFolder(id, folder)).toBe(true);
+});
+
+test('a data folder that vanishes is an error, not an empty one, until it is back', async () => {
+  await claimDataFolder(folder, 5020);
+  const list = path.join(folder, 'data', 'list.json');
+  expect(await readTextFile(list)).toBeNull();
+  await replaceFile(list, '[1]');
+
+  renameSync(folder, `${folder}-unmounted`);
+  await expect(readTextFile(list)).rejects.toThrow(`The data folder ${folder} is missing.`);
+  await expect(replaceFile(list, '[]')).rejects.toThrow('is missing');
+  expect(() => replaceFileSync(list, '[]')).toThrow('is missing');
+  expect(existsSync(folder)).toBe(false);
+
+  renameSync(`${folder}-unmounted`, folder);
+  expect(await readTextFile(list)).toBe('[1]');
 });

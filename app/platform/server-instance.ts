@@ -8,6 +8,7 @@ import path from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { AppError } from '../shared/errors';
 import { parseJsonRecord } from '../shared/json';
+import { watchDataFolder } from './data-folder';
 import { isDiskFull, readTextFileSync } from './files';
 import { isPortFree } from './listening';
 import { temporaryNameFor } from './temporary-files';
@@ -125,6 +126,7 @@ export async function claimDataFolder(folder: string, port: number): Promise<str
     if (text !== null) removeAbandonedLock(file, text);
   }
   ownIds.set(folder, instance.id);
+  watchDataFolder(folder, file);
   process.on('exit', () => {
     if (holdsLock(instance.id, folder)) rmSync(file, { force: true });
   });

@@ -1,6 +1,7 @@
 /** Saved strategies. Every operation is synchronous, so no two interleave. */
 import { existsSync, mkdirSync, readdirSync } from 'node:fs';
 import path from 'node:path';
+import { assertDataFolder } from '../../platform/data-folder';
 import { removeFolderSync } from '../../platform/files';
 import { createLogger } from '../../platform/logger';
 import type { StrategyInfographic } from '../../shared/client-strategies';
@@ -49,6 +50,7 @@ export function writeMeta(meta: PythonStrategyMeta): PythonStrategyMeta {
 }
 
 function listFolders(): string[] {
+  assertDataFolder(STRATEGIES_ROOT);
   mkdirSync(STRATEGIES_ROOT, { recursive: true });
   return readdirSync(STRATEGIES_ROOT);
 }
