@@ -122,7 +122,7 @@ export function createTradingServices({
     },
     start(): void {
       strategyRunner.start();
-      void positionExits.start();
+      positionExits.start();
     },
     stops: [() => strategyRunner.stop(), positionExits.stop, () => liveStreams.shutdown(), ib.stop],
   };

@@ -1,4 +1,5 @@
 import { isDiskFull } from '../../platform/files';
+import { createLogger } from '../../platform/logger';
 import type { BrokerOrder } from '../../shared/broker-records';
 import { AppError, errorMessage, UnansweredError, UnreachableError } from '../../shared/errors';
 import { isStopOrder } from '../../shared/exit-orders';
@@ -21,6 +22,8 @@ import { cancelOrders, reduceOrders } from './give-way';
 import type { LostStopsKeeper, LostStopsRecord } from './lost-stops';
 import { planExit, type PositionExit } from './plan-exit';
 import { restoreStops } from './restore-stops';
+
+const logger = createLogger('PositionExits');
 
 export interface ExitTools {
   lostStops: Pick<LostStopsKeeper, 'add' | 'settle'>;
@@ -102,7 +105,7 @@ export async function closePosition(
     if (stops.length + targets.length > 0) {
       const held = { ...exit.account, accountId };
       const lost = { symbol, side, stops, targets, account: held, averageCost, lostAt: now() };
-      await lostStops.add(lost);
+      lostStops.add(lost);
       progress.lost = lost;
     }
     progress.restoreReduced = await reduceOrders(account, reduced);
@@ -121,8 +124,10 @@ export async function closePosition(
       await announce(record);
       progress.wasAnnounced = true;
     } catch (error) {
-      if (!isDiskFull(error)) throw error;
-      progress.warnings.push('The disk is full, so this exit is missing in the log.');
+      if (error instanceof AppError && (error.code ?? '') in obstaclesByCode) throw error;
+      logger.error('An exit is missing in the log:', errorMessage(error, 'unwritable'));
+      const reason = isDiskFull(error) ? 'The disk is full' : "The log can't be written";
+      progress.warnings.push(`${reason}, so this exit is missing in the log.`);
     }
   }
 
@@ -152,7 +157,7 @@ export async function closePosition(
       : 'exiting';
     // The exit may still fill, so the keeper looks later.
     if (state === 'exiting') return lost.stops.length > 0 ? 'missing' : 'kept';
-    await lostStops.settle(lost, state);
+    lostStops.settle(lost, state);
     return state === 'notNeeded' ? 'kept' : state;
   }
 
@@ -162,7 +167,7 @@ export async function closePosition(
   const { wasAnnounced } = progress;
   if ('order' in attempt) {
     const { order, isOver, isFilled } = attempt;
-    if (isFilled && progress.lost) await lostStops.settle(progress.lost, 'closed');
+    if (isFilled && progress.lost) lostStops.settle(progress.lost, 'closed');
     const stopLoss = isFilled ? 'kept' : await settleStops(isOver);
     const cancelledOrders = [...progress.cancelled];
     return { success: true, outcome: 'sent', order, stopLoss, cancelledOrders, wasAnnounced };

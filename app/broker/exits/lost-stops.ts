@@ -2,14 +2,15 @@
  * The stop-losses that exits have cancelled and whose shares may still be held. They are on disk
  * before the first cancel, so that the next start of the server finds what a crash has left bare.
  */
-import { isDiskFull, readJsonFile, writeJsonFile } from '../../platform/files';
 import { createLogger } from '../../platform/logger';
+import { createStoredList } from '../../platform/stored-list';
 import { resolveRuntimeDataPath } from '../../python-runtime';
 import type { BrokerMeta, BrokerOrder } from '../../shared/broker-records';
 import { errorMessage } from '../../shared/errors';
 import { etDateOf } from '../../shared/market-time';
-import type { MissingExits } from '../missing-exits';
+import { isRecent } from '../../shared/recency';
 import { isSameSymbol } from '../../shared/symbols';
+import type { MissingExits } from '../missing-exits';
 import type { BrokerRouter } from '../router';
 import { restoreStops, type LostStops } from './restore-stops';
 
@@ -47,7 +48,12 @@ export function createLostStops({
   file = resolveRuntimeDataPath('data', 'cancelled_stops.json'),
   now = Date.now,
 }: LostStopsOptions) {
-  let records: readonly LostStopsRecord[] = [];
+  const records = createStoredList<LostStopsRecord>({
+    file,
+    keyOf: ({ account, symbol, lostAt }) =>
+      [account.broker, account.accountId, symbol, lostAt].join(' '),
+    logger,
+  });
   let timer: NodeJS.Timeout | undefined;
 
   function report(
@@ -61,15 +67,12 @@ export function createLostStops({
     }
   }
 
-  /** Ends the care for the record, and reports the exits that stay missing. Never rejects. */
-  async function settle(record: LostStopsRecord, state: SettledState): Promise<void> {
-    records = records.filter((one) => one !== record);
+  /** Ends the care for the record, and reports the exits that stay missing. */
+  function settle(record: LostStopsRecord, state: SettledState): void {
+    // A record that stays on disk is only looked at once more.
+    records.change((all) => all.filter((one) => one !== record));
     if (state === 'missing') report(record, record.stops, 'stop-loss');
     if (state !== 'closed') report(record, record.targets ?? [], 'take-profit');
-    // A record that stays on disk is only looked at once more.
-    await writeJsonFile(file, records).catch((error: unknown) =>
-      logger.error(errorMessage(error, 'unwritable')),
-    );
   }
 
   /** Puts the stops back where that is still due, and forgets them. */
@@ -80,7 +83,7 @@ export function createLostStops({
       const { tradingMode, accountId, positions } = await open.getPositions();
       const isMeant = tradingMode === account.tradingMode && accountId === account.accountId;
       // An exit may have settled the matter while this one waited for its turn.
-      if (!isMeant || !records.includes(record)) return;
+      if (!isMeant || !records.get().includes(record)) return;
       const held = positions.find((one) => isSameSymbol(one.symbol, symbol));
       const isFresh =
         etDateOf(record.lostAt) === etDateOf(now()) &&
@@ -90,13 +93,13 @@ export function createLostStops({
       if (state === 'exiting') return;
       if (state !== 'notNeeded')
         logger.warn(`The stop-loss of ${symbol} after a failed exit:`, state);
-      await settle(record, state);
+      settle(record, state);
     });
   }
 
   async function lookAtAll(): Promise<void> {
-    for (const record of records) {
-      if (now() - record.lostAt < LOOK_AFTER_MS) continue;
+    for (const record of records.get()) {
+      if (isRecent(record.lostAt, LOOK_AFTER_MS, now())) continue;
       await look(record).catch((error: unknown) => {
         const reason = errorMessage(error, 'no reason');
         logger.warn(`Can't tell yet whether ${record.symbol} has its stop-loss:`, reason);
@@ -105,23 +108,14 @@ export function createLostStops({
   }
 
   return {
-    /** Call it before the first cancel, which must not happen if this rejects. */
-    async add(record: LostStopsRecord): Promise<void> {
-      await writeJsonFile(file, [...records, record]).catch((error: unknown) => {
-        // Kept in memory alone: only a crash would lose it.
-        if (!isDiskFull(error)) throw error;
-      });
-      records = [...records, record];
+    /** Call it before the first cancel. A file that can't be written doesn't hold up the exit. */
+    add(record: LostStopsRecord): void {
+      records.change((all) => [...all, record]);
     },
     settle,
 
-    /** Loads what an earlier run has left, and looks after all records. Returns the stop function. */
-    async start(): Promise<void> {
-      const stored = await readJsonFile(file).catch((error: unknown) => {
-        logger.error(errorMessage(error, 'unreadable'));
-        return [];
-      });
-      records = [...((stored ?? []) as LostStopsRecord[]), ...records];
+    /** Looks after all records, also those that an earlier run has left. */
+    start(): void {
       const next = () => {
         timer = setTimeout(() => void lookAtAll().finally(next), LOOK_AFTER_MS / 3).unref();
       };

@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, renameSync, rmdirSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
@@ -312,22 +312,30 @@ test('an exit that mustn’t be sent cancels nothing', async () => {
   expect(broker.calls).toEqual([]);
 });
 
-test('on a full disk, an exit is sent with a warning', async () => {
+test.each([
+  ['on a full disk', 'ENOSPC', 'The disk is full'],
+  ['while the log is locked', 'EBUSY', "The log can't be written"],
+])('%s, an exit is sent with a warning', async (_, code, warning) => {
+  vi.spyOn(console, 'error').mockReturnValue();
+  // The list of the cancelled stop-losses can't be written either.
+  mkdirSync(file, { recursive: true });
   const close = await openExits([], async () => {
-    throw Object.assign(new Error('no space left on device'), { code: 'ENOSPC' });
+    throw Object.assign(new Error('unwritable'), { code });
   });
   const reply = await close();
   expect(broker.calls.at(-1)).toBe('sell 6');
   expect(reply).toMatchObject({ outcome: 'sent', wasAnnounced: false });
-  expect(JSON.stringify(reply)).toContain('The disk is full');
+  expect(JSON.stringify(reply)).toContain(warning);
 });
 
 test.each([
   ['puts the stop-loss of a bare position back', 60_000, {}, ['sell 6 at 95']],
+  ['does so after the clock was set back', -3_600_000, {}, ['sell 6 at 95']],
   ['leaves a new position alone', 60_000, { averageCost: 80 }, []],
   ['leaves yesterday’s position alone', 86_400_000, {}, []],
 ])('after a lost reply or a crash, the next start %s', async (_, laterMs, change, orders) => {
   vi.useFakeTimers({ now: now() });
+  vi.spyOn(console, 'error').mockReturnValue();
   broker.onSubmit = () => {
     throw new UnansweredError('No answer.');
   };
@@ -342,7 +350,13 @@ test.each([
     file,
     now: () => now() + laterMs,
   });
-  await lostStops.start();
+  // At first, another program has locked the file.
+  renameSync(file, `${file}.locked`);
+  mkdirSync(file);
+  lostStops.start();
+  await vi.advanceTimersByTimeAsync(15_000);
+  rmdirSync(file);
+  renameSync(`${file}.locked`, file);
   await vi.advanceTimersByTimeAsync(15_000);
   vi.useRealTimers();
   await vi.waitFor(() => expect(readFile()).toEqual([]));
