@@ -38,3 +38,7 @@ export function lastCompletedSessionDate(now = Date.now()): string {
 export function currentTradingDate(symbol: string, now = Date.now()): string {
   return isMarketClosed(symbol, now) ? lastCompletedSessionDate(now) : readClock(now).date;
 }
+
+/** Whether the symbol has traded today, or could have. */
+export const hasSessionBegun = (symbol: string, now = Date.now()): boolean =>
+  currentTradingDate(symbol, now) === readClock(now).date;

@@ -2,7 +2,7 @@ import { canonicalSymbol, isSameSymbol } from '../../../shared/symbols';
 import { isFigure } from '../../foundation/format';
 import { useStore } from '../../foundation/store';
 import type { Desk } from '../desk/desk';
-import { closeBeforeToday, showsEarlierDay } from '../quotes/close-before-today';
+import { hasSessionBegun } from '../market-day';
 
 /** Returns the watchlist's spelling of a broker's symbol, or the symbol itself if it has no row. */
 export function toListedSymbol({ list }: Desk, symbol: string): string {
@@ -27,8 +27,10 @@ export function getPositionPrices(desk: Desk) {
     const row = desk.list.get().items.get(toListedSymbol(desk, symbol));
     const price = [row?.lastPrice, marketPrices[key]].find(isFigure);
     if (price !== undefined) marketPricesBySymbol[symbol] = price;
-    previousClosesBySymbol[symbol] =
-      (showsEarlierDay(symbol) ? null : previousCloses[key]) ?? closeBeforeToday(row);
+    // At night and at weekends nothing has been won or lost yet today.
+    previousClosesBySymbol[symbol] = hasSessionBegun(symbol)
+      ? (previousCloses[key] ?? row?.previousClose ?? null)
+      : (price ?? position.marketPrice);
   }
   return { marketPricesBySymbol, previousClosesBySymbol };
 }

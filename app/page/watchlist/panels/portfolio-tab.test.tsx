@@ -1,6 +1,6 @@
 import '../../styles.css';
 import { createRoot } from 'react-dom/client';
-import { expect, it, onTestFinished } from 'vitest';
+import { expect, it, onTestFinished, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { normalizeDailyTradesResponse, normalizePositionsResponse } from '../../foundation/api';
 import { I18nProvider } from '../../foundation/i18n';
@@ -11,6 +11,9 @@ import { selectSymbol } from '../list/select-symbol';
 import { PortfolioTab } from './portfolio-tab';
 
 it('values a position at its row’s price, even if the broker spells the symbol differently', async () => {
+  // A Monday: at weekends there is no daily P&L.
+  vi.useFakeTimers({ now: new Date('2026-03-09T15:00:00Z'), toFake: ['Date'] });
+  onTestFinished(() => void vi.useRealTimers());
   const desk = createDesk();
   const held = { symbol: 'BRK.B', position: 100, averageCost: 490, marketPrice: 500 };
   const account = normalizePositionsResponse({ success: true, positions: [held] } as never);
@@ -21,13 +24,7 @@ it('values a position at its row’s price, even if the broker spells the symbol
   expect(getSelectedQuote(desk).lastPrice).toBe(500);
   selectSymbol(desk, 'SPY');
   const quote = (lastPrice: number) =>
-    changeItem(desk.list, 'BRK-B', (item) => ({
-      ...item,
-      lastPrice,
-      previousClose: 475,
-      // At night and at weekends, this is the last close.
-      regularSessionPrice: 475,
-    }));
+    changeItem(desk.list, 'BRK-B', (item) => ({ ...item, lastPrice, previousClose: 475 }));
   quote(460);
 
   const host = document.body.appendChild(document.createElement('div'));
