@@ -67,8 +67,16 @@ const folder = path.resolve(
 );
 /** Enough symbols to see a market move, including two pairs that trade at any hour. */
 const firstWatchlist = [
-  ...['SPY', 'QQQ', 'AAPL', 'AMD', 'META', 'MSFT', 'NVDA', 'TSLA'],
-  ...['BTC-USD', 'ETH-USD'],
+  'SPY',
+  'QQQ',
+  'AAPL',
+  'AMD',
+  'META',
+  'MSFT',
+  'NVDA',
+  'TSLA',
+  'BTC-USD',
+  'ETH-USD',
 ];
 const [cloud, feed, gateway] = await Promise.all([
   startCloudStandIn({ folder: path.join(folder, 'cloud') }),

@@ -6,9 +6,14 @@ import { findSystemPythons } from '../app/python-runtime';
 
 /** Debian packages: a browser, fonts for both languages, a virtual display, a keychain. */
 const debianPackages = [
-  ...['python3', 'chromium', 'fonts-dejavu', 'fonts-noto-core'],
-  ...['xvfb', 'openbox'],
-  ...['dbus', 'gnome-keyring'],
+  'python3',
+  'chromium',
+  'fonts-dejavu',
+  'fonts-noto-core',
+  'xvfb',
+  'openbox',
+  'dbus',
+  'gnome-keyring',
 ];
 
 const hasPython = () => findSystemPythons().length > 0;

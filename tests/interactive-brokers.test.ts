@@ -106,7 +106,9 @@ test('pushes each step of a bracket order to the page', async () => {
   });
   await expectShown({ trades: { broker: 'ib', openCount: 3 } });
   expect(statuses(shown.trades?.openOrders)).toEqual([
-    ...['parent Submitted 0', 'take-profit PreSubmitted 0', 'stop-loss PreSubmitted 0'],
+    'parent Submitted 0',
+    'take-profit PreSubmitted 0',
+    'stop-loss PreSubmitted 0',
   ]);
 
   gateway.setLiquidity(40);

@@ -93,7 +93,12 @@ describe('refreshAiProviderCatalogCache', () => {
     // The tool lists the retired model first.
     expect(codex).toEqual(['gpt-6-sol', 'gpt-6-mini', 'gpt-5.5']);
     expect(claude.slice(0, 7)).toEqual([
-      ...['fable', 'opus', 'sonnet', 'haiku', 'claude-fable-5', 'claude-opus-9-1'],
+      'fable',
+      'opus',
+      'sonnet',
+      'haiku',
+      'claude-fable-5',
+      'claude-opus-9-1',
       'claude-opus-4-7',
     ]);
     const { providers, ...known } = catalog.buildAiProviderConfigPayload();

@@ -3,9 +3,19 @@ import { findModelsInHelp, findModelsInText, sortClaudeModels } from './claude-m
 
 test('sorts aliases first, then each family with its newest version first', () => {
   const inOrder = [
-    ...['fable', 'opus', 'sonnet', 'haiku', 'claude-fable-5'],
-    ...['claude-opus-5', 'claude-opus-4-10', 'claude-opus-4-6', 'claude-opus-4-5-20251101'],
-    ...['claude-opus-4-5', 'claude-sonnet-4-6', 'claude-haiku-4-5-20251001', 'my-model'],
+    'fable',
+    'opus',
+    'sonnet',
+    'haiku',
+    'claude-fable-5',
+    'claude-opus-5',
+    'claude-opus-4-10',
+    'claude-opus-4-6',
+    'claude-opus-4-5-20251101',
+    'claude-opus-4-5',
+    'claude-sonnet-4-6',
+    'claude-haiku-4-5-20251001',
+    'my-model',
   ];
   expect(sortClaudeModels([...inOrder].reverse().concat('opus'))).toEqual(inOrder);
 });

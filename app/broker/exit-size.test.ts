@@ -6,8 +6,17 @@ import type { OpenAccount } from './open-account';
 
 const order = (orderId: number, fields: Partial<BrokerOrder>) =>
   ({
-    ...{ orderId, symbol: 'AAPL', action: 'SELL', orderType: 'STP LMT', status: 'Submitted' },
-    ...{ totalQuantity: 6, remaining: 6, filled: 0, parentId: null, role: 'parent', ...fields },
+    orderId,
+    symbol: 'AAPL',
+    action: 'SELL',
+    orderType: 'STP LMT',
+    status: 'Submitted',
+    totalQuantity: 6,
+    remaining: 6,
+    filled: 0,
+    parentId: null,
+    role: 'parent',
+    ...fields,
   }) as BrokerOrder;
 const stop = order(1, { role: 'stop-loss', parentId: 7 });
 const target = order(2, { role: 'take-profit', parentId: 7 });

@@ -21,8 +21,15 @@ const refused = (orderId: number, role: RefusedOrder['role'] = 'stop-loss') =>
   ({ orderId, role, symbol: 'BRK-B', action: 'SELL', quantity: 100 }) as RefusedOrder;
 const exit = (fields: Partial<BrokerOrder> = {}) =>
   ({
-    ...{ orderId: 1, parentId: 7, symbol: 'BRK.B', action: 'SELL', orderType: 'STP LMT' },
-    ...{ auxPrice: 95, remaining: 100, filled: 0, ...fields },
+    orderId: 1,
+    parentId: 7,
+    symbol: 'BRK.B',
+    action: 'SELL',
+    orderType: 'STP LMT',
+    auxPrice: 95,
+    remaining: 100,
+    filled: 0,
+    ...fields,
   }) as BrokerOrder;
 const holding = (position: number) => [{ symbol: 'BRK.B', position } as BrokerPosition];
 

@@ -57,10 +57,17 @@ export function createIbServiceLink({
     const launched = startIbServiceProcess({
       interpreter,
       args: [
-        ...[SCRIPT, '--host', host, '--port', String(port)],
-        ...['--client-id', String(clientIds.reading)],
-        ...['--submit-client-id', String(clientIds.placing)],
-        ...['--cancel-client-id', String(clientIds.cancelling)],
+        SCRIPT,
+        '--host',
+        host,
+        '--port',
+        String(port),
+        '--client-id',
+        String(clientIds.reading),
+        '--submit-client-id',
+        String(clientIds.placing),
+        '--cancel-client-id',
+        String(clientIds.cancelling),
       ],
       onEvent(event, payload) {
         // Reads that began before the event may miss the change.

@@ -87,9 +87,18 @@ export class IBApiService {
       result = await runToCompletion(
         getInterpreters()[0]!,
         [
-          ...['-u', script, '--symbol', symbol],
-          ...['--start-date', startDate, '--end-date', endDate],
-          ...['--bar-size', barSize, '--what-to-show', whatToShow],
+          '-u',
+          script,
+          '--symbol',
+          symbol,
+          '--start-date',
+          startDate,
+          '--end-date',
+          endDate,
+          '--bar-size',
+          barSize,
+          '--what-to-show',
+          whatToShow,
         ],
         { cwd: path.dirname(script), env: buildPythonEnv(), timeoutMs: TIMEOUT_MS },
       );

@@ -91,8 +91,14 @@ async function attempt(interpreter: string, { manualLogin, timeoutMs }: WorkerOp
   // overwritten.
   await rm(NEWS_FILES.workerStatus, { force: true }).catch(() => undefined);
   const args = [
-    ...['-u', WORKER_FILES.script, '--config', NEWS_FILES.runtimeConfig],
-    ...['--output', NEWS_FILES.items, '--status-json', NEWS_FILES.workerStatus],
+    '-u',
+    WORKER_FILES.script,
+    '--config',
+    NEWS_FILES.runtimeConfig,
+    '--output',
+    NEWS_FILES.items,
+    '--status-json',
+    NEWS_FILES.workerStatus,
     ...(manualLogin ? ['--timeout-seconds', '45'] : []),
   ];
   const env = buildPythonEnv(readWorkerVariables(manualLogin));

@@ -52,8 +52,16 @@ async function fetchIbResearchHistoricalDailyBars(
   { symbol, startDate, endDate }: BarsRequest,
 ): Promise<DailyBars> {
   const args = [
-    ...['--symbol', symbol, '--start-date', startDate, '--end-date', endDate],
-    ...['--bar-size', '1 day', '--what-to-show', 'TRADES'],
+    '--symbol',
+    symbol,
+    '--start-date',
+    startDate,
+    '--end-date',
+    endDate,
+    '--bar-size',
+    '1 day',
+    '--what-to-show',
+    'TRADES',
   ];
   const options = { timeoutMs: FETCHER_TIMEOUT_MS, getInterpreters };
   let failure = 'No Python interpreter available for historical bars';

@@ -104,7 +104,10 @@ test('sends every message type in the format that the client library parses', as
     ['DU1234567', { symbol: 'AAPL' }, 100, 100.01],
   ]);
   expect(valuesOf(EventName.updateAccountValue)).toContainEqual([
-    ...['TotalCashValue', '39999.00', 'USD', 'DU1234567'],
+    'TotalCashValue',
+    '39999.00',
+    'USD',
+    'DU1234567',
   ]);
   expect(valuesOf(EventName.historicalData)).toHaveLength(6);
   expect(valuesOf(EventName.contractDetailsEnd)).toEqual([[5]]);

@@ -6,7 +6,14 @@ import { startIbGatewayStandIn } from './index';
 
 async function probe(port: number) {
   const helper = startHelper('ib_onboarding_probe.py', [
-    ...['--host', '127.0.0.1', '--port', port, '--client-id', 7, '--timeout', 1],
+    '--host',
+    '127.0.0.1',
+    '--port',
+    port,
+    '--client-id',
+    7,
+    '--timeout',
+    1,
   ]);
   await helper.ended;
   return helper.lines;

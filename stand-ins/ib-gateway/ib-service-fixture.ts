@@ -46,8 +46,16 @@ export async function startGateway(options: IbGatewayOptions = {}): Promise<void
 /** Without a data folder, the service keeps nothing over a restart. */
 export function startService({ listeningClient = 101, dataRoot = '' } = {}): void {
   const args = [
-    ...['--host', '127.0.0.1', '--port', gateway.port, '--client-id', 910],
-    ...['--submit-client-id', placingClient, '--cancel-client-id', listeningClient],
+    '--host',
+    '127.0.0.1',
+    '--port',
+    gateway.port,
+    '--client-id',
+    910,
+    '--submit-client-id',
+    placingClient,
+    '--cancel-client-id',
+    listeningClient,
   ];
   service = startHelper('ib_persistent_service.py', args, dataRoot);
 }

@@ -125,7 +125,11 @@ test('ignores orders and fills of another account of the same login', async () =
   expect(trades.openOrders).toMatchObject([{ role: 'take-profit' }, { role: 'stop-loss' }]);
   expect(await service.ask('get_positions')).toMatchObject({ positions: [{ position: 100 }] });
   expect(gateway.orders.map(({ status }) => status)).toEqual([
-    ...['Filled', 'Submitted', 'PreSubmitted', 'Filled', 'Submitted'],
+    'Filled',
+    'Submitted',
+    'PreSubmitted',
+    'Filled',
+    'Submitted',
   ]);
 });
 

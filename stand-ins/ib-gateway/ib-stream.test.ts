@@ -9,7 +9,13 @@ let clock: number;
 
 const startStream = () =>
   startHelper('stream_realtime_bars_multi.py', [
-    ...['--host', '127.0.0.1', '--port', gateway.port, '--extended_hours', '--client_id', 100],
+    '--host',
+    '127.0.0.1',
+    '--port',
+    gateway.port,
+    '--extended_hours',
+    '--client_id',
+    100,
   ]);
 const command = (action: string, symbol: string) => stream.write({ action, symbol, barSize: '5' });
 const next = (expected: Line[]) =>

@@ -20,8 +20,16 @@ const signals = [
 
 const order = (orderId: string, orderRef: string, fields: Partial<BrokerOrder> = {}) =>
   ({
-    ...{ orderId, orderRef, symbol: 'BRK.B', status: 'Submitted', action: 'SELL' },
-    ...{ orderType: 'LMT', parentId: null, filled: 0, remaining: 10, ...fields },
+    orderId,
+    orderRef,
+    symbol: 'BRK.B',
+    status: 'Submitted',
+    action: 'SELL',
+    orderType: 'LMT',
+    parentId: null,
+    filled: 0,
+    remaining: 10,
+    ...fields,
   }) as BrokerOrder;
 const ibBracket = ['TP', 'SL'].map((leg) => order(leg, `PYSTRAT-in-${leg}`, { parentId: 'entry' }));
 const alpacaBracket = ['TP', 'SL'].map((leg) => order(leg, leg, { parentId: 'entry' }));

@@ -30,13 +30,21 @@ export function runWatchlistCopilotCodexExec(
       provider: 'codex',
       command,
       args: [
-        ...['--search', 'exec', '--json', '--ephemeral'],
+        '--search',
+        'exec',
+        '--json',
+        '--ephemeral',
         ...(model ? ['-m', model] : []),
         ...(effort ? ['-c', `model_reasoning_effort="${effort}"`] : []),
         ...(codexSandbox === 'danger-full-access'
           ? ['--dangerously-bypass-approvals-and-sandbox']
           : ['--sandbox', codexSandbox]),
-        ...['-o', answerFile, '--output-schema', schemaFile, '--skip-git-repo-check', '-'],
+        '-o',
+        answerFile,
+        '--output-schema',
+        schemaFile,
+        '--skip-git-repo-check',
+        '-',
       ],
       input: prompt,
       model,

@@ -262,7 +262,11 @@ describe('arguments', () => {
   const selection = { model: 'a-model', reasoningEffort: 'Max' };
   const tools = 'Read,Bash,RunCommand,WebSearch,WebFetch';
   const claude = [
-    ...['--print', '--verbose', '--output-format', 'stream-json', '--no-session-persistence'],
+    '--print',
+    '--verbose',
+    '--output-format',
+    'stream-json',
+    '--no-session-persistence',
   ];
 
   it.each([
@@ -271,8 +275,15 @@ describe('arguments', () => {
       {},
       {},
       [
-        ...[...claude, '--include-partial-messages', '--tools', tools, '--allowedTools', tools],
-        ...['--permission-mode', 'bypassPermissions', '-p'],
+        ...claude,
+        '--include-partial-messages',
+        '--tools',
+        tools,
+        '--allowedTools',
+        tools,
+        '--permission-mode',
+        'bypassPermissions',
+        '-p',
       ],
     ],
     [
@@ -286,8 +297,15 @@ describe('arguments', () => {
       { selection, workspaceDirs: ['/pictures'] },
       { WATCHLIST_COPILOT_TIMEOUT_MS: 'soon' },
       [
-        ...['--log-file', '…/agy.log', '--add-dir', '/pictures', '--print-timeout', '600s'],
-        ...['--dangerously-skip-permissions', '--prompt', chat],
+        '--log-file',
+        '…/agy.log',
+        '--add-dir',
+        '/pictures',
+        '--print-timeout',
+        '600s',
+        '--dangerously-skip-permissions',
+        '--prompt',
+        chat,
       ],
     ],
     [
@@ -295,18 +313,21 @@ describe('arguments', () => {
       { selection, responseSchema, prompt: analysis },
       { WATCHLIST_COPILOT_CODEX_STRUCTURED_STREAM: '0' },
       [
-        ...[
-          '--search',
-          'exec',
-          '--json',
-          '--ephemeral',
-          '-m',
-          'a-model',
-          '-c',
-          'model_reasoning_effort="max"',
-        ],
-        ...['--dangerously-bypass-approvals-and-sandbox', '-o', '…/response.json'],
-        ...['--output-schema', '…/schema.json', '--skip-git-repo-check', '-'],
+        '--search',
+        'exec',
+        '--json',
+        '--ephemeral',
+        '-m',
+        'a-model',
+        '-c',
+        'model_reasoning_effort="max"',
+        '--dangerously-bypass-approvals-and-sandbox',
+        '-o',
+        '…/response.json',
+        '--output-schema',
+        '…/schema.json',
+        '--skip-git-repo-check',
+        '-',
       ],
     ],
     ['codex', {}, {}, ['app-server', '--listen', 'stdio://']],

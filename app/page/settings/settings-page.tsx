@@ -67,7 +67,11 @@ export function SettingsPage() {
               {sections.map(({ category, counts }) => (
                 <SettingsCategorySection
                   key={category.id}
-                  {...{ form, category, counts, query, selectedAgent }}
+                  form={form}
+                  category={category}
+                  counts={counts}
+                  query={query}
+                  selectedAgent={selectedAgent}
                   onSelectAgent={setSelectedAgent}
                 />
               ))}

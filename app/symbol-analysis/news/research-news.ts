@@ -46,7 +46,12 @@ export async function researchNews(
   const model = newsModel.model || directionModel.model;
   const effort = newsModel.reasoningEffort || directionModel.reasoningEffort;
   const args = [
-    ...['--symbol', symbol, '--provider', provider, '--max-items', String(maxItems)],
+    '--symbol',
+    symbol,
+    '--provider',
+    provider,
+    '--max-items',
+    String(maxItems),
     ...(companyName ? ['--company-name', companyName] : []),
   ];
   const env = {

@@ -38,8 +38,12 @@ function describeRefusal(status: number, text: string, answer: unknown): string 
 
 /** With these errors no connection was made, so the request was never sent. */
 const unconnectedCodes = [
-  ...['ECONNREFUSED', 'ENETUNREACH', 'EHOSTUNREACH'],
-  ...['ENOTFOUND', 'EAI_AGAIN', 'UND_ERR_CONNECT_TIMEOUT'],
+  'ECONNREFUSED',
+  'ENETUNREACH',
+  'EHOSTUNREACH',
+  'ENOTFOUND',
+  'EAI_AGAIN',
+  'UND_ERR_CONNECT_TIMEOUT',
 ];
 
 function toConnectionError(error: unknown, { method, path }: AlpacaRequest<unknown>): AppError {

@@ -86,7 +86,11 @@ export function StockAnalysisModal(props: StockAnalysisModalProps) {
       width="wide"
       heading={
         <AnalysisHeader
-          {...{ symbol, lastPrice, marketSessionHint, provider, state }}
+          symbol={symbol}
+          lastPrice={lastPrice}
+          marketSessionHint={marketSessionHint}
+          provider={provider}
+          state={state}
           onRefresh={refresh}
         />
       }

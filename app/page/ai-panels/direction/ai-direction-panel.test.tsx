@@ -29,9 +29,14 @@ const prediction: TrackedPrediction = {
 const show = (props: Partial<ComponentProps<typeof AiDirectionPanel>>) =>
   stage.show(
     <AiDirectionPanel
-      {...{ symbol: 'NVDA', loading: false, failure: null, targetPercent: '0.5' }}
-      {...{ onProviderChange: vi.fn(), onHorizonChange: vi.fn() }}
-      {...{ onTargetPercentChange: vi.fn(), onGenerate: vi.fn() }}
+      symbol="NVDA"
+      loading={false}
+      failure={null}
+      targetPercent="0.5"
+      onProviderChange={vi.fn()}
+      onHorizonChange={vi.fn()}
+      onTargetPercentChange={vi.fn()}
+      onGenerate={vi.fn()}
       provider="both"
       horizonMinutes={5}
       predictions={[prediction]}

@@ -64,7 +64,13 @@ export function NewsTape({ items, loading, isFiltered, dir, times }: NewsTapePro
     return (
       <ul className="max-h-96 divide-y divide-line overflow-y-auto rounded-sm border border-line">
         {items.map((item, index) => (
-          <NewsTapeItem key={item.itemUid} isLead={index === 0} {...{ item, dir, times }} />
+          <NewsTapeItem
+            key={item.itemUid}
+            isLead={index === 0}
+            item={item}
+            dir={dir}
+            times={times}
+          />
         ))}
       </ul>
     );

@@ -20,10 +20,19 @@ const setupIn = (state: RealtimeNewsSetupStatus['state'], handles = ['Saved']) =
 const show = (props: Props = {}) =>
   stage.show(
     <RealtimeNewsPanel
-      {...{ loading: false, refreshing: false, error: null, errorCode: null, brief: null }}
-      {...{ setupBusy: false, publisherOptions: [], selectedPublisherId: '' }}
-      {...{ onPublisherChange: vi.fn(), onRefresh: vi.fn(), onOpenSettings: vi.fn() }}
-      {...{ onSetupSave: vi.fn(), onSetupConnect: vi.fn() }}
+      loading={false}
+      refreshing={false}
+      error={null}
+      errorCode={null}
+      brief={null}
+      setupBusy={false}
+      publisherOptions={[]}
+      selectedPublisherId=""
+      onPublisherChange={vi.fn()}
+      onRefresh={vi.fn()}
+      onOpenSettings={vi.fn()}
+      onSetupSave={vi.fn()}
+      onSetupConnect={vi.fn()}
       items={[item('First')]}
       setup={setupIn('connected')}
       {...props}

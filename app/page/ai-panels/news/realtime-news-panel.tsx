@@ -177,7 +177,9 @@ export function RealtimeNewsPanel(props: RealtimeNewsPanelProps) {
       {header}
       {isOpen && (
         <div className="flex flex-col gap-3 border-t border-line p-3">
-          {isBriefShown && <NewsBrief {...{ brief, inHebrew, refreshing, times }} />}
+          {isBriefShown && (
+            <NewsBrief brief={brief} inHebrew={inHebrew} refreshing={refreshing} times={times} />
+          )}
           {toolbar}
           {error && !showsSetup && <Notice>{error}</Notice>}
           <NewsTape

@@ -81,7 +81,14 @@ export function PriceActionChart({
     if (bars.length > 0) {
       const isFalling = (shownChange ?? rangeChange ?? 0) < 0;
       return (
-        <PriceCanvas {...{ bars, type, isIntraday, showsVolume, isFalling }} onHover={setHovered} />
+        <PriceCanvas
+          bars={bars}
+          type={type}
+          isIntraday={isIntraday}
+          showsVolume={showsVolume}
+          isFalling={isFalling}
+          onHover={setHovered}
+        />
       );
     }
     return isLoading ? (

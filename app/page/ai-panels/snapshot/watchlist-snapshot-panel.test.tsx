@@ -17,8 +17,16 @@ const snapshot = {
 const show = (props: Partial<ComponentProps<typeof WatchlistSnapshotPanel>> = {}) =>
   stage.show(
     <WatchlistSnapshotPanel
-      {...{ symbol, lastPrice: 100, change: 1, changePercent: 1.01, previousClose: null }}
-      {...{ volume: 800, sessionOpen: 99.5, sessionLow: 90, sessionHigh: 110, aiView: null }}
+      symbol={symbol}
+      lastPrice={100}
+      change={1}
+      changePercent={1.01}
+      previousClose={null}
+      volume={800}
+      sessionOpen={99.5}
+      sessionLow={90}
+      sessionHigh={110}
+      aiView={null}
       buildContext={() => ({})}
       onViewFullFundamentals={() => {}}
       {...props}

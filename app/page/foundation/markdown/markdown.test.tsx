@@ -53,7 +53,7 @@ describe('glossary', () => {
     const ending = `VWAP and RSI ${filler}RSI and ATR`;
     const place = show('');
     function termsOf(markdown: string, streaming: boolean) {
-      const message = <MarkdownMessage {...{ markdown, streaming }} enableGlossary />;
+      const message = <MarkdownMessage markdown={markdown} streaming={streaming} enableGlossary />;
       flushSync(() => root?.render(<I18nProvider>{message}</I18nProvider>));
       return explained(place);
     }

@@ -73,7 +73,13 @@ export function TextField({
   ...rest
 }: InputProps & { type?: 'text' | 'search' | 'password' | 'email' | 'url' | 'time' }) {
   return (
-    <FieldFrame {...{ label, labelHidden, hint, error, className }}>
+    <FieldFrame
+      label={label}
+      labelHidden={labelHidden}
+      hint={hint}
+      error={error}
+      className={className}
+    >
       {(attributes) => (
         <input
           {...rest}
@@ -100,7 +106,13 @@ export function TextAreaField({
   ...rest
 }: TextAreaProps) {
   return (
-    <FieldFrame {...{ label, labelHidden, hint, error, className }}>
+    <FieldFrame
+      label={label}
+      labelHidden={labelHidden}
+      hint={hint}
+      error={error}
+      className={className}
+    >
       {(attributes) => (
         <textarea
           {...rest}
@@ -124,7 +136,13 @@ export function NumberField({
   ...rest
 }: InputProps) {
   return (
-    <FieldFrame {...{ label, labelHidden, hint, error, className }}>
+    <FieldFrame
+      label={label}
+      labelHidden={labelHidden}
+      hint={hint}
+      error={error}
+      className={className}
+    >
       {(attributes) => (
         <input
           {...rest}
@@ -184,7 +202,13 @@ export function SelectField({
   ...rest
 }: SelectProps) {
   return (
-    <FieldFrame {...{ label, labelHidden, hint, error, className }}>
+    <FieldFrame
+      label={label}
+      labelHidden={labelHidden}
+      hint={hint}
+      error={error}
+      className={className}
+    >
       {(attributes) => (
         <select
           {...rest}

@@ -26,7 +26,9 @@ export function HelpBody({ navigation, strings, language, content }: HelpBodyPro
 
   const sidebar = (
     <HelpCenterSidebar
-      {...{ content, strings, onOpenArticle }}
+      content={content}
+      strings={strings}
+      onOpenArticle={onOpenArticle}
       currentArticleId={article?.id}
       currentSectionId={section?.id}
       onGoHome={navigation.goHome}
@@ -36,9 +38,27 @@ export function HelpBody({ navigation, strings, language, content }: HelpBodyPro
   function renderPane() {
     // The key scrolls to the top for each new query.
     if (query)
-      return <HelpSearchResults key={query} {...{ strings, query, results, onOpenArticle }} />;
-    if (!article || !section) return <HelpCenterHome {...{ content, strings, onOpenArticle }} />;
-    return <ArticlePane {...{ navigation, strings, language, content, section, article }} />;
+      return (
+        <HelpSearchResults
+          key={query}
+          strings={strings}
+          query={query}
+          results={results}
+          onOpenArticle={onOpenArticle}
+        />
+      );
+    if (!article || !section)
+      return <HelpCenterHome content={content} strings={strings} onOpenArticle={onOpenArticle} />;
+    return (
+      <ArticlePane
+        navigation={navigation}
+        strings={strings}
+        language={language}
+        content={content}
+        section={section}
+        article={article}
+      />
+    );
   }
 
   return (

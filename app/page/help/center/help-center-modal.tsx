@@ -55,10 +55,15 @@ export function HelpCenterModal({ navigation, onClose }: HelpCenterModalProps) {
       className="h-[min(88dvh,920px)] w-[1180px]"
     >
       <HelpHeader
-        {...{ navigation, strings, language, onClose }}
+        navigation={navigation}
+        strings={strings}
+        language={language}
+        onClose={onClose}
         languages={manifest?.languages ?? []}
       />
-      {content && <HelpBody {...{ navigation, strings, language, content }} />}
+      {content && (
+        <HelpBody navigation={navigation} strings={strings} language={language} content={content} />
+      )}
       {error && <HelpErrorState strings={strings} message={error} onRetry={retry} />}
       {!manifest && !error && <HelpLoadingState label={strings.loading} />}
     </Modal>

@@ -21,7 +21,13 @@ export function AiResearchPage() {
         onSelect={selectResearchSymbol}
       />
       {research ? (
-        <SymbolView {...{ research, choices, xSetup, tab }} onSelectTab={setTab} />
+        <SymbolView
+          research={research}
+          choices={choices}
+          xSetup={xSetup}
+          tab={tab}
+          onSelectTab={setTab}
+        />
       ) : (
         <WelcomeView recentTickers={recentTickers} onSelect={selectResearchSymbol} />
       )}

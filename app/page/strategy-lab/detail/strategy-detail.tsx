@@ -69,10 +69,17 @@ export function StrategyDetail(props: StrategyDetailProps) {
 
   return (
     <>
-      <DetailHeader {...{ strategy, actions, onBack, onEditWithCopilot }} />
+      <DetailHeader
+        strategy={strategy}
+        actions={actions}
+        onBack={onBack}
+        onEditWithCopilot={onEditWithCopilot}
+      />
       <Section step={1} title={t('strategyLab.detail.about')}>
         <StrategyBriefCard
-          {...{ strategy, backtest, codexAvailable }}
+          strategy={strategy}
+          backtest={backtest}
+          codexAvailable={codexAvailable}
           onInfographicSaved={({ id, infographic }) => onChanged({ id, infographic })}
         />
         <ParameterEditor strategy={strategy} editor={editor} />

@@ -63,9 +63,16 @@ async function sendExit(reply: PositionExitReply, openOrders: BrokerOrder[] = []
   root.render(
     <I18nProvider>
       <TradingOrdersPanel
-        {...{ symbol: 'BRK-B', lastPrice: 100, change: 0, changePercent: 0 }}
-        {...{ openPositionQuantity: 10, openOrders, leftoverExits: [], isShown: true }}
-        {...{ orderToEdit: null, orderPrefill: prefill }}
+        symbol="BRK-B"
+        lastPrice={100}
+        change={0}
+        changePercent={0}
+        openPositionQuantity={10}
+        openOrders={openOrders}
+        leftoverExits={[]}
+        isShown
+        orderToEdit={null}
+        orderPrefill={prefill}
         onOrderEditComplete={() => {}}
         onOrderPrefillConsumed={() => {}}
       />

@@ -26,8 +26,13 @@ describe('buildMonthCalendar', () => {
     ]);
     expect(week).toMatchObject({ netPnl: -30, executions: 4 });
     expect(week?.days.map(({ inMonth }) => inMonth)).toEqual([
-      ...[false, false, false],
-      ...[true, true, true, true],
+      false,
+      false,
+      false,
+      true,
+      true,
+      true,
+      true,
     ]);
   });
 

@@ -112,12 +112,23 @@ export function WatchListChart({
             {t('watchlist.chart.aiLevels')}
           </Button>
         )}
-        <HoverReadout {...{ pointer, data, previousClose, comparison, onHoverDataChange }} />
+        <HoverReadout
+          pointer={pointer}
+          data={data}
+          previousClose={previousClose}
+          comparison={comparison}
+          onHoverDataChange={onHoverDataChange}
+        />
         {hasData && problem === 'failed' && <HistoryMissing symbol={symbol} />}
         {hasData && <ComparisonStatus comparison={comparison} />}
       </div>
       {!hasData && (
-        <ChartWaiting {...{ symbol, loading, problem }} isKnown={previousClose !== null} />
+        <ChartWaiting
+          symbol={symbol}
+          loading={loading}
+          problem={problem}
+          isKnown={previousClose !== null}
+        />
       )}
       {drawing.notePoint && (
         <NoteDialog onAdd={drawing.writeNote} onClose={() => drawing.writeNote(null)} />

@@ -200,7 +200,10 @@ function play(day: Day, barSizes: readonly string[]) {
   let provider = day.firstProvider;
   const handlers: Partial<Record<Id, { onMessage: (line: Line) => void }>> = {};
   const createProvider = (id: Id) => ({
-    ...{ id, label: id, dataMode: 'realtime', dataDelay: 0 },
+    id,
+    label: id,
+    dataMode: 'realtime',
+    dataDelay: 0,
     createRealtimeStream(ofStream: { onMessage: (line: Line) => void }) {
       handlers[id] = ofStream;
       const nothing = () => undefined;

@@ -42,13 +42,18 @@ export function SymbolView({ research, choices, xSetup, tab, onSelectTab }: Symb
     {
       id: 'ai',
       label: 'AI Brief',
-      content: <ResearchBriefingPanel {...{ symbol, briefing, choices }} />,
+      content: <ResearchBriefingPanel symbol={symbol} briefing={briefing} choices={choices} />,
     },
     {
       id: 'news',
       label: 'News',
       content: (
-        <NewsCatalystPanel {...{ news, choices, xSetup }} companyName={snapshot?.company.name} />
+        <NewsCatalystPanel
+          news={news}
+          choices={choices}
+          xSetup={xSetup}
+          companyName={snapshot?.company.name}
+        />
       ),
     },
     {
