@@ -56,12 +56,17 @@ const files = { exits: path.join(folder, 'exits.json'), stops: path.join(folder,
 /** Loads the stored exits, as a start of the server does. */
 function open() {
   const now = () => clock.time;
-  const followStops = createPlacedStops({ file: files.stops, now });
-  const exits = createMissingExits({ file: files.exits, followStops, now });
+  const placedStops = createPlacedStops({ file: files.stops, now });
+  const exits = createMissingExits({ file: files.exits, placedStops, now });
   return {
     list(reply: Partial<DailyTradesSnapshot> = {}) {
       const complete = exits.complete({ ...paper, openOrders: [], ...reply } as DailyTradesReply);
       return complete.success && complete.refusedOrders?.map(({ orderId }) => orderId);
+    },
+    describe() {
+      const reply = exits.complete({ ...paper, openOrders: [] } as unknown as DailyTradesReply);
+      const { refusedOrders } = reply as DailyTradesSnapshot;
+      return refusedOrders?.map(({ orderId, quantity }) => ({ orderId, quantity }));
     },
     hold: (position: number) =>
       exits.settle({ ...paper, positions: holding(position) } as unknown as AccountReply),
@@ -108,4 +113,20 @@ test.each([
   exits.list({ openOrders: [exit({ tif: 'DAY', ...fields }), entry] });
   clock.time = Date.parse(later);
   expect(open().list()).toEqual(expected);
+});
+
+test.each([
+  ['filled while nobody looked', 300, [{ orderId: 1, quantity: 100 }]],
+  ['filled in part', 240, [{ orderId: 1, quantity: 40 }]],
+  ['never filled', 200, undefined],
+])('a stop-loss whose entry %s', (_, position, expected) => {
+  const entry = exit({ orderId: 2, action: 'BUY', orderType: 'LMT', auxPrice: null });
+  const exits = open();
+  exits.list({ openOrders: [exit({ tif: 'DAY', parentId: 2 }), entry] });
+  exits.hold(200);
+  clock.time = Date.parse('2026-03-03T15:00:00Z');
+  const restarted = open();
+  expect(restarted.list()).toBeUndefined();
+  restarted.hold(position);
+  expect(restarted.describe()).toEqual(expected);
 });

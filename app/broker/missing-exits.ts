@@ -36,14 +36,14 @@ const keyOf = ({ broker, tradingMode }: AccountName) => `${broker} ${tradingMode
 
 export interface MissingExitsOptions {
   file?: string;
-  followStops?: ReturnType<typeof createPlacedStops>;
+  placedStops?: ReturnType<typeof createPlacedStops>;
   now?: () => number;
 }
 
 export function createMissingExits({
   file = resolveRuntimeDataPath('data', 'missing_exits.json'),
   now = Date.now,
-  followStops = createPlacedStops({ now }),
+  placedStops = createPlacedStops({ now }),
 }: MissingExitsOptions = {}) {
   const exits = createStoredList<MissingExit>({
     file,
@@ -80,7 +80,8 @@ export function createMissingExits({
       openOrders.set(account, reply.openOrders);
       add(account, refusedOrders);
       // The simulation's orders never end by themselves.
-      if (reply.broker !== 'simulation') add(account, followStops(account, reply.openOrders));
+      if (reply.broker !== 'simulation')
+        add(account, placedStops.follow(account, reply.openOrders));
       const missing = exits
         .get()
         .filter((exit) => exit.account === account && !exit.isSettled)
@@ -95,6 +96,7 @@ export function createMissingExits({
     settle(reply: AccountReply): void {
       if (!reply.success) return;
       const account = keyOf(reply);
+      add(account, placedStops.compare(account, reply.positions));
       const orders = openOrders.get(account);
       if (!orders) return;
       const isOver = (exit: MissingExit) =>

@@ -7,9 +7,6 @@ interface AccountState {
   openOrders: readonly BrokerOrder[];
 }
 
-export const isProtectiveStop = (order: BrokerOrder, openOrders: readonly BrokerOrder[]) =>
-  isStopOrder(order) && isActiveExit(order, openOrders);
-
 /**
  * Returns how many of the shares of missing exits nothing protects: none once they are closed, or
  * covered by other exits of their kind. All must be for the same symbol, side and role.
