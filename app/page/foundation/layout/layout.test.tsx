@@ -253,8 +253,11 @@ it('lists fired alerts until they are acknowledged, one by one or all at once', 
     D: { kind: 'failed', reason: 'x is undefined' },
   });
   await expect.element(bell()).toHaveAccessibleName('3 notifications');
-  const listed =
-    "DCan't be checkedx is undefinedWhy DAAckAAPL fired now ETWhy ACWaitingNo history.";
+  const listed = [
+    "DCan't be checkedThe check failed, so the alert can't fire.x is undefinedWhy D",
+    'AAckAAPL fired now ETWhy A',
+    'CWaitingThe alert waits until it can be checked.No history.',
+  ].join('');
   await expect.element(panel()).toHaveTextContent(listed);
   showAlertProblems({});
 });

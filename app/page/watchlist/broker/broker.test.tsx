@@ -204,7 +204,7 @@ describe('findRefusedOrders', () => {
   it.each([
     ['reports a missing exit of an open position', stop, ['BRK.B'], [], 1],
     ['reports a stop that only a target replaces', stop, ['BRK.B'], [order(sell)], 1],
-    ['skips a replaced stop', stop, ['BRK.B'], [order({ ...sell, auxPrice: 9 })], 0],
+    ['skips a replaced stop', stop, ['BRK.B'], [order({ ...sell, orderType: 'STP' })], 0],
     ['skips an exit without a position', stop, ['SPY'], [], 0],
     ['skips a short exit of a long position', { ...stop, action: 'BUY' }, ['BRK.B'], [], 0],
     ['always reports an entry', { ...stop, role: 'parent' }, [], [], 1],
