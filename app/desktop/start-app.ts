@@ -88,9 +88,9 @@ export async function startApp(
       openWindow().then(() => progressWindow.close()),
       server.ensure(),
     ]);
-    // Only now, because the window would cover the error box.
-    if (window.status === 'rejected') throw window.reason;
+    // Only now, because the window would cover the error box. Without a server it may not open.
     if (serving.status === 'rejected') throw serving.reason;
+    if (window.status === 'rejected') throw window.reason;
     await loadPage();
     hasStarted = true;
   } catch (error) {
