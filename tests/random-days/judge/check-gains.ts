@@ -1,7 +1,7 @@
 import { isRegularSession } from '../../../app/shared/trading-calendar';
 import { TICK_MS } from '../market/market';
 import type { Check, Evidence } from '.';
-import { hasOpenExit } from './references';
+import { isClosing } from './references';
 
 /** At the day's end, windows have been open for longer, and strategies have run several times. */
 const PERIOD_MS = 3 * 60_000;
@@ -12,7 +12,7 @@ export const checkGains: Check = (evidence) =>
     if (strategy.kind !== 'entry' || strategy.gainPercent === null) return [];
     const { symbol, gainPercent } = strategy;
     const id = `s${index + 1}`;
-    return wasReached(evidence, symbol, gainPercent) && !isHandled(evidence, id)
+    return wasReached(evidence, symbol, gainPercent) && !isHandled(evidence, id, symbol)
       ? [
           `${id} was to close ${symbol} at a gain of ${gainPercent} %. It didn't, and nobody is told.`,
         ]
@@ -35,9 +35,9 @@ function wasReached(
   return true;
 }
 
-const isHandled = ({ computer, trades }: Evidence, id: string) =>
-  hasOpenExit(trades.openOrders, id) ||
-  computer.windows.some((window) =>
+const isHandled = (evidence: Evidence, id: string, symbol: string) =>
+  isClosing(evidence, symbol) ||
+  evidence.computer.windows.some((window) =>
     window
       .listRecords()
       .some(({ strategyId, payload }) => strategyId === id && payload.intent === 'exit'),

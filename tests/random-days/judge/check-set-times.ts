@@ -1,7 +1,7 @@
 import type { Check, Evidence } from '.';
 import type { FlatPlan } from '../people/client-strategies';
 import { keepLedger } from './ledger';
-import { hasOpenExit } from './references';
+import { isClosing } from './references';
 
 const MINUTE_MS = 60_000;
 
@@ -20,7 +20,7 @@ export const checkSetTimes: Check = (evidence) => {
     );
     if (!hasWindow || !wasHeld(evidence, strategy, time)) return [];
     const id = `s${index + 1}`;
-    return isHandled(evidence, id)
+    return isHandled(evidence, id, symbol)
       ? []
       : [`${id} was to close ${symbol} in minute ${minute}. It didn't, and nobody is told.`];
   });
@@ -34,9 +34,9 @@ function wasHeld({ fills }: Evidence, { symbol }: FlatPlan, time: number): boole
   return held > 0 && since.length === 0;
 }
 
-const isHandled = ({ computer, trades }: Evidence, id: string) =>
-  hasOpenExit(trades.openOrders, id) ||
-  computer.windows.some(
+const isHandled = (evidence: Evidence, id: string, symbol: string) =>
+  isClosing(evidence, symbol) ||
+  evidence.computer.windows.some(
     (window) =>
       window.listRuns().some(({ strategy, lateRun }) => strategy.id === id && lateRun !== null) ||
       window.listRecords().some(({ strategyId }) => strategyId === id),

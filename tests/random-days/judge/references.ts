@@ -1,7 +1,7 @@
 /** What the references of orders tell. All orders of a bracket share one. */
-import type { BrokerOrder } from '../../../app/shared/broker-records';
 import type { ClientStrategyPlan } from '../people/client-strategies';
 import type { Click, Person } from '../people/person';
+import type { Evidence } from '.';
 
 /** A changed order and a stop-loss that was put back have endings of their own. */
 export const rootOf = (orderRef: string | null) =>
@@ -20,12 +20,20 @@ export const findStrategy = (
 export const findMatchTime = (orderRef: string) =>
   Date.parse(rootOf(orderRef).slice(-'2026-12-28T14:25:00.000Z'.length));
 
-/** Whether a strategy's exit waits at the broker, such as for the market to open. */
-export const hasOpenExit = (openOrders: readonly BrokerOrder[], strategyId: string) =>
-  openOrders.some(
-    ({ action, parentId, orderRef }) =>
-      action === 'SELL' && parentId === null && orderRef?.startsWith(`strategy:${strategyId}:`),
-  );
+/** Whether exits that wait at the broker, such as for the market to open, close the whole position. */
+export function isClosing({ trades, ledger }: Evidence, symbol: string): boolean {
+  const shares = trades.openOrders
+    .filter(
+      (order) =>
+        order.symbol === symbol &&
+        order.action === 'SELL' &&
+        order.parentId === null &&
+        order.auxPrice === null &&
+        !isByHand(order.orderRef),
+    )
+    .reduce((sum, { remaining }) => sum + remaining, 0);
+  return shares > 0 && shares >= (ledger.holdings.get(symbol)?.quantity ?? 0);
+}
 
 /** Returns the clicks that may have sent the order, oldest first. */
 export function findClicks(
