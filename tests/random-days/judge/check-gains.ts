@@ -38,7 +38,7 @@ function wasReached(
 const isHandled = (evidence: Evidence, id: string, symbol: string) =>
   isClosing(evidence, symbol) ||
   evidence.computer.windows.some((window) =>
-    window
-      .listRecords()
-      .some(({ strategyId, payload }) => strategyId === id && payload.intent === 'exit'),
+    [...window.listRecords(), ...window.listFailures()].some(
+      ({ strategyId, payload }) => strategyId === id && payload.intent === 'exit',
+    ),
   );

@@ -39,5 +39,7 @@ const isHandled = (evidence: Evidence, id: string, symbol: string) =>
   evidence.computer.windows.some(
     (window) =>
       window.listRuns().some(({ strategy, lateRun }) => strategy.id === id && lateRun !== null) ||
-      window.listRecords().some(({ strategyId }) => strategyId === id),
+      [...window.listRecords(), ...window.listFailures()].some(
+        ({ strategyId }) => strategyId === id,
+      ),
   );

@@ -213,7 +213,11 @@ describe('a strategy that is paused or deleted on the server', () => {
   });
 });
 
-test('an order that another window has just sent is neither repeated nor reported', async () => {
+test.each([
+  ['succeeds', () => Promise.resolve({}), []],
+  ['fails', () => Promise.reject(new Error('No trade today.')), [{ error: 'No trade today.' }]],
+])('an order of another window that %s isn’t repeated', async (_, answer, cards) => {
+  server.reply = answer;
   const late = await openPage();
   const first = createExecutionDesk(server.api);
   const close = first.open();
@@ -227,6 +231,9 @@ test('an order that another window has just sent is neither repeated nor reporte
   await late.evaluate([{}]);
   expect(server.orders).toHaveLength(1);
   expect(late.getView()).toMatchObject({ records: [], failedRecords: [], liveTradesToday: 1 });
+  // The other window is closed by now.
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(late.getView().failedRecords).toMatchObject(cards);
 });
 
 test('the server’s reply that an order was sent before is no failure', async () => {

@@ -50,7 +50,7 @@ type Execution = StrategyExecutionRecord;
 const MAX_RECORDS = 50;
 const MAX_HISTORY = 2000;
 const EXPIRY_CHECK_MS = 60_000;
-const RETRY_AFTER_MS = 30_000;
+const READ_AGAIN_AFTER_MS = 30_000;
 
 const logger = createLogger('useClientStrategyExecution');
 
@@ -71,6 +71,8 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
   let failed: readonly Execution[] = [];
   let inputs: ExecutionInputs = { runs: [], riskLimits: null, account: null, fills: null };
   let history: 'loading' | 'failed' | 'loaded' = 'loading';
+  let isOpen = false;
+  let nextReading: ReturnType<typeof setTimeout> | undefined;
   let view = makeView();
 
   function makeView(): ExecutionView {
@@ -201,9 +203,20 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
     publish();
   }
 
+  /**
+   * Another window has sent the order, and may be closed before its user has seen the outcome. So
+   * this one takes that from the log, unless it has sent the order itself and lost the answer.
+   */
+  function followOther({ id }: Execution): void {
+    records = records.filter((one) => one.id !== id || (one.status === 'error' && !one.isUnsent));
+    readLogAfter(READ_AGAIN_AFTER_MS);
+  }
+
   function settleEntry(record: Execution, { record: outcome, obstacle }: SendOutcome): void {
-    // Another window has sent it, and reports the outcome.
-    if (obstacle === 'sentBefore') return;
+    if (obstacle === 'sentBefore') {
+      followOther(record);
+      return;
+    }
     // Whoever stopped the strategy expects no entries.
     if (obstacle === 'notActive') {
       reportRefusal(outcome, { reason: outcome.error ?? '', needsCard: false });
@@ -220,6 +233,7 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
     // Another order closes these shares, or has closed them. It is reported itself.
     if (obstacle && ['sentBefore', 'alreadyExiting', 'noPosition'].includes(obstacle)) {
       exitRetries.cancel(record);
+      if (obstacle === 'sentBefore') followOther(record);
       // Unless this page has asked for it and lost the answer.
       failed = failed.filter(({ id, isUnsent }) => id !== record.id || !isUnsent);
       return;
@@ -318,16 +332,36 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
       if (!symbol || !evaluationKey || !createdAt) continue;
       recorded.set(evaluationOfDay({ strategyId, symbol, evaluationKey, createdAt }), entry);
     }
+    // This page's own records are newer than the log, which is read several times.
+    const isOther = ({ id }: Execution) => !records.some((record) => record.id === id);
     const known = new Set(pending.map(pendingIntentKey));
     const restored = findOpenApprovals(entries, now()).filter(
-      (record) => !known.has(pendingIntentKey(record)),
+      (record) => isOther(record) && !known.has(pendingIntentKey(record)),
     );
     pending = [...pending, ...restored];
-    const isNew = ({ id }: Execution) => !records.some((record) => record.id === id);
-    // This page's own records are newer. The log may be read twice.
-    const failures = findFailedOrders(entries, now()).filter(isNew).map(resumeRetries);
-    failed = failed.reduce(addOutcome, failures);
+    const failures = findFailedOrders(entries, now()).filter(isOther).map(resumeRetries);
+    failed = failed.filter((record) => !isOther(record)).reduce(addOutcome, failures);
     records = [...restored, ...records].slice(0, MAX_RECORDS);
+  }
+
+  async function readLog(): Promise<void> {
+    try {
+      const entries = await api.loadHistory(MAX_HISTORY);
+      restoreHistory(entries);
+      history = 'loaded';
+      if (entries.some((entry) => isInFlight(entry, now()))) readLogAfter(ORDER_COOLDOWN_MS);
+    } catch (error) {
+      logger.warn('Failed to load execution history:', error);
+      history = 'failed';
+      readLogAfter(READ_AGAIN_AFTER_MS);
+    }
+    if (isOpen) processMatches();
+    publish();
+  }
+
+  function readLogAfter(delayMs: number): void {
+    clearTimeout(nextReading);
+    if (isOpen) nextReading = setTimeout(() => void readLog(), delayMs);
   }
 
   function expireOld(): void {
@@ -356,29 +390,12 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
 
     /** Loads the log and starts the expiry timer. Returns the stop function. */
     open(): () => void {
-      let retry: ReturnType<typeof setTimeout> | undefined;
-      let isOpen = true;
-      async function loadHistory(): Promise<void> {
-        try {
-          const entries = await api.loadHistory(MAX_HISTORY);
-          restoreHistory(entries);
-          history = 'loaded';
-          if (isOpen && entries.some((entry) => isInFlight(entry, now()))) {
-            retry = setTimeout(() => void loadHistory(), ORDER_COOLDOWN_MS);
-          }
-        } catch (error) {
-          logger.warn('Failed to load execution history:', error);
-          history = 'failed';
-          if (isOpen) retry = setTimeout(() => void loadHistory(), RETRY_AFTER_MS);
-        }
-        if (isOpen) processMatches();
-        publish();
-      }
-      if (history !== 'loaded') void loadHistory();
+      isOpen = true;
+      if (history !== 'loaded') void readLog();
       const clock = setInterval(expireOld, EXPIRY_CHECK_MS);
       return () => {
         isOpen = false;
-        clearTimeout(retry);
+        clearTimeout(nextReading);
         clearInterval(clock);
         exitRetries.stop();
       };
@@ -415,8 +432,7 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
         pending = [waiting, ...pending];
         show(waiting);
       } else if (obstacle === 'sentBefore') {
-        // Another window has sent it, and reports the outcome.
-        records = records.filter((one) => one.id !== id);
+        followOther(record);
         publish();
       } else {
         refusals.forget(record);
