@@ -8,6 +8,7 @@ Standard output: {"requestId": ..., "data": {...}}      the reply; `success` fal
 
 | action              | parameters                       | data                                    |
 | ping                |                                  | connected                               |
+| get_account         |                                  | accountId                               |
 | get_positions       |                                  | account figures and positions           |
 | get_orders          |                                  | as get_daily_trades                     |
 | get_daily_trades    |                                  | openOrders, completedOrders, executions |
@@ -51,6 +52,7 @@ class Service:
         self._told = ""
         self._actions = {
             "ping": lambda _: self._desk.ping(),
+            "get_account": lambda _: self._desk.account(),
             "get_positions": lambda _: self._desk.positions(),
             "get_orders": lambda _: self._desk.daily_trades(),
             "get_daily_trades": lambda _: self._desk.daily_trades(),

@@ -5,8 +5,8 @@ import {
   AlpacaBrokerProvider,
   createBrokerPush,
   createBrokerRouter,
-  createMissingExits,
   createPositionExits,
+  createProtection,
   createStrategyRunnerFeeds,
   IBBrokerProvider,
   readStrategyRunnerLimits,
@@ -64,9 +64,9 @@ export function createTradingServices({
   const marketData = createMarketDataRouter({ providers: marketDataProviders, ...marketDataHooks });
 
   const ibBroker = new IBBrokerProvider(ib);
-  const missingExits = createMissingExits();
+  const protection = createProtection();
   const brokers = createBrokerRouter({
-    missingExits,
+    protection,
     assertSettings: () => settings.assertSettingsReadable(),
     providers: {
       ib: ibBroker,
@@ -81,7 +81,7 @@ export function createTradingServices({
   const positionExits = createPositionExits({
     router: brokers,
     push: brokerPush,
-    missingExits,
+    protection,
     readSignals: () => listSignals({ limit: MAX_SIGNALS }),
     announce: announceStrategyOrder,
   });

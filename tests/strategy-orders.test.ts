@@ -190,7 +190,7 @@ test('closing a position cancels the strategy’s orders that would open another
       readFills: async () => (await account.getTrades()).executions,
       closePosition: (exit: object) =>
         closePosition(openAccount(broker, config), readExit(exit, 0), {
-          lostStops: { add: () => undefined, settle: () => undefined },
+          protection: { displace: () => [], settle: () => undefined },
           readSignals: () => [],
           announce: async () => {},
           now: () => Date.parse(clock.time),

@@ -5,7 +5,7 @@ export { AlpacaBrokerProvider } from './providers/alpaca/provider';
 export { IBBrokerProvider } from './providers/ib/provider';
 export { SimulationBrokerProvider } from './providers/simulation/provider';
 export { registerSimulationRoutes } from './providers/simulation/routes';
-export { createMissingExits } from './missing-exits';
+export { createProtection } from './protection';
 export { createBrokerPush } from './push';
 export { createBrokerRouter, type BrokerRouter } from './router';
 export { registerBrokerRoutes } from './routes';

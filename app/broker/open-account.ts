@@ -1,4 +1,6 @@
+import { isSameAccount } from '../shared/account-names';
 import type {
+  AccountName,
   AccountSnapshot,
   BrokerActionResult,
   BrokerId,
@@ -7,8 +9,9 @@ import type {
   DailyTradesSnapshot,
   OrderId,
 } from '../shared/broker-records';
-import { AppError } from '../shared/errors';
+import { AppError, NotSentError } from '../shared/errors';
 import type { ManualOrderPayload } from '../shared/manual-orders';
+import { readRecord } from '../shared/value-readers';
 import type { BrokerConfig, BrokerProvider, OrderChange } from './types';
 
 /** A failed read must not be mistaken for a flat account. */
@@ -17,6 +20,26 @@ export function assertRead<Snapshot extends { success: true }>(
 ): Snapshot {
   if (reply.success) return reply;
   throw new AppError(reply.error || "The broker can't be read.");
+}
+
+/**
+ * Throws if a request was meant for another account than the active one. The user may have switched
+ * since, and order ids can occur in both.
+ */
+export async function assertActive(
+  account: unknown,
+  provider: BrokerProvider,
+  config: BrokerConfig,
+): Promise<void> {
+  if (account === undefined) return;
+  const meant = readRecord(account) as Partial<AccountName>;
+  const { broker, tradingMode } = provider.health(config);
+  const active = { broker, tradingMode };
+  const isActive =
+    isSameAccount(meant, active) &&
+    (!meant.accountKey ||
+      isSameAccount(meant, { ...active, accountKey: await provider.identify(config) }));
+  if (!isActive) throw new NotSentError('Another account is active now. Nothing was sent.');
 }
 
 /**

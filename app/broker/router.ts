@@ -11,14 +11,14 @@ import { AppError, errorMessage } from '../shared/errors';
 import type { MarketPriceEvent } from '../shared/live-bars';
 import type { ManualOrderPayload } from '../shared/manual-orders';
 import { canonicalSymbol } from '../shared/symbols';
-import { readRecord, readText } from '../shared/value-readers';
+import { readText } from '../shared/value-readers';
 import { readBrokerMeta } from './broker-meta';
 import { getBrokerConfig } from './config';
 import { assertChangeFits, assertStopLossFits } from './exit-size';
-import type { MissingExits } from './missing-exits';
-import { openAccount, type OpenAccount } from './open-account';
+import { assertActive, openAccount, type OpenAccount } from './open-account';
 import { createTurns } from './turns';
 import type { BrokerConfig, BrokerProvider, OrderChange, SimulationProvider } from './types';
+import { watchBroker, type ProtectionWatch } from './watched-broker';
 
 const logger = createLogger('SimulationBroker');
 
@@ -34,8 +34,7 @@ export interface BrokerRouterOptions {
   getConfig?: () => BrokerConfig;
   /** Throws while the settings, which name the active broker, can't be read. */
   assertSettings?: () => void;
-  /** Completes the lists of refused orders. */
-  missingExits?: Pick<MissingExits, 'complete' | 'settle'>;
+  protection?: ProtectionWatch;
   now?: () => number;
 }
 
@@ -46,6 +45,12 @@ export interface BrokerChoice {
   /** An `AccountName`. While another account is active, nothing is sent, changed or cancelled. */
   account?: unknown;
 }
+
+const noWatch: ProtectionWatch = {
+  followOrders: (reply) => reply,
+  followPositions: () => undefined,
+  followSubmission: () => undefined,
+};
 
 /**
  * Routes every call to a broker. It caches no settings, so changes apply from the next call, and it
@@ -62,10 +67,10 @@ export class BrokerRouter {
     providers,
     getConfig = getBrokerConfig,
     assertSettings = () => undefined,
-    missingExits = { complete: (reply) => reply, settle: () => undefined },
+    protection = noWatch,
     now = Date.now,
   }: BrokerRouterOptions) {
-    this.options = { providers, getConfig, assertSettings, missingExits, now };
+    this.options = { providers, getConfig, assertSettings, protection, now };
     this.runInTurn = createTurns(now);
   }
 
@@ -89,8 +94,10 @@ export class BrokerRouter {
   }
 
   private resolve(choice: BrokerChoice): [BrokerProvider, BrokerConfig] {
-    const config = this.options.getConfig();
-    return [this.select(this.nameBroker(choice, config) as BrokerId, config), config];
+    const { getConfig, protection } = this.options;
+    const config = getConfig();
+    const provider = this.select(this.nameBroker(choice, config) as BrokerId, config);
+    return [watchBroker(provider, protection), config];
   }
 
   /** A typo such as "sim" must not trade at the fallback broker, perhaps with real money. */
@@ -99,15 +106,7 @@ export class BrokerRouter {
     if (this.options.getConfig().isProfileInvalid && !readText(choice.broker).trim()) {
       throw new AppError('BROKER_PROFILE must be ib, alpaca or simulation.');
     }
-    const [provider, config] = this.resolve(choice);
-    // The user may have switched accounts since the request was made, and ids can occur in both.
-    if (choice.account !== undefined) {
-      const meant = readRecord(choice.account);
-      const { broker, tradingMode } = provider.health(config);
-      if (meant['broker'] !== broker || meant['tradingMode'] !== tradingMode)
-        throw new AppError('Another account is active now. Nothing was sent.');
-    }
-    return [provider, config];
+    return this.resolve(choice);
   }
 
   providerStatus(): BrokerStatusReport {
@@ -129,9 +128,7 @@ export class BrokerRouter {
 
   async getPositions(choice: BrokerChoice = {}): Promise<AccountReply> {
     const [provider, config] = this.resolve(choice);
-    const reply = await provider.getPositions(config);
-    this.options.missingExits.settle(reply);
-    return reply;
+    return provider.getPositions(config);
   }
 
   async getOrders(choice: BrokerChoice = {}): Promise<DailyTradesReply> {
@@ -141,8 +138,7 @@ export class BrokerRouter {
 
   async getDailyTrades(choice: BrokerChoice = {}): Promise<DailyTradesReply> {
     const [provider, config] = this.resolve(choice);
-    const reply = this.noteOrders(provider, await provider.getDailyTrades(config));
-    return this.options.missingExits.complete(reply);
+    return this.noteOrders(provider, await provider.getDailyTrades(config));
   }
 
   private noteOrders({ id }: BrokerProvider, reply: DailyTradesReply): DailyTradesReply {
@@ -159,9 +155,10 @@ export class BrokerRouter {
     task: (account: OpenAccount) => Promise<Result>,
   ): Promise<Result> {
     const [provider, config] = this.resolveForTrading(choice);
-    return this.runInTurn(`${provider.id} ${canonicalSymbol(symbol)}`, () =>
-      task(openAccount(provider, config)),
-    );
+    return this.runInTurn(`${provider.id} ${canonicalSymbol(symbol)}`, async () => {
+      await assertActive(choice.account, provider, config);
+      return task(openAccount(provider, config));
+    });
   }
 
   /** Waits for the turn of the order's symbol. */
@@ -172,7 +169,10 @@ export class BrokerRouter {
   ): Promise<BrokerActionResult> {
     const [provider, config] = this.resolveForTrading(choice);
     const symbol = this.symbolsOfOrders.get(`${provider.id} ${orderId}`);
-    const task = () => change(provider, config);
+    const task = async () => {
+      await assertActive(choice.account, provider, config);
+      return change(provider, config);
+    };
     return symbol ? this.runInTurn(`${provider.id} ${canonicalSymbol(symbol)}`, task) : task();
   }
 

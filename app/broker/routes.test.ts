@@ -17,6 +17,7 @@ import type { SimulationProvider } from './types';
 const now = Date.parse('2026-12-16T18:30:00Z');
 let env: NodeJS.ProcessEnv;
 let settingsProblem = '';
+let accountKey: string | null;
 /** The calls that the fake brokers received, and what they return or reject with. */
 let asked: unknown[][];
 let outcome: unknown;
@@ -36,6 +37,7 @@ function scriptBroker(id: BrokerId): SimulationProvider {
       const health = { id, configured: true, available: true, ...readBrokerMeta(id, config) };
       return health as Partial<BrokerHealth> as never;
     },
+    identify: async () => accountKey,
     getPositions: () => answer('positions')(),
     getOrders: () => answer('orders')(),
     getDailyTrades: () => answer('trades')(),
@@ -76,7 +78,7 @@ beforeAll(async () => {
 afterAll(() => void httpServer.close());
 beforeEach(() => {
   [env, asked, outcome] = [{ IB_PORT: '4001' }, [], { success: true, positions: [] }];
-  settingsProblem = '';
+  [settingsProblem, accountKey] = ['', null];
   schedule.mockClear();
   errors.mockClear();
   ib.clearError();
@@ -116,17 +118,20 @@ test('while the settings cannot be read, no order is sent, changed or cancelled'
 
 test('while another account is active, no order is sent, changed or cancelled', async () => {
   const order = { symbol: 'AAPL', quantity: 1, limitPrice: 5, price: 5 };
-  const [paper, live] = [
-    { broker: 'ib', tradingMode: 'paper' },
-    { broker: 'ib', tradingMode: 'live' },
-  ];
-  for (const path of ['manual-orders', 'orders/12/modify', 'orders/12/cancel']) {
-    const { body } = await call(path, { ...order, account: paper });
-    expect(body['error']).toBe('Another account is active now. Nothing was sent.');
+  const live = { broker: 'ib', tradingMode: 'live' };
+  accountKey = 'U1';
+  for (const account of [{ ...live, tradingMode: 'paper' }, { ...live, accountKey: 'U2' }, null]) {
+    for (const path of ['manual-orders', 'orders/12/modify', 'orders/12/cancel']) {
+      const { body } = await call(path, { ...order, account });
+      expect(body['error']).toBe('Another account is active now. Nothing was sent.');
+    }
   }
   expect(asked).toEqual([]);
   await call('orders/12/cancel', { account: live });
-  expect(asked).toEqual([['ib', 'cancel', '12']]);
+  await call('orders/13/cancel', { account: { ...live, accountKey } });
+  accountKey = null;
+  await call('orders/14/cancel', { account: { ...live, accountKey: 'U1' } });
+  expect(asked.map(([, , orderId]) => orderId)).toEqual(['12', '13', '14']);
 });
 
 test('with an unknown BROKER_PROFILE, reads fall back to IB and orders need an explicit broker', async () => {

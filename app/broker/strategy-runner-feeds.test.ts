@@ -4,6 +4,7 @@ import type { MarketBar } from '../shared/market-bars';
 import type { BrokerRouter } from './router';
 import { createStrategyRunnerFeeds, type StrategyRunnerFeeds } from './strategy-runner-feeds';
 
+const account = { broker: 'ib', tradingMode: 'paper', success: true };
 const positions = [
   { symbol: 'AAPL', position: -50 },
   { symbol: 'MSFT', position: 2.5 },
@@ -15,8 +16,8 @@ let feeds: StrategyRunnerFeeds;
 
 beforeEach(() => {
   vi.useFakeTimers({ now: 0 });
-  getPositions.mockReset().mockResolvedValue({ success: true, positions } as AccountReply);
-  getDailyTrades.mockReset().mockResolvedValue({ success: true, executions: [] });
+  getPositions.mockReset().mockResolvedValue({ ...account, positions } as AccountReply);
+  getDailyTrades.mockReset().mockResolvedValue({ ...account, executions: [] });
   getBars.mockReset().mockResolvedValue([]);
   const router = { getPositions, getDailyTrades } as unknown as BrokerRouter;
   feeds = createStrategyRunnerFeeds({ barFeed: { getBars }, router });
@@ -39,13 +40,13 @@ test('concurrent and repeated account reads share one broker request for 5 s', a
 test('positions are read again when they lag behind a new fill', async () => {
   await feeds.getAccount();
   vi.setSystemTime(5_000);
-  getDailyTrades.mockResolvedValue({ success: true, executions: [{ execId: '1', quantity: 9 }] });
-  const account = feeds.getAccount();
+  getDailyTrades.mockResolvedValue({ ...account, executions: [{ execId: '1', quantity: 9 }] });
+  const reading = feeds.getAccount();
   await vi.advanceTimersByTimeAsync(2_000);
   const filled = [{ symbol: 'TSLA', position: 9 }];
-  getPositions.mockResolvedValue({ success: true, positions: filled } as AccountReply);
+  getPositions.mockResolvedValue({ ...account, positions: filled } as AccountReply);
   await vi.advanceTimersByTimeAsync(1_000);
-  expect(await account).toMatchObject({ positions: filled });
+  expect(await reading).toMatchObject({ positions: filled });
 });
 
 test.each([
@@ -61,7 +62,7 @@ test.each([
     }
     expect(getPositions).toHaveBeenCalledTimes(1);
     vi.setSystemTime(6_000);
-    getPositions.mockResolvedValue({ success: true, positions } as AccountReply);
+    getPositions.mockResolvedValue({ ...account, positions } as AccountReply);
     expect(await feeds.getAccount()).toMatchObject({ positions });
   },
 );

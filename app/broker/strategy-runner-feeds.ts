@@ -3,6 +3,7 @@
  * read has a timeout, and all strategies share one reading of the account.
  */
 import { createLogger } from '../platform/logger';
+import { isSameAccount } from '../shared/account-names';
 import type {
   BrokerPosition,
   BrokerReadFailure,
@@ -101,7 +102,7 @@ export function createStrategyRunnerFeeds({
     for (let reads = 1; ; reads += 1) {
       const account = await readBroker('position', router.getPositions());
       const trades = await readBroker('daily trades', router.getDailyTrades());
-      if (account.broker !== trades.broker || account.tradingMode !== trades.tradingMode) {
+      if (!isSameAccount(account, trades)) {
         throw new AppError('The account was changed while it was read.');
       }
       const fills = listFills(trades);

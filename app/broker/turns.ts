@@ -1,4 +1,4 @@
-import { UnreachableError } from '../shared/errors';
+import { NotSentError } from '../shared/errors';
 
 /** After this time the order's price is stale, and its sender has stopped waiting. */
 const MAX_WAIT_MS = 20_000;
@@ -14,9 +14,7 @@ export function createTurns(now: () => number = Date.now) {
     const askedAt = now();
     const start = () => {
       if (now() - askedAt <= MAX_WAIT_MS) return task();
-      throw new UnreachableError(
-        'An earlier order in this symbol took too long. Nothing was sent.',
-      );
+      throw new NotSentError('An earlier order in this symbol took too long. Nothing was sent.');
     };
     const turn = (lastTurns.get(key) ?? Promise.resolve()).then(start, start);
     const forget = () => {

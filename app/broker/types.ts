@@ -70,6 +70,8 @@ export interface BrokerProvider {
   readonly label: string;
   /** Synchronous: uses settings and cached state, never the network. */
   health(config: BrokerConfig): BrokerHealth;
+  /** Returns the `accountKey` of the account that the calls reach now, or null if unknown. */
+  identify(config: BrokerConfig): Promise<string | null>;
   getPositions(config: BrokerConfig): Promise<AccountReply>;
   getOrders(config: BrokerConfig): Promise<DailyTradesReply>;
   getDailyTrades(config: BrokerConfig): Promise<DailyTradesReply>;

@@ -12,6 +12,7 @@ type Unstamped<Reply> = Omit<Reply, keyof BrokerMeta>;
 
 export interface IbServiceAnswers {
   ping: { success: true; connected: boolean };
+  get_account: { success: true; accountId: string };
   get_positions: Unstamped<AccountSnapshot>;
   get_orders: Unstamped<DailyTradesSnapshot>;
   get_daily_trades: Unstamped<DailyTradesSnapshot>;

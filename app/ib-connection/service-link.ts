@@ -16,7 +16,13 @@ const ANSWER_TIMEOUT_MS = 15_000;
 type Action = keyof IbServiceAnswers;
 
 /** Reads without parameters. Concurrent calls share one reply. */
-const sharedReads: readonly Action[] = ['ping', 'get_positions', 'get_orders', 'get_daily_trades'];
+const sharedReads: readonly Action[] = [
+  'ping',
+  'get_account',
+  'get_positions',
+  'get_orders',
+  'get_daily_trades',
+];
 const changes: readonly Action[] = ['submit_manual_order', 'modify_order', 'cancel_order'];
 
 export interface IbServiceLinkOptions {

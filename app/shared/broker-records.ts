@@ -10,7 +10,13 @@ export interface BrokerMeta {
 }
 
 /** Tells an account from the others that the user may switch to. */
-export type AccountName = Pick<BrokerMeta, 'broker' | 'tradingMode'>;
+export interface AccountName extends Pick<BrokerMeta, 'broker' | 'tradingMode'> {
+  /**
+   * Tells accounts of the same broker and mode apart: the account number, or the simulation's epoch.
+   * Null or missing while unknown.
+   */
+  accountKey?: string | null;
+}
 
 export interface BrokerHealth extends BrokerMeta {
   id: BrokerId;
@@ -160,7 +166,7 @@ export interface BrokerPosition extends Traded {
 }
 
 /** The account with its open positions. */
-export interface AccountSnapshot extends BrokerMeta {
+export interface AccountSnapshot extends BrokerMeta, AccountName {
   success: true;
   positions: BrokerPosition[];
   count: number;
@@ -192,7 +198,7 @@ export interface AccountSnapshot extends BrokerMeta {
 }
 
 /** The orders and fills of the day. */
-export interface DailyTradesSnapshot extends BrokerMeta {
+export interface DailyTradesSnapshot extends BrokerMeta, AccountName {
   success: true;
   openOrders: BrokerOrder[];
   openCount: number;

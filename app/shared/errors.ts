@@ -49,9 +49,9 @@ export class UnansweredError extends AppError {
   override name = 'UnansweredError';
 }
 
-/** The request was certainly not carried out: there was no connection, or its turn came too late. */
-export class UnreachableError extends AppError {
-  override name = 'UnreachableError';
+/** The request has certainly not gone out, so it may be sent again. */
+export class NotSentError extends AppError {
+  override name = 'NotSentError';
 }
 
 /** Returns the message of any thrown value, or the fallback when it has none. */

@@ -1,4 +1,4 @@
-import type { BrokerMeta } from './broker-records';
+import type { AccountName } from './broker-records';
 import type { ManualOrderReply, ManualOrderRequest } from './manual-orders';
 
 /** The order that results from a match, in the form of a manual order. */
@@ -21,7 +21,9 @@ export type StrategyExecutionStatus =
   | 'handled';
 
 /** The account that a strategy's order is meant for. */
-export type StrategyAccount = Pick<BrokerMeta, 'broker' | 'brokerLabel' | 'tradingMode'>;
+export interface StrategyAccount extends AccountName {
+  brokerLabel: string;
+}
 
 /** The outcome of one match of a strategy. */
 export interface StrategyExecutionRecord {

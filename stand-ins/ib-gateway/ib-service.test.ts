@@ -19,6 +19,7 @@ runServiceForEachTest();
 
 test('submits, changes, fills and cancels a bracket', async () => {
   expect(await service.ask('ping')).toEqual({ success: true, connected: true });
+  expect(await service.ask('get_account')).toMatchObject({ accountId: 'DU1234567' });
   expect(await service.ask('get_positions')).toMatchObject({
     success: true,
     accountId: 'DU1234567',

@@ -1,7 +1,7 @@
 import { isDiskFull } from '../../platform/files';
 import { createLogger } from '../../platform/logger';
 import type { BrokerOrder } from '../../shared/broker-records';
-import { AppError, errorMessage, UnansweredError, UnreachableError } from '../../shared/errors';
+import { AppError, errorMessage, UnansweredError, NotSentError } from '../../shared/errors';
 import { isStopOrder } from '../../shared/exit-orders';
 import type { ManualOrderReply, OrderSide } from '../../shared/manual-orders';
 import {
@@ -16,17 +16,17 @@ import { fillsAtOnce } from '../../shared/strategy-order-rules';
 import { hasOrderEnded, judgeSubmission } from '../../shared/submitted-orders';
 import { buildManualOrderReply } from '../manual-order-reply';
 import type { OpenAccount } from '../open-account';
+import type { DisplacedExit, Protection } from '../protection';
 import { isOnSide, type Reduction, type Room } from './closing-orders';
 import { ExitObstacleError } from './exit-obstacles';
 import { cancelOrders, reduceOrders } from './give-way';
-import type { LostStopsKeeper, LostStopsRecord } from './lost-stops';
 import { planExit, type PositionExit } from './plan-exit';
-import { restoreStops } from './restore-stops';
+import { restoreExits } from './restore-exits';
 
 const logger = createLogger('PositionExits');
 
 export interface ExitTools {
-  lostStops: Pick<LostStopsKeeper, 'add' | 'settle'>;
+  protection: Pick<Protection, 'displace' | 'settle'>;
   /** The newest signals of all Python strategies. */
   readSignals: () => StrategySignal[];
   /** Writes a client strategy's exit to the execution log. Throws if it mustn't be sent. */
@@ -36,15 +36,13 @@ export interface ExitTools {
 
 const needsRoom = ({ replaced, reduced }: Room) => replaced.length + reduced.length > 0;
 
-/** Returns the stop-losses that give way, with the shares that each gives up. */
-function listLostStops({ replaced, reduced }: Room, side: OrderSide): BrokerOrder[] {
+/** Returns the exits that give way, with the shares that each gives up. */
+function listDisplaced({ replaced, reduced }: Room, side: OrderSide): BrokerOrder[] {
   const shrink = ({ order, quantity }: Reduction) => ({
     ...order,
     remaining: order.totalQuantity - quantity,
   });
-  return [...replaced, ...reduced.map(shrink)].filter(
-    (order) => isStopOrder(order) && isOnSide(order, side),
-  );
+  return [...replaced, ...reduced.map(shrink)].filter((order) => isOnSide(order, side));
 }
 
 type Failure = Pick<FailedExit, 'outcome' | 'obstacle' | 'canRetry' | 'error'>;
@@ -59,7 +57,7 @@ function describeFailure(error: unknown, isSubmitted: boolean): Failure {
   if (!isSubmitted && code in obstaclesByCode) {
     return describeFailure(new ExitObstacleError(obstaclesByCode[code]!, { message }), false);
   }
-  if (!isSubmitted || error instanceof UnreachableError) {
+  if (!isSubmitted || error instanceof NotSentError) {
     return { outcome: 'notSent', obstacle: 'unavailable', canRetry: true, error: message };
   }
   const outcome = error instanceof UnansweredError ? 'unknown' : 'refused';
@@ -80,10 +78,10 @@ interface Submission {
 export async function closePosition(
   account: OpenAccount,
   exit: PositionExit,
-  { lostStops, readSignals, announce, now }: ExitTools,
+  { protection, readSignals, announce, now }: ExitTools,
 ): Promise<PositionExitReply> {
   const { payload, summary, execution } = exit;
-  const { symbol, side } = payload;
+  const { side } = payload;
   // Decided once: the session may end while the replaced orders are being cancelled.
   const canFillAtOnce = fillsAtOnce(payload, account.broker, now());
   const progress = {
@@ -92,22 +90,15 @@ export async function closePosition(
     cancelled: [] as readonly BrokerOrder[],
     hasRoom: false,
     restoreReduced: async () => {},
-    lost: null as LostStopsRecord | null,
+    displaced: [] as readonly DisplacedExit[],
     isSubmitted: false,
   };
   const planNow = () => planExit(account, exit, { canFillAtOnce, ...progress }, readSignals);
 
   /** Returns the quantity that is left to close once the other orders have given way. */
   async function makeWay(planned: Awaited<ReturnType<typeof planNow>>): Promise<number> {
-    const { replaced, reduced, accountId, averageCost } = planned;
-    const stops = listLostStops(planned, side);
-    const targets = replaced.filter((order) => !isStopOrder(order) && isOnSide(order, side));
-    if (stops.length + targets.length > 0) {
-      const held = { ...exit.account, accountId };
-      const lost = { symbol, side, stops, targets, account: held, averageCost, lostAt: now() };
-      lostStops.add(lost);
-      progress.lost = lost;
-    }
+    const { replaced, reduced, holder, averageCost } = planned;
+    progress.displaced = protection.displace(holder, listDisplaced(planned, side), averageCost);
     progress.restoreReduced = await reduceOrders(account, reduced);
     progress.cancelled = replaced;
     await cancelOrders(account, replaced);
@@ -149,16 +140,15 @@ export async function closePosition(
   }
 
   /** Protects again what the exit has left open. */
-  async function settleStops(isOver: boolean): Promise<StopLossState> {
-    const { lost } = progress;
-    if (!lost) return 'kept';
-    const state = isOver
-      ? await restoreStops(account, lost, now()).catch(() => 'exiting' as const)
-      : 'exiting';
-    // The exit may still fill, so the keeper looks later.
-    if (state === 'exiting') return lost.stops.length > 0 ? 'missing' : 'kept';
-    lostStops.settle(lost, state);
-    return state === 'notNeeded' ? 'kept' : state;
+  async function restoreStops(isOver: boolean): Promise<StopLossState> {
+    const { displaced } = progress;
+    if (displaced.length === 0) return 'kept';
+    const restoration = isOver ? await restoreExits(account, displaced).catch(() => null) : null;
+    // Without a result, the exit may still fill, so the server looks again later.
+    const { isRestored, missing } = restoration ?? { isRestored: false, missing: displaced };
+    if (restoration) protection.settle(displaced, missing);
+    if (missing.some(({ terms }) => isStopOrder(terms))) return 'missing';
+    return isRestored ? 'restored' : 'kept';
   }
 
   const attempt = await send().catch((error: unknown) =>
@@ -167,14 +157,14 @@ export async function closePosition(
   const { wasAnnounced } = progress;
   if ('order' in attempt) {
     const { order, isOver, isFilled } = attempt;
-    if (isFilled && progress.lost) lostStops.settle(progress.lost, 'closed');
-    const stopLoss = isFilled ? 'kept' : await settleStops(isOver);
+    if (isFilled) protection.settle(progress.displaced, []);
+    const stopLoss = isFilled ? 'kept' : await restoreStops(isOver);
     const cancelledOrders = [...progress.cancelled];
     return { success: true, outcome: 'sent', order, stopLoss, cancelledOrders, wasAnnounced };
   }
   const isOver = attempt.outcome !== 'unknown';
   if (isOver) await progress.restoreReduced();
-  const stopLoss = await settleStops(isOver);
+  const stopLoss = await restoreStops(isOver);
   const cancelledOrders = [...progress.cancelled];
   return { success: false, ...attempt, stopLoss, cancelledOrders, wasAnnounced };
 }

@@ -1,24 +1,20 @@
 import type { Express } from 'express';
-import type { ExitTools } from './close-position';
-import { createLostStops, type LostStopsOptions } from './lost-stops';
+import type { Protection } from '../protection';
+import { lookAfterDisplacedExits } from './displaced-exits';
 import { registerPositionExitRoute, type PositionExitOptions } from './route';
 
-export type PositionExitServiceOptions = Pick<PositionExitOptions, 'router' | 'push'> &
-  Pick<ExitTools, 'readSignals' | 'announce'> &
-  Pick<LostStopsOptions, 'missingExits'> & { now?: () => number };
+export interface PositionExitServiceOptions extends Omit<PositionExitOptions, 'now'> {
+  protection: Protection;
+  now?: () => number;
+}
 
-/** Closes positions in one operation, and looks after the stop-losses that this cancels. */
-export function createPositionExits({
-  router,
-  missingExits,
-  now = Date.now,
-  ...options
-}: PositionExitServiceOptions) {
-  const lostStops = createLostStops({ router, missingExits, now });
+/** Closes positions in one operation, and looks after the exits that give way to it. */
+export function createPositionExits({ now = Date.now, ...options }: PositionExitServiceOptions) {
+  let stop = () => {};
   return {
     registerRoute: (application: Express) =>
-      registerPositionExitRoute(application, { router, lostStops, now, ...options }),
-    start: () => lostStops.start(),
-    stop: lostStops.stop,
+      registerPositionExitRoute(application, { now, ...options }),
+    start: () => void (stop = lookAfterDisplacedExits({ now, ...options })),
+    stop: () => stop(),
   };
 }

@@ -1,3 +1,4 @@
+import { isSameAccount } from '../../shared/account-names';
 import type { BrokerOrder } from '../../shared/broker-records';
 import type { ManualOrderPayload, ManualOrderSummary } from '../../shared/manual-orders';
 import type { PositionExitRequest } from '../../shared/position-exits';
@@ -37,9 +38,7 @@ export async function planExit(
   // Orders before the position, so that a stop-loss which fills in between shows in the position.
   const trades = await account.getDailyTrades();
   const snapshot = await account.getPositions();
-  const isMeant =
-    snapshot.broker === exit.account.broker && snapshot.tradingMode === exit.account.tradingMode;
-  if (!isMeant) throw new ExitObstacleError('otherAccount');
+  if (!isSameAccount(snapshot, exit.account)) throw new ExitObstacleError('otherAccount');
 
   const openOrders = trades.openOrders.filter(
     (order) =>
@@ -63,6 +62,5 @@ export async function planExit(
     planned = planPositionExit(terms, { position: held?.position ?? 0, openOrders, isOwn });
   }
   if ('obstacle' in planned) throw new ExitObstacleError(planned.obstacle);
-  const { accountId } = snapshot;
-  return { ...planned, accountId, averageCost: held?.averageCost ?? null };
+  return { ...planned, holder: snapshot, averageCost: held?.averageCost ?? null };
 }

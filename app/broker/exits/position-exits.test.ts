@@ -3,17 +3,18 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { BrokerHealth, BrokerOrder, OrderId, RefusedOrder } from '../../shared/broker-records';
-import { AppError, UnansweredError, UnreachableError } from '../../shared/errors';
+import { AppError, UnansweredError, NotSentError } from '../../shared/errors';
 import type { ManualOrderPayload } from '../../shared/manual-orders';
 import type { StrategySignal } from '../../shared/python-strategy-signals';
 import { readBrokerMeta } from '../broker-meta';
 import { getBrokerConfig } from '../config';
 import { buildManualOrderRequest } from '../manual-order';
+import { createProtection } from '../protection';
 import { BrokerRouter } from '../router';
 import type { SimulationProvider } from '../types';
 import { closePosition } from './close-position';
 import type { Room } from './closing-orders';
-import { createLostStops } from './lost-stops';
+import { lookAfterDisplacedExits } from './displaced-exits';
 import { planPositionExit, type ExitTerms } from './plan-position-exit';
 
 const makeOrder = (orderId: OrderId, fields: Partial<BrokerOrder>): BrokerOrder => ({
@@ -125,8 +126,7 @@ describe('the plan of an exit', () => {
 const now = () => Date.parse('2026-12-16T18:30:00Z');
 const meta = readBrokerMeta('simulation', getBrokerConfig({}));
 const folder = mkdtempSync(path.join(tmpdir(), 'nimbrel-exits-'));
-const file = path.join(folder, 'stops.json');
-const missingExits = { add: vi.fn() };
+const file = path.join(folder, 'exits.json');
 
 /** What the broker holds, how it behaves, and what it was told to do. */
 let broker: {
@@ -136,6 +136,7 @@ let broker: {
   calls: string[];
   ignoresCancel: boolean;
   onCancel: () => void;
+  onModify: (orderId: string) => void | Promise<void>;
   /** Throws to refuse the order; a market order fills otherwise. */
   onSubmit: (order: ManualOrderPayload) => void;
 };
@@ -143,12 +144,12 @@ let broker: {
 function openRouter(): BrokerRouter {
   const provider: Partial<SimulationProvider> = {
     id: 'simulation',
-    health: () => ({ configured: true, available: true }) as BrokerHealth,
+    health: () => ({ configured: true, available: true, ...meta }) as BrokerHealth,
+    identify: async () => 'A1',
     getPositions: async () =>
       ({
         success: true,
         ...meta,
-        accountId: 'A1',
         positions: [
           { symbol: 'ETH-USD', position: broker.position, averageCost: broker.averageCost },
         ],
@@ -170,6 +171,7 @@ function openRouter(): BrokerRouter {
     },
     async modifyOrder(orderId, { quantity }) {
       broker.calls.push(`${orderId} for ${String(quantity)}`);
+      await broker.onModify(orderId);
       const size = Number(quantity);
       broker.openOrders = broker.openOrders.map((order) =>
         order.orderId === orderId ? { ...order, totalQuantity: size, remaining: size } : order,
@@ -196,7 +198,6 @@ function openRouter(): BrokerRouter {
 
 beforeEach(() => {
   vi.spyOn(console, 'warn').mockReturnValue();
-  missingExits.add.mockClear();
   broker = {
     position: 6,
     averageCost: 100,
@@ -204,6 +205,7 @@ beforeEach(() => {
     calls: [],
     ignoresCancel: false,
     onCancel: () => {},
+    onModify: () => {},
     onSubmit: () => {},
   };
 });
@@ -214,7 +216,7 @@ async function openExits(
   announce = async (): Promise<void> => {},
 ) {
   const router = openRouter();
-  const lostStops = createLostStops({ router, missingExits, file, now });
+  const protection = createProtection({ file, now });
   return (body: object = {}) => {
     const terms = { symbol: 'ETH-USD', side: 'sell', orderType: 'market', quantity: 1, ...body };
     const exit = {
@@ -225,12 +227,16 @@ async function openExits(
     };
     const readSignals = () => signals as StrategySignal[];
     return router.takeTurn('ETH-USD', {}, (account) =>
-      closePosition(account, exit, { lostStops, readSignals, announce, now }),
+      closePosition(account, exit, { protection, readSignals, announce, now }),
     );
   };
 }
 
-const readFile = () => JSON.parse(readFileSync(file, 'utf8')) as unknown[];
+/** Returns the exits on disk, as `missing stop-loss 6`. */
+const readFile = () =>
+  (JSON.parse(readFileSync(file, 'utf8')) as { state: string; order: RefusedOrder }[]).map(
+    ({ state, order }) => [state, order.role, order.quantity].join(' '),
+  );
 
 test('two exits at once never sell more than the position', async () => {
   const close = await openExits();
@@ -245,16 +251,15 @@ test('two exits at once never sell more than the position', async () => {
 
 test.each([
   ['is refused', new AppError('Halted.'), { outcome: 'refused', canRetry: false }],
-  ['surely wasn’t sent', new UnreachableError('Away.'), { outcome: 'notSent', canRetry: true }],
+  ['surely wasn’t sent', new NotSentError('Away.'), { outcome: 'notSent', canRetry: true }],
 ])('an exit that %s gets its stop-loss back', async (_, error, expected) => {
   broker.onSubmit = ({ orderType }) => {
     if (orderType === 'market') throw error;
   };
   const close = await openExits();
   expect(await close()).toMatchObject({ ...expected, stopLoss: 'restored', wasAnnounced: true });
-  expect(missingExits.add.mock.calls).toMatchObject([[{}, { role: 'take-profit', quantity: 6 }]]);
   expect(broker.calls.slice(2)).toEqual(['sell 6', 'sell 6 at 95']);
-  expect(readFile()).toEqual([]);
+  expect(readFile()).toEqual(['missing take-profit 6']);
 });
 
 test('a part is sold beside exits that are reduced to the rest', async () => {
@@ -291,10 +296,7 @@ test('says that the position is bare when its stop-loss is refused, too', async 
     error: 'Halted.',
     stopLoss: 'missing',
   });
-  expect(missingExits.add).toHaveBeenCalledWith(
-    expect.objectContaining({ broker: 'simulation' }),
-    expect.objectContaining({ orderId: 'stop', quantity: 6, role: 'stop-loss' }),
-  );
+  expect(readFile()).toEqual(['missing take-profit 6', 'missing stop-loss 6']);
 });
 
 test('sells only what a stop-loss leaves that fills during the cancel', async () => {
@@ -344,24 +346,55 @@ test.each([
   expect(broker.calls.slice(2)).toEqual(['sell 6']);
 
   Object.assign(broker, { onSubmit: () => {}, ...change });
-  const lostStops = createLostStops({
-    router: openRouter(),
-    missingExits,
-    file,
-    now: () => now() + laterMs,
-  });
   // At first, another program has locked the file.
   renameSync(file, `${file}.locked`);
   mkdirSync(file);
-  lostStops.start();
+  const later = () => now() + laterMs;
+  const stopLooking = lookAfterDisplacedExits({
+    router: openRouter(),
+    protection: createProtection({ file, now: later }),
+    now: later,
+  });
   await vi.advanceTimersByTimeAsync(15_000);
   rmdirSync(file);
   renameSync(`${file}.locked`, file);
   await vi.advanceTimersByTimeAsync(15_000);
   vi.useRealTimers();
-  await vi.waitFor(() => expect(readFile()).toEqual([]));
-  lostStops.stop();
+  const missing = ['missing take-profit 6', ...(orders.length > 0 ? [] : ['missing stop-loss 6'])];
+  await vi.waitFor(() => expect(readFile()).toEqual(missing));
+  stopLooking();
   expect(broker.calls.slice(3)).toEqual(orders);
-  const reported = missingExits.add.mock.calls.map(([, order]) => (order as RefusedOrder).role);
-  expect(reported).toEqual(orders.length > 0 ? ['take-profit'] : ['stop-loss', 'take-profit']);
+});
+
+test.each([
+  ['the take-profit smaller', 'stop', 'missing take-profit 2'],
+  ['the stop-loss smaller', 'target', 'missing stop-loss 2'],
+])('a crash that leaves %s is noticed', async (_, isHanging, missing) => {
+  vi.useFakeTimers({ now: now() });
+  if (isHanging === 'target') broker.openOrders.reverse();
+  broker.onModify = (orderId) => (orderId === isHanging ? new Promise(() => {}) : undefined);
+  void (await openExits())({ quantity: 2 });
+  await vi.waitFor(() => expect(broker.calls).toHaveLength(2));
+  const later = () => now() + 60_000;
+  const protection = createProtection({ file, now: later });
+  const stopLooking = lookAfterDisplacedExits({ router: openRouter(), protection, now: later });
+  await vi.advanceTimersByTimeAsync(15_000);
+  stopLooking();
+  vi.useRealTimers();
+  expect(readFile()).toEqual([missing]);
+  expect(broker.calls).toHaveLength(2);
+});
+
+test('a broker that changes no exit of a bracket keeps it whole, and no part is sold', async () => {
+  broker.onModify = () => {
+    throw new AppError('Not supported.');
+  };
+  const close = await openExits();
+  expect(await close({ quantity: 2 })).toMatchObject({
+    outcome: 'notSent',
+    obstacle: 'cancelFailed',
+    stopLoss: 'kept',
+  });
+  expect(broker.calls).toEqual(['target for 4']);
+  expect(readFile()).toEqual([]);
 });

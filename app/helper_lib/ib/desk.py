@@ -77,6 +77,10 @@ class TradingDesk:
         await client.check_alive()
         return {"success": True, "connected": True}
 
+    async def account(self) -> Record:
+        client = await self._client(self._reading)
+        return {"success": True, "accountId": client.accounts[0]}
+
     async def positions(self) -> Record:
         client = await self._client(self._reading)
         assert self._account

@@ -10,6 +10,7 @@ import {
   createApiSocket,
   fetchDailyTrades,
   fetchPositions,
+  nameAccount,
   normalizeDailyTradesResponse,
   normalizePositionsResponse,
   type AccountView,
@@ -159,6 +160,7 @@ function Desk() {
           isShown
           change={change}
           changePercent={change !== null && previousClose ? (change / previousClose) * 100 : null}
+          getShownAccount={() => nameAccount(account)}
           openPositionQuantity={held ?? null}
           openOrders={trades?.openOrders ?? noOrders}
           leftoverExits={noOrders}

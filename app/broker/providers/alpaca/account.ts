@@ -22,12 +22,14 @@ function convertPosition(position: AlpacaPosition, account: string): BrokerPosit
   };
 }
 
+export const readAccountNumber = ({ account_number: number, id }: AlpacaAccount) => number ?? id;
+
 export function convertAccount(
   account: AlpacaAccount,
   alpacaPositions: AlpacaPosition[],
   meta: BrokerMeta,
 ): AccountSnapshot {
-  const accountId = account.account_number ?? account.id;
+  const accountId = readAccountNumber(account);
   const positions = alpacaPositions.map((position) => convertPosition(position, accountId));
   const equity = toFiniteNumberOrNull(account.equity ?? account.portfolio_value);
   const lastEquity = toFiniteNumberOrNull(account.last_equity);

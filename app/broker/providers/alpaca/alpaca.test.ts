@@ -217,6 +217,15 @@ describe('Alpaca trading API', () => {
     expect(logged).not.toMatch(/PKLOCALKEY|local-secret/);
   });
 
+  test('identifies the account of the current key', async () => {
+    const other = await makeAccount({ keys: { keyId: 'OTHER', secretKey: 'secret' } });
+    const identify = (env = {}) => account.provider.identify(account.configure(env));
+    expect(await identify()).toBe('PA3LOCAL0001');
+    await expect(identify({ ALPACA_API_KEY_ID: 'OTHER' })).rejects.toThrow();
+    expect(await identify(other.alpaca.environment)).toBe('PA3LOCAL0001');
+    await other.alpaca.stop();
+  });
+
   test('accepts an order reply that contains only the id', async () => {
     account.alpaca.failNext({ status: 200, body: '{"id":"7"}' });
     expect((await submit({ limitPrice: 1 })).orders).toMatchObject([{ orderId: '7' }]);
@@ -281,6 +290,8 @@ test.each<[object, object]>([
   [{ limitPrice: 9, tif: 'GTC' }, { time_in_force: 'gtc' }],
   [{ limitPrice: 9, tif: 'soon' }, { time_in_force: 'day' }],
   [{ limitPrice: 9, orderRef: 'r'.repeat(200) }, { client_order_id: 'r'.repeat(128) }],
+  // It may be put back several times, and Alpaca takes no id twice.
+  [{ limitPrice: 9, orderRef: 'entry-SL' }, { client_order_id: 'entry-SL~00000000' }],
   [{ limitPrice: 9, outsideRth: true }, { extended_hours: true }],
   [
     { orderType: 'market', outsideRth: true, takeProfitPrice: 10 },
@@ -295,7 +306,7 @@ test.each<[object, object]>([
     },
   ],
 ])('the order %j is sent as %j', (terms, expected) => {
-  const body = JSON.parse(JSON.stringify(buildOrderBody(makeOrder(terms).payload))) as object;
+  const body = JSON.parse(JSON.stringify(buildOrderBody(makeOrder(terms).payload, 0))) as object;
   expect(body).toMatchObject({ qty: '10', ...expected });
 });
 
@@ -308,5 +319,5 @@ test.each([
   ],
   [{ orderType: 'stop', stopPrice: 9, stopLossPercent: 2 }, 'takes a stop order only without'],
 ])('the order %j is rejected before it is sent', (terms, text) => {
-  expect(() => buildOrderBody(makeOrder(terms).payload)).toThrow(text);
+  expect(() => buildOrderBody(makeOrder(terms).payload, 0)).toThrow(text);
 });

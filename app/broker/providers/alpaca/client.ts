@@ -1,6 +1,6 @@
 import { STATUS_CODES } from 'node:http';
 import * as z from 'zod';
-import { AppError, errorMessage, UnansweredError, UnreachableError } from '../../../shared/errors';
+import { AppError, errorMessage, UnansweredError, NotSentError } from '../../../shared/errors';
 import { parseJson } from '../../../shared/json';
 import { maskSecrets } from '../../../shared/redaction';
 import type { AlpacaBrokerConfig } from '../../types';
@@ -58,7 +58,7 @@ function toConnectionError(error: unknown, { method, path }: AlpacaRequest<unkno
   const { cause } = error as Error;
   const code = cause instanceof Error && 'code' in cause ? String(cause.code) : '';
   const reason = errorMessage(cause, code) || errorMessage(error, 'no answer');
-  const Failure = unconnectedCodes.includes(code) ? UnreachableError : UnansweredError;
+  const Failure = unconnectedCodes.includes(code) ? NotSentError : UnansweredError;
   // The cause isn't attached: it may hold the raw response, which would be logged.
   return new Failure(`Alpaca can't be reached: ${reason}`);
 }

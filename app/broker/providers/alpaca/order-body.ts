@@ -7,6 +7,7 @@ import {
 } from '../../../shared/manual-orders';
 import { canonicalSymbol } from '../../../shared/symbols';
 import { assertExitFits } from '../../exit-size';
+import { toClientOrderId } from './order-reference';
 
 const alpacaTypes: Record<OrderType, string> = {
   market: 'market',
@@ -30,7 +31,7 @@ function readStockSymbol(symbol: string): string {
 }
 
 /** Builds the request body of an order with up to two exits. Undefined fields are omitted. */
-export function buildOrderBody(payload: ManualOrderPayload): Record<string, unknown> {
+export function buildOrderBody(payload: ManualOrderPayload, now: number): Record<string, unknown> {
   const { orderType, limitPrice, stopPrice, takeProfitPrice, stopLossTriggerPrice } = payload;
   const symbol = readStockSymbol(payload.symbol);
   assertExitFits(payload.stopLossQuantity ?? 0, payload.quantity, symbol);
@@ -55,7 +56,7 @@ export function buildOrderBody(payload: ManualOrderPayload): Record<string, unkn
     limit_price: toText(limitPrice ?? stopPrice),
     stop_price: toText(stopPrice),
     extended_hours: extendedHours,
-    client_order_id: payload.orderRef.slice(0, 128),
+    client_order_id: toClientOrderId(payload.orderRef, now),
     order_class: [undefined, 'oto', 'bracket'][exits],
     take_profit: takeProfitPrice === null ? undefined : { limit_price: toText(takeProfitPrice) },
     stop_loss:

@@ -15,7 +15,7 @@ import { readBrokerMeta } from '../../broker-meta';
 import { describeSubmission } from '../../submit-result';
 import type { BrokerConfig, BrokerProvider, OrderChange } from '../../types';
 import { warnOfLostOrder } from '../../unanswered';
-import { convertAccount } from './account';
+import { convertAccount, readAccountNumber } from './account';
 import { createAlpacaClient, type AlpacaClient } from './client';
 import { createDailyTradesReader } from './daily-trades';
 import { buildOrderBody } from './order-body';
@@ -51,6 +51,8 @@ export class AlpacaBrokerProvider implements BrokerProvider {
   private readonly request: AlpacaClient;
   private readonly requestBriefly: AlpacaClient;
   private readonly readDailyTrades: ReturnType<typeof createDailyTradesReader>;
+  /** By key id: a key belongs to one account. */
+  private readonly accountNumbers = new Map<string, string>();
   private readonly now: () => number;
   private readonly wait: (timeoutMs: number) => Promise<unknown>;
 
@@ -87,9 +89,23 @@ export class AlpacaBrokerProvider implements BrokerProvider {
     };
   }
 
+  private async readAccount({ alpaca }: BrokerConfig, request = this.request) {
+    const path = '/v2/account';
+    const account = await request(alpaca, { method: 'GET', path, answer: accountSchema });
+    this.accountNumbers.set(alpaca.apiKeyId, readAccountNumber(account));
+    return account;
+  }
+
+  async identify(config: BrokerConfig): Promise<string> {
+    return (
+      this.accountNumbers.get(config.alpaca.apiKeyId) ??
+      readAccountNumber(await this.readAccount(config, this.requestBriefly))
+    );
+  }
+
   async getPositions(config: BrokerConfig): Promise<AccountSnapshot> {
     const [account, positions] = await Promise.all([
-      this.request(config.alpaca, { method: 'GET', path: '/v2/account', answer: accountSchema }),
+      this.readAccount(config),
       this.request(config.alpaca, {
         method: 'GET',
         path: '/v2/positions',
@@ -121,7 +137,7 @@ export class AlpacaBrokerProvider implements BrokerProvider {
     const accepted = await this.request(alpaca, {
       method: 'POST',
       path: ORDERS_PATH,
-      body: buildOrderBody(payload),
+      body: buildOrderBody(payload, this.now()),
       answer: orderSchema,
     }).catch(warnOfLostOrder);
     const order = await this.confirm(config, accepted);

@@ -13,12 +13,7 @@ import type {
   BrokerSubmitResult,
   DailyTradesReply,
 } from '../../../shared/broker-records';
-import {
-  AppError,
-  InvalidInputError,
-  UnansweredError,
-  UnreachableError,
-} from '../../../shared/errors';
+import { AppError, InvalidInputError, UnansweredError, NotSentError } from '../../../shared/errors';
 import type { TradingMode } from '../../../shared/onboarding';
 import type { ManualOrderPayload } from '../../../shared/manual-orders';
 import { readBrokerMeta } from '../../broker-meta';
@@ -46,7 +41,7 @@ function readOrderId(orderId: string): number {
 
 function toOrderError({ error, wasSent }: IbServiceFailure): AppError {
   const message = error || 'Order router reported failure.';
-  if (wasSent === false) return new UnreachableError(message);
+  if (wasSent === false) return new NotSentError(message);
   return wasSent === null ? new UnansweredError(message) : new AppError(message);
 }
 
@@ -87,6 +82,11 @@ export class IBBrokerProvider implements BrokerProvider {
       ...this.readMeta(config),
       active: config.activeBroker === this.id,
     };
+  }
+
+  async identify(): Promise<string | null> {
+    const answer = await this.ib.sendIBServiceCommand('get_account');
+    return answer.success ? answer.accountId : null;
   }
 
   async getPositions(config: BrokerConfig): Promise<AccountReply> {

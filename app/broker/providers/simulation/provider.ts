@@ -77,6 +77,11 @@ export class SimulationBrokerProvider implements SimulationProvider {
     };
   }
 
+  /** Each reset opens a new account. */
+  identify(config: BrokerConfig): Promise<string> {
+    return this.account.read(config.simulation, ({ epochId }) => epochId);
+  }
+
   getPositions(config: BrokerConfig): Promise<AccountSnapshot> {
     return this.account.read(config.simulation, (state, context) => {
       const snapshot = takeSnapshot(state, context);

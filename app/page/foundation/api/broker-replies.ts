@@ -7,17 +7,18 @@ import type {
   DailyTradesSnapshot,
 } from '../../../shared/broker-records';
 
-/** The broker that replied; fields that a failure reply omits are null. */
+/** The account that replied; fields that a failure reply omits are null. */
 type Source = { [Field in Exclude<keyof BrokerMeta, 'paper'>]: BrokerMeta[Field] | null } & {
   paper: boolean;
+  accountKey: string | null;
 };
 
 /** Returns what a request names, so that it never reaches another account. */
 export function nameAccount(
-  source: Pick<Source, 'broker' | 'tradingMode'> | null,
+  source: { [Field in keyof AccountName]: AccountName[Field] | null } | null,
 ): AccountName | undefined {
-  const { broker, tradingMode } = source ?? {};
-  return broker && tradingMode ? { broker, tradingMode } : undefined;
+  const { broker, tradingMode, accountKey = null } = source ?? {};
+  return broker && tradingMode ? { broker, tradingMode, accountKey } : undefined;
 }
 
 const accountFigures = [
@@ -65,12 +66,13 @@ export interface DailyTradesView
   success: boolean;
 }
 
-function readSource(reply: Partial<BrokerMeta>): Source {
+function readSource(reply: Partial<BrokerMeta & AccountName>): Source {
   return {
     broker: reply.broker ?? null,
     brokerLabel: reply.brokerLabel ?? null,
     tradingMode: reply.tradingMode ?? null,
     paper: reply.paper ?? false,
+    accountKey: reply.accountKey ?? null,
   };
 }
 

@@ -1,3 +1,4 @@
+import { isSameAccount } from '../../../shared/account-names';
 import type { BrokerExecution } from '../../../shared/broker-records';
 import type { ManualOrderReply } from '../../../shared/manual-orders';
 import type { PositionExitReply, PositionExitRequest } from '../../../shared/position-exits';
@@ -17,7 +18,7 @@ import {
   postStrategyExecution,
   tradingApi,
 } from '../../foundation/api';
-import { isSameAccount, OtherAccountError, readStrategyAccount } from './strategy-account';
+import { OtherAccountError, readStrategyAccount } from './strategy-account';
 
 /** The server calls that order execution needs. */
 export interface ExecutionApi {

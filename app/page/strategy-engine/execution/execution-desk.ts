@@ -2,6 +2,7 @@
  * Turns strategy matches into approvals and orders. All state that decides on an order lives here
  * and updates synchronously, not with the next render.
  */
+import { isSameAccount } from '../../../shared/account-names';
 import { AppError } from '../../../shared/errors';
 import { etDateOf } from '../../../shared/market-time';
 import type { ClientStrategyEvaluation } from '../../../shared/strategy-evaluations';
@@ -42,7 +43,6 @@ import {
   unclearExit,
   type Refusal,
 } from './refusals';
-import { isSameAccount } from './strategy-account';
 import type { ExecutionInputs, ExecutionView, PendingApproval } from './types';
 
 type Execution = StrategyExecutionRecord;

@@ -37,8 +37,9 @@ export function pendingIntentKey({
   account,
   ...owner
 }: StrategyOrderOwner & Pick<StrategyExecutionRecord, 'account'>): string {
-  const { broker, tradingMode } = account ?? {};
-  return [strategySymbolKey(owner), payload.intent || 'entry', broker, tradingMode].join(':');
+  const { broker, tradingMode, accountKey } = account ?? {};
+  const place = [broker, tradingMode, accountKey];
+  return [strategySymbolKey(owner), payload.intent || 'entry', ...place].join(':');
 }
 
 /** Identifies an evaluation per day: daily and weekly bars keep their key for longer. */

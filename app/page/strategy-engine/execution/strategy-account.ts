@@ -6,19 +6,9 @@ type AccountSource = { [Name in keyof StrategyAccount]: StrategyAccount[Name] | 
 /** Returns null if the broker didn't identify the account. */
 export function readStrategyAccount(source: AccountSource | null): StrategyAccount | null {
   if (!source) return null;
-  const { broker, brokerLabel, tradingMode } = source;
-  return broker && tradingMode ? { broker, brokerLabel: brokerLabel ?? broker, tradingMode } : null;
-}
-
-export function isSameAccount(
-  first: AccountSource | null | undefined,
-  second: AccountSource | null | undefined,
-): boolean {
-  return (
-    Boolean(first?.broker) &&
-    first?.broker === second?.broker &&
-    first?.tradingMode === second?.tradingMode
-  );
+  const { broker, brokerLabel, tradingMode, accountKey } = source;
+  if (!broker || !tradingMode) return null;
+  return { broker, brokerLabel: brokerLabel ?? broker, tradingMode, accountKey };
 }
 
 /** The active account isn't the one that the order is meant for. */

@@ -17,6 +17,7 @@ const host: TicketHost = {
   symbol: 'AAPL',
   lastPrice: 100,
   isShown: true,
+  getShownAccount: () => undefined,
   openPositionQuantity: null,
   openOrders: [],
   leftoverExits: [],

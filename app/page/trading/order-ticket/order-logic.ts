@@ -1,5 +1,5 @@
 /** The order ticket's state and derived values. Pure: no rendering, no requests. */
-import type { BrokerOrder } from '../../../shared/broker-records';
+import type { AccountName, BrokerOrder } from '../../../shared/broker-records';
 import type { ManualOrderRequest, OrderSide, OrderType } from '../../../shared/manual-orders';
 import { roomBeyondTrigger, tickOf } from '../../../shared/price-decimals';
 import { toSignalReference } from '../../../shared/python-strategy-signals';
@@ -14,6 +14,8 @@ export interface TicketHost {
   lastPrice: number | null;
   /** False while another tab covers the ticket, which stays mounted. */
   isShown: boolean;
+  /** Returns the account whose positions are shown. */
+  getShownAccount: () => AccountName | undefined;
   /** The open position's shares. Below 0 is short. */
   openPositionQuantity: number | null;
   /** Of all symbols. */

@@ -78,6 +78,7 @@ function Host({
         isShown={isShown}
         change={1}
         changePercent={1}
+        getShownAccount={() => undefined}
         openPositionQuantity={held || null}
         openOrders={openOrders}
         leftoverExits={leftoverExits}

@@ -67,6 +67,7 @@ async function sendExit(reply: PositionExitReply, openOrders: BrokerOrder[] = []
         lastPrice={100}
         change={0}
         changePercent={0}
+        getShownAccount={() => undefined}
         openPositionQuantity={10}
         openOrders={openOrders}
         leftoverExits={[]}

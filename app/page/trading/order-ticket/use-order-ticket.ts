@@ -36,7 +36,7 @@ import {
   withOpenExits,
   type TicketMessage,
 } from './ticket-messages';
-import { useTradingAccount } from './use-trading-account';
+import { nameTradingAccount, useTradingAccount } from './use-trading-account';
 
 const logger = createLogger('TradingOrdersPanel');
 
@@ -162,10 +162,9 @@ export function useOrderTicket(host: OrderTicketProps) {
   }
 
   async function sendNewOrder(): Promise<TicketMessage> {
-    const { broker, kind } = account;
     const request = {
       ...buildOrderRequest(ticket, figures, { symbol, outsideRth }),
-      account: kind && kind !== 'notConnected' ? { broker, tradingMode: kind } : undefined,
+      account: nameTradingAccount(account, host.getShownAccount()),
     };
     const changed = await findChange();
     if (changed) return accountChanged(changed);

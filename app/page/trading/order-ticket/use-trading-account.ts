@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
-import type { BrokerId, BrokerMeta } from '../../../shared/broker-records';
+import { isSameAccount } from '../../../shared/account-names';
+import type { AccountName, BrokerId, BrokerMeta } from '../../../shared/broker-records';
 import { serverLink, tradingApi } from '../../foundation/api';
 import { useStore } from '../../foundation/store';
 
@@ -13,6 +14,16 @@ export interface TradingAccount {
 
 /** How often an account that isn't ready for orders is polled. */
 const RETRY_MS = 10_000;
+
+/** Returns what an order names: the ticket's account, which the shown positions may tell more of. */
+export function nameTradingAccount(
+  { broker, kind }: TradingAccount,
+  shown: AccountName | undefined,
+): AccountName | undefined {
+  if (!kind || kind === 'notConnected') return undefined;
+  const account = { broker, tradingMode: kind };
+  return shown && isSameAccount(account, shown) ? shown : account;
+}
 
 const unknownAccount: TradingAccount = { broker: 'ib', label: 'Interactive Brokers', kind: null };
 

@@ -1,4 +1,5 @@
 import { isSameSymbol } from '../../../shared/symbols';
+import { nameAccount } from '../../foundation/api';
 import { useStore } from '../../foundation/store';
 import { useSelectedQuote } from '../chart-data/selected-quote';
 import type { Desk } from '../desk/desk';
@@ -22,6 +23,7 @@ export function useTicketHost(desk: Desk, symbol: string) {
     isShown,
     change,
     changePercent,
+    getShownAccount: () => nameAccount(desk.broker.get().account),
     openPositionQuantity: held ?? null,
     openOrders,
     leftoverExits,

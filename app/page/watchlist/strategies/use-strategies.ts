@@ -1,10 +1,10 @@
 import { useEffect, useMemo, useState } from 'react';
+import { isSameAccount } from '../../../shared/account-names';
 import { resolveRunScopeSymbols } from '../../../shared/run-scope';
 import type { ClientStrategyEvaluation } from '../../../shared/strategy-evaluations';
 import { normalizeSymbolList } from '../../../shared/symbols';
 import { useStore } from '../../foundation/store';
 import {
-  isSameAccount,
   readStrategyAccount,
   useClientStrategyEvaluations,
   useClientStrategyExecution,
@@ -53,10 +53,10 @@ function useStrategyRuns(desk: Desk): ClientStrategyEvaluation[] {
 /** The active account and today's fills there, each null if unavailable. */
 function useAccount({ broker }: Desk) {
   const snapshot = useStore(broker, (state) => state.account);
-  const { broker: id = null, brokerLabel = null, tradingMode = null } = snapshot ?? {};
+  const { broker: id = null, brokerLabel = null, tradingMode = null, accountKey } = snapshot ?? {};
   const account = useMemo(
-    () => readStrategyAccount({ broker: id, brokerLabel, tradingMode }),
-    [id, brokerLabel, tradingMode],
+    () => readStrategyAccount({ broker: id, brokerLabel, tradingMode, accountKey }),
+    [id, brokerLabel, tradingMode, accountKey],
   );
   // After a failed load or a change of account, the last fills say nothing about today.
   const trades = useStore(broker, (state) => (state.tradesError === null ? state.trades : null));

@@ -75,8 +75,8 @@ export const portfolioTexts = defineTexts({
     he: '{{symbol}}: ל-{{count}} {{count|מניה|מניות}} אין טייק-פרופיט.',
   },
   'portfolio.refused.targetGaveWay': {
-    en: 'The take profit was cancelled for an exit that failed, and is not put back.',
-    he: 'הטייק-פרופיט בוטל לטובת פקודת יציאה שנכשלה, והוא לא מוחזר.',
+    en: 'The take profit was cancelled or reduced for an exit that failed, and is not put back.',
+    he: 'הטייק-פרופיט בוטל או הוקטן לטובת פקודת יציאה שנכשלה, והוא לא מוחזר.',
   },
   'portfolio.refused.endedWithDay': {
     en: 'No stop loss any more: {{positions}}',

@@ -6,13 +6,14 @@ import type {
   AccountReply,
   BrokerOrder,
   BrokerPosition,
+  BrokerSubmitResult,
   DailyTradesReply,
   DailyTradesSnapshot,
   RefusedOrder,
-} from '../shared/broker-records';
-import { countMissingShares } from '../shared/missing-exits';
-import { createMissingExits } from './missing-exits';
-import { createPlacedStops } from './placed-stops';
+} from '../../shared/broker-records';
+import { countMissingShares } from '../../shared/missing-exits';
+import { buildManualOrderRequest } from '../manual-order';
+import { createProtection } from '.';
 
 const folder = mkdtempSync(path.join(tmpdir(), 'nimbrel-missing-'));
 afterAll(() => rmSync(folder, { recursive: true }));
@@ -51,31 +52,43 @@ test.each([
 
 const paper = { broker: 'ib', tradingMode: 'paper', success: true };
 const clock = { time: 0 };
-const files = { exits: path.join(folder, 'exits.json'), stops: path.join(folder, 'stops.json') };
+const file = path.join(folder, 'exits.json');
 
 /** Loads the stored exits, as a start of the server does. */
 function open() {
-  const now = () => clock.time;
-  const placedStops = createPlacedStops({ file: files.stops, now });
-  const exits = createMissingExits({ file: files.exits, placedStops, now });
+  const exits = createProtection({ file, now: () => clock.time });
   return {
     list(reply: Partial<DailyTradesSnapshot> = {}) {
-      const complete = exits.complete({ ...paper, openOrders: [], ...reply } as DailyTradesReply);
+      const complete = exits.followOrders({
+        ...paper,
+        openOrders: [],
+        ...reply,
+      } as DailyTradesReply);
       return complete.success && complete.refusedOrders?.map(({ orderId }) => orderId);
     },
     describe() {
-      const reply = exits.complete({ ...paper, openOrders: [] } as unknown as DailyTradesReply);
+      const reply = exits.followOrders({ ...paper, openOrders: [] } as unknown as DailyTradesReply);
       const { refusedOrders } = reply as DailyTradesSnapshot;
       return refusedOrders?.map(({ orderId, quantity }) => ({ orderId, quantity }));
     },
     hold: (position: number) =>
-      exits.settle({ ...paper, positions: holding(position) } as unknown as AccountReply),
+      exits.followPositions({ ...paper, positions: holding(position) } as unknown as AccountReply),
+    /** Buys 100 with a stop-loss. */
+    buy(filled = 0) {
+      const terms = { symbol: 'BRK.B', side: 'buy', orderType: 'market', quantity: 100 };
+      const stopLoss = { enableStopLoss: true, stopLoss: { triggerPrice: 95 }, capturedPrice: 100 };
+      const { payload } = buildManualOrderRequest({ ...terms, ...stopLoss }, clock.time);
+      const entry = { orderId: 7, role: 'parent', type: 'MKT', status: 'Submitted', filled };
+      const stop = { orderId: 1, role: 'stop-loss', type: 'STP LMT', action: 'SELL' };
+      const result = { ...paper, orders: [entry, stop], stopLossQuantity: 100 };
+      exits.followSubmission(payload, result as unknown as BrokerSubmitResult);
+    },
   };
 }
 
 beforeEach(() => {
   clock.time = Date.parse('2026-03-02T15:00:00Z');
-  Object.values(files).forEach((file) => rmSync(file, { force: true }));
+  rmSync(file, { force: true });
 });
 
 test('remembers the missing exits of each account until their shares are covered', () => {
@@ -129,4 +142,38 @@ test.each([
   expect(restarted.list()).toBeUndefined();
   restarted.hold(position);
   expect(restarted.describe()).toEqual(expected);
+});
+
+test.each([
+  ['fills after the last window has closed', 0, 300, [{ orderId: 1, quantity: 100 }]],
+  ['has filled at once', 100, 300, [{ orderId: 1, quantity: 100 }]],
+  ['never fills', 0, 200, undefined],
+])('knows the stop-loss of an order that %s', (_, filled, position, expected) => {
+  const exits = open();
+  exits.hold(200);
+  exits.buy(filled);
+  // Read before the order was sent.
+  exits.list();
+  clock.time = Date.parse('2026-03-03T15:00:00Z');
+  const restarted = open();
+  restarted.hold(position);
+  expect(restarted.describe()).toEqual(expected);
+});
+
+test('a stop-loss that is sent after the close ends on the next trading day', () => {
+  clock.time = Date.parse('2026-03-06T22:00:00Z');
+  const exits = open();
+  exits.list({ openOrders: [exit({ tif: 'DAY' })] });
+  clock.time = Date.parse('2026-03-09T19:00:00Z');
+  expect(open().list({ openOrders: [exit({ tif: 'DAY' })] })).toBeUndefined();
+  clock.time = Date.parse('2026-03-09T20:00:00Z');
+  expect(open().list()).toEqual([1]);
+});
+
+test('tells accounts of the same broker apart, as far as they are known', () => {
+  const refusedOrders = [refused(1)];
+  const exits = open();
+  exits.list({ accountKey: 'DU1', refusedOrders });
+  expect(exits.list({ accountKey: 'DU2' })).toBeUndefined();
+  expect(exits.list({ accountKey: null })).toEqual([1]);
 });

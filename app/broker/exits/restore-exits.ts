@@ -1,0 +1,125 @@
+import type { BrokerOrder } from '../../shared/broker-records';
+import { UnansweredError } from '../../shared/errors';
+import {
+  countExitShares,
+  exitGroupOf,
+  isStopOrder,
+  toStopReference,
+} from '../../shared/exit-orders';
+import type { ManualOrderPayload, OrderSide } from '../../shared/manual-orders';
+import { countMissingShares } from '../../shared/missing-exits';
+import { roomBeyondTrigger } from '../../shared/price-decimals';
+import { judgeSubmission } from '../../shared/submitted-orders';
+import { isSameSymbol } from '../../shared/symbols';
+import type { OpenAccount } from '../open-account';
+import { roundToTick } from '../order-prices';
+import type { DisplacedExit } from '../protection';
+import {
+  countClosable,
+  findClosingOrders,
+  findReference,
+  isLeaving,
+  isMarketOrder,
+} from './closing-orders';
+
+/** A trailing stop can only be placed on the broker's own platform. */
+const canPlace = ({ orderType, auxPrice }: BrokerOrder) =>
+  orderType.startsWith('STP') && auxPrice !== null;
+
+function makeStopOrder(
+  { symbol, action, auxPrice, lmtPrice, tif, outsideRth }: BrokerOrder,
+  quantity: number,
+  orderRef: string,
+): ManualOrderPayload {
+  const side = action === 'SELL' ? 'sell' : 'buy';
+  const trigger = auxPrice!;
+  const room = roomBeyondTrigger(trigger);
+  return {
+    symbol,
+    side,
+    orderType: 'stop',
+    quantity,
+    stopPrice: trigger,
+    limitPrice: lmtPrice || roundToTick(side === 'sell' ? trigger - room : trigger + room),
+    referencePrice: null,
+    capturedPrice: null,
+    lockCapturedPrice: false,
+    outsideRth,
+    tif,
+    takeProfitPercent: null,
+    takeProfitPrice: null,
+    stopLossPercent: null,
+    stopLossTriggerPrice: null,
+    stopLossLimitPrice: null,
+    stopLossQuantity: null,
+    clientTag: null,
+    orderRef,
+  };
+}
+
+/** Whether the broker still has the exit as it was: not every cancel or reduction takes place. */
+const isIntact = ({ terms }: DisplacedExit, openOrders: readonly BrokerOrder[]) =>
+  openOrders.some(
+    (order) =>
+      exitGroupOf(order) === exitGroupOf(terms) &&
+      isStopOrder(order) === isStopOrder(terms) &&
+      order.remaining >= terms.totalQuantity - terms.filled,
+  );
+
+export interface Restoration {
+  /** Whether a stop-loss was placed again. */
+  isRestored: boolean;
+  /** Those that the position goes on without. */
+  missing: DisplacedExit[];
+}
+
+/**
+ * Puts stop-losses back for the shares that are still held and that no other order closes. All exits
+ * must be for the same symbol and side. A take-profit isn't put back, since it wouldn't end with the
+ * new stop-loss. Returns null if a market order still closes the shares, or if the outcome of a
+ * stop-loss isn't known; look again later.
+ */
+export async function restoreExits(
+  account: OpenAccount,
+  exits: readonly DisplacedExit[],
+): Promise<Restoration | null> {
+  const { symbol, action } = exits[0]!.order;
+  const side: OrderSide = action === 'SELL' ? 'sell' : 'buy';
+  // Orders before the position, so that an order which fills in between shows in the position.
+  const trades = await account.getDailyTrades();
+  const { positions } = await account.getPositions();
+  const position = positions.find((one) => isSameSymbol(one.symbol, symbol))?.position ?? 0;
+  const held = countClosable(side, position);
+  if (held === 0) return { isRestored: false, missing: [] };
+  const open = trades.openOrders.filter((order) => isSameSymbol(order.symbol, symbol));
+  const closing = findClosingOrders(side, open).filter((order) => !isLeaving(order));
+  if (closing.some(isMarketOrder)) return null;
+
+  const missing = exits.filter(
+    (exit) =>
+      !isIntact(exit, closing) &&
+      countMissingShares([exit.order], { positions, openOrders: closing }) > 0,
+  );
+  const restored: DisplacedExit[] = [];
+  let bare = held - countExitShares(closing);
+  for (const exit of missing) {
+    const { terms } = exit;
+    const quantity = Math.min(Math.floor(terms.remaining), bare);
+    if (!isStopOrder(terms) || !canPlace(terms) || quantity < 1) continue;
+    // Keeps the order recognizable as the strategy's.
+    const orderRef = toStopReference(findReference(terms, trades) ?? 'STOP');
+    try {
+      const result = await account.submitOrder(makeStopOrder(terms, quantity, orderRef));
+      if (judgeSubmission(result).isRefused) break;
+    } catch (error) {
+      if (error instanceof UnansweredError) return null;
+      break;
+    }
+    restored.push(exit);
+    bare -= quantity;
+  }
+  return {
+    isRestored: restored.length > 0,
+    missing: missing.filter((exit) => !restored.includes(exit)),
+  };
+}

@@ -1,0 +1,138 @@
+/** Follows the stop-losses that are limited to a day, as all are at Interactive Brokers and Alpaca. */
+import type {
+  AccountName,
+  BrokerOrder,
+  BrokerPosition,
+  BrokerSubmitResult,
+  RefusedOrder,
+} from '../../shared/broker-records';
+import { addDays } from '../../shared/calendar-dates';
+import { isActiveExit, isStopOrder } from '../../shared/exit-orders';
+import type { ManualOrderPayload } from '../../shared/manual-orders';
+import { etDateOf, etToInstant } from '../../shared/market-time';
+import { isRecent } from '../../shared/recency';
+import { judgeSubmission } from '../../shared/submitted-orders';
+import { isSameSymbol } from '../../shared/symbols';
+import { toMilliseconds } from '../../shared/value-readers';
+import { nextTradingDay, regularCloseOn, sessionMinutes } from '../../shared/trading-calendar';
+import { SETTLING_MS, type DayStop, type MissingExit } from './records';
+
+const EXTENDED_MINUTES = sessionMinutes.extendedClose - sessionMinutes.regularClose;
+
+/** An account as it was last read. */
+export interface AccountView {
+  account: AccountName;
+  /** Null while unknown. */
+  positions: readonly BrokerPosition[] | null;
+  now: number;
+}
+
+type Terms = Pick<RefusedOrder, 'orderId' | 'symbol' | 'action' | 'quantity'>;
+
+const describeStop = ({ orderId, symbol, action, quantity }: Terms): RefusedOrder => ({
+  orderId,
+  symbol,
+  action,
+  quantity,
+  role: 'stop-loss',
+  reason: null,
+  cause: 'day',
+});
+
+function countHeld({ symbol, action }: Terms, positions: readonly BrokerPosition[]): number {
+  const position = positions.find((one) => isSameSymbol(one.symbol, symbol))?.position ?? 0;
+  return Math.max(0, action === 'SELL' ? position : -position);
+}
+
+/** Returns when the day of an order ends: after the close, that is the next one. */
+function findDayEnd(placedAt: number, outsideRth: boolean): number {
+  for (let date = etDateOf(placedAt)!; ; date = addDays(date, 1)) {
+    date = nextTradingDay(date);
+    const minutes = regularCloseOn(date) + (outsideRth ? EXTENDED_MINUTES : 0);
+    const end = etToInstant(date)! + minutes * 60_000;
+    if (end > placedAt) return end;
+  }
+}
+
+const toMissing = ({ account, order }: DayStop, since: number): MissingExit => ({
+  account,
+  order,
+  since,
+  state: 'missing',
+});
+
+/** Returns the stop-loss of an order that was just sent: perhaps nobody looks before its day ends. */
+export function findSubmittedStop(
+  { symbol, quantity, tif, outsideRth }: ManualOrderPayload,
+  result: BrokerSubmitResult,
+  { account, positions, now }: AccountView,
+): DayStop | null {
+  const { orders, stopLossQuantity } = result;
+  const { parent, isRefused, filled } = judgeSubmission(result);
+  const leg = orders.find(({ role }) => role === 'stop-loss');
+  const stop = leg ?? parent;
+  if (tif !== 'DAY' || isRefused || !stop || !isStopOrder({ orderType: stop.type })) return null;
+  const size = leg ? (stopLossQuantity ?? quantity) : quantity;
+  const order = describeStop({ ...stop, symbol, quantity: size });
+  return {
+    account,
+    order,
+    since: now,
+    state: 'working',
+    sentAt: now,
+    endsAt: findDayEnd(now, outsideRth),
+    ...(leg && filled === 0 && { heldBefore: positions && countHeld(order, positions) }),
+  };
+}
+
+/** Compares the stops with the account's open orders. Those that have ended with their day are missing. */
+export function followStops(
+  stops: readonly DayStop[],
+  openOrders: readonly BrokerOrder[],
+  { account, positions, now }: AccountView,
+): (DayStop | MissingExit)[] {
+  const listed = openOrders
+    .filter((order) => order.tif === 'DAY' && isStopOrder(order))
+    .map((stop): DayStop => {
+      const order = describeStop({ ...stop, quantity: stop.remaining });
+      const known = stops.find((one) => one.order.orderId === stop.orderId);
+      // The positions were read before the orders, so they hold nothing of an unfilled entry.
+      const held = positions ? countHeld(order, positions) : (known?.heldBefore ?? null);
+      return {
+        account,
+        order,
+        since: known?.since ?? now,
+        state: 'working',
+        endsAt: known?.endsAt ?? findDayEnd(toMilliseconds(stop.orderTime) ?? now, stop.outsideRth),
+        ...(!isActiveExit(stop, openOrders) && { heldBefore: held }),
+      };
+    });
+  const unlisted = stops
+    .filter(({ order }) => openOrders.every(({ orderId }) => orderId !== order.orderId))
+    .flatMap((stop) => {
+      const { endsAt, sentAt = -Infinity } = stop;
+      // It has filled or was cancelled, unless the orders were read before it was placed.
+      if (now < endsAt) return isRecent(sentAt, SETTLING_MS, now) ? [stop] : [];
+      // If its entry was unfilled, the positions will tell whether there is anything to protect.
+      return [stop.heldBefore === undefined ? toMissing(stop, now) : stop];
+    });
+  return [...listed, ...unlisted];
+}
+
+/**
+ * Takes the account's new positions. A stop whose entry was unfilled when it was last seen is missing,
+ * once its day is over, for the shares that have come since.
+ */
+export function compareStop(
+  stop: DayStop,
+  positions: readonly BrokerPosition[],
+  now: number,
+): (DayStop | MissingExit)[] {
+  const { order, heldBefore, endsAt } = stop;
+  if (heldBefore === undefined) return [stop];
+  const held = countHeld(order, positions);
+  // The positions may not show the day's last fills yet.
+  if (now < endsAt + SETTLING_MS) return [{ ...stop, heldBefore: heldBefore ?? held }];
+  const quantity = Math.min(order.quantity, held - (heldBefore ?? 0));
+  return quantity > 0 ? [toMissing({ ...stop, order: { ...order, quantity } }, now)] : [];
+}

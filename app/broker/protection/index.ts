@@ -1,0 +1,198 @@
+/**
+ * The one list of the exits that protect each account's shares, or were to. The broker's own lists are
+ * gone after a restart or the next morning, while the shares are still bare.
+ *
+ * An exit is missing when the broker has refused it, when it gave way to another exit that then failed,
+ * and when the day to which it was limited is over.
+ */
+import { createLogger } from '../../platform/logger';
+import { createStoredList } from '../../platform/stored-list';
+import { resolveRuntimeDataPath } from '../../python-runtime';
+import { isSameAccount } from '../../shared/account-names';
+import type {
+  AccountName,
+  AccountReply,
+  BrokerOrder,
+  BrokerPosition,
+  BrokerSubmitResult,
+  DailyTradesReply,
+  RefusedOrder,
+} from '../../shared/broker-records';
+import { isStopOrder } from '../../shared/exit-orders';
+import type { ManualOrderPayload } from '../../shared/manual-orders';
+import { etDateOf } from '../../shared/market-time';
+import { countMissingShares } from '../../shared/missing-exits';
+import { isRecent } from '../../shared/recency';
+import { compareStop, findSubmittedStop, followStops, type AccountView } from './day-stops';
+import { SETTLING_MS, type DisplacedExit, type ExitRecord, type MissingExit } from './records';
+
+export type { DisplacedExit } from './records';
+
+const logger = createLogger('Protection');
+
+const isDayStop = (record: ExitRecord) => record.state === 'working';
+const isDisplaced = (record: ExitRecord) => record.state === 'displaced';
+
+/** Returns the refused exits that aren't known yet. */
+function listRefused(
+  refusedOrders: readonly RefusedOrder[],
+  known: readonly ExitRecord[],
+  { account, now: since }: AccountView,
+): MissingExit[] {
+  const ids = known.map(({ order }) => order.orderId);
+  return refusedOrders
+    .filter(({ role, orderId }) => role !== 'parent' && !ids.includes(orderId))
+    .map((order) => ({ account, order, since, state: 'missing' }));
+}
+
+export interface ProtectionOptions {
+  file?: string;
+  now?: () => number;
+}
+
+export function createProtection({
+  file = resolveRuntimeDataPath('data', 'protective_exits.json'),
+  now = Date.now,
+}: ProtectionOptions = {}) {
+  const records = createStoredList<ExitRecord>({
+    file,
+    keyOf: ({ account, order, state, since }) =>
+      [account.broker, account.accountKey, order.orderId, state, since].join(' '),
+    logger,
+  });
+  const latestPositions = new Map<string, readonly BrokerPosition[]>();
+  const latestOrders = new Map<string, readonly BrokerOrder[]>();
+
+  const keyOf = ({ broker, tradingMode, accountKey }: AccountName) =>
+    [broker, tradingMode, accountKey].join(' ');
+
+  function view({ broker, tradingMode, accountKey }: AccountName): AccountView {
+    const account = { broker, tradingMode, accountKey };
+    return { account, positions: latestPositions.get(keyOf(account)) ?? null, now: now() };
+  }
+
+  /** The broker may list a refused exit until the day ends. */
+  const isKept = ({ state, since }: ExitRecord) =>
+    state !== 'settled' || etDateOf(since) === etDateOf(now());
+
+  /** Changes the records of one account. */
+  function change(
+    account: AccountName,
+    update: (own: readonly ExitRecord[]) => readonly ExitRecord[],
+  ): void {
+    const own = records.get().filter((record) => isSameAccount(record.account, account));
+    const next = update(own).filter(isKept);
+    // Accounts are read all the time, and seldom bring news.
+    if (JSON.stringify(next) === JSON.stringify(own)) return;
+    records.change((all) => [...all.filter((record) => !own.includes(record)), ...next]);
+  }
+
+  return {
+    /** Takes an account's orders. Returns them with all exits that it misses. */
+    followOrders(reply: DailyTradesReply): DailyTradesReply {
+      if (!reply.success) return reply;
+      const { openOrders, refusedOrders = [] } = reply;
+      latestOrders.set(keyOf(reply), openOrders);
+      const current = view(reply);
+      const refusedIds = refusedOrders.map(({ orderId }) => orderId);
+      change(reply, (own) => {
+        const others = own.filter((record) => !isDayStop(record));
+        const stops = own
+          .filter(isDayStop)
+          .filter(({ order }) => !refusedIds.includes(order.orderId));
+        return [
+          ...others,
+          ...listRefused(refusedOrders, others, current),
+          // The simulation's orders never end by themselves.
+          ...(reply.broker === 'simulation' ? [] : followStops(stops, openOrders, current)),
+        ];
+      });
+      const missing = records
+        .get()
+        .filter(({ state, account }) => state === 'missing' && isSameAccount(account, reply))
+        .map(({ order }) => order);
+      const entries = refusedOrders.filter(({ role }) => role === 'parent');
+      return entries.length + missing.length > 0 || reply.refusedOrders
+        ? { ...reply, refusedOrders: [...entries, ...missing] }
+        : reply;
+    },
+
+    /** Takes an account's positions. Settles the exits whose shares are covered or closed. */
+    followPositions(reply: AccountReply): void {
+      if (!reply.success) return;
+      const { positions } = reply;
+      latestPositions.set(keyOf(reply), positions);
+      const openOrders = latestOrders.get(keyOf(reply));
+      // The position may not show the fill yet that has caused the exit's refusal.
+      const isOver = ({ order, since }: ExitRecord) =>
+        openOrders !== undefined &&
+        !isRecent(since, SETTLING_MS, now()) &&
+        countMissingShares([order], { positions, openOrders }) === 0;
+      change(reply, (own) =>
+        own.flatMap((record): ExitRecord[] => {
+          if (record.state === 'working') return compareStop(record, positions, now());
+          if (record.state === 'missing' && isOver(record))
+            return [{ ...record, state: 'settled' }];
+          return [record];
+        }),
+      );
+    },
+
+    /** Takes what the broker has made of a new order. */
+    followSubmission(payload: ManualOrderPayload, result: BrokerSubmitResult): void {
+      const stop =
+        result.broker !== 'simulation' && findSubmittedStop(payload, result, view(result));
+      if (stop) change(result, (own) => [...own, stop]);
+    },
+
+    /**
+     * Notes the exits that are about to give way to another one, so that the next start of the server
+     * finds what a crash has left bare. A file that can't be written doesn't hold up the exit.
+     */
+    displace(
+      source: AccountName,
+      exits: readonly BrokerOrder[],
+      averageCost: number | null,
+    ): DisplacedExit[] {
+      const { account, now: since } = view(source);
+      const displaced = exits.map((terms): DisplacedExit => {
+        const { orderId, symbol, action, remaining: quantity } = terms;
+        const role = isStopOrder(terms) ? 'stop-loss' : 'take-profit';
+        const order = { orderId, symbol, action, quantity, role, reason: null } as const;
+        return {
+          account,
+          order: { ...order, cause: 'exit' },
+          since,
+          state: 'displaced',
+          terms,
+          averageCost,
+        };
+      });
+      const ids = exits.map(({ orderId }) => orderId);
+      change(account, (own) => [
+        ...own.filter((record) => !(isDayStop(record) && ids.includes(record.order.orderId))),
+        ...displaced,
+      ]);
+      return displaced;
+    },
+
+    /** Returns the exits whose fate is open, also those that an earlier run of the server has left. */
+    listDisplaced: (): DisplacedExit[] => records.get().filter(isDisplaced),
+
+    /** Ends the care for displaced exits. Those in `missing` are reported from now on. */
+    settle(exits: readonly DisplacedExit[], missing: readonly DisplacedExit[]): void {
+      const report = ({ account, order, since }: DisplacedExit): MissingExit => ({
+        account,
+        order,
+        since,
+        state: 'missing',
+      });
+      records.change((all) => [
+        ...all.filter((record) => !exits.some((one) => one === record)),
+        ...missing.map(report),
+      ]);
+    },
+  };
+}
+
+export type Protection = ReturnType<typeof createProtection>;

@@ -1,0 +1,42 @@
+/** The records of `createProtection`: one for each exit that protects shares, or was to. */
+import type { AccountName, BrokerOrder, RefusedOrder } from '../../shared/broker-records';
+
+interface ProtectiveExit {
+  account: AccountName;
+  /** As it is reported once it is missing. */
+  order: RefusedOrder;
+  /** When it came into its state. Milliseconds since 1970, like all times here. */
+  since: number;
+}
+
+/** A stop-loss that works until its day ends. After that, the broker lists it no more. */
+export interface DayStop extends ProtectiveExit {
+  state: 'working';
+  endsAt: number;
+  /** Only until the broker lists it. */
+  sentAt?: number;
+  /**
+   * Only while its entry is unfilled: the shares held meanwhile, or null if unknown. The entry may fill
+   * while nobody looks, and more shares tell so.
+   */
+  heldBefore?: number | null;
+}
+
+/** It was cancelled or reduced for another exit, whose outcome isn't settled yet. */
+export interface DisplacedExit extends ProtectiveExit {
+  state: 'displaced';
+  /** As it was. `remaining` are the shares that it has given up. */
+  terms: BrokerOrder;
+  /** Of the position. Another cost means another position, for which the exit may be wrong. */
+  averageCost: number | null;
+}
+
+export interface MissingExit extends ProtectiveExit {
+  /** `settled` once its shares are covered or closed: the broker may go on to list its refusal. */
+  state: 'missing' | 'settled';
+}
+
+export type ExitRecord = DayStop | DisplacedExit | MissingExit;
+
+/** Until then, a broker's lists may not show yet what has led to a record. */
+export const SETTLING_MS = 60_000;
