@@ -251,6 +251,8 @@ export interface TicketFigures {
   notional: number;
   /** Whether the order may have exits of its own. */
   takesExits: boolean;
+  /** Whether one of them is on, with a price or not. */
+  hasExits: boolean;
   takeProfit: ExitFigures | null;
   stopLoss: ExitFigures | null;
   isComplete: boolean;
@@ -294,6 +296,7 @@ export function computeFigures(
     isPriceWrong: typed !== '' && !isPositive(price),
     notional: isPositive(price) ? price * quantity : 0,
     takesExits,
+    hasExits: isWanted(ticket.takeProfit) || isWanted(ticket.stopLoss),
     takeProfit,
     stopLoss,
     isComplete:

@@ -203,15 +203,21 @@ it('blocks the first order after a switch to another live broker, and names it',
   await expect.poll(() => sent).toHaveLength(1);
 });
 
-it('says that Alpaca takes no stop order with exits', async () => {
+it('says that Alpaca takes no stop order with exits, until another account is active', async () => {
   switchAccount('alpaca', 'paper');
   root.render(<Host key="reopened" />);
   await expect.element(page.getByText(/^paper/i)).toBeVisible();
   await button('Stop').click();
   await page.getByRole('switch', { name: 'Toggle stop loss' }).click();
-  await page.getByPlaceholder('e.g. 0.5%, 2.5%').fill('2');
   await expect.element(page.getByText(/^Alpaca takes a stop order only without/)).toBeVisible();
   await expect.element(button('Route Buy Order')).toBeDisabled();
+
+  await page.getByRole('switch', { name: 'Toggle stop loss' }).click();
+  switchAccount('ib', 'paper');
+  await page.getByRole('switch', { name: 'Toggle stop loss' }).click();
+  await page.getByPlaceholder('e.g. 0.5%, 2.5%').fill('2');
+  await expect.element(button('Route Buy Order')).toBeEnabled();
+  await expect.element(page.getByText('Interactive Brokers')).toBeVisible();
 });
 
 it('replaces an edit with a signal’s order, and sends its reference only once', async () => {

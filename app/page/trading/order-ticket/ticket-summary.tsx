@@ -1,6 +1,5 @@
 import { CircleAlert, CircleCheck, TriangleAlert } from 'lucide-react';
 import type { ReactNode } from 'react';
-import { orderTypeSupport } from '../../../shared/manual-orders';
 import { isSameSymbol } from '../../../shared/symbols';
 import { absentFigure, formatFixed, formatInteger } from '../../foundation/format';
 import { BidiText, useI18n, type Translate } from '../../foundation/i18n';
@@ -15,13 +14,11 @@ import { useSinglePress } from './use-single-press';
 /** Why the order can't be sent yet, or null. */
 function describeObstacle(
   t: Translate,
-  { ticket, figures, account, symbol }: TicketSummaryProps,
+  { ticket, figures, account, takesOrder, symbol }: TicketSummaryProps,
 ): string | null {
   if (account.kind === 'notConnected')
     return t('layout.connectInSettings', { name: account.label });
-  const hasExits = figures.takeProfit !== null || figures.stopLoss !== null;
-  if (hasExits && !orderTypeSupport[account.broker].withExits.includes(ticket.orderType))
-    return t('tradingOrders.takesNoExits', { broker: account.label });
+  if (!takesOrder) return t('tradingOrders.takesNoExits', { broker: account.label });
   if (figures.isComplete) return null;
   if (figures.quantity === 0) return t('tradingOrders.needsQuantity');
   if (figures.notional > 0) return t('tradingOrders.needsExits');
@@ -74,7 +71,7 @@ export function TicketMessageLine({
 
 interface TicketSummaryProps extends Pick<
   OrderTicket,
-  'ticket' | 'figures' | 'account' | 'isSending' | 'send'
+  'ticket' | 'figures' | 'account' | 'takesOrder' | 'isSending' | 'send'
 > {
   symbol: string;
   /** The id of the working order being modified; null for a new order. */

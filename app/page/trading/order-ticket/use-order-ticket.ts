@@ -1,10 +1,11 @@
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import type {
   BrokerActionResult,
+  BrokerId,
   BrokerOrder,
   BrokerPosition,
 } from '../../../shared/broker-records';
-import type { ManualOrderRequest } from '../../../shared/manual-orders';
+import { orderTypeSupport, type ManualOrderRequest } from '../../../shared/manual-orders';
 import { waitsForOpen } from '../../../shared/strategy-order-rules';
 import { isSameSymbol } from '../../../shared/symbols';
 import { apiHttp, ApiRequestError, closePosition, tradingApi } from '../../foundation/api';
@@ -69,13 +70,15 @@ async function changeOrder(
 
 export function useOrderTicket(host: OrderTicketProps) {
   const { symbol, lastPrice, isShown, orderToEdit, orderPrefill } = host;
-  const { account, findChange } = useTradingAccount();
   const [stored, setTicket] = useState(emptyTicket);
   const [isSending, setIsSending] = useState(false);
 
   const ticket = followHost(stored, host);
   if (ticket !== stored) setTicket(ticket);
   const figures = computeFigures(ticket, lastPrice, host.openPositionQuantity);
+  const takesOrder = (broker: BrokerId) =>
+    !figures.hasExits || orderTypeSupport[broker].withExits.includes(ticket.orderType);
+  const { account, findChange } = useTradingAccount(takesOrder);
   const outsideRth = account.broker !== 'alpaca';
   const change = (fields: Partial<Ticket>) => setTicket((current) => ({ ...current, ...fields }));
 
@@ -261,6 +264,7 @@ export function useOrderTicket(host: OrderTicketProps) {
     ticket,
     figures,
     account,
+    takesOrder: takesOrder(account.broker),
     outsideRth,
     leftoverExits,
     waitsForOpen:

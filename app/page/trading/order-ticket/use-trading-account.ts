@@ -12,7 +12,7 @@ export interface TradingAccount {
   kind: BrokerMeta['tradingMode'] | 'notConnected' | null;
 }
 
-/** How often an account that isn't ready for orders is polled. */
+/** How often an account that can't take the order is polled: the user may choose another one. */
 const RETRY_MS = 10_000;
 
 /** Returns what an order names: the ticket's account, which the shown positions may tell more of. */
@@ -35,9 +35,11 @@ async function readAccount(): Promise<TradingAccount> {
   return { broker: activeBroker, label, kind };
 }
 
-export function useTradingAccount() {
+/** `takesOrder` tells whether a broker can execute the order on the ticket. */
+export function useTradingAccount(takesOrder: (broker: BrokerId) => boolean) {
   const [account, setAccount] = useState(unknownAccount);
-  const isAwaited = account.kind === null || account.kind === 'notConnected';
+  const isReady = account.kind !== null && account.kind !== 'notConnected';
+  const isAwaited = !isReady || !takesOrder(account.broker);
   const isServerAway = useStore(serverLink, ({ isUnreachable }) => isUnreachable);
 
   // A known account changes under the user's eyes only when an order is held back for it.
