@@ -9,7 +9,7 @@ import {
   versionOf,
 } from '../shared/client-strategy-versions';
 import { AppError, errorMessage, NotFoundError } from '../shared/errors';
-import { isRecord } from '../shared/value-readers';
+import { isRecord, toMilliseconds } from '../shared/value-readers';
 import { STRATEGIES_FILE } from './config';
 
 const logger = createLogger('StrategyStore');
@@ -60,6 +60,14 @@ export function createStrategyStore({
   now = Date.now,
 }: StrategyStoreOptions = {}) {
   const currentTime = () => new Date(now()).toISOString();
+
+  /**
+   * The time of a change: never earlier than the last one, or pages would keep their copy, and go on
+   * trading by it, after the clock was set back.
+   */
+  function timeOfChange(held: ClientStrategyDocument | undefined): string {
+    return new Date(Math.max(now(), toMilliseconds(held?.updatedAt) ?? 0)).toISOString();
+  }
 
   /** Replaces the whole list with the result of `edit`. Changes run one at a time. */
   async function change(edit: (strategies: Strategies) => Strategies): Promise<Strategies> {
@@ -117,7 +125,7 @@ export function createStrategyStore({
         ...preserveExistingInfographic(strategy, held),
         id,
         createdAt: held?.createdAt ?? strategy.createdAt ?? currentTime(),
-        updatedAt: currentTime(),
+        updatedAt: timeOfChange(held),
         version: held ? versionOf(held) + 1 : (strategy.version ?? 1),
       }));
     },
@@ -140,7 +148,7 @@ export function createStrategyStore({
       const changed = await change((strategies) =>
         strategies.map((held) =>
           held.id === id
-            ? { ...held, infographic, updatedAt: currentTime(), version: versionOf(held) + 1 }
+            ? { ...held, infographic, updatedAt: timeOfChange(held), version: versionOf(held) + 1 }
             : held,
         ),
       );

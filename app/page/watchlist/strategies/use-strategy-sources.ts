@@ -39,8 +39,13 @@ export function useStrategySources({ strategies, list }: Desk): void {
     readDocuments();
     readAlerts();
     // If the browser has no room to store them, this is the only way to get them.
-    void pullClientStrategies().then((documents) => strategies.set({ documents }));
-    const timer = setInterval(() => void pullClientStrategies(), PULL_EVERY_MS);
+    const pull = async () => {
+      const documents = await pullClientStrategies();
+      const isNew = JSON.stringify(documents) !== JSON.stringify(strategies.get().documents);
+      if (isNew) strategies.set({ documents });
+    };
+    void pull();
+    const timer = setInterval(() => void pull(), PULL_EVERY_MS);
     const stops = [
       subscribeClientStrategyDocuments(readDocuments),
       subscribeCopilotAlerts(readAlerts),
