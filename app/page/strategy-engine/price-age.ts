@@ -5,12 +5,12 @@ import { toMilliseconds } from '../../shared/value-readers';
 export const STALE_AFTER_SECONDS = 180;
 
 /**
- * Returns the age of the last price, or null if unknown. `now` is in milliseconds since 1970. After
- * the clock was set back, a price lies in the future: the further, the less it counts as new.
+ * Returns the age of the last price, or null if unknown. `now` is in milliseconds since 1970. Prices
+ * have the exchange's time: one from the future is new, and the computer's clock is slow.
  */
 export function readPriceAgeSeconds({ realtime }: StrategyContext, now: number): number | null {
   const updated = toMilliseconds(realtime.updatedAt);
-  return updated === null ? null : Math.round(Math.abs(now - updated) / 1000);
+  return updated === null ? null : Math.max(0, Math.round((now - updated) / 1000));
 }
 
 export function isPriceCurrent(context: StrategyContext, now: number): boolean {

@@ -197,7 +197,8 @@ describe('thresholds', () => {
     [46, 'warning'],
     [180, 'warning'],
     [181, 'blocker'],
-    [-181, 'blocker'],
+    // The computer's clock is slow, which must not hold up an exit.
+    [-181, 'pass'],
   ])('a price that is %i s old is a %s', (ageSeconds, severity) => {
     expect(severityOf(reportOn({}, { ageSeconds }), 'market-data-')).toEqual([severity]);
   });
