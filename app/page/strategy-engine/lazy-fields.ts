@@ -23,8 +23,8 @@ export function createLazyFields<Source, Fields extends object>(compute: Compute
     };
   }
 
-  return function define(target: object, source: Source): void {
+  return function define<Target extends object>(target: Target, source: Source): Target & Fields {
     Object.defineProperty(target, hidden, { value: { source, values: {} } });
-    Object.defineProperties(target, accessors);
+    return Object.defineProperties(target, accessors) as Target & Fields;
   };
 }

@@ -1,38 +1,17 @@
 import { dollarRateOf } from '../../../shared/dollar-rate';
-import type { MarketBar } from '../../../shared/market-bars';
 import {
-  etDateOf,
-  etMinutesOfDay,
   etSecondsOfDay,
   etTimeOf,
   formatEtTimestamp,
   MARKET_TIME_ZONE,
 } from '../../../shared/market-time';
 import type { StrategyContext, StrategySymbolContext } from '../../../shared/strategy-context';
-import { isCryptoPair, normalizeSymbol } from '../../../shared/symbols';
-import { isRegularSession, sessionMinutes, sessionPhase } from '../../../shared/trading-calendar';
+import { normalizeSymbol } from '../../../shared/symbols';
 import { safeIsoDate } from '../../../shared/value-readers';
-import { createLazyFields } from '../lazy-fields';
-import {
-  atrWilder,
-  averageRangePct,
-  ema,
-  mean,
-  realizedVolatilityPct,
-  rsi,
-  vwap,
-} from '../indicators/indicators';
-import { percentDistance, ratio, roundHalfAway } from '../indicators/rounding';
+import { defineBarFigures, type BarFigures } from './bar-figures';
 import type { StrategyContextInput } from './context-input';
-import { barsToFeatureCsv } from './feature-table';
 import { normalizePositionPrices } from './position-prices';
-import { findSessionLevels, minutesUntilClose, sessionTimeBucket } from './session';
-import { buildSymbolContext } from './symbol-context';
-
-/** Computed on first read: the table is large, and few strategies use it. */
-const defineTable = createLazyFields<MarketBar[], Pick<StrategyContext, 'recentBarsCsv'>>({
-  recentBarsCsv: barsToFeatureCsv,
-});
+import { addDailySummary, buildSymbolContext } from './symbol-context';
 
 /**
  * Builds everything that a strategy sees of a symbol at this moment. Returns null without a symbol.
@@ -54,31 +33,15 @@ export function buildStrategyContext(input: StrategyContextInput): StrategyConte
     Object.entries(symbols).map(([symbol, context]) => [symbol, context.barSeries]),
   );
 
-  const { regularBars, levels } = findSessionLevels(recentBars, etDateOf(timestamp));
-
-  const indicatorBars = recentBars.slice(-60);
-  const last20 = indicatorBars.slice(-20);
-  const sessionVwap = vwap(regularBars.length > 0 ? regularBars : recentBars);
-  const [ema9, ema20, ema50] = [9, 20, 50].map((period) => ema(indicatorBars, period));
-  const atr14 = atrWilder(indicatorBars);
-  const averageVolume20 = roundHalfAway(mean(last20.map(({ volume }) => volume)), 2);
-
-  const clockTime = lastRealtimeUpdate ?? watchItem?.lastUpdate ?? generatedAt;
-  const minutesSinceOpen = (etMinutesOfDay(clockTime) ?? -Infinity) - sessionMinutes.regularOpen;
-  const distanceTo = (level: number | null | undefined) => percentDistance(price, level);
-
-  const context: StrategyContext = {
+  const context: Omit<StrategyContext, keyof BarFigures> = {
     ...main,
     symbol: input.symbol,
     symbols,
     barsBySymbol: seriesBySymbol,
     symbolBars: seriesBySymbol,
-    recentBarsCsv: '',
     priorClose: previousClose,
     previousRegularSessionClose: previousClose,
     priorRegularSessionClose: previousClose,
-    vwap: sessionVwap,
-    sessionVwap,
     nowEt,
     timestamp,
     time: timestamp,
@@ -89,50 +52,6 @@ export function buildStrategyContext(input: StrategyContextInput): StrategyConte
       lastUpdate,
       lastUpdateEt: formatEtTimestamp(lastUpdate),
       status: watchItem?.status ?? null,
-    },
-    session: {
-      phase: sessionPhase(clockTime),
-      timeBucket: sessionTimeBucket(clockTime),
-      chartBarSize: input.chartBarSize,
-      signalBarsCount: recentBars.length,
-      lastRealtimeUpdate,
-      lastRealtimeUpdateEt: formatEtTimestamp(lastRealtimeUpdate),
-      currentEtTime: nowEt,
-      isOpen: isCryptoPair(input.symbol) || isRegularSession(generatedAt),
-      minutesSinceOpen: minutesSinceOpen >= 0 ? minutesSinceOpen : null,
-      minutesUntilClose: minutesUntilClose(clockTime),
-      ...levels,
-    },
-    indicators: {
-      vwap: sessionVwap,
-      distanceToVwapPct: distanceTo(sessionVwap),
-      ema9: ema9 ?? null,
-      ema20: ema20 ?? null,
-      ema50: ema50 ?? null,
-      distanceToEma9Pct: distanceTo(ema9),
-      distanceToEma20Pct: distanceTo(ema20),
-      distanceToEma50Pct: distanceTo(ema50),
-      ema9Vs20Pct: percentDistance(ema9, ema20),
-      ema20Vs50Pct: percentDistance(ema20, ema50),
-      rsi14: rsi(indicatorBars),
-      atr14,
-      atrPct: ratio(atr14, price, 3, 100),
-      averageVolume20,
-      volumeRatio20: ratio(latestBar?.volume, averageVolume20, 3),
-      averageRange20Pct: averageRangePct(last20),
-      realizedVolatility10Pct: realizedVolatilityPct(indicatorBars.slice(-10)),
-    },
-    priceLevels: {
-      gapPercent: distanceTo(previousClose),
-      distanceToPreviousClosePct: distanceTo(previousClose),
-      distanceToPremarketHighPct: distanceTo(levels.premarketHigh),
-      distanceToPremarketLowPct: distanceTo(levels.premarketLow),
-      distanceToSessionHighPct: distanceTo(levels.sessionHigh),
-      distanceToSessionLowPct: distanceTo(levels.sessionLow),
-      distanceToOpeningRange5HighPct: distanceTo(levels.openingRange5High),
-      distanceToOpeningRange5LowPct: distanceTo(levels.openingRange5Low),
-      distanceToOpeningRange15HighPct: distanceTo(levels.openingRange15High),
-      distanceToOpeningRange15LowPct: distanceTo(levels.openingRange15Low),
     },
     realtime: {
       price,
@@ -186,8 +105,15 @@ export function buildStrategyContext(input: StrategyContextInput): StrategyConte
       loadedBarSizes: Object.keys(barSeries),
     },
   };
-  if (!input.skipCsv) defineTable(context, recentBars);
-  return context;
+  // After `main` was copied, which would compute it.
+  [context, ...Object.values(symbols)].forEach(addDailySummary);
+  return defineBarFigures(context, {
+    context: context as StrategyContext,
+    chartBarSize: input.chartBarSize,
+    lastRealtimeUpdate,
+    clockTime: lastRealtimeUpdate ?? watchItem?.lastUpdate ?? generatedAt,
+    hasTable: !input.skipCsv,
+  });
 }
 
 /** The symbol itself, and the other symbols that strategies read. */

@@ -110,15 +110,10 @@ describe('buildStrategyContext', () => {
     expect(context.barsBySymbol['SPY']!['1 day']).toHaveLength(3);
   });
 
-  it('copies bars and orders, so that later changes on the page have no effect', () => {
-    const signalBars = minuteBars.map((bar) => ({ ...bar }));
+  it('copies orders, so that later changes on the page have no effect', () => {
     const order = { orderId: 1, status: 'Submitted' } as BrokerOrder;
-    const context = makeContext(90, { signalBars, openOrders: [order] });
-    const close = signalBars[0]!.close;
-    Object.assign(signalBars[0]!, { close: 0 });
-    signalBars.length = 1;
+    const context = makeContext(90, { openOrders: [order] });
     order.status = 'Filled';
-    expect([context.bars.length, context.bars[0]!.close]).toEqual([90, close]);
     expect(context.openOrders![0]!.status).toBe('Submitted');
   });
 

@@ -1,8 +1,13 @@
 import type { MarketBar } from '../../../shared/market-bars';
 import { formatEtTimestamp } from '../../../shared/market-time';
-import type { StrategyBarSeries, StrategySymbolContext } from '../../../shared/strategy-context';
+import type {
+  DailyIndicatorSummary,
+  StrategyBarSeries,
+  StrategySymbolContext,
+} from '../../../shared/strategy-context';
 import { normalizeSymbol } from '../../../shared/symbols';
 import { readText } from '../../../shared/value-readers';
+import { createLazyFields } from '../lazy-fields';
 import type { SymbolInput } from './context-input';
 import { dailyIndicatorSummary } from './daily-summary';
 
@@ -11,48 +16,24 @@ export function normalizeBarSeriesKey(barSize: string): string {
   return readText(barSize).trim().replace(/\s+/g, ' ').toLowerCase();
 }
 
-/**
- * Copies the newest bars, because the page keeps changing its own. A list that is passed several
- * times is copied once.
- */
-function createBarCopier(maxRecentBars?: number): (bars: MarketBar[]) => MarketBar[] {
-  const newest = maxRecentBars !== undefined && maxRecentBars >= 1 ? maxRecentBars : Infinity;
-  const copies = new Map<MarketBar[], MarketBar[]>();
-  return (bars) => {
-    let copy = copies.get(bars);
-    if (!copy) {
-      copy = bars.slice(-newest).map(copyBar);
-      copies.set(bars, copy);
-    }
-    return copy;
-  };
-}
-
-/**
- * Lists the fields, because objects copied by spreading are a hundred times slower to read once
- * frozen.
- */
-function copyBar({ date, open, high, low, close, volume }: MarketBar): MarketBar {
-  return { date, open, high, low, close, volume };
-}
-
+/** Without the summary of its daily bars. */
 export function buildSymbolContext(input: SymbolInput): StrategySymbolContext {
   const { watchItem, lastRealtimeUpdate } = input;
-  const copyBars = createBarCopier(input.maxRecentBars);
-  const recentBars = copyBars(input.signalBars);
+  const { maxRecentBars = 0 } = input;
+  const limit = (bars: MarketBar[]) => (maxRecentBars >= 1 ? bars.slice(-maxRecentBars) : bars);
+  const recentBars = limit(input.signalBars);
   const barSeries: StrategyBarSeries = {
     [normalizeBarSeriesKey(input.chartBarSize)]: recentBars,
     '1 min': recentBars,
   };
   for (const [barSize, bars] of Object.entries(input.barSeries ?? {})) {
-    barSeries[normalizeBarSeriesKey(barSize)] = copyBars(bars);
+    barSeries[normalizeBarSeriesKey(barSize)] = limit(bars);
   }
 
   const latestBar = recentBars.at(-1) ?? null;
   const price = watchItem?.lastPrice ?? latestBar?.close ?? null;
   const previousClose = watchItem?.previousClose ?? null;
   const lastUpdate = watchItem?.lastUpdate ?? lastRealtimeUpdate ?? latestBar?.date ?? null;
-  const daily = dailyIndicatorSummary(barSeries['1 day'] ?? [], price);
   return {
     symbol: normalizeSymbol(input.symbol),
     latestBar,
@@ -75,6 +56,16 @@ export function buildSymbolContext(input: SymbolInput): StrategySymbolContext {
       lastUpdateEt: formatEtTimestamp(lastUpdate),
       status: watchItem?.status ?? (latestBar ? 'streaming' : null),
     },
-    ...(daily && { daily }),
   };
+}
+
+type WithDailyBars = Pick<StrategySymbolContext, 'barSeries' | 'price'>;
+
+const defineDailySummary = createLazyFields<WithDailyBars, { daily: DailyIndicatorSummary | null }>(
+  { daily: ({ barSeries, price }) => dailyIndicatorSummary(barSeries['1 day'] ?? [], price) },
+);
+
+/** Adds the summary, computed on first read, if there are daily bars. */
+export function addDailySummary(context: WithDailyBars): void {
+  if (context.barSeries['1 day']?.length) defineDailySummary(context, context);
 }

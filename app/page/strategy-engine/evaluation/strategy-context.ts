@@ -5,6 +5,7 @@ import type {
   StrategySchedule,
   StrategySymbolContext,
 } from '../../../shared/strategy-context';
+import type { BarFigures } from '../context/bar-figures';
 import { createLazyFields } from '../lazy-fields';
 import { freezeDeep } from '../plain-data';
 
@@ -13,20 +14,38 @@ interface Original {
   copyList: (bars: MarketBar[]) => MarketBar[];
 }
 
+/**
+ * Frozen copies of the page's lists, for all strategies and contexts. The fields are listed because
+ * objects copied by spreading are a hundred times slower to read once frozen.
+ */
+const frozenLists = new WeakMap<MarketBar[], readonly MarketBar[]>();
+
+function freezeBars(bars: MarketBar[]): readonly MarketBar[] {
+  let frozen = frozenLists.get(bars);
+  if (!frozen) {
+    frozen = bars.map(({ date, open, high, low, close, volume }) =>
+      Object.freeze({ date, open, high, low, close, volume }),
+    );
+    frozenLists.set(bars, frozen);
+  }
+  return frozen;
+}
+
 /** A list that is passed several times is copied once. */
 function createListCopier(): (bars: MarketBar[]) => MarketBar[] {
   const copies = new Map<MarketBar[], MarketBar[]>();
   return (bars) => {
     let copy = copies.get(bars);
     if (!copy) {
-      // If the first bar is frozen, all are. The last may be frozen alone, as the latest bar.
-      if (!Object.isFrozen(bars[0])) bars.forEach(Object.freeze);
-      copy = bars.slice();
+      copy = freezeBars(bars).slice();
       copies.set(bars, copy);
     }
     return copy;
   };
 }
+
+const copyLatest = ({ recentBars }: StrategySymbolContext | StrategyContext) =>
+  freezeBars(recentBars).at(-1) ?? null;
 
 function mapRecord<From, To>(
   record: Record<string, From>,
@@ -42,17 +61,26 @@ function copySymbol(original: Original, symbol: StrategySymbolContext): Strategy
   const recentBars = original.copyList(symbol.recentBars);
   const barSeries = copySeries(original, symbol.barSeries);
   freezeDeep([symbol.symbolSnapshot, symbol.daily]);
-  return { ...symbol, recentBars, bars: recentBars, barSeries };
+  return { ...symbol, latestBar: copyLatest(symbol), recentBars, bars: recentBars, barSeries };
 }
 
 function copySeriesBySymbol(original: Original): Record<string, StrategyBarSeries> {
   return mapRecord(original.context.barsBySymbol, (series) => copySeries(original, series));
 }
 
-type CopiedField =
-  'recentBars' | 'bars' | 'barSeries' | 'symbols' | 'barsBySymbol' | 'symbolBars' | 'recentBarsCsv';
+/** Read from the page's context only if the strategy reads them. */
+type LazyField =
+  | 'latestBar'
+  | 'recentBars'
+  | 'bars'
+  | 'barSeries'
+  | 'symbols'
+  | 'barsBySymbol'
+  | 'symbolBars'
+  | keyof BarFigures;
 
-const copiedFields: { [Key in CopiedField]: (original: Original) => StrategyContext[Key] } = {
+const lazyFields: { [Key in LazyField]: (original: Original) => StrategyContext[Key] } = {
+  latestBar: ({ context }) => copyLatest(context),
   recentBars: ({ context, copyList }) => copyList(context.recentBars),
   bars: ({ context, copyList }) => copyList(context.recentBars),
   barSeries: (original) => copySeries(original, original.context.barSeries),
@@ -60,13 +88,16 @@ const copiedFields: { [Key in CopiedField]: (original: Original) => StrategyCont
     mapRecord(original.context.symbols, (symbol) => copySymbol(original, symbol)),
   barsBySymbol: copySeriesBySymbol,
   symbolBars: copySeriesBySymbol,
+  vwap: ({ context }) => context.vwap,
+  sessionVwap: ({ context }) => context.sessionVwap,
+  session: ({ context }) => freezeDeep(context.session),
+  indicators: ({ context }) => freezeDeep(context.indicators),
+  priceLevels: ({ context }) => freezeDeep(context.priceLevels),
   recentBarsCsv: ({ context }) => context.recentBarsCsv,
 };
-const defineCopiedFields = createLazyFields<Original, Pick<StrategyContext, CopiedField>>(
-  copiedFields,
-);
+const defineLazyFields = createLazyFields<Original, Pick<StrategyContext, LazyField>>(lazyFields);
 
-/** The read-only fields. All strategies on the symbol share them, so they are built once. */
+/** The other, read-only fields. All strategies on the symbol share them, so they are built once. */
 const sharedFields = new WeakMap<StrategyContext, Partial<StrategyContext>>();
 
 function shareFields(context: StrategyContext): Partial<StrategyContext> {
@@ -74,7 +105,7 @@ function shareFields(context: StrategyContext): Partial<StrategyContext> {
   if (known) return known;
   const shared: Record<string, unknown> = {};
   for (const key of Object.keys(context) as (keyof StrategyContext)[]) {
-    if (!(key in copiedFields)) shared[key] = freezeDeep<unknown>(context[key]);
+    if (!(key in lazyFields)) shared[key] = freezeDeep<unknown>(context[key]);
   }
   sharedFields.set(context, shared);
   return shared;
@@ -90,6 +121,6 @@ export function createStrategyContext(
   schedule: StrategySchedule,
 ): StrategyContext {
   const own = { ...shareFields(context), params, parameters: params, schedule };
-  defineCopiedFields(own, { context, copyList: createListCopier() });
+  defineLazyFields(own, { context, copyList: createListCopier() });
   return own as StrategyContext;
 }
