@@ -244,6 +244,16 @@ test('the server’s reply that an order was sent before is no failure', async (
   expect(page.getView()).toMatchObject({ records: [], failedRecords: [], liveTradesToday: 0 });
 });
 
+test('a card stays when the log is read again after many newer records', async () => {
+  const page = await openPage();
+  const body = { code: 'ORDER_SENT_BEFORE' };
+  vi.spyOn(server.api, 'announce').mockRejectedValueOnce(new ApiRequestError('409', 409, body));
+  await page.evaluate([{}, { symbol: 'LATE', isLate: true }]);
+  await page.evaluate(Array.from({ length: 60 }, (_, index) => ({ symbol: `S${index}` })));
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(page.getView().failedRecords).toMatchObject([{ symbol: 'LATE' }]);
+});
+
 test('setting the clock back by hours delays no order', async () => {
   const page = await openPage();
   await page.evaluate([{}]);

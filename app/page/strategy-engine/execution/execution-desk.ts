@@ -69,6 +69,8 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
   let records: readonly Execution[] = [];
   let pending: readonly PendingApproval[] = [];
   let failed: readonly Execution[] = [];
+  /** Those of other windows and earlier page loads. */
+  let othersFailed: readonly Execution[] = [];
   let inputs: ExecutionInputs = { runs: [], riskLimits: null, account: null, fills: null };
   let history: 'loading' | 'failed' | 'loaded' = 'loading';
   let isOpen = false;
@@ -340,7 +342,8 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
     );
     pending = [...pending, ...restored];
     const failures = findFailedOrders(entries, now()).filter(isOther).map(resumeRetries);
-    failed = failed.filter((record) => !isOther(record)).reduce(addOutcome, failures);
+    failed = failed.filter((one) => !othersFailed.includes(one)).reduce(addOutcome, failures);
+    othersFailed = failures;
     records = [...restored, ...records].slice(0, MAX_RECORDS);
   }
 
