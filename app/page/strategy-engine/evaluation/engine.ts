@@ -25,7 +25,7 @@ import {
   resolveCadence,
   resolveEvaluationBarSize,
 } from './keys';
-import { createLateTriggers, findMissingAccount } from './late-triggers';
+import { createLateTriggers, findMissingAccount, findMissingPrice } from './late-triggers';
 import { createModuleCache, type ModuleCache } from './module-cache';
 import { createTimeoutGuard } from './timeout-guard';
 import { createStrategyContext } from './strategy-context';
@@ -185,7 +185,8 @@ export function createEvaluationEngine(
     const schedule = resolveStrategySchedule(spec, context, state, lateKeys);
     const waitsFor =
       findMissingAccount(strategy, context, schedule.isTriggerWindow) ??
-      findMissingBars(context, strategy.contextSymbols ?? [], requiredBarSizes);
+      findMissingBars(context, strategy.contextSymbols ?? [], requiredBarSizes) ??
+      findMissingPrice(strategy, context, schedule.isTriggerWindow);
     if (waitsFor) lateTriggers.recordWait(started);
     const evaluationKey = buildEvaluationKey(context, schedule, evaluationBarSize, module);
     const events = entry.consoleEvents;

@@ -140,6 +140,14 @@ describe('a strategy with missing bars at its trigger time', () => {
     expect(play('AAPL', times)).toEqual(expected);
   });
 
+  it.each([
+    ['waits for a current price, to exit live', 'live', ['', 'late 15:55 prices', 'sell,true']],
+    ['runs on an old price, to ask or to alert', 'manual', ['sell', 'sell', 'sell']],
+  ])('%s', (_, executionMode, expected) => {
+    const times = ['15:55:05~', '15:57:00~', '15:58:00'];
+    expect(play('AAPL', times, { executionMode })).toEqual(expected);
+  });
+
   it('runs late without a position if it only alerts', () => {
     const times = ['15:55:05?', '15:57:00-'];
     expect(play('AAPL', times, { executionMode: 'alert' })).toEqual(['', 'sell,true']);

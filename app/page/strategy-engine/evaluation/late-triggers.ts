@@ -39,6 +39,22 @@ export function findMissingAccount(
   return isMissing ? "Your positions can't be loaded." : null;
 }
 
+const nowOf = ({ runtime }: StrategyContext) => Date.parse(runtime.generatedAt);
+
+/**
+ * Returns why a live strategy can't exit its position at a trigger, or null if it can: its order would
+ * be refused for an old price, and the trigger would be over.
+ */
+export function findMissingPrice(
+  { definition }: ClientStrategyDocument,
+  context: StrategyContext,
+  isTriggered: boolean,
+): string | null {
+  const couldExit = definition?.executionMode === 'live' && positionOf(context) !== 0;
+  if (!isTriggered || !couldExit || isPriceCurrent(context, nowOf(context))) return null;
+  return `${context.symbol} has no current price.`;
+}
+
 /** What the last evaluation knew. */
 interface Check {
   spec: StrategyScheduleSpec | undefined;
@@ -152,8 +168,9 @@ export function createLateTriggers() {
       } else if (!lateRun?.isMissed) {
         lateRun = null;
       }
-      const now = Date.parse(context.runtime.generatedAt);
-      return !isAccountMissing && isPriceCurrent(context, now) ? due.map(({ key }) => key) : [];
+      return !isAccountMissing && isPriceCurrent(context, nowOf(context))
+        ? due.map(({ key }) => key)
+        : [];
     },
 
     /** A missed trigger is still reported on the next morning. */
