@@ -14,7 +14,7 @@ const logger = {
   error: () => undefined,
 };
 const seconds = Math.floor(Date.now() / 1000);
-const expired = { success: false, error: 'Invalid or expired authentication token.' };
+const refused = 'Invalid or expired authentication token.';
 
 let cloud: CloudStandIn;
 let foreignCloud: CloudStandIn;
@@ -116,9 +116,13 @@ function signWithPublicKey(): Promise<string> {
   return new SignJWT(claims()).setProtectedHeader(header).sign(password);
 }
 
-test.each(refusedTokens)('a token %s is rejected', async (_name, makeToken, reason) => {
+test.each(refusedTokens)('a token %s is rejected', async (name, makeToken, reason) => {
   const ask = await serve();
-  expect(await ask(`Bearer ${await makeToken()}`)).toEqual({ status: 401, body: expired });
+  const hint = name === 'that has expired' ? " Check this computer's date and time." : '';
+  expect(await ask(`Bearer ${await makeToken()}`)).toEqual({
+    status: 401,
+    body: { success: false, error: refused + hint },
+  });
   expect(warnings).toEqual([expect.stringMatching(reason)]);
 });
 

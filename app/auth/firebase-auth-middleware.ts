@@ -1,4 +1,5 @@
 import type { RequestHandler, Response } from 'express';
+import { errors } from 'jose';
 import { createLogger, type Logger } from '../platform/logger';
 import type { ApiErrorReply } from '../shared/api';
 import { errorMessage } from '../shared/errors';
@@ -55,7 +56,10 @@ export function createFirebaseAuthMiddleware(options: FirebaseAuthOptions): Requ
       identity = await verifyToken(token, projectId);
     } catch (error) {
       logger.warn('Firebase ID token rejected:', errorMessage(error, 'unknown reason'));
-      return refuse(response, 401, 'Invalid or expired authentication token.');
+      // Pages renew their tokens in time, so one that has expired points to a wrong clock.
+      const hint =
+        error instanceof errors.JWTExpired ? " Check this computer's date and time." : '';
+      return refuse(response, 401, `Invalid or expired authentication token.${hint}`);
     }
     if (!isInvited(identity)) {
       logger.warn(`Beta access denied for ${identity.email ?? identity.uid}.`);
