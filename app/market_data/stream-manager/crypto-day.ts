@@ -1,5 +1,6 @@
 import { createLogger } from '../../platform/logger';
 import { errorMessage } from '../../shared/errors';
+import { pairDayStart } from '../../shared/pair-day';
 import { etDateOf } from '../../shared/market-time';
 import type { HistoricalBarsSource } from '../types';
 
@@ -7,10 +8,7 @@ const logger = createLogger('MarketData', 'Stream');
 
 const RETRY_MS = 60_000;
 
-/**
- * Finds the price at which a crypto pair's day began: at midnight in New York, like its chart, range
- * and volume. It takes the place of a previous close. Sources report changes since 24 hours ago.
- */
+/** Knows the price at which a crypto pair's day began, which takes the place of a previous close. */
 export class CryptoDay {
   private date: string | null = null;
   private start: number | null = null;
@@ -42,9 +40,9 @@ export class CryptoDay {
     const request = { symbol, startDate: date, endDate: date, barSize: '5 mins' };
     try {
       const { data } = await this.history.getHistoricalBars({ ...request, extendedHours: true });
-      const [first] = data;
-      if (!first || this.date !== date) return;
-      this.start = first.open;
+      const start = pairDayStart(data);
+      if (start === null || this.date !== date) return;
+      this.start = start;
       this.isLoaded = true;
     } catch (error) {
       logger.warn(`No first price of the day for ${symbol}: ${errorMessage(error, 'unknown')}`);

@@ -1,3 +1,4 @@
+import { pairDayStart } from '../../../shared/pair-day';
 import { isCryptoPair } from '../../../shared/symbols';
 import { isRegularSession } from '../../../shared/trading-calendar';
 import type { TradingDayBars } from '../bars/fetch-trading-day';
@@ -23,8 +24,7 @@ export function applySnapshot(desk: Desk, symbol: string, { bars, reply }: Tradi
       price: last.close,
       isoDate: last.date,
       volume: reply.barSize === ROW_BAR_SIZE ? last.volume : null,
-      // A crypto pair's day counts from its first price.
-      candidatePrevClose: isCryptoPair(symbol) ? bars[0]!.open : null,
+      candidatePrevClose: isCryptoPair(symbol) ? pairDayStart(bars) : null,
       realtimeSource: 'snapshot',
       marketData: { provider, dataMode, dataDelay, ...extractQuoteFields(last) },
     });

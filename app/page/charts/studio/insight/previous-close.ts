@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import { addDays } from '../../../../shared/calendar-dates';
 import { isDayMissingBetween } from '../../../../shared/historical-bars';
+import { pairDayStart } from '../../../../shared/pair-day';
 import { etDateOf } from '../../../../shared/market-time';
 import { isCryptoPair } from '../../../../shared/symbols';
 import { logger, rthEndTime, rthStartTime } from '../config';
@@ -13,7 +14,6 @@ const LOOKBACK_DAYS = 14;
 
 export type PreviousCloseState = { close: number; date: string } | 'loading' | 'unavailable';
 
-/** A crypto pair has no close. Its day begins at midnight in New York. */
 async function loadDayStart(
   api: BarsApi,
   symbol: string,
@@ -24,8 +24,8 @@ async function loadDayStart(
     endDate: date,
     barSize: '5 mins',
   });
-  const [first] = filterValidBars(reply.data);
-  return first ? { close: first.open, date } : 'unavailable';
+  const close = pairDayStart(filterValidBars(reply.data));
+  return close === null ? 'unavailable' : { close, date };
 }
 
 async function loadPreviousClose(

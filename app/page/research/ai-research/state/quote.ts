@@ -1,6 +1,7 @@
 import { isDayMissingBetween } from '../../../../shared/historical-bars';
 import type { MarketBar } from '../../../../shared/market-bars';
 import { etDateOf } from '../../../../shared/market-time';
+import { pairDayStart } from '../../../../shared/pair-day';
 import { isCryptoPair } from '../../../../shared/symbols';
 import { isFigure } from '../../../foundation/format';
 import { barsOfLastDay } from '../../../foundation/stock-analysis';
@@ -36,9 +37,8 @@ export function deriveResearchQuote(
   const last = bars.at(-1);
   if (!first || !last) return null;
 
-  // A crypto pair has no close. Its day counts from the first bar.
   const previousClose = isCryptoPair(symbol)
-    ? first.open
+    ? pairDayStart(bars)
     : findPreviousClose(month, dayOf(last), first.open);
   const change =
     isFigure(last.close) && isFigure(previousClose) ? last.close - previousClose : null;
