@@ -1,3 +1,4 @@
+import json
 import sys
 import unittest
 from datetime import date
@@ -9,6 +10,19 @@ from helper_lib.eastern_time import eastern_instant, iso_time  # noqa: E402
 from helper_lib.strategy_lab.schedule import Schedule  # noqa: E402
 
 MONDAY, HALF_DAY = date(2026, 11, 30), date(2026, 11, 27)
+
+
+class Hours(unittest.TestCase):
+    def test_decides_on_the_bars_for_which_the_runner_looks(self):
+        """`clock.test.ts` reads the same table."""
+        table = Path(__file__).resolve().parents[1] / "strategy-hours.json"
+        for symbol, hours, end, is_open in json.loads(table.read_text("utf-8")):
+            session_start, session_end = hours.split("-")
+            params = {"session_start": session_start, "session_end": session_end}
+            day, hour, minute = date.fromisoformat(end[:10]), int(end[11:13]), int(end[14:])
+            bar = {"date": iso_time(eastern_instant(day, hour * 60 + minute) - 60)}
+            with self.subTest(symbol=symbol, hours=hours, end=end):
+                self.assertEqual(Schedule(symbol, "1 min", params).decides_on(bar), is_open)
 
 
 class SessionEnd(unittest.TestCase):
