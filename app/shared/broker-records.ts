@@ -161,6 +161,11 @@ export interface BrokerPosition extends Traded {
   exchange?: string | null;
   /** Simulation only. */
   previousClose?: number | null;
+  /**
+   * When the symbol's position was last entered or removed by hand. Earlier fills don't belong to
+   * this one.
+   */
+  enteredAt?: string | null;
   dailyPnL?: number | null;
   dailyPnLPercent?: number | null;
 }

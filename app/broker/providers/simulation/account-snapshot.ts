@@ -1,4 +1,5 @@
 import type { AccountSnapshot, BrokerMeta, BrokerPosition } from '../../../shared/broker-records';
+import { isSameSymbol } from '../../../shared/symbols';
 import { beginDay, type DailyBaseline } from './daily-baseline';
 import { roundMoney, roundPrice } from './figures';
 import { getMarkPrice, getPreviousClose } from './prices';
@@ -18,6 +19,14 @@ function computeDailyResult(
   if (baseline === null) return null;
   const amount = (mark - baseline) * quantity;
   return { amount, percent: (amount / (baseline * Math.abs(quantity))) * 100 };
+}
+
+/** Returns when a symbol's position was last replaced or removed by hand. */
+function findLastEntry({ events }: SimulationState, symbol: string): string | null {
+  const entry = events.findLast(
+    (event) => 'symbols' in event && event.symbols.some((one) => isSameSymbol(one, symbol)),
+  );
+  return entry?.timestamp ?? null;
 }
 
 /** Returns the unrounded equity. */
@@ -56,6 +65,7 @@ export function takeSnapshot(
       realizedPnL: position.realizedPnL,
       account: state.accountId,
       openTime: position.openTime,
+      enteredAt: findLastEntry(state, symbol),
     };
   });
 

@@ -80,6 +80,20 @@ test('an import sets positions and cash without counting as profit', async () =>
   expect(JSON.parse(account.disk.account!)).toMatchObject({ startingCash: 14_510.13 });
 });
 
+test('a position says when its symbol was last entered or removed by hand', async () => {
+  const readEntry = async () => (await account.getPositions()).positions[0]?.enteredAt;
+  const buy = () => account.submit('buy market', { quantity: 5, capturedPrice: 10 });
+  await buy();
+  expect(await readEntry()).toBeNull();
+  account.clock.time = '2026-03-02T16:00:00.000Z';
+  await call('import-portfolio', { positions: [entry] });
+  expect(await readEntry()).toBe('2026-03-02T16:00:00.000Z');
+  account.clock.time = '2026-03-02T17:00:00.000Z';
+  await call('remove-positions', { symbols: ['aapl'] });
+  await buy();
+  expect(await readEntry()).toBe('2026-03-02T17:00:00.000Z');
+});
+
 test.each([
   ['an import of 10 shares', 'import-portfolio', { positions: [{ ...entry, quantity: 10 }] }, [10]],
   [

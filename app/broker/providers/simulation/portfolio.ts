@@ -68,6 +68,7 @@ export function importPortfolio(
     timestamp: time,
     mode: 'upsert',
     source,
+    symbols: positions.map(({ symbol }) => symbol),
     positionCount: positions.length,
     cashBalance,
   });

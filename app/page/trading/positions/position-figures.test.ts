@@ -65,6 +65,16 @@ it.each<Case>([
     { daily: { amount: 1000, percent: (1000 / 109_000) * 100 } },
   ],
   [
+    'daily P&L of a position entered by hand from the previous close and the fills since',
+    { position: 3, enteredAt: today },
+    {
+      livePrice: 110,
+      previousClose: 100,
+      fills: [fill('BUY', 10, 105), fill('BUY', 1, 108, { execTime: '2026-03-02T14:50:00Z' })],
+    },
+    { daily: { amount: 22, percent: (22 / 308) * 100 } },
+  ],
+  [
     'no daily P&L from a sale that was bought back at the price of the last close',
     { position: 100 },
     { livePrice: 420, previousClose: 400, fills: [fill('SELL', 100, 400), fill('BUY', 100, 420)] },

@@ -59,7 +59,7 @@ const wholeShares = (quantity: number) => (Math.abs(quantity) < 1e-6 ? 0 : quant
  * today's purchases and sales from their own prices. Null if one of these is unknown.
  */
 function computeDaily(
-  { symbol, position: quantity }: BrokerPosition,
+  { symbol, position: quantity, enteredAt }: BrokerPosition,
   price: number | null,
   { previousClose, fills, now = Date.now() }: DaySources,
 ): Result | null {
@@ -69,7 +69,8 @@ function computeDaily(
     (fill) =>
       !fill.instrument &&
       isSameSymbol(fill.symbol, symbol) &&
-      etDateOf(fill.execTime) === etDateOf(now),
+      etDateOf(fill.execTime) === etDateOf(now) &&
+      !(enteredAt && Date.parse(fill.execTime) <= Date.parse(enteredAt)),
   );
   let [bought, spent] = [0, 0];
   for (const { action, quantity: shares, price: paid } of own) {
