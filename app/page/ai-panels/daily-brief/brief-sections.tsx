@@ -70,7 +70,7 @@ interface BriefSectionsProps {
   brief: Briefing;
   /** Translates into the brief's own language. */
   dir: 'ltr' | 'rtl';
-  portfolioSnapshot: PortfolioFigures;
+  portfolioSnapshot: PortfolioFigures | null;
   onAskCopilot: (question: string) => void;
 }
 
@@ -94,7 +94,7 @@ export function BriefSections({ brief, dir, portfolioSnapshot, onAskCopilot }: B
         </Section>
       )}
       <Section title={t('briefing.section.portfolio')}>
-        <PortfolioStats {...portfolioSnapshot} />
+        {portfolioSnapshot && <PortfolioStats {...portfolioSnapshot} />}
         <p className="text-soft">{narrative}</p>
         {mover && (
           <p className="flex gap-1.5 text-soft">

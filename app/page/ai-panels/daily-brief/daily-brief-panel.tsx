@@ -98,7 +98,8 @@ interface DailyBriefPanelProps {
   /** Briefs can't be generated before the account and the first prices are loaded. */
   contextReady: boolean;
   onAskCopilot: (question: string) => void;
-  portfolioSnapshot: PortfolioFigures;
+  /** Null until the account has loaded. */
+  portfolioSnapshot: PortfolioFigures | null;
 }
 
 interface TopOfBriefProps {

@@ -1,17 +1,17 @@
 import { DailyBriefPanel } from '../../ai-panels';
 import { useStore } from '../../foundation/store';
+import { computeAccountFigures } from '../../trading';
+import { usePositionPrices } from '../broker/position-prices';
 import { buildCopilotContext } from '../copilot-context/build-copilot-context';
 import { useDesk } from '../desk/desk';
 import { askCopilot } from './workspace-actions';
 
-/** Connects the daily brief to the desk. Quotes don't re-render it. */
+/** Connects the daily brief to the desk. Its figures are those of the account tile. */
 export function DailyBrief() {
   const desk = useDesk();
   const { broker, list } = desk;
-  const dailyPnL = useStore(broker, ({ account }) => account?.dailyPnL);
-  const unrealizedPnL = useStore(broker, ({ account }) => account?.unrealizedPnL);
-  const netLiquidation = useStore(broker, ({ account }) => account?.netLiquidation);
-  const baseCurrency = useStore(broker, ({ account }) => account?.baseCurrency ?? null);
+  const account = useStore(broker, (state) => state.account);
+  const { marketPricesBySymbol } = usePositionPrices(desk);
   const isAccountRead = useStore(broker, (state) => Boolean(state.account ?? state.accountError));
   const hasPrices = useStore(
     list,
@@ -28,7 +28,12 @@ export function DailyBrief() {
       buildBriefingContext={buildBriefingContext}
       contextReady={isAccountRead && hasPrices}
       onAskCopilot={(question) => askCopilot(desk, question)}
-      portfolioSnapshot={{ dailyPnL, unrealizedPnL, netLiquidation, baseCurrency }}
+      portfolioSnapshot={
+        account && {
+          ...computeAccountFigures(account, marketPricesBySymbol),
+          baseCurrency: account.baseCurrency,
+        }
+      }
     />
   );
 }
