@@ -1,5 +1,5 @@
 /** The order ticket's state and derived values. Pure: no rendering, no requests. */
-import type { AccountName, BrokerOrder } from '../../../shared/broker-records';
+import type { AccountName, BrokerOrder, Instrument } from '../../../shared/broker-records';
 import type { ManualOrderRequest, OrderSide, OrderType } from '../../../shared/manual-orders';
 import { roomBeyondTrigger, tickOf } from '../../../shared/price-decimals';
 import { toSignalReference } from '../../../shared/python-strategy-signals';
@@ -18,6 +18,8 @@ export interface TicketHost {
   getShownAccount: () => AccountName | undefined;
   /** The open position's shares. Below 0 is short. */
   openPositionQuantity: number | null;
+  /** Of an open position in a foreign share with the same ticker, which this ticket can't trade. */
+  foreignListing?: Instrument | undefined;
   /** Of all symbols. */
   openOrders: BrokerOrder[];
   /** Exits, of all symbols, that could trade more shares than are left to close. */

@@ -1,6 +1,7 @@
 /** The ticket's messages, translated when they are rendered. */
 import type { ApiErrorReply } from '../../../shared/api';
-import type { BrokerOrder, SubmittedOrder } from '../../../shared/broker-records';
+import type { BrokerOrder, Instrument, SubmittedOrder } from '../../../shared/broker-records';
+import { instrumentListing } from '../../../shared/instruments';
 import type {
   ManualOrderReply,
   ManualOrderRequest,
@@ -67,6 +68,12 @@ export const heldUntilOpen: TicketMessage = {
   tone: 'warning',
   write: (t) => t('tradingOrders.waitsForOpen'),
 };
+
+export const isOtherSecurity = (held: Instrument): TicketMessage => ({
+  tone: 'warning',
+  write: (t) =>
+    t('tradingOrders.otherSecurity', { symbol: held.name, listing: instrumentListing(held) }),
+});
 
 export const withOpenExits = (message: TicketMessage, exits: BrokerOrder[]): TicketMessage => ({
   ...message,

@@ -12,7 +12,7 @@ import { ExitEntryFields } from './exit-entry';
 import { useExplainer } from './explainer';
 import { chooseSide, enterPrice, enterQuantity } from './field-changes';
 import { quantityPresets } from './order-logic';
-import { exitsStillOpen, heldUntilOpen } from './ticket-messages';
+import { exitsStillOpen, heldUntilOpen, isOtherSecurity } from './ticket-messages';
 import { TicketReadouts, type MarketReadout } from './ticket-readouts';
 import { TicketMessageLine, TicketSummary } from './ticket-summary';
 import { useOrderTicket, type OrderTicketProps } from './use-order-ticket';
@@ -245,6 +245,9 @@ export function TradingOrdersPanel(props: OrderTicketProps & MarketReadout) {
 
       {/* Sticky, so that warnings and the order summary are always readable above the submit button. */}
       <div className="sticky bottom-0 -mx-3 -mb-3 flex flex-col gap-2.5 border-t border-line bg-card p-3">
+        {props.foreignListing && (
+          <TicketMessageLine {...isOtherSecurity(props.foreignListing)} shownSymbol={symbol} />
+        )}
         {ticket.message && <TicketMessageLine {...ticket.message} shownSymbol={symbol} />}
         {leftoverExits.length > 0 && (
           <TicketMessageLine {...exitsStillOpen(leftoverExits)} shownSymbol={symbol} />

@@ -16,6 +16,13 @@ export function useTicketHost(desk: Desk, symbol: string) {
     ({ account }) =>
       account?.positions.find((position) => isSameSymbol(position.symbol, symbol))?.position,
   );
+  const foreignListing = useStore(
+    desk.broker,
+    ({ account }) =>
+      account?.positions.find(
+        ({ instrument }) => instrument?.securityType === 'STK' && instrument.name === symbol,
+      )?.instrument,
+  );
   const isShown = useStore(desk.panels, ({ railTab }) => railTab === 'orders');
   return {
     symbol,
@@ -25,6 +32,7 @@ export function useTicketHost(desk: Desk, symbol: string) {
     changePercent,
     getShownAccount: () => nameAccount(desk.broker.get().account),
     openPositionQuantity: held ?? null,
+    foreignListing,
     openOrders,
     leftoverExits,
     orderToEdit,

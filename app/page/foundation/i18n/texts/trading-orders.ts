@@ -148,6 +148,10 @@ export const tradingOrdersTexts = defineTexts({
     en: 'Not sent: the broker already has the order for this signal.',
     he: 'הפקודה לא נשלחה: הפקודה של איתות זה כבר נמצאת אצל הברוקר.',
   },
+  'tradingOrders.otherSecurity': {
+    en: 'Your {{symbol}} ({{listing}}) is another security. This order is for the US share {{symbol}} and can’t close it.',
+    he: 'ה-{{symbol}} שלכם ({{listing}}) הוא נייר ערך אחר. הפקודה היא למניה האמריקאית {{symbol}}, ולא תסגור אותו.',
+  },
   'tradingOrders.waitsForOpen': {
     en: 'Outside regular hours a market order waits at the broker for the next open, and then fills at whatever the price is.',
     he: 'מחוץ לשעות המסחר הרגילות, פקודת שוק ממתינה אצל הברוקר עד הפתיחה הבאה, ואז מתבצעת בכל מחיר שיהיה.',
