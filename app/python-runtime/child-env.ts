@@ -48,7 +48,11 @@ export function buildProxyBypass(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
   const isProxied = Object.keys(env).some((name) => /^(https?|all)_proxy$/i.test(name));
   if (!isProxied) return {};
   const others = env['no_proxy'] ?? env['NO_PROXY'];
-  const list = [...(others ? [others] : []), 'localhost', '127.0.0.1', '::1'].join(',');
+  // A `*` means all hosts only while it stands alone.
+  const list =
+    others?.trim() === '*'
+      ? '*'
+      : [...(others ? [others] : []), 'localhost', '127.0.0.1', '::1'].join(',');
   return { no_proxy: list, NO_PROXY: list };
 }
 

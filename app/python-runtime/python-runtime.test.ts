@@ -144,6 +144,8 @@ describe('the environment of a child', () => {
     const build = (env: NodeJS.ProcessEnv) => buildChildProcessEnv({}, machineWith({ env }));
     const proxied = build({ http_proxy: 'http://proxy:8080', NO_PROXY: 'intranet' });
     expect(proxied['no_proxy']).toBe('intranet,localhost,127.0.0.1,::1');
+    const everything = build({ http_proxy: 'http://proxy:8080', no_proxy: '*' });
+    expect(everything).toMatchObject({ no_proxy: '*', NO_PROXY: '*' });
     // Python would then ignore the proxy of the system's settings.
     expect(build({})).not.toHaveProperty('no_proxy');
   });
