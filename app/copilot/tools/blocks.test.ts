@@ -32,6 +32,11 @@ test.each([
   expect(remove(markers, answer)).toBe(visible);
 });
 
+test.each(['{"symbol":"AMD"}', { symbol: 'AMD' }])('reads the arguments %j', (args) => {
+  const answer = block(JSON.stringify([{ name: 'render_chart', arguments: args }]));
+  expect(extract(markers, '', answer).toolCalls[0]?.arguments).toEqual({ symbol: 'AMD' });
+});
+
 test('reports each call that can’t be run', () => {
   const calls = Array.from({ length: 9 }, (_, index) => ({
     name: 'render_chart',

@@ -1,4 +1,5 @@
 import type { CopilotToolCall } from '../../shared/copilot-messages';
+import { parseJson } from '../../shared/json';
 import { readList, readRecord, readText } from '../../shared/value-readers';
 
 export const MAX_CALLS = 8;
@@ -27,7 +28,9 @@ export function readWatchlistCopilotToolCall(entry: unknown, index: number): Kno
   const name = WATCHLIST_COPILOT_TOOL_NAMES.find((tool) => tool === readText(call['name']).trim());
   if (!name) return null;
   const id = readText(call['id']).trim() || `tool_${index + 1}_${name}`;
-  return { id, name, arguments: readRecord(call['arguments']) };
+  // Some agents send them as JSON text.
+  const { arguments: args } = call;
+  return { id, name, arguments: readRecord(typeof args === 'string' ? parseJson(args) : args) };
 }
 
 export function normalizeWatchlistCopilotToolCalls(value: unknown): KnownToolCall[] {
