@@ -8,6 +8,7 @@ import { runToCompletion, type RunResult } from '../platform/run-to-completion';
 import { APP_FILES_ROOT, buildPythonEnv, getPythonCandidates } from '../python-runtime';
 import { AppError } from '../shared/errors';
 import type { MarketBar } from '../shared/market-bars';
+import { buildBarsArguments } from './providers/historical-fetcher';
 
 const logger = createLogger('MarketData');
 const TIMEOUT_MS = 300_000;
@@ -86,20 +87,7 @@ export class IBApiService {
     try {
       result = await runToCompletion(
         getInterpreters()[0]!,
-        [
-          '-u',
-          script,
-          '--symbol',
-          symbol,
-          '--start-date',
-          startDate,
-          '--end-date',
-          endDate,
-          '--bar-size',
-          barSize,
-          '--what-to-show',
-          whatToShow,
-        ],
+        ['-u', script, ...buildBarsArguments({ symbol, startDate, endDate, barSize, whatToShow })],
         { cwd: path.dirname(script), env: buildPythonEnv(), timeoutMs: TIMEOUT_MS },
       );
     } catch (error) {

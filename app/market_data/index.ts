@@ -5,4 +5,4 @@ export { createMarketDataRouter, type MarketDataRouter } from './router';
 export { registerMarketDataRoutes } from './routes';
 export { MarketDataStreamManager, type InternalLiveBarSubscription } from './stream-manager';
 export { ibApiService } from './ib-api-service';
-export { HISTORICAL_DATA_FETCHER_SCRIPT } from './providers/historical-fetcher';
+export { buildBarsArguments, HISTORICAL_DATA_FETCHER_SCRIPT } from './providers/historical-fetcher';

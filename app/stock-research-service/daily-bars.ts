@@ -1,6 +1,6 @@
 /** A year of daily bars: from Yahoo Finance, else from Interactive Brokers. */
 import { extractStderrTail } from '../ai_service';
-import { HISTORICAL_DATA_FETCHER_SCRIPT } from '../market_data';
+import { buildBarsArguments, HISTORICAL_DATA_FETCHER_SCRIPT } from '../market_data';
 import { runWithEachInterpreter } from '../python-runtime';
 import { addDays, toCalendarDate } from '../shared/calendar-dates';
 import { AppError, errorMessage } from '../shared/errors';
@@ -49,20 +49,9 @@ async function fetchResearchMarketDataDailyBars(
 
 async function fetchIbResearchHistoricalDailyBars(
   { getInterpreters }: ResearchServices,
-  { symbol, startDate, endDate }: BarsRequest,
+  request: BarsRequest,
 ): Promise<DailyBars> {
-  const args = [
-    '--symbol',
-    symbol,
-    '--start-date',
-    startDate,
-    '--end-date',
-    endDate,
-    '--bar-size',
-    '1 day',
-    '--what-to-show',
-    'TRADES',
-  ];
+  const args = buildBarsArguments({ ...request, barSize: '1 day' });
   const options = { timeoutMs: FETCHER_TIMEOUT_MS, getInterpreters };
   let failure = 'No Python interpreter available for historical bars';
   for await (const run of runWithEachInterpreter(HISTORICAL_DATA_FETCHER_SCRIPT, args, options)) {

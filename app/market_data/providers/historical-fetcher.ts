@@ -89,6 +89,20 @@ function positive(value: number | undefined): number | null {
   return value !== undefined && Number.isInteger(value) && value > 0 ? value : null;
 }
 
+/** The script's arguments that say which bars to fetch. */
+export const buildBarsArguments = ({ symbol, ...request }: HistoricalBarsRequest): string[] => [
+  '--symbol',
+  normalizeSymbol(symbol),
+  '--start-date',
+  request.startDate ?? '',
+  '--end-date',
+  request.endDate ?? '',
+  '--bar-size',
+  request.barSize || '1 min',
+  '--what-to-show',
+  request.whatToShow || 'TRADES',
+];
+
 function buildArguments(
   script: string,
   request: HistoricalBarsRequest,
@@ -102,16 +116,7 @@ function buildArguments(
   return [
     '-u',
     script,
-    '--symbol',
-    normalizeSymbol(request.symbol),
-    '--start-date',
-    request.startDate ?? '',
-    '--end-date',
-    request.endDate ?? '',
-    '--bar-size',
-    request.barSize || '1 min',
-    '--what-to-show',
-    request.whatToShow || 'TRADES',
+    ...buildBarsArguments(request),
     '--host',
     request.host ?? address.host,
     '--port',
