@@ -160,6 +160,8 @@ describe('an unknown figure', () => {
     'Number(none) < price',
     '[none].some((high) => price > high)',
     'context.position?.position < 100',
+    'price > sdk.state.get("entry") * 1.03',
+    '(price - seen) / seen > 0.05',
   ])('never makes "%s" true', (expression) => {
     expect(read(expression)).toBe('false');
   });

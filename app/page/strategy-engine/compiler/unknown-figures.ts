@@ -13,6 +13,7 @@ export function toOperand(value: unknown): unknown {
 
 const calculations = new Set(['<', '>', '<=', '>=', '+', '-', '*', '/', '%', '**']);
 const assignments = new Set(['+=', '-=', '*=', '/=', '%=', '**=']);
+const scalings = new Set(['*', '/', '*=', '/=']);
 /** Their results are never null. */
 const knownTypes = new Set(['Literal', 'TemplateLiteral', 'BinaryExpression', 'UnaryExpression']);
 
@@ -60,21 +61,21 @@ function readsState(node: AnyNode | null | undefined): boolean {
 
 /**
  * Returns a function that finds the operands of a node that may be unknown figures. Entries of the
- * strategy's state aren't: code may count on a new one being 0. Pass the nodes in the order of the
- * code.
+ * strategy's state are only those that it multiplies or divides, as in `entry * 1.03`: elsewhere
+ * code may count on a new one being 0. Pass the nodes in the order of the code.
  */
 export function createOperandFinder(): (node: AnyNode) => AnyNode[] {
   const stateVariables = new Set<string>();
-
-  function canBeUnknown(node: AnyNode): boolean {
-    if (node.type === 'Identifier') return !stateVariables.has(node.name);
-    return !knownTypes.has(node.type) && !readsState(node);
-  }
+  const isStateEntry = (node: AnyNode) =>
+    node.type === 'Identifier' ? stateVariables.has(node.name) : readsState(node);
 
   return (node) => {
     if (node.type === 'VariableDeclarator' && node.id.type === 'Identifier') {
       if (readsState(node.init)) stateVariables.add(node.id.name);
     }
-    return listOperands(node).filter(canBeUnknown);
+    const isScaling = 'operator' in node && scalings.has(node.operator);
+    return listOperands(node).filter(
+      (operand) => !knownTypes.has(operand.type) && (isScaling || !isStateEntry(operand)),
+    );
   };
 }
