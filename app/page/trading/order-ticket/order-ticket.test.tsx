@@ -346,7 +346,9 @@ it('names the exits because of which the broker refuses to close their position'
   await button('Route Sell Order').click();
   await expect
     .element(page.getByRole('alert'))
-    .toHaveTextContent(/insufficient qty available\s+Exits still open: SL 100 @ \$95\.50\./);
+    .toHaveTextContent(
+      /insufficient qty available\s+Exits are open for the same shares: SL 100 @ \$95\.50\./,
+    );
 });
 
 it('reloads the account once the server is reachable again', async () => {

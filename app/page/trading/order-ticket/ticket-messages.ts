@@ -55,13 +55,12 @@ function describeExit(order: BrokerOrder): string {
   return words.replaceAll(' ', '\u00a0');
 }
 
-const writeOpenExits = (t: Translate, exits: BrokerOrder[]) =>
-  t('tradingOrders.exitsStillOpen', { exits: exits.map(describeExit).join(', ') });
+const describeExits = (exits: BrokerOrder[]) => exits.map(describeExit).join(', ');
 
 /** Names the exits that go on working although there is too little left to close. */
 export const exitsStillOpen = (exits: BrokerOrder[]): TicketMessage => ({
   tone: 'warning',
-  write: (t) => writeOpenExits(t, exits),
+  write: (t) => t('tradingOrders.exitsStillOpen', { exits: describeExits(exits) }),
 });
 
 export const heldUntilOpen: TicketMessage = {
@@ -75,9 +74,11 @@ export const isOtherSecurity = (held: Instrument): TicketMessage => ({
     t('tradingOrders.otherSecurity', { symbol: held.name, listing: instrumentListing(held) }),
 });
 
-export const withOpenExits = (message: TicketMessage, exits: BrokerOrder[]): TicketMessage => ({
+/** Adds to a refusal which exits may be in its order's way. */
+export const withRivals = (message: TicketMessage, exits: BrokerOrder[]): TicketMessage => ({
   ...message,
-  write: (t) => `${message.write(t)}\n${writeOpenExits(t, exits)}`,
+  write: (t) =>
+    `${message.write(t)}\n${t('tradingOrders.exitsForSameShares', { exits: describeExits(exits) })}`,
 });
 
 export function notSentYet(edit: OrderEditRequest): TicketMessage {
@@ -113,10 +114,9 @@ export function modified(edit: OrderEditRequest, price: number, quantity: number
 
 /** Adds to a changed entry that its exits don't fit the new price. */
 export function exitsPassed({ write }: TicketMessage, exits: BrokerOrder[]): TicketMessage {
-  const names = exits.map(describeExit).join(', ');
   return {
     tone: 'warning',
-    write: (t) => `${write(t)}\n${t('tradingOrders.exitsPassed', { exits: names })}`,
+    write: (t) => `${write(t)}\n${t('tradingOrders.exitsPassed', { exits: describeExits(exits) })}`,
   };
 }
 

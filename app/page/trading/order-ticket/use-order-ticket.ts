@@ -34,7 +34,7 @@ import {
   judgeExit,
   judgeReply,
   modified,
-  withOpenExits,
+  withRivals,
   type TicketMessage,
 } from './ticket-messages';
 import { nameTradingAccount, useTradingAccount } from './use-trading-account';
@@ -150,7 +150,7 @@ export function useOrderTicket(host: OrderTicketProps) {
       positions: [{ symbol, position } as BrokerPosition],
       executions: [],
     }).filter((exit) => exit.action === action && isSameSymbol(exit.symbol, symbol));
-    return closes && rivals.length > 0 ? withOpenExits(message, rivals) : message;
+    return closes && rivals.length > 0 ? withRivals(message, rivals) : message;
   }
 
   async function submitExit(request: ManualOrderRequest): Promise<TicketMessage> {

@@ -140,6 +140,10 @@ export const tradingOrdersTexts = defineTexts({
     en: 'Exits still open: {{exits}}. Cancel them in Portfolio, under Orders: one that fills after the position is closed opens a new one.',
     he: 'פקודות יציאה שעדיין פתוחות: {{exits}}. בטלו אותן בלשונית תיק, תחת פקודות: פקודה שתתבצע אחרי סגירת הפוזיציה תפתח פוזיציה חדשה.',
   },
+  'tradingOrders.exitsForSameShares': {
+    en: 'Exits are open for the same shares: {{exits}}. If they are in the way, cancel them in Portfolio, under Orders, and send this order again.',
+    he: 'פקודות יציאה פתוחות על אותן מניות: {{exits}}. אם הן מפריעות, בטלו אותן בלשונית תיק, תחת פקודות, ושלחו את הפקודה שוב.',
+  },
   'tradingOrders.exitsPassed': {
     en: 'The new price has passed its exits: {{exits}}. Move them too, in Portfolio under Orders, or they won’t protect the position.',
     he: 'המחיר החדש עבר את פקודות היציאה: {{exits}}. הזיזו גם אותן בלשונית תיק, תחת פקודות, אחרת הן לא יגנו על הפוזיציה.',
