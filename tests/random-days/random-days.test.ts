@@ -12,7 +12,7 @@ const days = [
   ['lab', 24],
 ] as const;
 
-// The lab's days fork Python, which Windows can't.
+// One Python process runs all the lab's scripts, each with its own standard streams: untried on Windows.
 test.each(
   days.filter(([kind]) => !['lab', 'signals'].includes(kind) || process.platform !== 'win32'),
 )('random day of %s: %i', async (kind, day) => {

@@ -38,6 +38,7 @@ export class DayAlpaca implements DayBroker {
   private readonly fills: Fill[] = [];
   private readonly application = express();
   private readonly desk: ReturnType<typeof createTradingDesk>;
+  private isLooking = false;
   private isAnswerLost = false;
   private awayUntil = 0;
 
@@ -61,11 +62,16 @@ export class DayAlpaca implements DayBroker {
       },
     });
     this.application.use(tradingRoutes(this.desk, account, keys));
+  }
+
+  /** Fills orders as the prices move, from the first request on. */
+  private lookLater(): void {
+    const untilNext = LOOK_EVERY_MS - (this.clock.now % LOOK_EVERY_MS);
     const look = () => {
       this.desk.look();
-      clock.after(LOOK_EVERY_MS, look, { isOutside: true });
+      this.lookLater();
     };
-    look();
+    this.clock.after(untilNext, look, { isOutside: true });
   }
 
   listFills = () => this.fills;
@@ -77,6 +83,8 @@ export class DayAlpaca implements DayBroker {
 
   /** Rejects like `fetch` if it can't be reached or doesn't answer. */
   async handle(request: HttpRequest): Promise<HttpReply> {
+    if (!this.isLooking) this.lookLater();
+    this.isLooking = true;
     if (this.clock.now < this.awayUntil) throw connectionError('ECONNREFUSED');
     const reply = await exchange(this.application, request);
     if (request.method === 'GET' || !this.isAnswerLost) return reply;

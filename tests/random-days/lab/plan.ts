@@ -74,8 +74,12 @@ export function writeLabStrategy(plan: LabStrategyPlan): string {
   const level = (percent: number | null, side: number) =>
     percent === null ? 'None' : `price * ${1 + (sign * side * percent) / 100}`;
   return `
+from itertools import takewhile
+
 def evaluate(bars, position, params):
-    today = [bar for bar in bars if bar["date"][:10] == bars[-1]["date"][:10]]
+    # Backwards, since there are thousands.
+    day = bars[-1]["date"][:10]
+    today = list(takewhile(lambda bar: bar["date"][:10] == day, reversed(bars)))[::-1]
     if position["side"] != "flat":
         return {"action": "exit"} if position["bars_held"] >= ${maxBarsHeld} else None
     if len(today) <= ${bars}:

@@ -63,16 +63,59 @@ const waves = [
   { periodMs: 60 * DAY_MS, height: 0.15 },
 ];
 
+interface Series {
+  symbol: string;
+  barSeconds: number;
+  /** Time between two trades that its bars contain. */
+  stepMs: number;
+  /** By start. */
+  bars: Map<number, MarketBar>;
+  /** The time of the first trade that isn't in them yet. */
+  next: number;
+}
+
+function makeBar(time: number, price: number, volume: number): MarketBar {
+  const date = new Date(time).toISOString();
+  return { date, open: price, high: price, low: price, close: price, volume };
+}
+
+function findSession(symbol: string, time: number): boolean {
+  if (isCryptoPair(symbol)) return true;
+  const date = etDateOf(time)!;
+  const minutes = etMinutesOfDay(time)!;
+  const { premarketOpen, regularOpen, extendedClose } = sessionMinutes;
+  const [open, close] = QUIET_SYMBOLS.includes(symbol)
+    ? [regularOpen, regularCloseOn(date)]
+    : [premarketOpen, extendedClose];
+  return minutes >= open && minutes < close && isTradingDay(date);
+}
+
 export class Market {
   private readonly previousCloses = new Map<string, number>();
   private readonly closingPrices = new Map<string, number>();
+  private readonly keys = new Map<string, { price: number; volume: number }>();
+  /** Whether each half hour belongs to a session. Sessions begin and end at full and half hours. */
+  private readonly sessions = new Map<string, Map<number, boolean>>();
+  /** Periods that were asked for. They grow with the day. */
+  private readonly series = new Map<string, Series>();
 
   constructor(private readonly plan: MarketPlan) {}
 
+  /** The random numbers of a symbol. */
+  private keysOf(symbol: string) {
+    let keys = this.keys.get(symbol);
+    if (!keys) {
+      keys = { price: mixText(symbol, this.plan.seed), volume: mixText(symbol, 7) };
+      this.keys.set(symbol, keys);
+    }
+    return keys;
+  }
+
   priceAt(symbol: string, time: number): number {
-    const key = mixText(symbol, this.plan.seed);
+    const key = this.keysOf(symbol).price;
     let height = 0;
-    for (const [index, wave] of waves.entries()) {
+    for (let index = 0; index < waves.length; index += 1) {
+      const wave = waves[index]!;
       const place = time / wave.periodMs;
       const before = Math.floor(place);
       const from = uniform(key + index, before);
@@ -120,15 +163,19 @@ export class Market {
 
   /** With premarket and after hours, except for those that few people trade. */
   isTrading(symbol: string, time: number): boolean {
-    if (this.findHalt(symbol, time)) return false;
-    if (isCryptoPair(symbol)) return true;
-    const date = etDateOf(time)!;
-    const minutes = etMinutesOfDay(time)!;
-    const { premarketOpen, regularOpen, extendedClose } = sessionMinutes;
-    const [open, close] = QUIET_SYMBOLS.includes(symbol)
-      ? [regularOpen, regularCloseOn(date)]
-      : [premarketOpen, extendedClose];
-    return minutes >= open && minutes < close && isTradingDay(date);
+    return this.isSession(symbol, time) && !this.findHalt(symbol, time);
+  }
+
+  private isSession(symbol: string, time: number): boolean {
+    const halfHour = Math.floor(time / HALF_HOUR_MS);
+    const known = this.sessions.get(symbol) ?? new Map<number, boolean>();
+    this.sessions.set(symbol, known);
+    let isOpen = known.get(halfHour);
+    if (isOpen === undefined) {
+      isOpen = findSession(symbol, time);
+      known.set(halfHour, isOpen);
+    }
+    return isOpen;
   }
 
   findFeedFault = (time: number): FeedFault | undefined =>
@@ -140,32 +187,53 @@ export class Market {
     );
   }
 
+  private volumeAt(symbol: string, time: number): number {
+    return 100 + Math.floor(uniform(this.keysOf(symbol).volume, time / TICK_MS) * 900);
+  }
+
   /** The trade at that moment, which must be a multiple of `TICK_MS`. */
   tradeAt(symbol: string, time: number): MarketBar {
-    const price = this.priceAt(symbol, time);
-    const volume = 100 + Math.floor(uniform(mixText(symbol, 7), time / TICK_MS) * 900);
-    const date = new Date(time).toISOString();
-    return { date, open: price, high: price, low: price, close: price, volume };
+    return makeBar(time, this.priceAt(symbol, time), this.volumeAt(symbol, time));
   }
 
   /** The bars of a period, oldest first. The last one may still be forming. */
   barsOf(symbol: string, barSeconds: number, from: number, to: number): MarketBar[] {
-    // A sample of the trades is enough for daily bars, of which hundreds are read.
-    const stepMs = barSeconds < 86_400 ? TICK_MS : HALF_HOUR_MS;
-    const bars = new Map<number, MarketBar>();
-    for (let time = Math.ceil(from / stepMs) * stepMs; time <= to; time += stepMs) {
-      if (!this.isTrading(symbol, time)) continue;
-      const start = findBarStart(time, barSeconds, symbol);
-      if (start === null) continue;
-      const trade = this.tradeAt(symbol, time);
+    const key = [symbol, barSeconds, from].join();
+    let series = this.series.get(key);
+    if (!series || series.next - series.stepMs > to) {
+      // A sample of the trades is enough for daily bars, of which hundreds are read.
+      const stepMs = barSeconds < 86_400 ? TICK_MS : HALF_HOUR_MS;
+      const next = Math.ceil(from / stepMs) * stepMs;
+      series = { symbol, barSeconds, stepMs, bars: new Map(), next };
+      this.series.set(key, series);
+    }
+    while (series.next <= to) {
+      const end = (Math.floor(series.next / HALF_HOUR_MS) + 1) * HALF_HOUR_MS;
+      if (this.isSession(symbol, series.next)) this.addTrades(series, Math.min(to + 1, end));
+      else series.next = end;
+    }
+    return [...series.bars.values()].map((bar) => ({ ...bar }));
+  }
+
+  /** Adds the next trades, which are all of one half hour. */
+  private addTrades(series: Series, end: number): void {
+    const { symbol, barSeconds, stepMs, bars } = series;
+    const findStart = (time: number) => findBarStart(time, barSeconds, symbol);
+    // Longer bars begin at full and half hours only.
+    const sameStart = barSeconds * 1000 < HALF_HOUR_MS ? undefined : findStart(series.next);
+    for (; series.next < end; series.next += stepMs) {
+      const time = series.next;
+      const start = sameStart === undefined ? findStart(time) : sameStart;
+      if (start === null || this.findHalt(symbol, time)) continue;
+      const price = this.priceAt(symbol, time);
+      const volume = this.volumeAt(symbol, time);
       const bar = bars.get(start);
       if (bar) {
-        bar.high = Math.max(bar.high, trade.high);
-        bar.low = Math.min(bar.low, trade.low);
-        bar.close = trade.close;
-        bar.volume += trade.volume;
-      } else bars.set(start, { ...trade, date: new Date(start).toISOString() });
+        bar.high = Math.max(bar.high, price);
+        bar.low = Math.min(bar.low, price);
+        bar.close = price;
+        bar.volume += volume;
+      } else bars.set(start, makeBar(start, price, volume));
     }
-    return [...bars.values()];
   }
 }

@@ -22,11 +22,11 @@ interface Result {
   code: number;
 }
 
-let forkServer: { process: ChildProcess; replies: Interface } | null = null;
+let scriptServer: { process: ChildProcess; replies: Interface } | null = null;
 let lastRun: Promise<unknown> = Promise.resolve();
 
-function openForkServer() {
-  const script = path.join(import.meta.dirname, 'fork_server.py');
+function openScriptServer() {
+  const script = path.join(import.meta.dirname, 'script_server.py');
   // It ends with its input.
   const process = spawn(getPythonCandidates()[0]!, [script, APP_FILES_ROOT], {
     stdio: ['pipe', 'pipe', 'inherit'],
@@ -39,8 +39,8 @@ function openForkServer() {
 /** One after the other, so that their order never depends on the machine. */
 function runScript(run: Run): Promise<Result> {
   const result = lastRun.then(async () => {
-    forkServer ??= openForkServer();
-    const { process, replies } = forkServer;
+    scriptServer ??= openScriptServer();
+    const { process, replies } = scriptServer;
     const output = process.stdout as Socket;
     // This process may end while it waits for nothing.
     output.ref();

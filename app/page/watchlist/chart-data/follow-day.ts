@@ -13,7 +13,7 @@ import { mergeLiveBar, mergeLivePrice } from '../bars/live-bars';
 import type { Desk } from '../desk/desk';
 import type { LiveStatus } from '../types';
 
-const UPDATE_INTERVAL_MS = 250;
+const UPDATE_DELAY_MS = 250;
 
 const statuses: Partial<Record<LiveBarStatus, LiveStatus>> = {
   connecting: 'connecting',
@@ -35,9 +35,12 @@ export function followDay(
   let pending: Change[] = [];
   let newestAt: string | null = null;
 
-  const timer = setInterval(() => {
+  let timer: ReturnType<typeof setTimeout> | undefined;
+
+  function applyPending(): void {
+    timer = undefined;
     // Updates received during a load are applied to the loaded bars.
-    if (pending.length === 0 || chart.get().isLoading) return;
+    if (chart.get().isLoading) return schedule();
     const changes = pending;
     pending = [];
     chart.set(({ bars }) => ({
@@ -45,7 +48,10 @@ export function followDay(
       liveStatus: 'streaming',
       lastRealtimeUpdate: newestAt,
     }));
-  }, UPDATE_INTERVAL_MS);
+  }
+  function schedule(): void {
+    timer ??= setTimeout(applyPending, UPDATE_DELAY_MS);
+  }
 
   const isForChart = (event: { symbol: string; barSize: string }) =>
     event.symbol === symbol && event.barSize === barSize;
@@ -58,6 +64,7 @@ export function followDay(
     chart.set({ provider });
     newestAt = date;
     pending.push(change);
+    schedule();
   }
   const onBar = (event: LiveBarEvent) => {
     if (!isForChart(event)) return;
@@ -89,7 +96,7 @@ export function followDay(
     'live-bar-status': onStatus,
   });
   return () => {
-    clearInterval(timer);
+    clearTimeout(timer);
     unfollow();
     stop();
   };
