@@ -6,6 +6,7 @@ import type { Portfolio, Position } from './portfolio';
 const multiplier = 2;
 
 interface AccountOptions {
+  accountNumber?: string;
   market: Market;
   portfolio: Portfolio;
   now: () => number;
@@ -14,7 +15,12 @@ interface AccountOptions {
 const money = (value: number) => value.toFixed(2);
 
 /** The portfolio at market prices, in the API's format. */
-export function createAccount({ market, portfolio, now }: AccountOptions) {
+export function createAccount({
+  accountNumber = 'PA3LOCAL0001',
+  market,
+  portfolio,
+  now,
+}: AccountOptions) {
   let lastEquity = portfolio.cash;
   let date = etDateOf(now());
   /** Today's deposits. */
@@ -62,7 +68,7 @@ export function createAccount({ market, portfolio, now }: AccountOptions) {
       const { long, short, equity, power } = value();
       return {
         id: '7f1cbb0e-5d0a-4c52-8f0e-0b6d3c9a1e55',
-        account_number: 'PA3LOCAL0001',
+        account_number: accountNumber,
         status: 'ACTIVE',
         currency: 'USD',
         cash: money(portfolio.cash),

@@ -11,6 +11,7 @@ interface AlpacaOptions extends MarketOptions {
   /** Defaults to a free port. */
   port?: number;
   keys?: KeyPair;
+  accountNumber?: string;
   startingCash?: number;
   /** The market of a running market feed. Defaults to a new one with the same prices. */
   market?: Market;
@@ -24,11 +25,11 @@ const lookEveryMs = 250;
  * `environment` makes the app use it.
  */
 export async function startAlpacaStandIn(options: AlpacaOptions = {}) {
-  const { port = 0, startingCash = 100_000, now = Date.now } = options;
+  const { port = 0, startingCash = 100_000, accountNumber, now = Date.now } = options;
   const keys = options.keys ?? { keyId: 'PKLOCALKEY', secretKey: 'local-secret' };
   const market = options.market ?? createMarket(options);
   const portfolio = createPortfolio(startingCash);
-  const account = createAccount({ market, portfolio, now });
+  const account = createAccount({ accountNumber, market, portfolio, now });
   const desk = createTradingDesk({ market, portfolio, buyingPower: account.buyingPower, now });
   const faults = createFaults();
 

@@ -8,6 +8,9 @@ import {
   wednesday,
   type TestAccount,
 } from '../../../../tests/helpers/alpaca-account';
+import { NotSentError } from '../../../shared/errors';
+import { getBrokerConfig } from '../../config';
+import { BrokerRouter } from '../../router';
 import { buildOrderBody } from './order-body';
 
 describe('Alpaca trading API', () => {
@@ -217,12 +220,26 @@ describe('Alpaca trading API', () => {
     expect(logged).not.toMatch(/PKLOCALKEY|local-secret/);
   });
 
-  test('identifies the account of the current key', async () => {
-    const other = await makeAccount({ keys: { keyId: 'OTHER', secretKey: 'secret' } });
-    const identify = (env = {}) => account.provider.identify(account.configure(env));
-    expect(await identify()).toBe('PA3LOCAL0001');
-    await expect(identify({ ALPACA_API_KEY_ID: 'OTHER' })).rejects.toThrow();
-    expect(await identify(other.alpaca.environment)).toBe('PA3LOCAL0001');
+  test('an order for one paper account never goes to another', async () => {
+    const other = await makeAccount({
+      keys: { keyId: 'OTHER', secretKey: 'secret' },
+      accountNumber: 'PA3LOCAL0002',
+    });
+    let { environment } = account.alpaca;
+    const router = new BrokerRouter({
+      providers: { alpaca: account.provider },
+      getConfig: () => getBrokerConfig({ BROKER_PROFILE: 'alpaca', ...environment }),
+    });
+    const order = () => makeOrder({ orderType: 'market' }).payload;
+    const shown = await router.getPositions();
+    expect(shown).toMatchObject({ tradingMode: 'paper', accountKey: 'PA3LOCAL0001' });
+    await router.submitOrder(order(), { account: shown });
+
+    ({ environment } = other.alpaca);
+    await expect(router.submitOrder(order(), { account: shown })).rejects.toThrow(NotSentError);
+    expect(other.alpaca.orders).toEqual([]);
+    await router.submitOrder(order(), { account: await router.getDailyTrades() });
+    expect([account, other].map(({ alpaca }) => alpaca.orders.length)).toEqual([1, 1]);
     await other.alpaca.stop();
   });
 
