@@ -33,13 +33,12 @@ export async function assertActive(
 ): Promise<void> {
   if (account === undefined) return;
   const meant = readRecord(account) as Partial<AccountName>;
+  const isNamed = meant.broker === provider.id && meant.accountKey;
+  // First, because Interactive Brokers tells paper from live by the account's number.
+  const accountKey = isNamed ? await provider.identify(config) : null;
   const { broker, tradingMode } = provider.health(config);
-  const active = { broker, tradingMode };
-  const isActive =
-    isSameAccount(meant, active) &&
-    (!meant.accountKey ||
-      isSameAccount(meant, { ...active, accountKey: await provider.identify(config) }));
-  if (!isActive) throw new NotSentError('Another account is active now. Nothing was sent.');
+  if (!isSameAccount(meant, { broker, tradingMode, accountKey }))
+    throw new NotSentError('Another account is active now. Nothing was sent.');
 }
 
 /**

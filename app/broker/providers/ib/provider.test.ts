@@ -15,10 +15,11 @@ test('an account number starting with U is live, whatever the port and the tradi
     accountId: 'U1234567',
   })) as SendIbServiceCommand;
   const provider = new IBBrokerProvider({ ...createIbConnectionState(), sendIBServiceCommand });
-  expect(await provider.getPositions(getBrokerConfig())).toMatchObject({
-    tradingMode: 'live',
-    paper: false,
-  });
+  const live = { tradingMode: 'live', paper: false };
+  expect(provider.health(getBrokerConfig())).toMatchObject({ tradingMode: 'paper' });
+  expect(await provider.identify()).toBe('U1234567');
+  expect(provider.health(getBrokerConfig())).toMatchObject(live);
+  expect(await provider.getPositions(getBrokerConfig())).toMatchObject(live);
 });
 
 test('the order command times out 5 s after the configured order timeout', async () => {

@@ -84,19 +84,24 @@ export class IBBrokerProvider implements BrokerProvider {
     };
   }
 
+  private noteAccount(accountId: string | null, connection: string): void {
+    const letter = (accountId ?? '').charAt(0).toUpperCase();
+    this.account = { mode: modeByAccountLetter[letter], connection };
+  }
+
   async identify(): Promise<string | null> {
+    const connection = describeIbConnection();
     const answer = await this.ib.sendIBServiceCommand('get_account');
-    return answer.success ? answer.accountId : null;
+    if (!answer.success) return null;
+    this.noteAccount(answer.accountId, connection);
+    return answer.accountId;
   }
 
   async getPositions(config: BrokerConfig): Promise<AccountReply> {
     const connection = describeIbConnection();
     const answer = await this.ib.sendIBServiceCommand('get_positions');
     this.ib.markResult(answer, { connectionErrorOnly: true });
-    if (answer.success) {
-      const letter = (answer.accountId ?? '').charAt(0).toUpperCase();
-      this.account = { mode: modeByAccountLetter[letter], connection };
-    }
+    if (answer.success) this.noteAccount(answer.accountId, connection);
     return { ...answer, ...this.readMeta(config) };
   }
 
