@@ -34,6 +34,8 @@ export interface StrategyExecutionRecord {
   evaluationKey: string;
   strategyId: string;
   strategyName: string;
+  /** Rises with each change of the strategy. Missing in older records. */
+  strategyVersion?: number;
   symbol: string;
   /** ISO 8601 UTC. */
   createdAt: string;

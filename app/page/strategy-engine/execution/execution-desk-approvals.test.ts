@@ -17,6 +17,22 @@ describe('an approval', () => {
     expect(server.lines).toHaveLength(1);
   });
 
+  test('gives way to the signal of an edited strategy, also after a reload', async () => {
+    const first = await openPage();
+    await first.evaluate([manual]);
+    const page = await openPage();
+    vi.advanceTimersByTime(60_000);
+    const { definition } = manual;
+    const fewer = { ...definition, entry: { ...completeDefinition.entry, quantity: 5 } };
+    await page.evaluate([{ definition: fewer, strategy: { version: 2 } }]);
+    expect(page.getView().pendingManualRecords).toMatchObject([{ payload: { quantity: 5 } }]);
+    expect(server.lines.map(({ status }) => status)).toEqual([
+      'pending_manual',
+      'expired',
+      'pending_manual',
+    ]);
+  });
+
   test('waits until the account and its positions are known', async () => {
     const page = await openPage();
     const match = makeMatch(manual);

@@ -47,6 +47,10 @@ import type { ExecutionInputs, ExecutionView, PendingApproval } from './types';
 
 type Execution = StrategyExecutionRecord;
 
+/** The user has changed the strategy since, perhaps its quantity or stop-loss. */
+const isOfOlderVersion = (earlier: Execution, later: Execution) =>
+  (earlier.strategyVersion ?? 0) < (later.strategyVersion ?? 0);
+
 const MAX_RECORDS = 50;
 const MAX_HISTORY = 2000;
 const EXPIRY_CHECK_MS = 60_000;
@@ -129,14 +133,19 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
   function requestApproval(record: Execution): void {
     // The account may have become known only on the next day.
     if (!isSameEtDayRecord(record, now())) return;
-    const isWaiting = pending.some((one) => pendingIntentKey(one) === pendingIntentKey(record));
+    const waiting = pending.filter((one) => pendingIntentKey(one) === pendingIntentKey(record));
+    const outdated = waiting.filter((one) => isOfOlderVersion(one, record));
+    const current = pending.filter((one) => !outdated.includes(one));
     const isDuplicate = (one: Execution) =>
       orderIntentKey(one) === orderIntentKey(record) && isSameAccount(one.account, record.account);
-    if (isWaiting || [...pending, ...approved].some(isDuplicate)) return;
+    if (waiting.length > outdated.length || [...current, ...approved].some(isDuplicate)) return;
     // The last order may not show in the position yet: approved later, this one would double it.
     if (record.payload.intent !== 'exit' && sender.findRefusal(record)) return;
     // A strategy that matches at every price would request it again immediately.
     if (isCoolingDown(rejectedAt.get(pendingIntentKey(record)) ?? -Infinity, now())) return;
+    for (const one of outdated) {
+      settle({ ...one, status: 'expired', error: 'The strategy was changed after this signal.' });
+    }
     pending = [record, ...pending];
     note(record);
   }

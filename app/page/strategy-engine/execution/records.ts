@@ -1,4 +1,5 @@
 /** Execution records, and the keys that identify them. */
+import { versionOf } from '../../../shared/client-strategy-versions';
 import { isOrderType } from '../../../shared/manual-orders';
 import { etDateOf } from '../../../shared/market-time';
 import type { ClientStrategyEvaluation } from '../../../shared/strategy-evaluations';
@@ -113,6 +114,7 @@ export function makeRecord(
     evaluationKey,
     strategyId: strategy.id,
     strategyName: strategy.name || strategy.id,
+    strategyVersion: versionOf(strategy),
     symbol: context.symbol,
     createdAt: lastEvaluatedAt ?? context.runtime.generatedAt,
     account,
@@ -152,6 +154,7 @@ export function restoreRecord(entry: StrategyExecutionLogEntry): StrategyExecuti
     evaluationKey: entry.evaluationKey ?? id,
     strategyId,
     strategyName: entry.strategyName ?? strategyId,
+    strategyVersion: entry.strategyVersion,
     symbol,
     createdAt,
     account: entry.account ?? null,

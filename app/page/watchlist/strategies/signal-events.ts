@@ -70,7 +70,7 @@ function summarize({ status, symbol, payload, error }: StrategyExecutionRecord):
     case 'rejected':
       return `Manual strategy order rejected for ${symbol}.`;
     case 'expired':
-      return 'Manual strategy signal expired at the end of the trading session.';
+      return error || 'Manual strategy signal expired at the end of the trading session.';
     case 'error':
       return error || `Strategy execution failed for ${symbol}.`;
     default:
