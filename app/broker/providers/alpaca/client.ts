@@ -24,6 +24,9 @@ const refusalSchema = z.object({
   error: z.string().optional().catch(undefined),
 });
 
+/** For an order that could trade with another one of the account. Alpaca doesn't say what to do. */
+const WASH_TRADE_HINT = 'Cancel your open orders in the opposite direction first.';
+
 /** Returns Alpaca's own error message, if there is one, without its markup. */
 function describeRefusal(status: number, text: string, answer: unknown): string {
   const { message, error } = refusalSchema.safeParse(answer).data ?? {};
@@ -33,6 +36,7 @@ function describeRefusal(status: number, text: string, answer: unknown): string 
     return `${failure}: ${STATUS_CODES[status] ?? 'unknown'}`;
   const unread = answer === undefined ? text : '';
   const reason = (message || error || unread).replace(/\s*<\/?[a-z][^>]*>\s*/gi, ' ').trim();
+  if (/wash trade/i.test(reason)) return `${reason.replace(/\.?$/, '.')} ${WASH_TRADE_HINT}`;
   return reason || failure;
 }
 
