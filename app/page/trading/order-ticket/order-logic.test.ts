@@ -114,6 +114,19 @@ it.each([
   expect(computeFigures(ticket, lastPrice).isComplete).toBe(false);
 });
 
+it.each([
+  ['buy', '102', true],
+  ['buy', '100', false],
+  ['sell', '98', true],
+  ['sell', '102', false],
+] as const)(
+  'a %s limit of %s at a price of 100 has passed its stop-loss: %s',
+  (side, limit, is) => {
+    const ticket = open({ side, prices: { limit, stop: '' }, stopLoss: on('1') });
+    expect(computeFigures(ticket, 100).isStopPassed).toBe(is);
+  },
+);
+
 it('computes the notional, and the profit and loss at the exits', () => {
   const ticket = open({ quantity: '10.9', takeProfit: on('2'), stopLoss: on('1') });
   const figures = computeFigures(ticket, 55);

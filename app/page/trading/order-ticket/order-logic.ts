@@ -257,6 +257,11 @@ export interface TicketFigures {
   hasExits: boolean;
   takeProfit: ExitFigures | null;
   stopLoss: ExitFigures | null;
+  /**
+   * Whether the market is beyond the stop-loss already, as with a buy limit far above it. The order
+   * would fill at the market price, and the stop-loss trigger at once.
+   */
+  isStopPassed: boolean;
   isComplete: boolean;
 }
 
@@ -301,6 +306,11 @@ export function computeFigures(
     hasExits: isWanted(ticket.takeProfit) || isWanted(ticket.stopLoss),
     takeProfit,
     stopLoss,
+    isStopPassed:
+      stopLoss !== null &&
+      lastPrice !== null &&
+      orderType === 'limit' &&
+      (side === 'buy' ? stopLoss.price >= lastPrice : stopLoss.price <= lastPrice),
     isComplete:
       quantity > 0 &&
       isPositive(price) &&

@@ -68,6 +68,11 @@ export const heldUntilOpen: TicketMessage = {
   write: (t) => t('tradingOrders.waitsForOpen'),
 };
 
+export const stopPassed: TicketMessage = {
+  tone: 'warning',
+  write: (t) => t('tradingOrders.stopPassed'),
+};
+
 export const isOtherSecurity = (held: Instrument): TicketMessage => ({
   tone: 'warning',
   write: (t) =>

@@ -12,7 +12,7 @@ import { ExitEntryFields } from './exit-entry';
 import { useExplainer } from './explainer';
 import { chooseSide, enterPrice, enterQuantity } from './field-changes';
 import { quantityPresets } from './order-logic';
-import { exitsStillOpen, heldUntilOpen, isOtherSecurity } from './ticket-messages';
+import { exitsStillOpen, heldUntilOpen, isOtherSecurity, stopPassed } from './ticket-messages';
 import { TicketReadouts, type MarketReadout } from './ticket-readouts';
 import { TicketMessageLine, TicketSummary } from './ticket-summary';
 import { useOrderTicket, type OrderTicketProps } from './use-order-ticket';
@@ -252,6 +252,7 @@ export function TradingOrdersPanel(props: OrderTicketProps & MarketReadout) {
         {leftoverExits.length > 0 && (
           <TicketMessageLine {...exitsStillOpen(leftoverExits)} shownSymbol={symbol} />
         )}
+        {figures.isStopPassed && <TicketMessageLine {...stopPassed} shownSymbol={symbol} />}
         {orderTicket.waitsForOpen && <TicketMessageLine {...heldUntilOpen} shownSymbol={symbol} />}
         <TicketSummary
           {...orderTicket}

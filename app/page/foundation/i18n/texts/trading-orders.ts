@@ -152,6 +152,10 @@ export const tradingOrdersTexts = defineTexts({
     en: 'Not sent: the broker already has the order for this signal.',
     he: 'הפקודה לא נשלחה: הפקודה של איתות זה כבר נמצאת אצל הברוקר.',
   },
+  'tradingOrders.stopPassed': {
+    en: 'The market has already passed this stop loss, which is measured from your limit price: it would trigger as soon as the order fills. Move the limit closer to the market.',
+    he: 'השוק כבר עבר את הסטופ-לוס הזה, שנמדד ממחיר הלימיט שלכם: הוא יופעל מיד עם ביצוע הפקודה. קרבו את הלימיט למחיר השוק.',
+  },
   'tradingOrders.otherSecurity': {
     en: 'Your {{symbol}} ({{listing}}) is another security. This order is for the US share {{symbol}} and can’t close it.',
     he: 'ה-{{symbol}} שלכם ({{listing}}) הוא נייר ערך אחר. הפקודה היא למניה האמריקאית {{symbol}}, ולא תסגור אותו.',
