@@ -20,13 +20,19 @@ export function useLiveStrategyBars(desk: Desk): void {
     /** A completed session on the chart ignores the prices of the night. */
     const isSignal = (symbol: string) =>
       symbol === list.get().selectedSymbol && !(chart.get().isFrozen && isMarketClosed(symbol));
-    const onBar = (event: LiveBarEvent) =>
+    /**
+     * A provider's first tick may be from another day. And a day's last bar is finished only with the
+     * first trade of the next day, when the history has it, perhaps rescaled after a split.
+     */
+    const isOfToday = (symbol: string, { date }: { date: string }) =>
+      etDateOf(date) === currentTradingDate(symbol);
+    const onBar = (event: LiveBarEvent) => {
+      if (!isOfToday(event.symbol, event.bar)) return;
       strategies.set((state) => applyLiveBar(state, event, isSignal(event.symbol)));
+    };
     const onTick = (event: LiveTickEvent) => {
-      // A tick with `aggregateBar` also arrives as a bar, and a provider's first tick may be from
-      // another day.
-      const isOfToday = etDateOf(event.tick.date) === currentTradingDate(event.symbol);
-      if (event.aggregateBar || !isOfToday) return;
+      // A tick with `aggregateBar` also arrives as a bar.
+      if (event.aggregateBar || !isOfToday(event.symbol, event.tick)) return;
       strategies.set((state) => applyLivePrice(state, event, isSignal(event.symbol)));
     };
     return listen(socket, { 'live-bar': onBar, 'live-tick': onTick });
