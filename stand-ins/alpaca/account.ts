@@ -50,12 +50,15 @@ export function createAccount({
   return {
     buyingPower: () => value().power,
 
-    /** Saves the equity at the start of the day. */
+    /** At the start of a day, saves the equity at the last regular close. */
     noteDay(): void {
       const today = etDateOf(now());
       if (today === date) return;
       date = today;
-      lastEquity = value().equity;
+      lastEquity = [...portfolio.positions.values()].reduce((sum, { symbol, quantity }) => {
+        const { session, trade } = quoteOf(symbol);
+        return sum + quantity * (session?.close ?? trade.price);
+      }, portfolio.cash);
       adjustments = 0;
     },
 

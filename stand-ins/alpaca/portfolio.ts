@@ -23,6 +23,17 @@ export function createPortfolio(startingCash: number) {
     deposit(amount: number): void {
       cash += amount;
     },
+    /** Keeps whole shares, and pays the price for the rest. */
+    split(symbol: string, factor: number, price: number): void {
+      const position = positions.get(symbol);
+      if (!position) return;
+      const exact = position.quantity * factor;
+      const quantity = Math.trunc(exact);
+      cash += (exact - quantity) * price;
+      if (quantity === 0) positions.delete(symbol);
+      else
+        positions.set(symbol, { symbol, quantity, averagePrice: position.averagePrice / factor });
+    },
     fill(symbol: string, side: Side, quantity: number, price: number): void {
       const change = side === 'buy' ? quantity : -quantity;
       cash -= change * price;

@@ -37,6 +37,7 @@ export function createTradingDesk({ market, portfolio, buyingPower, now, onFill 
   const replacements = new Map<Order, { replaced: Order; status: OrderStatus }>();
   const toReject = new Set<Order>();
   let isNextRejected = false;
+  let isNextStopRejected = false;
   let liquidity = Infinity;
 
   function instrumentOf(symbol: string) {
@@ -80,6 +81,10 @@ export function createTradingDesk({ market, portfolio, buyingPower, now, onFill 
     for (const leg of order.legs) {
       // The stop is held while the take-profit works, but still triggers.
       if (order.legs.length === 1 || leg.type === 'limit') leg.status = 'new';
+      if (isNextStopRejected && leg.type !== 'limit') {
+        leg.status = 'rejected';
+        isNextStopRejected = false;
+      }
       leg.updatedAt = at;
     }
   }
@@ -257,6 +262,11 @@ export function createTradingDesk({ market, portfolio, buyingPower, now, onFill 
     /** Accepts the next order or replacement, then rejects it at the next market check. */
     rejectNext(): void {
       isNextRejected = true;
+    },
+
+    /** Rejects the stop-loss of the next bracket whose entry fills, and nothing else of it. */
+    rejectNextStop(): void {
+      isNextStopRejected = true;
     },
 
     /** Maximum number of shares of an order that trade per market check. */

@@ -33,6 +33,18 @@ export class Account {
     this.holdings.set(symbol, { symbol, quantity, averageCost, realized: 0 });
   }
 
+  /** Keeps whole shares, and pays the price for the rest. */
+  split(symbol: string, factor: number, price: number): void {
+    this.noteDay();
+    const holding = this.holdings.get(symbol);
+    if (!holding) return;
+    const exact = holding.quantity * factor;
+    holding.quantity = Math.trunc(exact);
+    holding.averageCost /= factor;
+    this.cash += (exact - holding.quantity) * price;
+    this.dayStart.quantities.set(symbol, exact);
+  }
+
   private noteDay(): void {
     const date = etDateOf(this.now()) ?? '';
     if (date === this.dayStart.date) return;
@@ -63,9 +75,10 @@ export class Account {
       this.realized += realized;
       if (Math.abs(signed) > closed) holding.averageCost = price;
     } else {
-      const total = Math.abs(holding.quantity) + shares;
+      // The commission makes a purchase dearer, and leaves less of a short sale.
       holding.averageCost =
-        (holding.averageCost * Math.abs(holding.quantity) + price * shares + commission) / total;
+        (holding.averageCost * holding.quantity + price * signed + commission) /
+        (holding.quantity + signed);
     }
     holding.quantity += signed;
     this.cash -= (signed * price + commission) * exchangeRateOf(order.symbol);

@@ -52,7 +52,7 @@ export class Gateway {
   readonly book: OrderBook;
   readonly answerHistory: ReturnType<typeof createHistory>;
   /** Applies to the next submitted or changed order, or to the one with this reference. */
-  readonly refusals: (Refusal & { orderRef?: string })[] = [];
+  readonly refusals: (Refusal & { orderRef?: string; isExit?: boolean })[] = [];
   /** Rejects all requests about orders, like a read-only API. */
   readOnly = false;
   /** Accepts orders without reporting their status. */
@@ -252,9 +252,9 @@ export class Gateway {
     }
   }
 
-  private takeRefusal({ orderRef }: Order): Refusal | null {
+  private takeRefusal({ orderRef, parentId }: Order): Refusal | null {
     const isMeant = (one: (typeof this.refusals)[number]) =>
-      (one.orderRef ?? orderRef) === orderRef;
+      (one.orderRef ?? orderRef) === orderRef && (!one.isExit || parentId > 0);
     const place = this.refusals.findIndex(isMeant);
     return place < 0 ? null : this.refusals.splice(place, 1)[0]!;
   }

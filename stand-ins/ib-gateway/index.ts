@@ -72,17 +72,23 @@ export async function startIbGatewayStandIn({
     connectedClients: () => [...gateway.sessions].map(({ clientId }) => clientId),
     hold: (symbol: string, quantity: number, averageCost: number) =>
       gateway.account.hold(symbol, quantity, averageCost),
-    setPrice(symbol: string, price: number): void {
+    /** Before the first trade of a day, each share becomes `factor` shares. */
+    split: (symbol: string, factor: number, price: number) =>
+      gateway.account.split(symbol, factor, price),
+    /** The previous close is the price itself, unless one is given. */
+    setPrice(symbol: string, price: number, previousClose?: number): void {
       if (!stillMarket) throw new Error('The prices of the generated market move by themselves.');
-      stillMarket.set(symbol, price);
+      stillMarket.set(symbol, price, previousClose);
       gateway.tick();
     },
     /** Maximum number of shares filled per market check. Each price and each tick is one. */
     setLiquidity: (shares: number) => void (gateway.book.liquidity = shares),
     /**
-     * The risk check rejects the next submitted or changed order, or the next with this reference.
+     * The risk check rejects the next submitted or changed order, the next with this reference, or
+     * the next exit of a bracket.
      */
-    refuseNext: (refusal: Refusal & { orderRef?: string }) => void gateway.refusals.push(refusal),
+    refuseNext: (refusal: Refusal & { orderRef?: string; isExit?: boolean }) =>
+      void gateway.refusals.push(refusal),
     /** The broker rejects an order that it had accepted. */
     refuseNow(orderRef: string, refusal: Refusal): void {
       const order = gateway.book.orders.find((one) => one.orderRef === orderRef && isOpen(one));

@@ -37,20 +37,20 @@ export function createStillMarket(prices: Record<string, number>) {
   const anHourAgo = Date.now() - 3_600_000;
   const current = new Map(
     Object.entries(prices).map(([symbol, last]) => {
-      return [symbol, { last, tradedAt: anHourAgo, volume: 1_000_000 }];
+      return [symbol, { last, previousClose: last, tradedAt: anHourAgo, volume: 1_000_000 }];
     }),
   );
   return {
     /** Each price counts as a trade of 100 shares. */
-    set(symbol: string, last: number): void {
+    set(symbol: string, last: number, previousClose = last): void {
       const volume = (current.get(symbol)?.volume ?? 0) + 100;
-      current.set(symbol, { last, tradedAt: Date.now(), volume });
+      current.set(symbol, { last, previousClose, tradedAt: Date.now(), volume });
     },
     quote(symbol: string): Quote | null {
       const traded = current.get(symbol);
       if (!traded) return null;
       const { last } = traded;
-      const day = { open: last, high: last, low: last, previousClose: last, regularPrice: last };
+      const day = { open: last, high: last, low: last, regularPrice: last };
       return { ...traded, ...day, bid: last, ask: last };
     },
     bars(symbol: string, from: number, to: number, barMs: number): MarketBar[] {

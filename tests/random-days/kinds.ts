@@ -90,6 +90,25 @@ const signals: DayKind<DayPlan> = {
 /** The same at Interactive Brokers, through the real Python service. */
 const ib: DayKind<DayPlan> = { plans: dayPlans('ib', [...inClientDays, 'IB fails']), run: runDay };
 
+const personAtIb: DayKind<DayPlan> = {
+  plans: dayPlans('ib', [...inPersonDays, 'IB fails'], { lengths }),
+  run: runDay,
+};
+
+/** In the evening and the next morning, with positions that are kept over the night. */
+const nights: DayKind<DayPlan> = {
+  plans: dayPlans('simulation', inPersonDays, { lengths, hasNight: true }),
+  run: runDay,
+};
+const nightsAtAlpaca: DayKind<DayPlan> = {
+  plans: dayPlans('alpaca', [...inPersonDays, 'Alpaca fails'], { lengths, hasNight: true }),
+  run: runDay,
+};
+const nightsAtIb: DayKind<DayPlan> = {
+  plans: dayPlans('ib', [...inPersonDays, 'IB fails'], { lengths, hasNight: true }),
+  run: runDay,
+};
+
 /** A Python strategy, live beside its backtest. */
 const lab: DayKind<LabPlan> = { plans: labPlans, run: runLabDay };
 
@@ -102,6 +121,10 @@ export type DayKindName =
   | 'accounts'
   | 'signals'
   | 'ib'
+  | 'personAtIb'
+  | 'nights'
+  | 'nightsAtAlpaca'
+  | 'nightsAtIb'
   | 'lab';
 
 export const dayKinds = {
@@ -113,5 +136,9 @@ export const dayKinds = {
   accounts,
   signals,
   ib,
+  personAtIb,
+  nights,
+  nightsAtAlpaca,
+  nightsAtIb,
   lab,
 } as Record<DayKindName, DayKind<unknown>>;

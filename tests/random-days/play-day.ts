@@ -18,8 +18,10 @@ export async function playDay(
     const faults = await run(plan, quiet);
     if (faults.length > 0) throw new Error(faults.join('\n'));
   });
+  // Neighbouring seeds would begin with similar choices.
+  const mixed = Math.imul(seed, 0x9e3779b1);
   const { failed, counterexample, errorInstance, numShrinks } = await fc.check(day, {
-    seed,
+    seed: mixed,
     numRuns: 1,
     endOnFailure: !isShortened,
   });

@@ -3,13 +3,14 @@ import { playDay } from './play-day';
 
 /** Quick days that are full of trades. `npm run random-days` plays any number of others. */
 const days = [
-  ['client', 24],
-  ['alpaca', 24],
-  ['ib', 6],
-  ['person', 26],
-  ['personAtAlpaca', 11],
-  ['signals', 26],
-  ['lab', 24],
+  ['client', 7],
+  ['ib', 8],
+  ['person', 7],
+  ['personAtAlpaca', 7],
+  ['accounts', 7],
+  ['signals', 7],
+  ['nights', 7],
+  ['lab', 3],
 ] as const;
 
 // One Python process runs all the lab's scripts, each with its own standard streams: untried on Windows.

@@ -4,23 +4,27 @@ import { isOpen, remainingOf } from '../../../stand-ins/alpaca/orders';
 import { createPortfolio } from '../../../stand-ins/alpaca/portfolio';
 import { tradingRoutes } from '../../../stand-ins/alpaca/routes';
 import { createTradingDesk } from '../../../stand-ins/alpaca/trading-desk';
-import type { Fill } from '../judge/ledger';
+import type { EnteredPosition, Fill } from '../judge/ledger';
 import type { Market } from '../market/market';
 import { toStandInMarket } from '../market/stand-in-market';
 import type { DayClock } from '../world/clock';
 import { exchange, type HttpReply, type HttpRequest } from '../world/http-exchange';
 import { STARTING_CASH, type DayBroker } from './broker';
+import { followSplits } from './splits';
 
 const LOOK_EVERY_MS = 1_000;
 const FAULT_MS = 120_000;
 const AWAY_MS = 30_000;
+const LATE_MS = 5_000;
 const keys = { keyId: 'PKLOCALKEY', secretKey: 'local-secret' };
 
 /** What goes wrong with the next order, or for a while. */
 export const ALPACA_FAULTS = [
   'refuses an order',
+  'refuses a stop-loss',
   'fills in parts',
   'fills late',
+  'answers late',
   'loses an answer',
   'is away',
 ] as const;
@@ -38,43 +42,51 @@ export class DayAlpaca implements DayBroker {
   private readonly fills: Fill[] = [];
   private readonly application = express();
   private readonly desk: ReturnType<typeof createTradingDesk>;
+  private readonly account: ReturnType<typeof createAccount>;
+  private readonly changed: readonly EnteredPosition[];
   private isLooking = false;
   private isAnswerLost = false;
   private awayUntil = 0;
+  private lateUntil = 0;
 
   constructor(
     private readonly market: Market,
     private readonly clock: DayClock,
   ) {
     const now = () => clock.now;
-    const options = {
-      market: toStandInMarket(market),
-      portfolio: createPortfolio(STARTING_CASH),
-      now,
-    };
-    const account = createAccount(options);
+    const portfolio = createPortfolio(STARTING_CASH);
+    const options = { market: toStandInMarket(market), portfolio, now };
+    this.changed = followSplits(
+      { listFills: this.listFills, split: (...split) => portfolio.split(...split) },
+      market,
+      clock,
+    );
+    this.account = createAccount(options);
     this.desk = createTradingDesk({
       ...options,
-      buyingPower: account.buyingPower,
+      buyingPower: this.account.buyingPower,
       onFill: ({ symbol, side, id, clientOrderId, parent }, quantity, price) => {
         const orderRef = parent?.clientOrderId ?? clientOrderId;
         this.fills.push({ symbol, side, quantity, price, time: now(), orderId: id, orderRef });
       },
     });
-    this.application.use(tradingRoutes(this.desk, account, keys));
+    this.application.use(tradingRoutes(this.desk, this.account, keys));
   }
 
   /** Fills orders as the prices move, from the first request on. */
-  private lookLater(): void {
-    const untilNext = LOOK_EVERY_MS - (this.clock.now % LOOK_EVERY_MS);
+  private startLooking(): void {
+    this.isLooking = true;
     const look = () => {
+      this.account.noteDay();
       this.desk.look();
-      this.lookLater();
     };
-    this.clock.after(untilNext, look, { isOutside: true });
+    const untilNext = LOOK_EVERY_MS - (this.clock.now % LOOK_EVERY_MS);
+    this.clock.repeat(LOOK_EVERY_MS, look, untilNext);
   }
 
   listFills = () => this.fills;
+
+  listEntered = () => this.changed;
 
   listOpenOrders = () =>
     new Map(this.desk.orders.filter(isOpen).map((order) => [order.id, remainingOf(order)]));
@@ -83,10 +95,11 @@ export class DayAlpaca implements DayBroker {
 
   /** Rejects like `fetch` if it can't be reached or doesn't answer. */
   async handle(request: HttpRequest): Promise<HttpReply> {
-    if (!this.isLooking) this.lookLater();
-    this.isLooking = true;
+    if (!this.isLooking) this.startLooking();
     if (this.clock.now < this.awayUntil) throw connectionError('ECONNREFUSED');
     const reply = await exchange(this.application, request);
+    if (this.clock.now < this.lateUntil)
+      await new Promise<void>((resolve) => this.clock.after(LATE_MS, resolve, { isOutside: true }));
     if (request.method === 'GET' || !this.isAnswerLost) return reply;
     this.isAnswerLost = false;
     throw connectionError('ECONNRESET');
@@ -94,6 +107,8 @@ export class DayAlpaca implements DayBroker {
 
   fail(fault: AlpacaFault): void {
     if (fault === 'refuses an order') this.desk.rejectNext();
+    else if (fault === 'refuses a stop-loss') this.desk.rejectNextStop();
+    else if (fault === 'answers late') this.lateUntil = this.clock.now + FAULT_MS;
     else if (fault === 'fills in parts') this.limitFills(5);
     else if (fault === 'fills late') this.limitFills(0);
     else if (fault === 'loses an answer') this.isAnswerLost = true;

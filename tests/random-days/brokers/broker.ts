@@ -10,8 +10,10 @@ export interface DayBroker {
   listFills: () => readonly Fill[];
   /** The shares that its open orders can still trade, by order id. */
   listOpenOrders?: () => ReadonlyMap<string, number>;
-  /** The positions that the user has entered or removed there. */
+  /** The positions that the user has entered or removed there, or that a split has changed. */
   listEntered?: () => readonly EnteredPosition[];
+  /** Whether it knew a price of that day when it filled an order. */
+  hasPriceAt?: (symbol: string, time: number) => boolean;
   /** The price at which it values a symbol; undefined if it has none. */
   findPrice: (symbol: string) => number | undefined;
 }

@@ -1,3 +1,4 @@
+import { etDateOf } from '../../../app/shared/market-time';
 import type { EnteredPosition, Fill } from '../judge/ledger';
 import type { ServerOptions } from '../server/program';
 import type { DayBroker } from './broker';
@@ -11,6 +12,8 @@ export class DaySimulation implements DayBroker, Stores {
   readonly environment = { BROKER_PROFILE: 'simulation' };
   /** The latest price of each symbol that the running server has received live. */
   readonly prices = new Map<string, number>();
+  /** When each symbol had its first price of a day, by symbol and date. */
+  private readonly firstPrices = new Map<string, number>();
   private text = 'null';
   private readonly history: History[] = [];
   private readonly entered: EnteredPosition[] = [];
@@ -29,6 +32,16 @@ export class DaySimulation implements DayBroker, Stores {
   saveFills = async (): Promise<void> => undefined;
 
   queryFills = async () => ({ success: true as const });
+
+  takePrice(symbol: string, price: number, time: number): void {
+    this.prices.set(symbol, price);
+    const day = `${symbol} ${etDateOf(time)}`;
+    if (!this.firstPrices.has(day)) this.firstPrices.set(day, time);
+  }
+
+  /** Without a price of the day, an order fills at an older one. */
+  hasPriceAt = (symbol: string, time: number) =>
+    (this.firstPrices.get(`${symbol} ${etDateOf(time)}`) ?? Infinity) <= time;
 
   findPrice = (symbol: string) => this.prices.get(symbol);
 

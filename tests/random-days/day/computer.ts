@@ -89,7 +89,7 @@ export class Computer {
       folder: this.folder,
       createProvider: (time) =>
         createDayProvider(market, time, (symbol, price) =>
-          this.simulation.prices.set(symbol, price),
+          this.simulation.takePrice(symbol, price, clock.now),
         ),
       simulationStores: this.simulation,
       isLabModelled: this.options.isLabModelled ?? false,
@@ -125,6 +125,11 @@ export class Computer {
   closeWindow(window: DayWindow): void {
     window.close();
     this.windows.splice(this.windows.indexOf(window), 1);
+  }
+
+  closeApp(): void {
+    this.killServer();
+    [...this.windows].forEach((window) => this.closeWindow(window));
   }
 
   /** Rejects like `fetch` if there is no server, or if it dies before it has replied. */
@@ -196,8 +201,7 @@ export class Computer {
   }
 
   shutDown(): void {
-    this.killServer();
-    [...this.windows].forEach((window) => this.closeWindow(window));
+    this.closeApp();
     rmSync(this.folder, { recursive: true });
   }
 }

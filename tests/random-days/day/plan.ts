@@ -5,9 +5,9 @@ import { IB_FAULTS, type IbFault } from '../brokers/ib';
 import { enteringActs, personActs, signalActs, type PersonAct } from '../people/person-acts';
 import { labStrategyDetails, type LabStrategyPlan } from '../lab/plan';
 import { clientStrategies, type ClientStrategyPlan } from '../people/client-strategies';
+import { STRETCH_SECONDS } from './times';
 
 export const SYMBOLS = ['AAPL', 'ACME'] as const;
-export const DAY_MINUTES = 20;
 
 /** When the app is opened. In Eastern Time. */
 const openings = [
@@ -16,6 +16,13 @@ const openings = [
   { date: '2026-12-28', time: '15:45' },
   // The market closes at 13:00.
   { date: '2026-11-27', time: '12:45' },
+] as const;
+
+/** Followed by a night, a half day with a holiday and a weekend, and a clock change. */
+const evenings = [
+  { date: '2026-12-28', time: '15:45' },
+  { date: '2026-12-24', time: '12:45' },
+  { date: '2026-10-30', time: '15:45' },
 ] as const;
 
 /** When only pairs trade: into another day, and while New York's clocks change. */
@@ -53,6 +60,8 @@ export interface DayPlan {
   seed: number;
   broker: 'simulation' | 'alpaca' | 'ib';
   opening: { date: string; time: string };
+  /** After which the day goes on. The computer sleeps meanwhile, or the app is closed. */
+  night: { isClosed: boolean; split: { symbol: string; factor: number } | null } | null;
   windows: number;
   /** Whether the user looks at them. */
   isWatched: boolean;
@@ -99,8 +108,9 @@ const details: { [Kind in HappeningKind]: object } = {
 function happenings(
   kinds: readonly HappeningKind[],
   lengths: fc.ArrayConstraints,
+  stretches: number,
 ): fc.Arbitrary<Happening[]> {
-  const second = fc.integer({ min: 1, max: DAY_MINUTES * 60 });
+  const second = fc.integer({ min: 1, max: stretches * STRETCH_SECONDS });
   const all = kinds.map((kind) => ({
     // Brokers have many ways to fail.
     weight: kind.endsWith('fails') ? 5 : 1,
@@ -110,6 +120,14 @@ function happenings(
     .array(fc.oneof(...all) as fc.Arbitrary<Happening>, lengths)
     .map((list) => list.toSorted((first, next) => first.second - next.second));
 }
+
+const night = fc.record({
+  isClosed: fc.boolean(),
+  split: fc.option(
+    fc.record({ symbol: fc.constantFrom(...SYMBOLS), factor: fc.constantFrom(2, 0.1) }),
+    { freq: 2 },
+  ),
+});
 
 const labStrategies = fc.record({
   symbol: fc.constantFrom(...SYMBOLS),
@@ -121,25 +139,34 @@ const labStrategies = fc.record({
 export function dayPlans(
   broker: DayPlan['broker'],
   kinds: readonly HappeningKind[],
-  { lengths = { maxLength: 12 }, hasLab = false, hasPairs = false } = {},
+  { lengths = { maxLength: 12 }, hasLab = false, hasPairs = false, hasNight = false } = {},
 ): fc.Arbitrary<DayPlan> {
-  return fc.record({
+  const stretches = hasNight ? 2 : 1;
+  const plans = fc.record<DayPlan>({
     seed: fc.noShrink(fc.nat()),
     broker: fc.constant(broker),
-    opening: fc.constantFrom<DayPlan['opening'][]>(...openings, ...(hasPairs ? nights : [])),
+    opening: fc.constantFrom<DayPlan['opening'][]>(
+      ...(hasNight ? evenings : openings),
+      ...(hasPairs ? nights : []),
+    ),
+    night: hasNight ? night : fc.constant(null),
     windows: fc.integer({ min: 1, max: 2 }),
     isWatched: fc.constantFrom(false, false, true),
     limits: fc.record({
-      trades: fc.integer({ min: 1, max: 8 }),
-      loss: fc.integer({ min: 5, max: 200 }),
+      trades: fc.oneof(fc.integer({ min: 1, max: 8 }), fc.integer({ min: 9, max: 40 })),
+      loss: fc.integer({ min: 5, max: 500 }),
     }),
-    strategies: fc.array(clientStrategies(hasPairs ? [...SYMBOLS, PAIR] : SYMBOLS), {
-      minLength: 1,
-      maxLength: 4,
-    }),
+    strategies: clientStrategies(hasPairs ? [...SYMBOLS, PAIR] : SYMBOLS, stretches),
     labStrategies: hasLab
       ? fc.array(labStrategies, { minLength: 1, maxLength: 3 })
       : fc.constant([]),
-    happenings: happenings(kinds, lengths),
+    happenings: happenings(kinds, lengths, stretches),
   });
+  // Lists would often be short, and numbers at their ends.
+  return fc.noBias(plans.map(tradePairsAtNight));
+}
+
+function tradePairsAtNight(plan: DayPlan): DayPlan {
+  if (!nights.some(({ date }) => date === plan.opening.date)) return plan;
+  return { ...plan, strategies: plan.strategies.map((one) => ({ ...one, symbol: PAIR })) };
 }

@@ -1,4 +1,3 @@
-import { etToInstant } from '../../../app/shared/market-time';
 import { createBits } from '../../../stand-ins/market-feed/random';
 import { judge } from '../judge';
 import { toMarketEvents } from '../market/events';
@@ -7,7 +6,8 @@ import { toDocument } from '../people/client-strategies';
 import { writeLabStrategy } from '../lab/plan';
 import { DayClock } from '../world/clock';
 import { Computer } from './computer';
-import { DAY_MINUTES, type DayPlan, type Happening } from './plan';
+import type { DayPlan, Happening } from './plan';
+import { startOf, STRETCH_SECONDS, stretchOf, timeOf } from './times';
 
 const SECOND_MS = 1000;
 const MINUTE_MS = 60 * SECOND_MS;
@@ -17,10 +17,10 @@ const MAX_DELAY_MS = 40;
 
 /** Returns what went wrong, in sentences; nothing after a good day. */
 export async function runDay(plan: DayPlan, console: Partial<Console>): Promise<string[]> {
-  const startTime = etToInstant(plan.opening.date, plan.opening.time)!;
+  const startTime = startOf(plan, 0);
   const clock = new DayClock(startTime);
   const nextBits = createBits(plan.seed);
-  const market = new Market({ seed: plan.seed, ...toMarketEvents(plan.happenings, startTime) });
+  const market = new Market({ seed: plan.seed, ...toMarketEvents(plan) });
   const computer = new Computer({
     broker: plan.broker,
     isWatched: plan.isWatched,
@@ -36,7 +36,11 @@ export async function runDay(plan: DayPlan, console: Partial<Console>): Promise<
     computer.storeStrategies(
       plan.strategies.map((strategy, index) => {
         const startPrice = market.priceAt(strategy.symbol, startTime);
-        return toDocument(strategy, `s${index + 1}`, { startPrice, startTime });
+        return toDocument(strategy, `s${index + 1}`, {
+          startPrice,
+          startTime,
+          timeOf: (second) => timeOf(plan, second),
+        });
       }),
     );
     await computer.start();
@@ -47,11 +51,22 @@ export async function runDay(plan: DayPlan, console: Partial<Console>): Promise<
         code: writeLabStrategy(strategy),
       });
     for (let count = 0; count < plan.windows; count += 1) await computer.openWindow();
-    for (const happening of plan.happenings) {
-      await clock.runUntil(startTime + happening.second * SECOND_MS);
-      await apply(happening, computer, clock);
+    const play = async (stretch: number) => {
+      for (const happening of plan.happenings) {
+        if (stretchOf(happening.second) !== stretch) continue;
+        await clock.runUntil(timeOf(plan, happening.second));
+        await apply(happening, computer, clock);
+      }
+      await clock.runUntil(timeOf(plan, (stretch + 1) * STRETCH_SECONDS));
+    };
+    await play(0);
+    if (plan.night) {
+      if (plan.night.isClosed) computer.closeApp();
+      await clock.sleepThrough(startOf(plan, 1));
+      await computer.startServer();
+      if (computer.windows.length === 0) await computer.openWindow();
+      await play(1);
     }
-    await clock.runUntil(startTime + DAY_MINUTES * MINUTE_MS);
     // In the end somebody looks.
     clock.wake();
     await computer.startServer();

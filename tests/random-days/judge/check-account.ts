@@ -41,7 +41,7 @@ export const checkAccount: Check = (evidence) => {
   }
   expect('The open result', account.unrealizedPnL, openResult);
   expect("The account's value", account.netLiquidation, value);
-  if (entered.length === 0)
+  if (entered.length === 0 && !hasTradedUnpriced(evidence))
     expect('The result of the day', account.dailyPnL, result - findEarlierResult(evidence));
 
   const works = computer.broker.listOpenOrders?.();
@@ -64,6 +64,13 @@ export const checkAccount: Check = (evidence) => {
   }
   return faults;
 };
+
+/** Without the day's first price, a broker can't know what the shares were worth at the close. */
+const hasTradedUnpriced = ({ fills, computer, clock: { now } }: Evidence) =>
+  fills.some(
+    ({ symbol, time }) =>
+      etDateOf(time) === etDateOf(now) && computer.broker.hasPriceAt?.(symbol, time) === false,
+  );
 
 /** What yesterday's trades had earned until the close. */
 function findEarlierResult({ fills, market, clock: { now } }: Evidence): number {

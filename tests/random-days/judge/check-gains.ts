@@ -27,7 +27,12 @@ function wasReached(
 ): boolean {
   const holding = ledger.holdings.get(symbol);
   const start = clock.now - PERIOD_MS;
-  if (!holding || fills.some((fill) => fill.symbol === symbol && fill.time > start)) return false;
+  if (
+    !holding ||
+    holding.quantity < 0 ||
+    fills.some((fill) => fill.symbol === symbol && fill.time > start)
+  )
+    return false;
   for (let time = start; time <= clock.now; time += TICK_MS) {
     const gain = (market.latestPrice(symbol, time) / holding.averagePrice - 1) * 100;
     if (!isRegularSession(time) || gain < gainPercent) return false;

@@ -18,11 +18,12 @@ export const checkLimits: Check = ({ plan: { limits, strategies }, fills }) => {
   const isLossClear = !fills.some(({ orderRef }) => isByHand(orderRef));
   return [...new Set(entries)].flatMap((orderRef) => {
     const matchedAt = findMatchTime(orderRef);
-    const known = ofStrategies.filter(
-      ({ time }) => time < matchedAt - NEWS_MS && etDateOf(time) === etDateOf(matchedAt),
-    );
-    const count = new Set(known.map((fill) => rootOf(fill.orderRef))).size;
-    const loss = -keepLedger(0, known).realized;
+    const isOfToday = (time: number) => etDateOf(time) === etDateOf(matchedAt);
+    const known = ofStrategies.filter(({ time }) => time < matchedAt - NEWS_MS);
+    const sent = new Set(known.map((fill) => rootOf(fill.orderRef)));
+    const count = [...sent].filter((one) => isOfToday(findMatchTime(one))).length;
+    const earlier = known.filter(({ time }) => !isOfToday(time));
+    const loss = keepLedger(0, earlier).realized - keepLedger(0, known).realized;
     return [
       ...(count >= limits.trades ? [`${orderRef} bought after ${count} trades.`] : []),
       ...(isLossClear && loss > limits.loss

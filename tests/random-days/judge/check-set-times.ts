@@ -1,4 +1,5 @@
 import type { Check, Evidence } from '.';
+import { timeOf } from '../day/times';
 import type { FlatPlan } from '../people/client-strategies';
 import { keepLedger } from './ledger';
 import { isClosing } from './references';
@@ -13,7 +14,7 @@ export const checkSetTimes: Check = (evidence) => {
   return strategies.flatMap((strategy, index) => {
     if (strategy.kind !== 'flat') return [];
     const { symbol, minute } = strategy;
-    const time = evidence.startTime + minute * MINUTE_MS;
+    const time = timeOf(evidence.plan, minute * 60);
     // Strategies run in open windows only.
     const hasWindow = evidence.computer.windows.some(
       ({ openedAt }) => openedAt < time - MINUTE_MS && evidence.clock.now > time + 3 * MINUTE_MS,

@@ -15,10 +15,12 @@ export interface Fill {
   orderRef: string | null;
 }
 
-/** A position that the user has entered or removed, in place of trading it. */
+/** A position that has changed without a trade: by the user's hand, or by a split. */
 export interface EnteredPosition extends Holding {
   symbol: string;
   time: number;
+  /** What the broker has paid for a part of a share. */
+  cash?: number;
 }
 
 export interface Holding {
@@ -52,7 +54,8 @@ export function keepLedger(
   for (const event of mergeByTime(fills, entered)) {
     if ('side' in event) book(ledger, event);
     else {
-      const { symbol, quantity, averagePrice } = event;
+      const { symbol, quantity, averagePrice, cash = 0 } = event;
+      ledger.cash += cash;
       if (quantity === 0) ledger.holdings.delete(symbol);
       else ledger.holdings.set(symbol, { quantity, averagePrice });
     }
@@ -77,8 +80,7 @@ function book(ledger: Ledger, { symbol, side, quantity, price, fee = 0 }: Fill):
 
   let averagePrice = before.averagePrice;
   if (!isClosing) {
-    averagePrice =
-      (before.quantity * before.averagePrice + change * price + fee * Math.sign(change)) / after;
+    averagePrice = (before.quantity * before.averagePrice + change * price + fee) / after;
   } else if (quantity > closed) {
     // The rest has opened a position in the other direction.
     averagePrice = price;

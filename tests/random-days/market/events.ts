@@ -1,19 +1,22 @@
-import { DAY_MINUTES, type Happening } from '../day/plan';
+import { etDateOf, etToInstant } from '../../../app/shared/market-time';
+import type { DayPlan } from '../day/plan';
+import { startOf, STRETCH_SECONDS, stretchOf, timeOf } from '../day/times';
 import { TICK_MS, type MarketPlan } from './market';
 
 const SECOND_MS = 1000;
 
-/** What the day's plan says about prices and their feed. All of it ends with the day. */
-export function toMarketEvents(
-  happenings: readonly Happening[],
-  startTime: number,
-): Omit<MarketPlan, 'seed'> {
-  const events = { moves: [], halts: [], feedFaults: [] } as {
-    [Name in 'moves' | 'halts' | 'feedFaults']: NonNullable<MarketPlan[Name]>[number][];
+/** What the day's plan says about prices and their feed. All of it ends before a night. */
+export function toMarketEvents(plan: DayPlan): Omit<MarketPlan, 'seed'> {
+  const events = { moves: [], halts: [], feedFaults: [], splits: [] } as {
+    [Name in 'moves' | 'halts' | 'feedFaults' | 'splits']: NonNullable<MarketPlan[Name]>[number][];
   };
-  const end = startTime + DAY_MINUTES * 60 * SECOND_MS;
-  for (const happening of happenings) {
-    const at = startTime + happening.second * SECOND_MS;
+  if (plan.night?.split) {
+    const at = etToInstant(etDateOf(startOf(plan, 1))!)!;
+    events.splits.push({ ...plan.night.split, at });
+  }
+  for (const happening of plan.happenings) {
+    const at = timeOf(plan, happening.second);
+    const end = timeOf(plan, (stretchOf(happening.second) + 1) * STRETCH_SECONDS);
     const periodOf = (seconds: number) => ({
       from: at,
       to: Math.min(end, at + seconds * SECOND_MS),

@@ -40,6 +40,13 @@ export interface Halt {
   to: number;
 }
 
+/** From then on, each share counts as `factor` shares. A reverse split has a factor below 1. */
+export interface Split {
+  symbol: string;
+  at: number;
+  factor: number;
+}
+
 /** Live prices are missing or late for all symbols. Histories have them. */
 export interface FeedFault {
   from: number;
@@ -52,11 +59,12 @@ export interface MarketPlan {
   moves: readonly PriceMove[];
   halts?: readonly Halt[];
   feedFaults?: readonly FeedFault[];
+  splits?: readonly Split[];
 }
 
 /** Waves of the price: how long they are, and how far they carry it. */
 const waves = [
-  { periodMs: MINUTE_MS, height: 0.0006 },
+  { periodMs: MINUTE_MS, height: 0.0015 },
   { periodMs: 12 * MINUTE_MS, height: 0.004 },
   { periodMs: 100 * MINUTE_MS, height: 0.01 },
   { periodMs: 3 * DAY_MS, height: 0.03 },
@@ -101,6 +109,10 @@ export class Market {
 
   constructor(private readonly plan: MarketPlan) {}
 
+  get splits(): readonly Split[] {
+    return this.plan.splits ?? [];
+  }
+
   /** The random numbers of a symbol. */
   private keysOf(symbol: string) {
     let keys = this.keys.get(symbol);
@@ -126,7 +138,16 @@ export class Market {
     for (const move of this.plan.moves) {
       if (move.symbol === symbol && time >= move.at) price *= 1 + move.percent / 100;
     }
-    return Math.round(price * 100) / 100;
+    return this.rescale(symbol, price, -Infinity, time);
+  }
+
+  /** Returns a price in the shares of a later time. */
+  private rescale(symbol: string, price: number, from: number, to: number): number {
+    let rescaled = price;
+    for (const split of this.splits) {
+      if (split.symbol === symbol && from < split.at && split.at <= to) rescaled /= split.factor;
+    }
+    return Math.round(rescaled * 100) / 100;
   }
 
   /** The price of the latest trade. */
@@ -141,7 +162,7 @@ export class Market {
     if (price === undefined) {
       let at = latest;
       while (!this.isTrading(symbol, at)) at -= TICK_MS;
-      price = this.priceAt(symbol, at);
+      price = this.rescale(symbol, this.priceAt(symbol, at), at, time);
       this.closingPrices.set(key, price);
     }
     return price;
@@ -155,7 +176,8 @@ export class Market {
     if (price === undefined) {
       const date = latestTradingDay(addDays(etDateOf(time)!, -1));
       const close = regularCloseOn(date) * MINUTE_MS;
-      price = this.priceAt(symbol, etToInstant(date)! + close - TICK_MS);
+      const at = etToInstant(date)! + close - TICK_MS;
+      price = this.rescale(symbol, this.priceAt(symbol, at), at, time);
       this.previousCloses.set(key, price);
     }
     return price;
@@ -196,8 +218,18 @@ export class Market {
     return makeBar(time, this.priceAt(symbol, time), this.volumeAt(symbol, time));
   }
 
-  /** The bars of a period, oldest first. The last one may still be forming. */
-  barsOf(symbol: string, barSeconds: number, from: number, to: number): MarketBar[] {
+  /**
+   * The bars of a period as a source lists them now, oldest first. The last one may still be
+   * forming.
+   */
+  barsOf(
+    symbol: string,
+    barSeconds: number,
+    period: { from: number; to: number },
+    now: number,
+  ): MarketBar[] {
+    const { from } = period;
+    const to = Math.min(period.to, now);
     const key = [symbol, barSeconds, from].join();
     let series = this.series.get(key);
     if (!series || series.next - series.stepMs > to) {
@@ -212,7 +244,17 @@ export class Market {
       if (this.isSession(symbol, series.next)) this.addTrades(series, Math.min(to + 1, end));
       else series.next = end;
     }
-    return [...series.bars.values()].map((bar) => ({ ...bar }));
+    return [...series.bars].map(([start, bar]) => {
+      if (this.splits.length === 0) return { ...bar };
+      const rescale = (price: number) => this.rescale(symbol, price, start, now);
+      return {
+        ...bar,
+        open: rescale(bar.open),
+        high: rescale(bar.high),
+        low: rescale(bar.low),
+        close: rescale(bar.close),
+      };
+    });
   }
 
   /** Adds the next trades, which are all of one half hour. */

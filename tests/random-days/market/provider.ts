@@ -37,9 +37,8 @@ export function createDayProvider(
 
     async getHistoricalBars(request: HistoricalBarsRequest) {
       const symbol = normalizeSymbol(request.symbol);
-      const { from, to } = findPeriod(symbol, request);
       const barSeconds = barSizeToSeconds(request.barSize) ?? 60;
-      const data = market.barsOf(symbol, barSeconds, from, Math.min(to, time.Date.now()));
+      const data = market.barsOf(symbol, barSeconds, findPeriod(symbol, request), time.Date.now());
       return {
         success: true,
         request: { ...request, symbol },

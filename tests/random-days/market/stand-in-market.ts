@@ -41,7 +41,15 @@ export function toStandInMarket(market: Market): StandInMarket {
         bid: price - HALF_SPREAD,
         ask: price + HALF_SPREAD,
         dayVolume: 0,
-        session: null,
+        // Read at midnight, when the last session is that of the day before.
+        session: {
+          startsAt: 0,
+          open: previousClose,
+          high: previousClose,
+          low: previousClose,
+          close: previousClose,
+          volume: 0,
+        },
         previousClose,
         changeBase: previousClose,
       };

@@ -2,6 +2,7 @@
 import fc from 'fast-check';
 import type { ClientStrategyDocument } from '../../../app/shared/client-strategies';
 import { etTimeOf } from '../../../app/shared/market-time';
+import { STRETCH_SECONDS } from '../day/times';
 
 interface CommonPlan {
   symbol: string;
@@ -19,20 +20,32 @@ export interface EntryPlan extends CommonPlan {
   targetPercent: number | null;
   /** Closes the position by its own order at this gain. */
   gainPercent: number | null;
+  /** Closes it, too, when the price is back on the other side of its level. */
+  leavesAtLevel: boolean;
+  /** Buys again each minute, until it holds this many times its size. */
+  steps: number;
 }
 
 export interface FlatPlan extends CommonPlan {
   kind: 'flat';
-  /** Minutes after the day's start. */
+  /** Minutes after the day's start, without a night. */
   minute: number;
 }
 
-export type ClientStrategyPlan = EntryPlan | FlatPlan;
+/**
+ * Buys when the price has halved or doubled since the day before. It never does, but an overnight
+ * split makes it seem so wherever old and new prices mix.
+ */
+export interface GapPlan extends CommonPlan {
+  kind: 'gap';
+}
+
+export type ClientStrategyPlan = EntryPlan | FlatPlan | GapPlan;
 
 const percents = (lowest: number, highest: number) =>
   fc.integer({ min: lowest * 10, max: highest * 10 }).map((tenths) => tenths / 10);
 
-export function clientStrategies(symbols: readonly string[]) {
+export function clientStrategies(symbols: readonly string[], stretches: number) {
   const common = {
     symbol: fc.constantFrom(...symbols),
     mode: fc.constantFrom<CommonPlan['mode']>('live', 'live', 'live', 'manual'),
@@ -41,29 +54,35 @@ export function clientStrategies(symbols: readonly string[]) {
     kind: fc.constant('entry'),
     ...common,
     side: fc.constantFrom('above', 'below'),
-    percent: percents(-0.4, 0.4),
+    percent: percents(-0.3, 0.3),
     size: fc.oneof(
       fc.record({ shares: fc.integer({ min: 1, max: 40 }) }),
       fc.record({ cash: fc.integer({ min: 500, max: 5000 }) }),
     ),
-    stopPercent: percents(0.2, 2),
-    targetPercent: fc.option(percents(0.2, 2)),
-    gainPercent: fc.option(percents(0.1, 1)),
+    // Close enough to be reached in the course of a day.
+    stopPercent: percents(0.1, 1),
+    targetPercent: fc.option(percents(0.1, 1)),
+    gainPercent: fc.option(percents(0.1, 0.5)),
+    leavesAtLevel: fc.boolean(),
+    steps: fc.constantFrom(1, 1, 1, 2, 3),
   });
   const exits = fc.record<FlatPlan>({
     kind: fc.constant('flat'),
     ...common,
     // People choose round times, so that several strategies act in the same minute.
-    minute: fc.constantFrom(5, 10, 15),
+    minute: fc
+      .tuple(fc.constantFrom(5, 10, 15), fc.nat({ max: stretches - 1 }))
+      .map(([minute, stretch]) => minute + (stretch * STRETCH_SECONDS) / 60),
   });
-  return fc.oneof<fc.MaybeWeightedArbitrary<ClientStrategyPlan>[]>(
+  const others = fc.oneof<fc.MaybeWeightedArbitrary<ClientStrategyPlan>[]>(
     { weight: 3, arbitrary: entries },
     { weight: 1, arbitrary: exits },
+    { weight: stretches - 1, arbitrary: fc.record({ kind: fc.constant('gap'), ...common }) },
   );
+  return fc
+    .tuple(entries, fc.array(others, { minLength: 1, maxLength: 4 }))
+    .map(([first, rest]) => [first, ...rest]);
 }
-
-const timeOf = ({ minute }: FlatPlan, startTime: number) =>
-  etTimeOf(startTime + minute * 60_000)!.slice(0, 5);
 
 /** The price beyond which a strategy enters. */
 export function levelOf({ percent }: EntryPlan, startPrice: number): number {
@@ -85,7 +104,7 @@ const closePosition = (summary: string) => `{
     }`;
 
 function writeEntry(plan: EntryPlan, startPrice: number): string {
-  const { side, size, stopPercent, targetPercent, gainPercent } = plan;
+  const { side, size, stopPercent, targetPercent, gainPercent, leavesAtLevel, steps } = plan;
   const order = {
     side: 'buy',
     intent: 'entry',
@@ -103,12 +122,14 @@ function writeEntry(plan: EntryPlan, startPrice: number): string {
   evaluate(context) {
     const nothing = { matched: false, title: 'Strategy', summary: 'Waits.', actions: [] };
     const held = context.position ? context.position.position : 0;
+    const isBeyond = context.price ${side === 'above' ? '>' : '<'} ${levelOf(plan, startPrice)};
     if (held > 0) {
       const gain = (context.price / context.position.averageCost - 1) * 100;
-      if (gain < ${gainPercent ?? 'Infinity'}) return nothing;
-      return ${closePosition('Takes the gain.')};
+      if (gain >= ${gainPercent ?? 'Infinity'}) return ${closePosition('Takes the gain.')};
+      if (${leavesAtLevel} && !isBeyond) return ${closePosition('The price is back.')};
     }
-    if (!(context.price ${side === 'above' ? '>' : '<'} ${levelOf(plan, startPrice)})) return nothing;
+    const size = ${'shares' in size ? size.shares : `${size.cash} / context.price`};
+    if (!isBeyond || held > size * ${steps - 0.5}) return nothing;
     return {
       matched: true,
       title: 'Strategy',
@@ -137,20 +158,51 @@ const writeFlat = (at: string) => `module.exports = {
   },
 };`;
 
+const gapCode = `module.exports = {
+  metadata: {
+    name: 'Gap',
+    requiredBarSizes: ['1 min', '1 day'],
+    evaluationCadence: 'bar_update',
+  },
+  evaluate(context, sdk) {
+    const days = sdk.bars.forSize(context, '1 day');
+    const closes = [context.previousClose, ...days.slice(-5).map((bar) => bar.close)];
+    const gap = closes.find((close) => context.price < close * 0.6 || context.price > close * 1.6);
+    if (!gap) return;
+    return sdk.actions.signal('long', 'A gap from ' + gap, {
+      orderPayload: { side: 'buy', quantity: 1, stopLoss: { percent: 1 } },
+    });
+  },
+};`;
+
+function writeCode(
+  plan: ClientStrategyPlan,
+  { startPrice, timeOf }: { startPrice: number; timeOf: (second: number) => number },
+): string {
+  switch (plan.kind) {
+    case 'entry':
+      return writeEntry(plan, startPrice);
+    case 'flat':
+      return writeFlat(etTimeOf(timeOf(plan.minute * 60))!.slice(0, 5));
+    case 'gap':
+      return gapCode;
+  }
+}
+
 /** The strategy as the server stores it. */
 export function toDocument(
   plan: ClientStrategyPlan,
   id: string,
-  { startPrice, startTime }: { startPrice: number; startTime: number },
+  day: { startPrice: number; startTime: number; timeOf: (second: number) => number },
 ): ClientStrategyDocument {
-  const time = new Date(startTime).toISOString();
+  const time = new Date(day.startTime).toISOString();
   return {
     id,
     name: id,
     status: 'active',
     runScope: 'symbols',
     symbols: [plan.symbol],
-    code: plan.kind === 'entry' ? writeEntry(plan, startPrice) : writeFlat(timeOf(plan, startTime)),
+    code: writeCode(plan, day),
     definition: {
       executionMode: plan.mode,
       initialCash: 10_000,

@@ -1,4 +1,4 @@
-/** The one clock of a day. Time moves only in `runUntil` and `jumpTo`, never by itself. */
+/** The one clock of a day. Time moves only in `runUntil` and `sleepThrough`, never by itself. */
 
 interface Timer {
   at: number;
@@ -27,10 +27,14 @@ export type ClockGlobals = ReturnType<DayClock['createGlobals']>;
 
 const realSetImmediate = setImmediate;
 
+/** How often what repeats outside happens in a night. */
+const NIGHT_PERIOD_MS = 60_000;
+
 export class DayClock {
   private timers: Timer[] = [];
   private order = 0;
   private wakesAt = -Infinity;
+  private minPeriodMs = 0;
   /** Work that the programs have put off to the next turn of the event loop. */
   private immediates = 0;
   private readonly held = new Set<Promise<unknown>>();
@@ -57,7 +61,11 @@ export class DayClock {
     for (let timer = this.findNext(time); timer; timer = this.findNext(time)) {
       this.now = Math.max(this.now, this.dueAt(timer));
       if (timer.periodMs === null) this.remove(timer);
-      else Object.assign(timer, { at: this.now + timer.periodMs, order: (this.order += 1) });
+      else
+        Object.assign(timer, {
+          at: this.now + Math.max(timer.periodMs, this.minPeriodMs),
+          order: (this.order += 1),
+        });
       timer.run();
       await this.settle();
     }
@@ -67,6 +75,15 @@ export class DayClock {
   /** The computer sleeps. What is due there meanwhile runs late, after it has woken up. */
   sleepUntil(time: number): void {
     this.wakesAt = time;
+  }
+
+  /** A night, after which the computer wakes up. */
+  async sleepThrough(time: number): Promise<void> {
+    this.sleepUntil(time);
+    this.minPeriodMs = NIGHT_PERIOD_MS;
+    await this.runUntil(time - NIGHT_PERIOD_MS);
+    this.minPeriodMs = 0;
+    await this.runUntil(time);
   }
 
   wake(): void {
@@ -80,6 +97,11 @@ export class DayClock {
   after(delayMs: number, run: () => void, { isOutside = false } = {}): () => void {
     const timer = this.add(delayMs, { run, isOutside, periodMs: null });
     return () => this.remove(timer);
+  }
+
+  /** Calls back outside, first after the delay and then again and again. */
+  repeat(periodMs: number, run: () => void, delayMs = periodMs): void {
+    this.add(delayMs, { run, isOutside: true, periodMs });
   }
 
   private dueAt({ at, isOutside }: Timer): number {

@@ -1,22 +1,28 @@
 import { createRequire } from 'node:module';
 import path from 'node:path';
+import { etDateOf, etToInstant } from '../../../../app/shared/market-time';
 import type { IbGatewayStandIn } from '../../../../stand-ins/ib-gateway';
-import type { Fill } from '../../judge/ledger';
+import type { EnteredPosition, Fill } from '../../judge/ledger';
 import { TICK_MS, type Market } from '../../market/market';
 import { clockNames, type DayClock } from '../../world/clock';
 import { buildProgram, type Program } from '../../world/program';
 import { STARTING_CASH, type DayBroker } from '../broker';
+import { followSplits } from '../splits';
 import { GatewayNetwork } from './gateway-socket';
 import type { startIbGatewayStandIn } from './program';
 
 const PORT = 4002;
 const FAULT_MS = 120_000;
 const RESTART_MS = 30_000;
+/** The Gateway restarts each night, and then lists the fills of a new day. In Eastern Time. */
+const RESTART_TIME = '23:45';
+const DAY_MS = 86_400_000;
 const LATE_MS = 5_000;
 
 /** What goes wrong with the next order, with one that is open, or for a while. */
 export const IB_FAULTS = [
   'refuses an order',
+  'refuses a new exit',
   'refuses an open exit',
   'fills in parts',
   'fills late',
@@ -57,6 +63,7 @@ export class DayIb implements DayBroker {
   private readonly network;
   private gateway!: IbGatewayStandIn;
   private refusesExit = false;
+  private changed: readonly EnteredPosition[] = [];
 
   constructor(private readonly options: DayIbOptions) {
     this.network = new GatewayNetwork(options.clock);
@@ -72,6 +79,7 @@ export class DayIb implements DayBroker {
       require: (name: string): unknown => (name === 'node:net' ? this.network : realRequire(name)),
     });
     const priceOf = (symbol: string) => market.latestPrice(symbol, clock.now);
+    const closeOf = (symbol: string) => market.previousClose(symbol, clock.now);
     this.gateway = await startIbGatewayStandIn({
       port: PORT,
       prices: Object.fromEntries(symbols.map((symbol) => [symbol, priceOf(symbol)])),
@@ -79,12 +87,22 @@ export class DayIb implements DayBroker {
       portfolioLagMs,
       cash: STARTING_CASH,
     });
+    this.changed = followSplits(
+      { listFills: this.listFills, split: this.gateway.split },
+      market,
+      clock,
+    );
     const trade = () => {
       if (this.refusesExit) this.refuseOpenExit();
-      for (const symbol of symbols) this.gateway.setPrice(symbol, priceOf(symbol));
-      clock.after(TICK_MS, trade, { isOutside: true });
+      for (const symbol of symbols) this.gateway.setPrice(symbol, priceOf(symbol), closeOf(symbol));
     };
-    clock.after(TICK_MS - (clock.now % TICK_MS), trade, { isOutside: true });
+    clock.repeat(TICK_MS, trade, TICK_MS - (clock.now % TICK_MS));
+    const restart = () => {
+      void this.gateway.restart(RESTART_MS);
+      this.gateway.startNewDay();
+    };
+    const restartsAt = etToInstant(etDateOf(clock.now)!, RESTART_TIME)!;
+    clock.repeat(DAY_MS, restart, restartsAt - clock.now);
   }
 
   private refuseOpenExit(): void {
@@ -108,6 +126,8 @@ export class DayIb implements DayBroker {
       orderRef: order.orderRef,
     }));
 
+  listEntered = () => this.changed;
+
   /** The portfolio's prices are older than the market's. */
   findPrice = () => undefined;
 
@@ -118,6 +138,8 @@ export class DayIb implements DayBroker {
     switch (fault) {
       case 'refuses an order':
         return gateway.refuseNext(refusal);
+      case 'refuses a new exit':
+        return gateway.refuseNext({ ...refusal, isExit: true });
       case 'refuses an open exit':
         this.refusesExit = true;
         return;
