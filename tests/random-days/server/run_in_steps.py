@@ -129,6 +129,12 @@ async def read_lines():
         yield await Day.commands.get()
 
 
+async def run_at_once(work, *args):
+    """How long a disk takes must not decide on what comes first."""
+    return work(*args)
+
+
+asyncio.to_thread = run_at_once
 time.time = lambda: first["now"] / 1000 + Day.seconds
 time.monotonic = lambda: Day.seconds
 asyncio.set_event_loop_policy(StepPolicy())
