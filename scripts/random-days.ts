@@ -44,7 +44,8 @@ function distribute(): void {
   for (let index = 0; index < Math.min(Number(values.jobs), Number(count)); index += 1) {
     const worker = fork(import.meta.filename, process.argv.slice(2), {
       env: { ...process.env, RANDOM_DAYS_WORKER: '1' },
-      execArgv: [...process.execArgv, '--max-semi-space-size=64'],
+      // The other cores play their own days.
+      execArgv: [...process.execArgv, '--max-semi-space-size=64', '--single-threaded-gc'],
     });
     const giveNext = () => {
       if (next < end) worker.send(next++);

@@ -137,7 +137,7 @@ export class Computer {
     let server: DayServer | null = null;
     const reply = await this.travel(async () => {
       server = this.server;
-      return server && Promise.race([server.handle(request), server.killed]);
+      return server && server.handle(request);
     });
     if (!reply || server !== this.server) throw new TypeError('Failed to fetch');
     return reply;
@@ -188,7 +188,8 @@ export class Computer {
     return JSON.parse(body) as Reply;
   }
 
-  handle = (request: HttpRequest): Promise<HttpReply> => this.server!.handle(request);
+  handle = async (request: HttpRequest): Promise<HttpReply> =>
+    (await this.server!.handle(request))!;
 
   storeLimits({ trades, loss }: DayPlan['limits']): void {
     const limits = { maxTradesPerDay: trades, maxDailyLoss: loss };

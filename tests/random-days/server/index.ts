@@ -20,7 +20,7 @@ let program: Promise<Program<{ startServer: typeof startServer }>> | undefined;
 const loadProgram = () =>
   (program ??= buildProgram(
     path.join(import.meta.dirname, 'program.ts'),
-    ['require', 'process', 'console', 'fetch', ...clockNames],
+    ['process', 'console', 'fetch', ...clockNames],
     {
       platform: 'node',
       define: { 'import.meta.dirname': JSON.stringify(path.join(appFolder, 'platform')) },
@@ -96,13 +96,20 @@ export async function startDayServer(options: DayServerOptions) {
     simulationStores: options.simulationStores,
     isLabModelled: options.isLabModelled,
   });
-  let endRequests: (() => void) | undefined;
-  /** Resolves to null when it is killed. */
-  const killed = new Promise<null>((resolve) => (endRequests = () => resolve(null)));
+  /** Ends the requests that wait for their reply. */
+  const pending = new Set<() => void>();
   return {
     events,
-    killed,
-    handle: (request: HttpRequest): Promise<HttpReply> => exchange(application, request),
+    /** Resolves to null if it is killed before it has replied. */
+    handle: (request: HttpRequest): Promise<HttpReply | null> =>
+      new Promise((resolve) => {
+        const end = () => resolve(null);
+        pending.add(end);
+        void exchange(application, request).then((reply) => {
+          pending.delete(end);
+          resolve(reply);
+        });
+      }),
     /** As after a save of the settings. */
     changeSettings: (values: Record<string, string>) => void Object.assign(env, values),
     /** Nothing of it runs any more, and nobody gets a reply. */
@@ -110,7 +117,7 @@ export async function startDayServer(options: DayServerOptions) {
       time.stop();
       helpers.endAll();
       events.close();
-      endRequests?.();
+      pending.forEach((end) => end());
     },
   };
 }

@@ -7,6 +7,8 @@ interface Timer {
   periodMs: number | null;
   /** It runs elsewhere, also while the computer sleeps. */
   isOutside: boolean;
+  /** The program that has set it. */
+  owner?: object;
   run: () => void;
 }
 
@@ -44,7 +46,7 @@ export class DayClock {
   /** Waits until nothing is under way any more that doesn't wait for a timer. */
   async settle(): Promise<void> {
     do {
-      await Promise.all(this.held);
+      if (this.held.size > 0) await Promise.all(this.held);
       await new Promise((resolve) => realSetImmediate(resolve));
     } while (this.immediates > 0 || this.held.size > 0);
   }
@@ -120,7 +122,7 @@ export class DayClock {
     return next;
   }
 
-  private add(delayMs: number, what: Pick<Timer, 'periodMs' | 'isOutside' | 'run'>): Timer {
+  private add(delayMs: number, what: Omit<Timer, 'at' | 'order'>): Timer {
     const timer = { ...what, at: this.now + delayMs, order: (this.order += 1) };
     this.timers.push(timer);
     return timer;
@@ -133,7 +135,7 @@ export class DayClock {
 
   /** The clock as one program sees it. After `stop`, nothing of the program runs any more. */
   createGlobals({ isOutside = false } = {}) {
-    const own = new Set<Timer>();
+    const owner = {};
     let isStopped = false;
 
     const set =
@@ -143,19 +145,13 @@ export class DayClock {
         const timer = this.add(delay, {
           periodMs: isRepeated ? delay : null,
           isOutside,
-          run() {
-            if (!isRepeated) own.delete(timer);
-            run(...given);
-          },
+          owner,
+          run: () => run(...given),
         });
         if (isStopped) this.remove(timer);
-        else own.add(timer);
         return Object.assign(timer, { ref: () => timer, unref: () => timer });
       };
-    const clear = (timer?: unknown) => {
-      own.delete(timer as Timer);
-      this.remove(timer as Timer);
-    };
+    const clear = (timer?: unknown) => this.remove(timer as Timer);
     const startedAt = this.now;
     const setTimeout = set(false);
     return {
@@ -173,9 +169,9 @@ export class DayClock {
           if (!isStopped) run(...given);
         });
       },
-      stop(): void {
+      stop: () => {
         isStopped = true;
-        own.forEach(clear);
+        this.timers = this.timers.filter((timer) => timer.owner !== owner);
       },
     };
   }
@@ -196,11 +192,15 @@ function createDate(now: () => number): DateConstructor {
 /** `AbortSignal` whose timeouts follow the clock. */
 function createAbortSignal(setTimeout: (run: Callback, delayMs: number) => unknown) {
   return {
-    any: (signals: AbortSignal[]) => AbortSignal.any(signals),
+    // Node keeps joined signals, and all that they refer to, for long.
+    any: (signals: AbortSignal[]) =>
+      signals.length === 1 ? signals[0]! : AbortSignal.any(signals),
     timeout(delayMs: number): AbortSignal {
       const controller = new AbortController();
-      const reason = new DOMException('The operation timed out.', 'TimeoutError');
-      setTimeout(() => controller.abort(reason), delayMs);
+      setTimeout(
+        () => controller.abort(new DOMException('The operation timed out.', 'TimeoutError')),
+        delayMs,
+      );
       return controller.signal;
     },
   };

@@ -35,7 +35,11 @@ export function exchange(application: Express, request: HttpRequest): Promise<Ht
     url,
     // Else its end would count as a lost connection.
     complete: true,
-    headers: { host: '127.0.0.1', 'content-length': String(Buffer.byteLength(body)), ...headers },
+    headers: {
+      host: '127.0.0.1',
+      ...(body !== '' && { 'content-length': String(Buffer.byteLength(body)) }),
+      ...headers,
+    },
   });
   incoming.push(body);
   incoming.push(null);

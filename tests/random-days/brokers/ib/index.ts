@@ -44,7 +44,7 @@ let program: Promise<Program<{ startIbGatewayStandIn: typeof startIbGatewayStand
 const loadProgram = () =>
   (program ??= buildProgram(
     path.join(import.meta.dirname, 'program.ts'),
-    ['require', 'console', ...clockNames],
+    ['console', ...clockNames],
     { platform: 'node', packages: 'external' },
   ));
 
