@@ -56,6 +56,18 @@ function FieldFrame({ label, labelHidden, hint, error, className, children }: Fr
   );
 }
 
+/** Tells the texts around a control from its own properties. */
+function splitProps<Props extends FieldTexts>({
+  label,
+  labelHidden,
+  hint,
+  error,
+  className,
+  ...control
+}: Props) {
+  return { texts: { label, labelHidden, hint, error, className }, control };
+}
+
 type InputProps = Omit<
   ComponentProps<'input'>,
   'value' | 'onChange' | 'type' | 'id' | 'className'
@@ -65,24 +77,14 @@ type InputProps = Omit<
 export function TextField({
   type = 'text',
   onChange,
-  label,
-  labelHidden,
-  hint,
-  error,
-  className,
-  ...rest
+  ...props
 }: InputProps & { type?: 'text' | 'search' | 'password' | 'email' | 'url' | 'time' }) {
+  const { texts, control } = splitProps(props);
   return (
-    <FieldFrame
-      label={label}
-      labelHidden={labelHidden}
-      hint={hint}
-      error={error}
-      className={className}
-    >
+    <FieldFrame {...texts}>
       {(attributes) => (
         <input
-          {...rest}
+          {...control}
           {...attributes}
           type={type}
           onChange={(event) => onChange(event.target.value)}
@@ -96,26 +98,13 @@ export function TextField({
 type TextAreaProps = Omit<ComponentProps<'textarea'>, 'value' | 'onChange' | 'id' | 'className'> &
   FieldTexts & { value: string; onChange: (text: string) => void };
 
-export function TextAreaField({
-  onChange,
-  label,
-  labelHidden,
-  hint,
-  error,
-  className,
-  ...rest
-}: TextAreaProps) {
+export function TextAreaField({ onChange, ...props }: TextAreaProps) {
+  const { texts, control } = splitProps(props);
   return (
-    <FieldFrame
-      label={label}
-      labelHidden={labelHidden}
-      hint={hint}
-      error={error}
-      className={className}
-    >
+    <FieldFrame {...texts}>
       {(attributes) => (
         <textarea
-          {...rest}
+          {...control}
           {...attributes}
           onChange={(event) => onChange(event.target.value)}
           className={classNames(controlClasses, 'lang-text h-auto resize-none py-1.5')}
@@ -126,26 +115,13 @@ export function TextAreaField({
 }
 
 /** The value stays as typed: the caller validates empty or incomplete numbers. */
-export function NumberField({
-  onChange,
-  label,
-  labelHidden,
-  hint,
-  error,
-  className,
-  ...rest
-}: InputProps) {
+export function NumberField({ onChange, ...props }: InputProps) {
+  const { texts, control } = splitProps(props);
   return (
-    <FieldFrame
-      label={label}
-      labelHidden={labelHidden}
-      hint={hint}
-      error={error}
-      className={className}
-    >
+    <FieldFrame {...texts}>
       {(attributes) => (
         <input
-          {...rest}
+          {...control}
           {...attributes}
           type="number"
           onChange={(event) => onChange(event.target.value)}
@@ -191,27 +167,13 @@ type SelectProps = Omit<ComponentProps<'select'>, 'value' | 'onChange' | 'id' | 
     options: (SelectOption | SelectGroup)[];
   };
 
-export function SelectField({
-  options,
-  onChange,
-  label,
-  labelHidden,
-  hint,
-  error,
-  className,
-  ...rest
-}: SelectProps) {
+export function SelectField({ options, onChange, ...props }: SelectProps) {
+  const { texts, control } = splitProps(props);
   return (
-    <FieldFrame
-      label={label}
-      labelHidden={labelHidden}
-      hint={hint}
-      error={error}
-      className={className}
-    >
+    <FieldFrame {...texts}>
       {(attributes) => (
         <select
-          {...rest}
+          {...control}
           {...attributes}
           onChange={(event) => onChange(event.target.value)}
           className={classNames(controlClasses, 'select lang-text')}
