@@ -13,13 +13,13 @@ describe('a strategy with missing bars at its trigger time', () => {
   });
   const missingBars = { '1 min': 'Refused.' };
   /**
-   * Returns the outcome at these times in New York. Suffixes: `?` the bars are missing, `~` the
-   * price is old, `-` there is no position, `!` the account can't be read, `*` it is loading. A
-   * time with `+` is of the next day.
+   * Returns the outcome by the time in New York. Suffixes: `?` the bars are missing, `~` the price is
+   * old, `-` there is no position, `!` the account can't be read, `*` it is loading. A time with `+`
+   * is of the next day.
    */
-  const play = (symbol: string, times: string[], definition = {}) => {
+  const play = (expected: object, { symbol = 'AAPL', definition = {} } = {}) => {
     const evaluate = startEngine([{ ...atSetTimes, definition, symbols: [symbol] }]);
-    return times.map((moment) => {
+    const outcomes = Object.keys(expected).map((moment) => {
       const time = moment.replace('+', '');
       const now = `2026-01-0${time === moment ? 5 : 6}T${time.slice(0, 8)}-05:00`;
       const lastUpdate = time.endsWith('~') ? '2026-01-05T15:50:00-05:00' : now;
@@ -37,119 +37,117 @@ describe('a strategy with missing bars at its trigger time', () => {
       const [{ report, lateRun }] = evaluate(context) as [ClientStrategyEvaluation];
       const late =
         lateRun && `${lateRun.isMissed ? 'missed' : 'late'} ${lateRun.at} ${lateRun.missing}`;
-      return [report?.result.summary, report?.isLate, late].filter(Boolean).join();
+      return [moment, [report?.result.summary, report?.isLate, late].filter(Boolean).join()];
     });
+    return Object.fromEntries(outcomes) as Record<string, string>;
   };
 
-  it.each([
+  it.each<[string, Record<string, string>]>([
     [
       'runs late, once',
-      'AAPL',
-      ['15:55:05?', '15:57:00?', '15:58:00', '15:58:05', '15:59:00'],
-      ['', 'late 15:55 prices', 'sell,true', 'sell,true', 'sell,true'],
+      {
+        '15:55:05?': '',
+        '15:57:00?': 'late 15:55 prices',
+        '15:58:00': 'sell,true',
+        '15:58:05': 'sell,true',
+        '15:59:00': 'sell,true',
+      },
     ],
     [
       'runs late after the computer slept',
-      'AAPL',
-      ['15:54:50', '15:55:50', '15:56:00'],
-      ['', 'sell,true', 'sell,true'],
+      { '15:54:50': '', '15:55:50': 'sell,true', '15:56:00': 'sell,true' },
     ],
     [
       'is missed if the computer slept until the close',
-      'AAPL',
-      ['15:54:50', '16:05:00'],
-      ['', 'missed 15:55 computer'],
+      { '15:54:50': '', '16:05:00': 'missed 15:55 computer' },
     ],
     [
       'runs late for each trigger',
-      'AAPL',
-      ['10:00:05?', '15:55:05?', '15:56:00', '15:56:05'],
-      ['', 'late 10:00 prices', 'buy,true', 'sell,true'],
+      {
+        '10:00:05?': '',
+        '15:55:05?': 'late 10:00 prices',
+        '15:56:00': 'buy,true',
+        '15:56:05': 'sell,true',
+      },
     ],
     [
       'waits for a current price',
-      'AAPL',
-      ['15:55:05?', '15:57:00~', '15:57:05'],
-      ['', 'late 15:55 prices', 'sell,true'],
+      { '15:55:05?': '', '15:57:00~': 'late 15:55 prices', '15:57:05': 'sell,true' },
     ],
-    [
-      'does not run late without a position',
-      'AAPL',
-      ['15:55:05?', '15:57:00-', '15:57:05-'],
-      ['', '', ''],
-    ],
+    ['does not run late without a position', { '15:55:05?': '', '15:57:00-': '', '15:57:05-': '' }],
     [
       'runs in its window if the bars arrive in time',
-      'AAPL',
-      ['15:55:05?', '15:55:20', '15:57:00'],
-      ['', 'sell', 'sell'],
+      { '15:55:05?': '', '15:55:20': 'sell', '15:57:00': 'sell' },
     ],
     [
       'does not run again after a second wait',
-      'AAPL',
-      ['15:55:05', '15:55:10?', '15:57:00'],
-      ['sell', 'sell', 'sell'],
+      { '15:55:05': 'sell', '15:55:10?': 'sell', '15:57:00': 'sell' },
     ],
     [
       'is missed after the close',
-      'AAPL',
-      ['15:55:05?', '16:00:00', '16:30:00'],
-      ['', 'missed 15:55 prices', 'missed 15:55 prices'],
+      { '15:55:05?': '', '16:00:00': 'missed 15:55 prices', '16:30:00': 'missed 15:55 prices' },
     ],
     [
       'runs late, once, if the account can’t be read in time',
-      'AAPL',
-      ['15:55:05!', '15:56:00!', '15:57:00', '15:57:05!', '15:58:00'],
-      ['', 'late 15:55 account', 'sell,true', 'sell,true', 'sell,true'],
+      {
+        '15:55:05!': '',
+        '15:56:00!': 'late 15:55 account',
+        '15:57:00': 'sell,true',
+        '15:57:05!': 'sell,true',
+        '15:58:00': 'sell,true',
+      },
     ],
     [
       'runs late, once, if the account loads after its window',
-      'AAPL',
-      ['15:55:05*', '15:56:00*', '15:57:00', '15:58:00'],
-      ['', 'late 15:55 account', 'sell,true', 'sell,true'],
+      {
+        '15:55:05*': '',
+        '15:56:00*': 'late 15:55 account',
+        '15:57:00': 'sell,true',
+        '15:58:00': 'sell,true',
+      },
     ],
     [
       'does not run late if the account turns out to have no position',
-      'AAPL',
-      ['10:00:05!', '10:01:00!', '10:02:00-', '10:03:00'],
-      ['', 'late 10:00 account', '', ''],
+      { '10:00:05!': '', '10:01:00!': 'late 10:00 account', '10:02:00-': '', '10:03:00': '' },
     ],
     [
       'is missed if the account can’t be read until the close',
-      'AAPL',
-      ['15:55:05*', '15:59:00!', '16:00:00', '16:01:00'],
-      ['', 'late 15:55 account', 'missed 15:55 account', 'missed 15:55 account'],
+      {
+        '15:55:05*': '',
+        '15:59:00!': 'late 15:55 account',
+        '16:00:00': 'missed 15:55 account',
+        '16:01:00': 'missed 15:55 account',
+      },
     ],
-    ['runs at any time for a crypto pair', 'BTC-USD', ['15:55:05?', '16:30:00'], ['', 'sell,true']],
-    [
-      'does not run if the engine started after its window',
-      'AAPL',
-      ['15:55:31?', '15:56:00'],
-      ['', ''],
-    ],
-  ])('%s', (_, symbol, times, expected) => {
-    expect(play(symbol, times)).toEqual(expected);
+    ['does not run if the engine started after its window', { '15:55:31?': '', '15:56:00': '' }],
+  ])('%s', (_, outcomes) => {
+    expect(play(outcomes)).toEqual(outcomes);
   });
 
-  it.each([
-    ['is missed', ['15:54:50', '+09:31:00'], ['', 'missed 15:55 computer']],
-    ['is no loss without a position', ['15:54:50-', '+09:31:00-'], ['', '']],
-    ['isn’t missed if it ran', ['15:55:05', '+09:31:00'], ['sell', '']],
-    ['of the next day runs late', ['15:55:05', '+10:05:00'], ['sell', 'buy,true']],
-  ])('that passes in a sleep into the next day %s', (_, times, expected) => {
-    expect(play('AAPL', times)).toEqual(expected);
+  it.each<[string, Record<string, string>]>([
+    ['is missed', { '15:54:50': '', '+09:31:00': 'missed 15:55 computer' }],
+    ['is no loss without a position', { '15:54:50-': '', '+09:31:00-': '' }],
+    ['isn’t missed if it ran', { '15:55:05': 'sell', '+09:31:00': '' }],
+    ['of the next day runs late', { '15:55:05': 'sell', '+10:05:00': 'buy,true' }],
+  ])('that passes in a sleep into the next day %s', (_, outcomes) => {
+    expect(play(outcomes)).toEqual(outcomes);
+  });
+
+  it('runs at any time for a crypto pair', () => {
+    const outcomes = { '15:55:05?': '', '16:30:00': 'sell,true' };
+    expect(play(outcomes, { symbol: 'BTC-USD' })).toEqual(outcomes);
   });
 
   it.each([
     ['waits for a current price, to exit live', 'live', ['', 'late 15:55 prices', 'sell,true']],
     ['runs on an old price, to ask or to alert', 'manual', ['sell', 'sell', 'sell']],
-  ])('%s', (_, executionMode, expected) => {
-    const times = ['15:55:05~', '15:57:00~', '15:58:00'];
-    expect(play('AAPL', times, { executionMode })).toEqual(expected);
+  ])('%s', (_, executionMode, [first, second, third]) => {
+    const outcomes = { '15:55:05~': first, '15:57:00~': second, '15:58:00': third };
+    expect(play(outcomes, { definition: { executionMode } })).toEqual(outcomes);
   });
 
   it('runs late without a position if it only alerts', () => {
-    const times = ['15:55:05?', '15:57:00-'];
-    expect(play('AAPL', times, { executionMode: 'alert' })).toEqual(['', 'sell,true']);
+    const outcomes = { '15:55:05?': '', '15:57:00-': 'sell,true' };
+    expect(play(outcomes, { definition: { executionMode: 'alert' } })).toEqual(outcomes);
   });
 });
