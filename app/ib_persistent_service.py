@@ -72,7 +72,7 @@ class Service:
             answer: Record = {"data": await action(command)}
             self._told = ""
         except IbError as problem:
-            failure = {"success": False, "error": str(problem), "code": problem.code}
+            failure = {"success": False, "error": problem.to_record(), "code": problem.code}
             if isinstance(problem, (IbNotConnected, IbUncertain)):
                 failure["wasSent"] = None if isinstance(problem, IbUncertain) else False
             answer = {"data": failure}
@@ -102,7 +102,7 @@ class Service:
             raise IbError("A new price or quantity is required.")
         quantity = quantity and int(quantity)
         if quantity == 0:
-            raise IbError("Quantity must round to at least 1.")
+            raise IbError("QUANTITY_BELOW_ONE")
         return await self._desk.modify(int(command["orderId"]), price, quantity)
 
     def _push_soon(self, scope: str) -> None:

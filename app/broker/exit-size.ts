@@ -3,6 +3,7 @@
  * an ordinary order may do that.
  */
 import type { BrokerOrder } from '../shared/broker-records';
+import { codedText } from '../shared/coded-texts';
 import { InvalidInputError } from '../shared/errors';
 import { countExitShares, exitGroupOf, isExitOrder } from '../shared/exit-orders';
 import type { ManualOrderPayload, OrderSide } from '../shared/manual-orders';
@@ -23,7 +24,7 @@ async function readClosable(account: OpenAccount, symbol: string, side: OrderSid
 
 export function assertExitFits(quantity: number, covered: number, symbol: string): void {
   if (quantity <= covered) return;
-  throw new InvalidInputError(`The exit can be for ${covered} ${symbol} at most.`);
+  throw new InvalidInputError(codedText('EXIT_TOO_LARGE', { quantity: covered, symbol }));
 }
 
 /** A stop-loss may also cover shares that are held already. */

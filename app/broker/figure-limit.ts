@@ -5,5 +5,3 @@ const MAX_FIGURE = 1e100;
 export function hasOversizedFigure(...figures: (number | null)[]): boolean {
   return figures.some((figure) => figure !== null && Math.abs(figure) > MAX_FIGURE);
 }
-
-export const OVERSIZED_ORDER = 'The quantity or a price of the order is too large.';

@@ -1,6 +1,6 @@
 import type { Express } from 'express';
 import { createLogger } from '../platform/logger';
-import { AppError, errorMessage } from '../shared/errors';
+import { AppError, errorText } from '../shared/errors';
 import { buildManualOrderRequest } from './manual-order';
 import { buildManualOrderReply } from './manual-order-reply';
 import type { BrokerRouteContext } from './route-context';
@@ -10,7 +10,7 @@ const logger = createLogger('ManualOrder');
 function toRoutingFailure(error: unknown): AppError {
   // A rejection's message is enough; only unexpected errors are logged with their stack.
   logger.error('Failed to route order:', error instanceof AppError ? error.message : error);
-  return new AppError(errorMessage(error, 'Unable to route order.'), {
+  return new AppError(errorText(error, 'Unable to route order.'), {
     httpStatus: 502,
     details: error instanceof AppError ? error.details : undefined,
     cause: error,

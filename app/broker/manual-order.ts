@@ -1,4 +1,5 @@
 /** Validates an order request, from the page or any other caller, and builds the broker payload. */
+import { codedText, type CodedText } from '../shared/coded-texts';
 import { InvalidInputError } from '../shared/errors';
 import {
   isOrderType,
@@ -10,7 +11,7 @@ import {
 } from '../shared/manual-orders';
 import { normalizeSymbol } from '../shared/symbols';
 import { firstPresent, readText, toAmountOrNull, toBooleanFlag } from '../shared/value-readers';
-import { hasOversizedFigure, OVERSIZED_ORDER } from './figure-limit';
+import { hasOversizedFigure } from './figure-limit';
 import { computeStopLoss, computeTakeProfit, roundToTick } from './order-prices';
 
 /** An order request that breaks a rule. The route returns 400 for it. */
@@ -23,7 +24,7 @@ type Fields = Record<string, unknown>;
 /** Absorbs floating-point error, so that a third of 3 shares is 1. */
 const TRACE = 1e-9;
 
-function refuseUnless(condition: boolean, message: string): asserts condition {
+function refuseUnless(condition: boolean, message: string | CodedText): asserts condition {
   if (!condition) throw new ManualOrderValidationError(message);
 }
 
@@ -66,12 +67,12 @@ function readPrices(
     case 'limit': {
       const given = firstPresent(body, ['limitPrice', 'price', 'entryPrice']);
       const limitPrice = roundToTick(toAmountOrNull(given ?? lockedPrice));
-      refuseUnless(limitPrice !== null, 'Limit price is required for limit orders.');
+      refuseUnless(limitPrice !== null, codedText('NO_LIMIT_PRICE'));
       return { limitPrice, stopPrice: null };
     }
     case 'stop': {
       const trigger = readAmount(body, 'stopPrice', 'price', 'entryPrice');
-      refuseUnless(isPositive(trigger), 'Stop price is required for stop orders.');
+      refuseUnless(isPositive(trigger), codedText('NO_STOP_PRICE'));
       const given = firstPresent(body, ['limitPrice', 'stopLimitPrice']);
       const limitPrice = roundToTick(toAmountOrNull(given ?? trigger));
       refuseUnless(limitPrice !== null, 'Limit price is required for stop orders.');
@@ -100,10 +101,7 @@ function readTakeProfit(body: Fields, side: OrderSide, entryPrice: number | null
   const targetPrice = exit.read('targetPrice', 'takeProfitPrice');
   if (!exit.isWanted(percent, targetPrice)) return null;
   const price = computeTakeProfit(side, entryPrice, { percent, targetPrice });
-  refuseUnless(
-    price !== null,
-    'Unable to compute take-profit target. Provide a percent or explicit price.',
-  );
+  refuseUnless(price !== null, codedText('NO_TAKE_PROFIT_PRICE'));
   return { percent, price };
 }
 
@@ -119,10 +117,7 @@ function readStopLoss(
   };
   if (!exit.isWanted(terms.percent, terms.triggerPrice)) return null;
   const prices = computeStopLoss(side, entryPrice, terms);
-  refuseUnless(
-    prices !== null,
-    'Unable to compute stop-loss. Provide a percent or explicit trigger price.',
-  );
+  refuseUnless(prices !== null, codedText('NO_STOP_LOSS_PRICE'));
 
   const own = exit.read('quantity', 'stopLossQuantity');
   refuseUnless(own === null || own > 0, 'Stop-loss quantity must be positive.');
@@ -132,7 +127,7 @@ function readStopLoss(
     'Stop-loss quantity multiplier must be positive.',
   );
   const covered = Math.floor(own ?? quantity * (multiplier ?? 1) + TRACE);
-  refuseUnless(covered >= 1, 'Stop-loss quantity must round to at least 1.');
+  refuseUnless(covered >= 1, codedText('STOP_LOSS_BELOW_ONE'));
   return { percent: terms.percent, ...prices, quantity: covered };
 }
 
@@ -145,7 +140,7 @@ export function buildManualOrderRequest(
 ): { payload: ManualOrderPayload; summary: ManualOrderSummary } {
   const symbol = readText(body['symbol']).trim().toUpperCase();
   refuseUnless(symbol !== '', 'Symbol is required.');
-  refuseUnless(normalizeSymbol(symbol) !== '', `"${symbol}" is not a symbol.`);
+  refuseUnless(normalizeSymbol(symbol) !== '', codedText('NOT_A_SYMBOL', { symbol }));
   const side = readWord(body['side'], 'buy').toLowerCase();
   refuseUnless(isSide(side), 'Side must be "buy" or "sell".');
   const requestedType = readWord(body['orderType'], 'limit').toLowerCase();
@@ -166,9 +161,9 @@ export function buildManualOrderRequest(
   const orderType = lockCapturedPrice ? 'limit' : requestedType;
 
   const wantedQuantity = readAmount(body, 'quantity');
-  refuseUnless(isPositive(wantedQuantity), 'Quantity must be a positive number.');
+  refuseUnless(isPositive(wantedQuantity), codedText('NO_QUANTITY'));
   const quantity = Math.floor(wantedQuantity);
-  refuseUnless(quantity >= 1, 'Quantity must round to at least 1.');
+  refuseUnless(quantity >= 1, codedText('QUANTITY_BELOW_ONE'));
 
   const lockedPrice = lockCapturedPrice ? capturedPrice : null;
   const { limitPrice, stopPrice } = readPrices(body, orderType, lockedPrice);
@@ -187,7 +182,10 @@ export function buildManualOrderRequest(
     stopLossQuantity: stopLoss?.quantity ?? null,
   };
   const entry = [quantity, limitPrice, stopPrice, referencePrice, capturedPrice];
-  refuseUnless(!hasOversizedFigure(...entry, ...Object.values(exits)), OVERSIZED_ORDER);
+  refuseUnless(
+    !hasOversizedFigure(...entry, ...Object.values(exits)),
+    codedText('ORDER_TOO_LARGE'),
+  );
 
   const prices = { capturedPrice, lockCapturedPrice, ...exits };
   return {

@@ -1,4 +1,5 @@
 import { isSameAccount } from '../shared/account-names';
+import { textOfReply } from '../shared/api';
 import type {
   AccountName,
   AccountSnapshot,
@@ -9,6 +10,7 @@ import type {
   DailyTradesSnapshot,
   OrderId,
 } from '../shared/broker-records';
+import { codedText } from '../shared/coded-texts';
 import { AppError, NotSentError } from '../shared/errors';
 import type { ManualOrderPayload } from '../shared/manual-orders';
 import { readRecord } from '../shared/value-readers';
@@ -19,7 +21,7 @@ export function assertRead<Snapshot extends { success: true }>(
   reply: Snapshot | BrokerReadFailure,
 ): Snapshot {
   if (reply.success) return reply;
-  throw new AppError(reply.error || "The broker can't be read.");
+  throw new AppError(textOfReply(reply, "The broker can't be read."));
 }
 
 /**
@@ -38,7 +40,7 @@ export async function assertActive(
   const accountKey = isNamed ? await provider.identify(config) : null;
   const { broker, tradingMode } = provider.health(config);
   if (!isSameAccount(meant, { broker, tradingMode, accountKey }))
-    throw new NotSentError('Another account is active now. Nothing was sent.');
+    throw new NotSentError(codedText('OTHER_ACCOUNT'));
 }
 
 /**

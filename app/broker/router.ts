@@ -7,6 +7,7 @@ import type {
   DailyTradesReply,
 } from '../shared/broker-records';
 import { createLogger } from '../platform/logger';
+import { codedText } from '../shared/coded-texts';
 import { AppError, errorMessage } from '../shared/errors';
 import type { MarketPriceEvent } from '../shared/live-bars';
 import type { ManualOrderPayload } from '../shared/manual-orders';
@@ -80,9 +81,7 @@ export class BrokerRouter {
     if (!provider) throw new AppError(`Unknown broker provider: ${id}`);
     const { configured, available, error } = provider.health(config);
     if (!configured) {
-      throw new AppError(
-        'The chosen broker is not set up yet. Connect it, or choose another one, in Settings.',
-      );
+      throw new AppError(codedText('BROKER_NOT_SET_UP'));
     }
     if (!available) throw new AppError(error || `${provider.label} is unavailable.`);
     return provider;

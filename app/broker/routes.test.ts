@@ -174,7 +174,8 @@ test.each([
   ['orders/daily-trades', 'IB is asleep', lists],
 ])('a failed %s returns the error "%s" and empty lists', async (path, error, nothing) => {
   outcome = new Error('IB is asleep');
-  expect(await call(path)).toEqual({ status: 200, body: { success: false, error, ...nothing } });
+  const failure = { status: 200, body: { success: false, error, ...nothing } };
+  expect(await call(path)).toMatchObject(failure);
 });
 
 test('failed IB reads update the IB connection status', async () => {

@@ -2,9 +2,10 @@ import type { Express, Request, Response } from 'express';
 import { createLogger, type Logger } from '../platform/logger';
 import { sendFailure } from '../platform/send-failure';
 import type { BrokerActionResult } from '../shared/broker-records';
+import { codedText } from '../shared/coded-texts';
 import { InvalidInputError, toApiErrorReply } from '../shared/errors';
 import { toAmountOrNull } from '../shared/value-readers';
-import { hasOversizedFigure, OVERSIZED_ORDER } from './figure-limit';
+import { hasOversizedFigure } from './figure-limit';
 import { registerManualOrderRoute } from './manual-order-route';
 import type { BrokerRouteContext } from './route-context';
 import type { BrokerChoice } from './router';
@@ -118,7 +119,7 @@ function registerChangeRoutes(application: Express, { router, push }: BrokerRout
     const { price, quantity } = terms;
     if (price == null) throw new InvalidInputError('Price is required for order modification');
     if (hasOversizedFigure(toAmountOrNull(price), toAmountOrNull(quantity))) {
-      throw new InvalidInputError(OVERSIZED_ORDER);
+      throw new InvalidInputError(codedText('ORDER_TOO_LARGE'));
     }
     await answer(reply, 'modify', router.modifyOrder(orderId, { price, quantity }, choice));
   });

@@ -1,3 +1,4 @@
+import { codedText } from '../shared/coded-texts';
 import { NotSentError } from '../shared/errors';
 
 /** After this time the order's price is stale, and its sender has stopped waiting. */
@@ -14,7 +15,7 @@ export function createTurns(now: () => number = Date.now) {
     const askedAt = now();
     const start = () => {
       if (now() - askedAt <= MAX_WAIT_MS) return task();
-      throw new NotSentError('An earlier order in this symbol took too long. Nothing was sent.');
+      throw new NotSentError(codedText('EARLIER_ORDER_TOO_SLOW'));
     };
     const turn = (lastTurns.get(key) ?? Promise.resolve()).then(start, start);
     const forget = () => {

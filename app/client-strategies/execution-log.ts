@@ -3,6 +3,7 @@
  * limits are computed from it, so an unreadable log must never count as an empty one.
  */
 import { appendLine, DamagedFileError, readTextFile, updateFile } from '../platform/files';
+import { codedText } from '../shared/coded-texts';
 import { AppError, NotFoundError } from '../shared/errors';
 import { parseJsonRecord } from '../shared/json';
 import { etDateOf } from '../shared/market-time';
@@ -45,13 +46,15 @@ const joinLines = (lines: string[]) => lines.map((line) => `${line}\n`).join('')
 /** The longest day, on which daylight saving time ends. */
 const MAX_DAY_MS = 25 * 3_600_000;
 
-/**
- * With `ORDER_SENT_BEFORE`, a page knows that another one has sent this order. Another exit gets
- * `otherCode`.
- */
-function refuseOrder(message: string, isSameExit: boolean, order: Entry, otherCode: string): never {
+/** With `ORDER_SENT_BEFORE`, a page knows that another one has sent this order. */
+function refuseOrder(
+  reason: 'SIGNAL_USED' | 'ORDER_TOO_SOON',
+  isSameExit: boolean,
+  order: Entry,
+): never {
   const isSent = order.payload?.intent !== 'exit' || isSameExit;
-  throw new AppError(message, { httpStatus: 409, code: isSent ? 'ORDER_SENT_BEFORE' : otherCode });
+  const code = isSent ? 'ORDER_SENT_BEFORE' : reason;
+  throw new AppError(codedText(reason), { httpStatus: 409, code });
 }
 
 /**
@@ -81,12 +84,10 @@ function refuseSecondOrder(lines: string[], order: Entry): void {
       evaluationKey === earlier.evaluationKey &&
       day === etDateOf(earlier.createdAt)
     ) {
-      const message = 'This signal has led to an order already.';
-      refuseOrder(message, repeatsExit(earlier, order), order, 'SIGNAL_USED');
+      refuseOrder('SIGNAL_USED', repeatsExit(earlier, order), order);
     }
     if (isCoolingDown(sentAt, now)) {
-      const message = `The strategy has sent an order for ${symbol} less than a minute ago.`;
-      refuseOrder(message, coversExit(earlier, order), order, 'ORDER_TOO_SOON');
+      refuseOrder('ORDER_TOO_SOON', coversExit(earlier, order), order);
     }
   }
 }

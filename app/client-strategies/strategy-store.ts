@@ -8,6 +8,7 @@ import {
   sortStrategiesByUpdatedAt,
   versionOf,
 } from '../shared/client-strategy-versions';
+import { codedText } from '../shared/coded-texts';
 import { AppError, errorMessage, NotFoundError } from '../shared/errors';
 import { isRecord, toMilliseconds } from '../shared/value-readers';
 import { STRATEGIES_FILE } from './config';
@@ -113,10 +114,7 @@ export function createStrategyStore({
       if (!strategies)
         throw new DamagedFileError(file, new Error('it holds no list of strategies'));
       if (strategies.find((strategy) => strategy.id === id)?.status === 'active') return;
-      throw new AppError('The strategy is paused or deleted.', {
-        httpStatus: 409,
-        code: 'STRATEGY_NOT_ACTIVE',
-      });
+      throw new AppError(codedText('STRATEGY_NOT_ACTIVE'), { httpStatus: 409 });
     },
 
     /** Stores a change by the user, with a new `updatedAt` and the next version. */

@@ -1,4 +1,5 @@
 /** Commands of the persistent IB service and their replies. */
+import type { TextValues } from '../shared/coded-texts';
 import type {
   AccountSnapshot,
   BrokerExecution,
@@ -27,8 +28,11 @@ export interface IbServiceAnswers {
 export interface IbServiceFailure {
   success: false;
   error: string;
-  /** IB's error code; null for a connection error. */
-  code: number | null;
+  /** For an error of the service's own: what other languages need. */
+  code?: string;
+  values?: TextValues;
+  /** IB's number of the error; null for one without. */
+  ibCode: number | null;
   /** False if the command was certainly not sent, null if its outcome is unknown. */
   wasSent?: false | null;
 }

@@ -109,7 +109,11 @@ const advice =
 test.each([
   ['the service ends', { exits: true, say: [] }, `IB service process exited${advice}`],
   ['the service stumbles', { say: [{ error: 'oops', data: {} }] }, `oops${advice}`],
-  ['IB refuses', { say: [{ data: { success: false, error: 'Too much.' } }] }, 'Too much.'],
+  [
+    'IB refuses',
+    { say: [{ data: { success: false, error: { text: 'Too much.', values: {} } } }] },
+    'Too much.',
+  ],
   ['IB refuses without a word', { say: [{ data: {} }] }, 'Order router reported failure.'],
 ])('an order fails when %s, and is never retried', async (_, plan, message) => {
   await expect(submit(plan)).rejects.toThrow(expect.objectContaining({ message }));

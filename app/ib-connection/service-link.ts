@@ -4,6 +4,7 @@ import path from 'node:path';
 import type { IbConnectionState } from './state';
 import { assertValidIbPort, describeIbConnection, readIbAddress, readIbClientIds } from './config';
 import { createLogger } from '../platform/logger';
+import { codedText } from '../shared/coded-texts';
 import { APP_FILES_ROOT, getPythonCandidates } from '../python-runtime';
 import { AppError } from '../shared/errors';
 import type { IbServiceAnswers, SendIbServiceCommand } from './commands';
@@ -118,9 +119,7 @@ export function createIbServiceLink({
       await prepare();
       // Another port means another account, and the order was meant for the first one.
       if (changes.includes(action) && describeIbConnection() !== connection) {
-        throw new AppError(
-          'Interactive Brokers is reached another way now. Check the account, then try again.',
-        );
+        throw new AppError(codedText('IB_CONNECTION_CHANGED'));
       }
     }
     const requestId = `req_${++commandsSent}_${now()}`;

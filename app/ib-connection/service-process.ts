@@ -2,6 +2,7 @@ import { startLineProcess } from '../platform/line-process';
 import { createLogger } from '../platform/logger';
 import { APP_FILES_ROOT, buildPythonEnv } from '../python-runtime';
 import { UnansweredError } from '../shared/errors';
+import { readReply } from './service-texts';
 
 const logger = createLogger('IB Service');
 
@@ -81,7 +82,7 @@ export function startIbServiceProcess({
       // The reply to a command that has timed out.
       const command = take(requestId);
       if (error) command?.reject(new UnansweredError(error));
-      else command?.resolve(data);
+      else command?.resolve(readReply(data));
     } else if (event && !isStopped) {
       onEvent(event, payload);
     }

@@ -31,11 +31,11 @@ test.each([
   expect(ib.getStatus()).toEqual(isLost ? lostSince(text.trim()) : available);
 });
 
-const refusal = { success: false, error: 'The limit is too far from the market.', code: 201 };
-const readOnly = { success: false, error: 'The API is in Read-Only mode.', code: 321 };
+const refusal = { success: false, error: 'The limit is too far from the market.', ibCode: 201 };
+const readOnly = { success: false, error: 'The API is in Read-Only mode.', ibCode: 321 };
 test.each([
   ['a refused change', refusal, { connectionErrorOnly: true }, null],
-  ['a read that fails', { success: false, error: 'No answer.', code: null }, {}, 'No answer.'],
+  ['a read that fails', { success: false, error: 'No answer.', ibCode: null }, {}, 'No answer.'],
   ['a read that fails without a word', { success: false }, {}, 'IB connection is unavailable.'],
   [
     'a change without a connection',

@@ -27,7 +27,7 @@ export interface IbCommandResult {
   success: boolean;
   error?: string;
   /** IB's error code. */
-  code?: number | null;
+  ibCode?: number | null;
 }
 
 export interface IbConnectionState {
@@ -81,9 +81,9 @@ export function createIbConnectionState({
     setError,
     clearError,
     detectError,
-    markResult({ success, error = '', code }, { connectionErrorOnly = false } = {}) {
+    markResult({ success, error = '', ibCode }, { connectionErrorOnly = false } = {}) {
       if (success) clearError();
-      else if (connectionErrorOnly || code === REQUEST_REFUSED) detectError(error);
+      else if (connectionErrorOnly || ibCode === REQUEST_REFUSED) detectError(error);
       else setError(error);
     },
     getStatus: () => status,

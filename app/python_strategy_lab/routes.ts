@@ -3,6 +3,7 @@ import type { Express, RequestHandler } from 'express';
 import { signalOfDisconnect } from '../platform/http-application';
 import { createLogger } from '../platform/logger';
 import { sendFailure } from '../platform/send-failure';
+import { codedText } from '../shared/coded-texts';
 import { AppError, NotFoundError, toApiErrorReply } from '../shared/errors';
 import type { PythonStrategyMeta, RunOnceReply } from '../shared/python-strategies';
 import { readRecord, readText } from '../shared/value-readers';
@@ -99,7 +100,7 @@ function remove({ id }: Call) {
 
 function acknowledge({ id, body }: Call) {
   const signal = ackSignal(id, body['status']);
-  if (!signal) throw new NotFoundError('Signal not found.');
+  if (!signal) throw new NotFoundError(codedText('SIGNAL_MISSING'));
   return { signal };
 }
 
@@ -108,7 +109,7 @@ export function registerPythonStrategyLab({ app, runner }: LabOptions): void {
   seedExampleStrategy();
 
   async function runOnce({ id }: Call): Promise<RunOnceReply> {
-    if (!runner) throw new AppError('Live runner is not enabled.', { httpStatus: 503 });
+    if (!runner) throw new AppError(codedText('RUNNER_OFF'), { httpStatus: 503 });
     const result = await runner.runOnce(id);
     return { success: !result.error, ...result };
   }

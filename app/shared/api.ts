@@ -1,3 +1,5 @@
+import type { CodedText, TextValues } from './coded-texts';
+
 /** The body of every failed call under `/api`. Some routes add fields of their own. */
 export interface ApiErrorReply {
   success: false;
@@ -5,7 +7,16 @@ export interface ApiErrorReply {
   error: string;
   /** Machine-readable, such as `BETA_ACCESS_DENIED`. */
   code?: string;
+  /** With the code, the page writes the error in the user's language. */
+  values?: TextValues;
   details?: string | Record<string, unknown>;
+}
+
+type ReplyError = Partial<Pick<ApiErrorReply, 'error' | 'code' | 'values'>>;
+
+/** Returns what to tell the user about a failure. */
+export function textOfReply({ error, code, values }: ReplyError, fallback = ''): CodedText {
+  return { text: error || fallback, code, values };
 }
 
 /** The error code of anything that fails because Python isn't installed. */

@@ -1,3 +1,6 @@
+import type { ApiErrorReply } from './api';
+import type { CodedText } from './coded-texts';
+
 export type BrokerId = 'ib' | 'alpaca' | 'simulation';
 
 /** Identifies the broker; included in every broker reply. */
@@ -261,7 +264,7 @@ export interface BrokerSubmitResult extends BrokerMeta {
    * Interactive Brokers only: warnings about an accepted order, above all that an exit was rejected
    * after the entry had already traded.
    */
-  warnings?: string[];
+  warnings?: CodedText[];
   /** Alpaca's raw response. */
   rawOrder?: unknown;
   /** Simulation only. */
@@ -269,10 +272,10 @@ export interface BrokerSubmitResult extends BrokerMeta {
 }
 
 /** The reply to a cancel or modify request. */
-export interface BrokerActionResult extends Partial<BrokerMeta> {
+export interface BrokerActionResult
+  extends Partial<BrokerMeta>, Partial<Omit<ApiErrorReply, 'success'>> {
   success: boolean;
   message?: string;
-  error?: string;
   orderId?: OrderId;
   order?: BrokerOrder;
   /** The changed order with its legs. */

@@ -1,4 +1,5 @@
 import type { ApiErrorReply } from './api';
+import type { CodedText, TextValues } from './coded-texts';
 
 export interface AppErrorOptions {
   httpStatus?: number;
@@ -17,12 +18,16 @@ export class AppError extends Error {
   override name = 'AppError';
   readonly httpStatus: number;
   readonly code: string | undefined;
+  readonly values: TextValues | undefined;
   readonly details: ApiErrorReply['details'];
 
-  constructor(message: string, options: AppErrorOptions = {}) {
-    super(message, 'cause' in options ? { cause: options.cause } : undefined);
+  constructor(message: string | CodedText, options: AppErrorOptions = {}) {
+    const { text, code, values }: CodedText =
+      typeof message === 'string' ? { text: message } : message;
+    super(text, 'cause' in options ? { cause: options.cause } : undefined);
     this.httpStatus = options.httpStatus ?? 500;
-    this.code = options.code;
+    this.code = options.code ?? code;
+    this.values = values;
     this.details = options.details;
   }
 }
@@ -31,7 +36,7 @@ export class AppError extends Error {
 export class InvalidInputError extends AppError {
   override name = 'InvalidInputError';
 
-  constructor(message: string, options: AppErrorOptions = {}) {
+  constructor(message: string | CodedText, options: AppErrorOptions = {}) {
     super(message, { httpStatus: 400, ...options });
   }
 }
@@ -39,7 +44,7 @@ export class InvalidInputError extends AppError {
 export class NotFoundError extends AppError {
   override name = 'NotFoundError';
 
-  constructor(message: string, options: AppErrorOptions = {}) {
+  constructor(message: string | CodedText, options: AppErrorOptions = {}) {
     super(message, { httpStatus: 404, ...options });
   }
 }
@@ -61,12 +66,15 @@ export function errorMessage(error: unknown, fallback: string): string {
   return typeof error.message === 'string' && error.message ? error.message : fallback;
 }
 
-/** Builds the body of an error response, omitting fields without a value. */
+/** Like `errorMessage`, with what another language needs. */
+export function errorText(error: unknown, fallback: string): CodedText {
+  const text = errorMessage(error, fallback);
+  return error instanceof AppError ? { text, code: error.code, values: error.values } : { text };
+}
+
+/** Builds the body of an error response. JSON omits the fields without a value. */
 export function toApiErrorReply(error: unknown, fallback: string): ApiErrorReply {
-  const reply: ApiErrorReply = { success: false, error: errorMessage(error, fallback) };
-  if (error instanceof AppError) {
-    if (error.code !== undefined) reply.code = error.code;
-    if (error.details !== undefined) reply.details = error.details;
-  }
-  return reply;
+  const { text, code, values } = errorText(error, fallback);
+  const details = error instanceof AppError ? error.details : undefined;
+  return { success: false, error: text, code, values, details };
 }

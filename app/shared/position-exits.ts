@@ -1,5 +1,7 @@
 /** POST `/api/position-exits`: closes a position, or a part of it, in one operation of the server. */
+import type { ApiErrorReply } from './api';
 import type { AccountName, BrokerOrder } from './broker-records';
+import { codedText, type CodedText } from './coded-texts';
 import type { ManualOrderReply, ManualOrderRequest } from './manual-orders';
 import type { StrategyExecutionRecord } from './strategy-executions';
 
@@ -68,8 +70,8 @@ export interface SentExit extends ExitEffects {
   order: ManualOrderReply;
 }
 
-export interface FailedExit extends ExitEffects {
-  success: false;
+/** `error` is the reason. */
+export interface FailedExit extends ExitEffects, Omit<ApiErrorReply, 'details'> {
   /**
    * `notSent` is certain. `refused` is the broker's answer. After `unknown`, the order may be open or
    * filled, so it must not be sent again.
@@ -79,12 +81,20 @@ export interface FailedExit extends ExitEffects {
   obstacle?: ExitObstacle;
   /** Whether the same request can succeed later. */
   canRetry: boolean;
-  /** The reason, in plain English. */
-  error: string;
 }
 
 export type PositionExitReply = SentExit | FailedExit;
 
-/** A cancelled take-profit isn't put back, since it wouldn't end with the new stop-loss. */
-export const hasLostTakeProfit = ({ cancelledOrders }: FailedExit) =>
-  cancelledOrders.some(({ role }) => role === 'take-profit');
+/**
+ * Returns what a failed exit has changed for the shares that are still held. A cancelled take-profit
+ * isn't put back, since it wouldn't end with the new stop-loss.
+ */
+export function describeLostExits({ stopLoss, cancelledOrders }: FailedExit): CodedText[] {
+  const texts: CodedText[] = [];
+  if (stopLoss === 'restored') texts.push(codedText('STOP_LOSS_RESTORED'));
+  if (stopLoss === 'missing') texts.push(codedText('STOP_LOSS_MISSING'));
+  const hasLostTarget = cancelledOrders.some(({ role }) => role === 'take-profit');
+  if (hasLostTarget) texts.push(codedText('TAKE_PROFIT_CANCELLED'));
+  const isExplained = texts.length > 0 || cancelledOrders.length === 0;
+  return isExplained ? texts : [codedText('EXITS_CANCELLED')];
+}

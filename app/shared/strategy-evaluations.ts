@@ -84,6 +84,8 @@ export interface StrategyConsoleEvent {
 export interface StrategyProblem {
   kind: 'failed' | 'waiting';
   reason: string;
+  /** It waits only for the account, as all do in the first seconds. */
+  isAccountLoading?: boolean;
 }
 
 /**
@@ -98,9 +100,6 @@ export interface StrategyTiming {
   /** Today's triggers: H:MM or H:MM:SS, Eastern Time. */
   triggerTimes: string[];
 }
-
-/** Why no strategy is evaluated in the first seconds. Shown in the user's language. */
-export const ACCOUNT_LOADING = 'Your account is loading.';
 
 /** The evaluation state of one strategy on one symbol. */
 export interface ClientStrategyEvaluation {

@@ -1,4 +1,5 @@
 import type { AccountName } from './broker-records';
+import type { CodedText } from './coded-texts';
 import type { ManualOrderReply, ManualOrderRequest } from './manual-orders';
 
 /** The order that results from a match, in the form of a manual order. */
@@ -48,6 +49,8 @@ export interface StrategyExecutionRecord {
   response: ManualOrderReply | null;
   /** The error, or for an accepted order a warning, such as a rejected exit. */
   error: string | null;
+  /** The sentences of `error`, for the user's language. Missing in older records. */
+  reasons?: readonly CodedText[];
   /** The order was never sent. */
   isUnsent?: boolean;
   /** The order wasn't sent after its `submitting` line was written, so that line doesn't count. */

@@ -73,7 +73,3 @@ export function fillsAtOnce(order: FillTerms, broker: BrokerId | undefined, now:
 export function waitsForOpen(order: FillTerms, broker: BrokerId | undefined, now: number): boolean {
   return isMarketOrder(order) && !fillsAtOnce(order, broker, now);
 }
-
-/** The warning about such an order once it is sent. Shown in the user's language. */
-export const WAITS_FOR_OPEN =
-  'The order waits for the market to open, and fills at its price then.';

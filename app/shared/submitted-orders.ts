@@ -1,4 +1,5 @@
 import type { BrokerSubmitResult } from './broker-records';
+import { codedText } from './coded-texts';
 
 /** Terminal statuses in which an order is no longer working. */
 const ended = ['inactive', 'apicancelled', 'cancelled', 'canceled', 'rejected', 'expired', 'error'];
@@ -20,8 +21,6 @@ export function judgeSubmission({ orders, warnings = [] }: BrokerSubmitResult) {
     filled,
     isRefused: hasEnded && filled === 0,
     warnings:
-      hasEnded && filled > 0
-        ? [...warnings, `The order has ended with ${filled} shares filled.`]
-        : warnings,
+      hasEnded && filled > 0 ? [...warnings, codedText('ORDER_ENDED_EARLY', { filled })] : warnings,
   };
 }

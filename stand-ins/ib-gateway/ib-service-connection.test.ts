@@ -99,7 +99,7 @@ test('reports why a read-only Gateway returns no orders', async () => {
   await vi.waitFor(() => expect(gateway.connectedClients()).toHaveLength(3));
   expect(await service.ask('get_orders')).toMatchObject({
     success: false,
-    code: 321,
+    ibCode: 321,
     error: expect.stringContaining('Read-Only mode') as string,
   });
   expect(await service.ask('get_positions')).toMatchObject({ success: true });
@@ -114,7 +114,7 @@ test('uses a client id as soon as another program releases it', async () => {
   startService();
   expect(await service.ask('ping')).toMatchObject({
     success: false,
-    code: 326,
+    ibCode: 326,
     error: expect.stringContaining('client id is already in use') as string,
   });
   holder.disconnect();

@@ -1,5 +1,6 @@
 /** Test fixture: the IB service connected to a stand-in Gateway. Each test gets a new pair. */
 import { afterEach, beforeEach } from 'vitest';
+import { readReply } from '../../app/ib-connection/service-texts';
 import { startHelper, type HelperProcess, type Line } from './helper-process';
 import { startIbGatewayStandIn, type IbGatewayOptions, type IbGatewayStandIn } from './index';
 
@@ -57,7 +58,10 @@ export function startService({ listeningClient = 101, dataRoot = '' } = {}): voi
     '--cancel-client-id',
     listeningClient,
   ];
-  service = startHelper('ib_persistent_service.py', args, dataRoot);
+  const helper = startHelper('ib_persistent_service.py', args, dataRoot);
+  const ask = async (...command: Parameters<HelperProcess['ask']>) =>
+    readReply(await helper.ask(...command)) as Line;
+  service = { ...helper, ask };
 }
 
 export async function stopBoth(): Promise<void> {

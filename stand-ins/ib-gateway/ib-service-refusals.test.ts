@@ -36,7 +36,7 @@ test('an exit rejected after its entry has filled is reported, and the other exi
   expect(await submit(market)).toMatchObject({
     success: true,
     orders: [{ status: 'Filled' }, { role: 'take-profit' }, { status: 'Inactive' }],
-    warnings: ['The stop-loss order was refused: No stop today.'],
+    warnings: [{ text: 'The stop-loss order was refused: No stop today.' }],
   });
   expect(await openOrders()).toMatchObject([{ role: 'take-profit', lmtPrice: 110 }]);
 });
@@ -49,7 +49,9 @@ describe('an inactive order', () => {
     expect(await submit({ ...market, side: 'sell' })).toMatchObject({
       success: true,
       orders: [{ status: 'Held', filled: 0 }],
-      warnings: [expect.stringContaining('not immediately available for short sale')],
+      warnings: [
+        { text: expect.stringContaining('not immediately available for short sale') as string },
+      ],
     });
     expect(await openOrders()).toMatchObject([{ orderId: 1, status: 'Held', remaining: 100 }]);
     gateway.reviveOrders();

@@ -86,8 +86,8 @@ class Trading(unittest.TestCase):
             ([status(1, "Cancelled")], "Cancelled"),
             ([status(1, "PendingCancel"), refusal(1, 202, "Order Canceled")], "Cancelled"),
             ([status(1, "PendingCancel")], "PendingCancel"),
-            ([status(1, "Submitted", 40)], IbError("has not confirmed the cancel")),
-            ([status(1, "Filled", 100)], IbError("was filled before")),
+            ([status(1, "Submitted", 40)], IbError("IB_CANCEL_NOT_CONFIRMED")),
+            ([status(1, "Filled", 100)], IbError("IB_FILLED_BEFORE_CANCEL")),
             ([refusal(1, 10148, "can not be cancelled")], IbError("can not be cancelled")),
         ]
         for replies, expected in cases:
@@ -100,7 +100,7 @@ class Trading(unittest.TestCase):
         cases = [
             ([terms(1, 8), changed], changed[1]),
             ([changed, refusal(1, 201, "Order rejected")], IbError("Order rejected")),
-            ([terms(1, 8)], IbError("has not confirmed the change")),
+            ([terms(1, 8)], IbError("IB_CHANGE_NOT_CONFIRMED")),
         ]
         for replies, expected in cases:
             with self.subTest(replies):
@@ -139,8 +139,10 @@ class Submissions(unittest.TestCase):
         target = [status(2, "PreSubmitted")]
         refused = [status(3, "Inactive"), refusal(3, 201, "No stop today")]
         gateway = Gateway({("place", 3): [status(ENTRY, "Submitted"), *target, *refused]})
-        with self.assertRaisesRegex(IbError, "No stop today.*may still have reached"):
+        with self.assertRaisesRegex(IbError, "ORDER_MAY_STAND") as raised:
             self.submit(gateway, stopLossTriggerPrice=9, takeProfitPrice=12)
+        reason = raised.exception.to_record()["values"]["reason"]
+        self.assertEqual(reason["text"], "No stop today")
         self.assertEqual(gateway.received[3:], [("cancel", ENTRY)])
 
     def test_an_order_that_waits_for_the_open_is_accepted(self):
@@ -165,7 +167,7 @@ class Submissions(unittest.TestCase):
 
     def test_nothing_is_released_while_the_gateway_sleeps(self):
         gateway = Gateway({}, is_awake=False)
-        with self.assertRaisesRegex(IbError, "was not placed"):
+        with self.assertRaisesRegex(IbError, "IB_ORDER_NOT_PLACED"):
             self.submit(gateway, stopLossTriggerPrice=9)
         self.assertEqual(gateway.received, [("place", ENTRY), ("cancel", ENTRY), ("cancel", STOP)])
 

@@ -1,7 +1,14 @@
 import { isDiskFull } from '../../platform/files';
 import { createLogger } from '../../platform/logger';
 import type { BrokerOrder } from '../../shared/broker-records';
-import { AppError, errorMessage, UnansweredError, NotSentError } from '../../shared/errors';
+import { codedText, type CodedText } from '../../shared/coded-texts';
+import {
+  AppError,
+  errorMessage,
+  errorText,
+  UnansweredError,
+  NotSentError,
+} from '../../shared/errors';
 import { isStopOrder } from '../../shared/exit-orders';
 import type { ManualOrderReply, OrderSide } from '../../shared/manual-orders';
 import {
@@ -45,23 +52,24 @@ function listDisplaced({ replaced, reduced }: Room, side: OrderSide): BrokerOrde
   return [...replaced, ...reduced.map(shrink)].filter((order) => isOnSide(order, side));
 }
 
-type Failure = Pick<FailedExit, 'outcome' | 'obstacle' | 'canRetry' | 'error'>;
+type Failure = Omit<FailedExit, 'success' | 'cancelledOrders' | 'stopLoss' | 'wasAnnounced'>;
 
 function describeFailure(error: unknown, isSubmitted: boolean): Failure {
+  const { text, code, values } = errorText(error, 'The broker gave no reason.');
+  const reason = { error: text, code, values };
   if (error instanceof ExitObstacleError) {
-    const { obstacle, canRetry, message } = error;
-    return { outcome: 'notSent', obstacle, canRetry, error: message };
+    const { obstacle, canRetry } = error;
+    return { outcome: 'notSent', obstacle, canRetry, ...reason };
   }
-  const message = errorMessage(error, 'The broker gave no reason.');
-  const code = (error instanceof AppError && error.code) || '';
-  if (!isSubmitted && code in obstaclesByCode) {
-    return describeFailure(new ExitObstacleError(obstaclesByCode[code]!, { message }), false);
+  const obstacle = obstaclesByCode[code ?? ''];
+  if (!isSubmitted && obstacle) {
+    return { ...describeFailure(new ExitObstacleError(obstacle), false), ...reason };
   }
   if (!isSubmitted || error instanceof NotSentError) {
-    return { outcome: 'notSent', obstacle: 'unavailable', canRetry: true, error: message };
+    return { outcome: 'notSent', obstacle: 'unavailable', canRetry: true, ...reason };
   }
   const outcome = error instanceof UnansweredError ? 'unknown' : 'refused';
-  return { outcome, canRetry: false, error: message };
+  return { outcome, canRetry: false, ...reason };
 }
 
 interface Submission {
@@ -86,7 +94,7 @@ export async function closePosition(
   const canFillAtOnce = fillsAtOnce(payload, account.broker, now());
   const progress = {
     wasAnnounced: false,
-    warnings: [] as string[],
+    warnings: [] as CodedText[],
     cancelled: [] as readonly BrokerOrder[],
     hasRoom: false,
     restoreReduced: async () => {},
@@ -117,8 +125,9 @@ export async function closePosition(
     } catch (error) {
       if (error instanceof AppError && (error.code ?? '') in obstaclesByCode) throw error;
       logger.error('An exit is missing in the log:', errorMessage(error, 'unwritable'));
-      const reason = isDiskFull(error) ? 'The disk is full' : "The log can't be written";
-      progress.warnings.push(`${reason}, so this exit is missing in the log.`);
+      progress.warnings.push(
+        codedText(isDiskFull(error) ? 'EXIT_NOT_LOGGED_DISK_FULL' : 'EXIT_NOT_LOGGED'),
+      );
     }
   }
 
@@ -131,7 +140,7 @@ export async function closePosition(
     const answer = await account.submitOrder(order);
     const result = { ...answer, warnings: [...(answer.warnings ?? []), ...progress.warnings] };
     const { isRefused, status, filled } = judgeSubmission(result);
-    if (isRefused) throw new AppError(`Order rejected by broker (status: ${status})`);
+    if (isRefused) throw new AppError(codedText('ORDER_REJECTED', { status }));
     return {
       order: buildManualOrderReply(order, summary, result),
       isOver: hasOrderEnded(status),

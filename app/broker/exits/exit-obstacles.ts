@@ -1,19 +1,19 @@
+import { codedText, type CodedText } from '../../shared/coded-texts';
 import { AppError } from '../../shared/errors';
 import type { ExitObstacle } from '../../shared/position-exits';
 
-const texts: Record<ExitObstacle, string> = {
-  noPosition: 'There is no position to close any more.',
-  alreadyExiting: 'Earlier orders close this position already.',
-  ordersWaiting:
-    'Other orders at the broker close this position already. Only a market order can take their place, while the market is open.',
-  cancelFailed: 'The exits that wait at the broker could not be cancelled or reduced.',
-  otherAccount: 'Orders now go to another account.',
-  sentBefore: 'Another window has sent this order.',
-  signalUsed: 'This signal has led to an order already.',
-  tooSoon: 'The strategy has sent another order in this symbol less than a minute ago.',
-  notActive: 'The strategy is paused or deleted.',
-  signalUnknown: "The strategy's signal isn't known any more.",
-  unavailable: "The broker can't be reached.",
+const texts: Record<ExitObstacle, CodedText> = {
+  noPosition: codedText('NO_POSITION_LEFT'),
+  alreadyExiting: codedText('ALREADY_EXITING'),
+  ordersWaiting: codedText('EXITS_IN_THE_WAY'),
+  cancelFailed: codedText('EXITS_NOT_CANCELLED'),
+  otherAccount: codedText('OTHER_ACCOUNT'),
+  sentBefore: codedText('ORDER_SENT_BEFORE'),
+  signalUsed: codedText('SIGNAL_USED'),
+  tooSoon: codedText('ORDER_TOO_SOON'),
+  notActive: codedText('STRATEGY_NOT_ACTIVE'),
+  signalUnknown: codedText('SIGNAL_UNKNOWN'),
+  unavailable: codedText('BROKER_UNAVAILABLE'),
 };
 
 const passing: readonly ExitObstacle[] = ['unavailable', 'cancelFailed', 'otherAccount', 'tooSoon'];
@@ -23,11 +23,8 @@ export class ExitObstacleError extends AppError {
   override name = 'ExitObstacleError';
   readonly canRetry: boolean;
 
-  constructor(
-    readonly obstacle: ExitObstacle,
-    { message = texts[obstacle], canRetry = passing.includes(obstacle) } = {},
-  ) {
-    super(message);
-    this.canRetry = canRetry;
+  constructor(readonly obstacle: ExitObstacle) {
+    super(texts[obstacle]);
+    this.canRetry = passing.includes(obstacle);
   }
 }

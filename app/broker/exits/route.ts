@@ -1,6 +1,6 @@
 import type { Express } from 'express';
 import { createLogger } from '../../platform/logger';
-import { errorMessage, InvalidInputError } from '../../shared/errors';
+import { InvalidInputError, toApiErrorReply } from '../../shared/errors';
 import type { PositionExitReply, PositionExitRequest } from '../../shared/position-exits';
 import { isRecord, readRecord } from '../../shared/value-readers';
 import { buildManualOrderRequest } from '../manual-order';
@@ -42,11 +42,10 @@ export function registerPositionExitRoute(
     } catch (error) {
       if (hasStarted) throw error;
       return {
-        success: false,
         outcome: 'notSent',
         obstacle: 'unavailable',
         canRetry: true,
-        error: errorMessage(error, "The broker can't be reached."),
+        ...toApiErrorReply(error, "The broker can't be reached."),
         cancelledOrders: [],
         stopLoss: 'kept',
         wasAnnounced: false,

@@ -39,7 +39,4 @@ class BorrowedClients:
             except IbError as problem:
                 if problem.code != CLIENT_ID_IN_USE:
                     raise
-        raise IbError(
-            f"The order was placed by another program (API client {client_id}), which is connected"
-            " now. Only there can it be changed or cancelled."
-        )
+        raise IbError("IB_ORDER_OF_ANOTHER_PROGRAM", client=client_id)

@@ -53,7 +53,7 @@ class Contracts:
             self.note(one)
             if self._is_us_share(one):
                 return int(one["conId"])
-        raise IbError(f"{symbol} isn't a US share at Interactive Brokers.")
+        raise IbError("IB_NOT_A_US_SHARE", symbol=symbol)
 
     def describe(self, record: Record) -> Record:
         """Returns the `symbol` and `instrument` of a position, order or fill."""

@@ -30,7 +30,12 @@ FIRST_FIGURES_SECONDS = 1.0
 COMMISSIONS_SECONDS = 0.5
 FILLS_SECONDS = 3.0
 
-NOT_PLACED = "IB Gateway does not answer. The order was not placed."
+_REFUSED = {
+    "parent": "IB_ORDER_REFUSED",
+    "take-profit": "IB_TAKE_PROFIT_REFUSED",
+    "stop-loss": "IB_STOP_LOSS_REFUSED",
+}
+
 
 OnChanged = Callable[[str], None]
 
@@ -125,7 +130,7 @@ class TradingDesk:
             try:
                 await asyncio.wait_for(turn.enter_async_context(self._sending), MIN_WAIT_SECONDS)
             except asyncio.TimeoutError:
-                raise IbNotConnected(NOT_PLACED) from None
+                raise IbNotConnected("IB_ORDER_NOT_PLACED") from None
             first_id = client.next_id()
             client.next_id(), client.next_id()  # for the two exits
             group = order_group(payload, first_id, client.accounts[0], contract_id)
@@ -152,9 +157,9 @@ class TradingDesk:
             "tif": entry["tif"],
             "outsideRth": bool(payload.get("outsideRth")),
             "warnings": [
-                text
+                warning
                 for order in group
-                for text in _warnings(order.role, states[order.values["orderId"]])
+                for warning in _warnings(order.role, states[order.values["orderId"]])
             ],
         }
 
@@ -198,14 +203,14 @@ class TradingDesk:
             search = self._contracts.find_us_share(client, symbol)
             return await asyncio.wait_for(search, CONTRACT_SECONDS)
         except asyncio.TimeoutError:
-            raise IbNotConnected(NOT_PLACED) from None
+            raise IbNotConnected("IB_ORDER_NOT_PLACED") from None
 
     async def _client(self, client_id: int) -> IbClient:
         try:
             return await asyncio.wait_for(self._sessions[client_id].client(), CONNECT_SECONDS)
         except asyncio.TimeoutError:
             host, port = self._address
-            raise IbNotConnected(f"Not connected to IB Gateway at {host}:{port}.") from None
+            raise IbNotConnected("IB_NOT_CONNECTED", address=f"{host}:{port}") from None
 
     async def _prepare(self, client: IbClient) -> None:
         client.listeners.add(lambda name, record: self._on_message(client, name, record))
@@ -305,7 +310,7 @@ class TradingDesk:
         for order in open_orders:
             if self._ledger.public_id(order) == order_id:
                 return order
-        raise IbError(f"Order {order_id} is not open any more.")
+        raise IbError("IB_ORDER_NOT_OPEN", id=order_id)
 
     @asynccontextmanager
     async def _connection_of(self, client_id: int) -> AsyncIterator[IbClient]:
@@ -343,9 +348,9 @@ def _submitted(role: str, order: Mapping[str, Any], state: OrderState) -> Record
     }
 
 
-def _warnings(role: str, state: OrderState) -> List[str]:
-    if not state.problem:
-        return state.notices
-    problem = str(state.problem)
-    message = f"The {role} order was refused: {problem}" if state.refused else problem
-    return [*state.notices, message]
+def _warnings(role: str, state: OrderState) -> List[Record]:
+    notices = [IbError(text) for text in state.notices]
+    problem = state.problem
+    if problem and state.refused:
+        problem = IbError(_REFUSED[role], reason=problem)
+    return [one.to_record() for one in (*notices, problem) if one]

@@ -2,7 +2,7 @@
 
 from __future__ import annotations
 
-from typing import Optional
+from typing import Any, Dict, Optional
 
 CLIENT_ID_IN_USE = 326
 TOO_MANY_SYMBOLS = 101
@@ -28,11 +28,22 @@ _NOTICES = {
 
 
 class IbError(Exception):
-    """An error with the Gateway's own message; `code` is None for connection failures."""
+    """An error with the Gateway's own message; `code` is None for connection failures.
 
-    def __init__(self, message: str, code: Optional[int] = None) -> None:
+    What we say ourselves about orders is named by its key in `app/shared/coded-texts`, with the
+    values that it needs, so that the user reads it in either language."""
+
+    def __init__(self, message: str, code: Optional[int] = None, **values: object) -> None:
         super().__init__(message)
         self.code = code
+        self._values = values
+
+    def to_record(self) -> Dict[str, Any]:
+        values = {
+            name: value.to_record() if isinstance(value, IbError) else value
+            for name, value in self._values.items()
+        }
+        return {"text": str(self), "values": values}
 
 
 class IbNotConnected(IbError):

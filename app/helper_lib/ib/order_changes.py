@@ -9,7 +9,7 @@ from .client import IbClient
 from .errors import IbError
 from .messages import Record
 from .orders import changed_order
-from .trading import CHECK, change_order
+from .trading import change_order
 
 
 async def change_with_exits(
@@ -36,14 +36,14 @@ async def change_with_exits(
         changed = await change_order(client, values, seconds)
     except IbError as problem:
         if larger and not await _restore_exits(client, order, larger, seconds):
-            warning = f" Its exits may now cover only {new:g} shares.{CHECK}"
-            raise IbError(f"{str(problem).removesuffix(CHECK)}{warning}", problem.code) from None
+            raise IbError(
+                "IB_EXITS_SMALLER", problem.code, reason=problem, quantity=new
+            ) from None
         raise
     try:
         await _change_all(client, grown, seconds)
     except IbError as problem:
-        warning = f"The order was changed, but an exit may still cover only {old:g} shares"
-        raise IbError(f"{warning}: {str(problem).removesuffix(CHECK)}{CHECK}") from None
+        raise IbError("IB_EXIT_NOT_GROWN", reason=problem, quantity=old) from None
     return changed
 
 

@@ -32,7 +32,9 @@ def order_group(
     side = "BUY" if payload["side"] == "buy" else "SELL"
     kind = _order_type(payload)
     if (payload.get("stopLossQuantity") or 0) > payload["quantity"]:
-        raise IbError(f'The exit can be for {payload["quantity"]:g} {payload["symbol"]} at most.')
+        raise IbError(
+            "EXIT_TOO_LARGE", quantity=payload["quantity"], symbol=payload["symbol"]
+        )
     reference = _plain(payload.get("orderRef"))
     common = {
         **stock(str(payload["symbol"])),
@@ -124,10 +126,10 @@ def changed_order(
     """
     kind = order["orderType"]
     if kind == "MKT" and price is not None:
-        raise IbError("A market order has no price to change.")
+        raise IbError("MARKET_ORDER_HAS_NO_PRICE")
     is_plain = all(order.get(name) in _ABSENT for name in _NOT_CHANGEABLE)
     if not is_plain or kind not in ("LMT", "STP", "STP LMT"):
-        raise IbError(f"This {kind} order can only be changed where it was placed.")
+        raise IbError("IB_CHANGE_IT_THERE", kind=kind)
     values = {name: order[name] for name in _KEPT}
     if order["ocaGroup"] and not order["parentId"]:
         # Child orders get their OCA group from the Gateway, which rejects changes to it.
@@ -141,7 +143,7 @@ def changed_order(
             values["lmtPrice"] = _moved_limit(order, price) if kind == "STP LMT" else None
     if quantity is not None:
         if quantity <= order.get("filled", 0):
-            raise IbError(f'{order["filled"]:g} shares of this order are filled already.')
+            raise IbError("PARTLY_FILLED", filled=order["filled"])
         values["totalQuantity"] = quantity
     values["transmit"] = True
     return values

@@ -23,11 +23,6 @@ from .order_state import OrderState, order_id_of
 from .orders import GroupOrder
 from .requests import encode
 
-CHECK = " Check your open orders."
-UNCERTAIN = (
-    " The order may still have reached the broker. Check your open orders before you send it again."
-)
-
 # A rejection by IB's servers follows the Gateway's first "accepted" within this time.
 SETTLING_SECONDS = 0.3
 # The reason for a rejection may follow it within this time.
@@ -38,12 +33,12 @@ UNDO_SECONDS = 1.5
 
 
 @contextmanager
-def _uncertain_when_lost(advice: str) -> Iterator[None]:
-    """Adds `advice` to a disconnect after a request was sent, when its outcome is unknown."""
+def _uncertain_when_lost(text: str) -> Iterator[None]:
+    """Says so after a disconnect when a request was sent, and its outcome is unknown."""
     try:
         yield
     except IbNotConnected as problem:
-        raise IbUncertain(f"{problem}{advice}") from None
+        raise IbUncertain(text, reason=problem) from None
 
 
 class _OrderWatch:
@@ -110,7 +105,7 @@ async def submit_group(
             await client.send(last)
         if on_sent:
             await on_sent()
-        with _uncertain_when_lost(UNCERTAIN):
+        with _uncertain_when_lost("ORDER_MAY_STAND"):
             await watch.wait(
                 lambda: all(one.accepted for one in states) or any(one.refused for one in states),
                 seconds / 2 if held else seconds,
@@ -133,12 +128,12 @@ async def submit_group(
                     reason = next((one for _, one in refusals if one.code), refusals[0][1])
                     certain = all(one.gone for one in states)
                     if not certain:
-                        raise IbUncertain(f"{reason}{UNCERTAIN}", reason.code)
-                    raise IbError(str(reason), reason.code)
+                        raise IbUncertain("ORDER_MAY_STAND", reason.code, reason=reason)
+                    raise reason
             for state, reason in refusals:
                 state.problem = reason
         if not any(one.status or one.terms for one in states):
-            raise IbUncertain(f"IB Gateway has not confirmed the order.{UNCERTAIN}")
+            raise IbUncertain("IB_ORDER_NOT_CONFIRMED")
         return watch.states
 
 
@@ -149,7 +144,7 @@ async def _await_rejections(watch: _OrderWatch, client: IbClient, seconds: float
     except (asyncio.TimeoutError, IbError):
         # None can trade without the last order, but the Gateway must drop them when it recovers.
         await _send_cancels(client, watch.states)
-        raise IbError("IB Gateway does not answer. The order was not placed.") from None
+        raise IbError("IB_ORDER_NOT_PLACED") from None
 
 
 async def _roll_back(watch: _OrderWatch, client: IbClient) -> None:
@@ -186,7 +181,7 @@ async def change_order(client: IbClient, values: Mapping[str, Any], seconds: flo
             )
 
         await client.send(encode("placeOrder", values))
-        with _uncertain_when_lost(f" The change may have reached the broker.{CHECK}"):
+        with _uncertain_when_lost("IB_CHANGE_MAY_STAND"):
             await watch.wait(
                 lambda: confirmed() or state.problem is not None or state.status == "Filled",
                 seconds,
@@ -196,9 +191,9 @@ async def change_order(client: IbClient, values: Mapping[str, Any], seconds: flo
         if state.problem:
             raise state.problem
         if not confirmed() and state.status == "Filled":
-            raise IbError("The order was filled before the change reached it.")
+            raise IbError("IB_FILLED_BEFORE_CHANGE")
         if not confirmed() or not state.terms:
-            raise IbError("IB Gateway has not confirmed the change." + CHECK)
+            raise IbError("IB_CHANGE_NOT_CONFIRMED")
         return state.terms
 
 
@@ -207,7 +202,7 @@ async def cancel_order(client: IbClient, order_id: int, seconds: float) -> str:
     with _OrderWatch(client, [order_id]) as watch:
         state = watch.states[order_id]
         await _send_cancels(client, [order_id])
-        with _uncertain_when_lost(f" The cancel may have reached the broker.{CHECK}"):
+        with _uncertain_when_lost("IB_CANCEL_MAY_STAND"):
             await watch.wait(
                 lambda: state.cancelled
                 or state.status == "Filled"
@@ -219,7 +214,7 @@ async def cancel_order(client: IbClient, order_id: int, seconds: float) -> str:
         if state.problem or state.cancelled:
             return "Cancelled"
         if state.status == "Filled":
-            raise IbError("The order was filled before the cancel reached it.")
+            raise IbError("IB_FILLED_BEFORE_CANCEL")
         if state.status != "PendingCancel":
-            raise IbError("IB Gateway has not confirmed the cancel." + CHECK)
+            raise IbError("IB_CANCEL_NOT_CONFIRMED")
         return state.status

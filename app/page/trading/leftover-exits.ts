@@ -1,5 +1,6 @@
 import type { BrokerExecution, BrokerOrder, BrokerPosition } from '../../shared/broker-records';
 import { countExitShares, isActiveExit, isExitOrder, isStopOrder } from '../../shared/exit-orders';
+import type { ManualOrderRequest } from '../../shared/manual-orders';
 import { isSameSymbol } from '../../shared/symbols';
 import { parseBrokerTime } from './broker-time';
 
@@ -51,4 +52,24 @@ export function findLeftoverExits({ orders, positions, executions }: AccountStat
     if (closable === 0 && held !== 0 && !isExitOrder(order)) return false;
     return countExitShares(rivals) > closable + arriving;
   });
+}
+
+/**
+ * Returns the exits that compete with a closing order for the same shares. Alpaca refuses the order
+ * because of them.
+ */
+export function findRivalExits(
+  { symbol, side, quantity }: Pick<ManualOrderRequest, 'symbol' | 'side' | 'quantity'>,
+  position: number,
+  orders: readonly BrokerOrder[],
+): BrokerOrder[] {
+  const closable = side === 'sell' ? position : -position;
+  const exits = orders.filter(
+    (order) =>
+      order.action.toLowerCase() === side &&
+      isSameSymbol(order.symbol, symbol) &&
+      (isExitOrder(order) || isStopOrder(order)) &&
+      isActiveExit(order, orders),
+  );
+  return closable > 0 && countExitShares(exits) + quantity > closable ? exits : [];
 }

@@ -3,6 +3,7 @@ import type {
   StrategyDeployment,
   StrategyDeploymentRequest,
 } from '../../shared/python-strategies';
+import { codedText } from '../../shared/coded-texts';
 import { AppError } from '../../shared/errors';
 import { readText } from '../../shared/value-readers';
 import { DEFAULT_BAR_SIZE } from '../config';
@@ -33,10 +34,11 @@ function refuseSecondRevision(strategy: PythonStrategyMeta): void {
     (other) => other.id !== strategy.id && isRevisionOf(other, strategy),
   );
   if (!running) return;
-  const place = running.symbol ? ` on ${running.symbol}` : '';
-  throw new AppError(`"${running.name}" is already running${place}. Stop it first.`, {
-    httpStatus: 409,
-  });
+  const { name, symbol } = running;
+  const reason = symbol
+    ? codedText('STRATEGY_RUNNING_ON', { name, symbol })
+    : codedText('STRATEGY_RUNNING', { name });
+  throw new AppError(reason, { httpStatus: 409 });
 }
 
 /** Deploys a strategy. Every deploy, a repeated one too, starts flat with an empty scoreboard. */

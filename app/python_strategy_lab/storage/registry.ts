@@ -5,6 +5,7 @@ import { assertDataFolder } from '../../platform/data-folder';
 import { removeFolderSync } from '../../platform/files';
 import { createLogger } from '../../platform/logger';
 import type { StrategyInfographic } from '../../shared/client-strategies';
+import { codedText } from '../../shared/coded-texts';
 import { errorMessage, InvalidInputError, NotFoundError } from '../../shared/errors';
 import type { PythonStrategyMeta, PythonStrategySaveRequest } from '../../shared/python-strategies';
 import { isSameSymbol, isUnsupportedSymbol, normalizeSymbol } from '../../shared/symbols';
@@ -30,7 +31,7 @@ const MAX_DESCRIPTION_CHARS = 2000;
 
 /** Unwraps the result of a lookup by id, and throws a 404 for null or false. */
 export function requireStrategy<Found>(found: Found | null | false): Found {
-  if (!found) throw new NotFoundError('Strategy not found.');
+  if (!found) throw new NotFoundError(codedText('STRATEGY_MISSING'));
   return found;
 }
 
@@ -81,13 +82,12 @@ export function getPythonStrategy(id: string): (PythonStrategyMeta & { code: str
 /** The exits of a position in the old symbol would never come. */
 function assertNothingOpen({ id, name, symbol, deployment }: PythonStrategyMeta): void {
   if (deployment?.active) {
-    throw new InvalidInputError(`Deactivate "${name}" before you change its symbol.`);
+    throw new InvalidInputError(codedText('SYMBOL_IN_USE', { name }));
   }
   const { side, quantity } = readRuntimeState(id).position;
   if (side === 'flat') return;
-  throw new InvalidInputError(
-    `"${name}" still holds ${quantity} ${symbol} (${side}). Close that position before you change the symbol.`,
-  );
+  const values = { name, quantity, symbol: symbol ?? '', side };
+  throw new InvalidInputError(codedText('POSITION_STILL_HELD', values));
 }
 
 /** Creates or updates. Stored values fill what the request leaves out; a deployment goes on. */
@@ -108,7 +108,7 @@ export function savePythonStrategy(
   const stored = readMeta(id);
   const symbolText = readText(request.symbol).trim();
   if (isUnsupportedSymbol(symbolText)) {
-    throw new InvalidInputError(`"${symbolText}" is not a symbol.`);
+    throw new InvalidInputError(codedText('NOT_A_SYMBOL', { symbol: symbolText }));
   }
   const symbol = normalizeSymbol(symbolText || stored?.symbol) || null;
   if (stored?.symbol && !isSameSymbol(symbol ?? '', stored.symbol)) assertNothingOpen(stored);

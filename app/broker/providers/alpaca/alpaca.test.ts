@@ -197,7 +197,7 @@ describe('Alpaca trading API', () => {
       'a wash trade',
       { status: 422, body: '{"message":"potential wash trade detected. use complex orders"}' },
       {},
-      'potential wash trade detected. use complex orders. Cancel your open orders in the opposite direction first.',
+      'Alpaca refuses the order as a potential wash trade. Cancel your open orders in the opposite direction first.',
     ],
     ['a timeout', 'hang', {}, `Alpaca request timed out: POST /v2/orders${maybe}`],
     ['a lost response', 'lost answer', {}, `Alpaca request timed out: POST /v2/orders${maybe}`],

@@ -1,5 +1,6 @@
 import { STATUS_CODES } from 'node:http';
 import * as z from 'zod';
+import { codedText, type CodedText } from '../../../shared/coded-texts';
 import { AppError, errorMessage, UnansweredError, NotSentError } from '../../../shared/errors';
 import { parseJson } from '../../../shared/json';
 import { maskSecrets } from '../../../shared/redaction';
@@ -24,11 +25,8 @@ const refusalSchema = z.object({
   error: z.string().optional().catch(undefined),
 });
 
-/** For an order that could trade with another one of the account. Alpaca doesn't say what to do. */
-const WASH_TRADE_HINT = 'Cancel your open orders in the opposite direction first.';
-
 /** Returns Alpaca's own error message, if there is one, without its markup. */
-function describeRefusal(status: number, text: string, answer: unknown): string {
+function describeRefusal(status: number, text: string, answer: unknown): string | CodedText {
   const { message, error } = refusalSchema.safeParse(answer).data ?? {};
   const failure = `Alpaca request failed with HTTP ${status}`;
   // A proxy in front of Alpaca answers with a whole page.
@@ -36,7 +34,8 @@ function describeRefusal(status: number, text: string, answer: unknown): string 
     return `${failure}: ${STATUS_CODES[status] ?? 'unknown'}`;
   const unread = answer === undefined ? text : '';
   const reason = (message || error || unread).replace(/\s*<\/?[a-z][^>]*>\s*/gi, ' ').trim();
-  if (/wash trade/i.test(reason)) return `${reason.replace(/\.?$/, '.')} ${WASH_TRADE_HINT}`;
+  // Alpaca doesn't say what to do.
+  if (/wash trade/i.test(reason)) return codedText('ALPACA_WASH_TRADE');
   return reason || failure;
 }
 

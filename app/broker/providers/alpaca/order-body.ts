@@ -1,3 +1,4 @@
+import { codedText } from '../../../shared/coded-texts';
 import { AppError } from '../../../shared/errors';
 import { isOptionCode } from '../../../shared/instruments';
 import {
@@ -25,9 +26,7 @@ function readStockSymbol(symbol: string): string {
   // Alpaca writes share classes with a dot, as in BRK.B.
   const spelled = canonicalSymbol(symbol);
   if (/^[A-Z][A-Z0-9.]*$/.test(spelled) && !isOptionCode(spelled)) return spelled;
-  throw new AppError(
-    `Alpaca stock trading currently supports equity symbols only. "${symbol}" is not a supported stock symbol.`,
-  );
+  throw new AppError(codedText('ALPACA_STOCKS_ONLY', { symbol }));
 }
 
 /** Builds the request body of an order with up to two exits. Undefined fields are omitted. */
@@ -40,12 +39,10 @@ export function buildOrderBody(payload: ManualOrderPayload, now: number): Record
   const extendedHours = support.extendedHours.includes(orderType) && payload.outsideRth;
   const exits = [takeProfitPrice, stopLossTriggerPrice].filter((price) => price !== null).length;
   if (exits > 0 && extendedHours) {
-    throw new AppError(
-      'Alpaca advanced orders with take-profit or stop-loss do not support extended-hours trading.',
-    );
+    throw new AppError(codedText('ALPACA_EXITS_IN_EXTENDED_HOURS'));
   }
   if (exits > 0 && !support.withExits.includes(orderType)) {
-    throw new AppError('Alpaca takes a stop order only without take-profit and stop-loss.');
+    throw new AppError(codedText('ALPACA_STOP_WITH_EXITS'));
   }
   return {
     symbol,

@@ -1,4 +1,5 @@
 /** Which orders Alpaca can modify, and the reasons why it can't modify the others. */
+import { codedText, type CodedText } from '../../../shared/coded-texts';
 import { AppError } from '../../../shared/errors';
 import type { OrderSide } from '../../../shared/manual-orders';
 import { toFiniteNumberOrNull } from '../../../shared/value-readers';
@@ -6,13 +7,11 @@ import { followTrigger } from '../../order-prices';
 import { isOpen } from './orders';
 import type { AlpacaOrder } from './records';
 
-const SEND_ANEW = 'Cancel it and send a new order.';
-
-const unchangeableStates: Record<string, string> = {
-  accepted: `Alpaca can't change an order that still waits for the market to open. ${SEND_ANEW}`,
-  pending_new: 'The order is on its way to the market. Try again in a moment.',
-  pending_replace: 'An earlier change of the order is under way. Try again in a moment.',
-  pending_cancel: 'The order is being cancelled.',
+const unchangeableStates: Record<string, CodedText> = {
+  accepted: codedText('ALPACA_WAITS_FOR_OPEN'),
+  pending_new: codedText('ALPACA_ORDER_ON_ITS_WAY'),
+  pending_replace: codedText('ALPACA_CHANGE_UNDER_WAY'),
+  pending_cancel: codedText('ALPACA_CANCEL_UNDER_WAY'),
 };
 
 export const countFilled = (order: AlpacaOrder): number =>
@@ -24,16 +23,11 @@ export function assertChangeable(order: AlpacaOrder): void {
   const quantity = toFiniteNumberOrNull(order.qty);
   const filled = countFilled(order);
   const refusal =
-    (filled > 0 &&
-      isOpen(order) &&
-      `${filled} shares of this order are filled already, and Alpaca could fill them again after a change. Cancel it and send the rest as a new order.`) ||
+    (filled > 0 && isOpen(order) && codedText('ALPACA_PARTLY_FILLED', { filled })) ||
     unchangeableStates[status ?? ''] ||
-    (notional != null && `Alpaca can't change an order by amount. ${SEND_ANEW}`) ||
-    (quantity !== null &&
-      quantity % 1 !== 0 &&
-      `Alpaca can't change an order for a part of a share. ${SEND_ANEW}`) ||
-    (type === 'trailing_stop' &&
-      `A trailing stop moves by itself, and only Alpaca's own site can change its distance. ${SEND_ANEW}`);
+    (notional != null && codedText('ALPACA_ORDER_BY_AMOUNT')) ||
+    (quantity !== null && quantity % 1 !== 0 && codedText('ALPACA_PART_OF_SHARE')) ||
+    (type === 'trailing_stop' && codedText('ALPACA_TRAILING_STOP'));
   if (refusal) throw new AppError(refusal);
 }
 
@@ -52,8 +46,8 @@ export function changePrice(order: AlpacaOrder, price: number): Record<string, s
       return { stop_price: String(price), limit_price: String(limit) };
     }
     case 'market':
-      throw new AppError('A market order has no price to change.');
+      throw new AppError(codedText('MARKET_ORDER_HAS_NO_PRICE'));
     default:
-      throw new AppError(`This order can only be changed at Alpaca. ${SEND_ANEW}`);
+      throw new AppError(codedText('ALPACA_CHANGE_IT_THERE'));
   }
 }

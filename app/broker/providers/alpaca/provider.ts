@@ -8,6 +8,7 @@ import type {
   BrokerSubmitResult,
   DailyTradesSnapshot,
 } from '../../../shared/broker-records';
+import { codedText } from '../../../shared/coded-texts';
 import { AppError, errorMessage } from '../../../shared/errors';
 import type { ManualOrderPayload } from '../../../shared/manual-orders';
 import { toAmountOrNull, toFiniteNumberOrNull } from '../../../shared/value-readers';
@@ -130,9 +131,7 @@ export class AlpacaBrokerProvider implements BrokerProvider {
   ): Promise<BrokerSubmitResult> {
     const { alpaca } = config;
     if (!alpaca.paper && !alpaca.liveTradingAcknowledged) {
-      throw new AppError(
-        'Alpaca live trading is blocked until ALPACA_LIVE_TRADING_ACK=true is configured.',
-      );
+      throw new AppError(codedText('ALPACA_LIVE_BLOCKED'));
     }
     const accepted = await this.request(alpaca, {
       method: 'POST',
@@ -159,14 +158,13 @@ export class AlpacaBrokerProvider implements BrokerProvider {
     filled: number,
     config: BrokerConfig,
   ): Promise<never> {
-    const known = `${filled} shares were filled during the change, and Alpaca may fill them again.`;
     try {
       await this.cancelOrder(id, config);
     } catch (error) {
       const reason = errorMessage(error, 'no reason');
-      throw new AppError(`${known} The order couldn't be cancelled: ${reason}`, { cause: error });
+      throw new AppError(codedText('ALPACA_MAY_FILL_AGAIN', { filled, reason }), { cause: error });
     }
-    throw new AppError(`${known} So the order was cancelled. Send the rest as a new order.`);
+    throw new AppError(codedText('ALPACA_FILLED_DURING_CHANGE', { filled }));
   }
 
   /** Returns the order's state after a short delay, or the accepted order if it can't be read. */
@@ -229,7 +227,7 @@ export class AlpacaBrokerProvider implements BrokerProvider {
       this.confirm(config, order),
     ]);
     if (changed.status === 'rejected') {
-      throw new AppError('Alpaca has refused the change. The order stays as it was.');
+      throw new AppError(codedText('ALPACA_CHANGE_REFUSED'));
     }
     const filled = countFilled(replaced);
     if (filled > 0) await this.refuseRefill(changed, filled, config);

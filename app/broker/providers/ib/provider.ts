@@ -39,8 +39,8 @@ function readOrderId(orderId: string): number {
   return Number(orderId);
 }
 
-function toOrderError({ error, wasSent }: IbServiceFailure): AppError {
-  const message = error || 'Order router reported failure.';
+function toOrderError({ error, code, values, wasSent }: IbServiceFailure): AppError {
+  const message = { text: error || 'Order router reported failure.', code, values };
   if (wasSent === false) return new NotSentError(message);
   return wasSent === null ? new UnansweredError(message) : new AppError(message);
 }

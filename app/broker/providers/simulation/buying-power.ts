@@ -1,4 +1,5 @@
 import { InvalidInputError } from '../../../shared/errors';
+import { codedText } from '../../../shared/coded-texts';
 import { canonicalSymbol } from '../../../shared/symbols';
 import { takeSnapshot } from './account-snapshot';
 import { roundMoney } from './figures';
@@ -20,8 +21,6 @@ export function assertBuyingPower(
   if (opened === 0) return;
   const cost = opened * price + roundMoney(opened * context.settings.commissionPerShare);
   if (cost > (takeSnapshot(state, context).buyingPower ?? 0)) {
-    throw new InvalidInputError(
-      `Simulation buying power is insufficient for ${quantity} ${symbol}.`,
-    );
+    throw new InvalidInputError(codedText('SIMULATION_BUYING_POWER', { quantity, symbol }));
   }
 }

@@ -1,5 +1,6 @@
 /** Validates and adds new orders. */
 import type { ManualOrderPayload } from '../../../shared/manual-orders';
+import { codedText } from '../../../shared/coded-texts';
 import { InvalidInputError } from '../../../shared/errors';
 import { normalizeSymbol } from '../../../shared/symbols';
 import { assertBuyingPower } from './buying-power';
@@ -98,9 +99,7 @@ export function submitOrder(
   const reference = lastPrice ?? payload.capturedPrice ?? payload.referencePrice;
   const price = isMarket ? reference : (limitPrice ?? stopPrice ?? reference);
   if (price === null || price < LOWEST_PRICE) {
-    throw new InvalidInputError(
-      `Simulation has no usable price for ${symbol}. Wait for a quote or use a priced limit order.`,
-    );
+    throw new InvalidInputError(codedText('SIMULATION_NO_PRICE', { symbol }));
   }
   assertBuyingPower(state, { symbol, side, quantity }, price, context);
 

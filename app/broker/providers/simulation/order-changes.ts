@@ -1,3 +1,4 @@
+import { codedText } from '../../../shared/coded-texts';
 import { InvalidInputError, NotFoundError } from '../../../shared/errors';
 import { toAmountOrNull } from '../../../shared/value-readers';
 import { followTrigger } from '../../order-prices';
@@ -11,7 +12,7 @@ import type { SimulationContext, SimulationOrder, SimulationState } from './stat
 
 function findOrder(state: SimulationState, orderId: string): SimulationOrder {
   const order = state.orders.find((candidate) => candidate.orderId === orderId);
-  if (!order) throw new NotFoundError(`Simulation order ${orderId} was not found.`);
+  if (!order) throw new NotFoundError(codedText('SIMULATION_NO_ORDER', { id: orderId }));
   return order;
 }
 
@@ -19,7 +20,9 @@ function findOrder(state: SimulationState, orderId: string): SimulationOrder {
 export function cancelOrder(state: SimulationState, orderId: string, time: string): void {
   const order = findOrder(state, orderId);
   if (!isOpen(order)) {
-    throw new InvalidInputError(`Simulation order ${orderId} is already ${order.status}.`);
+    throw new InvalidInputError(
+      codedText('SIMULATION_ORDER_ENDED', { id: orderId, status: order.status }),
+    );
   }
   state.orders = state.orders.map((other) =>
     (other === order || other.parentId === orderId) && isOpen(other)
@@ -36,7 +39,7 @@ function changePrice(order: SimulationOrder, price: number): SimulationOrder {
   const { orderType, side, stopPrice, limitPrice } = order;
   switch (orderType) {
     case 'market':
-      throw new InvalidInputError('A market order has no price to change.');
+      throw new InvalidInputError(codedText('MARKET_ORDER_HAS_NO_PRICE'));
     case 'limit':
       return { ...order, limitPrice: price };
     case 'stop': {
@@ -67,8 +70,8 @@ export function modifyOrder(
 ): SimulationOrder {
   const order = findOrder(state, orderId);
   if (order.status !== 'Submitted') {
-    const message = `Simulation order ${orderId} cannot be modified while ${order.status}.`;
-    throw new InvalidInputError(message);
+    const values = { id: orderId, status: order.status };
+    throw new InvalidInputError(codedText('SIMULATION_ORDER_FIXED', values));
   }
   const price = toAmountOrNull(change.price);
   const wanted = toAmountOrNull(change.quantity);
@@ -76,9 +79,9 @@ export function modifyOrder(
     throw new InvalidInputError('Price or quantity is required for simulation order modification.');
   }
   const quantity = wanted === null ? order.quantity : Math.floor(wanted);
-  if (quantity < 1) throw new InvalidInputError('Simulation order quantity is invalid.');
+  if (quantity < 1) throw new InvalidInputError(codedText('SIMULATION_BAD_QUANTITY'));
   if (price !== null && price < LOWEST_PRICE) {
-    throw new InvalidInputError('Simulation order price is invalid.');
+    throw new InvalidInputError(codedText('SIMULATION_BAD_PRICE'));
   }
 
   const priced = price === null ? order : changePrice(order, price);

@@ -1,3 +1,4 @@
+import { textOfReply } from '../../../shared/api';
 import type {
   AccountName,
   AccountReply,
@@ -6,6 +7,7 @@ import type {
   DailyTradesReply,
   OrderId,
 } from '../../../shared/broker-records';
+import { AppError } from '../../../shared/errors';
 import type { ManualOrderReply, ManualOrderRequest } from '../../../shared/manual-orders';
 import type { PositionExitReply, PositionExitRequest } from '../../../shared/position-exits';
 import { apiHttp } from './api-http';
@@ -30,7 +32,9 @@ interface ReadOptions {
 
 /** A failed broker read also has status 200. */
 function assertRead(reply: AccountReply | DailyTradesReply): void {
-  if (reply.success === false) throw new Error(reply.error || 'Broker connection is unavailable');
+  if (reply.success === false) {
+    throw new AppError(textOfReply(reply, 'Broker connection is unavailable'));
+  }
 }
 
 export function fetchPositions({ forceRefresh = false }: ReadOptions = {}): Promise<AccountView> {

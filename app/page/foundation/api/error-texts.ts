@@ -1,4 +1,8 @@
+import { textOfReply } from '../../../shared/api';
+import type { CodedText } from '../../../shared/coded-texts';
+import { errorText } from '../../../shared/errors';
 import { parseJson } from '../../../shared/json';
+import { readRecord } from '../../../shared/value-readers';
 import { ApiRequestError } from './http-client';
 
 const MAX_TEXT_LENGTH = 600;
@@ -11,11 +15,17 @@ function readMember(value: unknown, name: string): unknown {
 
 const trimmedText = (value: unknown): string => (typeof value === 'string' ? value.trim() : '');
 
-/** Returns the message to show for an error, preferring the server's own. */
-export function requestErrorMessage(error: unknown, fallback: string): string {
-  const message = error instanceof ApiRequestError && trimmedText(readMember(error.body, 'error'));
-  return message || trimmedText(readMember(error, 'message')) || fallback;
+/** Returns what to tell the user about an error, preferring the server's own reason. */
+export function requestErrorText(error: unknown, fallback: string): CodedText {
+  const own = errorText(error, '');
+  const reply = textOfReply(error instanceof ApiRequestError ? readRecord(error.body) : {});
+  const text = trimmedText(reply.text) || own.text.trim() || fallback;
+  return reply.code || reply.text ? { ...reply, text } : { ...own, text };
 }
+
+/** The same in English. */
+export const requestErrorMessage = (error: unknown, fallback: string) =>
+  requestErrorText(error, fallback).text;
 
 const entities: Record<string, string> = {
   '&nbsp;': ' ',

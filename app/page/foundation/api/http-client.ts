@@ -1,3 +1,5 @@
+import { codedText, type CodedText } from '../../../shared/coded-texts';
+import { AppError } from '../../../shared/errors';
 import { parseJson } from '../../../shared/json';
 import type { SettledRequest } from '../telemetry';
 
@@ -12,11 +14,11 @@ export interface RequestOptions {
 }
 
 /** A failed API call. Its message is for logs; users see `requestErrorMessage`. */
-export class ApiRequestError extends Error {
+export class ApiRequestError extends AppError {
   override name = 'ApiRequestError';
 
   constructor(
-    message: string,
+    message: string | CodedText,
     /** Null when there was no response. */
     readonly status: number | null,
     /** Parsed when it is JSON, else its text. */
@@ -72,18 +74,14 @@ export function createHttpClient({ origin, readToken, onSettled }: HttpClientOpt
       if (signal?.aborted) throw error;
       const isLate = error instanceof DOMException && error.name === 'TimeoutError';
       const message = isLate
-        ? `The server did not answer within ${Number(timeoutMs) / 1000} s`
-        : 'The server could not be reached';
+        ? codedText('SERVER_SILENT', { seconds: Number(timeoutMs) / 1000 })
+        : codedText('SERVER_UNREACHABLE');
       throw new ApiRequestError(message, null, undefined, error);
     }
     const { status } = reply;
     const answer = parseJson(text);
     if (!reply.ok && !acceptsStatus?.(status)) {
-      throw new ApiRequestError(
-        `Request failed with status code ${status}`,
-        status,
-        answer ?? text,
-      );
+      throw new ApiRequestError(codedText('REQUEST_FAILED', { status }), status, answer ?? text);
     }
     // An HTML page from another server on this port must not be mistaken for an empty list.
     if (answer === undefined && text) {

@@ -4,7 +4,7 @@ import type {
   StrategySchedule,
   StrategyTriggerMoment,
 } from '../../../shared/strategy-context';
-import { ACCOUNT_LOADING, type LateRun } from '../../../shared/strategy-evaluations';
+import type { LateRun } from '../../../shared/strategy-evaluations';
 import { isCryptoPair } from '../../../shared/symbols';
 import { hasSessionClosed } from '../../../shared/trading-calendar';
 import { positionOf } from '../orders/position';
@@ -34,7 +34,7 @@ export function findMissingAccount(
   { accountStatus }: StrategyContext,
   isTriggered: boolean,
 ): string | null {
-  if (accountStatus === 'loading') return ACCOUNT_LOADING;
+  if (accountStatus === 'loading') return 'Your account is loading.';
   const isMissing = accountStatus === 'failed' && isTriggered && canTrade(strategy);
   return isMissing ? "Your positions can't be loaded." : null;
 }

@@ -10,10 +10,13 @@ export function findProblem({
   compilationError,
   report,
   waitsFor,
+  context,
 }: ClientStrategyEvaluation): StrategyProblem | null {
   const error = compilationError ?? report?.error;
   if (error) return { kind: 'failed', reason: error };
-  return waitsFor ? { kind: 'waiting', reason: waitsFor } : null;
+  if (!waitsFor) return null;
+  const isAccountLoading = context.accountStatus === 'loading';
+  return { kind: 'waiting', reason: waitsFor, isAccountLoading };
 }
 
 /**

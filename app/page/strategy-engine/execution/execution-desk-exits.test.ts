@@ -123,7 +123,9 @@ describe('an exit', () => {
     server.positions = { AAPL: 100 };
     server.exitFailure = { outcome: 'refused', error: 'Halted', stopLoss: 'missing' };
     await page.evaluate([leave]);
-    expect(page.outcomes()).toEqual([['error', 'Halted. The position may have no stop-loss now.']]);
+    expect(page.outcomes()).toEqual([
+      ['error', 'Halted. The position may have no stop-loss now. Check your open orders.'],
+    ]);
   });
 
   test('that follows another order too soon is sent when the wait is over', async () => {

@@ -13,7 +13,7 @@ import {
 } from '../fixtures/desk-page';
 import { makeMatch, completeDefinition, type Match } from '../make-match';
 import { createExecutionDesk } from './execution-desk';
-import { OUTCOME_UNKNOWN } from './failed-orders';
+import { outcomeUnknown } from './failed-orders';
 import { OtherAccountError } from './strategy-account';
 
 setUpServerAndClock();
@@ -21,7 +21,7 @@ setUpServerAndClock();
 describe('a live strategy', () => {
   test.each([
     ['failed', () => Promise.reject(new Error('Bad gateway')), ['Bad gateway']],
-    ['got no reply', () => new Promise<object>(() => {}), [OUTCOME_UNKNOWN]],
+    ['got no reply', () => new Promise<object>(() => {}), [outcomeUnknown.text]],
     ['was accepted', () => Promise.resolve({}), []],
     ['is accepted later', () => new Promise<object>((done) => setTimeout(done, 20_000, {})), []],
   ])('whose order %s is reported accordingly after a reload', async (_, answer, errors) => {
@@ -56,7 +56,7 @@ describe('a live strategy', () => {
     [
       'live_submitted',
       'The stop-loss order was refused: No stop today.',
-      { orders: [], warnings: ['The stop-loss order was refused: No stop today.'] },
+      { orders: [], warnings: [{ text: 'The stop-loss order was refused: No stop today.' }] },
     ],
     [
       'error',

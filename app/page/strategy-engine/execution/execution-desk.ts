@@ -3,6 +3,7 @@
  * and updates synchronously, not with the next render.
  */
 import { isSameAccount } from '../../../shared/account-names';
+import { codedText } from '../../../shared/coded-texts';
 import { AppError } from '../../../shared/errors';
 import { etDateOf } from '../../../shared/market-time';
 import type { ClientStrategyEvaluation } from '../../../shared/strategy-evaluations';
@@ -14,11 +15,10 @@ import {
   isCoolingDown,
   ORDER_COOLDOWN_MS,
   repeatsExit,
-  WAITS_FOR_OPEN,
   waitsForOpen,
 } from '../../../shared/strategy-order-rules';
 import { createLogger } from '../../foundation/logger';
-import { buildStrategyOrder, findUnaffordableEntry, findUnclearExit } from '../orders/build-order';
+import { buildStrategyOrder, findUnclearExit } from '../orders/build-order';
 import { isAccountKnown } from '../safety/broker-checks';
 import type { ExecutionApi } from './execution-api';
 import { createExitRetries } from './exit-retries';
@@ -28,6 +28,7 @@ import { createOrderSender, type SendOutcome } from './order-sender';
 import {
   evaluationOfDay,
   executionKeyOf,
+  explain,
   isSameEtDayRecord,
   loggedAt,
   makeRecord,
@@ -167,14 +168,20 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
   function findOverlap(record: Execution): Refusal | null {
     const refusal = sender.findRefusal(record);
     if (!refusal) return null;
-    const reason = `Overlap Guard blocked strategy submission: ${refusal}.`;
-    return { reason, needsCard: false };
+    return { reason: codedText('OVERLAP_GUARD', { reason: [refusal] }), needsCard: false };
   }
 
-  function reportRefusal(record: Execution, { reason, needsCard }: Refusal): void {
-    if (!refusals.note(record, reason)) return;
-    const refused = { ...record, status: 'error', error: reason, isUnsent: true } as const;
-    if (needsCard) settleAttempt(refused);
+  const refuse = (record: Execution, { reason }: Refusal): Execution => ({
+    ...record,
+    status: 'error',
+    ...explain([reason]),
+    isUnsent: true,
+  });
+
+  function reportRefusal(record: Execution, refusal: Refusal): void {
+    const refused = refuse(record, refusal);
+    if (!refusals.note(refused)) return;
+    if (refusal.needsCard) settleAttempt(refused);
     else settle(refused);
   }
 
@@ -191,9 +198,9 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
         strategySymbolKey({ symbol: '', ...entry }) === strategySymbolKey(record) &&
         isCoolingDown(loggedAt(entry), now()),
     );
-    if (isSent) throw new AppError('Another window has sent it.', { code: 'ORDER_SENT_BEFORE' });
+    if (isSent) throw new AppError(codedText('ORDER_SENT_BEFORE'));
     const refusal = checkOrder(run, record, { ...inputs, fills });
-    if (refusal) throw new Error(refusal.reason);
+    if (refusal) throw new AppError(refusal.reason);
   }
 
   /** Sends an order that needs no approval. */
@@ -206,8 +213,9 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
     const outcome = await sending;
     const { status, payload, account } = outcome.record;
     // Nobody has read the order before it was sent.
-    if (status === 'live_submitted' && waitsForOpen(payload, account?.broker, now())) {
-      outcome.record.error ??= WAITS_FOR_OPEN;
+    const isHeld = status === 'live_submitted' && waitsForOpen(payload, account?.broker, now());
+    if (isHeld && !outcome.record.error) {
+      Object.assign(outcome.record, explain([codedText('WAITS_FOR_OPEN')]));
     }
     if (record.payload.intent === 'exit') settleExit(record, outcome);
     else settleEntry(record, outcome);
@@ -230,7 +238,7 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
     }
     // Whoever stopped the strategy expects no entries.
     if (obstacle === 'notActive') {
-      reportRefusal(outcome, { reason: outcome.error ?? '', needsCard: false });
+      if (refusals.note(outcome)) settle(outcome);
       return;
     }
     refusals.forget(record);
@@ -256,7 +264,7 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
     const hasGivenUp = card?.isRetried === true && !isRetried;
     if (!outcome.isUnsent) refusals.forget(record);
     // A repeated exit fails for the same reason again and again.
-    const isKnown = outcome.isUnsent && !refusals.note(record, outcome.error ?? '');
+    const isKnown = outcome.isUnsent && !refusals.note(outcome);
     if (!isKnown || hasGivenUp || outcome.isWithdrawn) settleAttempt(shown);
   }
 
@@ -266,18 +274,21 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
     const executionKey = executionKeyOf(run);
     const place = strategySymbolKey({ strategyId: strategy.id, symbol: context.symbol });
     if (lastProcessed.get(place) === executionKey) return;
-    const order = buildStrategyOrder(run, executionKey, inputs.account?.broker);
+    const described = buildStrategyOrder(run, executionKey, inputs.account?.broker);
+    const order = described && described.intent.quantity > 0 ? described : null;
     const isLive = strategy.definition.executionMode === 'live' && !order?.needsApproval;
     // An approval waits until the account is known: what it holds, and where the order would go.
     if (!isLive && !(inputs.account && isAccountKnown(context))) return;
     lastProcessed.set(place, executionKey);
     if (!order) {
       const exit = isLive && findUnclearExit(run);
-      if (exit) reportRefusal(makeRecord(run, executionKey, exit, inputs.account), unclearExit);
-      const entry = isLive && !exit && findUnaffordableEntry(run);
-      if (entry) {
-        const record = makeRecord(run, executionKey, entry.intent, inputs.account);
-        reportRefusal(record, tooLittleCash(entry.intent, entry.cash));
+      if (exit) {
+        reportRefusal(makeRecord(run, executionKey, exit, inputs.account), unclearExit);
+      } else if (isLive && described) {
+        // Its card shows the order for one share.
+        const intent = { ...described.intent, quantity: 1 };
+        const refusal = tooLittleCash(intent, strategy.definition);
+        reportRefusal(makeRecord(run, executionKey, intent, inputs.account), refusal);
       }
       return;
     }
@@ -296,7 +307,7 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
     if (earlier) {
       if (!isExit || isClosing || repeatsExit(earlier, record)) return;
       reportRefusal(record, {
-        reason: 'This signal has led to an order already.',
+        reason: codedText('SIGNAL_USED'),
         needsCard: true,
       });
       return;
@@ -315,8 +326,7 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
     }
     // The strategy may ask for its exit only once, so it is sent when the wait is over.
     exitRetries.cancel(record);
-    const held = { ...record, status: 'error', error: overlap.reason, isUnsent: true } as const;
-    settleExit(record, { record: held, canRetry: true });
+    settleExit(record, { record: refuse(record, overlap), canRetry: true });
   }
 
   function processMatches(): void {
@@ -379,8 +389,7 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
   function expireOld(): void {
     for (const record of pending) {
       if (isSameEtDayRecord(record, now())) continue;
-      const error = 'Manual strategy signal expired at the end of the trading session.';
-      settle({ ...record, status: 'expired', error });
+      settle({ ...record, status: 'expired', ...explain([codedText('APPROVAL_EXPIRED')]) });
     }
     publish();
   }
@@ -428,7 +437,7 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
       const record = { ...approval, isForOtherAccount: undefined };
       const refusal = findOverlap(record);
       if (refusal) {
-        settleAttempt({ ...record, status: 'error', error: refusal.reason, isUnsent: true });
+        settleAttempt(refuse(record, refusal));
         return;
       }
       pending = pending.filter((one) => one !== approval);

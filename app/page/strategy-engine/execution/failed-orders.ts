@@ -1,15 +1,22 @@
+import { codedText } from '../../../shared/coded-texts';
 import type {
   StrategyExecutionLogEntry,
   StrategyExecutionRecord,
 } from '../../../shared/strategy-executions';
 import { isCoolingDown } from '../../../shared/strategy-order-rules';
-import { executionIdOf, loggedAt, pendingIntentKey, restoreRecord, sortByLogTime } from './records';
+import {
+  executionIdOf,
+  explain,
+  loggedAt,
+  pendingIntentKey,
+  restoreRecord,
+  sortByLogTime,
+} from './records';
 
 /** Long enough to show a failure from Friday after a long weekend. */
 const MAX_AGE_MS = 7 * 86_400_000;
 
-export const OUTCOME_UNKNOWN =
-  'The outcome of the order is unknown. Check your position and open orders.';
+export const outcomeUnknown = codedText('OUTCOME_UNKNOWN');
 
 const isExit = ({ payload }: Pick<StrategyExecutionLogEntry, 'payload'>) =>
   payload?.intent === 'exit';
@@ -68,7 +75,7 @@ export function findFailedOrders(
   return findOutcomes(entries.filter((entry) => now - loggedAt(entry) < MAX_AGE_MS))
     .flatMap((entry) => {
       if (entry.status !== 'submitting') return entry.isUnsent && !isExit(entry) ? [] : entry;
-      const unknown = { ...entry, status: 'error' as const, error: OUTCOME_UNKNOWN };
+      const unknown = { ...entry, status: 'error' as const, ...explain([outcomeUnknown]) };
       return isInFlight(entry, now) ? [] : unknown;
     })
     .map(restoreRecord)

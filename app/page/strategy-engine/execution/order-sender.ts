@@ -1,10 +1,11 @@
 import type { BrokerExecution } from '../../../shared/broker-records';
+import { textOfReply } from '../../../shared/api';
+import { codedText, type CodedText } from '../../../shared/coded-texts';
 import { AppError } from '../../../shared/errors';
 import {
-  hasLostTakeProfit,
+  describeLostExits,
   obstaclesByCode,
   type ExitObstacle,
-  type StopLossState,
 } from '../../../shared/position-exits';
 import type {
   StrategyExecutionLogEntry,
@@ -12,14 +13,13 @@ import type {
 } from '../../../shared/strategy-executions';
 import { judgeSubmission } from '../../../shared/submitted-orders';
 import { isCoolingDown } from '../../../shared/strategy-order-rules';
-import { isRecord } from '../../../shared/value-readers';
 import { nameAccount } from '../../foundation/api/broker-replies';
 import { ApiRequestError } from '../../foundation/api/http-client';
-import { requestErrorMessage } from '../../foundation/api/error-texts';
+import { requestErrorText } from '../../foundation/api/error-texts';
 import type { ExecutionApi } from './execution-api';
-import { OUTCOME_UNKNOWN } from './failed-orders';
+import { outcomeUnknown } from './failed-orders';
 import { createOverlapGuard } from './overlap-guard';
-import { executionIdOf, findSentIds, loggedAt } from './records';
+import { executionIdOf, explain, findSentIds, loggedAt } from './records';
 import { createSentOrders } from './sent-orders';
 import { OtherAccountError } from './strategy-account';
 
@@ -41,26 +41,11 @@ export interface SendOutcome {
   canRetry?: boolean;
 }
 
-function findObstacle(error: unknown): ExitObstacle | undefined {
-  if (error instanceof OtherAccountError) return 'otherAccount';
-  const body = error instanceof ApiRequestError && isRecord(error.body) ? error.body : {};
-  const code = error instanceof AppError ? error.code : body['code'];
-  return obstaclesByCode[String(code)];
+function findObstacle(error: unknown, { code }: CodedText): ExitObstacle | undefined {
+  return error instanceof OtherAccountError ? 'otherAccount' : obstaclesByCode[code ?? ''];
 }
 
-/** What became of a stop-loss that gave way to an exit which then failed. */
-const stopLossTexts: Record<StopLossState, string> = {
-  kept: '',
-  restored: 'The position has its stop-loss back.',
-  missing: 'The position may have no stop-loss now.',
-};
-
-const LOST_TAKE_PROFIT = 'Its take-profit was cancelled.';
-
 const isUnanswered = (error: unknown) => error instanceof ApiRequestError && error.status === null;
-
-const addSentence = (text: string, sentence: string) =>
-  sentence ? `${text.replace(/\.?$/, '.')} ${sentence}` : text;
 
 /** Sends strategy orders, one at a time per strategy and symbol, and counts them. */
 export function createOrderSender(api: ExecutionApi, now: () => number) {
@@ -69,11 +54,17 @@ export function createOrderSender(api: ExecutionApi, now: () => number) {
 
   function refuse(
     record: StrategyExecutionRecord,
-    reason: string,
+    reasons: readonly CodedText[],
     isWithdrawn: boolean,
   ): StrategyExecutionRecord {
-    const error = `Order not sent. ${reason}`;
-    return { ...record, status: 'error', error, isUnsent: true, isWithdrawn };
+    const refusal = explain([codedText('ORDER_NOT_SENT'), ...reasons]);
+    return { ...record, status: 'error', ...refusal, isUnsent: true, isWithdrawn };
+  }
+
+  /** Without an answer of the server, the order may be open. */
+  function fail(record: StrategyExecutionRecord, reason: CodedText, error: unknown) {
+    const reasons = isUnanswered(error) ? [reason, outcomeUnknown] : [reason];
+    return { ...record, status: 'error' as const, ...explain(reasons) };
   }
 
   async function sendEntry(
@@ -89,26 +80,24 @@ export function createOrderSender(api: ExecutionApi, now: () => number) {
       // because the user may switch accounts at any moment.
       const position = await api.readPosition(record.symbol, record.account);
       if (recheck && position !== record.position?.quantity) {
-        throw new Error('The position has changed meanwhile.');
+        throw new AppError(codedText('POSITION_CHANGED'));
       }
       await api.announce({ ...record, status: 'submitting' });
       isAnnounced = true;
-      if (now() - startedAt > MAX_DELAY_MS) throw new Error('It was held up for too long.');
+      if (now() - startedAt > MAX_DELAY_MS) throw new AppError(codedText('HELD_UP_TOO_LONG'));
       isSubmitted = true;
       const order = { ...record.payload, account: nameAccount(record.account) };
       const response = await api.submitOrder(order);
       sentOrders.add(record.id, { ...record, response });
       const { isRefused, status, warnings } = judgeSubmission(response.brokerResponse);
-      if (isRefused) throw new Error(`Order rejected by broker (status: ${status})`);
-      const error = warnings.join(' ') || null;
-      return { record: { ...record, status: 'live_submitted', response, error } };
+      if (isRefused) throw new AppError(codedText('ORDER_REJECTED', { status }));
+      const sent = { ...record, status: 'live_submitted' as const, response };
+      return { record: { ...sent, ...explain(warnings) } };
     } catch (error) {
-      const reason = requestErrorMessage(error, fallback);
-      if (!isSubmitted) {
-        return { record: refuse(record, reason, isAnnounced), obstacle: findObstacle(error) };
-      }
-      const message = isUnanswered(error) ? addSentence(reason, OUTCOME_UNKNOWN) : reason;
-      return { record: { ...record, status: 'error', error: message } };
+      const reason = requestErrorText(error, fallback);
+      if (isSubmitted) return { record: fail(record, reason, error) };
+      const obstacle = findObstacle(error, reason);
+      return { record: refuse(record, [reason], isAnnounced), obstacle };
     }
   }
 
@@ -118,32 +107,29 @@ export function createOrderSender(api: ExecutionApi, now: () => number) {
   ): Promise<SendOutcome> {
     const { account, payload } = record;
     if (!account) {
-      const reason = 'The account that it was meant for is unknown.';
-      return { record: refuse(record, reason, false), obstacle: 'otherAccount' };
+      const reason = codedText('ACCOUNT_UNKNOWN');
+      return { record: refuse(record, [reason], false), obstacle: 'otherAccount' };
     }
     try {
       const reply = await api.closePosition({ ...payload, account, execution: record });
       if (reply.success) {
         const { order } = reply;
         const { quantity } = order.summary;
-        const error = judgeSubmission(order.brokerResponse).warnings.join(' ') || null;
-        const sent = { ...record, payload: { ...payload, quantity }, response: order, error };
-        return { record: { ...sent, status: 'live_submitted' } };
+        const { warnings } = judgeSubmission(order.brokerResponse);
+        const sent = { ...record, payload: { ...payload, quantity }, response: order };
+        return { record: { ...sent, status: 'live_submitted', ...explain(warnings) } };
       }
       const { outcome, obstacle, canRetry, wasAnnounced } = reply;
-      const protection = addSentence(reply.error, stopLossTexts[reply.stopLoss]);
-      const reason = addSentence(protection, hasLostTakeProfit(reply) ? LOST_TAKE_PROFIT : '');
+      const reasons = [textOfReply(reply), ...describeLostExits(reply)];
       if (outcome === 'notSent') {
-        return { record: refuse(record, reason, wasAnnounced), obstacle, canRetry };
+        return { record: refuse(record, reasons, wasAnnounced), obstacle, canRetry };
       }
-      const error = outcome === 'unknown' ? addSentence(reason, OUTCOME_UNKNOWN) : reason;
-      return { record: { ...record, status: 'error', error } };
+      if (outcome === 'unknown') reasons.push(outcomeUnknown);
+      return { record: { ...record, status: 'error', ...explain(reasons) } };
     } catch (error) {
-      const reason = requestErrorMessage(error, fallback);
-      const message = isUnanswered(error) ? addSentence(reason, OUTCOME_UNKNOWN) : reason;
       // Asking again is safe: once the server has logged the exit, it refuses a second one.
       return {
-        record: { ...record, status: 'error', error: message },
+        record: fail(record, requestErrorText(error, fallback), error),
         canRetry: isUnanswered(error),
       };
     }

@@ -1,3 +1,4 @@
+import { codedText, type CodedText } from '../../../shared/coded-texts';
 import type { StrategyExecutionLogEntry } from '../../../shared/strategy-executions';
 import { coversExit, isCoolingDown, ORDER_COOLDOWN_MS } from '../../../shared/strategy-order-rules';
 import { orderIntentKey, strategySymbolKey, type StrategyOrderOwner } from './records';
@@ -50,15 +51,15 @@ export function createOverlapGuard(now: () => number) {
       ),
 
     /** Returns why the order must wait, or null when it may be sent. */
-    findRefusal: (order: StrategyOrderOwner): string | null => {
+    findRefusal: (order: StrategyOrderOwner): CodedText | null => {
       const ofIntent = secondsLeft(orderIntentKey(order));
       if (ofIntent !== null) {
-        return `duplicate strategy order intent is cooling down for ${ofIntent}s`;
+        return codedText('SAME_ORDER_COOLING_DOWN', { seconds: ofIntent });
       }
       const ofSymbol = secondsLeft(strategySymbolKey(order));
       if (ofSymbol === null) return null;
-      const { strategyName, symbol } = order;
-      return `${strategyName} on ${symbol} is locked for ${ofSymbol}s after a recent strategy order attempt`;
+      const { strategyName: strategy, symbol } = order;
+      return codedText('STRATEGY_COOLING_DOWN', { strategy, symbol, seconds: ofSymbol });
     },
   };
 }

@@ -1,5 +1,6 @@
 /** Execution records, and the keys that identify them. */
 import { versionOf } from '../../../shared/client-strategy-versions';
+import { codedText, joinSentences, type CodedText } from '../../../shared/coded-texts';
 import { isOrderType } from '../../../shared/manual-orders';
 import { etDateOf } from '../../../shared/market-time';
 import type { ClientStrategyEvaluation } from '../../../shared/strategy-evaluations';
@@ -94,6 +95,13 @@ export function isSameEtDayRecord(
   );
 }
 
+/** Returns the fields that tell the user what went wrong. */
+export function explain(
+  reasons: readonly CodedText[],
+): Pick<StrategyExecutionRecord, 'error' | 'reasons'> {
+  return { error: joinSentences(reasons.map(({ text }) => text)) || null, reasons };
+}
+
 export function executionKeyOf({
   strategy,
   context,
@@ -130,6 +138,12 @@ export function makeRecord(
   };
 }
 
+/** Records of before `reasons` had only the sentence. */
+const readOlderReasons = (error?: string | null) =>
+  error === 'The order waits for the market to open, and fills at its price then.'
+    ? [codedText('WAITS_FOR_OPEN')]
+    : undefined;
+
 /** Returns the pending approval of a log line, or null when the line isn't one. */
 export function restorePendingManualRecord(
   entry: StrategyExecutionLogEntry,
@@ -164,6 +178,7 @@ export function restoreRecord(entry: StrategyExecutionLogEntry): StrategyExecuti
     payload,
     response: null,
     error: entry.error ?? null,
+    reasons: entry.reasons ?? readOlderReasons(entry.error),
     isUnsent: entry.isUnsent,
     isRetried: entry.isRetried,
   };

@@ -1,49 +1,42 @@
 /** Why an order that needs no approval isn't sent. */
+import type { ClientStrategyDefinition } from '../../../shared/client-strategies';
+import { codedText, type CodedText } from '../../../shared/coded-texts';
 import { etDateOf } from '../../../shared/market-time';
 import type { ClientStrategyEvaluation } from '../../../shared/strategy-evaluations';
 import type {
   StrategyExecutionRecord,
   StrategyOrderIntent,
 } from '../../../shared/strategy-executions';
+import { resolvePositionCash } from '../orders/position-cash';
 import { moneyText, type SafetyInput } from '../safety/checks';
-import { buildPreLiveSafetyReport, findBlockers } from '../safety/safety-report';
+import { buildPreLiveSafetyReport, findBlockers, needsUser } from '../safety/safety-report';
 import { strategySymbolKey } from './records';
 
 export interface Refusal {
-  reason: string;
+  reason: CodedText;
   /** Whether the user gets a card, because nothing else on the screen shows the reason. */
   needsCard: boolean;
 }
 
 export const unclearExit: Refusal = {
-  reason: "Order not sent. The strategy's action describes no valid order.",
+  reason: codedText('NO_VALID_ORDER'),
   needsCard: true,
 };
 
 /** An entry at a set time is meant for that time's price, so it isn't sent later. An exit is. */
 export const lateEntry: Refusal = {
-  reason: 'The strategy ran after its set time, which is too late for an entry.',
+  reason: codedText('TOO_LATE_FOR_ENTRY'),
   needsCard: true,
 };
 
-/** They refuse every entry until the user does something about them. */
-const lastingBlockers: readonly string[] = [
-  'strategy-symbol-mismatch',
-  'risk-no-stop-loss',
-  'risk-invalid-cash',
-  'risk-cash-exceeds-buying-power',
-  'risk-max-daily-loss-required',
-  'risk-max-trades-required',
-  'risk-daily-loss-unknown',
-];
-
+/** Takes an entry whose quantity is 0. */
 export function tooLittleCash(
-  { symbol, referencePrice }: StrategyOrderIntent,
-  cash: number,
+  { symbol, positionCash, referencePrice, limitPrice }: StrategyOrderIntent,
+  definition: ClientStrategyDefinition | undefined,
 ): Refusal {
-  const [amount, price] = [moneyText(cash), moneyText(referencePrice)];
-  const reason = `Order not sent. The position cash of ${amount} doesn't buy one ${symbol} at ${price}.`;
-  return { reason, needsCard: true };
+  const cash = moneyText(positionCash ?? resolvePositionCash(definition));
+  const price = moneyText(referencePrice ?? limitPrice);
+  return { reason: codedText('CASH_BELOW_ONE_SHARE', { cash, symbol, price }), needsCard: true };
 }
 
 export function findRefusal(
@@ -55,14 +48,12 @@ export function findRefusal(
   const isExit = payload.intent === 'exit';
   const report = buildPreLiveSafetyReport({ strategy, context, run, order: payload, ...limits });
   const blockers = findBlockers(report, isExit);
-  if (blockers.length > 0) {
-    const titles = blockers.map(({ title }) => title).join(', ');
-    return {
-      reason: `Pre-Live Safety Center blocked LIVE submission: ${titles}`,
-      needsCard: isExit || blockers.some(({ id }) => lastingBlockers.includes(id)),
-    };
-  }
-  return null;
+  if (blockers.length === 0) return null;
+  const titles = blockers.map(({ id, title }) => ({ text: title, code: id }));
+  return {
+    reason: codedText('SAFETY_BLOCKED', { titles }),
+    needsCard: isExit || blockers.some(needsUser),
+  };
 }
 
 /**
@@ -72,15 +63,15 @@ export function findRefusal(
 export function createRefusalLog(now: () => number) {
   const known = new Map<string, Set<string>>();
   return {
-    /** Remembers the reason and returns whether it is new. */
-    note(record: StrategyExecutionRecord, reason: string): boolean {
+    /** Remembers the record's reason and returns whether it is new. */
+    note(record: StrategyExecutionRecord): boolean {
       const place = strategySymbolKey(record);
       const reasons = known.get(place) ?? new Set();
-      const { position, payload } = record;
+      const { position, payload, error } = record;
       // The average cost identifies the position: a refused exit from another one is reported
       // again.
       const details = [etDateOf(now()), payload.intent, position?.averageCost];
-      const key = [...details, reason.replace(/\b\d+s\b/, '')].join(' ');
+      const key = [...details, error?.replace(/\b\d+s\b/, '')].join(' ');
       const isNew = !reasons.has(key);
       known.set(place, reasons.add(key));
       return isNew;

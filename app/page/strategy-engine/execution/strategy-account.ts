@@ -1,3 +1,5 @@
+import { codedText } from '../../../shared/coded-texts';
+import { AppError } from '../../../shared/errors';
 import type { StrategyAccount } from '../../../shared/strategy-executions';
 
 /** An account as in the broker's replies, with null for missing fields. */
@@ -12,10 +14,11 @@ export function readStrategyAccount(source: AccountSource | null): StrategyAccou
 }
 
 /** The active account isn't the one that the order is meant for. */
-export class OtherAccountError extends Error {
+export class OtherAccountError extends AppError {
   override name = 'OtherAccountError';
 
   constructor(readonly activeAccount: StrategyAccount | null) {
-    super(`Orders now go to another account: ${activeAccount?.brokerLabel ?? 'unknown'}.`);
+    const account = activeAccount?.brokerLabel ?? 'unknown';
+    super(codedText('ORDERS_GO_ELSEWHERE', { account }));
   }
 }

@@ -117,8 +117,9 @@ export function actionToOrderIntent(
   const wanted = closesAll
     ? Math.abs(position)
     : resolveQuantity(described, definition, currentPriceOf(context));
-  const quantity = wanted && capByPosition(wanted, { side, isExit, position });
-  if (!quantity) return null;
+  if (wanted === null) return null;
+  const quantity = capByPosition(wanted, { side, isExit, position });
+  if (quantity === 0 && (isExit || wanted > 0)) return null;
   // Authors who set a reference keep track of their orders themselves.
   const orderRef = readText(described.orderRef) || null;
   if (!isExit && !orderRef && isEntryPending(context, strategyId)) return null;
@@ -131,7 +132,7 @@ export function actionToOrderIntent(
     intent: isExit ? 'exit' : named || 'entry',
     orderType,
     quantity,
-    positionCash: price('positionCash'),
+    positionCash: price('positionCash') ?? price('notional'),
     limitPrice: price('limitPrice'),
     stopPrice: price('stopPrice'),
     referencePrice: price('referencePrice'),

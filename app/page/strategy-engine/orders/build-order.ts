@@ -9,11 +9,12 @@ import { makeOrderRef } from '../../../shared/strategy-order-rules';
 import { actionToOrderIntent, asksToClose, readDescription } from './action-order';
 import { entryRuleToOrderIntent } from './entry-rule-order';
 import { addExitRules } from './exit-rules';
-import { resolvePositionCash, toPositive } from './position-cash';
+import { toPositive } from './position-cash';
 import { currentPriceOf, positionOf } from './position';
 
 /** The order for a match. */
 export interface StrategyOrder {
+  /** Its quantity is 0 if the position cash doesn't buy one share. */
   intent: StrategyOrderIntent;
   /** The strategy's action requires manual approval, even in live mode. */
   needsApproval: boolean;
@@ -80,10 +81,10 @@ export function buildStrategyOrder(
   const { definition } = strategy;
   const result = report?.result;
   if (!definition || !result) return null;
-  const [ofAction] = result.actions.flatMap((action) => {
-    const intent = actionToOrderIntent(action, strategy, context, result.signal);
-    return intent ? [{ intent, type: action.type }] : [];
-  });
+  const ofActions = result.actions.map((action) => ({
+    order: actionToOrderIntent(action, strategy, context, result.signal),
+    needsApproval: action.type === 'manual_approval' || action.type === 'paper_order',
+  }));
   const ofRule = isForRule(result, definition.entry?.side)
     ? entryRuleToOrderIntent(definition, context, strategy.id)
     : null;
@@ -91,7 +92,15 @@ export function buildStrategyOrder(
   const asksOnly =
     definition.executionMode !== 'live' &&
     result.actions.some((action) => action.type === 'close_position' && !readDescription(action));
-  const order = ofAction?.intent ?? ofRule ?? (asksOnly ? buildClosingOrder(context) : null);
+  const described = [
+    ...ofActions,
+    { order: ofRule, needsApproval: false },
+    { order: asksOnly ? buildClosingOrder(context) : null, needsApproval: false },
+  ];
+  const { order, needsApproval = false } =
+    described.find((one) => one.order && one.order.quantity > 0) ??
+    described.find((one) => one.order) ??
+    {};
   if (!order) return null;
 
   const isExit = order.intent === 'exit';
@@ -106,7 +115,7 @@ export function buildStrategyOrder(
       // characters, and rejects duplicates.
       orderRef: order.orderRef || makeOrderRef(executionKey),
     },
-    needsApproval: ofAction?.type === 'manual_approval' || ofAction?.type === 'paper_order',
+    needsApproval,
   };
 }
 
@@ -132,37 +141,4 @@ export function findUnclearExit({
   report,
 }: ClientStrategyEvaluation): StrategyOrderIntent | null {
   return report?.result.actions.some(asksToClose) ? buildClosingOrder(context) : null;
-}
-
-export interface UnaffordableEntry {
-  /** The order for one share. */
-  intent: StrategyOrderIntent;
-  cash: number;
-}
-
-/**
- * For a match without an order: returns the entry that it would have led to if the position cash
- * bought one share. Returns null if the match asks for none.
- */
-export function findUnaffordableEntry(run: ClientStrategyEvaluation): UnaffordableEntry | null {
-  const { strategy, context, report } = run;
-  const price = currentPriceOf(context);
-  if (!strategy.definition || !report || !price) return null;
-  let ownCash: number | null = null;
-  const actions = report.result.actions.map((action) => {
-    const described = readDescription(action);
-    const cash = toPositive(described?.positionCash ?? described?.notional);
-    if (!cash) return action;
-    ownCash ??= cash;
-    const orderPayload = { ...described, positionCash: price };
-    return { ...action, payload: { ...action.payload, orderPayload } };
-  });
-  const richer = {
-    ...run,
-    strategy: { ...strategy, definition: { ...strategy.definition, initialCash: price } },
-    report: { ...report, result: { ...report.result, actions } },
-  };
-  const intent = buildStrategyOrder(richer, '', undefined)?.intent;
-  const cash = ownCash ?? resolvePositionCash(strategy.definition);
-  return intent && intent.intent !== 'exit' && cash !== null ? { intent, cash } : null;
 }

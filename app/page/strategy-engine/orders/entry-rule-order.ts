@@ -71,7 +71,7 @@ export function entryRuleToOrderIntent(
   const quantity = resolveQuantity(definition, position, currentPrice);
   const price = resolvePrice(entry, currentPrice, currentPrice);
   const orderType = entry.orderType ?? 'market';
-  if (!side || !quantity || (orderType !== 'market' && !toPositive(price))) return null;
+  if (!side || quantity === null || (orderType !== 'market' && !toPositive(price))) return null;
 
   const order = {
     symbol: context.symbol,

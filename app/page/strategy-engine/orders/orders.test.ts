@@ -33,7 +33,7 @@ describe('the quantity of an action’s order', () => {
     ['its own quantity', { quantity: '25' }, {}, 'entry buy 25'],
     ['what its positionCash buys', { positionCash: 1000, referencePrice: 333 }, {}, 'entry buy 3'],
     ['what its notional buys at the current price', { notional: 1000 }, {}, 'entry buy 10'],
-    ['null for less than a share', { positionCash: 1000 }, { price: 1200 }, null],
+    ['0 for less than a share', { positionCash: 1000 }, { price: 1200 }, 'entry buy 0'],
     ['null for cash without a price', { positionCash: 1000 }, { price: null }, null],
     ['null without cash', { positionCash: 0 }, {}, null],
     ['the quantity of the entry rule', {}, {}, 'entry buy 10'],
@@ -41,7 +41,7 @@ describe('the quantity of an action’s order', () => {
     ['null if it was calculated as 0', { quantity: 0 }, {}, null],
     ['null if it was calculated from an unknown figure', { quantity: NaN }, {}, null],
     ['what the definition’s position cash buys', {}, { definition: cash }, 'entry buy 10'],
-    ['null if that is less than a share', {}, { definition: cash, price: 1200 }, null],
+    ['0 if that is less than a share', {}, { definition: cash, price: 1200 }, 'entry buy 0'],
     ['null if there is no price', {}, { definition: cash, price: null }, null],
     [
       'never a cash amount read as shares',
@@ -163,7 +163,7 @@ describe('the entry rule of a definition', () => {
     ['doesn’t open when an action has nothing to close', { entry }, { actions: [flatten] }, null],
     ['sends nothing if disabled', { entry: { ...entry, enabled: false } }, {}, null],
     ['converts position cash to shares', cash, { price: 333 }, 'entry buy 3'],
-    ['buys no fractional share', cash, { price: 1200 }, null],
+    ['buys no fractional share', cash, { price: 1200 }, 'entry buy 0'],
     ['closes a position', { entry: close }, { position: 40 }, 'exit sell 10'],
     [
       'closes on an action that asks for it',

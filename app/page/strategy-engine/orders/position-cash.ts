@@ -11,11 +11,10 @@ export function toPositive(value: unknown): number | null {
 }
 
 /**
- * Returns the whole shares that the cash buys, or null if it is less than one or there is no price.
+ * Returns the whole shares that the cash buys: 0 if it is too little for one, null without a price.
  */
 export function sharesFor(cash: number | null, price: number | null): number | null {
-  if (!cash || !price || price < 0) return null;
-  return toPositive(Math.floor(cash / price));
+  return cash && price && price > 0 ? Math.floor(cash / price) : null;
 }
 
 /** People and agents write strategies, so the parameter has several names. */

@@ -11,7 +11,6 @@ export const brokerChecks: CheckList = function* ({ context }) {
   if (!context) {
     yield blocker(
       'broker-no-context',
-      'No live trading context',
       'Open the strategy from the Watch List so broker, symbol, market data, and account checks can run.',
       'Select a symbol in the Watch List before enabling LIVE.',
     );
@@ -30,7 +29,6 @@ export const brokerChecks: CheckList = function* ({ context }) {
   } else {
     yield blocker(
       'broker-account-unavailable',
-      'IB account snapshot unavailable',
       'Buying power, cash, and account equity are missing, so live order capacity cannot be verified.',
       'Reconnect IB Gateway or refresh the account panels.',
     );
@@ -38,7 +36,6 @@ export const brokerChecks: CheckList = function* ({ context }) {
   if (buyingPower !== null && buyingPower <= 0) {
     yield blocker(
       'broker-no-buying-power',
-      'No buying power available',
       'The account does not currently have buying power for new live orders.',
       'Reduce exposure, fund the account, or use Alert/Manual mode.',
     );

@@ -1,8 +1,12 @@
 import type { ClientStrategyDocument } from '../../../shared/client-strategies';
+import { safetyTexts } from '../../../shared/coded-texts';
 import type { StrategyContext } from '../../../shared/strategy-context';
 import type { ClientStrategyEvaluation } from '../../../shared/strategy-evaluations';
 import type { StrategyOrderIntent } from '../../../shared/strategy-executions';
 import type { PreLiveRiskLimits } from './risk-limits';
+
+/** The checks that can block an order. */
+export type BlockerId = keyof typeof safetyTexts;
 
 export type CheckCategory = 'broker' | 'market' | 'strategy' | 'risk' | 'orders';
 export type CheckSeverity = 'pass' | 'info' | 'warning' | 'blocker';
@@ -59,7 +63,10 @@ function checkOf(severity: CheckSeverity) {
 export const pass = checkOf('pass');
 export const info = checkOf('info');
 export const warning = checkOf('warning');
-export const blocker = checkOf('blocker');
+
+/** Its title is the text of its id, since the user reads it in either language. */
+export const blocker = (id: BlockerId, detail: string, action?: string) =>
+  checkOf('blocker')(id, safetyTexts[id].en, detail, action);
 
 export function isBlank(text: string | undefined): boolean {
   return !text?.trim();

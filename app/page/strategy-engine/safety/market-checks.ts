@@ -13,7 +13,6 @@ export const marketChecks: CheckList = function* ({ context, now }) {
   } else {
     yield blocker(
       'market-no-price',
-      'No current price',
       'The system cannot preview or validate live order risk without a current price.',
       'Wait for a fresh quote or choose another symbol.',
     );
@@ -29,7 +28,6 @@ export const marketChecks: CheckList = function* ({ context, now }) {
   } else {
     yield blocker(
       'market-no-bars',
-      'No strategy bars loaded',
       'The strategy has no candle history to evaluate entries, exits, VWAP, or indicators.',
       'Load chart data before enabling LIVE.',
     );
@@ -42,7 +40,6 @@ export const marketChecks: CheckList = function* ({ context, now }) {
   } else {
     yield blocker(
       'market-stream-inactive',
-      'Realtime stream is not active',
       'LIVE mode requires an active market data stream, not a stale snapshot.',
       'Wait for the feed to reconnect or keep the strategy in Manual mode.',
     );
@@ -53,7 +50,6 @@ export const marketChecks: CheckList = function* ({ context, now }) {
   if (age > STALE_AFTER_SECONDS) {
     yield blocker(
       'market-data-stale-blocker',
-      'Market data is stale',
       detail,
       'Wait for a fresh tick before enabling LIVE.',
     );

@@ -75,15 +75,13 @@ function* exitChecks({ strategy, order }: SafetyInput): Iterable<PreLiveSafetyCh
     );
   } else if (describesExit(stopLoss, 'stopLoss')) {
     yield blocker(
-      'risk-no-stop-loss',
-      'No stop-loss configured, only described',
+      'risk-stop-loss-in-words',
       "Words don't protect a position, so the strategy's entries aren't sent.",
       'Enable the stop-loss with a price or a distance. If the code watches the exit, set isManagedByCode.',
     );
   } else {
     yield blocker(
       'risk-no-stop-loss',
-      'No stop-loss configured',
       'No Tune stop-loss override or strategy-managed stop-loss summary is present. That can leave downside risk open-ended.',
       'Enable a Tune stop-loss override, add strategy-managed stop logic, or keep this strategy in Manual mode.',
     );
@@ -124,7 +122,6 @@ function checkCash({ strategy, context }: SafetyInput): PreLiveSafetyCheck {
   if (cash === null) {
     return blocker(
       'risk-invalid-cash',
-      'Invalid position cash',
       'The strategy initial cash / notional size is missing or invalid.',
       'Set a positive position cash value.',
     );
@@ -141,7 +138,6 @@ function checkCash({ strategy, context }: SafetyInput): PreLiveSafetyCheck {
   if (buyingPower && cash > buyingPower / (dollarRate ?? 1)) {
     return blocker(
       'risk-cash-exceeds-buying-power',
-      'Position size exceeds buying power',
       `Strategy cash is ${moneyText(cash)} while buying power is ${available}.`,
       'Reduce position cash or switch to Manual mode.',
     );
@@ -158,7 +154,6 @@ function checkDailyLoss({ context, riskLimits, riskRuntime }: SafetyInput): PreL
   if (!limit) {
     return blocker(
       'risk-max-daily-loss-required',
-      'Max daily loss is required',
       'LIVE requires a trader-entered daily loss limit before auto-submit can be enabled.',
       'Enter and save Max Daily Loss in this screen.',
     );
@@ -166,7 +161,6 @@ function checkDailyLoss({ context, riskLimits, riskRuntime }: SafetyInput): PreL
   if (!riskRuntime.executionHistoryLoaded) {
     return blocker(
       'risk-strategy-history-loading',
-      'Strategy execution history is loading',
       "Strategy-only daily loss cannot be verified until today's strategy execution history is loaded.",
       'Wait a moment and reopen the Safety Center.',
     );
@@ -174,7 +168,6 @@ function checkDailyLoss({ context, riskLimits, riskRuntime }: SafetyInput): PreL
   if (riskRuntime.strategyDailyPnlToday === null) {
     return blocker(
       'risk-daily-loss-unknown',
-      "Today's strategy P&L is unknown",
       "The broker's fills of today can't be read, or don't tell what the sold shares had cost.",
       "Check the broker connection. Entries go on once the P&L is known; exits aren't held back.",
     );
@@ -184,7 +177,6 @@ function checkDailyLoss({ context, riskLimits, riskRuntime }: SafetyInput): PreL
   if (dollarLoss > 0 && dollarRate === null) {
     return blocker(
       'risk-daily-loss-unknown',
-      "Today's strategy P&L is unknown",
       `The strategies have lost ${moneyText(dollarLoss)}, the limit is ${moneyText(limit, baseCurrency)}, and the broker hasn't reported the exchange rate.`,
       "Entries go on once it is known; exits aren't held back.",
     );
@@ -194,7 +186,6 @@ function checkDailyLoss({ context, riskLimits, riskRuntime }: SafetyInput): PreL
   if (loss >= limit) {
     return blocker(
       'risk-max-daily-loss-hit',
-      'Max daily loss reached',
       `Strategy daily loss is ${money(loss)} against a ${money(limit)} limit.`,
       'Keep LIVE disabled for the rest of the day or increase the limit intentionally.',
     );
@@ -214,7 +205,6 @@ function checkTradeCount({ riskLimits, riskRuntime }: SafetyInput): PreLiveSafet
   if (!limit) {
     return blocker(
       'risk-max-trades-required',
-      'Max trades/day is required',
       'LIVE requires a trader-entered maximum number of live strategy submissions per day.',
       'Enter and save Max Trades/Day in this screen.',
     );
@@ -222,7 +212,6 @@ function checkTradeCount({ riskLimits, riskRuntime }: SafetyInput): PreLiveSafet
   if (!executionHistoryLoaded) {
     return blocker(
       'risk-trades-history-loading',
-      'Strategy trade count is loading',
       "Strategy-only live submission count cannot be verified until today's strategy execution history is loaded.",
       'Wait a moment and reopen the Safety Center.',
     );
@@ -230,7 +219,6 @@ function checkTradeCount({ riskLimits, riskRuntime }: SafetyInput): PreLiveSafet
   if (count >= limit) {
     return blocker(
       'risk-max-trades-hit',
-      'Max trades/day reached',
       `${count} ${submissions(count)} recorded today against a ${limit} trade limit.`,
       'Keep LIVE disabled or raise the limit intentionally.',
     );

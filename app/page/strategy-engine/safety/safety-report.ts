@@ -79,6 +79,7 @@ export function buildPreLiveSafetyReport({
 const entryOnlyChecks: readonly PreLiveSafetyCheck['id'][] = [
   'broker-no-buying-power',
   'risk-no-stop-loss',
+  'risk-stop-loss-in-words',
   'risk-invalid-cash',
   'risk-cash-exceeds-buying-power',
   'risk-max-daily-loss-required',
@@ -89,6 +90,20 @@ const entryOnlyChecks: readonly PreLiveSafetyCheck['id'][] = [
   'risk-trades-history-loading',
   'risk-max-trades-hit',
 ];
+
+/** Blockers that refuse every entry until the user does something about them. */
+const lastingBlockers: readonly PreLiveSafetyCheck['id'][] = [
+  'strategy-symbol-mismatch',
+  'risk-no-stop-loss',
+  'risk-stop-loss-in-words',
+  'risk-invalid-cash',
+  'risk-cash-exceeds-buying-power',
+  'risk-max-daily-loss-required',
+  'risk-max-trades-required',
+  'risk-daily-loss-unknown',
+];
+
+export const needsUser = ({ id }: PreLiveSafetyCheck) => lastingBlockers.includes(id);
 
 /** Returns the checks that block an order. Exits are exempt from risk and buying-power limits. */
 export function findBlockers(

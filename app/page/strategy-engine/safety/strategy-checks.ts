@@ -21,7 +21,6 @@ export const strategyChecks: CheckList = function* ({ strategy, context, run }) 
   } else {
     yield blocker(
       'strategy-no-definition',
-      'Strategy definition missing',
       'The strategy has no structured trigger, entry, exit, or risk definition.',
       'Open Strategy Lab and regenerate or repair the strategy.',
     );
@@ -29,7 +28,6 @@ export const strategyChecks: CheckList = function* ({ strategy, context, run }) 
   if (isBlank(code)) {
     yield blocker(
       'strategy-no-code',
-      'No executable strategy code',
       'LIVE mode requires compiled strategy code that can produce actions.',
       'Generate or repair the strategy code in Strategy Lab.',
     );
@@ -37,7 +35,6 @@ export const strategyChecks: CheckList = function* ({ strategy, context, run }) 
   if (run?.compilationError) {
     yield blocker(
       'strategy-compile-error',
-      'Compilation failed',
       run.compilationError,
       'Fix the strategy code before enabling LIVE.',
     );
@@ -55,7 +52,6 @@ export const strategyChecks: CheckList = function* ({ strategy, context, run }) 
   if (symbol && symbols.length > 0 && !symbols.includes(symbol.toUpperCase())) {
     yield blocker(
       'strategy-symbol-mismatch',
-      'Symbol mismatch',
       `This strategy is saved for ${symbols.join(', ')}, but the active Watch List symbol is ${symbol}.`,
       'Select the matching symbol or edit the strategy symbols.',
     );

@@ -1,5 +1,9 @@
-/** Renders nothing without a text. Messages from Python and the server are in English. */
-export function ErrorBox({ text }: { text: string | null }) {
+import type { CodedText } from '../../../shared/coded-texts';
+import { translateCodedText, useI18n } from '../../foundation/i18n';
+
+/** Renders nothing without a text. Messages from Python are in English. */
+export function ErrorBox({ text }: { text: string | CodedText | null }) {
+  const { t } = useI18n();
   if (!text) return null;
   return (
     <p
@@ -7,7 +11,7 @@ export function ErrorBox({ text }: { text: string | null }) {
       dir="auto"
       className="rounded-sm bg-loss/10 px-3 py-2 text-sm break-words whitespace-pre-wrap text-loss"
     >
-      {text}
+      {translateCodedText(t, text)}
     </p>
   );
 }

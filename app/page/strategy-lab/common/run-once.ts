@@ -1,18 +1,21 @@
+import type { CodedText } from '../../../shared/coded-texts';
 import type { RunOnceReply, StrategyPerformanceView } from '../../../shared/python-strategies';
 import {
   fetchStrategyPerformance,
   postStrategyRunOnce,
-  requestErrorMessage,
+  requestErrorText,
 } from '../../foundation/api';
-import type { Translate } from '../../foundation/i18n';
+import { translateCodedText, type Translate } from '../../foundation/i18n';
 
-export type RunOutcome = Pick<RunOnceReply, 'error' | 'skipped' | 'signals' | 'action'>;
+export interface RunOutcome extends Pick<RunOnceReply, 'skipped' | 'signals' | 'action'> {
+  error?: string | CodedText;
+}
 
 export function runOnceResultText(
   { error, skipped, signals, action }: RunOutcome,
   t: Translate,
 ): string {
-  if (error) return t('strategyLab.run.error', { error });
+  if (error) return t('strategyLab.run.error', { error: translateCodedText(t, error) });
   if (skipped) return t('strategyLab.run.skipped', { reason: skipped });
   const signal = signals?.[0];
   if (!signal) return t('strategyLab.run.noSignal', { action: action || 'hold' });
@@ -32,6 +35,6 @@ export async function runOnce(
     const performance = await fetchStrategyPerformance(strategyId).catch(() => undefined);
     return { outcome, performance };
   } catch (error) {
-    return { outcome: { error: requestErrorMessage(error, 'failed') } };
+    return { outcome: { error: requestErrorText(error, 'failed') } };
   }
 }

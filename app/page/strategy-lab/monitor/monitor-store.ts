@@ -1,5 +1,5 @@
 import type { PythonStrategyMeta } from '../../../shared/python-strategies';
-import { fetchDeployments, postStrategyUndeploy, requestErrorMessage } from '../../foundation/api';
+import { fetchDeployments, postStrategyUndeploy, requestErrorText } from '../../foundation/api';
 import { reloadPendingSignals } from '../../foundation/live';
 import { createStore } from '../../foundation/store';
 import { runOnce, type RunOutcome } from '../common/run-once';
@@ -54,7 +54,7 @@ export function createMonitor() {
       store.set({ confirmingId: null });
       await refresh();
     } catch (error) {
-      showResult(id, { error: requestErrorMessage(error, 'Undeploy failed.') });
+      showResult(id, { error: requestErrorText(error, 'Undeploy failed.') });
     }
     store.set({ runningId: null });
   }

@@ -1,9 +1,10 @@
+import type { CodedText } from '../../../shared/coded-texts';
 import type { PythonStrategyMeta } from '../../../shared/python-strategies';
 import {
   aiProviderConfigApi,
   fetchPythonStrategies,
   postPythonStrategy,
-  requestErrorMessage,
+  requestErrorText,
 } from '../../foundation/api';
 import { createStore, readStoredText, writeStoredText } from '../../foundation/store';
 import { announceStrategiesChanged } from '../common/events';
@@ -19,7 +20,7 @@ const DISMISSED_KEY = 'nimbrel.strategyLab.gettingStartedDismissed';
 interface LabState {
   strategies: PythonStrategyMeta[];
   loading: boolean;
-  errorText: string | null;
+  errorText: CodedText | null;
   tab: 'mine' | 'starters';
   /** The strategy shown in the detail screen. */
   selectedId: string | null;
@@ -50,7 +51,7 @@ export function createLab() {
       return strategies;
     } catch (error) {
       store.set({
-        errorText: requestErrorMessage(error, 'Failed to load strategies.'),
+        errorText: requestErrorText(error, 'Failed to load strategies.'),
         loading: false,
       });
       return null;
@@ -105,7 +106,7 @@ export function createLab() {
           findAddedStarter(strategies, template, symbol) ?? (await saveStarter(template, symbol));
         store.set({ tab: 'mine', selectedId: id });
       } catch (error) {
-        store.set({ errorText: requestErrorMessage(error, 'Failed to add the strategy.') });
+        store.set({ errorText: requestErrorText(error, 'Failed to add the strategy.') });
       } finally {
         store.set({ addingKey: null });
       }

@@ -264,7 +264,7 @@ it.each([
   [
     'the broker rejected an exit',
     [{ role: 'parent', status: 'Filled', filled: 100, lmtPrice: 100, avgFillPrice: 99.5 }],
-    ['The stop-loss order was refused: No stop today.'],
+    [{ text: 'The stop-loss order was refused: No stop today.' }],
     /check your position:\s*The stop-loss order was refused: No stop today\.\s*Order Filled .* @ \$99\.50/,
   ],
   [

@@ -96,11 +96,11 @@ it('asks the server for the exit, and clears the quantity after it', async () =>
 });
 
 it.each<[string, Partial<FailedExit>, RegExp]>([
-  ['nothing is left', { outcome: 'notSent', obstacle: 'noPosition' }, /no position left/],
+  ['nothing is left', { outcome: 'notSent', code: 'NO_POSITION_LEFT' }, /no position left/],
   [
     'the broker is away',
     { outcome: 'notSent', obstacle: 'unavailable', error: 'No link.' },
-    /Not sent: No link\.$/,
+    /not sent\.\s+No link\.$/,
   ],
   [
     'it is refused and the stop-loss is back',

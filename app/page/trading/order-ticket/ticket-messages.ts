@@ -1,20 +1,17 @@
 /** The ticket's messages, translated when they are rendered. */
-import type { ApiErrorReply } from '../../../shared/api';
+import { textOfReply, type ApiErrorReply } from '../../../shared/api';
 import type { BrokerOrder, Instrument, SubmittedOrder } from '../../../shared/broker-records';
+import { joinSentences } from '../../../shared/coded-texts';
 import { instrumentListing } from '../../../shared/instruments';
 import type {
   ManualOrderReply,
   ManualOrderRequest,
   OrderType,
 } from '../../../shared/manual-orders';
-import {
-  hasLostTakeProfit,
-  type FailedExit,
-  type PositionExitReply,
-} from '../../../shared/position-exits';
+import { describeLostExits, type PositionExitReply } from '../../../shared/position-exits';
 import { judgeSubmission } from '../../../shared/submitted-orders';
-import { requestErrorMessage } from '../../foundation/api';
-import type { Translate } from '../../foundation/i18n';
+import { requestErrorText } from '../../foundation/api';
+import { translateCodedText, type Translate } from '../../foundation/i18n';
 import { writeOrderId } from '../order-id';
 import { describeOrderPrice, formatOrderPrice } from '../order-prices';
 import { writeOrderStatus } from '../order-status';
@@ -41,8 +38,9 @@ export const failure = (write: TicketMessage['write']): TicketMessage => ({ tone
 /** An order whose response was lost may still be open at the broker. */
 export function callFailed(error: unknown, mayBeOpen: boolean): TicketMessage {
   return failure((t) => {
-    const reason = requestErrorMessage(error, t('tradingOrders.unableToRoute'));
-    return mayBeOpen ? `${reason}. ${t('tradingOrders.mayStand')}` : reason;
+    const fallback = t('tradingOrders.unableToRoute');
+    const reason = translateCodedText(t, requestErrorText(error, fallback));
+    return mayBeOpen ? joinSentences([reason, t('tradingOrders.mayStand')]) : reason;
   });
 }
 
@@ -65,7 +63,7 @@ export const exitsStillOpen = (exits: BrokerOrder[]): TicketMessage => ({
 
 export const heldUntilOpen: TicketMessage = {
   tone: 'warning',
-  write: (t) => t('tradingOrders.waitsForOpen'),
+  write: (t) => t('WAITS_FOR_OPEN'),
 };
 
 export const stopPassed: TicketMessage = {
@@ -163,9 +161,9 @@ export function judgeReply(
   request: ManualOrderRequest,
   reply: ManualOrderReply | ApiErrorReply,
 ): TicketMessage {
-  if (!reply.success) return failure(() => reply.error);
+  if (!reply.success) return failure((t) => translateCodedText(t, textOfReply(reply)));
   const { parent, status, isRefused, warnings } = judgeSubmission(reply.brokerResponse);
-  if (isRefused) return failure((t) => t('tradingOrders.orderRejected', { status }));
+  if (isRefused) return failure((t) => t('ORDER_REJECTED', { status }));
   const { side, symbol, quantity } = request;
   const describe = (t: Translate) =>
     t('tradingOrders.orderSubmitted', {
@@ -179,22 +177,14 @@ export function judgeReply(
   if (warnings.length === 0) return { tone: 'success', write: describe };
   return {
     tone: 'warning',
-    write: (t) => [t('tradingOrders.takenWithWarning'), ...warnings, describe(t)].join('\n'),
+    write: (t) =>
+      [
+        t('tradingOrders.takenWithWarning'),
+        ...warnings.map((warning) => translateCodedText(t, warning)),
+        describe(t),
+      ].join('\n'),
   };
 }
-
-const writeObstacle = (t: Translate, { obstacle, error }: FailedExit): string => {
-  switch (obstacle) {
-    case 'noPosition':
-    case 'alreadyExiting':
-    case 'ordersWaiting':
-    case 'cancelFailed':
-    case 'signalUnknown':
-      return t(`tradingOrders.exit.${obstacle}`);
-    default:
-      return `${t('tradingOrders.exit.notSent')} ${error}`;
-  }
-};
 
 /** Interprets the server's reply to an exit, with what became of the stop-loss that it replaced. */
 export function judgeExit(request: ManualOrderRequest, reply: PositionExitReply): TicketMessage {
@@ -202,14 +192,13 @@ export function judgeExit(request: ManualOrderRequest, reply: PositionExitReply)
     const { quantity } = reply.order.summary;
     return judgeReply({ ...request, quantity }, reply.order);
   }
-  const { outcome, stopLoss, error } = reply;
-  const hasLost = reply.cancelledOrders.length > 0;
+  const { outcome } = reply;
   return failure((t) =>
     [
-      outcome === 'notSent' ? writeObstacle(t, reply) : error,
+      outcome === 'notSent' && t('ORDER_NOT_SENT'),
+      translateCodedText(t, textOfReply(reply)),
       outcome === 'unknown' && t('tradingOrders.mayStand'),
-      hasLost && t(`tradingOrders.exit.stop-loss.${stopLoss}`),
-      hasLostTakeProfit(reply) && t('tradingOrders.exit.takeProfitCancelled'),
+      ...describeLostExits(reply).map((text) => translateCodedText(t, text)),
     ]
       .filter(Boolean)
       .join('\n'),

@@ -1,19 +1,15 @@
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
-import type {
-  BrokerActionResult,
-  BrokerId,
-  BrokerOrder,
-  BrokerPosition,
-} from '../../../shared/broker-records';
+import { textOfReply } from '../../../shared/api';
+import type { BrokerActionResult, BrokerId } from '../../../shared/broker-records';
 import { orderTypeSupport, type ManualOrderRequest } from '../../../shared/manual-orders';
 import { waitsForOpen } from '../../../shared/strategy-order-rules';
 import { isSameSymbol } from '../../../shared/symbols';
 import { apiHttp, ApiRequestError, closePosition, tradingApi } from '../../foundation/api';
-import { useI18n } from '../../foundation/i18n';
+import { translateCodedText, useI18n } from '../../foundation/i18n';
 import { useMinuteClock } from '../../foundation/layout';
 import { createLogger } from '../../foundation/logger';
 import { trackEvent } from '../../foundation/telemetry';
-import { findLeftoverExits } from '../leftover-exits';
+import { findRivalExits } from '../leftover-exits';
 import type { OrderEditRequest } from '../types';
 import {
   buildOrderRequest,
@@ -62,10 +58,10 @@ async function changeOrder(
   const terms = { price, account, ...(quantity !== edit.quantity && { quantity }) };
   const reply = await apiHttp.post<BrokerActionResult>(path, terms);
   if (reply.success) return modified(edit, price, reply.order?.totalQuantity ?? quantity);
-  const reason = reply.message || reply.error;
-  return failure((t) =>
-    t('tradingOrders.modifyFailed', { message: reason || t('tradingOrders.unknownError') }),
-  );
+  return failure((t) => {
+    const reason = translateCodedText(t, textOfReply(reply, t('tradingOrders.unknownError')));
+    return t('tradingOrders.modifyFailed', { message: reason });
+  });
 }
 
 export function useOrderTicket(host: OrderTicketProps) {
@@ -128,29 +124,10 @@ export function useOrderTicket(host: OrderTicketProps) {
     );
   }
 
-  /**
-   * Adds the exits that compete with a closing order for the same shares. Alpaca refuses the order
-   * because of them.
-   */
+  /** A closing order may have failed because of exits that are open for the same shares. */
   function nameRivals(message: TicketMessage, request: ManualOrderRequest): TicketMessage {
-    if (message.tone !== 'error') return message;
-    const { side, quantity } = request;
-    const action = side === 'sell' ? 'SELL' : 'BUY';
-    const order = {
-      symbol,
-      action,
-      orderType: 'MKT',
-      remaining: quantity,
-      role: 'parent',
-    } as const;
-    const position = host.openPositionQuantity ?? 0;
-    const closes = side === 'sell' ? position > 0 : position < 0;
-    const rivals = findLeftoverExits({
-      orders: [...host.openOrders, { ...order, orderId: '', parentId: null } as BrokerOrder],
-      positions: [{ symbol, position } as BrokerPosition],
-      executions: [],
-    }).filter((exit) => exit.action === action && isSameSymbol(exit.symbol, symbol));
-    return closes && rivals.length > 0 ? withRivals(message, rivals) : message;
+    const rivals = findRivalExits(request, host.openPositionQuantity ?? 0, host.openOrders);
+    return message.tone === 'error' && rivals.length > 0 ? withRivals(message, rivals) : message;
   }
 
   async function submitExit(request: ManualOrderRequest): Promise<TicketMessage> {

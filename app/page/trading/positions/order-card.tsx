@@ -1,9 +1,11 @@
 import { useState } from 'react';
+import { textOfReply } from '../../../shared/api';
 import type { AccountName, BrokerOrder, OrderId } from '../../../shared/broker-records';
+import type { CodedText } from '../../../shared/coded-texts';
 import { instrumentListing, instrumentName } from '../../../shared/instruments';
-import { cancelOrder, requestErrorMessage } from '../../foundation/api';
+import { cancelOrder, requestErrorText } from '../../foundation/api';
 import { formatMoment, formatMoney } from '../../foundation/format';
-import { BidiText, useI18n } from '../../foundation/i18n';
+import { BidiText, translateCodedText, useI18n } from '../../foundation/i18n';
 import { createLogger } from '../../foundation/logger';
 import { Button, classNames } from '../../foundation/ui';
 import { parseBrokerTime } from '../broker-time';
@@ -22,14 +24,14 @@ const waiting = ['submitted', 'presubmitted', 'new', 'accepted', 'held', 'partia
 const colourOf = (status: string) =>
   waiting.includes(status.toLowerCase()) ? 'text-info' : 'text-warn';
 
-/** Resolves to the error message if the cancel fails, else to null. */
-async function tryToCancel(orderId: OrderId, account?: AccountName): Promise<string | null> {
+/** Resolves to the reason if the cancel fails, else to null. */
+async function tryToCancel(orderId: OrderId, account?: AccountName): Promise<CodedText | null> {
   try {
-    const { success, error } = await cancelOrder(orderId, account);
-    return success ? null : error || 'Unknown error';
+    const reply = await cancelOrder(orderId, account);
+    return reply.success ? null : textOfReply(reply);
   } catch (error) {
     logger.error('Failed to cancel order:', error);
-    return requestErrorMessage(error, 'Unknown error');
+    return requestErrorText(error, '');
   }
 }
 
@@ -88,7 +90,10 @@ export function OpenOrderCard({
     setIsCancelling(true);
     const reason = await tryToCancel(orderId, account);
     if (reason === null) onCancelled();
-    else window.alert(t('portfolio.cancelFailed', { reason }));
+    else {
+      const text = translateCodedText(t, reason) || t('tradingOrders.unknownError');
+      window.alert(t('portfolio.cancelFailed', { reason: text }));
+    }
     setIsCancelling(false);
   }
 

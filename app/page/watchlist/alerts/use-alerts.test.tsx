@@ -8,6 +8,7 @@ import {
   writeCopilotAlerts,
   type CopilotAlert,
 } from '../../foundation/copilot';
+import { I18nProvider } from '../../foundation/i18n';
 import { createDesk, type Desk } from '../desk/desk';
 import type { StrategySeries } from '../types';
 import { playAlertTone } from './play-tone';
@@ -83,7 +84,11 @@ it('reports why an alert can’t be evaluated, and fires none before its history
   writeCopilotAlerts([broken, newHigh]);
   desk.strategies.set({ alerts: [broken, newHigh] });
   setMinutes({});
-  root.render(<Alerts />);
+  root.render(
+    <I18nProvider>
+      <Alerts />
+    </I18nProvider>,
+  );
   await expect
     .poll(() => container.textContent)
     .toContain('high waiting: Your account is loading.');

@@ -1,6 +1,7 @@
 import { useEffect, useMemo, useState } from 'react';
 import type { ClientStrategyEvaluation } from '../../../shared/strategy-evaluations';
 import { copilotAlertToStrategyDocument, showAlertProblems } from '../../foundation/copilot';
+import { useI18n } from '../../foundation/i18n';
 import { claim, useStore } from '../../foundation/store';
 import { findProblem, useClientStrategyEvaluations } from '../../strategy-engine';
 import type { Desk } from '../desk/desk';
@@ -14,6 +15,7 @@ const noSymbols: readonly string[] = [];
 
 /** Evaluates the user's active alerts on live data and fires each once. */
 export function useAlerts(desk: Desk, addSignal: (...event: SignalEvent) => void): void {
+  const { t } = useI18n();
   const alerts = useStore(desk.strategies, (state) => state.alerts);
   const watched = useMemo(
     () =>
@@ -64,10 +66,10 @@ export function useAlerts(desk: Desk, addSignal: (...event: SignalEvent) => void
         summary: fired.firedSummary ?? fired.triggerSummary,
         dedupeKey: `copilot-alert:${fired.id}`,
       });
-      notifyAlertFired(fired, playAlertSound);
+      notifyAlertFired(fired, playAlertSound, t);
     }
     for (const run of runs) void fire(run);
-  }, [runs, watched, firings, addSignal, playAlertSound]);
+  }, [runs, watched, firings, addSignal, playAlertSound, t]);
 
   useEffect(() => {
     // Another window, storing its own alert at the same time, may have reset this one to active.

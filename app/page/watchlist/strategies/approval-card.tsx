@@ -2,13 +2,14 @@ import { Check, X } from 'lucide-react';
 import type { MouseEvent } from 'react';
 import { etDateOf, etTimeOf } from '../../../shared/market-time';
 import type { StrategyOrderIntent } from '../../../shared/strategy-executions';
-import { WAITS_FOR_OPEN, waitsForOpen } from '../../../shared/strategy-order-rules';
+import { waitsForOpen } from '../../../shared/strategy-order-rules';
 import { formatInteger } from '../../foundation/format';
-import { useI18n } from '../../foundation/i18n';
+import { BidiText, useI18n } from '../../foundation/i18n';
 import { useMinuteClock } from '../../foundation/layout';
 import { Badge, Button, classNames } from '../../foundation/ui';
 import type { PendingApproval } from '../../strategy-engine';
 import { describeOrderPrice, formatOrderPrice } from '../../trading';
+import { describeError, isHeldUntilOpen } from './record-error';
 
 /** A market order has no price: adds the one that the strategy saw. */
 function describePrice(order: StrategyOrderIntent): string {
@@ -46,7 +47,7 @@ interface ApprovalCardProps {
 export function ApprovalCard({ record, onApprove, onReject, onClose }: ApprovalCardProps) {
   const { t } = useI18n();
   const now = useMinuteClock();
-  const { symbol, strategyName, summary, status, error, payload, createdAt } = record;
+  const { symbol, strategyName, summary, status, payload, createdAt } = record;
   const { isUnsent, isRetried } = record;
   const { side, quantity, takeProfit, stopLoss, enableTakeProfit, enableStopLoss } = payload;
   const profit = enableTakeProfit && describeExit(takeProfit?.targetPrice, takeProfit?.percent);
@@ -55,10 +56,8 @@ export function ApprovalCard({ record, onApprove, onReject, onClose }: ApprovalC
   const isSending = status === 'submitting';
   const isAccepted = status === 'live_submitted';
   const isWaiting = status === 'pending_manual' || isSending;
-  const warning =
-    error === WAITS_FOR_OPEN || (isWaiting && waitsForOpen(payload, account?.broker, now.getTime()))
-      ? t('tradingOrders.waitsForOpen')
-      : error;
+  const willBeHeld = isWaiting && waitsForOpen(payload, account?.broker, now.getTime());
+  const warning = willBeHeld ? t('WAITS_FOR_OPEN') : describeError(t, record);
   return (
     <article
       aria-label={`${side.toUpperCase()} ${quantity} ${symbol}`}
@@ -96,17 +95,17 @@ export function ApprovalCard({ record, onApprove, onReject, onClose }: ApprovalC
           </p>
         )}
         {warning && (
-          <p
-            dir="auto"
+          <BidiText
+            as="p"
             role="alert"
             className={classNames(
               'mt-1 text-sm break-words',
               isAccepted || isWaiting ? 'rounded-sm bg-caution px-2 py-1 text-bar' : 'text-loss',
             )}
           >
-            {isAccepted && error !== WAITS_FOR_OPEN && `${t('tradingOrders.takenWithWarning')} `}
+            {isAccepted && !isHeldUntilOpen(record) && `${t('tradingOrders.takenWithWarning')} `}
             {warning}
-          </p>
+          </BidiText>
         )}
         {isUnsent && payload.intent === 'exit' && (
           <p dir="auto" className="mt-1 text-sm text-soft">

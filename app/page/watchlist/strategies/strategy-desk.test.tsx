@@ -169,7 +169,7 @@ it('sends an approved order once, and shows its failure', async () => {
 it('shows an automatically sent order if one of its exits was refused', async () => {
   desk.strategies.set({ documents: [strategy({ definition: completeDefinition })] });
   setPrice('SPY', 500);
-  const warnings = ['The stop-loss order was refused: No stop today.'];
+  const warnings = [{ text: 'The stop-loss order was refused: No stop today.' }];
   sendOrder = () => Response.json({ success: true, brokerResponse: { orders: [], warnings } });
   show();
   const card = page.getByRole('article', { name: /^BUY \d+ SPY$/ });

@@ -1,12 +1,13 @@
 import { useEffect, useRef, type MouseEvent } from 'react';
 import type { StrategyExecutionRecord } from '../../../shared/strategy-executions';
-import { WAITS_FOR_OPEN, waitsForOpen } from '../../../shared/strategy-order-rules';
+import { waitsForOpen } from '../../../shared/strategy-order-rules';
 import { useI18n } from '../../foundation/i18n';
 import { useMinuteClock } from '../../foundation/layout';
 import { useSignalLog } from '../../strategy-engine';
 import { useAlerts } from '../alerts/use-alerts';
 import { useDesk } from '../desk/desk';
 import { ApprovalCard } from './approval-card';
+import { isHeldUntilOpen } from './record-error';
 import { useClosedCards } from './use-closed-cards';
 import { useStrategies } from './use-strategies';
 
@@ -28,8 +29,8 @@ export function StrategyDesk() {
 
   const closedCards = useClosedCards();
   const now = useMinuteClock().getTime();
-  const isOutdated = ({ error, payload, account }: StrategyExecutionRecord) =>
-    error === WAITS_FOR_OPEN && !waitsForOpen(payload, account?.broker, now);
+  const isOutdated = (record: StrategyExecutionRecord) =>
+    isHeldUntilOpen(record) && !waitsForOpen(record.payload, record.account?.broker, now);
   const shown = [
     ...records.filter(({ status }) => status === 'submitting'),
     ...failedRecords.filter((record) => !closedCards.isClosed(record.id) && !isOutdated(record)),

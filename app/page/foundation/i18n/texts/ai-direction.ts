@@ -1,4 +1,4 @@
-import { defineTexts } from '../define-texts';
+import { defineTexts } from '../../../../shared/define-texts';
 
 export const aiDirectionTexts = defineTexts({
   'aiDirection.title': { en: 'AI Direction Predictor', he: 'חיזוי כיוון AI' },

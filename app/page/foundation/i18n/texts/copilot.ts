@@ -1,4 +1,4 @@
-import { defineTexts } from '../define-texts';
+import { defineTexts } from '../../../../shared/define-texts';
 
 export const copilotTexts = defineTexts({
   'copilot.aiCopilot': 'AI Copilot',
@@ -20,6 +20,10 @@ export const copilotTexts = defineTexts({
   'copilot.alert.oneShot': { en: 'one-shot', he: 'חד-פעמית' },
   'copilot.alert.active': { en: 'active', he: 'פעילה' },
   'copilot.alert.triggered': { en: 'triggered {{time}} ET', he: 'הופעלה ב-{{time}} ET' },
+  'copilot.alert.notificationTitle': {
+    en: 'Copilot alert fired',
+    he: 'התראה של Copilot הופעלה',
+  },
   'copilot.alert.fired': { en: 'Fired', he: 'הופעלה' },
   'copilot.alert.firedAt': {
     en: '{{symbol}} fired {{time}} ET',

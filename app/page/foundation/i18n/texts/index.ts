@@ -1,3 +1,4 @@
+import { codedTexts } from '../../../../shared/coded-texts';
 import { aiDirectionTexts } from './ai-direction';
 import { briefingTexts } from './briefing';
 import { commonTexts } from './common';
@@ -18,6 +19,7 @@ import { watchlistSnapshotTexts } from './watchlist-snapshot';
 
 /** Every text of the workspace by its key, in English and Hebrew. */
 export const texts = {
+  ...codedTexts,
   ...commonTexts,
   ...layoutTexts,
   ...onboardingTexts,

@@ -1,4 +1,4 @@
-import { defineTexts } from '../define-texts';
+import { defineTexts } from '../../../../shared/define-texts';
 
 export const layoutTexts = defineTexts({
   'layout.infrastructure': { en: 'Infrastructure', he: 'חיבורים ונתונים' },

@@ -1,4 +1,4 @@
-import { defineTexts } from '../define-texts';
+import { defineTexts } from '../../../../shared/define-texts';
 
 export const onboardingSetupTexts = defineTexts({
   'onboarding.ai.headlineLead': { en: "Let's set up your", he: 'הגדרת' },

@@ -1,4 +1,4 @@
-import { defineTexts } from '../define-texts';
+import { defineTexts } from '../../../../shared/define-texts';
 
 export const realtimeNewsTexts = defineTexts({
   'realtimeNews.title': { en: 'Realtime News Feed', he: 'חדשות בזמן אמת' },

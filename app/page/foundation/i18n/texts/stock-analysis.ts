@@ -1,4 +1,4 @@
-import { defineTexts } from '../define-texts';
+import { defineTexts } from '../../../../shared/define-texts';
 
 export const stockAnalysisTexts = defineTexts({
   'stockAnalysis.meta.brief': { en: 'AI-native trading brief', he: 'ניתוח מסחר של AI' },

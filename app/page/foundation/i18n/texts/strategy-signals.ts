@@ -1,4 +1,4 @@
-import { defineTexts } from '../define-texts';
+import { defineTexts } from '../../../../shared/define-texts';
 
 export const strategySignalsTexts = defineTexts({
   'strategySignals.title': { en: 'Strategy signals', he: 'איתותי אסטרטגיה' },

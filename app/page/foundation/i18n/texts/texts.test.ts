@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import type { Entry } from '../define-texts';
+import type { Entry } from '../../../../shared/define-texts';
 import { texts } from './index';
 
 /**

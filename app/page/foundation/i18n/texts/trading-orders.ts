@@ -1,4 +1,4 @@
-import { defineTexts } from '../define-texts';
+import { defineTexts } from '../../../../shared/define-texts';
 
 export const tradingOrdersTexts = defineTexts({
   'tradingOrders.broker': { en: 'Broker', he: 'ברוקר' },
@@ -119,10 +119,6 @@ export const tradingOrdersTexts = defineTexts({
     he: 'עדכון הפקודה נכשל: {{message}}',
   },
   'tradingOrders.unknownError': { en: 'Unknown error', he: 'שגיאה לא ידועה' },
-  'tradingOrders.orderRejected': {
-    en: 'Order rejected by broker (status: {{status}})',
-    he: 'הברוקר דחה את הפקודה (סטטוס: {{status}})',
-  },
   'tradingOrders.filled': { en: 'filled', he: 'בוצע' },
   'tradingOrders.orderSubmitted': {
     en: 'Order {{status}} ({{orderRef}}) · {{side}} {{quantity}} {{symbol}} @ {{price}}',
@@ -159,47 +155,6 @@ export const tradingOrdersTexts = defineTexts({
   'tradingOrders.otherSecurity': {
     en: 'Your {{symbol}} ({{listing}}) is another security. This order is for the US share {{symbol}} and can’t close it.',
     he: 'ה-{{symbol}} שלכם ({{listing}}) הוא נייר ערך אחר. הפקודה היא למניה האמריקאית {{symbol}}, ולא תסגור אותו.',
-  },
-  'tradingOrders.waitsForOpen': {
-    en: 'Outside regular hours a market order waits at the broker for the next open, and then fills at whatever the price is.',
-    he: 'מחוץ לשעות המסחר הרגילות, פקודת שוק ממתינה אצל הברוקר עד הפתיחה הבאה, ואז מתבצעת בכל מחיר שיהיה.',
-  },
-  'tradingOrders.exit.noPosition': {
-    en: 'Not sent: the strategy has no position left to close.',
-    he: 'הפקודה לא נשלחה: לאסטרטגיה לא נותרה פוזיציה לסגירה.',
-  },
-  'tradingOrders.exit.alreadyExiting': {
-    en: 'Not sent: an earlier exit order for these shares is still open at the broker. Change or cancel that order first.',
-    he: 'הפקודה לא נשלחה: פקודת יציאה קודמת על המניות האלה עדיין פתוחה אצל הברוקר. שנו או בטלו אותה תחילה.',
-  },
-  'tradingOrders.exit.ordersWaiting': {
-    en: 'Not sent: a strategy’s orders for these shares are still open at the broker. Only a market order without a locked price can take their place, while the market is open.',
-    he: 'הפקודה לא נשלחה: פקודות של אסטרטגיה על המניות האלה עדיין פתוחות אצל הברוקר. רק פקודת שוק ללא נעילת מחיר יכולה לבוא במקומן, כשהשוק פתוח.',
-  },
-  'tradingOrders.exit.cancelFailed': {
-    en: 'Not sent: the open orders for these shares could not be cancelled or reduced.',
-    he: 'הפקודה לא נשלחה: לא ניתן היה לבטל או להקטין את הפקודות הפתוחות על המניות האלה.',
-  },
-  'tradingOrders.exit.signalUnknown': {
-    en: 'Not sent: this signal is too old. Close the position with an order of your own.',
-    he: 'הפקודה לא נשלחה: האיתות ישן מדי. סגרו את הפוזיציה בפקודה משלכם.',
-  },
-  'tradingOrders.exit.notSent': { en: 'Not sent:', he: 'הפקודה לא נשלחה:' },
-  'tradingOrders.exit.stop-loss.kept': {
-    en: 'Check the exits of your position: some of them have been cancelled.',
-    he: 'בדקו את פקודות היציאה של הפוזיציה: חלקן בוטלו.',
-  },
-  'tradingOrders.exit.stop-loss.restored': {
-    en: 'The position has its stop-loss back.',
-    he: 'הסטופ-לוס של הפוזיציה הוחזר.',
-  },
-  'tradingOrders.exit.takeProfitCancelled': {
-    en: 'Its take-profit was cancelled.',
-    he: 'הטייק-פרופיט שלה בוטל.',
-  },
-  'tradingOrders.exit.stop-loss.missing': {
-    en: 'The position may have no stop-loss now. Check your open orders.',
-    he: 'ייתכן שלפוזיציה אין כעת סטופ-לוס. בדקו את הפקודות הפתוחות.',
   },
   'tradingOrders.mayStand': {
     en: 'The order may have gone out all the same: check your orders before you send it again.',

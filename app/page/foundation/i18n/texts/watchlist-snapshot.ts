@@ -1,4 +1,4 @@
-import { defineTexts } from '../define-texts';
+import { defineTexts } from '../../../../shared/define-texts';
 
 export const watchlistSnapshotTexts = defineTexts({
   'watchlistSnapshot.loading': { en: 'Loading...', he: 'טוען…' },

@@ -1,4 +1,4 @@
-import { defineTexts } from '../define-texts';
+import { defineTexts } from '../../../../shared/define-texts';
 
 export const watchlistTexts = defineTexts({
   'watchlist.addComparisonSymbol': { en: 'Add comparison symbol', he: 'הוספת סימול להשוואה' },

@@ -7,6 +7,11 @@ export type PlaceholderIn<Text extends string> =
     ? (Placeholder extends `${infer Name}|${string}` ? Name : Placeholder) | PlaceholderIn<Rest>
     : never;
 
+/** The arguments that fill a text: none for one without placeholders. */
+export type ValuesOf<Text extends string, Value> = [PlaceholderIn<Text>] extends [never]
+  ? []
+  : [values: Readonly<Record<PlaceholderIn<Text>, Value>>];
+
 type Checked<Texts> = {
   [Key in keyof Texts]: Texts[Key] extends {
     en: infer English extends string;
@@ -24,4 +29,18 @@ type Checked<Texts> = {
 /** Returns the texts unchanged. A missing language or placeholder is a compile error. */
 export function defineTexts<const Texts extends Checked<Texts>>(texts: Texts): Texts {
   return texts;
+}
+
+type Value = string | number | null | undefined;
+
+export function fillText(text: string, values: Readonly<Partial<Record<string, Value>>>): string {
+  return text.replace(
+    /\{\{(\w+)(?:\|([^|}]*)\|([^|}]*))?\}\}/g,
+    (_, name: string, singular?: string, plural?: string) => {
+      const value = values[name];
+      return String(
+        (singular === undefined ? value : String(value) === '1' ? singular : plural) ?? '',
+      );
+    },
+  );
 }

@@ -1,0 +1,12 @@
+import { joinSentences } from '../../../shared/coded-texts';
+import type { StrategyExecutionRecord } from '../../../shared/strategy-executions';
+import { translateCodedText, type Translate } from '../../foundation/i18n';
+
+/** Writes what went wrong in the user's language, or as it was logged by older versions. */
+export function describeError(t: Translate, { error, reasons }: StrategyExecutionRecord) {
+  return reasons ? joinSentences(reasons.map((reason) => translateCodedText(t, reason))) : error;
+}
+
+/** Whether the order was sent, and the broker holds it until the market opens. */
+export const isHeldUntilOpen = ({ reasons = [] }: StrategyExecutionRecord) =>
+  reasons.some(({ code }) => code === 'WAITS_FOR_OPEN');

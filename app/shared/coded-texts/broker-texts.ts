@@ -1,0 +1,187 @@
+import { defineTexts } from '../define-texts';
+
+/** What only one of the brokers refuses. */
+export const brokerTexts = defineTexts({
+  SIMULATION_BUYING_POWER: {
+    en: 'Simulation buying power is insufficient for {{quantity}} {{symbol}}.',
+    he: 'כוח הקנייה בסימולציה לא מספיק ל-{{quantity}} {{symbol}}.',
+  },
+  SIMULATION_NO_PRICE: {
+    en: 'Simulation has no usable price for {{symbol}}. Wait for a quote or use a priced limit order.',
+    he: 'לסימולציה אין עדיין מחיר של {{symbol}}. המתינו למחיר, או שלחו פקודת לימיט.',
+  },
+  SIMULATION_NO_ORDER: {
+    en: 'Simulation order {{id}} was not found.',
+    he: 'הפקודה {{id}} לא נמצאה בסימולציה.',
+  },
+  SIMULATION_ORDER_ENDED: {
+    en: 'Simulation order {{id}} is already {{status}}.',
+    he: 'הפקודה {{id}} כבר הסתיימה ({{status}}).',
+  },
+  SIMULATION_ORDER_FIXED: {
+    en: 'Simulation order {{id}} cannot be modified while {{status}}.',
+    he: 'אי אפשר לשנות את הפקודה {{id}} במצבה הנוכחי ({{status}}).',
+  },
+  SIMULATION_BAD_QUANTITY: {
+    en: 'Simulation order quantity is invalid.',
+    he: 'הכמות של הפקודה לא תקינה.',
+  },
+  SIMULATION_BAD_PRICE: {
+    en: 'Simulation order price is invalid.',
+    he: 'המחיר של הפקודה לא תקין.',
+  },
+
+  MARKET_ORDER_HAS_NO_PRICE: {
+    en: 'A market order has no price to change.',
+    he: 'לפקודת שוק אין מחיר שאפשר לשנות.',
+  },
+  PARTLY_FILLED: {
+    en: '{{filled}} shares of this order are filled already.',
+    he: 'כבר בוצעו {{filled}} מניות מהפקודה הזו.',
+  },
+
+  ALPACA_LIVE_BLOCKED: {
+    en: 'Alpaca live trading is blocked until ALPACA_LIVE_TRADING_ACK=true is configured.',
+    he: 'המסחר בכסף אמיתי ב-Alpaca חסום עד שתאשרו אותו בהגדרות.',
+  },
+  ALPACA_WASH_TRADE: {
+    en: 'Alpaca refuses the order as a potential wash trade. Cancel your open orders in the opposite direction first.',
+    he: 'Alpaca דחתה את הפקודה, כי היא עלולה להתבצע מול פקודה אחרת שלכם. בטלו תחילה את הפקודות הפתוחות בכיוון ההפוך.',
+  },
+  ALPACA_STOCKS_ONLY: {
+    en: 'Alpaca stock trading currently supports equity symbols only. "{{symbol}}" is not a supported stock symbol.',
+    he: 'ב-Alpaca אפשר לסחור כאן רק במניות, ו-"{{symbol}}" אינו סימול של מניה.',
+  },
+  ALPACA_EXITS_IN_EXTENDED_HOURS: {
+    en: 'Alpaca advanced orders with take-profit or stop-loss do not support extended-hours trading.',
+    he: 'Alpaca לא מקבלת טייק-פרופיט או סטופ-לוס בפקודה של המסחר המורחב.',
+  },
+  ALPACA_STOP_WITH_EXITS: {
+    en: 'Alpaca takes a stop order only without take-profit and stop-loss.',
+    he: 'Alpaca מקבלת פקודת סטופ רק ללא טייק-פרופיט וסטופ-לוס.',
+  },
+  ALPACA_WAITS_FOR_OPEN: {
+    en: "Alpaca can't change an order that still waits for the market to open. Cancel it and send a new order.",
+    he: 'Alpaca לא יכולה לשנות פקודה שממתינה לפתיחת השוק. בטלו אותה ושלחו פקודה חדשה.',
+  },
+  ALPACA_ORDER_ON_ITS_WAY: {
+    en: 'The order is on its way to the market. Try again in a moment.',
+    he: 'הפקודה בדרך לשוק. נסו שוב בעוד רגע.',
+  },
+  ALPACA_CHANGE_UNDER_WAY: {
+    en: 'An earlier change of the order is under way. Try again in a moment.',
+    he: 'שינוי קודם של הפקודה עדיין מתבצע. נסו שוב בעוד רגע.',
+  },
+  ALPACA_CANCEL_UNDER_WAY: { en: 'The order is being cancelled.', he: 'הפקודה נמצאת בביטול.' },
+  ALPACA_PARTLY_FILLED: {
+    en: '{{filled}} shares of this order are filled already, and Alpaca could fill them again after a change. Cancel it and send the rest as a new order.',
+    he: 'כבר בוצעו {{filled}} מניות מהפקודה הזו, ואחרי שינוי Alpaca עלולה לבצע אותן שוב. בטלו אותה ושלחו את היתרה כפקודה חדשה.',
+  },
+  ALPACA_ORDER_BY_AMOUNT: {
+    en: "Alpaca can't change an order by amount. Cancel it and send a new order.",
+    he: 'Alpaca לא יכולה לשנות פקודה לפי סכום. בטלו אותה ושלחו פקודה חדשה.',
+  },
+  ALPACA_PART_OF_SHARE: {
+    en: "Alpaca can't change an order for a part of a share. Cancel it and send a new order.",
+    he: 'Alpaca לא יכולה לשנות פקודה על חלק ממניה. בטלו אותה ושלחו פקודה חדשה.',
+  },
+  ALPACA_TRAILING_STOP: {
+    en: "A trailing stop moves by itself, and only Alpaca's own site can change its distance. Cancel it and send a new order.",
+    he: 'סטופ נגרר זז מעצמו, ורק באתר של Alpaca אפשר לשנות את המרחק שלו. בטלו אותו ושלחו פקודה חדשה.',
+  },
+  ALPACA_CHANGE_IT_THERE: {
+    en: 'This order can only be changed at Alpaca. Cancel it and send a new order.',
+    he: 'את הפקודה הזו אפשר לשנות רק באתר של Alpaca. בטלו אותה ושלחו פקודה חדשה.',
+  },
+  ALPACA_CHANGE_REFUSED: {
+    en: 'Alpaca has refused the change. The order stays as it was.',
+    he: 'Alpaca דחתה את השינוי. הפקודה נשארה כפי שהייתה.',
+  },
+  ALPACA_FILLED_DURING_CHANGE: {
+    en: '{{filled}} shares were filled during the change, and Alpaca may fill them again. So the order was cancelled. Send the rest as a new order.',
+    he: '{{filled}} מניות בוצעו בזמן השינוי, ו-Alpaca עלולה לבצע אותן שוב. לכן הפקודה בוטלה. שלחו את היתרה כפקודה חדשה.',
+  },
+  ALPACA_MAY_FILL_AGAIN: {
+    en: "{{filled}} shares were filled during the change, and Alpaca may fill them again. The order couldn't be cancelled: {{reason}}",
+    he: '{{filled}} מניות בוצעו בזמן השינוי, ו-Alpaca עלולה לבצע אותן שוב. ביטול הפקודה נכשל: {{reason}}',
+  },
+
+  IB_CONNECTION_CHANGED: {
+    en: 'Interactive Brokers is reached another way now. Check the account, then try again.',
+    he: 'החיבור ל-Interactive Brokers השתנה. בדקו את החשבון ונסו שוב.',
+  },
+
+  // Those of the IB service, which names them by their codes.
+  IB_NOT_CONNECTED: {
+    en: 'Not connected to IB Gateway at {{address}}.',
+    he: 'אין חיבור ל-IB Gateway בכתובת {{address}}.',
+  },
+  IB_ORDER_NOT_PLACED: {
+    en: 'IB Gateway does not answer. The order was not placed.',
+    he: 'התוכנה IB Gateway לא עונה. הפקודה לא נשלחה.',
+  },
+  IB_ORDER_NOT_CONFIRMED: {
+    en: 'IB Gateway has not confirmed the order. The order may still have reached the broker. Check your open orders before you send it again.',
+    he: 'התוכנה IB Gateway לא אישרה את הפקודה. ייתכן שהיא הגיעה לברוקר בכל זאת: בדקו את הפקודות הפתוחות לפני שליחה חוזרת.',
+  },
+  IB_ORDER_REFUSED: {
+    en: 'The parent order was refused: {{reason}}.',
+    he: 'פקודת הכניסה נדחתה: {{reason}}.',
+  },
+  IB_TAKE_PROFIT_REFUSED: {
+    en: 'The take-profit order was refused: {{reason}}.',
+    he: 'פקודת הטייק-פרופיט נדחתה: {{reason}}.',
+  },
+  IB_STOP_LOSS_REFUSED: {
+    en: 'The stop-loss order was refused: {{reason}}.',
+    he: 'פקודת הסטופ-לוס נדחתה: {{reason}}.',
+  },
+  IB_NOT_A_US_SHARE: {
+    en: "{{symbol}} isn't a US share at Interactive Brokers.",
+    he: 'הסימול {{symbol}} אינו מניה אמריקאית ב-Interactive Brokers.',
+  },
+  IB_ORDER_NOT_OPEN: {
+    en: 'Order {{id}} is not open any more.',
+    he: 'הפקודה {{id}} כבר לא פתוחה.',
+  },
+  IB_ORDER_OF_ANOTHER_PROGRAM: {
+    en: 'The order was placed by another program (API client {{client}}), which is connected now. Only there can it be changed or cancelled.',
+    he: 'הפקודה נשלחה מתוכנה אחרת (API client {{client}}) שמחוברת עכשיו. רק שם אפשר לשנות או לבטל אותה.',
+  },
+  IB_CHANGE_IT_THERE: {
+    en: 'This {{kind}} order can only be changed where it was placed.',
+    he: 'את הפקודה הזו ({{kind}}) אפשר לשנות רק במקום שממנו נשלחה.',
+  },
+  IB_CHANGE_MAY_STAND: {
+    en: '{{reason}}. The change may have reached the broker. Check your open orders.',
+    he: 'השינוי לא אושר ({{reason}}). ייתכן שהוא הגיע לברוקר: בדקו את הפקודות הפתוחות.',
+  },
+  IB_CHANGE_NOT_CONFIRMED: {
+    en: 'IB Gateway has not confirmed the change. Check your open orders.',
+    he: 'התוכנה IB Gateway לא אישרה את השינוי. בדקו את הפקודות הפתוחות.',
+  },
+  IB_FILLED_BEFORE_CHANGE: {
+    en: 'The order was filled before the change reached it.',
+    he: 'הפקודה בוצעה לפני שהשינוי הגיע אליה.',
+  },
+  IB_EXITS_SMALLER: {
+    en: '{{reason}}. Its exits may now cover only {{quantity}} shares. Check your open orders.',
+    he: 'השינוי נכשל ({{reason}}). ייתכן שפקודות היציאה שלה מכסות עכשיו רק {{quantity}} מניות: בדקו את הפקודות הפתוחות.',
+  },
+  IB_EXIT_NOT_GROWN: {
+    en: 'The order was changed, but an exit may still cover only {{quantity}} shares: {{reason}}. Check your open orders.',
+    he: 'הפקודה שונתה, אבל ייתכן שפקודת יציאה עדיין מכסה רק {{quantity}} מניות: {{reason}}. בדקו את הפקודות הפתוחות.',
+  },
+  IB_CANCEL_MAY_STAND: {
+    en: '{{reason}}. The cancel may have reached the broker. Check your open orders.',
+    he: 'הביטול לא אושר ({{reason}}). ייתכן שהוא הגיע לברוקר: בדקו את הפקודות הפתוחות.',
+  },
+  IB_CANCEL_NOT_CONFIRMED: {
+    en: 'IB Gateway has not confirmed the cancel. Check your open orders.',
+    he: 'התוכנה IB Gateway לא אישרה את הביטול. בדקו את הפקודות הפתוחות.',
+  },
+  IB_FILLED_BEFORE_CANCEL: {
+    en: 'The order was filled before the cancel reached it.',
+    he: 'הפקודה בוצעה לפני שהביטול הגיע אליה.',
+  },
+});

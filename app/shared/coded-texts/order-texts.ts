@@ -1,0 +1,122 @@
+import { defineTexts } from '../define-texts';
+
+/** About orders and exits at any broker. */
+export const orderTexts = defineTexts({
+  OTHER_ACCOUNT: {
+    en: 'Another account is active now. Nothing was sent.',
+    he: 'עכשיו פעיל חשבון אחר. דבר לא נשלח.',
+  },
+  BROKER_NOT_SET_UP: {
+    en: 'The chosen broker is not set up yet. Connect it, or choose another one, in Settings.',
+    he: 'הברוקר שבחרתם עוד לא מוגדר. חברו אותו, או בחרו ברוקר אחר, בהגדרות.',
+  },
+  BROKER_UNAVAILABLE: { en: "The broker can't be reached.", he: 'אין חיבור לברוקר.' },
+  SERVER_UNREACHABLE: {
+    en: 'The server could not be reached',
+    he: 'אין חיבור לשרת של האפליקציה',
+  },
+  SERVER_SILENT: {
+    en: 'The server did not answer within {{seconds}} s',
+    he: 'השרת של האפליקציה לא ענה תוך {{seconds}} שניות',
+  },
+  REQUEST_FAILED: {
+    en: 'Request failed with status code {{status}}',
+    he: 'הבקשה נכשלה (סטטוס {{status}})',
+  },
+  EARLIER_ORDER_TOO_SLOW: {
+    en: 'An earlier order in this symbol took too long. Nothing was sent.',
+    he: 'פקודה קודמת באותו סימול נמשכה זמן רב מדי. דבר לא נשלח.',
+  },
+  ORDER_MAY_STAND: {
+    en: '{{reason}}. The order may still have reached the broker. Check your open orders before you send it again.',
+    he: 'הברוקר לא אישר את הפקודה ({{reason}}). ייתכן שהיא הגיעה אליו בכל זאת: בדקו את הפקודות הפתוחות לפני שליחה חוזרת.',
+  },
+  ORDER_REJECTED: {
+    en: 'Order rejected by broker (status: {{status}})',
+    he: 'הברוקר דחה את הפקודה (סטטוס: {{status}})',
+  },
+  ORDER_ENDED_EARLY: {
+    en: 'The order has ended with {{filled}} shares filled.',
+    he: 'הפקודה הסתיימה לאחר שבוצעו {{filled}} מניות בלבד.',
+  },
+  WAITS_FOR_OPEN: {
+    en: 'Outside regular hours a market order waits at the broker for the next open, and then fills at whatever the price is.',
+    he: 'מחוץ לשעות המסחר הרגילות, פקודת שוק ממתינה אצל הברוקר עד הפתיחה הבאה, ואז מתבצעת בכל מחיר שיהיה.',
+  },
+
+  NOT_A_SYMBOL: { en: '"{{symbol}}" is not a symbol.', he: 'הסימול "{{symbol}}" לא תקין.' },
+  NO_QUANTITY: { en: 'Quantity must be a positive number.', he: 'הכמות חייבת להיות מספר חיובי.' },
+  QUANTITY_BELOW_ONE: {
+    en: 'Quantity must round to at least 1.',
+    he: 'הכמות חייבת להיות לפחות 1.',
+  },
+  NO_LIMIT_PRICE: {
+    en: 'Limit price is required for limit orders.',
+    he: 'חסר מחיר לימיט לפקודה.',
+  },
+  NO_STOP_PRICE: {
+    en: 'Stop price is required for stop orders.',
+    he: 'חסר מחיר סטופ לפקודה.',
+  },
+  NO_TAKE_PROFIT_PRICE: {
+    en: 'Unable to compute take-profit target. Provide a percent or explicit price.',
+    he: 'אי אפשר לחשב את היעד של הטייק-פרופיט. ציינו אחוז או מחיר.',
+  },
+  NO_STOP_LOSS_PRICE: {
+    en: 'Unable to compute stop-loss. Provide a percent or explicit trigger price.',
+    he: 'אי אפשר לחשב את הסטופ-לוס. ציינו אחוז או מחיר.',
+  },
+  STOP_LOSS_BELOW_ONE: {
+    en: 'Stop-loss quantity must round to at least 1.',
+    he: 'הכמות של הסטופ-לוס חייבת להיות לפחות 1.',
+  },
+  ORDER_TOO_LARGE: {
+    en: 'The quantity or a price of the order is too large.',
+    he: 'הכמות או אחד המחירים של הפקודה גדולים מדי.',
+  },
+  EXIT_TOO_LARGE: {
+    en: 'The exit can be for {{quantity}} {{symbol}} at most.',
+    he: 'פקודת היציאה יכולה להיות לכל היותר על {{quantity}} {{symbol}}.',
+  },
+
+  NO_POSITION_LEFT: {
+    en: 'There is no position left to close.',
+    he: 'לא נותרה פוזיציה לסגירה.',
+  },
+  ALREADY_EXITING: {
+    en: 'Earlier orders that close this position are still open at the broker. Change or cancel them first.',
+    he: 'פקודות קודמות שסוגרות את הפוזיציה הזו עדיין פתוחות אצל הברוקר. שנו או בטלו אותן תחילה.',
+  },
+  EXITS_IN_THE_WAY: {
+    en: 'Other orders at the broker close this position already. Only a market order without a locked price can take their place, while the market is open.',
+    he: 'פקודות אחרות אצל הברוקר כבר סוגרות את הפוזיציה הזו. רק פקודת שוק ללא נעילת מחיר יכולה לבוא במקומן, כשהשוק פתוח.',
+  },
+  EXITS_NOT_CANCELLED: {
+    en: 'The exits that wait at the broker could not be cancelled or reduced.',
+    he: 'לא ניתן היה לבטל או להקטין את פקודות היציאה שממתינות אצל הברוקר.',
+  },
+  STOP_LOSS_RESTORED: {
+    en: 'The position has its stop-loss back.',
+    he: 'הסטופ-לוס של הפוזיציה הוחזר.',
+  },
+  STOP_LOSS_MISSING: {
+    en: 'The position may have no stop-loss now. Check your open orders.',
+    he: 'ייתכן שלפוזיציה אין כעת סטופ-לוס. בדקו את הפקודות הפתוחות.',
+  },
+  TAKE_PROFIT_CANCELLED: {
+    en: 'The take-profit of the position was cancelled.',
+    he: 'הטייק-פרופיט של הפוזיציה בוטל.',
+  },
+  EXITS_CANCELLED: {
+    en: 'Check the exits of your position: some of them have been cancelled.',
+    he: 'בדקו את פקודות היציאה של הפוזיציה: חלקן בוטלו.',
+  },
+  EXIT_NOT_LOGGED: {
+    en: "The log can't be written, so this exit is missing in it.",
+    he: 'אי אפשר לכתוב ליומן, ולכן היציאה הזו חסרה בו.',
+  },
+  EXIT_NOT_LOGGED_DISK_FULL: {
+    en: 'The disk is full, so this exit is missing in the log.',
+    he: 'הדיסק מלא, ולכן היציאה הזו חסרה ביומן.',
+  },
+});

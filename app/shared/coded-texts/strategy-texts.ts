@@ -1,0 +1,96 @@
+import { defineTexts } from '../define-texts';
+
+/** About strategies, their signals and the orders that they send. */
+export const strategyTexts = defineTexts({
+  ORDER_SENT_BEFORE: {
+    en: 'Another window has sent this order.',
+    he: 'הפקודה הזו כבר נשלחה מחלון אחר.',
+  },
+  SIGNAL_USED: {
+    en: 'This signal has led to an order already.',
+    he: 'האיתות הזה כבר הוביל לפקודה.',
+  },
+  ORDER_TOO_SOON: {
+    en: 'The strategy has sent another order in this symbol less than a minute ago.',
+    he: 'האסטרטגיה שלחה פקודה אחרת באותו סימול לפני פחות מדקה.',
+  },
+  STRATEGY_NOT_ACTIVE: {
+    en: 'The strategy is paused or deleted.',
+    he: 'האסטרטגיה מושהית או נמחקה.',
+  },
+  SIGNAL_UNKNOWN: {
+    en: 'This signal is too old. Close the position with an order of your own.',
+    he: 'האיתות ישן מדי. סגרו את הפוזיציה בפקודה משלכם.',
+  },
+
+  STRATEGY_RUNNING: {
+    en: '"{{name}}" is already running. Stop it first.',
+    he: 'האסטרטגיה "{{name}}" כבר פועלת. עצרו אותה תחילה.',
+  },
+  STRATEGY_RUNNING_ON: {
+    en: '"{{name}}" is already running on {{symbol}}. Stop it first.',
+    he: 'האסטרטגיה "{{name}}" כבר פועלת על {{symbol}}. עצרו אותה תחילה.',
+  },
+  STRATEGY_MISSING: { en: 'Strategy not found.', he: 'האסטרטגיה לא נמצאה.' },
+  SIGNAL_MISSING: { en: 'Signal not found.', he: 'האיתות לא נמצא.' },
+  RUNNER_OFF: { en: 'Live runner is not enabled.', he: 'הרצת אסטרטגיות בזמן אמת כבויה.' },
+  SYMBOL_IN_USE: {
+    en: 'Deactivate "{{name}}" before you change its symbol.',
+    he: 'כבו את "{{name}}" לפני שינוי הסימול שלה.',
+  },
+  POSITION_STILL_HELD: {
+    en: '"{{name}}" still holds {{quantity}} {{symbol}} ({{side}}). Close that position before you change the symbol.',
+    he: 'האסטרטגיה "{{name}}" עדיין מחזיקה {{quantity}} {{symbol}} ({{side}}). סגרו את הפוזיציה הזו לפני שינוי הסימול.',
+  },
+
+  ORDER_NOT_SENT: { en: 'Order not sent.', he: 'הפקודה לא נשלחה.' },
+  SAFETY_BLOCKED: {
+    en: 'Pre-Live Safety Center blocked LIVE submission: {{titles}}',
+    he: 'בדיקות הבטיחות עצרו את השליחה: {{titles}}',
+  },
+  OVERLAP_GUARD: {
+    en: 'Overlap Guard blocked strategy submission: {{reason}}.',
+    he: 'ההגנה מפני פקודות כפולות עצרה את השליחה: {{reason}}.',
+  },
+  SAME_ORDER_COOLING_DOWN: {
+    en: 'duplicate strategy order intent is cooling down for {{seconds}}s',
+    he: 'אותה פקודה נשלחה לפני רגע, וצריך להמתין עוד {{seconds}} שניות',
+  },
+  STRATEGY_COOLING_DOWN: {
+    en: '{{strategy}} on {{symbol}} is locked for {{seconds}}s after a recent strategy order attempt',
+    he: 'האסטרטגיה {{strategy}} שלחה פקודה על {{symbol}} לפני רגע, וצריך להמתין עוד {{seconds}} שניות',
+  },
+  NO_VALID_ORDER: {
+    en: "Order not sent. The strategy's action describes no valid order.",
+    he: 'הפקודה לא נשלחה. הפעולה של האסטרטגיה לא מתארת פקודה תקינה.',
+  },
+  TOO_LATE_FOR_ENTRY: {
+    en: 'The strategy ran after its set time, which is too late for an entry.',
+    he: 'האסטרטגיה פעלה אחרי השעה שנקבעה לה, וזה מאוחר מדי לכניסה.',
+  },
+  CASH_BELOW_ONE_SHARE: {
+    en: "Order not sent. The position cash of {{cash}} doesn't buy one {{symbol}} at {{price}}.",
+    he: 'הפקודה לא נשלחה. הסכום לפוזיציה, {{cash}}, לא מספיק ליחידה אחת של {{symbol}} במחיר {{price}}.',
+  },
+  POSITION_CHANGED: {
+    en: 'The position has changed meanwhile.',
+    he: 'הפוזיציה השתנתה בינתיים.',
+  },
+  HELD_UP_TOO_LONG: { en: 'It was held up for too long.', he: 'השליחה התעכבה זמן רב מדי.' },
+  ACCOUNT_UNKNOWN: {
+    en: 'The account that it was meant for is unknown.',
+    he: 'לא ידוע לאיזה חשבון היא מיועדת.',
+  },
+  ORDERS_GO_ELSEWHERE: {
+    en: 'Orders now go to another account: {{account}}.',
+    he: 'עכשיו הפקודות נשלחות לחשבון אחר: {{account}}.',
+  },
+  OUTCOME_UNKNOWN: {
+    en: 'The outcome of the order is unknown. Check your position and open orders.',
+    he: 'לא ידוע מה עלה בגורל הפקודה. בדקו את הפוזיציה ואת הפקודות הפתוחות.',
+  },
+  APPROVAL_EXPIRED: {
+    en: 'Manual strategy signal expired at the end of the trading session.',
+    he: 'תוקפו של האיתות פג בסוף יום המסחר.',
+  },
+});
