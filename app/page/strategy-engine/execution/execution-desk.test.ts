@@ -97,7 +97,10 @@ describe('a live strategy', () => {
     ],
   ])('has one card for an entry %s that is refused each time', async (_, match, reason) => {
     const page = await openPage();
-    for (const seconds of [0, 60, 120]) await page.evaluate([{ ...match, time: timeAt(seconds) }]);
+    for (const seconds of [0, 60, 120]) {
+      const price = (match.price ?? 100) + seconds / 100;
+      await page.evaluate([{ ...match, price, time: timeAt(seconds) }]);
+    }
     const cards = page.getView().failedRecords.map(({ error }) => error);
     expect(cards).toEqual(reason ? [expect.stringMatching(reason)] : []);
     expect(server.orders).toHaveLength(reason ? 0 : 1);

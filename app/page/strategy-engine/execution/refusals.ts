@@ -57,7 +57,8 @@ export function findRefusal(
 }
 
 /**
- * A strategy may match on every tick, so each reason is logged once until an order goes out.
+ * A strategy may match on every tick, so each reason is logged once until an order goes out, whatever
+ * its figures.
  * Otherwise the day's log would soon be too long to load.
  */
 export function createRefusalLog(now: () => number) {
@@ -71,7 +72,7 @@ export function createRefusalLog(now: () => number) {
       // The average cost identifies the position: a refused exit from another one is reported
       // again.
       const details = [etDateOf(now()), payload.intent, position?.averageCost];
-      const key = [...details, error?.replace(/\b\d+s\b/, '')].join(' ');
+      const key = [...details, error?.replace(/\d[\d.,]*/g, '')].join(' ');
       const isNew = !reasons.has(key);
       known.set(place, reasons.add(key));
       return isNew;
