@@ -1,6 +1,6 @@
 import express from 'express';
 import { createAccount } from '../../../stand-ins/alpaca/account';
-import { isOpen, remainingOf } from '../../../stand-ins/alpaca/orders';
+import { isOpen } from '../../../stand-ins/alpaca/orders';
 import { createPortfolio } from '../../../stand-ins/alpaca/portfolio';
 import { tradingRoutes } from '../../../stand-ins/alpaca/routes';
 import { createTradingDesk } from '../../../stand-ins/alpaca/trading-desk';
@@ -9,7 +9,7 @@ import type { Market } from '../market/market';
 import { toStandInMarket } from '../market/stand-in-market';
 import type { DayClock } from '../world/clock';
 import { exchange, type HttpReply, type HttpRequest } from '../world/http-exchange';
-import { STARTING_CASH, type DayBroker } from './broker';
+import { STARTING_CASH, type DayBroker, type PlacedOrder } from './broker';
 import { followSplits } from './splits';
 
 const LOOK_EVERY_MS = 1_000;
@@ -88,8 +88,14 @@ export class DayAlpaca implements DayBroker {
 
   listEntered = () => this.changed;
 
-  listOpenOrders = () =>
-    new Map(this.desk.orders.filter(isOpen).map((order) => [order.id, remainingOf(order)]));
+  listOrders = (): PlacedOrder[] =>
+    this.desk.orders.map((order) => ({
+      ...order,
+      isOpen: isOpen(order),
+      entryId: order.parent?.id ?? null,
+      orderRef: order.parent?.clientOrderId ?? order.clientOrderId,
+      placedAt: order.submittedAt,
+    }));
 
   findPrice = (symbol: string) => this.market.latestPrice(symbol, this.clock.now);
 

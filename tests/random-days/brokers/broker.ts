@@ -1,5 +1,23 @@
 import type { EnteredPosition, Fill } from '../judge/ledger';
 
+/** An order as the broker has it, whatever the product makes of it. */
+export interface PlacedOrder {
+  id: string;
+  symbol: string;
+  side: 'buy' | 'sell';
+  quantity: number;
+  filled: number;
+  /** Whether it can still trade. */
+  isOpen: boolean;
+  /** Where it triggers; null for an order that isn't a stop. */
+  stopPrice: number | null;
+  /** The order whose position it closes; null for one of its own. */
+  entryId: string | null;
+  orderRef: string | null;
+  /** Milliseconds since 1970. */
+  placedAt: number;
+}
+
 /** A broker of the day, with the user's account there. */
 export interface DayBroker {
   /** Begins its work, before the first server starts. */
@@ -8,8 +26,8 @@ export interface DayBroker {
   environment: Record<string, string>;
   /** All that it has executed, oldest first. */
   listFills: () => readonly Fill[];
-  /** The shares that its open orders can still trade, by order id. */
-  listOpenOrders?: () => ReadonlyMap<string, number>;
+  /** All that it has accepted, oldest first. */
+  listOrders: () => readonly PlacedOrder[];
   /** The positions that the user has entered or removed there, or that a split has changed. */
   listEntered?: () => readonly EnteredPosition[];
   /** Whether it knew a price of that day when it filled an order. */

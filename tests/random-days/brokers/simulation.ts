@@ -1,7 +1,7 @@
 import { etDateOf } from '../../../app/shared/market-time';
 import type { EnteredPosition, Fill } from '../judge/ledger';
 import type { ServerOptions } from '../server/program';
-import type { DayBroker } from './broker';
+import type { DayBroker, PlacedOrder } from './broker';
 
 type Stores = NonNullable<ServerOptions['simulationStores']>;
 type Account = Parameters<Stores['saveAccount']>[0];
@@ -46,6 +46,19 @@ export class DaySimulation implements DayBroker, Stores {
   findPrice = (symbol: string) => this.prices.get(symbol);
 
   listEntered = () => this.entered;
+
+  listOrders(): PlacedOrder[] {
+    const account = JSON.parse(this.text) as Account | null;
+    return [...this.history, account]
+      .flatMap((part) => part?.orders ?? [])
+      .map((order) => ({
+        ...order,
+        id: order.orderId,
+        isOpen: order.status === 'Submitted' || order.status === 'Held',
+        entryId: order.parentId,
+        placedAt: Date.parse(order.createdAt),
+      }));
+  }
 
   private noteEntered({ events, positions }: Account): void {
     const known = (JSON.parse(this.text) as Account | null)?.events.length ?? 0;

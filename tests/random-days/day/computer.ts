@@ -53,6 +53,7 @@ export class Computer {
   private readonly folder = mkdtempSync(path.join(fastFolder, 'nimbrel-day-'));
   private server: DayServer | null = null;
   private windowCount = 0;
+  private readonly choices: { at: number; id: DayPlan['broker'] }[] = [];
 
   constructor(private readonly options: ComputerOptions) {
     const { broker, market, clock } = options;
@@ -60,6 +61,7 @@ export class Computer {
     this.person = new Person(clock);
     this.ib = new DayIb({ market, clock, symbols: SYMBOLS, portfolioLagMs: PORTFOLIO_LAG_MS });
     this.broker = this.findBroker(broker);
+    this.choices.push({ at: clock.now, id: broker });
     this.storage.write('trading_watchlist', JSON.stringify(SYMBOLS.map((symbol) => ({ symbol }))));
   }
 
@@ -75,8 +77,11 @@ export class Computer {
   /** The user chooses another broker in the settings. */
   chooseBroker(id: DayPlan['broker']): void {
     this.broker = this.findBroker(id);
+    this.choices.push({ at: this.options.clock.now, id });
     this.server?.changeSettings(this.broker.environment);
   }
+
+  findActiveBroker = (time: number) => this.choices.findLast(({ at }) => at <= time)?.id;
 
   async startServer(): Promise<void> {
     if (this.server) return;

@@ -71,6 +71,7 @@ export async function runDay(plan: DayPlan, console: Partial<Console>): Promise<
     clock.wake();
     await computer.startServer();
     if (computer.windows.length === 0) await computer.openWindow();
+    computer.windows.forEach((window) => window.look());
     await clock.runUntil(clock.now + CALM_MS);
     return await judge({ plan, startTime, clock, market, computer });
   } finally {

@@ -1,4 +1,3 @@
-import type { BrokerOrder } from '../../../app/shared/broker-records';
 import { etDateOf } from '../../../app/shared/market-time';
 import type { Check, Evidence } from '.';
 import { keepLedger } from './ledger';
@@ -6,12 +5,9 @@ import { keepLedger } from './ledger';
 /** Amounts are rounded to cents on the way. */
 const TOLERANCE = 0.02;
 
-const describeOrder = ({ orderId, action, remaining, symbol }: BrokerOrder) =>
-  `${orderId} ${action} ${remaining} ${symbol}`;
-
-/** Positions, cash and results, as the server returns them and as each window shows them. */
+/** Positions, cash, results and open orders, as the server returns them. */
 export const checkAccount: Check = (evidence) => {
-  const { plan, ledger, entered, account, trades, computer } = evidence;
+  const { plan, ledger, entered, orders, account, trades, computer } = evidence;
   const faults: string[] = [];
   const expect = (what: string, found: number | null | undefined, expected: number) => {
     // Without a price, there is nothing to compare.
@@ -44,24 +40,15 @@ export const checkAccount: Check = (evidence) => {
   if (entered.length === 0 && !hasTradedUnpriced(evidence))
     expect('The result of the day', account.dailyPnL, result - findEarlierResult(evidence));
 
-  const works = computer.broker.listOpenOrders?.();
+  const works = new Map(
+    orders.filter(({ isOpen }) => isOpen).map((one) => [one.id, one.quantity - one.filled]),
+  );
   const known = new Map(trades.openOrders.map((one) => [String(one.orderId), one.remaining]));
-  for (const id of works ? new Set([...works.keys(), ...known.keys()]) : []) {
-    if (known.get(id) === works?.get(id)) continue;
-    faults.push(`Of order ${id}, ${works?.get(id)} shares are open, not ${known.get(id)}.`);
+  for (const id of new Set([...works.keys(), ...known.keys()])) {
+    if (known.get(id) === works.get(id)) continue;
+    faults.push(`Of order ${id}, ${works.get(id)} shares are open, not ${known.get(id)}.`);
   }
 
-  for (const [index, window] of computer.windows.entries()) {
-    const shown = new Map(window.listPositions().map((one) => [one.symbol, one.position]));
-    for (const symbol of new Set([...ledger.holdings.keys(), ...shown.keys()])) {
-      const held = ledger.holdings.get(symbol)?.quantity ?? 0;
-      expect(`In window ${index + 1}, the position in ${symbol}`, shown.get(symbol) ?? 0, held);
-    }
-    const open = trades.openOrders.map(describeOrder).sort().join();
-    const listed = window.listOrders().map(describeOrder).sort().join();
-    if (listed !== open)
-      faults.push(`Window ${index + 1} lists the orders ${listed}, not ${open}.`);
-  }
   return faults;
 };
 
@@ -73,7 +60,7 @@ const hasTradedUnpriced = ({ fills, computer, clock: { now } }: Evidence) =>
   );
 
 /** What yesterday's trades had earned until the close. */
-function findEarlierResult({ fills, market, clock: { now } }: Evidence): number {
+export function findEarlierResult({ fills, market, clock: { now } }: Evidence): number {
   const earlier = fills.filter(({ time }) => etDateOf(time) !== etDateOf(now));
   const { realized, holdings } = keepLedger(0, earlier);
   return [...holdings].reduce(

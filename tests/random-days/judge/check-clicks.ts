@@ -1,65 +1,73 @@
-import { isExitOrder } from '../../../app/shared/exit-orders';
+import type { PlacedOrder } from '../brokers/broker';
+import type { HappeningKind } from '../day/plan';
+import { timeOf } from '../day/times';
 import type { Click } from '../people/person';
 import type { Check, Evidence } from '.';
-import { findClicks, isByHand, rootOf } from './references';
+import { findClick, groupOrders, isByHand, isChange } from './references';
 
-interface ManualOrder {
-  ids: Set<string>;
-  orderRef: string;
-  symbol: string;
-  side: Click['side'];
-  quantity: number;
-}
+/** How long the server may try to reach the broker. */
+const MAX_ANSWER_MS = 60_000;
 
-/** Each order from the ticket was clicked once, for that symbol, side and quantity. */
+const interruptions: readonly HappeningKind[] = [
+  'window closes',
+  'window reloads',
+  'server is killed',
+  'computer sleeps',
+];
+
+/** What it has traded, and still can. */
+const sizeOf = ({ isOpen, quantity, filled }: PlacedOrder) => (isOpen ? quantity : filled);
+
+/**
+ * Each order from the ticket was clicked once, for that symbol, side and quantity, and each click has
+ * led to an order or a text.
+ */
 export const checkClicks: Check = (evidence) => {
-  const { person } = evidence.computer;
+  const { orders, plan, computer } = evidence;
+  const { person } = computer;
   const used = new Set<Click>();
   const faults: string[] = [];
-  for (const order of listOrders(evidence)) {
-    const { ids, orderRef, symbol, side, quantity } = order;
-    const click = findClicks(person, order).findLast((one) => one.side === side && !used.has(one));
-    if (!click) {
-      faults.push(`Nobody clicked for ${orderRef}, which is to ${side} ${quantity} ${symbol}.`);
+  const byHand = orders.filter(({ orderRef }) => isByHand(orderRef));
+  for (const [orderRef, group] of groupOrders(byHand)) {
+    const { symbol } = group[0]!;
+    const click = findClick(person, { orderRef, symbol });
+    const sent = group.filter(({ side, entryId }) => side === click?.side && entryId === null);
+    if (!click || used.has(click) || sent.length === 0) {
+      const terms = group.map(({ side, quantity }) => `${side} ${quantity} ${symbol}`).join();
+      faults.push(`Nobody clicked for ${orderRef}, which is to ${terms}.`);
       continue;
     }
     used.add(click);
-    if (click.broker !== evidence.plan.broker)
+    if (click.broker !== plan.broker)
       faults.push(`${orderRef} was meant for the account at ${click.broker}.`);
-    if (ids.size > 1) faults.push(`${orderRef} was sent ${ids.size} times.`);
+    const count = sent.filter((order) => !isChange(order)).length;
+    if (count > 1) faults.push(`${orderRef} was sent ${count} times.`);
     const edits = person.clicks.filter(
-      (one) => one.isEdit && one.symbol === symbol && one.side === side,
+      (one) => one.isEdit && one.symbol === symbol && one.side === click.side,
     );
     const largest = Math.max(click.quantity, ...edits.map((edit) => edit.quantity));
-    if (quantity > largest)
-      faults.push(`${orderRef} traded ${quantity} ${symbol}, but the ticket said ${largest}.`);
+    const size = sent.reduce((sum, order) => sum + sizeOf(order), 0);
+    if (size > largest)
+      faults.push(`${orderRef} is for ${size} ${symbol}, but the ticket said ${largest}.`);
+  }
+  for (const click of person.clicks) {
+    if (click.isEdit || click.broker !== plan.broker || used.has(click)) continue;
+    if (isTold(evidence, click) || isInterrupted(evidence, click)) continue;
+    const { side, quantity, symbol } = click;
+    faults.push(`A click to ${side} ${quantity} ${symbol} led to no order, and nobody is told.`);
   }
   return faults;
 };
 
-/** The orders from the ticket, without their exits. */
-function listOrders({ fills, trades }: Evidence): ManualOrder[] {
-  const orders = new Map<string, ManualOrder>();
-  function add(
-    id: unknown,
-    order: Omit<ManualOrder, 'ids' | 'orderRef'>,
-    reference: string | null,
-  ) {
-    if (!isByHand(reference)) return;
-    const orderRef = rootOf(reference);
-    const known = orders.get(orderRef);
-    if (!known) orders.set(orderRef, { ...order, orderRef, ids: new Set([String(id)]) });
-    else if (known.side === order.side) {
-      known.ids.add(String(id));
-      known.quantity += order.quantity;
-    }
-  }
-  // The entry fills before its exits.
-  for (const { orderRef, orderId, ...fill } of fills) add(orderId, fill, orderRef);
-  for (const order of trades.openOrders) {
-    if (isExitOrder(order)) continue;
-    const { orderId, symbol, orderRef, remaining: quantity } = order;
-    add(orderId, { symbol, side: order.action === 'BUY' ? 'buy' : 'sell', quantity }, orderRef);
-  }
-  return [...orders.values()];
-}
+const isTold = ({ computer }: Evidence, { at, symbol }: Click) =>
+  computer.person.warnings.some(
+    (warning) =>
+      warning.at >= at && warning.at < at + MAX_ANSWER_MS && ['', symbol].includes(warning.symbol),
+  );
+
+/** Whether the window or the server may have ended before the order was sent. */
+const isInterrupted = ({ plan }: Evidence, { at }: Click) =>
+  plan.happenings.some(({ kind, second }) => {
+    const delayMs = timeOf(plan, second) - at;
+    return interruptions.includes(kind) && Math.abs(delayMs) < MAX_ANSWER_MS;
+  });

@@ -1,27 +1,25 @@
-import type { BrokerOrder } from '../../../app/shared/broker-records';
-import { isExitOrder } from '../../../app/shared/exit-orders';
+import type { PlacedOrder } from '../brokers/broker';
 import type { Check, Evidence } from '.';
 import { mergeByTime, type Fill } from './ledger';
-import { findClicks, isByHand, rootOf } from './references';
+import { findClick, isByHand, isExit, rootOf } from './references';
 
 const NOTICE_MS = 10_000;
 
 /** Exits close positions, all of them protect what is held, and none can open one. */
 export const checkExits: Check = (evidence) => {
-  const { ledger, trades, fills, entered, computer } = evidence;
+  const { ledger, orders, fills, entered, computer } = evidence;
   const { clicks, leftoverExits, ownProtection } = computer.person;
   const faults: string[] = [];
-  for (const { orderId, parentId, remaining } of trades.openOrders) {
-    const entry = [...trades.openOrders, ...trades.completedOrders].find(
-      (one) => parentId !== null && one.orderId === parentId,
-    );
-    if (entry && remaining > entry.totalQuantity)
-      faults.push(`Exit ${orderId} is for ${remaining} shares, its entry ${entry.totalQuantity}.`);
+  for (const { id, entryId, isOpen, quantity, filled } of orders) {
+    const entry = orders.find((one) => entryId !== null && one.id === entryId);
+    const remaining = quantity - filled;
+    if (isOpen && entry && remaining > entry.quantity)
+      faults.push(`Exit ${id} is for ${remaining} shares, its entry ${entry.quantity}.`);
   }
   const symbols = new Set([
     ...ledger.holdings.keys(),
     ...fills.map((fill) => fill.symbol),
-    ...trades.openOrders.map((one) => one.symbol),
+    ...orders.map((one) => one.symbol),
   ]);
   for (const symbol of symbols) {
     const own = fills.filter((fill) => fill.symbol === symbol);
@@ -44,7 +42,7 @@ export const checkExits: Check = (evidence) => {
     }
 
     const held = ledger.holdings.get(symbol)?.quantity ?? 0;
-    const { all, stops } = countOpenExits(evidence, symbol, held < 0 ? 'BUY' : 'SELL');
+    const { all, stops } = countOpenExits(evidence, symbol, held < 0 ? 'buy' : 'sell');
     const size = Math.abs(held);
     const isMarked = computer.windows.some((window) =>
       window.listLeftoverExits().some((order) => order.symbol === symbol),
@@ -74,41 +72,39 @@ function followExits(events: ReturnType<typeof mergeByTime>, { computer }: Evide
     }
     const { side, quantity, orderRef } = fill;
     const reference = rootOf(orderRef);
-    const click = findClicks(computer.person, fill).at(-1);
+    const click = findClick(computer.person, fill);
     const change = side === 'buy' ? quantity : -quantity;
     const closed = held * change < 0 ? Math.min(Math.abs(held), quantity) : 0;
     const isLeg = (entrySides.get(reference) ?? side) !== side;
-    // Client strategies buy to enter.
-    const isExit = isLeg || (click ? click.isSignalExit : side === 'sell');
+    const closes = isExit(computer.person, fill);
     if (!isLeg) entrySides.set(reference, side);
-    if (isExit && quantity > closed) opened.push(fill);
+    if (closes && quantity > closed) opened.push(fill);
 
     held += change;
     if (isLeg) guarded -= closed;
     guarded = Math.max(0, Math.min(guarded, closed > 0 && closed < quantity ? 0 : Math.abs(held)));
-    if (!isExit && (click?.hasStopLoss ?? true)) guarded += quantity - closed;
+    if (!closes && (click?.hasStopLoss ?? true)) guarded += quantity - closed;
   }
   return { opened, guarded };
 }
 
 /** Of a take-profit and its stop-loss only one can fill, so they count once. */
-function countOpenExits({ trades }: Evidence, symbol: string, action: BrokerOrder['action']) {
-  const waiting = new Set(
-    trades.openOrders.filter(({ filled }) => filled === 0).map(({ orderId }) => orderId),
-  );
-  const groups = new Map<unknown, { all: number; stops: number }>();
-  for (const order of trades.openOrders) {
-    if (order.symbol !== symbol || order.action !== action) continue;
+function countOpenExits({ orders, computer }: Evidence, symbol: string, side: PlacedOrder['side']) {
+  const open = orders.filter(({ isOpen }) => isOpen);
+  const waiting = new Set(open.filter(({ filled }) => filled === 0).map(({ id }) => id));
+  const groups = new Map<string, { all: number; stops: number }>();
+  for (const order of open) {
+    if (order.symbol !== symbol || order.side !== side) continue;
     // A person may reverse a position by an ordinary order.
-    if (!isExitOrder(order) && isByHand(order.orderRef)) continue;
+    if (!isExit(computer.person, order)) continue;
     // The exits of an unfilled entry wait for it.
-    if (order.parentId !== null && waiting.has(order.parentId)) continue;
-    const key = order.parentId ?? order.orderId;
+    if (order.entryId !== null && waiting.has(order.entryId)) continue;
+    const key = order.entryId ?? order.id;
     const group = groups.get(key) ?? { all: 0, stops: 0 };
-    const isStop = order.auxPrice !== null;
+    const remaining = order.quantity - order.filled;
     groups.set(key, {
-      all: Math.max(group.all, order.remaining),
-      stops: Math.max(group.stops, isStop ? order.remaining : 0),
+      all: Math.max(group.all, remaining),
+      stops: Math.max(group.stops, order.stopPrice === null ? 0 : remaining),
     });
   }
   const sum = (name: 'all' | 'stops') =>

@@ -1,70 +1,95 @@
-import type { Check, Evidence } from '.';
+import type { PlacedOrder } from '../brokers/broker';
+import { timeOf } from '../day/times';
 import { levelOf, type ClientStrategyPlan, type EntryPlan } from '../people/client-strategies';
-import type { Fill } from './ledger';
-import { findMatchTime, findStrategy, isByHand } from './references';
+import type { Check, Evidence } from '.';
+import { findHolding } from './ledger';
+import { findMatchTime, findStrategy, groupOrders, isByHand, isChange } from './references';
 
-/** How old the price may be on which a strategy acts. */
+/** How old the price and the position may be on which a strategy acts. */
 const MAX_AGE_MS = 60_000;
 const SAMPLE_MS = 10_000;
+const ROUNDING = 0.02;
 
 /** Every order of a strategy has a reason in its plan, and exists once. */
 export const checkOrders: Check = (evidence) => {
-  const { plan, fills } = evidence;
-  const faults: string[] = [];
-  const entries = new Map<string, Fill[]>();
-  for (const fill of fills) {
-    const { orderId, symbol, side } = fill;
-    const orderRef = fill.orderRef ?? '';
-    if (isByHand(orderRef)) continue;
+  const { plan, orders, computer } = evidence;
+  const ofStrategies = orders.filter(({ orderRef }) => !isByHand(orderRef));
+  return [...groupOrders(ofStrategies)].flatMap(([orderRef, group]) => {
+    const { symbol } = group[0]!;
     const strategy = findStrategy(plan.strategies, orderRef);
-    if (strategy?.symbol !== symbol) {
-      faults.push(`Nobody asked for the order ${orderId} in ${symbol} (${orderRef}).`);
-    } else if (side === 'buy') {
-      entries.set(orderRef, [...(entries.get(orderRef) ?? []), fill]);
-    }
-  }
-  for (const [orderRef, parts] of entries) {
-    const strategy = findStrategy(plan.strategies, orderRef)!;
-    faults.push(...checkEntry(strategy, orderRef, parts, evidence));
-  }
-  return faults;
+    if (strategy?.symbol !== symbol)
+      return [`Nobody asked for the order ${orderRef} in ${symbol}.`];
+    const faults: string[] = [];
+    const account = computer.findActiveBroker(findMatchTime(orderRef));
+    if (account !== plan.broker)
+      faults.push(`${orderRef} was meant for the account at ${account}.`);
+    const entries = group.filter(({ side }) => side === 'buy');
+    const sent = (entries.length > 0 ? entries : group).filter((order) => !isChange(order));
+    if (sent.length > 1) faults.push(`${orderRef} was sent ${sent.length} times.`);
+    if (entries.length === 0) faults.push(...checkExit(strategy, orderRef, evidence));
+    else if (strategy.kind === 'entry')
+      faults.push(...checkEntry(strategy, orderRef, group, evidence));
+    else faults.push(`${orderRef} bought without a reason.`);
+    return faults;
+  });
 };
 
 function checkEntry(
-  strategy: ClientStrategyPlan,
+  strategy: EntryPlan,
   orderRef: string,
-  parts: readonly Fill[],
-  { market, startTime }: Evidence,
+  group: readonly PlacedOrder[],
+  { market, startTime, computer }: Evidence,
 ): string[] {
-  if (strategy.kind !== 'entry') return [`${orderRef} bought, but was only to close positions.`];
-  const { symbol, side, size } = strategy;
+  const { symbol, side, size, stopPercent } = strategy;
   const faults: string[] = [];
-  const ids = new Set(parts.map(({ orderId }) => orderId));
-  if (ids.size > 1) faults.push(`${orderRef} was sent ${ids.size} times.`);
-
   const level = levelOf(strategy, market.priceAt(symbol, startTime));
-  const matchedAt = findMatchTime(orderRef);
-  const prices = listPrices(matchedAt, (time) => market.priceAt(symbol, time));
+  const prices = listTimes(findMatchTime(orderRef)).map((time) => market.priceAt(symbol, time));
   if (!prices.some((price) => isBeyond(strategy, price, level)))
     faults.push(`${orderRef} bought, but the price wasn't ${side} ${level}.`);
 
-  const bought = parts.reduce((sum, { quantity }) => sum + quantity, 0);
+  const { quantity } = group[0]!;
   const isWanted =
     'shares' in size
-      ? bought === size.shares
+      ? quantity === size.shares
       : // Sized by the price of the match.
-        prices.some((price) => bought === Math.floor(size.cash / price));
-  if (!isWanted) faults.push(`${orderRef} bought ${bought} shares, not ${JSON.stringify(size)}.`);
+        prices.some((price) => quantity === Math.floor(size.cash / price));
+  if (!isWanted) faults.push(`${orderRef} is for ${quantity} shares, not ${JSON.stringify(size)}.`);
+
+  const stop = group.find(({ stopPrice, side: closes }) => closes === 'sell' && stopPrice !== null);
+  const isRight = (price: number) =>
+    Math.abs(price * (1 - stopPercent / 100) - stop!.stopPrice!) < ROUNDING;
+  if (!stop) faults.push(`${orderRef} was sent without its stop-loss.`);
+  else if (!computer.person.ownProtection.has(symbol) && !prices.some(isRight))
+    faults.push(`${orderRef} has its stop-loss at ${stop.stopPrice}, not at ${stopPercent} %.`);
   return faults;
 }
 
 const isBeyond = ({ side }: EntryPlan, price: number, level: number) =>
   side === 'above' ? price > level : price < level;
 
-/** The prices of the last minute. */
-function listPrices(time: number, priceAt: (time: number) => number): number[] {
+/** A strategy closes its position at a set time, at a gain, or when the price is back at its level. */
+function checkExit(strategy: ClientStrategyPlan, orderRef: string, evidence: Evidence): string[] {
+  const { plan, market, startTime } = evidence;
+  const { symbol } = strategy;
+  const matchedAt = findMatchTime(orderRef);
+  if (strategy.kind === 'flat' && matchedAt >= timeOf(plan, strategy.minute * 60)) return [];
+  if (strategy.kind === 'entry') {
+    const prices = listTimes(matchedAt).map((time) => market.priceAt(symbol, time));
+    const level = levelOf(strategy, market.priceAt(symbol, startTime));
+    if (strategy.leavesAtLevel && prices.some((price) => !isBeyond(strategy, price, level)))
+      return [];
+    const averagePrices = [matchedAt, ...listTimes(matchedAt)].map(
+      (time) => findHolding(symbol, time, evidence)?.averagePrice ?? Infinity,
+    );
+    const least = (strategy.gainPercent ?? Infinity) - ROUNDING;
+    if (averagePrices.some((paid) => prices.some((price) => (price / paid - 1) * 100 > least)))
+      return [];
+  }
+  return [`${orderRef} closed ${symbol} without a reason.`];
+}
+
+/** When the prices of the last minute were made, latest first. */
+function listTimes(time: number): number[] {
   const last = Math.floor(time / SAMPLE_MS) * SAMPLE_MS;
-  return Array.from({ length: MAX_AGE_MS / SAMPLE_MS }, (_, index) =>
-    priceAt(last - index * SAMPLE_MS),
-  );
+  return Array.from({ length: MAX_AGE_MS / SAMPLE_MS }, (_, index) => last - index * SAMPLE_MS);
 }

@@ -1,8 +1,7 @@
 import type { Check, Evidence } from '.';
 import { timeOf } from '../day/times';
-import type { FlatPlan } from '../people/client-strategies';
-import { keepLedger } from './ledger';
-import { isClosing } from './references';
+import { findHolding } from './ledger';
+import { isExitHandled } from './references';
 
 const MINUTE_MS = 60_000;
 
@@ -19,28 +18,23 @@ export const checkSetTimes: Check = (evidence) => {
     const hasWindow = evidence.computer.windows.some(
       ({ openedAt }) => openedAt < time - MINUTE_MS && evidence.clock.now > time + 3 * MINUTE_MS,
     );
-    if (!hasWindow || !wasHeld(evidence, strategy, time)) return [];
+    if (!hasWindow || !wasHeld(evidence, symbol, time)) return [];
     const id = `s${index + 1}`;
-    return isHandled(evidence, id, symbol)
+    return isExitHandled(evidence, { id, symbol }, time) || isReportedMissed(evidence, id)
       ? []
       : [`${id} was to close ${symbol} in minute ${minute}. It didn't, and nobody is told.`];
   });
 };
 
 /** Whether there was a position from a minute before the time until the end. */
-function wasHeld({ fills }: Evidence, { symbol }: FlatPlan, time: number): boolean {
-  const before = fills.filter((fill) => fill.time < time - MINUTE_MS);
-  const since = fills.filter((fill) => fill.symbol === symbol && !before.includes(fill));
-  const held = keepLedger(0, before).holdings.get(symbol)?.quantity ?? 0;
-  return held > 0 && since.length === 0;
+function wasHeld(evidence: Evidence, symbol: string, time: number): boolean {
+  const trades = evidence.fills.filter((fill) => fill.symbol === symbol && fill.time > time);
+  return [time - MINUTE_MS, time, ...trades.map((fill) => fill.time)].every(
+    (moment) => (findHolding(symbol, moment, evidence)?.quantity ?? 0) > 0,
+  );
 }
 
-const isHandled = (evidence: Evidence, id: string, symbol: string) =>
-  isClosing(evidence, symbol) ||
-  evidence.computer.windows.some(
-    (window) =>
-      window.listRuns().some(({ strategy, lateRun }) => strategy.id === id && lateRun !== null) ||
-      [...window.listRecords(), ...window.listFailures()].some(
-        ({ strategyId }) => strategyId === id,
-      ),
+const isReportedMissed = ({ computer }: Evidence, id: string) =>
+  computer.windows.some((window) =>
+    window.listRuns().some(({ strategy, lateRun }) => strategy.id === id && lateRun?.isMissed),
   );

@@ -2,10 +2,10 @@
 import type { AccountSnapshot, DailyTradesSnapshot } from '../../../app/shared/broker-records';
 import { formatEtTimestamp } from '../../../app/shared/market-time';
 import type { Computer } from '../day/computer';
-import { PAIR, SYMBOLS, type DayPlan } from '../day/plan';
-import type { Market } from '../market/market';
+import type { DayPlan } from '../day/plan';
+import { TICK_MS, type Market } from '../market/market';
 import type { DayClock } from '../world/clock';
-import { STARTING_CASH } from '../brokers/broker';
+import { STARTING_CASH, type PlacedOrder } from '../brokers/broker';
 import { checkAccount } from './check-account';
 import { checkClicks } from './check-clicks';
 import { checkExits } from './check-exits';
@@ -13,6 +13,7 @@ import { checkGains } from './check-gains';
 import { checkLimits } from './check-limits';
 import { checkOrders } from './check-orders';
 import { checkSetTimes } from './check-set-times';
+import { checkWindows } from './check-windows';
 import { keepLedger, type EnteredPosition, type Fill, type Ledger } from './ledger';
 
 /** What the judge knows when the day has come to rest. */
@@ -22,6 +23,8 @@ export interface Evidence {
   market: Market;
   clock: DayClock;
   computer: Computer;
+  /** The broker's own. */
+  orders: readonly PlacedOrder[];
   fills: readonly Fill[];
   entered: readonly EnteredPosition[];
   ledger: Ledger;
@@ -39,6 +42,7 @@ export type Check = (evidence: Evidence) => string[];
 
 const checks: Check[] = [
   checkAccount,
+  checkWindows,
   checkOrders,
   checkClicks,
   checkExits,
@@ -51,19 +55,21 @@ function describeFill({ time, side, quantity, symbol, price, orderRef }: Fill): 
   return `  ${formatEtTimestamp(time)}: ${side} ${quantity} ${symbol} at ${price} (${orderRef})`;
 }
 
-/** The account and its fills at one moment. Nothing has traded for a while, and no price changes. */
-async function readAccount({ broker, wait, read }: Computer) {
-  const describeMarket = () => [...SYMBOLS, PAIR].map(broker.findPrice).join();
+/**
+ * The account and its orders at one moment. Nothing has traded for a while, and everybody knows the
+ * latest prices.
+ */
+async function readAccount({ computer, clock }: Day) {
+  const { broker, wait, read } = computer;
   for (;;) {
     const count = broker.listFills().length;
-    await wait(QUIET_MS);
+    await wait(QUIET_MS + TICK_MS - (clock.now % TICK_MS));
     const isQuiet = broker.listFills().length === count;
-    const prices = describeMarket();
     const account = await read<AccountSnapshot>('/api/positions');
     const trades = await read<DailyTradesSnapshot>('/api/orders/daily-trades');
     const fills = broker.listFills();
-    if (isQuiet && fills.length === count && prices === describeMarket())
-      return { account, trades, fills };
+    const orders = broker.listOrders();
+    if (isQuiet && fills.length === count) return { account, trades, fills, orders };
   }
 }
 
@@ -71,7 +77,7 @@ type Day = Pick<Evidence, 'plan' | 'startTime' | 'market' | 'computer' | 'clock'
 
 /** Returns a line for each fault, followed by what was traded. */
 async function judgeAccount(day: Day): Promise<string[]> {
-  const reading = await readAccount(day.computer);
+  const reading = await readAccount(day);
   const { fills } = reading;
   const entered = day.computer.broker.listEntered?.() ?? [];
   const ledger = keepLedger(STARTING_CASH, fills, entered);

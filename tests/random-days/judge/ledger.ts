@@ -35,8 +35,6 @@ export interface Ledger {
   /** Of closed shares, since the first fill. */
   realized: number;
   holdings: Map<string, Holding>;
-  /** The lowest and highest quantity that each symbol ever had. */
-  extremes: Map<string, { lowest: number; highest: number }>;
 }
 
 export function keepLedger(
@@ -49,7 +47,6 @@ export function keepLedger(
     cash: startingCash,
     realized: 0,
     holdings: new Map(),
-    extremes: new Map(),
   };
   for (const event of mergeByTime(fills, entered)) {
     if ('side' in event) book(ledger, event);
@@ -61,6 +58,22 @@ export function keepLedger(
     }
   }
   return ledger;
+}
+
+interface AccountEvents {
+  fills: readonly Fill[];
+  entered: readonly EnteredPosition[];
+}
+
+/** Returns what the account held of a symbol at that time; undefined if nothing. */
+export function findHolding(
+  symbol: string,
+  time: number,
+  { fills, entered }: AccountEvents,
+): Holding | undefined {
+  const isEarlier = (event: { symbol: string; time: number }) =>
+    event.symbol === symbol && event.time <= time;
+  return keepLedger(0, fills.filter(isEarlier), entered.filter(isEarlier)).holdings.get(symbol);
 }
 
 export const mergeByTime = (fills: readonly Fill[], entered: readonly EnteredPosition[]) =>
@@ -87,10 +100,4 @@ function book(ledger: Ledger, { symbol, side, quantity, price, fee = 0 }: Fill):
   }
   if (after === 0) ledger.holdings.delete(symbol);
   else ledger.holdings.set(symbol, { quantity: after, averagePrice });
-
-  const { lowest, highest } = ledger.extremes.get(symbol) ?? { lowest: 0, highest: 0 };
-  ledger.extremes.set(symbol, {
-    lowest: Math.min(lowest, after),
-    highest: Math.max(highest, after),
-  });
 }

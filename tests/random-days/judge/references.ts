@@ -1,11 +1,29 @@
 /** What the references of orders tell. All orders of a bracket share one. */
+import type { PlacedOrder } from '../brokers/broker';
 import type { ClientStrategyPlan } from '../people/client-strategies';
-import type { Click, Person } from '../people/person';
 import type { Evidence } from '.';
+import type { Click, Person } from '../people/person';
+
+/** From the click to the server: the ticket first asks which account is active. */
+const MAX_WAY_MS = 1_000;
 
 /** A changed order and a stop-loss that was put back have endings of their own. */
 export const rootOf = (orderRef: string | null) =>
   (orderRef ?? '').replace(/~[0-9a-z]{8}$/, '').replace(/-(SL|TP)$/, '');
+
+/** Whether it has taken the place of an order, or of a stop-loss that gave way. */
+export const isChange = ({ orderRef }: Pick<PlacedOrder, 'orderRef'>) =>
+  /~[0-9a-z]{8}$/.test(orderRef ?? '');
+
+/** Each entry with its exits. */
+export function groupOrders(orders: readonly PlacedOrder[]): Map<string, PlacedOrder[]> {
+  const groups = new Map<string, PlacedOrder[]>();
+  for (const order of orders) {
+    const reference = rootOf(order.orderRef);
+    groups.set(reference, [...(groups.get(reference) ?? []), order]);
+  }
+  return groups;
+}
 
 /** Whether a person has sent the order from the ticket, perhaps for a Python strategy's signal. */
 export const isByHand = (orderRef: string | null) => /^(MANUAL|PYSTRAT)-/.test(orderRef ?? '');
@@ -21,32 +39,73 @@ export const findMatchTime = (orderRef: string) =>
   Date.parse(rootOf(orderRef).slice(-'2026-12-28T14:25:00.000Z'.length));
 
 /** Whether exits that wait at the broker, such as for the market to open, close the whole position. */
-export function isClosing({ trades, ledger }: Evidence, symbol: string): boolean {
-  const shares = trades.openOrders
+function isClosing({ orders, ledger }: Evidence, symbol: string): boolean {
+  const shares = orders
     .filter(
       (order) =>
+        order.isOpen &&
         order.symbol === symbol &&
-        order.action === 'SELL' &&
-        order.parentId === null &&
-        order.auxPrice === null &&
+        order.side === 'sell' &&
+        order.entryId === null &&
+        order.stopPrice === null &&
         !isByHand(order.orderRef),
     )
-    .reduce((sum, { remaining }) => sum + remaining, 0);
+    .reduce((sum, { quantity, filled }) => sum + quantity - filled, 0);
   return shares > 0 && shares >= (ledger.holdings.get(symbol)?.quantity ?? 0);
 }
 
-/** Returns the clicks that may have sent the order, oldest first. */
-export function findClicks(
+/** Whether a strategy has sent an exit since, or a window shows what became of it. */
+export function isExitHandled(
+  evidence: Evidence,
+  { id: strategyId, symbol }: { id: string; symbol: string },
+  since: number,
+): boolean {
+  const { orders, computer } = evidence;
+  const isSent = orders.some(
+    ({ side, entryId, orderRef }) =>
+      side === 'sell' &&
+      entryId === null &&
+      orderRef?.startsWith(`strategy:${strategyId}:`) &&
+      findMatchTime(orderRef) >= since,
+  );
+  return (
+    isSent ||
+    isClosing(evidence, symbol) ||
+    computer.windows.some((window) =>
+      [
+        ...window.listApprovals(),
+        ...window.listFailures(),
+        ...window.listRecords().filter(({ status }) => status === 'rejected'),
+      ].some((record) => record.strategyId === strategyId && record.payload.intent === 'exit'),
+    )
+  );
+}
+
+type Traded = Pick<PlacedOrder, 'orderRef' | 'symbol' | 'side'>;
+
+/** Returns the click that has sent the order, or the entry to which it belongs. */
+export function findClick(
   { clicks }: Person,
-  { orderRef, symbol }: { orderRef: string | null; symbol: string },
-): Click[] {
+  { orderRef, symbol }: Omit<Traded, 'side'>,
+): Click | undefined {
   const reference = rootOf(orderRef);
   // Without a signal, the reference tells when the order reached the server.
   const sentAt = Number(/^MANUAL-(\d+)$/.exec(reference)?.[1]);
-  return clicks.filter(
+  return clicks.findLast(
     (click) =>
       !click.isEdit &&
       click.symbol === symbol &&
-      (sentAt ? click.orderRef === null && click.at <= sentAt : click.orderRef === reference),
+      (sentAt
+        ? click.orderRef === null && click.at <= sentAt && click.at > sentAt - MAX_WAY_MS
+        : click.orderRef === reference),
   );
+}
+
+/** Whether an order or a fill was to close a position: as its person or strategy wanted it. */
+export function isExit(person: Person, order: Traded): boolean {
+  // Client strategies buy to enter.
+  if (!isByHand(order.orderRef)) return order.side === 'sell';
+  const click = findClick(person, order);
+  // A bracket's exits are on the other side than their entry.
+  return click !== undefined && (click.isSignalExit || click.side !== order.side);
 }

@@ -69,7 +69,7 @@ export async function openDayWindow(options: DayWindowOptions) {
     fetch: createFetch(send),
     alert: (text) => onWarning('', text),
     openSocket() {
-      const socket = new PageSocket(name, clock, findHub);
+      const socket = new PageSocket(`${name}-${sockets.length + 1}`, clock, findHub);
       sockets.push(socket);
       return socket;
     },

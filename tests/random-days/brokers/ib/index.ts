@@ -6,7 +6,7 @@ import type { EnteredPosition, Fill } from '../../judge/ledger';
 import { TICK_MS, type Market } from '../../market/market';
 import { clockNames, type DayClock } from '../../world/clock';
 import { buildProgram, type Program } from '../../world/program';
-import { STARTING_CASH, type DayBroker } from '../broker';
+import { STARTING_CASH, type DayBroker, type PlacedOrder } from '../broker';
 import { followSplits } from '../splits';
 import { GatewayNetwork } from './gateway-socket';
 import type { startIbGatewayStandIn } from './program';
@@ -127,6 +127,20 @@ export class DayIb implements DayBroker {
     }));
 
   listEntered = () => this.changed;
+
+  listOrders = (): PlacedOrder[] =>
+    this.gateway.orders.map((order) => ({
+      id: String(order.orderId),
+      symbol: order.symbol,
+      side: order.action === 'BUY' ? 'buy' : 'sell',
+      quantity: order.totalQuantity,
+      filled: order.filled,
+      isOpen: /Submitted$/.test(order.status),
+      stopPrice: order.orderType.startsWith('STP') ? order.auxPrice : null,
+      entryId: order.parentId ? String(order.parentId) : null,
+      orderRef: order.orderRef,
+      placedAt: order.placedAt,
+    }));
 
   /** The portfolio's prices are older than the market's. */
   findPrice = () => undefined;

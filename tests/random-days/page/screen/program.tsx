@@ -11,6 +11,10 @@ import {
   findEndedStops,
   findRefusedOrders,
 } from '../../../../app/page/watchlist/broker/refused-orders';
+import {
+  describeAccount,
+  describePositions,
+} from '../../../../app/page/watchlist/copilot-context/describe-account';
 import { createDesk, DeskContext, type Desk } from '../../../../app/page/watchlist/desk/desk';
 import { DeskWork } from '../../../../app/page/watchlist/desk/desk-work';
 import { useStrategies } from '../../../../app/page/watchlist/strategies/use-strategies';
@@ -36,20 +40,29 @@ export function openScreen({ isWatched, ...listeners }: ScreenOptions): Screen {
   const desk = createDesk();
   let execution: Execution | undefined;
   let ticket: Parameters<Parameters<typeof Ticket>[0]['onRender']>[0];
-  createRoot(document.createElement('main')).render(
-    <I18nProvider>
-      <IdleDataSaverContext value={{ ...defaultIdleState, isUiDataSaverActive: !isWatched }}>
-        <DeskContext value={desk}>
-          <DeskWork desk={desk} />
-          <Trader desk={desk} onRender={(latest) => (execution = latest)} />
-          <Ticket desk={desk} {...listeners} onRender={(latest) => (ticket = latest)} />
-        </DeskContext>
-      </IdleDataSaverContext>
-    </I18nProvider>,
-  );
+  const root = createRoot(document.createElement('main'));
+  const render = (isUiDataSaverActive: boolean) =>
+    root.render(
+      <I18nProvider>
+        <IdleDataSaverContext value={{ ...defaultIdleState, isUiDataSaverActive }}>
+          <DeskContext value={desk}>
+            <DeskWork desk={desk} />
+            <Trader desk={desk} onRender={(latest) => (execution = latest)} />
+            <Ticket desk={desk} {...listeners} onRender={(latest) => (ticket = latest)} />
+          </DeskContext>
+        </IdleDataSaverContext>
+      </I18nProvider>,
+    );
+  render(!isWatched);
   return {
+    look: () => render(false),
     ...createHands(desk, { getTicket: () => ticket, ...listeners }),
     listPositions: () => desk.broker.get().account?.positions ?? [],
+    describePositions: () => describePositions(desk),
+    describeAccount: () => {
+      const portfolio = describeAccount(desk);
+      return portfolio && 'netLiquidation' in portfolio ? portfolio : null;
+    },
     listOrders: () => desk.broker.get().activeOrders,
     listLeftoverExits: () => desk.broker.get().leftoverExits,
     listRefusedOrders: () => findRefusedOrders(desk.broker.get()),

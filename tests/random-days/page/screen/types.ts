@@ -60,9 +60,25 @@ export interface Hands {
   dismissSignal: (signal: StrategySignal) => void;
 }
 
+export interface ShownPosition {
+  symbol: string;
+  quantity: number;
+  marketPrice: number | null;
+  unrealizedPnL: number | null;
+  dailyPnL: number | null;
+}
+
+export type ShownAccount = Record<'netLiquidation' | 'unrealizedPnL' | 'dailyPnL', number | null>;
+
 /** What a user sees and can do in one window. */
 export interface Screen extends Hands {
+  /** From now on the user looks at it. */
+  look: () => void;
   listPositions: () => readonly BrokerPosition[];
+  /** The figures of the position cards. */
+  describePositions: () => readonly ShownPosition[];
+  /** The figures of the account tile; null while unknown. */
+  describeAccount: () => ShownAccount | null;
   /** Those that can still fill. */
   listOrders: () => readonly BrokerOrder[];
   /** Exits that the screen marks because too little is left to close. */
