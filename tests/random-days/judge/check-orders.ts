@@ -1,4 +1,5 @@
 import type { PlacedOrder } from '../brokers/broker';
+import type { DayPlan } from '../day/plan';
 import { timeOf } from '../day/times';
 import { levelOf, type ClientStrategyPlan, type EntryPlan } from '../people/client-strategies';
 import type { Check, Evidence } from '.';
@@ -29,10 +30,17 @@ export const checkOrders: Check = (evidence) => {
     if (entries.length === 0) faults.push(...checkExit(strategy, orderRef, evidence));
     else if (strategy.kind === 'entry')
       faults.push(...checkEntry(strategy, orderRef, group, evidence));
-    else faults.push(`${orderRef} bought without a reason.`);
+    else if (!isVisit(strategy, orderRef, evidence.plan))
+      faults.push(`${orderRef} bought without a reason.`);
     return faults;
   });
 };
+
+/** Whether a strategy has bought what it sells a minute later. */
+const isVisit = (strategy: ClientStrategyPlan, orderRef: string, plan: DayPlan) =>
+  strategy.kind === 'flat' &&
+  strategy.buysBefore &&
+  Math.abs(findMatchTime(orderRef) + 60_000 - timeOf(plan, strategy.minute * 60)) < 60_000;
 
 function checkEntry(
   strategy: EntryPlan,

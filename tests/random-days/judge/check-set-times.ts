@@ -4,6 +4,8 @@ import { findHolding } from './ledger';
 import { isExitHandled } from './references';
 
 const MINUTE_MS = 60_000;
+/** As long as windows may need to learn of a position. */
+const NEWS_MS = 20_000;
 
 /** A strategy that is to close a position at a set time does so, or somebody is told. */
 export const checkSetTimes: Check = (evidence) => {
@@ -26,10 +28,10 @@ export const checkSetTimes: Check = (evidence) => {
   });
 };
 
-/** Whether there was a position from a minute before the time until the end. */
+/** Whether there was a position from shortly before the time until the end. */
 function wasHeld(evidence: Evidence, symbol: string, time: number): boolean {
   const trades = evidence.fills.filter((fill) => fill.symbol === symbol && fill.time > time);
-  return [time - MINUTE_MS, time, ...trades.map((fill) => fill.time)].every(
+  return [time - NEWS_MS, time, ...trades.map((fill) => fill.time)].every(
     (moment) => (findHolding(symbol, moment, evidence)?.quantity ?? 0) > 0,
   );
 }

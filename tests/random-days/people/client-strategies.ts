@@ -30,7 +30,12 @@ export interface FlatPlan extends CommonPlan {
   kind: 'flat';
   /** Minutes after the day's start, without a night. */
   minute: number;
+  /** Buys the position a minute before. */
+  buysBefore: boolean;
 }
+
+/** What a strategy buys that sells it a minute later. */
+export const VISIT = { shares: 5, stopPercent: 1 };
 
 /**
  * Buys when the price has halved or doubled since the day before. It never does, but an overnight
@@ -73,6 +78,7 @@ export function clientStrategies(symbols: readonly string[], stretches: number) 
     minute: fc
       .tuple(fc.constantFrom(5, 10, 15), fc.nat({ max: stretches - 1 }))
       .map(([minute, stretch]) => minute + (stretch * STRETCH_SECONDS) / 60),
+    buysBefore: fc.boolean(),
   });
   const others = fc.oneof<fc.MaybeWeightedArbitrary<ClientStrategyPlan>[]>(
     { weight: 3, arbitrary: entries },
@@ -145,13 +151,26 @@ function writeEntry(plan: EntryPlan, startPrice: number): string {
 };`;
 }
 
-const writeFlat = (at: string) => `module.exports = {
+const writeFlat = (at: string, before: string | null) => `module.exports = {
   metadata: {
     name: 'Flat',
     requiredBarSizes: ['1 min'],
-    schedule: { triggers: [{ key: 'flat', at: '${at}', windowSeconds: 30 }] },
+    schedule: {
+      triggers: [
+        { key: 'flat', at: '${at}', windowSeconds: 30 },
+        ${before ? `{ key: 'buy', at: '${before}', windowSeconds: 30 },` : ''}
+      ],
+    },
   },
-  evaluate(context) {
+  evaluate(context, sdk) {
+    if (sdk.schedule.isTrigger('buy'))
+      return sdk.actions.signal('long', 'Buys for a minute.', {
+        orderPayload: {
+          side: 'buy',
+          quantity: ${VISIT.shares},
+          stopLoss: { percent: ${VISIT.stopPercent} },
+        },
+      });
     const held = context.position ? context.position.position : 0;
     if (held <= 0) return { matched: false, title: 'Flat', summary: 'Holds nothing.', actions: [] };
     return ${closePosition('Flat for the day.')};
@@ -175,6 +194,8 @@ const gapCode = `module.exports = {
   },
 };`;
 
+const clockOf = (time: number) => etTimeOf(time)!.slice(0, 5);
+
 function writeCode(
   plan: ClientStrategyPlan,
   { startPrice, timeOf }: { startPrice: number; timeOf: (second: number) => number },
@@ -183,7 +204,10 @@ function writeCode(
     case 'entry':
       return writeEntry(plan, startPrice);
     case 'flat':
-      return writeFlat(etTimeOf(timeOf(plan.minute * 60))!.slice(0, 5));
+      return writeFlat(
+        clockOf(timeOf(plan.minute * 60)),
+        plan.buysBefore ? clockOf(timeOf(plan.minute * 60) - 60_000) : null,
+      );
     case 'gap':
       return gapCode;
   }
