@@ -44,6 +44,14 @@ export const brokerTexts = defineTexts({
     en: 'Alpaca live trading is blocked until ALPACA_LIVE_TRADING_ACK=true is configured.',
     he: 'המסחר בכסף אמיתי ב-Alpaca חסום עד שתאשרו אותו בהגדרות.',
   },
+  ALPACA_TIMEOUT: {
+    en: 'Alpaca request timed out: {{request}}',
+    he: 'Alpaca לא ענתה בזמן ({{request}})',
+  },
+  ALPACA_UNREACHABLE: {
+    en: "Alpaca can't be reached: {{reason}}",
+    he: 'אין חיבור ל-Alpaca ({{reason}})',
+  },
   ALPACA_WASH_TRADE: {
     en: 'Alpaca refuses the order as a potential wash trade. Cancel your open orders in the opposite direction first.',
     he: 'Alpaca דחתה את הפקודה, כי היא עלולה להתבצע מול פקודה אחרת שלכם. בטלו תחילה את הפקודות הפתוחות בכיוון ההפוך.',

@@ -49,9 +49,18 @@ const unconnectedCodes = [
   'UND_ERR_CONNECT_TIMEOUT',
 ];
 
-function toConnectionError(error: unknown, { method, path }: AlpacaRequest<unknown>): AppError {
+/** Alpaca, or a proxy in front of it, may quote the keys. */
+const hideKeys = (text: string, { apiKeyId, apiSecretKey }: AlpacaBrokerConfig) =>
+  maskSecrets(text, [apiSecretKey, apiKeyId]);
+
+function toConnectionError(
+  error: unknown,
+  { method, path }: AlpacaRequest<unknown>,
+  access: AlpacaBrokerConfig,
+): AppError {
   if (error instanceof Error && error.name === 'TimeoutError') {
-    return new UnansweredError(`Alpaca request timed out: ${method} ${path}`, { cause: error });
+    const request = `${method} ${path}`;
+    return new UnansweredError(codedText('ALPACA_TIMEOUT', { request }), { cause: error });
   }
   // Without a cause, `fetch` has rejected a header, and its message would reveal the key.
   if (error instanceof TypeError && !error.cause) {
@@ -60,17 +69,18 @@ function toConnectionError(error: unknown, { method, path }: AlpacaRequest<unkno
   // The message of `fetch` is only "fetch failed"; the reason is in its cause.
   const { cause } = error as Error;
   const code = cause instanceof Error && 'code' in cause ? String(cause.code) : '';
-  const reason = errorMessage(cause, code) || errorMessage(error, 'no answer');
   const Failure = unconnectedCodes.includes(code) ? NotSentError : UnansweredError;
+  const reason = errorMessage(cause, code) || errorMessage(error, 'no answer');
   // The cause isn't attached: it may hold the raw response, which would be logged.
-  return new Failure(`Alpaca can't be reached: ${reason}`);
+  return new Failure(codedText('ALPACA_UNREACHABLE', { reason: hideKeys(reason, access) }));
 }
 
-/** Alpaca, or a proxy in front of it, may quote the keys. The log shows an error's stack, too. */
-function hideKeys(error: unknown, { apiKeyId, apiSecretKey }: AlpacaBrokerConfig): unknown {
+/** The log shows an error's stack, too. */
+function hideKeysIn(error: unknown, access: AlpacaBrokerConfig): unknown {
   if (!(error instanceof Error)) return error;
-  const hide = (text = '') => maskSecrets(text, [apiSecretKey, apiKeyId]);
-  return Object.assign(error, { message: hide(error.message), stack: hide(error.stack) });
+  const { message, stack = '' } = error;
+  const hidden = { message: hideKeys(message, access), stack: hideKeys(stack, access) };
+  return Object.assign(error, hidden);
 }
 
 /** Sends each request once. There are no retries, since they could place an order twice. */
@@ -97,7 +107,7 @@ export function createAlpacaClient(timeoutMs: number): AlpacaClient {
       });
       return { status: response.status, text: await response.text() };
     } catch (error) {
-      throw toConnectionError(error, request);
+      throw toConnectionError(error, request, access);
     }
   }
 
@@ -118,6 +128,6 @@ export function createAlpacaClient(timeoutMs: number): AlpacaClient {
 
   return (access, request) =>
     carryOut(access, request).catch((error: unknown) => {
-      throw hideKeys(error, access);
+      throw hideKeysIn(error, access);
     });
 }
