@@ -4,6 +4,7 @@ import { fillUnsetVariables, parseEnvText, readEnvFile, readEnvText } from '../p
 import { replaceFileSync } from '../platform/files';
 import { createLogger } from '../platform/logger';
 import type { SecretStore } from '../platform/secret-store';
+import { codedText } from '../shared/coded-texts';
 import { AppError, errorMessage } from '../shared/errors';
 import {
   SECRET_VALUE_MASK,
@@ -88,10 +89,8 @@ export function createAppSettings({
       return null;
     } catch (error) {
       const reason = errorMessage(error, 'unknown reason');
-      return new AppError(
-        `Your settings can't be read, so no order is sent, changed or cancelled. ${settingsFile}: ${reason}`,
-        { code: SETTINGS_UNREADABLE, httpStatus: 503, cause: error },
-      );
+      const text = codedText(SETTINGS_UNREADABLE, { file: settingsFile, reason });
+      return new AppError(text, { httpStatus: 503, cause: error });
     }
   }
 
@@ -105,9 +104,7 @@ export function createAppSettings({
     if (error) throw error;
     if (!wasUnreadable) return;
     applySavedSettingsToEnv();
-    throw new AppError(
-      'Your settings could be read again and are in force now. Check the account, then try again.',
-    );
+    throw new AppError(codedText('SETTINGS_READABLE_AGAIN'));
   }
 
   /** Returns the values by key, with secrets in clear text: for use in the server only. */

@@ -6,6 +6,7 @@ import type {
   ClientStrategyReply,
   ClientStrategySyncReply,
 } from '../shared/client-strategies';
+import { codedText } from '../shared/coded-texts';
 import { InvalidInputError, NotFoundError } from '../shared/errors';
 import { isRecord, readText } from '../shared/value-readers';
 import { answerWith } from './answer';
@@ -26,7 +27,7 @@ export function registerStrategyRoutes(application: Express, store: StrategyStor
     .get(
       answerWith(async ({ params }): Promise<ClientStrategyReply> => {
         const strategy = await store.find(readText(params['id']));
-        if (!strategy) throw new NotFoundError('Strategy not found.');
+        if (!strategy) throw new NotFoundError(codedText('STRATEGY_MISSING'));
         return { success: true, strategy };
       }),
     )

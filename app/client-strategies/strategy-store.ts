@@ -158,7 +158,7 @@ export function createStrategyStore({
       let removed: ClientStrategyDocument | undefined;
       await change((strategies) => {
         removed = strategies.find((strategy) => strategy.id === id);
-        if (!removed) throw new NotFoundError('Strategy not found.');
+        if (!removed) throw new NotFoundError(codedText('STRATEGY_MISSING'));
         return strategies.filter((strategy) => strategy.id !== id);
       });
       return removed!;

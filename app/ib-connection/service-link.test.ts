@@ -2,6 +2,7 @@ import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { codedText } from '../shared/coded-texts';
 import { UnansweredError } from '../shared/errors';
 import { createIbConnectionState, type IbConnectionState } from './state';
 import type { ManualOrderPayload } from '../shared/manual-orders';
@@ -98,7 +99,7 @@ test('drops a late reply and keeps the service running', async () => {
   await link.send('ping');
   const late = link.send('submit_manual_order', { after: 300 }, 50);
   await expect(late).rejects.toThrow(
-    new UnansweredError('IB service request timed out: submit_manual_order'),
+    new UnansweredError(codedText('IB_SERVICE_TIMEOUT', { action: 'submit_manual_order' })),
   );
   await link.send('get_orders', { after: 400 });
   expect(readLines('starts')).toHaveLength(1);

@@ -1,6 +1,7 @@
 import { startLineProcess } from '../platform/line-process';
 import { createLogger } from '../platform/logger';
 import { APP_FILES_ROOT, buildPythonEnv } from '../python-runtime';
+import { codedText } from '../shared/coded-texts';
 import { UnansweredError } from '../shared/errors';
 import { readReply } from './service-texts';
 
@@ -116,7 +117,7 @@ export function startIbServiceProcess({
         child.send(command);
         const timer = setTimeout(() => {
           take(requestId);
-          reject(new UnansweredError(`IB service request timed out: ${action}`));
+          reject(new UnansweredError(codedText('IB_SERVICE_TIMEOUT', { action })));
         }, timeoutMs);
         pending.set(requestId, { resolve, reject, timer });
       }),

@@ -1,4 +1,10 @@
-import { fillCodedText, isTextCode, type CodedText, type TextValue } from '../shared/coded-texts';
+import {
+  codedText,
+  fillCodedText,
+  isTextCode,
+  type CodedText,
+  type TextValue,
+} from '../shared/coded-texts';
 import { isRecord } from '../shared/value-readers';
 
 /** The service's own texts are codes, with their values. All others are IB's words. */
@@ -21,6 +27,10 @@ export function readReply(reply: unknown): unknown {
   const { error, warnings } = reply as { error?: ServiceText; warnings?: ServiceText[] };
   if (warnings) return { ...reply, warnings: warnings.map(readText) };
   if (!error) return reply;
-  const { text, code, values } = readText(error);
+  const reason = readText(error);
+  const isAway = reply['wasSent'] === false && !reason.code;
+  const { text, code, values } = isAway
+    ? codedText('IB_UNREACHABLE', { reason: [reason] })
+    : reason;
   return { ...reply, error: text, code, values, ibCode: reply['code'] };
 }

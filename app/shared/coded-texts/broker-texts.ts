@@ -120,6 +120,14 @@ export const brokerTexts = defineTexts({
   },
 
   // Those of the IB service, which names them by their codes.
+  IB_UNREACHABLE: {
+    en: '{{reason}}.',
+    he: 'אין חיבור ל-Interactive Brokers: {{reason}}.',
+  },
+  IB_SERVICE_TIMEOUT: {
+    en: 'IB service request timed out: {{action}}',
+    he: 'התוכנה IB Gateway לא ענתה בזמן ({{action}})',
+  },
   IB_NOT_CONNECTED: {
     en: 'Not connected to IB Gateway at {{address}}.',
     he: 'אין חיבור ל-IB Gateway בכתובת {{address}}.',

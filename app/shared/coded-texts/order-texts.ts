@@ -6,6 +6,14 @@ export const orderTexts = defineTexts({
     en: 'Another account is active now. Nothing was sent.',
     he: 'עכשיו פעיל חשבון אחר. דבר לא נשלח.',
   },
+  SETTINGS_UNREADABLE: {
+    en: "Your settings can't be read, so no order is sent, changed or cancelled. {{file}}: {{reason}}",
+    he: 'אי אפשר לקרוא את ההגדרות שלכם, ולכן פקודות לא נשלחות, לא משתנות ולא מתבטלות. {{file}}: {{reason}}',
+  },
+  SETTINGS_READABLE_AGAIN: {
+    en: 'Your settings could be read again and are in force now. Check the account, then try again.',
+    he: 'ההגדרות שלכם נקראו שוב ונכנסו לתוקף. בדקו את החשבון ונסו שוב.',
+  },
   BROKER_NOT_SET_UP: {
     en: 'The chosen broker is not set up yet. Connect it, or choose another one, in Settings.',
     he: 'הברוקר שבחרתם עוד לא מוגדר. חברו אותו, או בחרו ברוקר אחר, בהגדרות.',
