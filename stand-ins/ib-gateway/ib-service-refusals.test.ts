@@ -14,7 +14,7 @@ runServiceForEachTest();
 describe('a rejected order', () => {
   test.each([
     ['by IB', ticket, 'The account has too little buying power', { quantity: 50_000 }],
-    ['by the Gateway', ticket, 'No security definition has been found', { symbol: 'NOPE' }],
+    ['for an unknown symbol', ticket, "isn't a US share", { symbol: 'NOPE' }],
     ['in its last exit', { ...ticket, ...exits }, 'minimum price', { stopLossLimitPrice: 94.955 }],
     ['in its first exit', { ...ticket, ...exits }, 'minimum price', { takeProfitPrice: 110.001 }],
   ])('%s leaves no orders behind', async (_, payload, text, fault) => {

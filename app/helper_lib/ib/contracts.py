@@ -10,7 +10,7 @@ import asyncio
 from typing import Callable, Dict, Iterable, List
 
 from ..instruments import is_us_exchange
-from .client import IbClient, stock
+from .client import Contract, IbClient, stock
 from .errors import NO_SUCH_CONTRACT, IbError
 from .messages import Record
 
@@ -38,18 +38,12 @@ class Contracts:
             await asyncio.gather(*(self._ask(client, one) for one in ids))
 
     async def _ask(self, client: IbClient, contract_id: int) -> None:
-        try:
-            found = await client.contract_details({"conId": contract_id})
-        except IbError as problem:
-            if problem.code != NO_SUCH_CONTRACT:
-                raise
-            found = []
+        found = await _find(client, {"conId": contract_id})
         self._exchanges[contract_id] = found[0]["primaryExchange"] if found else ""
 
     async def find_us_share(self, client: IbClient, symbol: str) -> int:
         """Returns its contract id, without which IB could take another listing in dollars."""
-        found = await client.contract_details(stock(symbol))
-        for one in found:
+        for one in await _find(client, stock(symbol)):
             self.note(one)
             if self._is_us_share(one):
                 return int(one["conId"])
@@ -78,6 +72,15 @@ class Contracts:
 
     def _is_us_share(self, record: Record) -> bool:
         return _is_dollar_share(record) and is_us_exchange(self._exchanges.get(record["conId"], ""))
+
+
+async def _find(client: IbClient, contract: Contract) -> List[Record]:
+    try:
+        return await client.contract_details(contract)
+    except IbError as problem:
+        if problem.code != NO_SUCH_CONTRACT:
+            raise
+        return []
 
 
 def is_combination(record: Record) -> bool:
