@@ -36,14 +36,8 @@ export const isTextCode = (text: string): text is TextCode => Object.hasOwn(code
 export function fillCodedText(code: TextCode, values?: TextValues): CodedText {
   const { en } = codedTexts[code];
   if (!values) return { text: en, code };
-  return {
-    text: fillText(
-      en,
-      writeValues(values, (one) => one.text),
-    ),
-    code,
-    values,
-  };
+  const words = writeValues(values, ({ text }) => text);
+  return { text: fillText(en, words), code, values };
 }
 
 export function codedText<Code extends TextCode>(

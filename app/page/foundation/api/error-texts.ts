@@ -18,9 +18,10 @@ const trimmedText = (value: unknown): string => (typeof value === 'string' ? val
 /** Returns what to tell the user about an error, preferring the server's own reason. */
 export function requestErrorText(error: unknown, fallback: string): CodedText {
   const own = errorText(error, '');
+  const ownText = own.text.trim() || fallback;
   const reply = textOfReply(error instanceof ApiRequestError ? readRecord(error.body) : {});
-  const text = trimmedText(reply.text) || own.text.trim() || fallback;
-  return reply.code || reply.text ? { ...reply, text } : { ...own, text };
+  const text = trimmedText(reply.text);
+  return text || reply.code ? { ...reply, text: text || ownText } : { ...own, text: ownText };
 }
 
 /** The same in English. */

@@ -8,8 +8,6 @@ export function translateCodedText(t: Translate, message: string | CodedText): s
   if (code === undefined || !isTextKey(code)) return text;
   // The compiler can't match a code of runtime data with its values.
   const fill = t as (key: TextKey, values: Record<string, string | number>) => string;
-  return fill(
-    code,
-    writeValues(values, (one) => translateCodedText(t, one)),
-  );
+  const words = writeValues(values, (one) => translateCodedText(t, one));
+  return fill(code, words);
 }
