@@ -75,8 +75,10 @@ export class Computer {
   }
 
   /** The user chooses another broker in the settings. */
-  chooseBroker(id: DayPlan['broker']): void {
-    this.broker = this.findBroker(id);
+  async chooseBroker(id: DayPlan['broker']): Promise<void> {
+    const broker = this.findBroker(id);
+    await broker.open?.();
+    this.broker = broker;
     this.choices.push({ at: this.options.clock.now, id });
     this.server?.changeSettings(this.broker.environment);
   }

@@ -92,7 +92,7 @@ const details: { [Kind in HappeningKind]: object } = {
   'computer sleeps': { seconds: fc.integer({ min: 5, max: 600 }) },
   'server is killed': { seconds: fc.integer({ min: 1, max: 60 }) },
   'window opens': {},
-  'person changes the broker': { broker: fc.constantFrom('simulation', 'alpaca') },
+  'person changes the broker': { broker: fc.constantFrom('simulation', 'alpaca', 'ib') },
   'window closes': { window },
   'window reloads': { window },
   'window loses its connection': { window },

@@ -93,8 +93,7 @@ async function apply(happening: Happening, computer: Computer, clock: DayClock):
     case 'live prices are missing':
       return;
     case 'person changes the broker':
-      computer.chooseBroker(happening.broker);
-      return;
+      return computer.chooseBroker(happening.broker);
     case 'Alpaca fails':
       computer.alpaca.fail(happening.fault);
       return;

@@ -81,7 +81,8 @@ function followExits(events: ReturnType<typeof mergeByTime>, { computer }: Evide
     if (closes && quantity > closed) opened.push(fill);
 
     held += change;
-    if (isLeg) guarded -= closed;
+    // A strategy's exit takes the place of the stop-losses that cover these shares.
+    if (closes) guarded -= closed;
     guarded = Math.max(0, Math.min(guarded, closed > 0 && closed < quantity ? 0 : Math.abs(held)));
     if (!closes && (click?.hasStopLoss ?? true)) guarded += quantity - closed;
   }

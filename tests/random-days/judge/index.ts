@@ -95,7 +95,7 @@ export async function judge(day: Day): Promise<string[]> {
   if (changes.length === 0) return judgeAccount(day);
   const faults: string[] = [];
   for (const broker of new Set([plan.broker, ...changes])) {
-    computer.chooseBroker(broker);
+    await computer.chooseBroker(broker);
     await computer.wait(CHANGE_MS);
     const found = await judgeAccount({ ...day, plan: { ...plan, broker } });
     if (found.length > 0) faults.push(`At ${broker}:`, ...found);

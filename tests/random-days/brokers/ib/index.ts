@@ -62,6 +62,7 @@ export class DayIb implements DayBroker {
   readonly connect;
   private readonly network;
   private gateway!: IbGatewayStandIn;
+  private opened: Promise<void> | null = null;
   private refusesExit = false;
   private changed: readonly EnteredPosition[] = [];
 
@@ -70,7 +71,10 @@ export class DayIb implements DayBroker {
     this.connect = this.network.connect;
   }
 
-  async open(): Promise<void> {
+  /** Once, also when the user comes back to it. */
+  open = (): Promise<void> => (this.opened ??= this.openGateway());
+
+  private async openGateway(): Promise<void> {
     const { clock, market, symbols, portfolioLagMs } = this.options;
     const run = await loadProgram();
     const { startIbGatewayStandIn } = run({
