@@ -83,7 +83,7 @@ describe('after a reload', () => {
   test('an order that waits for the open is known as such, also from an older log', async () => {
     await (await openPage()).evaluate([{}]);
     const error = 'The order waits for the market to open, and fills at its price then.';
-    server.lines = [{ ...server.lines.at(-1)!, error, reasons: undefined }];
+    Object.assign(server.lines.at(-1)!, { error, reasons: undefined });
     const { failedRecords } = (await openPage()).getView();
     expect(failedRecords).toMatchObject([{ reasons: [{ code: 'WAITS_FOR_OPEN' }] }]);
   });
