@@ -3,9 +3,7 @@ import type { MarketBar } from '../../../shared/market-bars';
 import { etDateOf, etMinutesOfDay, etToInstant } from '../../../shared/market-time';
 import { isCryptoPair } from '../../../shared/symbols';
 import { regularCloseOn } from '../../../shared/trading-calendar';
-import type { StrategySubscriptionPair } from '../types';
 
-const MINUTE_SECONDS = 60;
 const DAY_SECONDS = 86_400;
 /**
  * A split changes the previous close by more than this factor. A smaller change is mostly a cash
@@ -21,15 +19,15 @@ const distance = (first: number, second: number) => Math.abs(Math.log(first / se
  * between.
  */
 export function isOnOldScale(
-  { symbol, barSize }: StrategySubscriptionPair,
+  { symbol, barSize }: { symbol: string; barSize: string },
   bars: readonly MarketBar[],
   newestMinute: MarketBar | undefined,
 ): boolean {
-  const seconds = barSizeToSeconds(barSize) ?? 0;
-  const spansDays = seconds > MINUTE_SECONDS && seconds <= DAY_SECONDS && !isCryptoPair(symbol);
-  if (!newestMinute?.prevClose || !spansDays) return false;
+  const isLonger = (barSizeToSeconds(barSize) ?? Infinity) > DAY_SECONDS;
+  if (!newestMinute?.prevClose || isLonger || isCryptoPair(symbol)) return false;
   // Compares texts, which is faster than dates: this runs for each series every few seconds.
   const today = new Date(etToInstant(etDateOf(newestMinute.date)!)!).toISOString();
+  if (!bars[0] || bars[0].date >= today) return false;
   const lastClose = bars.findLast(
     ({ date }) => date < today && etMinutesOfDay(date)! < regularCloseOn(etDateOf(date)!),
   )?.close;

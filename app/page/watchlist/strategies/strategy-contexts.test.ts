@@ -101,6 +101,20 @@ it('builds a context without series whose history hasn’t loaded', () => {
   expect(build('SPY')).toMatchObject(spy);
 });
 
+it('waits for a history from before a split when the new day’s first price arrives', () => {
+  const yesterday = { ...minute('15:00', 200), date: '2026-02-27T15:00:00.000Z' };
+  const first = { ...minute('09:00', 101), prevClose: 100 };
+  const build = (close: number) => {
+    const days = series('loaded', { ...yesterday, close });
+    desk.strategies.set({
+      strategyBars: { AAPL: { '1 min': series('loaded', first), '1 day': days } },
+    });
+    return buildSymbolContext(desk, 'AAPL')!.missingBars;
+  };
+  expect(build(200)).toEqual({ '1 day': 'The price history of AAPL (1 day) is loading.' });
+  expect(build(100)).toEqual({});
+});
+
 it('includes only the position and open orders of the strategy’s own symbol', () => {
   const positions = [{ symbol: 'SPY', position: 3 }, held];
   const openOrders = ['SPY', 'AAPL'].map((symbol) => ({

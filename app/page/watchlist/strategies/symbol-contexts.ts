@@ -11,6 +11,7 @@ import {
 import type { Desk } from '../desk/desk';
 import type { BrokerState } from '../desk/states';
 import type { StrategySeries, WatchlistItem } from '../types';
+import { isOnOldScale } from './old-scale';
 
 const MINUTE_MS = 60_000;
 
@@ -64,11 +65,13 @@ function findGap(
   symbol: string,
   barSize: string,
   series: StrategySeries | undefined,
-  isMain: boolean,
+  { isMain, newestMinute }: { isMain: boolean; newestMinute: MarketBar | undefined },
 ): string | null {
+  const isLoading = `The price history of ${symbol} (${barSize}) is loading.`;
   switch (series?.history) {
     case 'loaded':
-      return null;
+      // A day's first prices come before its history.
+      return isOnOldScale({ symbol, barSize }, series.bars, newestMinute) ? isLoading : null;
     case 'failed':
       return `The price history of ${symbol} (${barSize}) can't be loaded: ${series.error}`;
     case 'empty':
@@ -77,7 +80,7 @@ function findGap(
         ? `${symbol} has no price history for today yet.`
         : null;
     default:
-      return `The price history of ${symbol} (${barSize}) is loading.`;
+      return isLoading;
   }
 }
 
@@ -85,10 +88,11 @@ function describeSymbol(desk: Desk, symbol: string, isMain: boolean): SymbolInpu
   const { items } = desk.list.get();
   const kept = desk.strategies.get().strategyBars[symbol];
   const all: Record<string, StrategySeries | undefined> = { '1 min': undefined, ...kept };
+  const newestMinute = kept?.['1 min']?.bars.at(-1);
   const barSeries: Record<string, MarketBar[]> = {};
   const missingBars: Record<string, string> = {};
   for (const [barSize, series] of Object.entries(all)) {
-    const gap = findGap(symbol, barSize, series, isMain);
+    const gap = findGap(symbol, barSize, series, { isMain, newestMinute });
     if (gap !== null) missingBars[barSize] = gap;
     else if (series) barSeries[barSize] = series.bars;
   }
