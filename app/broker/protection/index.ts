@@ -123,17 +123,21 @@ export function createProtection({
       const { positions } = reply;
       latestPositions.set(keyOf(reply), positions);
       const openOrders = latestOrders.get(keyOf(reply));
-      // The position may not show the fill yet that has caused the exit's refusal.
-      const isOver = ({ order, since }: ExitRecord) =>
-        openOrders !== undefined &&
-        !isRecent(since, SETTLING_MS, now()) &&
-        countMissingShares([order], { positions, openOrders }) === 0;
+      const settle = (record: MissingExit): MissingExit => {
+        const { order, since, coveredSince = now() } = record;
+        // The position may not show the fill yet that has caused the exit's refusal.
+        if (!openOrders || isRecent(since, SETTLING_MS, now())) return record;
+        const isBareBeside = (orders: readonly BrokerOrder[]) =>
+          countMissingShares([order], { positions, openOrders: orders }) > 0;
+        if (isBareBeside(openOrders)) return { ...record, coveredSince: undefined };
+        return isBareBeside([]) && isRecent(coveredSince, SETTLING_MS, now())
+          ? { ...record, coveredSince }
+          : { ...record, state: 'settled' };
+      };
       change(reply, (own) =>
         own.flatMap((record): ExitRecord[] => {
           if (record.state === 'working') return compareStop(record, positions, now());
-          if (record.state === 'missing' && isOver(record))
-            return [{ ...record, state: 'settled' }];
-          return [record];
+          return [record.state === 'missing' ? settle(record) : record];
         }),
       );
     },

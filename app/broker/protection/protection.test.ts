@@ -91,6 +91,21 @@ beforeEach(() => {
   rmSync(file, { force: true });
 });
 
+test('goes on to miss an exit while a new bracket is listed before its shares', () => {
+  const exits = open();
+  exits.list({ refusedOrders: [refused(1)] });
+  clock.time += 120_000;
+  const openOrders = [exit({ orderId: 2 })];
+  exits.list({ openOrders });
+  exits.hold(100);
+  exits.hold(200);
+  expect(exits.list({ openOrders })).toEqual([1]);
+  exits.hold(100);
+  clock.time += 120_000;
+  exits.hold(100);
+  expect(exits.list({ openOrders })).toBeUndefined();
+});
+
 test('remembers the missing exits of each account until their shares are covered', () => {
   const refusedOrders = [refused(1)];
   expect(open().list({ refusedOrders: [refused(1), refused(2, 'parent')] })).toEqual([2, 1]);

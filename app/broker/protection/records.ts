@@ -34,6 +34,8 @@ export interface DisplacedExit extends ProtectiveExit {
 export interface MissingExit extends ProtectiveExit {
   /** `settled` once its shares are covered or closed: the broker may go on to list its refusal. */
   state: 'missing' | 'settled';
+  /** Since when other exits seem to cover its shares. They may be listed before their own shares. */
+  coveredSince?: number | undefined;
 }
 
 export type ExitRecord = DayStop | DisplacedExit | MissingExit;
