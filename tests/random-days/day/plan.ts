@@ -60,8 +60,11 @@ export interface DayPlan {
   seed: number;
   broker: 'simulation' | 'alpaca' | 'ib';
   opening: { date: string; time: string };
-  /** After which the day goes on. The computer sleeps meanwhile, or the app is closed. */
-  night: { isClosed: boolean; split: { symbol: string; factor: number } | null } | null;
+  /** After which the day goes on. */
+  night: {
+    app: 'sleeps' | 'is closed' | 'stays awake';
+    split: { symbol: string; factor: number } | null;
+  } | null;
   windows: number;
   /** Whether the user looks at them. */
   isWatched: boolean;
@@ -121,8 +124,13 @@ function happenings(
     .map((list) => list.toSorted((first, next) => first.second - next.second));
 }
 
-const night = fc.record({
-  isClosed: fc.boolean(),
+const night = fc.record<NonNullable<DayPlan['night']>>({
+  app: fc.oneof(
+    { weight: 10, arbitrary: fc.constant('sleeps') },
+    { weight: 10, arbitrary: fc.constant('is closed') },
+    // Takes half a minute of processor time.
+    { weight: 1, arbitrary: fc.constant('stays awake') },
+  ),
   split: fc.option(
     fc.record({ symbol: fc.constantFrom(...SYMBOLS), factor: fc.constantFrom(2, 0.1) }),
     { freq: 2 },

@@ -61,8 +61,10 @@ export async function runDay(plan: DayPlan, console: Partial<Console>): Promise<
     };
     await play(0);
     if (plan.night) {
-      if (plan.night.isClosed) computer.closeApp();
-      await clock.sleepThrough(startOf(plan, 1));
+      const morning = startOf(plan, 1);
+      if (plan.night.app === 'is closed') computer.closeApp();
+      if (plan.night.app === 'stays awake') await clock.runUntil(morning);
+      else await clock.sleepThrough(morning);
       await computer.startServer();
       if (computer.windows.length === 0) await computer.openWindow();
       await play(1);
