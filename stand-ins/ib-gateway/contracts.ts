@@ -1,3 +1,4 @@
+import { listedStocks } from '../market-feed';
 import type { Market } from './market';
 
 /** The fields that identify a contract. `exchange` is the one on which it is listed. */
@@ -78,6 +79,9 @@ export function contractIdOf(symbol: string): number {
   namesById.set(id, symbol);
   return id;
 }
+
+// A restarted Gateway still knows the contracts of the day's fills.
+listedStocks.forEach(contractIdOf);
 
 export const contractOf = (name: string): Contract =>
   others[name] ??
