@@ -74,9 +74,9 @@ const ticker = String.raw`\b[A-Z]{1,5}(?:[.-][A-Z]{1,4})?\b`;
 const amount = String.raw`\d+(?:,\d{3}(?!\d))*(?:\.\d+)?`;
 const cost = String.raw`\s*\$?(?<cost>${amount})`;
 
-/** Matches "AAPL 10 @ 180", "MSFT, 5, 420" and "10 shares of NVDA at 120". */
+/** Matches "AAPL 10 @ 180", "AAPL 10 shares at 180", "MSFT, 5, 420" and "10 shares of NVDA at 120". */
 const positionForms = [
-  String.raw`(?<symbol>${ticker})\s+(?<quantity>${amount})\s*(?:at|@)${cost}`,
+  String.raw`(?<symbol>${ticker})\s+(?<quantity>${amount})\s*(?:shares?\s*)?(?:at|@)${cost}`,
   String.raw`(?<symbol>${ticker}),\s*(?<quantity>\d+(?:\.\d+)?),${cost}`,
   String.raw`(?<quantity>${amount}) +(?:shares? +(?:of +)?)?(?<symbol>${ticker})\s+(?:at|@)${cost}`,
 ].map((form) => new RegExp(form, 'g'));
