@@ -1,10 +1,14 @@
-import { describe, expect, test, vi } from 'vitest';
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import {
   exits,
   gateway,
   openOrders,
   runServiceForEachTest,
   service,
+  startService,
   submit,
   ticket,
 } from './ib-service-fixture';
@@ -82,5 +86,23 @@ describe('an inactive order', () => {
     gateway.reviveOrders();
     gateway.setPrice('AAPL', 90);
     expect(await service.ask('get_positions')).toMatchObject({ positions: [{ position: 100 }] });
+  });
+});
+
+test('a refusal that nobody has seen is still reported after a restart', async () => {
+  const dataRoot = mkdtempSync(path.join(tmpdir(), 'nimbrel-refusals-'));
+  onTestFinished(() => rmSync(dataRoot, { recursive: true, force: true }));
+  await service.stop();
+  startService({ dataRoot });
+  await service.ask('get_positions');
+  await submit({ ...ticket, ...exits, limitPrice: 99 });
+  gateway.setPrice('AAPL', 99);
+  gateway.refuseNow('MANUAL-1-SL', { code: 201, text: 'No stop today.' });
+  const file = path.join(dataRoot, 'data', 'ib-fills-DU1234567.json');
+  await vi.waitFor(() => expect(readFileSync(file, 'utf8')).toContain('No stop today.'));
+  await service.stop();
+  startService({ dataRoot });
+  expect(await service.ask('get_daily_trades')).toMatchObject({
+    refusedOrders: [{ orderId: 3, role: 'stop-loss', reason: 'No stop today.' }],
   });
 });

@@ -67,7 +67,7 @@ class TradingDesk:
         self._contracts = Contracts()
         self._ledger = OrderLedger(self._placing, self._contracts, lambda: on_changed("orders"))
         self._fill_file = FillFile(data_folder, on_trouble)
-        self._guard = RefusalGuard(self._ledger.refuse)
+        self._guard = RefusalGuard(self._note_refusal)
         self._account: Optional[AccountView] = None
         self._borrowed_clients = BorrowedClients(host, port)
         # IB refuses an order id below one that it has seen, so new orders are sent one after another.
@@ -280,7 +280,16 @@ class TradingDesk:
             if not self._ledger.lacks_commissions():
                 break
             await asyncio.sleep(COMMISSIONS_SECONDS / 5)
-        await self._fill_file.save(client.accounts[0], self._ledger.day())
+        await self._save_day()
+
+    def _note_refusal(self, order: Record, reason: str) -> None:
+        self._ledger.refuse(order, reason)
+        # IB lists it no more, and perhaps nobody looks before the app ends.
+        self._saving = asyncio.create_task(self._save_day())
+
+    async def _save_day(self) -> None:
+        if self._account:
+            await self._fill_file.save(self._account.account, self._ledger.day())
 
     @asynccontextmanager
     async def _owner_of(

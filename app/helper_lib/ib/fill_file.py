@@ -1,4 +1,4 @@
-"""Keeps the day's fills over a restart of the app, since the Gateway may no longer list them."""
+"""Keeps the day's fills and refusals over a restart of the app. The Gateway may list them no more."""
 
 from __future__ import annotations
 
@@ -35,9 +35,9 @@ class FillFile:
             self._on_trouble(IbError(f"The day's fills can't be read: {problem}"))
             return {}
 
-    async def save(self, account: str, fills: Record) -> None:
+    async def save(self, account: str, day: Record) -> None:
         async with self._saving:
-            text = json.dumps(fills)
+            text = json.dumps(day)
             if not self._folder or text == self._saved:
                 return
             try:

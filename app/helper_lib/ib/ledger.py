@@ -60,11 +60,17 @@ class OrderLedger:
             self._fills.setdefault(fill_key(fill), fill)
         for one in saved.get("commissions", []):
             self._commissions.setdefault(fill_key(one), one)
+        for one in saved.get("refused", []):
+            self._refused.setdefault(one["orderId"], one)
 
     def day(self) -> Record:
-        """Returns the known fills and their commissions."""
+        """Returns the known fills and their commissions, and today's refusals."""
         commissions = [one for key, one in self._commissions.items() if key in self._fills]
-        return {"fills": list(self._fills.values()), "commissions": commissions}
+        return {
+            "fills": list(self._fills.values()),
+            "commissions": commissions,
+            "refused": self._refused_today(),
+        }
 
     def update_fills(self, account: str, listed: List[Record]) -> List[Record]:
         """Takes the Gateway's list of the account's fills, and returns all that count.
@@ -89,12 +95,15 @@ class OrderLedger:
 
     def refuse(self, order: Record, reason: str) -> None:
         """Notes one of our own orders that IB refused after it was submitted."""
-        refused = {**order, "reason": reason, "day": eastern_date(time.time())}
+        refused = {**order, "reason": reason, "day": str(eastern_date(time.time()))}
         self._keep(self._refused, order["orderId"], refused)
+
+    def _refused_today(self) -> List[Record]:
+        today = str(eastern_date(time.time()))
+        return [one for one in self._refused.values() if one["day"] == today]
 
     def refused_orders(self) -> List[Record]:
         """Returns those of today."""
-        today = eastern_date(time.time())
         return [
             {
                 "orderId": one["orderId"],
@@ -104,8 +113,7 @@ class OrderLedger:
                 "role": _role_of(one.get("parentId"), one),
                 "reason": one["reason"],
             }
-            for one in self._refused.values()
-            if one["day"] == today
+            for one in self._refused_today()
         ]
 
     def fills_and_refusals(self) -> List[Record]:
