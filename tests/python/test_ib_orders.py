@@ -61,11 +61,11 @@ class ChangedOrders(unittest.TestCase):
 
     def test_orders_that_would_lose_a_part_are_left_alone(self):
         cases = [
-            (known("MKT"), None, "no price"),
-            (known("TRAIL", trigger=1), None, "where it was placed"),
-            (known(limit=1, conditions=1), None, "where it was placed"),
-            (known(limit=1, algoStrategy="Adaptive"), None, "where it was placed"),
-            (known(limit=1, filled=60), 60, "60 shares .* filled already"),
+            (known("MKT"), None, "MARKET_ORDER_HAS_NO_PRICE"),
+            (known("TRAIL", trigger=1), None, "IB_CHANGE_IT_THERE"),
+            (known(limit=1, conditions=1), None, "IB_CHANGE_IT_THERE"),
+            (known(limit=1, algoStrategy="Adaptive"), None, "IB_CHANGE_IT_THERE"),
+            (known(limit=1, filled=60), 60, "PARTLY_FILLED"),
         ]
         for order, quantity, message in cases:
             with self.subTest(message), self.assertRaisesRegex(IbError, message):
