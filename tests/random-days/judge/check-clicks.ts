@@ -3,7 +3,11 @@ import type { HappeningKind } from '../day/plan';
 import { timeOf } from '../day/times';
 import type { Click } from '../people/person';
 import type { Check, Evidence } from '.';
+import { findHolding } from './ledger';
 import { findClick, groupOrders, isByHand, isChange } from './references';
+
+/** As long as a window may need to learn of a position. */
+const NEWS_MS = 20_000;
 
 /** How long the server may try to reach the broker. */
 const MAX_ANSWER_MS = 60_000;
@@ -42,6 +46,8 @@ export const checkClicks: Check = (evidence) => {
       faults.push(`${orderRef} was meant for the account at ${click.broker}.`);
     const count = sent.filter((order) => !isChange(order)).length;
     if (count > 1) faults.push(`${orderRef} was sent ${count} times.`);
+    if (group.length > sent.length && closesShares(evidence, click))
+      faults.push(`${orderRef} closes a position, but has exits for a new one.`);
     const edits = person.clicks.filter(
       (one) => one.isEdit && one.symbol === symbol && one.side === click.side,
     );
@@ -58,6 +64,14 @@ export const checkClicks: Check = (evidence) => {
   }
   return faults;
 };
+
+/** Whether the ticket knew that the order closes shares. A strategy's signal decides about its exits. */
+const closesShares = (evidence: Evidence, { orderRef, symbol, side, at }: Click) =>
+  orderRef === null &&
+  [at - NEWS_MS, at].every((time) => {
+    const { quantity } = findHolding(symbol, time, evidence) ?? { quantity: 0 };
+    return side === 'buy' ? quantity < 0 : quantity > 0;
+  });
 
 const isTold = ({ computer }: Evidence, { at, symbol }: Click) =>
   computer.person.warnings.some(
