@@ -17,8 +17,12 @@ export const ibPorts = { paper: [7497, 4002], live: [7496, 4001] };
 /** TWS paper-trading port. */
 const DEFAULT_IB_PORT = 7497;
 
+export function readConfiguredIbPort(): string | undefined {
+  return process.env['IB_PORT'];
+}
+
 export function isIbPortSet(): boolean {
-  return Boolean(process.env['IB_PORT']);
+  return Boolean(readConfiguredIbPort());
 }
 
 export function isBrokerChosen(): boolean {

@@ -1,9 +1,9 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { startIbGatewayStandIn, type IbGatewayStandIn } from '../../stand-ins/ib-gateway';
-import { detectIBPort } from '../onboarding-probes';
 import { createIbConnection, type IbConnection } from './connection';
+import { detectIBPort } from './port-detection';
 
-vi.mock('../onboarding-probes');
+vi.mock('./port-detection');
 
 let gateways: IbGatewayStandIn[];
 let ib: IbConnection;

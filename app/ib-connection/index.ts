@@ -1,4 +1,5 @@
 export { createIbConnection, type IbConnection } from './connection';
+export { discoverIBConnection, normalizePortCandidates, resolveIbHost } from './port-detection';
 export { registerIbConnectionRoutes } from './routes';
 export { followMarketData, type IbConnectionState } from './state';
 export type { IbServiceFailure, SendIbServiceCommand } from './commands';

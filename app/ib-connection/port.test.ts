@@ -1,8 +1,8 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { detectIBPort, type IbDiscovery } from '../onboarding-probes';
 import { createIbPortFinder, type IbPortFinder } from './port';
+import { detectIBPort, type IbDiscovery } from './port-detection';
 
-vi.mock('../onboarding-probes');
+vi.mock('./port-detection');
 
 /** The account type that answers on each local port. */
 let listening: Record<number, 'paper' | 'live'>;

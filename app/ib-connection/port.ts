@@ -9,10 +9,10 @@ import {
   readIbAddress,
   readIbClientIds,
 } from './config';
-import { detectIBPort, type IbDiscovery } from '../onboarding-probes';
 import { createLogger } from '../platform/logger';
 import { errorMessage } from '../shared/errors';
 import { isRecent } from '../shared/recency';
+import { detectIBPort, type IbDiscovery } from './port-detection';
 
 const logger = createLogger('IB Service');
 

@@ -1,11 +1,11 @@
 /** Checks which agent tools are installed, by running each with `--version`. */
 import { resolveCliCommand, resolveGeminiCliCommand } from '../ai_service';
+import { firstLine, tail } from '../platform/process-output';
 import { runToCompletion } from '../platform/run-to-completion';
 import { APP_FILES_ROOT, buildChildProcessEnv } from '../python-runtime';
 import type { AiProviderId } from '../shared/ai-providers';
 import { errorMessage } from '../shared/errors';
 import type { AgentProbe } from '../shared/onboarding';
-import { firstLine, tail } from './output';
 
 const PROBE_TIMEOUT_MS = 5_000;
 

@@ -1,4 +1,5 @@
 import type { Express, Request, Response } from 'express';
+import { discoverIBConnection, normalizePortCandidates, resolveIbHost } from '../ib-connection';
 import { signalOfDisconnect } from '../platform/http-application';
 import { createLogger } from '../platform/logger';
 import { sendFailure } from '../platform/send-failure';
@@ -7,7 +8,6 @@ import type { AlpacaTestReply, IbTestReply, SimulationApplyReply } from '../shar
 import { SECRET_VALUE_MASK } from '../shared/settings';
 import { readList, readRecord, readText } from '../shared/value-readers';
 import { testAlpacaConnection } from './alpaca-probe';
-import { discoverIBConnection, normalizePortCandidates, resolveIbHost } from './ib-ports';
 import type { OnboardingRouteOptions } from './types';
 
 const logger = createLogger('Onboarding');

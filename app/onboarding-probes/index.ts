@@ -1,2 +1,1 @@
-export { detectIBPort, type IbDiscovery } from './ib-ports';
 export { registerOnboardingRoutes } from './routes';

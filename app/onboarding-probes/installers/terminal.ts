@@ -3,13 +3,13 @@ import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { isDemoRun } from '../../platform/demo';
+import { tail } from '../../platform/process-output';
 import { runToCompletion } from '../../platform/run-to-completion';
 import { buildChildProcessEnv } from '../../python-runtime';
 import type { AiProviderId } from '../../shared/ai-providers';
 import { InvalidInputError } from '../../shared/errors';
 import type { AgentInstallReply } from '../../shared/onboarding';
 import { AGENT_PROBES } from '../agent-probes';
-import { tail } from '../output';
 import { buildMacInstaller, buildMacWrapper } from './mac-scripts';
 import { buildWindowsInstaller, quotePowerShellString } from './windows-scripts';
 

@@ -1,4 +1,4 @@
-/** Parsers for the output of probed processes. */
+/** Parsers for the output of other processes. */
 
 const MAX_ERROR_LENGTH = 600;
 

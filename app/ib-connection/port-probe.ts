@@ -1,10 +1,10 @@
 /** Tests whether Interactive Brokers' API answers on a port. */
 import path from 'node:path';
+import { tail } from '../platform/process-output';
 import { runToCompletion } from '../platform/run-to-completion';
 import { APP_FILES_ROOT, buildPythonEnv, getPythonCandidates } from '../python-runtime';
 import { errorMessage } from '../shared/errors';
 import { parseJsonRecord } from '../shared/json';
-import { tail } from './output';
 
 const SCRIPT = path.join(APP_FILES_ROOT, 'ib_onboarding_probe.py');
 /** Timeout of the API's reply. */

@@ -1,7 +1,7 @@
 import { isDemoRun } from '../platform/demo';
 import { readText } from '../shared/value-readers';
 import { readConfiguredIbPort } from './config';
-import { runIBProbe, type IbProbeQuestion } from './ib-probe';
+import { runIBProbe, type IbProbeQuestion } from './port-probe';
 
 /** Default ports: TWS paper and live, then IB Gateway paper and live. */
 const standardPorts = [7497, 7496, 4002, 4001];

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { startIbGatewayStandIn } from '../../stand-ins/ib-gateway';
-import { detectIBPort } from './ib-ports';
+import { detectIBPort } from './port-detection';
 
 const question = { host: '127.0.0.1', preferredPort: 4002, clientId: 906 };
 let folder: string;

@@ -1,3 +1,0 @@
-export function readConfiguredIbPort(): string | undefined {
-  return process.env['IB_PORT'];
-}
