@@ -21,6 +21,8 @@ export async function openSignedInPage(
 ): Promise<Page> {
   const page = await browser.newPage();
   await page.setViewportSize(viewport);
+  // Without a graphics card, each frame of an animation costs processor time.
+  await page.emulateMedia({ reducedMotion: 'reduce' });
   if (watchlist) {
     const stored = JSON.stringify(JSON.stringify(watchlist));
     await page.addInitScript(`localStorage.trading_watchlist ??= ${stored}`);
