@@ -1,5 +1,7 @@
 import type { BrokerOrder } from '../../../app/shared/broker-records';
 import { etDateOf } from '../../../app/shared/market-time';
+import { TICK_MS } from '../market/market';
+import type { DayWindow } from '../page';
 import type { Check, Evidence } from '.';
 import { findEarlierResult } from './check-account';
 
@@ -22,44 +24,61 @@ function findDayResult({ fills, market, clock: { now } }: Evidence, symbol: stri
   return value + held * market.latestPrice(symbol, now);
 }
 
-/** What each window shows: positions, results and open orders, at the latest prices. */
-export const checkWindows: Check = (evidence) => {
-  const { ledger, entered, trades, computer, market, clock } = evidence;
-  const faults: string[] = [];
-  for (const [index, window] of computer.windows.entries()) {
-    const expect = (what: string, shown: number | null | undefined, expected: number) => {
-      if (shown != null && Math.abs(shown - expected) < TOLERANCE) return;
-      faults.push(`Window ${index + 1} shows ${what} as ${shown}, not as ${expected.toFixed(2)}.`);
-    };
-    const cards = new Map(window.describePositions().map((card) => [card.symbol, card]));
-    expect('the number of positions', cards.size, ledger.holdings.size);
-    let openResult = 0;
-    let value = ledger.cash;
-    for (const [symbol, { quantity, averagePrice }] of ledger.holdings) {
-      const card = cards.get(symbol);
-      const price = market.latestPrice(symbol, clock.now);
-      expect(`the price of ${symbol}`, card?.marketPrice, price);
-      openResult += quantity * (price - averagePrice);
-      value += quantity * price;
-      expect(`the position in ${symbol}`, card?.quantity, quantity);
-      expect(
-        `the open result of ${symbol}`,
-        card?.unrealizedPnL,
-        quantity * (price - averagePrice),
-      );
-      if (entered.length > 0) continue;
-      expect(`today's result of ${symbol}`, card?.dailyPnL, findDayResult(evidence, symbol));
-    }
-    const account = window.describeAccount();
-    expect("the account's value", account?.netLiquidation, value);
-    expect('the open result', account?.unrealizedPnL, openResult);
-    const result = ledger.realized + openResult - findEarlierResult(evidence);
-    if (entered.length === 0) expect('the result of the day', account?.dailyPnL, result);
+/** Notes a fault unless the window shows one of the expected figures. */
+type Expect = (what: string, shown: number | null | undefined, ...expected: number[]) => void;
 
-    const open = trades.openOrders.map(describeOrder).sort().join();
+/** What each window shows: positions, results and open orders, at the latest prices. */
+export const checkWindows: Check = (evidence) =>
+  evidence.computer.windows.flatMap((window, index) => {
+    const faults: string[] = [];
+    const expect: Expect = (what, shown, ...expected) => {
+      if (expected.some((figure) => Math.abs((shown ?? NaN) - figure) < TOLERANCE)) return;
+      const figures = expected.map((figure) => figure.toFixed(2)).join(' or ');
+      faults.push(`Window ${index + 1} shows ${what} as ${shown}, not as ${figures}.`);
+    };
+    checkPositions(evidence, window, expect);
+    checkTotals(evidence, window, expect);
+    const open = evidence.trades.openOrders.map(describeOrder).sort().join();
     const listed = window.listOrders().map(describeOrder).sort().join();
     if (listed !== open)
       faults.push(`Window ${index + 1} lists the orders ${listed}, not ${open}.`);
+    return faults;
+  });
+
+function checkPositions(evidence: Evidence, window: DayWindow, expect: Expect): void {
+  const { ledger, entered, market, clock } = evidence;
+  const cards = new Map(window.describePositions().map((card) => [card.symbol, card]));
+  expect('the number of positions', cards.size, ledger.holdings.size);
+  for (const [symbol, { quantity, averagePrice }] of ledger.holdings) {
+    const card = cards.get(symbol);
+    const price = market.latestPrice(symbol, clock.now);
+    expect(`the price of ${symbol}`, card?.marketPrice, price);
+    expect(`the position in ${symbol}`, card?.quantity, quantity);
+    const result = quantity * (price - averagePrice);
+    expect(`the open result of ${symbol}`, card?.unrealizedPnL, result);
+    if (entered.length === 0)
+      expect(`today's result of ${symbol}`, card?.dailyPnL, findDayResult(evidence, symbol));
   }
-  return faults;
-};
+}
+
+function checkTotals(evidence: Evidence, window: DayWindow, expect: Expect): void {
+  const { ledger, entered, market, clock } = evidence;
+  const sumAt = (time: number) =>
+    [...ledger.holdings].reduce(
+      (sum, [symbol, { quantity, averagePrice }]) =>
+        sum + quantity * (market.latestPrice(symbol, time) - averagePrice),
+      0,
+    );
+  const paid = [...ledger.holdings.values()].reduce(
+    (sum, { quantity, averagePrice }) => sum + quantity * averagePrice,
+    0,
+  );
+  const account = window.describeAccount();
+  expect("the account's value", account?.netLiquidation, ledger.cash + paid + sumAt(clock.now));
+  expect('the open result', account?.unrealizedPnL, sumAt(clock.now));
+  if (entered.length > 0) return;
+  const before = ledger.realized - findEarlierResult(evidence);
+  // Windows ask Interactive Brokers for it as often as prices change.
+  const times = [clock.now, clock.now - TICK_MS];
+  expect('the result of the day', account?.dailyPnL, ...times.map((time) => before + sumAt(time)));
+}
