@@ -12,7 +12,11 @@ const describeOrder = ({ orderId, action, remaining, symbol }: BrokerOrder) =>
   `${orderId} ${action} ${remaining} ${symbol}`;
 
 /** Shares held since yesterday count from the last close, today's from their own prices. */
-function findDayResult({ fills, market, clock: { now } }: Evidence, symbol: string): number {
+function findDayResult(
+  { fills, market, clock: { now } }: Evidence,
+  symbol: string,
+  price: number,
+): number {
   let value = 0;
   let held = 0;
   for (const fill of fills.filter((one) => one.symbol === symbol)) {
@@ -21,7 +25,7 @@ function findDayResult({ fills, market, clock: { now } }: Evidence, symbol: stri
     value -= shares * (isToday ? fill.price : market.previousClose(symbol, now));
     held += shares;
   }
-  return value + held * market.latestPrice(symbol, now);
+  return value + held * price;
 }
 
 /** Notes a fault unless the window shows one of the expected figures. */
@@ -51,34 +55,41 @@ function checkPositions(evidence: Evidence, window: DayWindow, expect: Expect): 
   expect('the number of positions', cards.size, ledger.holdings.size);
   for (const [symbol, { quantity, averagePrice }] of ledger.holdings) {
     const card = cards.get(symbol);
-    const price = market.latestPrice(symbol, clock.now);
-    expect(`the price of ${symbol}`, card?.marketPrice, price);
+    const price = card?.marketPrice ?? NaN;
+    // A window that was offline at the last trade shows an older one until the symbol trades again.
+    if (market.isTrading(symbol, clock.now))
+      expect(`the price of ${symbol}`, price, market.latestPrice(symbol, clock.now));
     expect(`the position in ${symbol}`, card?.quantity, quantity);
     const result = quantity * (price - averagePrice);
     expect(`the open result of ${symbol}`, card?.unrealizedPnL, result);
     if (entered.length === 0)
-      expect(`today's result of ${symbol}`, card?.dailyPnL, findDayResult(evidence, symbol));
+      expect(`today's result of ${symbol}`, card?.dailyPnL, findDayResult(evidence, symbol, price));
   }
 }
 
 function checkTotals(evidence: Evidence, window: DayWindow, expect: Expect): void {
-  const { ledger, entered, market, clock } = evidence;
-  const sumAt = (time: number) =>
+  const { plan, ledger, entered, market, clock } = evidence;
+  const sumResults = (priceOf: (symbol: string) => number | null | undefined) =>
     [...ledger.holdings].reduce(
       (sum, [symbol, { quantity, averagePrice }]) =>
-        sum + quantity * (market.latestPrice(symbol, time) - averagePrice),
+        sum + quantity * ((priceOf(symbol) ?? NaN) - averagePrice),
       0,
     );
+  const cards = window.describePositions();
+  const shown = sumResults((symbol) => cards.find((card) => card.symbol === symbol)?.marketPrice);
   const paid = [...ledger.holdings.values()].reduce(
     (sum, { quantity, averagePrice }) => sum + quantity * averagePrice,
     0,
   );
   const account = window.describeAccount();
-  expect("the account's value", account?.netLiquidation, ledger.cash + paid + sumAt(clock.now));
-  expect('the open result', account?.unrealizedPnL, sumAt(clock.now));
+  expect("the account's value", account?.netLiquidation, ledger.cash + paid + shown);
+  expect('the open result', account?.unrealizedPnL, shown);
   if (entered.length > 0) return;
   const before = ledger.realized - findEarlierResult(evidence);
-  // Windows ask Interactive Brokers for it as often as prices change.
-  const times = [clock.now, clock.now - TICK_MS];
-  expect('the result of the day', account?.dailyPnL, ...times.map((time) => before + sumAt(time)));
+  // Interactive Brokers has its own prices, and is asked as often as they change.
+  const reported = [clock.now, clock.now - TICK_MS].map((time) =>
+    sumResults((symbol) => market.latestPrice(symbol, time)),
+  );
+  const results = plan.broker === 'ib' ? [shown, ...reported] : [shown];
+  expect('the result of the day', account?.dailyPnL, ...results.map((result) => before + result));
 }
