@@ -62,7 +62,7 @@ export interface DayPlan {
   opening: { date: string; time: string };
   /** After which the day goes on. */
   night: {
-    app: 'sleeps' | 'is closed' | 'stays awake';
+    app: 'sleeps' | 'is closed' | 'is awake while shares trade';
     split: { symbol: string; factor: number } | null;
   } | null;
   windows: number;
@@ -129,7 +129,7 @@ const night = fc.record<NonNullable<DayPlan['night']>>({
     { weight: 10, arbitrary: fc.constant('sleeps') },
     { weight: 10, arbitrary: fc.constant('is closed') },
     // Takes half a minute of processor time.
-    { weight: 1, arbitrary: fc.constant('stays awake') },
+    { weight: 1, arbitrary: fc.constant('is awake while shares trade') },
   ),
   split: fc.option(
     fc.record({ symbol: fc.constantFrom(...SYMBOLS), factor: fc.constantFrom(2, 0.1) }),

@@ -14,6 +14,8 @@ const MINUTE_MS = 60 * SECOND_MS;
 /** Time enough for every order, retry and poll to come to an end. */
 const CALM_MS = 4 * MINUTE_MS;
 const MAX_DELAY_MS = 40;
+/** How long an app stays awake after the evening and before the morning: while shares trade. */
+const AWAKE_MS = 5.5 * 60 * MINUTE_MS;
 
 /** Returns what went wrong, in sentences; nothing after a good day. */
 export async function runDay(plan: DayPlan, console: Partial<Console>): Promise<string[]> {
@@ -63,8 +65,11 @@ export async function runDay(plan: DayPlan, console: Partial<Console>): Promise<
     if (plan.night) {
       const morning = startOf(plan, 1);
       if (plan.night.app === 'is closed') computer.closeApp();
-      if (plan.night.app === 'stays awake') await clock.runUntil(morning);
-      else await clock.sleepThrough(morning);
+      if (plan.night.app === 'is awake while shares trade') {
+        await clock.runUntil(clock.now + AWAKE_MS);
+        await clock.sleepThrough(morning - AWAKE_MS);
+        await clock.runUntil(morning);
+      } else await clock.sleepThrough(morning);
       await computer.startServer();
       if (computer.windows.length === 0) await computer.openWindow();
       await play(1);
