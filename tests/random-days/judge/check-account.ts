@@ -9,9 +9,14 @@ const TOLERANCE = 0.02;
 export const checkAccount: Check = (evidence) => {
   const { plan, ledger, entered, orders, account, trades, computer } = evidence;
   const faults: string[] = [];
-  const expect = (what: string, found: number | null | undefined, expected: number) => {
+  const expect = (
+    what: string,
+    found: number | null | undefined,
+    expected: number,
+    tolerance = TOLERANCE,
+  ) => {
     // Without a price, there is nothing to compare.
-    if (Number.isNaN(expected) || (found != null && Math.abs(found - expected) < TOLERANCE)) return;
+    if (Number.isNaN(expected) || (found != null && Math.abs(found - expected) < tolerance)) return;
     faults.push(`${what} is ${found}, but the fills make it ${expected.toFixed(2)}.`);
   };
 
@@ -29,16 +34,20 @@ export const checkAccount: Check = (evidence) => {
     expect(`The open result of ${symbol}`, position?.unrealizedPnL, result);
   }
   const result = ledger.realized + openResult;
+  // The result of each fill is rounded, too.
+  const sumTolerance = TOLERANCE + evidence.fills.length * 0.005;
   expect('The number of positions', listed.size, ledger.holdings.size);
   expect('The cash', account.cashBalance, ledger.cash);
   // Alpaca has no such figure.
   if (plan.broker !== 'alpaca') {
-    expect('The realized result', account.realizedPnL, ledger.realized);
+    expect('The realized result', account.realizedPnL, ledger.realized, sumTolerance);
   }
   expect('The open result', account.unrealizedPnL, openResult);
   expect("The account's value", account.netLiquidation, value);
-  if (entered.length === 0 && !hasTradedUnpriced(evidence))
-    expect('The result of the day', account.dailyPnL, result - findEarlierResult(evidence));
+  if (entered.length === 0 && !hasTradedUnpriced(evidence)) {
+    const daily = result - findEarlierResult(evidence);
+    expect('The result of the day', account.dailyPnL, daily, sumTolerance);
+  }
 
   const works = new Map(
     orders.filter(({ isOpen }) => isOpen).map((one) => [one.id, one.quantity - one.filled]),
