@@ -83,7 +83,12 @@ export class Computer {
     this.server?.changeSettings(this.broker.environment);
   }
 
-  findActiveBroker = (time: number) => this.choices.findLast(({ at }) => at <= time)?.id;
+  /** Whether the broker was active at any time of the period. */
+  wasActive = (broker: DayPlan['broker'], from: number, to: number): boolean =>
+    this.choices.some(
+      ({ id, at }, index) =>
+        id === broker && at <= to && (this.choices[index + 1]?.at ?? Infinity) >= from,
+    );
 
   async startServer(): Promise<void> {
     if (this.server) return;

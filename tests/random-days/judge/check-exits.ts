@@ -1,6 +1,6 @@
 import type { PlacedOrder } from '../brokers/broker';
 import type { Check, Evidence } from '.';
-import { mergeByTime, type Fill } from './ledger';
+import { findHolding, mergeByTime, type Fill } from './ledger';
 import { findClick, isByHand, isExit, rootOf } from './references';
 
 const NOTICE_MS = 10_000;
@@ -10,10 +10,16 @@ export const checkExits: Check = (evidence) => {
   const { ledger, orders, fills, entered, computer } = evidence;
   const { clicks, leftoverExits, ownProtection } = computer.person;
   const faults: string[] = [];
-  for (const { id, entryId, isOpen, quantity, filled } of orders) {
+  /** The most that a person may have made an exit protect: all that was held then. */
+  const findLargestEdit = (symbol: string) =>
+    clicks
+      .filter((click) => click.isEdit && click.symbol === symbol)
+      .map(({ at }) => Math.abs(findHolding(symbol, at, evidence)?.quantity ?? 0))
+      .reduce((largest, held) => Math.max(largest, held), 0);
+  for (const { id, symbol, entryId, isOpen, quantity, filled } of orders) {
     const entry = orders.find((one) => entryId !== null && one.id === entryId);
     const remaining = quantity - filled;
-    if (isOpen && entry && remaining > entry.quantity)
+    if (isOpen && entry && remaining > Math.max(entry.quantity, findLargestEdit(symbol)))
       faults.push(`Exit ${id} is for ${remaining} shares, its entry ${entry.quantity}.`);
   }
   const symbols = new Set([

@@ -4,7 +4,14 @@ import { timeOf } from '../day/times';
 import { levelOf, type ClientStrategyPlan, type EntryPlan } from '../people/client-strategies';
 import type { Check, Evidence } from '.';
 import { findHolding } from './ledger';
-import { findMatchTime, findStrategy, groupOrders, isByHand, isChange } from './references';
+import {
+  ACCOUNT_CHANGE_MS,
+  findMatchTime,
+  findStrategy,
+  groupOrders,
+  isByHand,
+  isChange,
+} from './references';
 
 /** How old the price and the position may be on which a strategy acts. */
 const MAX_AGE_MS = 60_000;
@@ -21,9 +28,9 @@ export const checkOrders: Check = (evidence) => {
     if (strategy?.symbol !== symbol)
       return [`Nobody asked for the order ${orderRef} in ${symbol}.`];
     const faults: string[] = [];
-    const account = computer.findActiveBroker(findMatchTime(orderRef));
-    if (account !== plan.broker)
-      faults.push(`${orderRef} was meant for the account at ${account}.`);
+    const matchedAt = findMatchTime(orderRef);
+    if (!computer.wasActive(plan.broker, matchedAt - ACCOUNT_CHANGE_MS, matchedAt))
+      faults.push(`${orderRef} was meant for another account.`);
     const entries = group.filter(({ side }) => side === 'buy');
     const sent = (entries.length > 0 ? entries : group).filter((order) => !isChange(order));
     if (sent.length > 1) faults.push(`${orderRef} was sent ${sent.length} times.`);

@@ -14,6 +14,7 @@ import { checkLimits } from './check-limits';
 import { checkOrders } from './check-orders';
 import { checkSetTimes } from './check-set-times';
 import { checkWindows } from './check-windows';
+import { ACCOUNT_CHANGE_MS } from './references';
 import { keepLedger, type EnteredPosition, type Fill, type Ledger } from './ledger';
 
 /** What the judge knows when the day has come to rest. */
@@ -34,9 +35,6 @@ export interface Evidence {
 
 /** Longer than windows need to learn of a fill. */
 const QUIET_MS = 15_000;
-
-/** Until every window shows another account. */
-const CHANGE_MS = 90_000;
 
 export type Check = (evidence: Evidence) => string[];
 
@@ -96,7 +94,7 @@ export async function judge(day: Day): Promise<string[]> {
   const faults: string[] = [];
   for (const broker of new Set([plan.broker, ...changes])) {
     await computer.chooseBroker(broker);
-    await computer.wait(CHANGE_MS);
+    await computer.wait(ACCOUNT_CHANGE_MS);
     const found = await judgeAccount({ ...day, plan: { ...plan, broker } });
     if (found.length > 0) faults.push(`At ${broker}:`, ...found);
   }

@@ -7,6 +7,9 @@ import type { Click, Person } from '../people/person';
 /** From the click to the server: the ticket first asks which account is active. */
 const MAX_WAY_MS = 1_000;
 
+/** Until every window shows another account, and its strategies see that. */
+export const ACCOUNT_CHANGE_MS = 90_000;
+
 /** A changed order and a stop-loss that was put back have endings of their own. */
 export const rootOf = (orderRef: string | null) =>
   (orderRef ?? '').replace(/~[0-9a-z]{8}$/, '').replace(/-(SL|TP)$/, '');
