@@ -58,7 +58,7 @@ function checkEntry(
   const { symbol, side, size, stopPercent } = strategy;
   const faults: string[] = [];
   const level = levelOf(strategy, market.priceAt(symbol, startTime));
-  const prices = listTimes(findMatchTime(orderRef)).map((time) => market.priceAt(symbol, time));
+  const prices = listTimes(findMatchTime(orderRef)).map((time) => market.latestPrice(symbol, time));
   if (!prices.some((price) => isBeyond(strategy, price, level)))
     faults.push(`${orderRef} bought, but the price wasn't ${side} ${level}.`);
 
@@ -89,7 +89,7 @@ function checkExit(strategy: ClientStrategyPlan, orderRef: string, evidence: Evi
   const matchedAt = findMatchTime(orderRef);
   if (strategy.kind === 'flat' && matchedAt >= timeOf(plan, strategy.minute * 60)) return [];
   if (strategy.kind === 'entry') {
-    const prices = listTimes(matchedAt).map((time) => market.priceAt(symbol, time));
+    const prices = listTimes(matchedAt).map((time) => market.latestPrice(symbol, time));
     const level = levelOf(strategy, market.priceAt(symbol, startTime));
     if (strategy.leavesAtLevel && prices.some((price) => !isBeyond(strategy, price, level)))
       return [];
