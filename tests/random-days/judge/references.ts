@@ -5,7 +5,7 @@ import type { Evidence } from '.';
 import type { Click, Person } from '../people/person';
 
 /** From the click to the server: the ticket first asks which account is active. */
-const MAX_WAY_MS = 1_000;
+const MAX_WAY_MS = 10_000;
 
 /** Until every window shows another account, and its strategies see that. */
 export const ACCOUNT_CHANGE_MS = 90_000;
