@@ -23,9 +23,11 @@ function computeDailyResult(
 
 /** Returns when a symbol's position was last replaced or removed by hand. */
 function findLastEntry({ events }: SimulationState, symbol: string): string | null {
-  const entry = events.findLast(
-    (event) => 'symbols' in event && event.symbols.some((one) => isSameSymbol(one, symbol)),
-  );
+  const entry = events.findLast((event) => {
+    if (event.type !== 'portfolio_import' && event.type !== 'portfolio_remove') return false;
+    const changed = event.type === 'portfolio_remove' ? event.removedSymbols : event.symbols;
+    return changed.some((one) => isSameSymbol(one, symbol));
+  });
   return entry?.timestamp ?? null;
 }
 

@@ -90,6 +90,9 @@ test('a position says when its symbol was last entered or removed by hand', asyn
   expect(await readEntry()).toBe('2026-03-02T16:00:00.000Z');
   account.clock.time = '2026-03-02T17:00:00.000Z';
   await call('remove-positions', { symbols: ['aapl'] });
+  account.clock.time = '2026-03-02T18:00:00.000Z';
+  // Nothing is held any more.
+  await call('remove-positions', { symbols: ['aapl'] });
   await buy();
   expect(await readEntry()).toBe('2026-03-02T17:00:00.000Z');
 });
