@@ -89,6 +89,10 @@ export const strategyTexts = defineTexts({
     en: 'The outcome of the order is unknown. Check your position and open orders.',
     he: 'לא ידוע מה עלה בגורל הפקודה. בדקו את הפוזיציה ואת הפקודות הפתוחות.',
   },
+  STRATEGY_CHANGED: {
+    en: 'The strategy was changed after this signal.',
+    he: 'האסטרטגיה שונתה אחרי האיתות הזה.',
+  },
   APPROVAL_EXPIRED: {
     en: 'Manual strategy signal expired at the end of the trading session.',
     he: 'תוקפו של האיתות פג בסוף יום המסחר.',

@@ -212,6 +212,7 @@ test('loads an account of an older version, which lacks the daily P&L fields', a
   stored['lastPrices'] = {
     AAPL: { price: 101, prevClose: 99, provider: 'yf', dataMode: 'realtime', updatedAt },
   };
+  stored['events'] = [{ id: 'EVT-1-IMPORT', type: 'portfolio_import', timestamp: updatedAt }];
   account.disk.account = JSON.stringify(stored, (name, value: unknown) =>
     missing.includes(name) ? undefined : value,
   );

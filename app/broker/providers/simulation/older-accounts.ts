@@ -3,6 +3,7 @@ import type { SimulationState } from './state';
 
 const positionDefaults = { ...noBaseline, realizedPnL: 0 };
 const executionDefaults = { dailyRealizedPnL: 0 };
+const importDefaults = { symbols: [] };
 
 /** Adds the fields that accounts stored by older versions of the app lack, in place. */
 export function addMissingFields(state: SimulationState): SimulationState {
@@ -11,6 +12,9 @@ export function addMissingFields(state: SimulationState): SimulationState {
     positions[symbol] = { ...positionDefaults, ...position };
   }
   state.executions = state.executions.map((fill) => ({ ...executionDefaults, ...fill }));
+  state.events = state.events.map((event) =>
+    event.type === 'portfolio_import' ? { ...importDefaults, ...event } : event,
+  );
   for (const [symbol, last] of Object.entries(lastPrices)) {
     const { prevClose = null } = last as { prevClose?: number | null };
     const priceDefaults = { previousClose: prevClose };

@@ -145,7 +145,7 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
     // A strategy that matches at every price would request it again immediately.
     if (isCoolingDown(rejectedAt.get(pendingIntentKey(record)) ?? -Infinity, now())) return;
     for (const one of outdated) {
-      settle({ ...one, status: 'expired', error: 'The strategy was changed after this signal.' });
+      settle({ ...one, status: 'expired', ...explain([codedText('STRATEGY_CHANGED')]) });
     }
     pending = [record, ...pending];
     note(record);
