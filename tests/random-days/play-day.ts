@@ -1,8 +1,5 @@
-import fc from 'fast-check';
+import fc, { type IAsyncProperty } from 'fast-check';
 import { dayKinds, type DayKindName } from './kinds';
-
-/** The product's own log, which a failure's description replaces. */
-const quiet = { info() {}, warn() {}, error() {}, log() {}, debug() {} };
 
 /**
  * Plays the random day of that number. Returns null if it was good, else why it wasn't, with the
@@ -13,11 +10,7 @@ export async function playDay(
   seed: number,
   { isShortened = true } = {},
 ): Promise<string | null> {
-  const { plans, run } = dayKinds[kind];
-  const day = fc.asyncProperty(plans, async (plan) => {
-    const faults = await run(plan, quiet);
-    if (faults.length > 0) throw new Error(faults.join('\n'));
-  });
+  const day: IAsyncProperty<[unknown]> = dayKinds[kind];
   // Neighbouring seeds would begin with similar choices.
   const mixed = Math.imul(seed, 0x9e3779b1);
   const { failed, counterexample, errorInstance, numShrinks } = await fc.check(day, {

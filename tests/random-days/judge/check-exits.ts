@@ -41,7 +41,10 @@ export const checkExits: Check = (evidence) => {
     for (const { time, side, quantity, orderRef } of opened) {
       const isTold = leftoverExits.some((one) => one.symbol === symbol && one.at < time);
       const isTooSoon = own.some(
-        (fill) => isByHand(fill.orderRef) && fill.time <= time && fill.time > time - NOTICE_MS,
+        (fill) =>
+          isByHand(fill.orderRef) &&
+          fill.time <= time &&
+          evidence.clock.countAwakeMs(fill.time, time) < NOTICE_MS,
       );
       if (!isTraded || !(isTold || isTooSoon))
         faults.push(`An exit opened a position: ${side} ${quantity} ${symbol} (${orderRef}).`);

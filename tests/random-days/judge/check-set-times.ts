@@ -22,7 +22,7 @@ export const checkSetTimes: Check = (evidence) => {
     );
     if (!hasWindow || !wasHeld(evidence, symbol, time)) return [];
     const id = `s${index + 1}`;
-    return isExitHandled(evidence, { id, symbol }, time) || isReportedMissed(evidence, id)
+    return isExitHandled(evidence, { id, symbol }, time) || isReportedLate(evidence, id)
       ? []
       : [`${id} was to close ${symbol} in minute ${minute}. It didn't, and nobody is told.`];
   });
@@ -36,7 +36,8 @@ function wasHeld(evidence: Evidence, symbol: string, time: number): boolean {
   );
 }
 
-const isReportedMissed = ({ computer }: Evidence, id: string) =>
+/** It was missed, or waits for a price, perhaps until the next session. */
+const isReportedLate = ({ computer }: Evidence, id: string) =>
   computer.windows.some((window) =>
-    window.listRuns().some(({ strategy, lateRun }) => strategy.id === id && lateRun?.isMissed),
+    window.listRuns().some(({ strategy, lateRun }) => strategy.id === id && lateRun),
   );

@@ -35,7 +35,7 @@ const NIGHT_PERIOD_MS = 60_000;
 export class DayClock {
   private timers: Timer[] = [];
   private order = 0;
-  private wakesAt = -Infinity;
+  private readonly sleeps: { from: number; until: number }[] = [];
   private minPeriodMs = 0;
   /** Work that the programs have put off to the next turn of the event loop. */
   private immediates = 0;
@@ -76,7 +76,8 @@ export class DayClock {
 
   /** The computer sleeps. What is due there meanwhile runs late, after it has woken up. */
   sleepUntil(time: number): void {
-    this.wakesAt = time;
+    this.wake();
+    this.sleeps.push({ from: this.now, until: time });
   }
 
   /** A night, after which the computer wakes up. */
@@ -89,7 +90,16 @@ export class DayClock {
   }
 
   wake(): void {
-    this.wakesAt = this.now;
+    const sleep = this.sleeps.at(-1);
+    if (sleep) sleep.until = Math.min(sleep.until, this.now);
+  }
+
+  /** How long the computer was awake between two moments. */
+  countAwakeMs(start: number, end: number): number {
+    return this.sleeps.reduce(
+      (awake, { from, until }) => awake - Math.max(0, Math.min(until, end) - Math.max(from, start)),
+      end - start,
+    );
   }
 
   /**
@@ -107,7 +117,7 @@ export class DayClock {
   }
 
   private dueAt({ at, isOutside }: Timer): number {
-    return isOutside ? at : Math.max(at, this.wakesAt);
+    return isOutside ? at : Math.max(at, this.sleeps.at(-1)?.until ?? -Infinity);
   }
 
   private findNext(latest: number): Timer | null {
