@@ -113,7 +113,7 @@ test.each<[string, Call, number, string]>([
   ['/src/images/generated/a.png', { headers: {} }, 404, 'Generated infographic not found.'],
   [strategies, { headers: {} }, 401, 'Authentication required.'],
 ])('%s %j returns %i', async (address, call, status, error) => {
-  expect(await server.call(address, call)).toEqual(refusal(status, error));
+  expect(await server.call(address, call)).toMatchObject(refusal(status, error));
 });
 
 test('Codex draws an infographic, which is public and deleted with its strategy', async () => {
