@@ -1,4 +1,4 @@
-import { etDateOf } from '../../../app/shared/market-time';
+import { etDateOf, etToInstant } from '../../../app/shared/market-time';
 import type { Check, Evidence } from '.';
 import { keepLedger } from './ledger';
 
@@ -7,7 +7,7 @@ const TOLERANCE = 0.02;
 
 /** Positions, cash, results and open orders, as the server returns them. */
 export const checkAccount: Check = (evidence) => {
-  const { plan, ledger, entered, orders, account, trades, computer } = evidence;
+  const { plan, ledger, orders, account, trades, computer } = evidence;
   const faults: string[] = [];
   const expect = (
     what: string,
@@ -44,7 +44,7 @@ export const checkAccount: Check = (evidence) => {
   }
   expect('The open result', account.unrealizedPnL, openResult);
   expect("The account's value", account.netLiquidation, value);
-  if (entered.length === 0 && !hasTradedUnpriced(evidence)) {
+  if (isDayClear(evidence)) {
     const daily = result - findEarlierResult(evidence);
     expect('The result of the day', account.dailyPnL, daily, sumTolerance);
   }
@@ -61,12 +61,27 @@ export const checkAccount: Check = (evidence) => {
   return faults;
 };
 
-/** Without the day's first price, a broker can't know what the shares were worth at the close. */
-const hasTradedUnpriced = ({ fills, computer, clock: { now } }: Evidence) =>
-  fills.some(
-    ({ symbol, time }) =>
-      etDateOf(time) === etDateOf(now) && computer.broker.hasPriceAt?.(symbol, time) === false,
+/**
+ * Whether the result of the day can be told: no position was entered by hand, and the price from which
+ * the day counts had arrived before the first trade.
+ */
+export function isDayClear({
+  entered,
+  fills,
+  market,
+  computer,
+  clock: { now },
+}: Evidence): boolean {
+  const today = etDateOf(now)!;
+  return (
+    entered.length === 0 &&
+    !market.findFeedFault(etToInstant(today)!)?.isMissing &&
+    fills.every(
+      ({ symbol, time }) =>
+        etDateOf(time) !== today || computer.broker.hasPriceAt?.(symbol, time) !== false,
+    )
   );
+}
 
 /** What yesterday's trades had earned until the close. */
 export function findEarlierResult({ fills, market, clock: { now } }: Evidence): number {

@@ -13,8 +13,9 @@ import {
   isChange,
 } from './references';
 
-/** How old the price and the position may be on which a strategy acts. */
-const MAX_AGE_MS = 60_000;
+/** How old the price and the position may be on which a strategy acts, and how old after a sleep. */
+const MAX_AWAKE_AGE_MS = 60_000;
+const MAX_AGE_MS = 180_000;
 const SAMPLE_MS = 10_000;
 const ROUNDING = 0.02;
 
@@ -53,12 +54,15 @@ function checkEntry(
   strategy: EntryPlan,
   orderRef: string,
   group: readonly PlacedOrder[],
-  { market, startTime, computer }: Evidence,
+  evidence: Evidence,
 ): string[] {
+  const { market, startTime, computer } = evidence;
   const { symbol, side, size, stopPercent } = strategy;
   const faults: string[] = [];
   const level = levelOf(strategy, market.priceAt(symbol, startTime));
-  const prices = listTimes(findMatchTime(orderRef)).map((time) => market.latestPrice(symbol, time));
+  const prices = listTimes(evidence, findMatchTime(orderRef)).map((time) =>
+    market.latestPrice(symbol, time),
+  );
   if (!prices.some((price) => isBeyond(strategy, price, level)))
     faults.push(`${orderRef} bought, but the price wasn't ${side} ${level}.`);
 
@@ -89,11 +93,11 @@ function checkExit(strategy: ClientStrategyPlan, orderRef: string, evidence: Evi
   const matchedAt = findMatchTime(orderRef);
   if (strategy.kind === 'flat' && matchedAt >= timeOf(plan, strategy.minute * 60)) return [];
   if (strategy.kind === 'entry') {
-    const prices = listTimes(matchedAt).map((time) => market.latestPrice(symbol, time));
+    const prices = listTimes(evidence, matchedAt).map((time) => market.latestPrice(symbol, time));
     const level = levelOf(strategy, market.priceAt(symbol, startTime));
     if (strategy.leavesAtLevel && prices.some((price) => !isBeyond(strategy, price, level)))
       return [];
-    const averagePrices = [matchedAt, ...listTimes(matchedAt)].map(
+    const averagePrices = [matchedAt, ...listTimes(evidence, matchedAt)].map(
       (time) => findHolding(symbol, time, evidence)?.averagePrice ?? Infinity,
     );
     const least = (strategy.gainPercent ?? Infinity) - ROUNDING;
@@ -103,8 +107,11 @@ function checkExit(strategy: ClientStrategyPlan, orderRef: string, evidence: Evi
   return [`${orderRef} closed ${symbol} without a reason.`];
 }
 
-/** When the prices of the last minute were made, latest first. */
-function listTimes(time: number): number[] {
+/** When the prices were made on which a strategy may have acted, latest first. */
+function listTimes({ clock }: Evidence, time: number): number[] {
   const last = Math.floor(time / SAMPLE_MS) * SAMPLE_MS;
-  return Array.from({ length: MAX_AGE_MS / SAMPLE_MS }, (_, index) => last - index * SAMPLE_MS);
+  return Array.from(
+    { length: MAX_AGE_MS / SAMPLE_MS },
+    (_, index) => last - index * SAMPLE_MS,
+  ).filter((at) => clock.countAwakeMs(at, time) < MAX_AWAKE_AGE_MS);
 }

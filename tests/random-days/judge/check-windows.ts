@@ -3,7 +3,7 @@ import { etDateOf } from '../../../app/shared/market-time';
 import { TICK_MS } from '../market/market';
 import type { DayWindow } from '../page';
 import type { Check, Evidence } from '.';
-import { findEarlierResult } from './check-account';
+import { findEarlierResult, isDayClear } from './check-account';
 
 /** Amounts are rounded to cents on the way, those of positions each. */
 const TOLERANCE = 0.05;
@@ -50,7 +50,7 @@ export const checkWindows: Check = (evidence) =>
   });
 
 function checkPositions(evidence: Evidence, window: DayWindow, expect: Expect): void {
-  const { ledger, entered, market, clock } = evidence;
+  const { ledger, market, clock } = evidence;
   const cards = new Map(window.describePositions().map((card) => [card.symbol, card]));
   expect('the number of positions', cards.size, ledger.holdings.size);
   for (const [symbol, { quantity, averagePrice }] of ledger.holdings) {
@@ -62,13 +62,13 @@ function checkPositions(evidence: Evidence, window: DayWindow, expect: Expect): 
     expect(`the position in ${symbol}`, card?.quantity, quantity);
     const result = quantity * (price - averagePrice);
     expect(`the open result of ${symbol}`, card?.unrealizedPnL, result);
-    if (entered.length === 0)
+    if (isDayClear(evidence))
       expect(`today's result of ${symbol}`, card?.dailyPnL, findDayResult(evidence, symbol, price));
   }
 }
 
 function checkTotals(evidence: Evidence, window: DayWindow, expect: Expect): void {
-  const { plan, ledger, entered, market, clock } = evidence;
+  const { plan, ledger, market, clock } = evidence;
   const sumResults = (priceOf: (symbol: string) => number | null | undefined) =>
     [...ledger.holdings].reduce(
       (sum, [symbol, { quantity, averagePrice }]) =>
@@ -84,7 +84,7 @@ function checkTotals(evidence: Evidence, window: DayWindow, expect: Expect): voi
   const account = window.describeAccount();
   expect("the account's value", account?.netLiquidation, ledger.cash + paid + shown);
   expect('the open result', account?.unrealizedPnL, shown);
-  if (entered.length > 0) return;
+  if (!isDayClear(evidence)) return;
   const before = ledger.realized - findEarlierResult(evidence);
   // Interactive Brokers has its own prices, and is asked as often as they change.
   const reported = [clock.now, clock.now - TICK_MS].map((time) =>

@@ -59,15 +59,20 @@ function describeFill({ time, side, quantity, symbol, price, orderRef }: Fill): 
  */
 async function readAccount({ computer, clock }: Day) {
   const { broker, wait, read } = computer;
+  const describe = () =>
+    [
+      broker.listFills().length,
+      ...broker.listOrders().map(({ id, isOpen }) => `${id} ${isOpen}`),
+    ].join();
   for (;;) {
-    const count = broker.listFills().length;
+    const before = describe();
     await wait(QUIET_MS + TICK_MS - (clock.now % TICK_MS));
-    const isQuiet = broker.listFills().length === count;
+    const isQuiet = describe() === before;
     const account = await read<AccountSnapshot>('/api/positions');
     const trades = await read<DailyTradesSnapshot>('/api/orders/daily-trades');
     const fills = broker.listFills();
     const orders = broker.listOrders();
-    if (isQuiet && fills.length === count) return { account, trades, fills, orders };
+    if (isQuiet && describe() === before) return { account, trades, fills, orders };
   }
 }
 

@@ -88,7 +88,7 @@ type Traded = Pick<PlacedOrder, 'orderRef' | 'symbol' | 'side'>;
 
 /** Returns the click that has sent the order, or the entry to which it belongs. */
 export function findClick(
-  { clicks }: Person,
+  { clicks, clock }: Person,
   { orderRef, symbol }: Omit<Traded, 'side'>,
 ): Click | undefined {
   const reference = rootOf(orderRef);
@@ -99,7 +99,9 @@ export function findClick(
       !click.isEdit &&
       click.symbol === symbol &&
       (sentAt
-        ? click.orderRef === null && click.at <= sentAt && click.at > sentAt - MAX_WAY_MS
+        ? click.orderRef === null &&
+          click.at <= sentAt &&
+          clock.countAwakeMs(click.at, sentAt) < MAX_WAY_MS
         : click.orderRef === reference),
   );
 }

@@ -24,7 +24,7 @@ export class Person {
   /** Whose exits were changed or cancelled by hand. */
   readonly ownProtection = new Set<string>();
 
-  constructor(private readonly clock: DayClock) {}
+  constructor(readonly clock: DayClock) {}
 
   readonly listeners = {
     onWarning: (symbol: string, text: string) =>
