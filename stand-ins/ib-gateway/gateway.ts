@@ -55,8 +55,8 @@ export class Gateway {
   readonly refusals: (Refusal & { orderRef?: string; isExit?: boolean })[] = [];
   /** Rejects all requests about orders, like a read-only API. */
   readOnly = false;
-  /** Accepts orders without reporting their status. */
-  silent = false;
+  /** What hasn't been said about orders while the Gateway is silent. */
+  private unsaid: (() => void)[] | null = null;
   /** Closes each new connection with this message. */
   connectionRefusal: Refusal | null = null;
   /** Holds short sales until shares are found. */
@@ -85,10 +85,9 @@ export class Gateway {
         },
         corrected: (execution) => this.tellExecution(execution),
         refused: (clientId, orderId, { code, text }) => {
-          if (this.silent) return;
           for (const session of this.sessions) {
             if (session.clientId !== clientId) continue;
-            session.send('error', { reqId: orderId, code, message: text });
+            this.say(() => session.send('error', { reqId: orderId, code, message: text }));
           }
         },
         review: (order) => this.takeRefusal(order) ?? this.account.review(order),
@@ -260,11 +259,22 @@ export class Gateway {
   }
 
   private tellOrderClients(clientId: number, data: Buffer): void {
-    if (this.silent) return;
     for (const session of this.sessions) {
       if (session.clientId === clientId || session.clientId === this.options.masterClientId) {
-        session.write(data);
+        this.say(() => session.write(data));
       }
     }
+  }
+
+  private say(message: () => void): void {
+    if (this.unsaid) this.unsaid.push(message);
+    else message();
+  }
+
+  /** Accepts orders, but reports their status only afterwards. */
+  fallSilent(silent: boolean): void {
+    const unsaid = this.unsaid ?? [];
+    this.unsaid = silent ? unsaid : null;
+    if (!silent) unsaid.forEach((message) => message());
   }
 }

@@ -104,8 +104,8 @@ export async function startIbGatewayStandIn({
     startNewDay: () => gateway.book.startNewDay(),
     /** Closes new connections with this message, like a new paper account. */
     refuseConnections: (refusal: Refusal) => void (gateway.connectionRefusal = refusal),
-    /** Accepts orders without reporting their status. */
-    fallSilent: (silent = true) => void (gateway.silent = silent),
+    /** Accepts orders, but reports their status only after `fallSilent(false)`. */
+    fallSilent: (silent = true) => gateway.fallSilent(silent),
     /** The reply to requests for a company's report; an error by default. */
     answerFundamentals: (mode: FundamentalsMode) => void (gateway.fundamentals = mode),
     refuseOrderReads: () => void (gateway.readOnly = true),

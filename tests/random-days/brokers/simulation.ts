@@ -12,7 +12,7 @@ export class DaySimulation implements DayBroker, Stores {
   readonly environment = { BROKER_PROFILE: 'simulation' };
   /** The latest price of each symbol that the running server has received live. */
   readonly prices = new Map<string, number>();
-  /** When each symbol had its first price of a day, by symbol and date. */
+  /** When the first price of each day arrived, by symbol and date. */
   private readonly firstPrices = new Map<string, number>();
   private text = 'null';
   private readonly history: History[] = [];
@@ -33,10 +33,13 @@ export class DaySimulation implements DayBroker, Stores {
 
   queryFills = async () => ({ success: true as const });
 
-  takePrice(symbol: string, price: number, time: number): void {
+  takePrice(
+    { symbol, price, tradedAt }: { symbol: string; price: number; tradedAt: number },
+    now: number,
+  ): void {
     this.prices.set(symbol, price);
-    const day = `${symbol} ${etDateOf(time)}`;
-    if (!this.firstPrices.has(day)) this.firstPrices.set(day, time);
+    const day = `${symbol} ${etDateOf(tradedAt)}`;
+    if (!this.firstPrices.has(day)) this.firstPrices.set(day, now);
   }
 
   /** Without a price of the day, an order fills at an older one. */

@@ -100,8 +100,8 @@ export class Computer {
       environment: { ...this.alpaca.environment, ...this.broker.environment, ...environment },
       folder: this.folder,
       createProvider: (time) =>
-        createDayProvider(market, time, (symbol, price) =>
-          this.simulation.takePrice(symbol, price, clock.now),
+        createDayProvider(market, time, (symbol, price, tradedAt) =>
+          this.simulation.takePrice({ symbol, price, tradedAt }, clock.now),
         ),
       simulationStores: this.simulation,
       isLabModelled: this.options.isLabModelled ?? false,

@@ -1,13 +1,10 @@
 import type { PlacedOrder } from '../brokers/broker';
 import type { HappeningKind } from '../day/plan';
-import { timeOf } from '../day/times';
+import { STRETCH_SECONDS, timeOf } from '../day/times';
 import type { Click } from '../people/person';
 import type { Check, Evidence } from '.';
 import { findHolding } from './ledger';
-import { findClick, groupOrders, isByHand, isChange } from './references';
-
-/** As long as a window may need to learn of a position. */
-const NEWS_MS = 20_000;
+import { findClick, groupOrders, isByHand, isChange, NEWS_MS } from './references';
 
 /** How long the server may try to reach the broker. */
 const MAX_ANSWER_MS = 60_000;
@@ -33,8 +30,8 @@ export const checkClicks: Check = (evidence) => {
   const faults: string[] = [];
   const byHand = orders.filter(({ orderRef }) => isByHand(orderRef));
   for (const [orderRef, group] of groupOrders(byHand)) {
-    const { symbol } = group[0]!;
-    const click = findClick(person, { orderRef, symbol });
+    const { symbol, placedAt } = group[0]!;
+    const click = findClick(person, { orderRef, symbol, placedAt });
     const sent = group.filter(({ side, entryId }) => side === click?.side && entryId === null);
     if (!click || used.has(click) || sent.length === 0) {
       const terms = group.map(({ side, quantity }) => `${side} ${quantity} ${symbol}`).join();
@@ -80,8 +77,9 @@ const isTold = ({ computer }: Evidence, { at, symbol }: Click) =>
   );
 
 /** Whether the window or the server may have ended before the order was sent. */
-const isInterrupted = ({ plan }: Evidence, { at }: Click) =>
-  plan.happenings.some(({ kind, second }) => {
-    const delayMs = timeOf(plan, second) - at;
-    return interruptions.includes(kind) && Math.abs(delayMs) < MAX_ANSWER_MS;
-  });
+function isInterrupted({ plan }: Evidence, { at }: Click): boolean {
+  const ends = plan.happenings.filter(({ kind }) => interruptions.includes(kind));
+  return [...ends.map(({ second }) => second), ...(plan.night ? [STRETCH_SECONDS] : [])].some(
+    (second) => Math.abs(timeOf(plan, second) - at) < MAX_ANSWER_MS,
+  );
+}

@@ -1,22 +1,28 @@
 import { etDateOf } from '../../../app/shared/market-time';
 import type { Check } from '.';
 import { keepLedger } from './ledger';
-import { findMatchTime, findStrategy, groupOrders, isByHand } from './references';
-
-/** As long as windows may need to learn of an order. */
-const NEWS_MS = 15_000;
+import {
+  findMatchTime,
+  findStrategy,
+  groupOrders,
+  isByHand,
+  mayCloseShort,
+  NEWS_MS,
+} from './references';
 
 /** Once a daily limit is reached, no strategy enters without approval. */
-export const checkLimits: Check = ({ plan, orders, fills, entered }) => {
+export const checkLimits: Check = (evidence) => {
+  const { plan, orders, fills, entered } = evidence;
   const { limits, strategies } = plan;
   const sent = [...groupOrders(orders)].flatMap(([orderRef, [first]]) => {
     const strategy = findStrategy(strategies, orderRef);
-    return strategy && first ? [{ ...first, orderRef, isLive: strategy.mode === 'live' }] : [];
+    return strategy && first ? [{ ...first, orderRef, strategy }] : [];
   });
   // What a person trades or enters in the same symbol changes the cost of the shares.
   const isLossClear = entered.length === 0 && !fills.some(({ orderRef }) => isByHand(orderRef));
-  return sent.flatMap(({ orderRef, side, isLive }) => {
-    if (side !== 'buy' || !isLive) return [];
+  return sent.flatMap(({ orderRef, side, strategy }) => {
+    if (side !== 'buy' || strategy.mode !== 'live') return [];
+    if (mayCloseShort(evidence, strategy, orderRef)) return [];
     const matchedAt = findMatchTime(orderRef);
     const isOfToday = (time: number) => etDateOf(time) === etDateOf(matchedAt);
     const isKnown = (time: number) => time < matchedAt - NEWS_MS;

@@ -1,5 +1,4 @@
 import type { PlacedOrder } from '../brokers/broker';
-import type { DayPlan } from '../day/plan';
 import { timeOf } from '../day/times';
 import { levelOf, type ClientStrategyPlan, type EntryPlan } from '../people/client-strategies';
 import type { Check, Evidence } from '.';
@@ -11,6 +10,7 @@ import {
   groupOrders,
   isByHand,
   isChange,
+  mayCloseShort,
 } from './references';
 
 /** How old the price and the position may be on which a strategy acts, and how old after a sleep. */
@@ -38,17 +38,18 @@ export const checkOrders: Check = (evidence) => {
     if (entries.length === 0) faults.push(...checkExit(strategy, orderRef, evidence));
     else if (strategy.kind === 'entry')
       faults.push(...checkEntry(strategy, orderRef, group, evidence));
-    else if (!isVisit(strategy, orderRef, evidence.plan))
+    else if (!isVisit(strategy, orderRef, evidence))
       faults.push(`${orderRef} bought without a reason.`);
     return faults;
   });
 };
 
-/** Whether a strategy has bought what it sells a minute later. */
-const isVisit = (strategy: ClientStrategyPlan, orderRef: string, plan: DayPlan) =>
-  strategy.kind === 'flat' &&
-  strategy.buysBefore &&
-  Math.abs(findMatchTime(orderRef) + 60_000 - timeOf(plan, strategy.minute * 60)) < 60_000;
+/** Whether a strategy has bought what it sells a minute later. It may close a position at any time after. */
+function isVisit(strategy: ClientStrategyPlan, orderRef: string, evidence: Evidence): boolean {
+  if (strategy.kind !== 'flat' || !strategy.buysBefore) return false;
+  const lateMs = findMatchTime(orderRef) + 60_000 - timeOf(evidence.plan, strategy.minute * 60);
+  return Math.abs(lateMs) < 60_000 || (lateMs > 0 && mayCloseShort(evidence, strategy, orderRef));
+}
 
 function checkEntry(
   strategy: EntryPlan,
@@ -97,7 +98,9 @@ function checkExit(strategy: ClientStrategyPlan, orderRef: string, evidence: Evi
     const level = levelOf(strategy, market.priceAt(symbol, startTime));
     if (strategy.leavesAtLevel && prices.some((price) => !isBeyond(strategy, price, level)))
       return [];
-    const averagePrices = [matchedAt, ...listTimes(evidence, matchedAt)].map(
+    const fills = evidence.fills.filter((fill) => fill.symbol === symbol && fill.time < matchedAt);
+    const changes = fills.map(({ time }) => time).filter((time) => time > matchedAt - MAX_AGE_MS);
+    const averagePrices = [matchedAt - MAX_AGE_MS, ...changes].map(
       (time) => findHolding(symbol, time, evidence)?.averagePrice ?? Infinity,
     );
     const least = (strategy.gainPercent ?? Infinity) - ROUNDING;

@@ -1,11 +1,9 @@
 import type { Check, Evidence } from '.';
 import { timeOf } from '../day/times';
 import { findHolding } from './ledger';
-import { isExitHandled } from './references';
+import { isExitHandled, NEWS_MS } from './references';
 
 const MINUTE_MS = 60_000;
-/** As long as windows may need to learn of a position. */
-const NEWS_MS = 20_000;
 
 /** A strategy that is to close a position at a set time does so, or somebody is told. */
 export const checkSetTimes: Check = (evidence) => {

@@ -3,6 +3,7 @@ import type { PlacedOrder } from '../brokers/broker';
 import type { ClientStrategyPlan } from '../people/client-strategies';
 import type { Evidence } from '.';
 import type { Click, Person } from '../people/person';
+import { findHolding } from './ledger';
 
 /** From the click to the server: the ticket first asks which account is active. */
 const MAX_WAY_MS = 10_000;
@@ -40,6 +41,27 @@ export const findStrategy = (
 
 export const findMatchTime = (orderRef: string) =>
   Date.parse(rootOf(orderRef).slice(-'2026-12-28T14:25:00.000Z'.length));
+
+/** As long as windows may need to learn of an order and its fills. */
+export const NEWS_MS = 20_000;
+
+/**
+ * Whether the strategy's order may have been to close a short position of the user's. Only `entry`
+ * plans say what their orders are for.
+ */
+export function mayCloseShort(
+  evidence: Evidence,
+  { kind, symbol }: ClientStrategyPlan,
+  orderRef: string,
+): boolean {
+  const matchedAt = findMatchTime(orderRef);
+  return (
+    kind !== 'entry' &&
+    [matchedAt - NEWS_MS, matchedAt].some(
+      (time) => (findHolding(symbol, time, evidence)?.quantity ?? 0) < 0,
+    )
+  );
+}
 
 /** Whether exits that wait at the broker, such as for the market to open, close the whole position. */
 function isClosing({ orders, ledger }: Evidence, symbol: string): boolean {
@@ -84,12 +106,13 @@ export function isExitHandled(
   );
 }
 
-type Traded = Pick<PlacedOrder, 'orderRef' | 'symbol' | 'side'>;
+/** A fill doesn't tell when its order was placed. */
+type Traded = Pick<PlacedOrder, 'orderRef' | 'symbol' | 'side'> & { placedAt?: number };
 
 /** Returns the click that has sent the order, or the entry to which it belongs. */
 export function findClick(
   { clicks, clock }: Person,
-  { orderRef, symbol }: Omit<Traded, 'side'>,
+  { orderRef, symbol, placedAt = Infinity }: Omit<Traded, 'side'>,
 ): Click | undefined {
   const reference = rootOf(orderRef);
   // Without a signal, the reference tells when the order reached the server.
@@ -102,7 +125,7 @@ export function findClick(
         ? click.orderRef === null &&
           click.at <= sentAt &&
           clock.countAwakeMs(click.at, sentAt) < MAX_WAY_MS
-        : click.orderRef === reference),
+        : click.orderRef === reference && click.at <= placedAt),
   );
 }
 

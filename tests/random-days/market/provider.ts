@@ -8,14 +8,14 @@ import type { ClockGlobals } from '../world/clock';
 
 const LATE_MS = 20_000;
 
-/**
- * Passes the day's market to a server, in the place of Yahoo Finance. `onPrice` hears of each price
- * that the server has received live.
- */
+/** Hears of each price that the server has received live. `tradedAt` may be a while ago. */
+type OnPrice = (symbol: string, price: number, tradedAt: number) => void;
+
+/** Passes the day's market to a server, in the place of Yahoo Finance. */
 export function createDayProvider(
   market: Market,
   time: ClockGlobals,
-  onPrice: (symbol: string, price: number) => void,
+  onPrice: OnPrice,
 ): MarketDataProvider {
   const about = {
     id: 'yf',
@@ -76,7 +76,7 @@ function findPeriod(symbol: string, request: HistoricalBarsRequest) {
 function createStream(
   market: Market,
   { Date, setTimeout, clearTimeout }: ClockGlobals,
-  onPrice: (symbol: string, price: number) => void,
+  onPrice: OnPrice,
   { onMessage }: RealtimeStreamHandlers,
 ) {
   const symbols = new Set<string>();
@@ -103,7 +103,7 @@ function createStream(
           const last_price = trade.close;
           deliver(fault ? LATE_MS : 0, () => {
             if (timer === null) return;
-            onPrice(symbol, last_price);
+            onPrice(symbol, last_price, time);
             onMessage({
               type: 'tick',
               symbol,

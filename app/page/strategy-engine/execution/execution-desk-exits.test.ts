@@ -143,6 +143,28 @@ describe('an exit', () => {
     expect(page.getView().failedRecords).toEqual([]);
   });
 
+  test.each([
+    ['in part', 6, ['SELL'], 4, 'sell 4'],
+    ['by its stop-loss', 10, ['SELL'], 0, 'buy 10'],
+    ['and opened again', 10, ['SELL', 'BUY'], 10, 'buy 10'],
+  ])('waits for its own position, closed %s', async (_, quantity, actions, left, lastOrder) => {
+    const page = await openPage();
+    await page.evaluate([{}]);
+    await vi.advanceTimersByTimeAsync(30_000);
+    server.positions = { AAPL: 10 };
+    await page.evaluate([{ ...leave, position: 10 }]);
+    const fill = { symbol: 'AAPL', quantity, execTime: new Date(Date.now() + 1).toISOString() };
+    server.fills = actions.map((action) => ({ ...fill, action })) as BrokerExecution[];
+    server.positions = { AAPL: left };
+    await vi.advanceTimersByTimeAsync(60_000);
+    expect(server.lastOrder).toBe(lastOrder);
+    expect(page.getView().failedRecords).toEqual([]);
+    server.positions = { AAPL: 10 };
+    expect((await openPage()).getView().failedRecords).toEqual([]);
+    await vi.advanceTimersByTimeAsync(120_000);
+    expect(server.lastOrder).toBe(lastOrder);
+  });
+
   test('that is refused has a card, even after a reload, until an exit is sent', async () => {
     const page = await openPage();
     await page.evaluate([{}]);

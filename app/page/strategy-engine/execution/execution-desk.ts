@@ -21,7 +21,7 @@ import { createLogger } from '../../foundation/logger';
 import { buildStrategyOrder, findUnclearExit } from '../orders/build-order';
 import { isAccountKnown } from '../safety/broker-checks';
 import type { ExecutionApi } from './execution-api';
-import { createExitRetries } from './exit-retries';
+import { createExitRetries, wasClosedSince } from './exit-retries';
 import { addOutcome, findFailedOrders, isInFlight } from './failed-orders';
 import { findOpenApprovals } from './open-approvals';
 import { createOrderSender, type SendOutcome } from './order-sender';
@@ -67,7 +67,7 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
   /** The last record of each evaluation. */
   const recorded = new Map<string, Pick<StrategyExecutionLogEntry, 'payload' | 'position'>>();
   const refusals = createRefusalLog(now);
-  const exitRetries = createExitRetries((record) => void sendLive(record), now);
+  const exitRetries = createExitRetries((record) => void retryExit(record), now);
   const approved = new Set<Execution>();
   /** When an entry or exit was last rejected. Milliseconds since 1970. */
   const rejectedAt = new Map<string, number>();
@@ -222,6 +222,16 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
     publish();
   }
 
+  /** Shares that were bought since the position was closed need an exit of their own. */
+  async function retryExit(record: Execution): Promise<void> {
+    const isActive = isSameAccount(record.account, inputs.account);
+    const fills = isActive ? await api.readFills().catch(() => []) : [];
+    if (!wasClosedSince(record, fills)) return sendLive(record);
+    const outcome = { ...record, ...explain([codedText('NO_POSITION_LEFT')]) };
+    settleExit(record, { record: outcome, obstacle: 'noPosition' });
+    publish();
+  }
+
   /**
    * Another window has sent the order, and may be closed before its user has seen the outcome. So
    * this one takes that from the log, unless it has sent the order itself and lost the answer.
@@ -253,6 +263,9 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
     if (obstacle && ['sentBefore', 'alreadyExiting', 'noPosition'].includes(obstacle)) {
       exitRetries.cancel(record);
       if (obstacle === 'sentBefore') followOther(record);
+      // Or the next page load would go on trying.
+      else if (failed.some(({ id, isRetried }) => id === record.id && isRetried))
+        settle({ ...outcome, status: 'expired' });
       // Unless this page has asked for it and lost the answer.
       failed = failed.filter(({ id, isUnsent }) => id !== record.id || !isUnsent);
       return;

@@ -1,6 +1,7 @@
+import type { BrokerExecution } from '../../../shared/broker-records';
 import { etDateOf, etMinutesOfDay } from '../../../shared/market-time';
 import type { StrategyExecutionRecord } from '../../../shared/strategy-executions';
-import { isCryptoPair } from '../../../shared/symbols';
+import { isCryptoPair, isSameSymbol } from '../../../shared/symbols';
 import { hasSessionClosed } from '../../../shared/trading-calendar';
 import { strategySymbolKey } from './records';
 
@@ -15,6 +16,26 @@ function isStillDue({ symbol, createdAt }: StrategyExecutionRecord, now: number)
     return false;
   }
   return isCryptoPair(symbol) || !hasSessionClosed(date, start, minutes);
+}
+
+/** Whether the position has been closed since the exit was decided, even if there is a new one. */
+export function wasClosedSince(
+  { symbol, createdAt, position }: StrategyExecutionRecord,
+  fills: readonly BrokerExecution[],
+): boolean {
+  if (!position?.quantity) return false;
+  const before = position.quantity;
+  let held = before;
+  return fills
+    .filter(
+      (fill) =>
+        isSameSymbol(fill.symbol, symbol) && Date.parse(fill.execTime) > Date.parse(createdAt),
+    )
+    .toSorted((first, next) => Date.parse(first.execTime) - Date.parse(next.execTime))
+    .some(({ action, quantity }) => {
+      held += action === 'BUY' ? quantity : -quantity;
+      return held * before <= 0;
+    });
 }
 
 /** Repeats exits that haven't been sent, until the close. One for each strategy and symbol. */

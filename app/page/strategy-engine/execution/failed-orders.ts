@@ -48,20 +48,22 @@ export function isInFlight(entry: StrategyExecutionLogEntry, now: number): boole
   return entry.status === 'submitting' && isCoolingDown(loggedAt(entry), now);
 }
 
-/** Returns the last status of each execution, in the order of the log. */
+const outcomes = ['error', 'live_submitted', 'submitting', 'expired'];
+
+/** Returns the last outcome of each execution, in the order of the log. */
 function findOutcomes(entries: readonly StrategyExecutionLogEntry[]): StrategyExecutionLogEntry[] {
-  const outcomes = new Map<string, StrategyExecutionLogEntry>();
+  const latest = new Map<string, StrategyExecutionLogEntry>();
   for (const entry of sortByLogTime(entries)) {
-    const { status, isUnsent, isWithdrawn } = entry;
-    if (status !== 'error' && status !== 'live_submitted' && status !== 'submitting') continue;
+    const { status = '', isUnsent, isWithdrawn } = entry;
+    if (!outcomes.includes(status)) continue;
     const id = executionIdOf(entry);
-    const earlier = outcomes.get(id);
+    const earlier = latest.get(id);
     // Another window may have sent the order that this one refused.
     if (isUnsent && !isWithdrawn && earlier && !earlier.isUnsent) continue;
-    outcomes.delete(id);
-    outcomes.set(id, entry);
+    latest.delete(id);
+    latest.set(id, entry);
   }
-  return [...outcomes.values()];
+  return [...latest.values()];
 }
 
 /**
@@ -73,6 +75,7 @@ export function findFailedOrders(
   now: number,
 ): StrategyExecutionRecord[] {
   return findOutcomes(entries.filter((entry) => now - loggedAt(entry) < MAX_AGE_MS))
+    .filter(({ status }) => status !== 'expired')
     .flatMap((entry) => {
       if (entry.status !== 'submitting') return entry.isUnsent && !isExit(entry) ? [] : entry;
       const unknown = { ...entry, status: 'error' as const, ...explain([outcomeUnknown]) };
