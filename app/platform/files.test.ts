@@ -5,6 +5,7 @@ import { afterAll, describe, expect, test } from 'vitest';
 import {
   appendLine,
   DamagedFileError,
+  isDiskFull,
   readJsonFile,
   readTextFile,
   readTextFileSync,
@@ -55,6 +56,13 @@ test('distinguishes a missing file from a damaged or unreadable one', async () =
 
   await expect(readTextFile(folder)).rejects.toMatchObject({ code: 'EISDIR' });
   expect(() => readTextFileSync(folder)).toThrow(/EISDIR/);
+});
+
+test('says in plain words that the disk is full', async () => {
+  const full = Object.assign(new Error('ENOSPC: no space left on device'), { code: 'ENOSPC' });
+  const change = updateFile(inFolder('full'), () => Promise.reject(full));
+  await expect(change).rejects.toThrow('The disk is full');
+  await expect(change).rejects.toSatisfy(isDiskFull);
 });
 
 test('serializes all changes to a file', async () => {

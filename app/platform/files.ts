@@ -6,6 +6,7 @@ import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node
 import { appendFile, mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
+import { codedText } from '../shared/coded-texts';
 import { AppError, errorMessage } from '../shared/errors';
 import { assertDataFolder } from './data-folder';
 import { temporaryNameFor } from './temporary-files';
@@ -30,7 +31,12 @@ export class DamagedFileError extends AppError {
 /** Whether the disk takes no more, whatever is written. */
 export function isDiskFull(error: unknown): boolean {
   const { code = '' } = error as NodeJS.ErrnoException;
-  return ['ENOSPC', 'EDQUOT', 'EROFS'].includes(code);
+  return ['DISK_FULL', 'ENOSPC', 'EDQUOT', 'EROFS'].includes(code);
+}
+
+/** Rethrows a write's error. Users understand a full disk, but not the system's words for it. */
+function explainFullDisk(error: unknown): never {
+  throw isDiskFull(error) ? new AppError(codedText('DISK_FULL'), { cause: error }) : error;
 }
 
 /** The content of the file, or null when there is none. */
@@ -83,7 +89,7 @@ export function replaceFileSync(
     retryWhileHeldSync(() => renameSync(temporary, file));
   } catch (error) {
     rmSync(temporary, { force: true });
-    throw error;
+    explainFullDisk(error);
   }
 }
 
@@ -158,7 +164,8 @@ const lastChanges = new Map<string, Promise<unknown>>();
 
 function runAlone<Result>(file: string, task: () => Promise<Result>): Promise<Result> {
   const key = path.resolve(file);
-  const change = (lastChanges.get(key) ?? Promise.resolve()).then(task, task);
+  const earlier = lastChanges.get(key) ?? Promise.resolve();
+  const change = earlier.then(task, task).catch(explainFullDisk);
   const forget = (): void => {
     if (lastChanges.get(key) === change) lastChanges.delete(key);
   };

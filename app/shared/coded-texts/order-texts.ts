@@ -14,6 +14,10 @@ export const orderTexts = defineTexts({
     en: 'Your settings could be read again and are in force now. Check the account, then try again.',
     he: 'ההגדרות שלכם נקראו שוב ונכנסו לתוקף. בדקו את החשבון ונסו שוב.',
   },
+  DISK_FULL: {
+    en: 'The disk is full, so nothing can be saved.',
+    he: 'הדיסק מלא, ולכן אי אפשר לשמור דבר.',
+  },
   BROKER_NOT_SET_UP: {
     en: 'The chosen broker is not set up yet. Connect it, or choose another one, in Settings.',
     he: 'הברוקר שבחרתם עוד לא מוגדר. חברו אותו, או בחרו ברוקר אחר, בהגדרות.',
