@@ -6,7 +6,7 @@ import { assertValidIbPort, describeIbConnection, readIbAddress, readIbClientIds
 import { createLogger } from '../platform/logger';
 import { codedText } from '../shared/coded-texts';
 import { APP_FILES_ROOT, getPythonCandidates } from '../python-runtime';
-import { AppError } from '../shared/errors';
+import { NotSentError } from '../shared/errors';
 import type { IbServiceAnswers, SendIbServiceCommand } from './commands';
 import { startIbServiceProcess, type IbServiceProcess } from './service-process';
 
@@ -93,8 +93,8 @@ export function createIbServiceLink({
 
   function ensure(): IbServiceProcess {
     if (service?.process.isRunning) return service.process;
-    if (isStopped) throw new AppError('The server is shutting down.');
-    if (!existsSync(SCRIPT)) throw new AppError('IB persistent service script not found.');
+    if (isStopped) throw new NotSentError('The server is shutting down.');
+    if (!existsSync(SCRIPT)) throw new NotSentError('IB persistent service script not found.');
     assertValidIbPort();
     const { port } = readIbAddress();
     for (const interpreter of getPythonCandidates()) {
@@ -106,7 +106,7 @@ export function createIbServiceLink({
       }
       logger.warn(`Failed to start IB persistent service with ${interpreter}`);
     }
-    throw new AppError('Failed to start IB persistent service.');
+    throw new NotSentError('Failed to start IB persistent service.');
   }
 
   async function dispatch(
@@ -119,7 +119,7 @@ export function createIbServiceLink({
       await prepare();
       // Another port means another account, and the order was meant for the first one.
       if (changes.includes(action) && describeIbConnection() !== connection) {
-        throw new AppError(codedText('IB_CONNECTION_CHANGED'));
+        throw new NotSentError(codedText('IB_CONNECTION_CHANGED'));
       }
     }
     const requestId = `req_${++commandsSent}_${now()}`;

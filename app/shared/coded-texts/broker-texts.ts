@@ -106,8 +106,8 @@ export const brokerTexts = defineTexts({
     he: 'Alpaca דחתה את השינוי. הפקודה נשארה כפי שהייתה.',
   },
   ALPACA_FILLED_DURING_CHANGE: {
-    en: '{{filled}} shares were filled during the change, and Alpaca may fill them again. So the order was cancelled. Send the rest as a new order.',
-    he: '{{filled}} מניות בוצעו בזמן השינוי, ו-Alpaca עלולה לבצע אותן שוב. לכן הפקודה בוטלה. שלחו את היתרה כפקודה חדשה.',
+    en: '{{filled}} shares were filled during the change, and Alpaca may fill them again. So the order was cancelled, with its stop-loss if it had one. Send the rest as a new order.',
+    he: '{{filled}} מניות בוצעו בזמן השינוי, ו-Alpaca עלולה לבצע אותן שוב. לכן הפקודה בוטלה, יחד עם הסטופ-לוס שלה אם היה לה. שלחו את היתרה כפקודה חדשה.',
   },
   ALPACA_MAY_FILL_AGAIN: {
     en: "{{filled}} shares were filled during the change, and Alpaca may fill them again. The order couldn't be cancelled: {{reason}}",

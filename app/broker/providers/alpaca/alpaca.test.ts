@@ -218,6 +218,17 @@ describe('Alpaca trading API', () => {
     },
   );
 
+  test.each<[string, Fault, boolean]>([
+    ['Alpaca has refused', { status: 403, body: '{"message":"halted"}' }, false],
+    ['met the rate limit', { status: 429, body: '{"message":"too many requests."}' }, true],
+    ['a proxy has refused', { status: 403, body: '<html></html>' }, true],
+    ['a captive portal has caught', { status: 302, body: '' }, true],
+  ])('knows whether an order that %s may be sent again', async (_case, fault, mayRepeat) => {
+    account.alpaca.failNext(fault);
+    const error: unknown = await submit({ orderType: 'market' }).catch((one: unknown) => one);
+    expect(error instanceof NotSentError).toBe(mayRepeat);
+  });
+
   test('an error that quotes the keys shows them neither to the user nor in the log', async () => {
     const body = '{"message":"unknown pair PKLOCALKEY:local-secret"}';
     account.alpaca.failNext({ status: 403, body });

@@ -4,6 +4,7 @@ import { codedText, type CodedText } from '../../../shared/coded-texts';
 import { AppError, errorMessage, UnansweredError, NotSentError } from '../../../shared/errors';
 import { parseJson } from '../../../shared/json';
 import { maskSecrets } from '../../../shared/redaction';
+import { isRecord } from '../../../shared/value-readers';
 import type { AlpacaBrokerConfig } from '../../types';
 
 export interface AlpacaRequest<Answer> {
@@ -38,6 +39,13 @@ function describeRefusal(status: number, text: string, answer: unknown): string 
   if (/wash trade/i.test(reason)) return codedText('ALPACA_WASH_TRADE');
   return reason || failure;
 }
+
+/**
+ * Alpaca's own refusals are about the request. Beyond its rate limit, and where a proxy has answered,
+ * the request has reached nobody who could have carried it out.
+ */
+const chooseRefusal = (status: number, answer: unknown) =>
+  isRecord(answer) && status !== 429 ? AppError : NotSentError;
 
 /** With these errors no connection was made, so the request was never sent. */
 const unconnectedCodes = [
@@ -115,7 +123,7 @@ export function createAlpacaClient(timeoutMs: number): AlpacaClient {
     const { status, text } = await exchange(access, request);
     const answer = text === '' ? null : parseJson(text);
     if (status < 200 || status > 299) {
-      const Failure = status < 500 ? AppError : UnansweredError;
+      const Failure = status < 500 ? chooseRefusal(status, answer) : UnansweredError;
       throw new Failure(describeRefusal(status, text, answer));
     }
     const { success, data, error } = request.answer.safeParse(answer);
