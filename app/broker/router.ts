@@ -16,6 +16,7 @@ import { readText } from '../shared/value-readers';
 import { readBrokerMeta } from './broker-meta';
 import { getBrokerConfig } from './config';
 import { assertChangeFits, assertStopLossFits } from './exit-size';
+import { keepStops } from './exits/keep-stops';
 import { assertActive, openAccount, type OpenAccount } from './open-account';
 import { createTurns } from './turns';
 import type { BrokerConfig, BrokerProvider, OrderChange, SimulationProvider } from './types';
@@ -51,6 +52,7 @@ const noWatch: ProtectionWatch = {
   followOrders: (reply) => reply,
   followPositions: () => undefined,
   followSubmission: () => undefined,
+  displace: () => [],
 };
 
 /**
@@ -186,9 +188,10 @@ export class BrokerRouter {
   }
 
   async cancelOrder(orderId: string, choice: BrokerChoice = {}): Promise<BrokerActionResult> {
-    return this.changeOrder(orderId, choice, (provider, config) =>
-      provider.cancelOrder(orderId, config),
-    );
+    return this.changeOrder(orderId, choice, async (provider, config) => {
+      await keepStops(openAccount(provider, config), orderId, this.options.protection);
+      return provider.cancelOrder(orderId, config);
+    });
   }
 
   async modifyOrder(

@@ -131,7 +131,7 @@ test('while another account is active, no order is sent, changed or cancelled', 
   await call('orders/13/cancel', { account: { ...live, accountKey } });
   accountKey = null;
   await call('orders/14/cancel', { account: { ...live, accountKey: 'U1' } });
-  expect(asked.map(([, , orderId]) => orderId)).toEqual(['12', '13', '14']);
+  expect(asked.flatMap(([, , orderId]) => orderId ?? [])).toEqual(['12', '13', '14']);
 });
 
 test('with an unknown BROKER_PROFILE, reads fall back to IB and orders need an explicit broker', async () => {
@@ -147,6 +147,7 @@ test('with an unknown BROKER_PROFILE, reads fall back to IB and orders need an e
   await call('orders/12/cancel', { broker: 'ib' });
   expect(asked).toEqual([
     ['ib', 'positions'],
+    ['ib', 'trades'],
     ['ib', 'cancel', '12'],
   ]);
 });
@@ -196,6 +197,7 @@ test('cancels and modifies orders by id, and schedules a broker refresh', async 
   expect(await call('orders/%2012%20/cancel', { broker: 'simulation' })).toEqual(refused);
   expect(await call('orders/12/modify?broker=simulation', { price: 0 })).toEqual(refused);
   expect(asked).toEqual([
+    ['simulation', 'trades'],
     ['simulation', 'cancel', '12'],
     ['simulation', 'modify', '12', { price: 0, quantity: undefined }],
   ]);

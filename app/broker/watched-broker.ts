@@ -4,7 +4,7 @@ import type { BrokerConfig, BrokerProvider } from './types';
 
 export type ProtectionWatch = Pick<
   Protection,
-  'followOrders' | 'followPositions' | 'followSubmission'
+  'followOrders' | 'followPositions' | 'followSubmission' | 'displace'
 >;
 
 /**

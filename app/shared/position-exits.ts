@@ -27,6 +27,8 @@ export type ExitObstacle =
   /** Only a market order that fills at once may take the place of the orders that protect the shares. */
   | 'ordersWaiting'
   | 'cancelFailed'
+  /** The broker refuses to trade against an open order of the user's own. */
+  | 'ordersAgainst'
   /** Orders now go to another account. */
   | 'otherAccount'
   /** The strategy's order was sent before, perhaps from another window. */
@@ -42,8 +44,9 @@ export type ExitObstacle =
   /** The broker, or a file on this computer, couldn't be read. */
   | 'unavailable';
 
-/** The codes with which the execution log refuses a strategy's order. */
+/** The codes with which the execution log or the broker refuses an exit. */
 export const obstaclesByCode: Readonly<Record<string, ExitObstacle>> = {
+  ALPACA_WASH_TRADE: 'ordersAgainst',
   ORDER_SENT_BEFORE: 'sentBefore',
   SIGNAL_USED: 'signalUsed',
   ORDER_TOO_SOON: 'tooSoon',

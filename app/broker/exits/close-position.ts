@@ -24,7 +24,7 @@ import { hasOrderEnded, judgeSubmission } from '../../shared/submitted-orders';
 import { buildManualOrderReply } from '../manual-order-reply';
 import type { OpenAccount } from '../open-account';
 import type { DisplacedExit, Protection } from '../protection';
-import { isOnSide, type Reduction, type Room } from './closing-orders';
+import { isOnSide, needsRoom, type Reduction, type Room } from './closing-orders';
 import { ExitObstacleError } from './exit-obstacles';
 import { cancelOrders, reduceOrders } from './give-way';
 import { planExit, type PositionExit } from './plan-exit';
@@ -41,15 +41,24 @@ export interface ExitTools {
   now: () => number;
 }
 
-const needsRoom = ({ replaced, reduced }: Room) => replaced.length + reduced.length > 0;
-
-/** Returns the exits that give way, with the shares that each gives up. */
-function listDisplaced({ replaced, reduced }: Room, side: OrderSide): BrokerOrder[] {
+/**
+ * Returns the exits that give way, with the shares that each gives up. Those of an entry that has filled
+ * further while it was cancelled were to protect the new shares, too.
+ */
+function listDisplaced(
+  { replaced, reduced }: Room,
+  side: OrderSide,
+  grownBy: number,
+): BrokerOrder[] {
+  const widen = (order: BrokerOrder) =>
+    replaced.some(({ orderId }) => orderId === order.parentId)
+      ? { ...order, remaining: order.remaining + grownBy }
+      : order;
   const shrink = ({ order, quantity }: Reduction) => ({
     ...order,
     remaining: order.totalQuantity - quantity,
   });
-  return [...replaced, ...reduced.map(shrink)].filter((order) => isOnSide(order, side));
+  return [...replaced.map(widen), ...reduced.map(shrink)].filter((order) => isOnSide(order, side));
 }
 
 type Failure = Omit<FailedExit, 'success' | 'cancelledOrders' | 'stopLoss' | 'wasAnnounced'>;
@@ -62,7 +71,7 @@ function describeFailure(error: unknown, isSubmitted: boolean): Failure {
     return { outcome: 'notSent', obstacle, canRetry, ...reason };
   }
   const obstacle = obstaclesByCode[code ?? ''];
-  if (!isSubmitted && obstacle) {
+  if (obstacle) {
     return { ...describeFailure(new ExitObstacleError(obstacle), false), ...reason };
   }
   if (!isSubmitted || error instanceof NotSentError) {
@@ -97,6 +106,8 @@ export async function closePosition(
     warnings: [] as CodedText[],
     cancelled: [] as readonly BrokerOrder[],
     hasRoom: false,
+    /** An entry has filled further while it was cancelled with its exits. */
+    hasGrown: false,
     restoreReduced: async () => {},
     displaced: [] as readonly DisplacedExit[],
     isSubmitted: false,
@@ -106,7 +117,14 @@ export async function closePosition(
   /** Returns the quantity that is left to close once the other orders have given way. */
   async function makeWay(planned: Awaited<ReturnType<typeof planNow>>): Promise<number> {
     const { replaced, reduced, holder, averageCost } = planned;
-    progress.displaced = protection.displace(holder, listDisplaced(planned, side), averageCost);
+    const displace = (grownBy: number) => {
+      const exits = listDisplaced(planned, side, grownBy);
+      progress.displaced = protection.displace(holder, exits, {
+        averageCost,
+        gaveWayTo: payload.orderRef,
+      });
+    };
+    displace(0);
     progress.restoreReduced = await reduceOrders(account, reduced);
     progress.cancelled = replaced;
     await cancelOrders(account, replaced);
@@ -114,6 +132,8 @@ export async function closePosition(
     const left = await planNow();
     // Somebody else has placed new ones meanwhile.
     if (needsRoom(left)) throw new ExitObstacleError('ordersWaiting');
+    progress.hasGrown = left.rest > planned.rest;
+    if (progress.hasGrown) displace(left.rest - planned.rest);
     return left.quantity;
   }
 
@@ -166,8 +186,9 @@ export async function closePosition(
   const { wasAnnounced } = progress;
   if ('order' in attempt) {
     const { order, isOver, isFilled } = attempt;
-    if (isFilled) protection.settle(progress.displaced, []);
-    const stopLoss = isFilled ? 'kept' : await restoreStops(isOver);
+    const isSettled = isFilled && !progress.hasGrown;
+    if (isSettled) protection.settle(progress.displaced, []);
+    const stopLoss = isSettled ? 'kept' : await restoreStops(isOver);
     const cancelledOrders = [...progress.cancelled];
     return { success: true, outcome: 'sent', order, stopLoss, cancelledOrders, wasAnnounced };
   }

@@ -11,24 +11,36 @@ export function countClosable(side: OrderSide, position: number): number {
 
 export const isMarketOrder = ({ orderType }: BrokerOrder) => orderType === 'MKT';
 
-export const isOnSide = ({ action }: BrokerOrder, side: OrderSide) => action.toLowerCase() === side;
+export const isOnSide = ({ action }: Pick<BrokerOrder, 'action'>, side: OrderSide) =>
+  action.toLowerCase() === side;
 
-/** Whether the broker has accepted the order's cancel. It may list the order for long after. */
+/** Whether the broker has accepted the order's cancel. Until that is done, the order may fill. */
 export const isLeaving = ({ status }: BrokerOrder) => /^pending_?cancel$/i.test(status);
 
 /**
  * Returns the working orders on this side that close the position. The exits of an unfilled entry
- * belong to the position that it will open.
+ * belong to the position that it will open, and those of a partly filled one close what it has
+ * opened.
  */
 export function findClosingOrders(
   side: OrderSide,
   openOrders: readonly BrokerOrder[],
 ): BrokerOrder[] {
-  return openOrders.filter(
-    (order) =>
-      isOnSide(order, side) && !hasOrderEnded(order.status) && isActiveExit(order, openOrders),
-  );
+  return openOrders
+    .filter(
+      (order) =>
+        isOnSide(order, side) && !hasOrderEnded(order.status) && isActiveExit(order, openOrders),
+    )
+    .map((order) => {
+      const entry = openOrders.find(({ orderId }) => orderId === order.parentId);
+      const opened = entry ? Math.max(0, entry.filled - order.filled) : Infinity;
+      return order.remaining > opened ? { ...order, remaining: opened } : order;
+    });
 }
+
+/** Whether the order opens a position, or enlarges it, that orders on this side close. */
+export const isEntryAgainst = (order: BrokerOrder, side: OrderSide) =>
+  !isOnSide(order, side) && order.parentId === null && !hasOrderEnded(order.status);
 
 /** Returns the reference of an order, or of its entry, because Alpaca's exits have none of their own. */
 export function findReference(
@@ -54,6 +66,8 @@ export interface Room {
 }
 
 export const noRoom: Room = { replaced: [], reduced: [] };
+
+export const needsRoom = ({ replaced, reduced }: Room) => replaced.length + reduced.length > 0;
 
 /** What an exit sends, and how other orders give way to it; or why it can't be sent. */
 export type ExitPlan = (Room & { quantity: number }) | { obstacle: ExitObstacle };

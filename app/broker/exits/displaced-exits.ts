@@ -42,13 +42,12 @@ export function lookAfterDisplacedExits({
       // Their operation may have settled them while this one waited for its turn.
       const exits = listGroup(first);
       if (exits.length === 0) return;
-      const { positions } = await open.getPositions();
-      const held = positions.find((one) => isSameSymbol(one.symbol, order.symbol));
-      const isFresh =
-        etDateOf(since) === etDateOf(now()) && (held?.averageCost ?? null) === averageCost;
       // The user decides about a position that has changed since, and about yesterday's.
-      const restoration =
-        held && !isFresh ? { isRestored: false, missing: exits } : await restoreExits(open, exits);
+      const restoration = await restoreExits(
+        open,
+        exits,
+        (held) => etDateOf(since) === etDateOf(now()) && held.averageCost === averageCost,
+      );
       if (!restoration) return;
       const { isRestored, missing } = restoration;
       protection.settle(exits, missing);

@@ -7,6 +7,7 @@ const texts: Record<ExitObstacle, CodedText> = {
   alreadyExiting: codedText('ALREADY_EXITING'),
   ordersWaiting: codedText('EXITS_IN_THE_WAY'),
   cancelFailed: codedText('EXITS_NOT_CANCELLED'),
+  ordersAgainst: codedText('ALPACA_WASH_TRADE'),
   otherAccount: codedText('OTHER_ACCOUNT'),
   sentBefore: codedText('ORDER_SENT_BEFORE'),
   signalUsed: codedText('SIGNAL_USED'),
@@ -16,7 +17,9 @@ const texts: Record<ExitObstacle, CodedText> = {
   unavailable: codedText('BROKER_UNAVAILABLE'),
 };
 
-const passing: readonly ExitObstacle[] = ['unavailable', 'cancelFailed', 'otherAccount', 'tooSoon'];
+const passing: readonly ExitObstacle[] = [
+  ...(['unavailable', 'cancelFailed', 'ordersAgainst', 'otherAccount', 'tooSoon'] as const),
+];
 
 /** The exit has certainly not been sent. */
 export class ExitObstacleError extends AppError {

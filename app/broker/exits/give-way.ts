@@ -5,7 +5,7 @@ import type { BrokerOrder, OrderId } from '../../shared/broker-records';
 import { errorMessage } from '../../shared/errors';
 import { hasOrderEnded } from '../../shared/submitted-orders';
 import type { OpenAccount } from '../open-account';
-import { isLeaving, type Reduction } from './closing-orders';
+import type { Reduction } from './closing-orders';
 import { ExitObstacleError } from './exit-obstacles';
 
 const logger = createLogger('PositionExits');
@@ -37,8 +37,8 @@ export async function cancelOrders(
   const left = await waitUntilGone(account, ({ orderId }) =>
     orders.some((order) => order.orderId === orderId),
   );
-  // A broker may keep listing an order long after it accepted the cancel.
-  if (!left.every(isLeaving)) throw new ExitObstacleError('cancelFailed');
+  // Even one whose cancel was accepted may still fill, beside the exit.
+  if (left.length > 0) throw new ExitObstacleError('cancelFailed');
 }
 
 /** Returns the order's id, which Alpaca changes with each modification. */

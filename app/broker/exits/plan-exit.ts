@@ -6,7 +6,14 @@ import { readSignalReference, type StrategySignal } from '../../shared/python-st
 import { isOrderOf } from '../../shared/strategy-order-rules';
 import { isSameSymbol } from '../../shared/symbols';
 import type { OpenAccount } from '../open-account';
-import { findReference, type ExitPlan } from './closing-orders';
+import {
+  countClosable,
+  findReference,
+  isEntryAgainst,
+  needsRoom,
+  type ExitPlan,
+} from './closing-orders';
+import { countWanted } from './count-wanted';
 import { ExitObstacleError } from './exit-obstacles';
 import { planPositionExit } from './plan-position-exit';
 import { planSignalExit } from './plan-signal-exit';
@@ -46,7 +53,9 @@ export async function planExit(
       !cancelled.some(({ orderId }) => orderId === order.orderId),
   );
   const held = snapshot.positions.find((one) => isSameSymbol(one.symbol, symbol));
-  const terms = { ...exit.payload, quantity: exit.quantity, canFillAtOnce };
+  const position = held?.position ?? 0;
+  const quantity = countWanted(exit, position, trades.executions);
+  const terms = { ...exit.payload, quantity, canFillAtOnce };
   const { signalId } = readSignalReference(orderRef);
   let planned: ExitPlan;
   if (signalId) {
@@ -59,8 +68,21 @@ export async function planExit(
     const strategyId = hasRoom ? undefined : exit.execution?.strategyId;
     const isOwn = (order: BrokerOrder) =>
       strategyId !== undefined && isOrderOf(strategyId, findReference(order, trades));
-    planned = planPositionExit(terms, { position: held?.position ?? 0, openOrders, isOwn });
+    planned = planPositionExit(terms, { position, openOrders, isOwn });
   }
   if ('obstacle' in planned) throw new ExitObstacleError(planned.obstacle);
-  return { ...planned, holder: snapshot, averageCost: held?.averageCost ?? null };
+  const { replaced } = planned;
+  const isAgainst = openOrders.some(
+    (order) => isEntryAgainst(order, terms.side) && !replaced.includes(order),
+  );
+  // Alpaca would refuse the exit as a wash trade, so the shares keep what protects them.
+  if (isAgainst && account.broker === 'alpaca' && needsRoom(planned))
+    throw new ExitObstacleError('ordersAgainst');
+  return {
+    ...planned,
+    /** The shares that the exit leaves. */
+    rest: countClosable(terms.side, position) - planned.quantity,
+    holder: snapshot,
+    averageCost: held?.averageCost ?? null,
+  };
 }

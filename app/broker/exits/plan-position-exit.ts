@@ -1,12 +1,12 @@
 import type { BrokerOrder } from '../../shared/broker-records';
-import { countExitShares } from '../../shared/exit-orders';
-import type { ManualOrderPayload } from '../../shared/manual-orders';
+import { countExitShares, exitGroupOf, isStopOrder } from '../../shared/exit-orders';
+import type { ManualOrderPayload, OrderSide } from '../../shared/manual-orders';
 import {
   countClosable,
   findClosingOrders,
+  isEntryAgainst,
   isMarketOrder,
   makeRoom,
-  noRoom,
   type ExitPlan,
 } from './closing-orders';
 
@@ -27,16 +27,30 @@ export interface Holding {
 }
 
 /**
+ * Returns how well each order protects its shares: by how near the stop-loss of its bracket is, or not
+ * at all.
+ */
+function rateProtection(side: OrderSide, exits: readonly BrokerOrder[]) {
+  const direction = side === 'sell' ? 1 : -1;
+  return (order: BrokerOrder): number =>
+    exits
+      .filter((one) => isStopOrder(one) && exitGroupOf(one) === exitGroupOf(order))
+      .map(({ auxPrice }) => direction * (auxPrice ?? 0))
+      .reduce((nearest, price) => Math.max(nearest, price), -Number.MAX_VALUE);
+}
+
+/**
  * Plans the exit of a client strategy, or of nobody in particular. Left as they are, the take-profit
  * and stop-loss of the same shares would sell others, or open a position in the opposite direction.
- * So they give way to the exit: those of the strategy first.
+ * So they give way to the exit: those of the strategy first, then those that protect least. An exit of
+ * the whole position also ends the strategy's open entries, which would open it again.
  */
 export function planPositionExit(
   { side, orderType, quantity, limitPrice, canFillAtOnce }: ExitTerms,
   { position, openOrders, isOwn }: Holding,
 ): ExitPlan {
   const held = countClosable(side, position);
-  if (held === 0) return { obstacle: 'noPosition' };
+  if (held === 0 || quantity === 0) return { obstacle: 'noPosition' };
 
   const closing = findClosingOrders(side, openOrders);
   const resting = closing.filter((order) => !isMarketOrder(order));
@@ -52,10 +66,20 @@ export function planPositionExit(
   if (wanted === 0 || isResting) return { obstacle: 'alreadyExiting' };
 
   const own = resting.filter(isOwn);
+  const ownEntries =
+    canFillAtOnce && wanted === left
+      ? openOrders.filter((order) => isOwn(order) && isEntryAgainst(order, side))
+      : [];
   const surplus = countExitShares(resting) - (left - wanted);
   const shares = Math.max(surplus, Math.min(wanted, countExitShares(own)));
-  if (shares <= 0) return { quantity: wanted, ...noRoom };
-  const inTurn = [...own, ...resting.filter((order) => !own.includes(order))];
-  const room = canFillAtOnce ? makeRoom(shares, inTurn, openOrders) : null;
-  return room ? { quantity: wanted, ...room } : { obstacle: 'ordersWaiting' };
+  if (shares <= 0) return { quantity: wanted, replaced: ownEntries, reduced: [] };
+  if (!canFillAtOnce) return { obstacle: 'ordersWaiting' };
+  const protection = rateProtection(side, resting);
+  const others = resting
+    .filter((order) => !own.includes(order))
+    .toSorted((first, second) => protection(first) - protection(second));
+  const room = makeRoom(shares, [...own, ...others], openOrders);
+  if (!room) return { obstacle: 'cancelFailed' };
+  const replaced = [...new Set([...ownEntries, ...room.replaced])];
+  return { quantity: wanted, replaced, reduced: room.reduced };
 }

@@ -2,7 +2,15 @@ import { mkdirSync, mkdtempSync, readFileSync, renameSync, rmdirSync, rmSync } f
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
-import type { BrokerHealth, BrokerOrder, OrderId, RefusedOrder } from '../../shared/broker-records';
+import type {
+  BrokerExecution,
+  BrokerHealth,
+  BrokerId,
+  BrokerOrder,
+  OrderId,
+  RefusedOrder,
+} from '../../shared/broker-records';
+import { codedText } from '../../shared/coded-texts';
 import { AppError, UnansweredError, NotSentError } from '../../shared/errors';
 import type { ManualOrderPayload } from '../../shared/manual-orders';
 import type { StrategySignal } from '../../shared/python-strategy-signals';
@@ -16,6 +24,9 @@ import { closePosition } from './close-position';
 import type { Room } from './closing-orders';
 import { lookAfterDisplacedExits } from './displaced-exits';
 import { planPositionExit, type ExitTerms } from './plan-position-exit';
+
+// The broker is asked again and again without a pause.
+vi.mock('node:timers/promises', () => ({ setTimeout: async () => {} }));
 
 const makeOrder = (orderId: OrderId, fields: Partial<BrokerOrder>): BrokerOrder => ({
   orderId,
@@ -83,11 +94,18 @@ describe('the plan of an exit', () => {
     ['leaves a bracket that covers other shares', { ...all, quantity: 3 }, 6, half, '3'],
     ['of a part reduces the bracket', two, 6, [target, stop], '2, target for 4, stop for 4'],
     [
-      'of a part leaves a stop-loss for the others',
+      'of a part first replaces what has no stop-loss',
       { ...all, quantity: 4 },
       6,
       [...half, makeOrder('second', { parentId: null, remaining: 3 })],
-      '4 instead of target stop, second for 2',
+      '4 instead of second, target for 2, stop for 2',
+    ],
+    [
+      'of a part keeps the stop-loss that is nearer',
+      two,
+      6,
+      [half[1]!, { ...half[1]!, orderId: 'far', parentId: null, auxPrice: 80 }],
+      '2, far for 1',
     ],
     ['cancels the strategy’s own bracket', two, 60, [theirs, own], '2 instead of own'],
     ['reduces the strategy’s own bracket', { ...two, quantity: 1 }, 60, [own], '1, own for 1'],
@@ -97,7 +115,7 @@ describe('the plan of an exit', () => {
       two,
       4,
       [makeOrder('entry', { action: 'BUY', parentId: null, filled: 4, remaining: 2 }), stop],
-      'ordersWaiting',
+      'cancelFailed',
     ],
     [
       'cancels the rest of its entry',
@@ -112,6 +130,13 @@ describe('the plan of an exit', () => {
       6,
       [makeOrder('entry', { action: 'BUY', parentId: null }), target, stop],
       '6',
+    ],
+    [
+      'ends the strategy’s own open entry',
+      all,
+      6,
+      [makeOrder('own', { action: 'BUY', parentId: null }), makeOrder('exit', { parentId: 'own' })],
+      '6 instead of own',
     ],
     ['gets what another exit leaves', all, 6, [{ ...market, remaining: 4 }], '2'],
     ['gets nothing beside a whole exit', all, 6, [market], 'alreadyExiting'],
@@ -133,15 +158,19 @@ let broker: {
   position: number;
   averageCost: number;
   openOrders: BrokerOrder[];
+  executions: Partial<BrokerExecution>[];
   calls: string[];
-  ignoresCancel: boolean;
+  /** Accepts cancels, but doesn't carry them out yet. */
+  isSlow: boolean;
+  /** Accepts orders before it fills them. */
+  confirmsLate: boolean;
   onCancel: () => void;
   onModify: (orderId: string) => void | Promise<void>;
   /** Throws to refuse the order; a market order fills otherwise. */
   onSubmit: (order: ManualOrderPayload) => void;
 };
 
-function openRouter(): BrokerRouter {
+function openRouter(protection?: ReturnType<typeof createProtection>): BrokerRouter {
   const provider: Partial<SimulationProvider> = {
     id: 'simulation',
     health: () => ({ configured: true, available: true, ...meta }) as BrokerHealth,
@@ -160,13 +189,15 @@ function openRouter(): BrokerRouter {
         ...meta,
         openOrders: broker.openOrders,
         completedOrders: [],
-        executions: [],
+        executions: broker.executions,
       }) as never,
     async cancelOrder(orderId) {
       broker.calls.push(`cancel ${orderId}`);
       broker.onCancel();
       // Cancelling one exit cancels both.
-      if (!broker.ignoresCancel) broker.openOrders = [];
+      broker.openOrders = broker.isSlow
+        ? broker.openOrders.map((order) => ({ ...order, status: 'PendingCancel' }))
+        : [];
       return { success: true };
     },
     async modifyOrder(orderId, { quantity }) {
@@ -183,15 +214,19 @@ function openRouter(): BrokerRouter {
       broker.calls.push([side, quantity, stopPrice && `at ${stopPrice}`].filter(Boolean).join(' '));
       broker.onSubmit(order);
       const isFilled = orderType === 'market';
+      const action = side === 'sell' ? 'SELL' : 'BUY';
+      if (isFilled) broker.executions.push({ ...order, action });
       if (isFilled) broker.position += side === 'sell' ? -quantity : quantity;
       else broker.openOrders.push({ ...stop, orderId: 'restored', remaining: quantity });
-      const parent = { role: 'parent', status: isFilled ? 'Filled' : 'Submitted' };
-      return { ...meta, orders: [{ ...parent, filled: isFilled ? quantity : 0 }] } as never;
+      const isReported = isFilled && !broker.confirmsLate;
+      const parent = { role: 'parent', status: isReported ? 'Filled' : 'Submitted' };
+      return { ...meta, orders: [{ ...parent, filled: isReported ? quantity : 0 }] } as never;
     },
   };
   return new BrokerRouter({
     providers: { simulation: provider as SimulationProvider },
     getConfig: () => getBrokerConfig({ BROKER_PROFILE: 'simulation' }),
+    protection,
     now,
   });
 }
@@ -202,8 +237,10 @@ beforeEach(() => {
     position: 6,
     averageCost: 100,
     openOrders: [target, stop],
+    executions: [],
     calls: [],
-    ignoresCancel: false,
+    isSlow: false,
+    confirmsLate: false,
     onCancel: () => {},
     onModify: () => {},
     onSubmit: () => {},
@@ -214,6 +251,7 @@ afterEach(() => rmSync(folder, { recursive: true, force: true }));
 async function openExits(
   signals: Partial<StrategySignal>[] = [],
   announce = async (): Promise<void> => {},
+  brokerId: BrokerId = 'simulation',
 ) {
   const router = openRouter();
   const protection = createProtection({ file, now });
@@ -227,9 +265,25 @@ async function openExits(
     };
     const readSignals = () => signals as StrategySignal[];
     return router.takeTurn('ETH-USD', {}, (account) =>
-      closePosition(account, exit, { protection, readSignals, announce, now }),
+      closePosition({ ...account, broker: brokerId }, exit, {
+        protection,
+        readSignals,
+        announce,
+        now,
+      }),
     );
   };
+}
+
+/** The server looks after displaced exits a minute later. */
+async function lookLater(): Promise<void> {
+  vi.useFakeTimers({ now: now() });
+  const later = () => now() + 60_000;
+  const protection = createProtection({ file, now: later });
+  const stopLooking = lookAfterDisplacedExits({ router: openRouter(), protection, now: later });
+  await vi.advanceTimersByTimeAsync(15_000);
+  stopLooking();
+  vi.useRealTimers();
 }
 
 /** Returns the exits on disk, as `missing stop-loss 6`. */
@@ -306,6 +360,89 @@ test('sells only what a stop-loss leaves that fills during the cancel', async ()
   expect(broker.calls).toEqual(['cancel target', 'cancel stop', 'sell 2']);
 });
 
+/** An exit of a strategy that has seen `quantity` shares, and closes all of them or a part. */
+const seen = (quantity: number, closes = quantity) => ({
+  quantity: closes,
+  execution: {
+    strategyId: 'dip',
+    createdAt: new Date(now()).toISOString(),
+    position: { quantity, averageCost: 100 },
+  },
+});
+const fill = (action: 'BUY' | 'SELL', quantity: number, agoMs = 0): Partial<BrokerExecution> => ({
+  symbol: 'ETH-USD',
+  action,
+  quantity,
+  orderRef: 'strategy:dip:ETH-USD:1',
+  execTime: new Date(now() - agoMs).toISOString(),
+});
+
+test.each([
+  ['what its entry has bought since', seen(4), 6, [fill('BUY', 2)], 'sell 6'],
+  ['nothing that the user has bought since', seen(4), 6, [], 'sell 4'],
+  ['nothing of an earlier entry', seen(4), 6, [fill('BUY', 4, 3_600_000)], 'sell 4'],
+  ['no more of a part', seen(4, 3), 6, [fill('BUY', 2)], 'sell 3'],
+  ['only what its stop-loss has left', seen(6, 3), 4, [fill('SELL', 2)], 'sell 1'],
+  ['the whole part after a sale by the user', seen(6, 3), 4, [], 'sell 3'],
+  ['nothing after its stop-loss', seen(6, 2), 4, [fill('SELL', 2)], undefined],
+])('a strategy’s exit closes %s', async (_, exit, position, executions, expected) => {
+  Object.assign(broker, { position, executions, openOrders: [] });
+  const reply = await (await openExits())(exit);
+  expect(broker.calls[0]).toBe(expected);
+  if (!expected) expect(reply).toMatchObject({ obstacle: 'noPosition' });
+});
+
+test('an entry that fills while it gives way doesn’t leave bare shares behind', async () => {
+  const entry = makeOrder('entry', { action: 'BUY', parentId: null, filled: 2, remaining: 4 });
+  Object.assign(broker, { position: 2, openOrders: [entry, stop] });
+  broker.onCancel = () => (broker.position = 6);
+  const close = await openExits();
+  expect(await close({ quantity: 2 })).toMatchObject({ outcome: 'sent', stopLoss: 'missing' });
+  expect(broker.calls.at(-1)).toBe('sell 2');
+  await lookLater();
+  expect(broker.calls.at(-1)).toBe('sell 4 at 95');
+  expect(readFile()).toEqual([]);
+});
+
+test('shares that never had a stop-loss get none after an exit that fills late', async () => {
+  Object.assign(broker, { position: 60, openOrders: [{ ...stop, orderRef: 'strategy:dip:ETH' }] });
+  broker.confirmsLate = true;
+  const close = await openExits();
+  const exit = { quantity: 6, execution: { strategyId: 'dip' } };
+  expect(await close(exit)).toMatchObject({ outcome: 'sent', stopLoss: 'missing' });
+  await lookLater();
+  expect(broker.calls).toEqual(['cancel stop', 'sell 6']);
+  expect(readFile()).toEqual([]);
+});
+
+test('Alpaca gets no exit that it would refuse beside a purchase', async () => {
+  const purchase = makeOrder('purchase', { action: 'BUY', parentId: null });
+  broker.openOrders.push(purchase);
+  const close = await openExits([], undefined, 'alpaca');
+  const refusal = { outcome: 'notSent', obstacle: 'ordersAgainst', canRetry: true };
+  expect(await close()).toMatchObject({ ...refusal, cancelledOrders: [], wasAnnounced: false });
+  expect(broker.calls).toEqual([]);
+
+  // Without exits in the way, Alpaca decides.
+  broker.openOrders = [purchase];
+  broker.onSubmit = () => {
+    throw new AppError(codedText('ALPACA_WASH_TRADE'));
+  };
+  expect(await close()).toMatchObject(refusal);
+  expect(broker.calls).toEqual(['sell 6']);
+});
+
+test('isn’t sent beside exits that may still fill while they are cancelled', async () => {
+  broker.isSlow = true;
+  const close = await openExits();
+  expect(await close()).toMatchObject({ obstacle: 'cancelFailed', canRetry: true });
+  expect(await close()).toMatchObject({ obstacle: 'cancelFailed', canRetry: true });
+  expect(broker.calls).toEqual(['cancel target', 'cancel stop', 'cancel target', 'cancel stop']);
+  expect(readFile()).toEqual(['displaced take-profit 6', 'displaced stop-loss 6']);
+  broker.isSlow = false;
+  expect(await close()).toMatchObject({ outcome: 'sent', stopLoss: 'kept' });
+});
+
 test('an exit that mustn’t be sent cancels nothing', async () => {
   const close = await openExits([], async () => {
     throw new AppError('Paused.', { code: 'STRATEGY_NOT_ACTIVE' });
@@ -366,6 +503,18 @@ test.each([
   expect(broker.calls.slice(3)).toEqual(orders);
 });
 
+test('the stop-loss of what an entry has bought outlives the cancel of the rest', async () => {
+  const entry = makeOrder('entry', { action: 'BUY', parentId: null, filled: 2, remaining: 4 });
+  Object.assign(broker, { position: 2, openOrders: [entry, target, stop] });
+  const router = openRouter(createProtection({ file, now }));
+  await router.cancelOrder('entry');
+  expect(readFile()).toEqual(['displaced stop-loss 2']);
+
+  await lookLater();
+  expect(broker.calls).toEqual(['cancel entry', 'sell 2 at 95']);
+  expect(readFile()).toEqual([]);
+});
+
 test.each([
   ['the take-profit smaller', 'stop', 'missing take-profit 2'],
   ['the stop-loss smaller', 'target', 'missing stop-loss 2'],
@@ -375,12 +524,7 @@ test.each([
   broker.onModify = (orderId) => (orderId === isHanging ? new Promise(() => {}) : undefined);
   void (await openExits())({ quantity: 2 });
   await vi.waitFor(() => expect(broker.calls).toHaveLength(2));
-  const later = () => now() + 60_000;
-  const protection = createProtection({ file, now: later });
-  const stopLooking = lookAfterDisplacedExits({ router: openRouter(), protection, now: later });
-  await vi.advanceTimersByTimeAsync(15_000);
-  stopLooking();
-  vi.useRealTimers();
+  await lookLater();
   expect(readFile()).toEqual([missing]);
   expect(broker.calls).toHaveLength(2);
 });

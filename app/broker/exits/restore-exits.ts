@@ -1,4 +1,4 @@
-import type { BrokerOrder } from '../../shared/broker-records';
+import type { BrokerExecution, BrokerOrder, BrokerPosition } from '../../shared/broker-records';
 import { UnansweredError } from '../../shared/errors';
 import {
   countExitShares,
@@ -66,6 +66,33 @@ const isIntact = ({ terms }: DisplacedExit, openOrders: readonly BrokerOrder[]) 
       order.remaining >= terms.totalQuantity - terms.filled,
   );
 
+/**
+ * Returns the exits for the shares that are still to be protected: without those that the order has
+ * closed to which the exits gave way.
+ */
+function withoutClosed(
+  exits: readonly DisplacedExit[],
+  executions: readonly BrokerExecution[],
+): DisplacedExit[] {
+  const { gaveWayTo, order } = exits[0]!;
+  const closed = executions
+    // Alpaca shortens long references.
+    .filter(
+      ({ orderRef, action }) =>
+        orderRef && gaveWayTo?.startsWith(orderRef) && action === order.action,
+    )
+    .reduce((sum, { quantity }) => sum + quantity, 0);
+  const left = { 'stop-loss': closed, 'take-profit': closed };
+  return exits.flatMap((exit) => {
+    const role = isStopOrder(exit.terms) ? 'stop-loss' : 'take-profit';
+    const quantity = Math.max(0, exit.order.quantity - left[role]);
+    left[role] -= exit.order.quantity - quantity;
+    const { order, terms } = exit;
+    if (quantity === 0) return [];
+    return { ...exit, order: { ...order, quantity }, terms: { ...terms, remaining: quantity } };
+  });
+}
+
 export interface Restoration {
   /** Whether a stop-loss was placed again. */
   isRestored: boolean;
@@ -76,30 +103,32 @@ export interface Restoration {
 /**
  * Puts stop-losses back for the shares that are still held and that no other order closes. All exits
  * must be for the same symbol and side. A take-profit isn't put back, since it wouldn't end with the
- * new stop-loss. Returns null if a market order still closes the shares, or if the outcome of a
- * stop-loss isn't known; look again later.
+ * new stop-loss. Returns null if a market order or one that is being cancelled may still close the
+ * shares, or if the outcome of a stop-loss isn't known; look again later.
  */
 export async function restoreExits(
   account: OpenAccount,
   exits: readonly DisplacedExit[],
+  isMeant: (position: BrokerPosition) => boolean = () => true,
 ): Promise<Restoration | null> {
   const { symbol, action } = exits[0]!.order;
   const side: OrderSide = action === 'SELL' ? 'sell' : 'buy';
   // Orders before the position, so that an order which fills in between shows in the position.
   const trades = await account.getDailyTrades();
   const { positions } = await account.getPositions();
-  const position = positions.find((one) => isSameSymbol(one.symbol, symbol))?.position ?? 0;
-  const held = countClosable(side, position);
-  if (held === 0) return { isRestored: false, missing: [] };
+  const position = positions.find((one) => isSameSymbol(one.symbol, symbol));
+  const held = countClosable(side, position?.position ?? 0);
+  if (!position || held === 0) return { isRestored: false, missing: [] };
   const open = trades.openOrders.filter((order) => isSameSymbol(order.symbol, symbol));
-  const closing = findClosingOrders(side, open).filter((order) => !isLeaving(order));
-  if (closing.some(isMarketOrder)) return null;
+  const closing = findClosingOrders(side, open);
+  if (closing.some((order) => isMarketOrder(order) || isLeaving(order))) return null;
 
-  const missing = exits.filter(
+  const missing = withoutClosed(exits, trades.executions).filter(
     (exit) =>
       !isIntact(exit, closing) &&
       countMissingShares([exit.order], { positions, openOrders: closing }) > 0,
   );
+  if (!isMeant(position)) return { isRestored: false, missing };
   const restored: DisplacedExit[] = [];
   let bare = held - countExitShares(closing);
   for (const exit of missing) {

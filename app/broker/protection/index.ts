@@ -156,7 +156,7 @@ export function createProtection({
     displace(
       source: AccountName,
       exits: readonly BrokerOrder[],
-      averageCost: number | null,
+      reason: Pick<DisplacedExit, 'averageCost' | 'gaveWayTo'>,
     ): DisplacedExit[] {
       const { account, now: since } = view(source);
       const displaced = exits.map((terms): DisplacedExit => {
@@ -169,14 +169,15 @@ export function createProtection({
           since,
           state: 'displaced',
           terms,
-          averageCost,
+          ...reason,
         };
       });
-      const ids = exits.map(({ orderId }) => orderId);
-      change(account, (own) => [
-        ...own.filter((record) => !(isDayStop(record) && ids.includes(record.order.orderId))),
-        ...displaced,
-      ]);
+      /** Such as that of an earlier exit, to which it didn't give way in the end. */
+      const isOutdated = ({ order }: ExitRecord) =>
+        displaced.some(
+          (one) => one.order.orderId === order.orderId && one.order.quantity >= order.quantity,
+        );
+      change(account, (own) => [...own.filter((record) => !isOutdated(record)), ...displaced]);
       return displaced;
     },
 

@@ -29,6 +29,8 @@ export interface DisplacedExit extends ProtectiveExit {
   terms: BrokerOrder;
   /** Of the position. Another cost means another position, for which the exit may be wrong. */
   averageCost: number | null;
+  /** The reference of the order that it gave way to. Missing in older records. */
+  gaveWayTo?: string | null;
 }
 
 export interface MissingExit extends ProtectiveExit {

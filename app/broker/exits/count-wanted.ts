@@ -1,0 +1,36 @@
+import type { BrokerExecution } from '../../shared/broker-records';
+import { isOrderOf, ORDER_COOLDOWN_MS } from '../../shared/strategy-order-rules';
+import { isSameSymbol } from '../../shared/symbols';
+import { toMilliseconds } from '../../shared/value-readers';
+import { countClosable, isOnSide } from './closing-orders';
+import type { PositionExit } from './plan-exit';
+
+/**
+ * Returns how many shares a client strategy's exit is still meant for. Since the strategy saw the
+ * position, its stop-loss or take-profit may have sold some of them. Its entry may have bought more,
+ * which an exit of the whole position closes, too.
+ */
+export function countWanted(
+  { quantity, payload: { side, symbol }, execution }: PositionExit,
+  position: number,
+  executions: readonly BrokerExecution[],
+): number | null {
+  if (quantity === null || !execution?.position) return quantity;
+  const { strategyId, createdAt } = execution;
+  const seen = countClosable(side, execution.position.quantity);
+  // The strategy may have seen a position without its last fills.
+  const since = (toMilliseconds(createdAt) ?? Infinity) - ORDER_COOLDOWN_MS;
+  const own = executions.filter(
+    (fill) =>
+      isSameSymbol(fill.symbol, symbol) &&
+      isOrderOf(strategyId, fill.orderRef) &&
+      (toMilliseconds(fill.execTime) ?? 0) >= since,
+  );
+  const sum = (closes: boolean) =>
+    own
+      .filter((fill) => isOnSide(fill, side) === closes)
+      .reduce((total, fill) => total + fill.quantity, 0);
+  const change = countClosable(side, position) - seen;
+  const bought = quantity >= seen ? sum(false) : 0;
+  return Math.max(0, Math.floor(quantity + Math.max(-sum(true), Math.min(bought, change))));
+}

@@ -1,0 +1,33 @@
+import { createLogger } from '../../platform/logger';
+import { errorMessage } from '../../shared/errors';
+import { isStopOrder } from '../../shared/exit-orders';
+import { isSameSymbol } from '../../shared/symbols';
+import type { OpenAccount } from '../open-account';
+import type { Protection } from '../protection';
+
+const logger = createLogger('PositionExits');
+
+type Keeper = Pick<Protection, 'displace'>;
+
+async function noteStops(account: OpenAccount, orderId: string, keeper: Keeper): Promise<void> {
+  const trades = await account.getDailyTrades();
+  const entry = trades.openOrders.find((order) => String(order.orderId) === orderId);
+  if (!entry || entry.filled === 0) return;
+  const stops = trades.openOrders
+    .filter((order) => order.parentId === entry.orderId && isStopOrder(order))
+    .map((stop) => ({ ...stop, remaining: Math.min(stop.remaining, entry.filled) }));
+  if (stops.length === 0) return;
+  const { positions } = await account.getPositions();
+  const held = positions.find(({ symbol }) => isSameSymbol(symbol, entry.symbol));
+  keeper.displace(trades, stops, { averageCost: held?.averageCost ?? null, gaveWayTo: null });
+}
+
+/**
+ * Call it before a person's cancel. With a partly filled entry the broker also cancels its stop-loss,
+ * which protects what the entry has bought. So that is put back later, unless the broker has kept it
+ * or the shares are sold. Never rejects, since nothing may hold up the cancel.
+ */
+export const keepStops = (account: OpenAccount, orderId: string, keeper: Keeper): Promise<void> =>
+  noteStops(account, orderId, keeper).catch((error: unknown) =>
+    logger.warn(`The exits of order ${orderId} aren't known:`, errorMessage(error, 'no reason')),
+  );
