@@ -1,9 +1,13 @@
 import { etDateOf, etToInstant } from '../../../app/shared/market-time';
+import { isCryptoPair } from '../../../app/shared/symbols';
 import type { Check, Evidence } from '.';
-import { keepLedger } from './ledger';
+import { findHolding, keepLedger } from './ledger';
 
 /** Amounts are rounded to cents on the way. */
 const TOLERANCE = 0.02;
+
+/** From a pair's first price of a day until the one at midnight has been looked up. */
+const PAIR_START_MS = 5_000;
 
 /** Positions, cash, results and open orders, as the server returns them. */
 export const checkAccount: Check = (evidence) => {
@@ -65,20 +69,18 @@ export const checkAccount: Check = (evidence) => {
  * Whether the result of the day can be told: no position was entered by hand, and the price from which
  * the day counts had arrived before the first trade.
  */
-export function isDayClear({
-  entered,
-  fills,
-  market,
-  computer,
-  clock: { now },
-}: Evidence): boolean {
-  const today = etDateOf(now)!;
+export function isDayClear(evidence: Evidence): boolean {
+  const { entered, fills, market, computer, clock } = evidence;
+  const today = etDateOf(clock.now)!;
+  const midnight = etToInstant(today)!;
+  const delayOf = (symbol: string) =>
+    isCryptoPair(symbol) && findHolding(symbol, midnight, evidence) ? PAIR_START_MS : 0;
   return (
     entered.length === 0 &&
-    !market.findFeedFault(etToInstant(today)!)?.isMissing &&
+    !market.findFeedFault(midnight)?.isMissing &&
     fills.every(
       ({ symbol, time }) =>
-        etDateOf(time) !== today || computer.broker.hasPriceAt?.(symbol, time) !== false,
+        time < midnight || computer.broker.hasPriceAt?.(symbol, time - delayOf(symbol)) !== false,
     )
   );
 }

@@ -100,7 +100,7 @@ export function isExitHandled(
       [
         ...window.listApprovals(),
         ...window.listFailures(),
-        ...window.listRecords().filter(({ status }) => status === 'rejected'),
+        ...window.listRecords().filter(({ status }) => ['rejected', 'expired'].includes(status)),
       ].some((record) => record.strategyId === strategyId && record.payload.intent === 'exit'),
     )
   );
