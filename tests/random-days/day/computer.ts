@@ -53,6 +53,8 @@ export class Computer {
   private readonly folder = mkdtempSync(path.join(fastFolder, 'nimbrel-day-'));
   private server: DayServer | null = null;
   private windowCount = 0;
+  /** When a window or the server ended, perhaps in the middle of something. */
+  readonly breaks: number[] = [];
   private readonly choices: { at: number; id: DayPlan['broker'] }[] = [];
 
   constructor(private readonly options: ComputerOptions) {
@@ -67,6 +69,8 @@ export class Computer {
 
   private findBroker = (id: DayPlan['broker']): DayBroker =>
     ({ simulation: this.simulation, alpaca: this.alpaca, ib: this.ib })[id];
+
+  private readonly noteBreak = () => void this.breaks.push(this.options.clock.now);
 
   /** For the first time. */
   async start(): Promise<void> {
@@ -111,6 +115,7 @@ export class Computer {
   }
 
   killServer(): void {
+    this.noteBreak();
     this.server?.kill();
     this.server = null;
     this.windows.forEach((window) => window.loseConnection());
@@ -135,6 +140,7 @@ export class Computer {
   }
 
   closeWindow(window: DayWindow): void {
+    this.noteBreak();
     window.close();
     this.windows.splice(this.windows.indexOf(window), 1);
   }

@@ -1,6 +1,4 @@
 import type { PlacedOrder } from '../brokers/broker';
-import type { HappeningKind } from '../day/plan';
-import { STRETCH_SECONDS, timeOf } from '../day/times';
 import type { Click } from '../people/person';
 import type { Check, Evidence } from '.';
 import { findHolding } from './ledger';
@@ -8,13 +6,6 @@ import { findClick, groupOrders, isByHand, isChange, NEWS_MS } from './reference
 
 /** How long the server may try to reach the broker. */
 const MAX_ANSWER_MS = 60_000;
-
-const interruptions: readonly HappeningKind[] = [
-  'window closes',
-  'window reloads',
-  'server is killed',
-  'computer sleeps',
-];
 
 /** What it has traded, and still can. */
 const sizeOf = ({ isOpen, quantity, filled }: PlacedOrder) => (isOpen ? quantity : filled);
@@ -77,9 +68,6 @@ const isTold = ({ computer }: Evidence, { at, symbol }: Click) =>
   );
 
 /** Whether the window or the server may have ended before the order was sent. */
-function isInterrupted({ plan }: Evidence, { at }: Click): boolean {
-  const ends = plan.happenings.filter(({ kind }) => interruptions.includes(kind));
-  return [...ends.map(({ second }) => second), ...(plan.night ? [STRETCH_SECONDS] : [])].some(
-    (second) => Math.abs(timeOf(plan, second) - at) < MAX_ANSWER_MS,
-  );
-}
+const isInterrupted = ({ computer, clock }: Evidence, { at }: Click) =>
+  computer.breaks.some((time) => Math.abs(time - at) < MAX_ANSWER_MS) ||
+  clock.countAwakeMs(at, at + MAX_ANSWER_MS) < MAX_ANSWER_MS;

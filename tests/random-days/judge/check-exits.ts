@@ -40,9 +40,11 @@ export const checkExits: Check = (evidence) => {
     const isTraded = clicks.some((click) => click.symbol === symbol) || ownProtection.has(symbol);
     for (const { time, side, quantity, orderRef } of opened) {
       const isTold = leftoverExits.some((one) => one.symbol === symbol && one.at < time);
+      const isEntry = (fill: Fill) =>
+        fill.side !== side && rootOf(fill.orderRef) === rootOf(orderRef);
       const isTooSoon = own.some(
         (fill) =>
-          isByHand(fill.orderRef) &&
+          (isByHand(fill.orderRef) || isEntry(fill)) &&
           fill.time <= time &&
           evidence.clock.countAwakeMs(fill.time, time) < NOTICE_MS,
       );

@@ -98,8 +98,10 @@ function checkExit(strategy: ClientStrategyPlan, orderRef: string, evidence: Evi
     const level = levelOf(strategy, market.priceAt(symbol, startTime));
     if (strategy.leavesAtLevel && prices.some((price) => !isBeyond(strategy, price, level)))
       return [];
-    const fills = evidence.fills.filter((fill) => fill.symbol === symbol && fill.time < matchedAt);
-    const changes = fills.map(({ time }) => time).filter((time) => time > matchedAt - MAX_AGE_MS);
+    const changes = [...evidence.fills, ...evidence.entered]
+      .filter((one) => one.symbol === symbol && one.time < matchedAt)
+      .map(({ time }) => time)
+      .filter((time) => time > matchedAt - MAX_AGE_MS);
     const averagePrices = [matchedAt - MAX_AGE_MS, ...changes].map(
       (time) => findHolding(symbol, time, evidence)?.averagePrice ?? Infinity,
     );
