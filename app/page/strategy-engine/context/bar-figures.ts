@@ -30,7 +30,7 @@ interface Source {
   context: StrategyContext;
   chartBarSize: string;
   lastRealtimeUpdate: string | null;
-  /** The time of the newest price. */
+  /** The market's time. */
   clockTime: string;
   hasTable: boolean;
   sessionBars?: ReturnType<typeof findSessionLevels>;
@@ -49,7 +49,6 @@ function findVwap(source: Source): number | null {
 
 function describeSession(source: Source): StrategyContext['session'] {
   const { context, clockTime, lastRealtimeUpdate } = source;
-  const { generatedAt, generatedAtEt } = context.runtime;
   const minutesSinceOpen = (etMinutesOfDay(clockTime) ?? -Infinity) - sessionMinutes.regularOpen;
   return {
     phase: sessionPhase(clockTime),
@@ -58,8 +57,8 @@ function describeSession(source: Source): StrategyContext['session'] {
     signalBarsCount: context.recentBars.length,
     lastRealtimeUpdate,
     lastRealtimeUpdateEt: formatEtTimestamp(lastRealtimeUpdate),
-    currentEtTime: generatedAtEt,
-    isOpen: isCryptoPair(context.symbol) || isRegularSession(generatedAt),
+    currentEtTime: context.runtime.generatedAtEt,
+    isOpen: isCryptoPair(context.symbol) || isRegularSession(clockTime),
     minutesSinceOpen: minutesSinceOpen >= 0 ? minutesSinceOpen : null,
     minutesUntilClose: minutesUntilClose(clockTime),
     ...findSessionBars(source).levels,

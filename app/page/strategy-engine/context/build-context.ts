@@ -120,9 +120,17 @@ export function buildStrategyContext(input: StrategyContextInput): StrategyConte
     context: context as StrategyContext,
     chartBarSize: input.chartBarSize,
     lastRealtimeUpdate,
-    clockTime: lastRealtimeUpdate ?? watchItem?.lastUpdate ?? generatedAt,
+    clockTime: findClockTime(generatedAt, lastUpdate),
     hasTable: !input.skipCsv,
   });
+}
+
+/**
+ * Returns now. A price that is newer shows that the computer's clock is slow; an older one, of a
+ * quiet symbol or a delayed feed, says nothing about the time left until the close.
+ */
+function findClockTime(now: string, lastUpdate: string | null): string {
+  return lastUpdate !== null && Date.parse(lastUpdate) > Date.parse(now) ? lastUpdate : now;
 }
 
 /** The symbol itself, and the other symbols that strategies read. */
@@ -150,7 +158,7 @@ function buildSymbols(
       missingBars: entry.missingBars,
       maxRecentBars: input.maxRecentBars,
       watchItem: entry.watchItem,
-      lastRealtimeUpdate: entry.lastRealtimeUpdate ?? input.lastRealtimeUpdate,
+      lastRealtimeUpdate: entry.lastRealtimeUpdate,
     });
   }
   return symbols;

@@ -208,8 +208,9 @@ test.each([
   ['2026-12-24T17:45:00Z', 15],
   ['2026-12-24T18:01:00Z', null],
   ['2026-11-27T14:30:00Z', 210],
-])('at %s the market closes in %j minutes', (lastUpdate, minutes) => {
-  const { session } = makeContext(1, { watchItem: { lastUpdate } });
+])('at %s the market closes in %j minutes, however long ago the last trade was', (now, minutes) => {
+  const lastTrade = new Date(Date.parse(now) - 3_600_000).toISOString();
+  const { session } = makeContext(1, { now, watchItem: { lastUpdate: lastTrade } });
   expect(session.minutesUntilClose).toBe(minutes);
 });
 

@@ -47,6 +47,9 @@ const alert = (id: string, body: string): CopilotAlert => ({
   acknowledgedAt: null,
   code: `exports.evaluate = (context) => { ${body} };`,
 });
+const ofPaper = { success: true, broker: 'alpaca', tradingMode: 'paper' };
+const account = normalizePositionsResponse(ofPaper as never);
+const trades = normalizeDailyTradesResponse(ofPaper as never);
 
 let desk: Desk;
 let root: Root;
@@ -93,8 +96,6 @@ it('reports why an alert can’t be evaluated, and fires none before its history
     .poll(() => container.textContent)
     .toContain('high waiting: Your account is loading.');
 
-  const account = normalizePositionsResponse({ success: true, positions: [] } as never);
-  const trades = normalizeDailyTradesResponse({ success: true } as never);
   desk.broker.set({ account, trades });
   await expect
     .poll(() => container.textContent)
@@ -109,4 +110,22 @@ it('reports why an alert can’t be evaluated, and fires none before its history
     .toMatch(/^broken failed: Cannot read .*'price'\) $/);
   await expect.poll(() => vi.mocked(playAlertTone).mock.calls).toEqual([['confirmed']]);
   expect(loadCopilotAlerts()).toMatchObject([{ id: 'high', status: 'fired' }, { id: 'broken' }]);
+});
+
+it('evaluates a new alert on the current price, not on that of the last alert', async () => {
+  desk.broker.set({ account, trades });
+  root.render(
+    <I18nProvider>
+      <Alerts />
+    </I18nProvider>,
+  );
+  for (const price of [100, 90]) {
+    setMinutes({ history: 'loaded', bars: [{ ...bar, close: price }] });
+    const armed = alert(`at ${price}`, 'return { matched: true };');
+    writeCopilotAlerts([armed]);
+    desk.strategies.set({ alerts: [armed] });
+    await expect.poll(() => loadCopilotAlerts()[0]?.firedPrice).toBe(price);
+    desk.strategies.set({ alerts: [] });
+    await expect.poll(() => container.textContent).toBe('');
+  }
 });

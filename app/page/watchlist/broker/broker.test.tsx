@@ -157,6 +157,17 @@ describe('the day’s orders', () => {
     expect(state().activeOrders).toHaveLength(1);
   });
 
+  it('load once more if they have changed during a request', async () => {
+    const resolveReply = deferReply();
+    const loading = loadDailyTrades(desk);
+    await loadDailyTrades(desk, { forceRefresh: true });
+    get.mockResolvedValue(readTrades([order({})]));
+    resolveReply(readTrades([]));
+    await loading;
+    await vi.advanceTimersByTimeAsync(0);
+    expect(state().activeOrders).toHaveLength(1);
+  });
+
   it('hide a cancelled order, and show it again if the broker still lists it after 15 s', async () => {
     const trades = readTrades([order({ orderId: 1 }), order({ orderId: 2 })]);
     applyDailyTrades(desk, trades);

@@ -10,7 +10,10 @@ const CANCEL_GRACE_MS = 15_000;
 
 const logger = createLogger('WatchList');
 
+/** Desks with a request in flight. */
 const loading = new WeakSet<Desk>();
+/** Those whose orders have changed since it was sent. */
+const outdated = new WeakSet<Desk>();
 
 /** A partly filled order, or one whose cancellation is pending, can still fill. */
 function isOver({ status, remaining }: BrokerOrder): boolean {
@@ -42,7 +45,10 @@ export function applyDailyTrades({ broker }: Desk, trades: DailyTradesView): voi
 /** Loads the day's orders and fills. A failure is shown at once and keeps the last ones. */
 export async function loadDailyTrades(desk: Desk, { forceRefresh = false } = {}): Promise<void> {
   const { broker } = desk;
-  if (loading.has(desk)) return;
+  if (loading.has(desk)) {
+    if (forceRefresh) outdated.add(desk);
+    return;
+  }
   loading.add(desk);
   const before = broker.get().trades;
   broker.set({ areTradesLoading: before === null });
@@ -56,6 +62,7 @@ export async function loadDailyTrades(desk: Desk, { forceRefresh = false } = {})
     broker.set({ tradesError: message, connectionError: message, areTradesLoading: false });
   } finally {
     loading.delete(desk);
+    if (outdated.delete(desk)) void loadDailyTrades(desk, { forceRefresh: true });
   }
 }
 

@@ -63,7 +63,7 @@ export function useBroker(desk: Desk): void {
     ({ account }) =>
       account &&
       [
-        `${account.broker} ${account.tradingMode}`,
+        `${account.broker} ${account.tradingMode} ${account.accountKey}`,
         ...account.positions.map(({ symbol, position }) => `${symbol} ${position}`),
       ].join(),
   );

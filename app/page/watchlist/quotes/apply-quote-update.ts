@@ -154,7 +154,8 @@ export function applyQuoteUpdate(
       recordPrice(recentPrices, item.symbol, { timestamp: Date.parse(isoDate), price }) ??
       item.lastPriceDelta,
     previousClose,
-    previousCloseDate: reportedClose === null ? item.previousCloseDate : etDateOf(now),
+    // A stream may start with an earlier day's last price, whose previous close is older, too.
+    previousCloseDate: reportedClose === null ? item.previousCloseDate : etDateOf(isoDate),
     change: quote.quoteChange ?? change ?? item.change,
     changePercent:
       quote.quoteChangePercent ??

@@ -72,6 +72,12 @@ describe('applyQuoteUpdate', () => {
       { previousClose: 100, previousCloseDate: '2026-01-02' },
       { previousClose: 100, previousCloseDate: '2026-01-02', change: -1, changePercent: -1 },
     ],
+    [
+      'knows that the close of an earlier day’s last price is outdated',
+      { isoDate: '2026-01-02T22:00:00.000Z', candidatePrevClose: 100 },
+      {},
+      { previousClose: 100, previousCloseDate: '2026-01-02' },
+    ],
     ['has no change without a close', {}, {}, { change: null, changePercent: null }],
     [
       "keeps the day's volume after the close",

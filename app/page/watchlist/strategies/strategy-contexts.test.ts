@@ -34,12 +34,24 @@ const ofRow = { lastPrice: 101, changePercent: 1, lastUpdate: at('15:00:40'), st
 const ofBar = { lastPrice: 104, lastUpdate: at('15:01:00'), status: 'streaming' };
 
 test.each([
-  ['uses a live row', row, minute('15:01', 104), ofRow],
+  ['uses a live row', row, minute('15:00', 104), ofRow],
   [
     'uses a bar that is newer than an idle row',
     { ...row, status: 'idle' as const },
     minute('15:01', 104),
     { ...ofBar, previousClose: 100, change: 4, changePercent: 4, realtimeSource: 'bar' },
+  ],
+  [
+    'uses a bar that is newer than a row that streams again, but has had no trade yet',
+    row,
+    minute('15:02', 104),
+    { ...ofBar, lastUpdate: at('15:02:00') },
+  ],
+  [
+    'uses a bar that is newer than a row whose feed is down',
+    { ...row, status: 'error' as const },
+    minute('15:00', 104),
+    { ...ofBar, lastUpdate: at('15:00:00') },
   ],
   [
     'uses an idle row that is newer than the bar',
@@ -65,8 +77,9 @@ test.each([
 });
 
 const held = { symbol: 'AAPL', position: 7 };
-const account = normalizePositionsResponse({ success: true, positions: [held] } as never);
-const trades = normalizeDailyTradesResponse({ success: true } as never);
+const ofPaper = { success: true, broker: 'alpaca', tradingMode: 'paper' };
+const account = normalizePositionsResponse({ ...ofPaper, positions: [held] } as never);
+const trades = normalizeDailyTradesResponse(ofPaper as never);
 
 let desk: Desk;
 beforeEach(() => {
@@ -122,8 +135,8 @@ it('includes only the position and open orders of the strategy’s own symbol', 
     status: 'Submitted',
     remaining: 1,
   }));
-  desk.broker.set({ account: normalizePositionsResponse({ success: true, positions } as never) });
-  applyDailyTrades(desk, normalizeDailyTradesResponse({ success: true, openOrders } as never));
+  desk.broker.set({ account: normalizePositionsResponse({ ...ofPaper, positions } as never) });
+  applyDailyTrades(desk, normalizeDailyTradesResponse({ ...ofPaper, openOrders } as never));
   expect(buildSymbolContext(desk, 'AAPL')).toMatchObject({
     position: { position: 7 },
     openOrders: [{ symbol: 'AAPL' }],
@@ -160,6 +173,17 @@ it('reports whether the account is loading, can’t be read or is known', () => 
   const known = { accountFailures: initialBroker.accountFailures, account };
   expect(build(known)).toMatchObject({ accountStatus: 'loaded', position: { position: 7 } });
   expect(build({ trades, accountFailures })).toMatchObject({ accountStatus: 'failed' });
+});
+
+it('includes no open orders of the account that was active before', () => {
+  const openOrders = [{ symbol: 'AAPL', status: 'Submitted', remaining: 1 }];
+  applyDailyTrades(desk, normalizeDailyTradesResponse({ ...ofPaper, openOrders } as never));
+  const openOrdersAt = (tradingMode: 'paper' | 'live') => {
+    desk.broker.set({ account: { ...account, tradingMode } });
+    return buildSymbolContext(desk, 'AAPL')!.openOrders;
+  };
+  expect(openOrdersAt('paper')).toHaveLength(1);
+  expect(openOrdersAt('live')).toBeNull();
 });
 
 it('logs a match by its actions, alerts first, or else as one event', () => {

@@ -1,4 +1,6 @@
 /** What strategies and alerts know about a symbol. */
+import { isSameAccount } from '../../../shared/account-names';
+import type { BrokerOrder } from '../../../shared/broker-records';
 import type { MarketBar } from '../../../shared/market-bars';
 import type { StrategyContext } from '../../../shared/strategy-context';
 import { etDateOf } from '../../../shared/market-time';
@@ -15,10 +17,15 @@ import { isOnOldScale } from './old-scale';
 
 const MINUTE_MS = 60_000;
 
-/** Idle rows stop updating; strategy bars don't. */
+/**
+ * Whether the bar's price is newer than the row's. Rows stand still while the user is idle or their
+ * feed is down, and then until the next trade; strategy bars don't. Of the minute in progress, a
+ * streaming row has the newest price.
+ */
 function isOvertaken({ status, lastUpdate }: WatchlistItem, bar: MarketBar | undefined): boolean {
-  const barEnd = bar ? Date.parse(bar.date) + MINUTE_MS : -Infinity;
-  return status === 'idle' && barEnd > (lastUpdate ? Date.parse(lastUpdate) : -Infinity);
+  if (!bar) return false;
+  const newSince = Date.parse(bar.date) + (status === 'streaming' ? 0 : MINUTE_MS);
+  return newSince > (lastUpdate ? Date.parse(lastUpdate) : -Infinity);
 }
 
 /**
@@ -106,7 +113,7 @@ function describeSymbol(desk: Desk, symbol: string, isMain: boolean): SymbolInpu
     barSeries,
     missingBars,
     watchItem,
-    lastRealtimeUpdate: watchItem.lastUpdate ?? desk.chart.get().lastRealtimeUpdate,
+    lastRealtimeUpdate: watchItem.lastUpdate,
   };
 }
 
@@ -120,6 +127,12 @@ function getAccountStatus({
   const hasReplied = (account || hasFailed) && (trades || tradesError !== null);
   if (!hasReplied) return 'loading';
   return hasFailed ? 'failed' : 'loaded';
+}
+
+/** After a change of account, its orders arrive later than its positions. */
+function findOpenOrders({ account, trades, activeOrders }: BrokerState): BrokerOrder[] | undefined {
+  const isOfOther = account && !isSameAccount(trades, account);
+  return trades && !isOfOther ? activeOrders : undefined;
 }
 
 export function buildSymbolContext(
@@ -139,7 +152,7 @@ export function buildSymbolContext(
     ),
     accountStatus: getAccountStatus(broker),
     position: broker.account?.positions.find(isSame),
-    openOrders: broker.trades ? broker.activeOrders.filter(isSame) : undefined,
+    openOrders: findOpenOrders(broker)?.filter(isSame),
     portfolioSnapshot: broker.account,
   });
 }

@@ -79,10 +79,15 @@ export function useSymbolContexts(
   symbols: readonly string[],
   contextSymbols: readonly string[],
 ): readonly StrategyContext[] {
-  const [contexts, setContexts] = useState<readonly StrategyContext[]>([]);
+  const [contexts, setContexts] = useState(noContexts);
 
   useEffect(() => {
-    if (symbols.length === 0) return;
+    if (symbols.length === 0) {
+      // Otherwise the next strategy or alert would start with the prices that the last one saw.
+      // eslint-disable-next-line react-hooks/set-state-in-effect
+      setContexts(noContexts);
+      return;
+    }
     let isOver = false;
     async function build(): Promise<void> {
       const built: StrategyContext[] = [];
@@ -105,5 +110,5 @@ export function useSymbolContexts(
     };
   }, [desk, symbols, contextSymbols]);
 
-  return symbols.length > 0 ? contexts : noContexts;
+  return contexts;
 }
