@@ -156,7 +156,7 @@ function play({ code, days, held }: Play): string[] {
     if (!run?.report?.result.matched || handled.has(run.evaluationKey)) return;
     // As in the execution log, which outlasts a reload, too.
     handled.add(run.evaluationKey);
-    const order = buildStrategyOrder(run, 'key', 'simulation')?.intent;
+    const order = buildStrategyOrder(run, 'key')?.intent;
     if (!order) return;
     position += order.side === 'buy' ? order.quantity : -order.quantity;
     orders.push(`${clockOf(bar)} ${order.side} ${order.quantity}`);

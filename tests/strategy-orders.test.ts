@@ -63,7 +63,11 @@ afterAll(async () => {
 const storeStrategy = (status: ClientStrategyDocument['status']) =>
   server.call('/api/client-strategies/s1', { method: 'PUT', body: { id: 's1', status } });
 
-const account = { broker: 'alpaca', brokerLabel: 'Alpaca Paper', tradingMode: 'paper' };
+const account = {
+  broker: 'alpaca',
+  brokerLabel: 'Alpaca Paper',
+  tradingMode: 'paper',
+} as const;
 const riskLimits = { maxDailyLoss: 200, maxTradesPerDay: 5, updatedAt: null, source: 'user' };
 
 interface Desk {
@@ -111,13 +115,12 @@ async function openPage() {
   return {
     ...desk,
     close,
-    see: (run: ClientStrategyEvaluation) =>
-      desk.update({ runs: [run], riskLimits, account, fills: [] }),
+    see: (run: ClientStrategyEvaluation) => desk.update({ runs: [run], riskLimits, fills: [] }),
     last: () => desk.getView().records[0],
   };
 }
 
-const matchNow = (match: Match) => makeMatch({ time: new Date().toISOString(), ...match });
+const matchNow = (match: Match) => makeMatch({ time: new Date().toISOString(), account, ...match });
 
 /** Orders of strategies that the broker has received. */
 async function listOrders(): Promise<string[]> {
@@ -199,13 +202,14 @@ test('closing a position cancels the strategy’s orders that would open another
     () => Date.parse(clock.time),
   );
   const close = desk.open();
-  const see = (match: Match) =>
-    desk.update({
-      runs: [makeMatch({ time: clock.time, ...match })],
-      riskLimits,
+  const see = (match: Match) => {
+    const run = makeMatch({
+      time: clock.time,
       account: readBrokerMeta('simulation', config),
-      fills: [],
+      ...match,
     });
+    desk.update({ runs: [run], riskLimits, fills: [] });
+  };
   await expect.poll(() => desk.getView().executionHistoryLoaded).toBe(true);
   see({});
   await expect.poll(openOrders).toMatchObject([{ role: 'stop-loss', action: 'SELL' }]);

@@ -1,5 +1,6 @@
 import type { BrokerOrder, BrokerPosition } from './broker-records';
 import type { MarketBar } from './market-bars';
+import type { StrategyAccount } from './strategy-executions';
 
 /** When a strategy runs, as resolved for one moment. Times are Eastern Time. */
 export interface StrategySchedule {
@@ -179,6 +180,8 @@ export interface StrategyContext extends SymbolFigures {
   };
   /** `failed` if the account couldn't be read last time: its position may be missing or outdated. */
   accountStatus: 'loading' | 'failed' | 'loaded';
+  /** Whose position, orders and totals these are. Null while unknown. */
+  accountName: StrategyAccount | null;
   position: StrategyPosition | null;
   openOrders: BrokerOrder[] | null;
   account: {

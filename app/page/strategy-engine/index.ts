@@ -9,7 +9,6 @@ export { listRequiredBarSizes } from './evaluation/required-bars';
 export { useClientStrategyEvaluations } from './use-client-strategy-evaluations';
 export { isEarlyPremarketBar } from './bar-spikes';
 export { repairBarSpikes } from './repair-spikes';
-export { readStrategyAccount } from './execution/strategy-account';
 export type { PendingApproval } from './execution/types';
 export { useClientStrategyExecution } from './execution/use-client-strategy-execution';
 export { usePreLiveRiskLimits } from './safety/risk-limits';

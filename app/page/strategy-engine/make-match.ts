@@ -9,11 +9,13 @@ import type {
   StrategyAction,
   StrategySignalDirection,
 } from '../../shared/strategy-evaluations';
+import type { StrategyAccount } from '../../shared/strategy-executions';
 import { buildStrategyContext } from './context/build-context';
 
 export interface Match {
   symbol?: string;
   price?: number | null;
+  account?: StrategyAccount;
   /** The symbol's position in shares. */
   position?: number;
   averageCost?: number | null;
@@ -30,6 +32,12 @@ export interface Match {
   isMatched?: boolean;
   isLate?: boolean;
 }
+
+export const paperAccount: StrategyAccount = {
+  broker: 'ib',
+  brokerLabel: 'Interactive Brokers',
+  tradingMode: 'paper',
+};
 
 /** Buys 10 shares, and has everything that the safety report requires. */
 export const completeDefinition: ClientStrategyDefinition = {
@@ -49,6 +57,7 @@ export const completeDefinition: ClientStrategyDefinition = {
 export function makeMatch({
   symbol = 'AAPL',
   price = 100,
+  account = paperAccount,
   position,
   averageCost = 100,
   openOrders = [],
@@ -70,7 +79,11 @@ export function makeMatch({
     watchItem: { lastPrice: price, lastUpdate: time, status: 'streaming', realtimeSource: 'tick' },
     position: position === undefined ? null : ({ symbol, position, averageCost } as BrokerPosition),
     openOrders: openOrders as BrokerOrder[],
-    portfolioSnapshot: { buyingPower: 50_000, netLiquidation: 60_000 } as AccountSnapshot,
+    portfolioSnapshot: {
+      ...account,
+      buyingPower: 50_000,
+      netLiquidation: 60_000,
+    } as AccountSnapshot,
   });
   if (!context) throw new Error('A match needs a symbol.');
   const document: ClientStrategyDocument = {

@@ -10,6 +10,7 @@ import { normalizeSymbol } from '../../../shared/symbols';
 import { safeIsoDate } from '../../../shared/value-readers';
 import { defineBarFigures, type BarFigures } from './bar-figures';
 import type { StrategyContextInput } from './context-input';
+import { readStrategyAccount } from '../strategy-account';
 import { normalizePositionPrices } from './position-prices';
 import { addDailySummary, buildSymbolContext } from './symbol-context';
 
@@ -76,6 +77,7 @@ export function buildStrategyContext(input: StrategyContextInput): StrategyConte
       isStreaming,
     },
     accountStatus: input.accountStatus ?? 'loaded',
+    accountName: readStrategyAccount(account),
     position: normalizePositionPrices(input.position),
     openOrders: input.openOrders?.map((order) => ({ ...order })) ?? null,
     account: {

@@ -2,6 +2,7 @@ import type { AccountSnapshot, BrokerOrder, BrokerPosition } from '../../../shar
 import type { MarketBar } from '../../../shared/market-bars';
 import type { StrategyContext } from '../../../shared/strategy-context';
 import type { Instant } from '../../../shared/value-readers';
+import type { AccountSource } from '../strategy-account';
 
 /** The live fields of a watchlist row. */
 export interface WatchItemSnapshot {
@@ -46,7 +47,10 @@ export interface StrategyContextInput extends SymbolInput {
   position?: BrokerPosition | null;
   openOrders?: BrokerOrder[];
   portfolioSnapshot?:
-    (Omit<StrategyContext['account'], 'dollarRate'> & Pick<AccountSnapshot, 'dollarRate'>) | null;
+    | (Omit<StrategyContext['account'], 'dollarRate'> &
+        Pick<AccountSnapshot, 'dollarRate'> &
+        AccountSource)
+    | null;
   /** Leaves `recentBarsCsv` empty. */
   skipCsv?: boolean;
 }

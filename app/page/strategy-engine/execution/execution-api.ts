@@ -18,7 +18,7 @@ import {
   postStrategyExecution,
   tradingApi,
 } from '../../foundation/api';
-import { OtherAccountError, readStrategyAccount } from './strategy-account';
+import { OtherAccountError, readStrategyAccount } from '../strategy-account';
 
 /** The server calls that order execution needs. */
 export interface ExecutionApi {
@@ -39,11 +39,15 @@ export interface ExecutionApi {
    * `OtherAccountError` unless the account is the active one.
    */
   readPosition(symbol: string, account: StrategyAccount | null): Promise<number>;
-  /** Returns the active account's fills of today. */
-  readFills(): Promise<BrokerExecution[]>;
+  /** Returns the account's fills of today. Rejects like `readPosition`. */
+  readFills(account: StrategyAccount | null): Promise<BrokerExecution[]>;
 }
 
 const ANNOUNCE_TIMEOUT_MS = 10_000;
+
+function assertAccount(active: AccountSource, account: StrategyAccount | null): void {
+  if (!isSameAccount(active, account)) throw new OtherAccountError(readStrategyAccount(active));
+}
 
 export const executionApi: ExecutionApi = {
   loadHistory: (limit) => fetchStrategyExecutions(undefined, limit),
@@ -54,10 +58,14 @@ export const executionApi: ExecutionApi = {
   closePosition,
   async readPosition(symbol, account) {
     const active = await fetchPositions({ forceRefresh: true });
-    if (!isSameAccount(active, account)) throw new OtherAccountError(readStrategyAccount(active));
+    assertAccount(active, account);
     const isMeant = (held: { symbol: string }) =>
       isSameSymbol(normalizeSymbol(held.symbol), normalizeSymbol(symbol));
     return active.positions.find(isMeant)?.position ?? 0;
   },
-  readFills: async () => (await fetchDailyTrades({ forceRefresh: true })).executions,
+  async readFills(account) {
+    const active = await fetchDailyTrades({ forceRefresh: true });
+    assertAccount(active, account);
+    return active.executions;
+  },
 };

@@ -1,4 +1,5 @@
 import { describe, expect, test, vi } from 'vitest';
+import type { StrategyContext } from '../../../shared/strategy-context';
 import type { StrategyExecutionRecord } from '../../../shared/strategy-executions';
 import { ApiRequestError } from '../../foundation/api/http-client';
 import { manual, openPage, riskLimits, server, setUpServerAndClock } from '../fixtures/desk-page';
@@ -36,16 +37,15 @@ describe('an approval', () => {
   test('waits until the account and its positions are known', async () => {
     const page = await openPage();
     const match = makeMatch(manual);
-    const { context } = match;
-    const nothing = { ...context.account, netLiquidation: null, buyingPower: null };
-    const early = { ...match, context: { ...context, account: nothing } };
-    const see = (run: typeof match, account: typeof server.account | null) => {
-      page.update({ runs: [run], riskLimits, account, fills: [] });
+    const nothing = { ...match.context.account, netLiquidation: null, buyingPower: null };
+    const see = (known: Partial<StrategyContext>) => {
+      const run = { ...match, context: { ...match.context, ...known } };
+      page.update({ runs: [run], riskLimits, fills: [] });
       return page.getView().pendingManualRecords.length;
     };
-    expect(see(early, null)).toBe(0);
-    expect(see(early, server.account)).toBe(0);
-    expect(see(match, server.account)).toBe(1);
+    expect(see({ account: nothing, accountName: null })).toBe(0);
+    expect(see({ account: nothing })).toBe(0);
+    expect(see({})).toBe(1);
   });
 
   test('sends its order once, however often it is clicked', async () => {

@@ -8,7 +8,6 @@ import {
   manual,
   openDesk,
   openPage,
-  paperAccount,
   riskLimits,
   server,
   settle,
@@ -30,7 +29,7 @@ describe('after a reload', () => {
       ...makeMatch({ symbol, time: timeAt(0) }),
       lastEvaluatedAt: timeAt(1),
     }));
-    page.update({ runs, riskLimits, account: paperAccount, fills: [] });
+    page.update({ runs, riskLimits, fills: [] });
     await settle();
     expect(server.orders).toHaveLength(1);
     expect(page.getView()).toMatchObject({
@@ -113,7 +112,7 @@ test('an evaluation of a weekly bar leads to one order per day in New York', asy
   const ordersAt = async (time: string) => {
     vi.setSystemTime(time);
     const run = { ...makeMatch({ time }), evaluationKey: 'bar_close|1 week|2026-03-02' };
-    page.update({ runs: [run], riskLimits, account: paperAccount, fills: [] });
+    page.update({ runs: [run], riskLimits, fills: [] });
     await settle();
     return server.orders.length;
   };
@@ -145,7 +144,7 @@ describe('the execution log', () => {
 
   test('delays matches while it is loading', async () => {
     const desk = createExecutionDesk(server.api);
-    desk.update({ runs: [makeMatch()], riskLimits, account: paperAccount, fills: [] });
+    desk.update({ runs: [makeMatch()], riskLimits, fills: [] });
     expect(desk.getView().records).toEqual([]);
     await openDesk(desk);
     expect(server.orders).toHaveLength(1);
@@ -265,7 +264,7 @@ describe('the daily P&L', () => {
     const close = other.open();
     await settle();
     const runs = sent.map((match) => makeMatch({ ...match, time: timeAt(0) }));
-    other.update({ runs, riskLimits, account: paperAccount, fills: [] });
+    other.update({ runs, riskLimits, fills: [] });
     await settle();
     await page.evaluate([{ symbol: 'F' }]);
     expect(server.orders).toHaveLength(5);

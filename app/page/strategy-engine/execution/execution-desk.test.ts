@@ -4,17 +4,16 @@ import { ApiRequestError } from '../../foundation/api/http-client';
 import {
   manual,
   openPage,
-  paperAccount,
   riskLimits,
   server,
   settle,
   setUpServerAndClock,
   timeAt,
 } from '../fixtures/desk-page';
-import { makeMatch, completeDefinition, type Match } from '../make-match';
+import { makeMatch, completeDefinition, paperAccount, type Match } from '../make-match';
 import { createExecutionDesk } from './execution-desk';
 import { outcomeUnknown } from './failed-orders';
-import { OtherAccountError } from './strategy-account';
+import { OtherAccountError } from '../strategy-account';
 
 setUpServerAndClock();
 
@@ -226,7 +225,7 @@ test.each([
   const close = first.open();
   await settle();
   const runs = [makeMatch({ time: timeAt(0) })];
-  first.update({ runs, riskLimits, account: paperAccount, fills: [] });
+  first.update({ runs, riskLimits, fills: [] });
   await settle();
   close();
   server.positions = { AAPL: 10 };

@@ -21,7 +21,7 @@ import { outcomeUnknown } from './failed-orders';
 import { createOverlapGuard } from './overlap-guard';
 import { executionIdOf, explain, findSentIds, loggedAt } from './records';
 import { createSentOrders } from './sent-orders';
-import { OtherAccountError } from './strategy-account';
+import { OtherAccountError } from '../strategy-account';
 
 /** An entry delayed for longer, for example by system sleep, is stale and isn't sent. */
 const MAX_DELAY_MS = 15_000;
@@ -182,3 +182,5 @@ export function createOrderSender(api: ExecutionApi, now: () => number) {
     },
   };
 }
+
+export type OrderSender = ReturnType<typeof createOrderSender>;

@@ -5,7 +5,6 @@ import { isOrderType } from '../../../shared/manual-orders';
 import { etDateOf } from '../../../shared/market-time';
 import type { ClientStrategyEvaluation } from '../../../shared/strategy-evaluations';
 import type {
-  StrategyAccount,
   StrategyExecutionLogEntry,
   StrategyExecutionRecord,
   StrategyOrderIntent,
@@ -114,7 +113,6 @@ export function makeRecord(
   { strategy, context, report, evaluationKey, lastEvaluatedAt }: ClientStrategyEvaluation,
   executionKey: string,
   payload: StrategyOrderIntent,
-  account: StrategyAccount | null,
 ): StrategyExecutionRecord {
   return {
     id: executionKey,
@@ -125,7 +123,7 @@ export function makeRecord(
     strategyVersion: versionOf(strategy),
     symbol: context.symbol,
     createdAt: lastEvaluatedAt ?? context.runtime.generatedAt,
-    account,
+    account: context.accountName,
     position: {
       quantity: positionOf(context),
       averageCost: context.position?.averageCost ?? null,

@@ -10,7 +10,8 @@ import type {
 import { resolvePositionCash } from '../orders/position-cash';
 import { moneyText, type SafetyInput } from '../safety/checks';
 import { buildPreLiveSafetyReport, findBlockers, needsUser } from '../safety/safety-report';
-import { strategySymbolKey } from './records';
+import type { OrderSender } from './order-sender';
+import { explain, strategySymbolKey } from './records';
 
 export interface Refusal {
   reason: CodedText;
@@ -26,6 +27,12 @@ export const unclearExit: Refusal = {
 /** An entry at a set time is meant for that time's price, so it isn't sent later. An exit is. */
 export const lateEntry: Refusal = {
   reason: codedText('TOO_LATE_FOR_ENTRY'),
+  needsCard: true,
+};
+
+/** For an exit: a match leads to one order, and this one's was another. */
+export const signalUsed: Refusal = {
+  reason: codedText('SIGNAL_USED'),
   needsCard: true,
 };
 
@@ -56,10 +63,27 @@ export function findRefusal(
   };
 }
 
+/** For an order that comes too soon after another one of the strategy. */
+export function findOverlap(
+  sender: Pick<OrderSender, 'findRefusal'>,
+  record: StrategyExecutionRecord,
+): Refusal | null {
+  const reason = sender.findRefusal(record);
+  if (!reason) return null;
+  return { reason: codedText('OVERLAP_GUARD', { reason: [reason] }), needsCard: false };
+}
+
+/** Returns the record of an order that wasn't sent. */
+export function refuse(
+  record: StrategyExecutionRecord,
+  { reason }: Refusal,
+): StrategyExecutionRecord {
+  return { ...record, status: 'error', ...explain([reason]), isUnsent: true };
+}
+
 /**
  * A strategy may match on every tick, so each reason is logged once until an order goes out, whatever
- * its figures.
- * Otherwise the day's log would soon be too long to load.
+ * its figures. Otherwise the day's log would soon be too long to load.
  */
 export function createRefusalLog(now: () => number) {
   const known = new Map<string, Set<string>>();
@@ -80,3 +104,5 @@ export function createRefusalLog(now: () => number) {
     forget: (record: StrategyExecutionRecord) => void known.delete(strategySymbolKey(record)),
   };
 }
+
+export type RefusalLog = ReturnType<typeof createRefusalLog>;

@@ -1,13 +1,11 @@
 import type { BrokerExecution } from '../../../shared/broker-records';
 import type { ClientStrategyEvaluation } from '../../../shared/strategy-evaluations';
-import type { StrategyAccount, StrategyExecutionRecord } from '../../../shared/strategy-executions';
+import type { StrategyExecutionRecord } from '../../../shared/strategy-executions';
 import type { PreLiveRiskLimits } from '../safety/risk-limits';
 
 export interface ExecutionInputs {
   runs: readonly ClientStrategyEvaluation[];
   riskLimits: PreLiveRiskLimits | null;
-  /** The active account; null while unknown. */
-  account: StrategyAccount | null;
   /** Today's fills of the account; null if they can't be read. */
   fills: readonly BrokerExecution[] | null;
 }

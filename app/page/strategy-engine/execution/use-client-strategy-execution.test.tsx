@@ -51,7 +51,7 @@ function Screen({
   runs: ClientStrategyEvaluation[];
   onView: (view: Execution) => void;
 }) {
-  const view = useClientStrategyExecution({ runs, riskLimits, account, fills });
+  const view = useClientStrategyExecution({ runs, riskLimits, fills });
   useEffect(() => {
     onView(view);
   });

@@ -4,13 +4,10 @@ import { createExecutionDesk } from './execution-desk';
 import type { ExecutionInputs } from './types';
 
 /** Turns strategy matches into approvals and orders while the component is mounted. */
-export function useClientStrategyExecution({ runs, riskLimits, account, fills }: ExecutionInputs) {
+export function useClientStrategyExecution({ runs, riskLimits, fills }: ExecutionInputs) {
   const [desk] = useState(() => createExecutionDesk(executionApi));
   useEffect(() => desk.open(), [desk]);
-  useEffect(
-    () => desk.update({ runs, riskLimits, account, fills }),
-    [desk, runs, riskLimits, account, fills],
-  );
+  useEffect(() => desk.update({ runs, riskLimits, fills }), [desk, runs, riskLimits, fills]);
   const view = useSyncExternalStore(desk.subscribe, desk.getView);
   const { approveRecord, rejectRecord, consumePreparedRecord } = desk;
   return { ...view, approveRecord, rejectRecord, consumePreparedRecord };

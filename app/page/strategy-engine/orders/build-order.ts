@@ -1,4 +1,3 @@
-import type { BrokerId } from '../../../shared/broker-records';
 import type { StrategyContext } from '../../../shared/strategy-context';
 import type {
   ClientStrategyEvaluation,
@@ -76,7 +75,6 @@ function isForRule({ actions, signal }: StrategyEvaluationResult, side = ''): bo
 export function buildStrategyOrder(
   { strategy, context, report }: ClientStrategyEvaluation,
   executionKey: string,
-  broker: BrokerId | undefined,
 ): StrategyOrder | null {
   const { definition } = strategy;
   const result = report?.result;
@@ -110,7 +108,9 @@ export function buildStrategyOrder(
       ...(isExit ? { ...completed, ...withoutExits } : addExitRules(completed, definition)),
       // Alpaca rejects brackets outside the regular session, so entries wait for it, as in the
       // order ticket.
-      ...(!isExit && broker === 'alpaca' ? { includeOutsideRth: false, outsideRth: false } : {}),
+      ...(!isExit && context.accountName?.broker === 'alpaca'
+        ? { includeOutsideRth: false, outsideRth: false }
+        : {}),
       // The reference identifies the order's fills. Brokers truncate long ones: Alpaca keeps 128
       // characters, and rejects duplicates.
       orderRef: order.orderRef || makeOrderRef(executionKey),

@@ -1,13 +1,11 @@
 import { describe, expect, test } from 'vitest';
-import type { BrokerId } from '../../../shared/broker-records';
 import type { ClientStrategyDefinition } from '../../../shared/client-strategies';
 import type { StrategyAction } from '../../../shared/strategy-evaluations';
-import { makeMatch, type Match } from '../make-match';
+import { makeMatch, paperAccount, type Match } from '../make-match';
 import { buildStrategyOrder } from './build-order';
 import { isPositionCashParameter, resolvePositionCash } from './position-cash';
 
-const orderOf = (match: Match, broker: BrokerId = 'ib') =>
-  buildStrategyOrder(makeMatch(match), 'key', broker)?.intent ?? null;
+const orderOf = (match: Match) => buildStrategyOrder(makeMatch(match), 'key')?.intent ?? null;
 
 /** Returns the order as "exit sell 40", or null. */
 function summarize(match: Match): string | null {
@@ -316,7 +314,8 @@ describe('an entry from an action', () => {
 
 test('only entries at Alpaca are limited to the regular session', () => {
   const sell = { actions: [act({ side: 'sell', quantity: 5 })], position: 5 };
-  const hours = [orderOf({}), orderOf({}, 'alpaca'), orderOf(sell, 'alpaca')];
+  const account = { ...paperAccount, broker: 'alpaca' } as const;
+  const hours = [orderOf({}), orderOf({ account }), orderOf({ account, ...sell })];
   expect(hours.map((order) => order?.outsideRth)).toEqual([true, false, true]);
   expect(hours.map((order) => order?.includeOutsideRth)).toEqual([true, false, true]);
 });
@@ -328,11 +327,11 @@ test('uses the first action that can be sent, and its need for approval', () => 
     act({ quantity: 1, orderRef: 'mine' }, { type: 'manual_approval' }),
     act({ quantity: 2 }),
   ];
-  expect(buildStrategyOrder(makeMatch({ actions }), 'key', 'ib')).toMatchObject({
+  expect(buildStrategyOrder(makeMatch({ actions }), 'key')).toMatchObject({
     intent: { quantity: 1, orderRef: 'mine' },
     needsApproval: true,
   });
-  expect(buildStrategyOrder(makeMatch(), 'key', 'ib')?.needsApproval).toBe(false);
+  expect(buildStrategyOrder(makeMatch(), 'key')?.needsApproval).toBe(false);
 });
 
 test('finds the position cash under its different names', () => {

@@ -5,12 +5,12 @@ import type { ClientStrategyEvaluation } from '../../../shared/strategy-evaluati
 import { normalizeSymbolList } from '../../../shared/symbols';
 import { useStore } from '../../foundation/store';
 import {
-  readStrategyAccount,
   useClientStrategyEvaluations,
   useClientStrategyExecution,
   usePreLiveRiskLimits,
 } from '../../strategy-engine';
 import type { Desk } from '../desk/desk';
+import type { BrokerState } from '../desk/states';
 import { describeExecution, describeMatch, type SignalEvent } from './signal-events';
 import { useSymbolContexts } from './use-symbol-contexts';
 
@@ -50,18 +50,12 @@ function useStrategyRuns(desk: Desk): ClientStrategyEvaluation[] {
   return useClientStrategyEvaluations(contexts, listed, scope);
 }
 
-/** The active account and today's fills there, each null if unavailable. */
-function useAccount({ broker }: Desk) {
-  const snapshot = useStore(broker, (state) => state.account);
-  const { broker: id = null, brokerLabel = null, tradingMode = null, accountKey } = snapshot ?? {};
-  const account = useMemo(
-    () => readStrategyAccount({ broker: id, brokerLabel, tradingMode, accountKey }),
-    [id, brokerLabel, tradingMode, accountKey],
-  );
-  // After a failed load or a change of account, the last fills say nothing about today.
-  const trades = useStore(broker, (state) => (state.tradesError === null ? state.trades : null));
-  return { account, fills: trades && isSameAccount(trades, account) ? trades.executions : null };
-}
+/**
+ * Returns today's fills of the active account. Null after a failed load or a change of account: the
+ * last ones say nothing about today.
+ */
+const readFills = ({ account, trades, tradesError }: BrokerState) =>
+  trades && tradesError === null && isSameAccount(trades, account) ? trades.executions : null;
 
 /**
  * Runs the user's strategies, and turns their matches into approvals and orders. Logs each match
@@ -70,7 +64,8 @@ function useAccount({ broker }: Desk) {
 export function useStrategies(desk: Desk, addSignal: (...event: SignalEvent) => void) {
   const runs = useStrategyRuns(desk);
   const riskLimits = usePreLiveRiskLimits();
-  const execution = useClientStrategyExecution({ runs, riskLimits, ...useAccount(desk) });
+  const fills = useStore(desk.broker, readFills);
+  const execution = useClientStrategyExecution({ runs, riskLimits, fills });
   const { records } = execution;
 
   useEffect(() => desk.strategies.set({ runs }), [desk, runs]);

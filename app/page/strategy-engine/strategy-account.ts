@@ -1,12 +1,16 @@
-import { codedText } from '../../../shared/coded-texts';
-import { AppError } from '../../../shared/errors';
-import type { StrategyAccount } from '../../../shared/strategy-executions';
+import { codedText } from '../../shared/coded-texts';
+import { AppError } from '../../shared/errors';
+import type { StrategyAccount } from '../../shared/strategy-executions';
 
-/** An account as in the broker's replies, with null for missing fields. */
-type AccountSource = { [Name in keyof StrategyAccount]: StrategyAccount[Name] | null };
+/** An account as in the broker's replies, perhaps with missing fields. */
+export type AccountSource = {
+  [Name in keyof StrategyAccount]?: StrategyAccount[Name] | null;
+};
 
 /** Returns null if the broker didn't identify the account. */
-export function readStrategyAccount(source: AccountSource | null): StrategyAccount | null {
+export function readStrategyAccount(
+  source: AccountSource | null | undefined,
+): StrategyAccount | null {
   if (!source) return null;
   const { broker, brokerLabel, tradingMode, accountKey } = source;
   if (!broker || !tradingMode) return null;
