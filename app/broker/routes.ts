@@ -2,7 +2,8 @@ import type { Express, Request, Response } from 'express';
 import { createLogger, type Logger } from '../platform/logger';
 import { sendFailure } from '../platform/send-failure';
 import type { BrokerActionResult } from '../shared/broker-records';
-import { codedText } from '../shared/coded-texts';
+import { textOfReply } from '../shared/api';
+import { codedText, type CodedText } from '../shared/coded-texts';
 import { InvalidInputError, toApiErrorReply } from '../shared/errors';
 import { toAmountOrNull } from '../shared/value-readers';
 import { hasOversizedFigure } from './figure-limit';
@@ -24,7 +25,7 @@ interface ReadRoute {
   logger: Logger;
   read: (choice: BrokerChoice) => Promise<object>;
   /** Records why an IB read failed. */
-  noteIbFailure: (message: string) => void;
+  noteIbFailure: (message: CodedText) => void;
   /** The empty lists of a failure reply, for callers that read only those. */
   nothing: object;
 }
@@ -64,7 +65,7 @@ function registerReadRoutes(application: Express, { router, ib }: BrokerRouteCon
         reply.json(await read(choice));
       } catch (error) {
         const failure = toApiErrorReply(error, `Failed to fetch ${subject}`);
-        if (router.nameBroker(choice) === 'ib') noteIbFailure(failure.error);
+        if (router.nameBroker(choice) === 'ib') noteIbFailure(textOfReply(failure));
         sendFailure(reply, error, {
           logger,
           title: `Error fetching ${subject}:`,

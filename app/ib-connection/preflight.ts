@@ -1,6 +1,8 @@
 import type { SendIbServiceCommand } from './commands';
 import { isIbPortSet, readIbPreflightConfig } from './config';
-import { errorMessage } from '../shared/errors';
+import { textOfReply } from '../shared/api';
+import type { CodedText } from '../shared/coded-texts';
+import { errorText } from '../shared/errors';
 import { isRecent } from '../shared/recency';
 import type { IbConnectionState } from './state';
 
@@ -37,17 +39,17 @@ export function createIbPreflight({
   let running: Promise<boolean> | null = null;
   let connection = 0;
 
-  /** Returns the error message, or null. */
-  async function ping(): Promise<string | null> {
+  /** Returns the error, or null. */
+  async function ping(): Promise<CodedText | null> {
     if (!isIbPortSet()) await findPort();
-    if (!isIbPortSet()) return 'IB_PORT is required for IB market data.';
+    if (!isIbPortSet()) return { text: 'IB_PORT is required for IB market data.' };
     try {
       const answer = await send('ping', {}, readIbPreflightConfig().timeoutMs);
       if (answer.success && answer.connected) return null;
-      const error = answer.success ? '' : answer.error;
-      return error || 'IB service ping did not report an active connection.';
+      const silent = 'IB service ping did not report an active connection.';
+      return answer.success ? { text: silent } : textOfReply(answer, silent);
     } catch (error) {
-      return errorMessage(error, 'IB connection preflight failed.');
+      return errorText(error, 'IB connection preflight failed.');
     }
   }
 

@@ -85,7 +85,7 @@ export function createIbServiceLink({
       onExit() {
         if (service?.process !== launched) return;
         service = null;
-        ib.setError('IB service process stopped. Reconnecting automatically.');
+        ib.setError(codedText('IB_SERVICE_STOPPED'));
       },
     });
     return launched;

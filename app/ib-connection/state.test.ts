@@ -9,6 +9,7 @@ const lostSince = (error: string) => ({
   blocked: true,
   status: 'disconnected',
   error,
+  errorText: { text: error },
   errorAt: '2026-01-05T15:00:00.000Z',
 });
 

@@ -2,6 +2,8 @@
  * Whether Interactive Brokers is reachable, shared by the whole server. A failure removes its
  * market data from every provider chain; any success restores it.
  */
+import { textOfReply } from '../shared/api';
+import { codedText, type CodedText } from '../shared/coded-texts';
 import type { ProviderRuntimeStatus } from '../shared/market-data-providers';
 
 /** Error texts of a lost connection. Other errors leave the state unchanged. */
@@ -23,7 +25,7 @@ const reachable: ProviderRuntimeStatus = {
 const REQUEST_REFUSED = 321;
 
 /** The result of a command to the IB service. */
-export interface IbCommandResult {
+export interface IbCommandResult extends Partial<Omit<CodedText, 'text'>> {
   success: boolean;
   error?: string;
   /** IB's error code. */
@@ -32,10 +34,10 @@ export interface IbCommandResult {
 
 export interface IbConnectionState {
   /** Records a connection error with any text. */
-  setError: (message?: string) => void;
+  setError: (message?: string | CodedText) => void;
   clearError: () => void;
   /** Records the text if it describes a lost connection, and returns whether it does. */
-  detectError: (text: string) => boolean;
+  detectError: (message: string | CodedText) => boolean;
   /**
    * A success clears the error. Any failure counts as a lost connection; with
    * `connectionErrorOnly`, only a connection error does, so a rejected order doesn't.
@@ -50,18 +52,24 @@ export interface IbConnectionStateOptions {
   now?: () => number;
 }
 
+const readMessage = (message: string | CodedText): CodedText =>
+  typeof message === 'string' ? { text: message.trim() } : message;
+
 export function createIbConnectionState({
   onError,
   now = Date.now,
 }: IbConnectionStateOptions = {}): IbConnectionState {
   let status = reachable;
 
-  function setError(message?: string): void {
+  function setError(message: string | CodedText = ''): void {
+    const given = readMessage(message);
+    const errorText = given.text ? given : codedText('IB_CONNECTION_LOST');
     status = {
       available: false,
       blocked: true,
       status: 'disconnected',
-      error: message || 'IB connection is unavailable.',
+      error: errorText.text,
+      errorText,
       errorAt: new Date(now()).toISOString(),
     };
     onError?.();
@@ -71,9 +79,10 @@ export function createIbConnectionState({
     status = reachable;
   }
 
-  function detectError(text: string): boolean {
-    const isConnectionError = connectionFailure.test(text);
-    if (isConnectionError) setError(text.trim());
+  function detectError(message: string | CodedText): boolean {
+    const given = readMessage(message);
+    const isConnectionError = connectionFailure.test(given.text);
+    if (isConnectionError) setError(given);
     return isConnectionError;
   }
 
@@ -81,10 +90,10 @@ export function createIbConnectionState({
     setError,
     clearError,
     detectError,
-    markResult({ success, error = '', ibCode }, { connectionErrorOnly = false } = {}) {
+    markResult({ success, ibCode, ...failure }, { connectionErrorOnly = false } = {}) {
       if (success) clearError();
-      else if (connectionErrorOnly || ibCode === REQUEST_REFUSED) detectError(error);
-      else setError(error);
+      else if (connectionErrorOnly || ibCode === REQUEST_REFUSED) detectError(textOfReply(failure));
+      else setError(textOfReply(failure));
     },
     getStatus: () => status,
   };

@@ -55,6 +55,7 @@ export class MarketDataRouter implements RealtimeProviderSelector, HistoricalBar
       available: own.available && operational,
       runtimeStatus: runtime.status,
       runtimeError: runtime.error || null,
+      runtimeErrorText: runtime.errorText,
       runtimeErrorAt: runtime.errorAt || null,
     };
   };

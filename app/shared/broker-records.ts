@@ -32,6 +32,8 @@ export interface BrokerHealth extends BrokerMeta {
   missingCredentials: string[];
   status: 'ok' | 'disconnected' | 'missing_credentials';
   error: string | null;
+  /** The same for the user's language. */
+  errorText?: CodedText;
   errorAt: string | null;
   active: boolean;
   /** Alpaca only. */

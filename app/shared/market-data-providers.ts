@@ -1,3 +1,5 @@
+import type { CodedText } from './coded-texts';
+
 export type MarketDataProviderId = 'ib' | 'yf' | 'alpaca' | 'simulation';
 
 export type MarketDataCapability =
@@ -40,6 +42,8 @@ export interface ProviderRuntimeStatus {
   blocked: boolean;
   status: 'ok' | 'disconnected';
   error: string | null;
+  /** The same for the user's language. */
+  errorText?: CodedText;
   /** ISO 8601 UTC. */
   errorAt: string | null;
 }
@@ -51,6 +55,7 @@ export interface MarketDataProviderHealth extends MarketDataProviderSelfReport {
   available: boolean;
   runtimeStatus: string;
   runtimeError: string | null;
+  runtimeErrorText?: CodedText;
   runtimeErrorAt: string | null;
 }
 

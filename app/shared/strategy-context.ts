@@ -1,4 +1,5 @@
 import type { BrokerOrder, BrokerPosition } from './broker-records';
+import type { CodedText } from './coded-texts';
 import type { MarketBar } from './market-bars';
 import type { StrategyAccount } from './strategy-executions';
 
@@ -71,7 +72,7 @@ interface SymbolFigures {
    * By bar size, the reason why its history isn't loaded yet. Such bars are missing from
    * `barSeries`.
    */
-  missingBars: Record<string, string>;
+  missingBars: Record<string, CodedText>;
   price: number | null;
   currentPrice: number | null;
   lastPrice: number | null;

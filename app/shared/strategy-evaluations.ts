@@ -1,4 +1,5 @@
 import type { ClientStrategyDocument } from './client-strategies';
+import type { CodedText } from './coded-texts';
 import type { StrategyContext } from './strategy-context';
 
 export type StrategySignalDirection = 'long' | 'short' | 'exit';
@@ -83,9 +84,8 @@ export interface StrategyConsoleEvent {
 /** Why a strategy or alert isn't evaluated: its code fails, or its data isn't loaded. */
 export interface StrategyProblem {
   kind: 'failed' | 'waiting';
-  reason: string;
-  /** It waits only for the account, as all do in the first seconds. */
-  isAccountLoading?: boolean;
+  /** The error of its code is in English. */
+  reason: CodedText;
 }
 
 /**
@@ -110,7 +110,7 @@ export interface ClientStrategyEvaluation {
   report: StrategyEvaluationReport | null;
   compilationError: string | null;
   /** Why it isn't evaluated at the moment: the account or its bar history isn't loaded yet. */
-  waitsFor: string | null;
+  waitsFor: CodedText | null;
   /** ISO 8601: since when. */
   waitsSince: string | null;
   lateRun: LateRun | null;

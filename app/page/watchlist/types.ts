@@ -3,6 +3,7 @@
  * percentages in percent, not fractions. Null means unknown.
  */
 import type { SupportedBarSize } from '../../shared/bar-sizes';
+import type { CodedText } from '../../shared/coded-texts';
 import type {
   DirectionPredictionReply,
   DirectionProvider,
@@ -110,7 +111,7 @@ export interface StrategySeries {
    */
   history: 'loading' | 'failed' | 'empty' | 'loaded';
   /** Why loading the history failed. */
-  error: string | null;
+  error: CodedText | null;
 }
 
 /** By symbol, then by bar size. */

@@ -1,7 +1,10 @@
 import { defineTexts } from '../define-texts';
 
-/** What only one of the brokers refuses. */
+/** About reading accounts, and what only one of the brokers refuses. */
 export const brokerTexts = defineTexts({
+  POSITIONS_NOT_LOADED: { en: 'Failed to load positions', he: 'טעינת הפוזיציות נכשלה' },
+  TRADES_NOT_LOADED: { en: 'Failed to fetch trades', he: 'טעינת הפקודות והעסקאות נכשלה' },
+
   SIMULATION_BUYING_POWER: {
     en: 'Simulation buying power is insufficient for {{quantity}} {{symbol}}.',
     he: 'כוח הקנייה בסימולציה לא מספיק ל-{{quantity}} {{symbol}}.',
@@ -114,6 +117,14 @@ export const brokerTexts = defineTexts({
     he: '{{filled}} מניות בוצעו בזמן השינוי, ו-Alpaca עלולה לבצע אותן שוב. ביטול הפקודה נכשל: {{reason}}',
   },
 
+  IB_CONNECTION_LOST: {
+    en: 'IB connection is unavailable.',
+    he: 'אין חיבור ל-Interactive Brokers.',
+  },
+  IB_SERVICE_STOPPED: {
+    en: 'IB service process stopped. Reconnecting automatically.',
+    he: 'החיבור ל-Interactive Brokers נקטע, ומתחדש מעצמו.',
+  },
   IB_CONNECTION_CHANGED: {
     en: 'Interactive Brokers is reached another way now. Check the account, then try again.',
     he: 'החיבור ל-Interactive Brokers השתנה. בדקו את החשבון ונסו שוב.',

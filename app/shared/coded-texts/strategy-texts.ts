@@ -43,6 +43,33 @@ export const strategyTexts = defineTexts({
     he: 'האסטרטגיה "{{name}}" עדיין מחזיקה {{quantity}} {{symbol}} ({{side}}). סגרו את הפוזיציה הזו לפני שינוי הסימול.',
   },
 
+  // Why a strategy or an alert isn't evaluated.
+  ACCOUNT_LOADING: { en: 'Your account is loading.', he: 'החשבון שלכם נטען.' },
+  ACCOUNT_UNREADABLE: {
+    en: "Your positions can't be loaded.",
+    he: 'אי אפשר לטעון את הפוזיציות שלכם.',
+  },
+  PRICE_OUTDATED: {
+    en: '{{symbol}} has no current price.',
+    he: 'אין מחיר עדכני של {{symbol}}.',
+  },
+  HISTORY_LOADING: {
+    en: 'The price history of {{symbol}} ({{barSize}}) is loading.',
+    he: 'היסטוריית המחירים של {{symbol}} ({{barSize}}) נטענת.',
+  },
+  HISTORY_FAILED: {
+    en: "The price history of {{symbol}} ({{barSize}}) can't be loaded: {{reason}}",
+    he: 'אי אפשר לטעון את היסטוריית המחירים של {{symbol}} ({{barSize}}): {{reason}}',
+  },
+  HISTORY_EMPTY: {
+    en: '{{symbol}} has no price history for today yet.',
+    he: 'עוד אין היסטוריית מחירים של {{symbol}} להיום.',
+  },
+  HISTORY_BEFORE_SPLIT: {
+    en: 'The days before today are still on the scale from before a split.',
+    he: 'המחירים של הימים הקודמים עוד לא הותאמו לפיצול המניה.',
+  },
+
   ORDER_NOT_SENT: { en: 'Order not sent.', he: 'הפקודה לא נשלחה.' },
   SAFETY_BLOCKED: {
     en: 'Pre-Live Safety Center blocked LIVE submission: {{titles}}',

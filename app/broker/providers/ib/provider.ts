@@ -68,7 +68,7 @@ export class IBBrokerProvider implements BrokerProvider {
   health(config: BrokerConfig): BrokerHealth {
     const { missingCredentials } = config.ib;
     const configured = missingCredentials.length === 0;
-    const { available: operational, status, error, errorAt } = this.ib.getStatus();
+    const { available: operational, status, error, errorText, errorAt } = this.ib.getStatus();
     return {
       id: this.id,
       label: this.label,
@@ -78,6 +78,7 @@ export class IBBrokerProvider implements BrokerProvider {
       missingCredentials,
       status: configured ? status : 'missing_credentials',
       error: configured ? error : 'IB_PORT is required for broker/account APIs.',
+      errorText: configured ? errorText : undefined,
       errorAt,
       ...this.readMeta(config),
       active: config.activeBroker === this.id,

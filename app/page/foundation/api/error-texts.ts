@@ -16,12 +16,13 @@ function readMember(value: unknown, name: string): unknown {
 const trimmedText = (value: unknown): string => (typeof value === 'string' ? value.trim() : '');
 
 /** Returns what to tell the user about an error, preferring the server's own reason. */
-export function requestErrorText(error: unknown, fallback: string): CodedText {
-  const own = errorText(error, '');
-  const ownText = own.text.trim() || fallback;
+export function requestErrorText(error: unknown, fallback: string | CodedText): CodedText {
+  const thrown = errorText(error, '');
+  const spare = typeof fallback === 'string' ? { text: fallback } : fallback;
+  const own = thrown.text.trim() ? { ...thrown, text: thrown.text.trim() } : spare;
   const reply = textOfReply(error instanceof ApiRequestError ? readRecord(error.body) : {});
   const text = trimmedText(reply.text);
-  return text || reply.code ? { ...reply, text: text || ownText } : { ...own, text: ownText };
+  return text || reply.code ? { ...reply, text: text || own.text } : own;
 }
 
 /** The same in English. */

@@ -249,8 +249,8 @@ it('lists fired alerts until they are acknowledged, one by one or all at once', 
   // An alert that can't be checked comes before the fired ones.
   writeCopilotAlerts([alert('A', 'fired'), alert('C', 'active'), alert('D', 'active')]);
   showAlertProblems({
-    C: { kind: 'waiting', reason: 'No history.' },
-    D: { kind: 'failed', reason: 'x is undefined' },
+    C: { kind: 'waiting', reason: { text: 'No history.' } },
+    D: { kind: 'failed', reason: { text: 'x is undefined' } },
   });
   await expect.element(bell()).toHaveAccessibleName('3 notifications');
   const listed = [

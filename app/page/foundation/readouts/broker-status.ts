@@ -1,5 +1,5 @@
 import type { BrokerHealth, BrokerStatusReport } from '../../../shared/broker-records';
-import type { Translate } from '../i18n';
+import { translateCodedText, type Translate } from '../i18n';
 import { clampStatusDetail, summaryOf, type StatusSummary } from './status-summary';
 
 function findActiveBroker({ providers, activeBroker }: BrokerStatusReport): BrokerHealth | null {
@@ -45,12 +45,13 @@ export function summarizeBrokerStatus(
   if (!broker.configured) {
     return describeNotConnected(summary, name, t);
   }
+  const reason = translateCodedText(t, broker.errorText ?? broker.error ?? '');
   if (!broker.operational) {
-    const detail = clampStatusDetail(broker.error, `${name} runtime is not ready.`);
+    const detail = clampStatusDetail(reason, t('layout.notReady', { name }));
     return summary(t('layout.degraded'), detail, 'warning');
   }
   if (!broker.available) {
-    const detail = clampStatusDetail(broker.error, `${name} is unavailable.`);
+    const detail = clampStatusDetail(reason, t('layout.isUnavailable', { name }));
     return summary(t('layout.unavailable'), detail, 'offline');
   }
   return error

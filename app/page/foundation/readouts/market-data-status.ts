@@ -1,5 +1,5 @@
 import type { MarketDataStatusReport } from '../../../shared/market-data-providers';
-import type { Translate } from '../i18n';
+import { translateCodedText, type Translate } from '../i18n';
 import type { FeedHealth } from '../live';
 import { clampStatusDetail, summaryOf, type StatusSummary } from './status-summary';
 
@@ -41,16 +41,17 @@ export function summarizeMarketDataStatus(
   }
   const { primary, chosen } = findRealtimeProviders(report);
   if (!chosen) {
-    return summary(t('layout.noProvider'), 'No realtime provider configured', 'offline');
+    return summary(t('layout.noProvider'), t('layout.noRealtimeProvider'), 'offline');
   }
-  const { operational, available, runtimeError } = chosen;
+  const { operational, available, runtimeError, runtimeErrorText } = chosen;
+  const reason = translateCodedText(t, runtimeErrorText ?? runtimeError ?? '');
   if (!operational) {
-    const detail = clampStatusDetail(runtimeError, 'Market data runtime is not ready.');
+    const detail = clampStatusDetail(reason, t('layout.marketDataNotReady'));
     return summary(t('layout.degraded'), detail, 'warning');
   }
   if (!available) {
     const missing = [...chosen.missingCredentials, ...chosen.missingFiles].join(', ');
-    const detail = clampStatusDetail(runtimeError, missing || 'Market data is unavailable.');
+    const detail = clampStatusDetail(reason, missing || t('layout.marketDataUnavailable'));
     return summary(t('layout.unavailable'), detail, 'offline');
   }
   const mode = describeMode(chosen, t);

@@ -1,4 +1,5 @@
 import type { AccountSnapshot, BrokerOrder, BrokerPosition } from '../../../shared/broker-records';
+import type { CodedText } from '../../../shared/coded-texts';
 import type { MarketBar } from '../../../shared/market-bars';
 import type { StrategyContext } from '../../../shared/strategy-context';
 import type { Instant } from '../../../shared/value-readers';
@@ -29,7 +30,7 @@ export interface SymbolInput {
   /** More bars, by bar size. */
   barSeries?: Record<string, MarketBar[]>;
   /** Why a bar size isn't loaded yet, by bar size. */
-  missingBars?: Record<string, string>;
+  missingBars?: Record<string, CodedText>;
   /** Limits every list to its newest bars. Unlimited by default. */
   maxRecentBars?: number;
   watchItem?: WatchItemSnapshot | null;

@@ -196,8 +196,8 @@ describe('a strategy with missing bars', () => {
       makeStrategy({ id: 'hours', code: reads('1 hour') }),
       makeStrategy({ id: 'spy', contextSymbols: ['SPY'] }),
     ]);
-    const missingBars = { '1 hour': 'The hours were refused.' };
-    const spy = { signalBars: [], missingBars: { '1 min': 'SPY is loading.' } };
+    const missingBars = { '1 hour': { text: 'The hours were refused.' } };
+    const spy = { signalBars: [], missingBars: { '1 min': { text: 'SPY is loading.' } } };
     const waiting = (count: number) =>
       makeContext(count, { missingBars, contextSymbols: { SPY: spy } });
     evaluate(waiting(50));
@@ -206,10 +206,10 @@ describe('a strategy with missing bars', () => {
     expect(waits).toMatchObject([
       {
         report: null,
-        waitsFor: 'The hours were refused.',
+        waitsFor: { text: 'The hours were refused.' },
         consoleEvents: [{ level: 'warn', label: 'WAIT', message: 'The hours were refused.' }],
       },
-      { report: null, waitsFor: 'SPY is loading.' },
+      { report: null, waitsFor: { text: 'SPY is loading.' } },
     ]);
 
     const barSeries = { '1 hour': [] };
@@ -220,6 +220,6 @@ describe('a strategy with missing bars', () => {
 
   it('waits for bars that are still loading', () => {
     const [run] = startEngine([makeStrategy({ code: reads('5 mins') })])(makeContext());
-    expect(run!.waitsFor).toBe('The price history of AAPL (5 mins) is loading.');
+    expect(run!.waitsFor?.text).toBe('The price history of AAPL (5 mins) is loading.');
   });
 });

@@ -1,5 +1,6 @@
 import { compareBarSizes } from '../../../shared/bar-sizes';
 import type { ClientStrategyDocument } from '../../../shared/client-strategies';
+import type { CodedText } from '../../../shared/coded-texts';
 import { createRunScopeTest, type RunScopeOptions } from '../../../shared/run-scope';
 import type { StrategyContext, StrategySchedule } from '../../../shared/strategy-context';
 import type {
@@ -42,7 +43,7 @@ interface EngineEntry {
   /** Key of the evaluation that produced the report. */
   evaluationKey: string | null;
   lastEvaluatedAt: string | null;
-  waitsFor: string | null;
+  waitsFor: CodedText | null;
   waitsSince: string | null;
   lateTriggers: ReturnType<typeof createLateTriggers>;
   /** The last round in which the strategy was evaluated. */
@@ -190,7 +191,7 @@ export function createEvaluationEngine(
     if (waitsFor) lateTriggers.recordWait(started);
     const evaluationKey = buildEvaluationKey(context, schedule, evaluationBarSize, module);
     const events = entry.consoleEvents;
-    const isNewWait = waitsFor !== entry.waitsFor;
+    const isNewWait = waitsFor?.text !== entry.waitsFor?.text;
     entry.waitsFor = waitsFor;
     entry.waitsSince = waitsFor && (entry.waitsSince ?? context.runtime.generatedAt);
     if (!module) {
@@ -198,7 +199,7 @@ export function createEvaluationEngine(
       entry.consoleEvents = appendEvents(events, [event], strategy, context, consoleLength);
     } else if (waitsFor) {
       if (isNewWait) {
-        const event = { level: 'warn', label: 'WAIT', message: waitsFor } as const;
+        const event = { level: 'warn', label: 'WAIT', message: waitsFor.text } as const;
         entry.consoleEvents = appendEvents(events, [event], strategy, context, consoleLength);
       }
     } else if (

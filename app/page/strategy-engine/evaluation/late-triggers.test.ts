@@ -11,7 +11,7 @@ describe('a strategy with missing bars at its trigger time', () => {
   const atSetTimes = makeStrategy({
     code: `${code} exports.metadata = { schedule: { triggers: ${triggers} } };`,
   });
-  const missingBars = { '1 min': 'Refused.' };
+  const missingBars = { '1 min': { text: 'Refused.' } };
   /**
    * Returns the outcome by the time in New York. Suffixes: `?` the bars are missing, `~` the price is
    * old, `-` there is no position, `!` the account can't be read, `*` it is loading. A time with `+`

@@ -1,4 +1,5 @@
 import type { ClientStrategyDocument } from '../../../shared/client-strategies';
+import { codedText, type CodedText } from '../../../shared/coded-texts';
 import type {
   StrategyContext,
   StrategySchedule,
@@ -33,10 +34,10 @@ export function findMissingAccount(
   strategy: ClientStrategyDocument,
   { accountStatus }: StrategyContext,
   isTriggered: boolean,
-): string | null {
-  if (accountStatus === 'loading') return 'Your account is loading.';
+): CodedText | null {
+  if (accountStatus === 'loading') return codedText('ACCOUNT_LOADING');
   const isMissing = accountStatus === 'failed' && isTriggered && canTrade(strategy);
-  return isMissing ? "Your positions can't be loaded." : null;
+  return isMissing ? codedText('ACCOUNT_UNREADABLE') : null;
 }
 
 const nowOf = ({ runtime }: StrategyContext) => Date.parse(runtime.generatedAt);
@@ -49,10 +50,10 @@ export function findMissingPrice(
   { definition }: ClientStrategyDocument,
   context: StrategyContext,
   isTriggered: boolean,
-): string | null {
+): CodedText | null {
   const couldExit = definition?.executionMode === 'live' && positionOf(context) !== 0;
   if (!isTriggered || !couldExit || isPriceCurrent(context, nowOf(context))) return null;
-  return `${context.symbol} has no current price.`;
+  return codedText('PRICE_OUTDATED', { symbol: context.symbol });
 }
 
 /** What the last evaluation knew. */

@@ -12,7 +12,7 @@ it('logs each failure once, and each wait when it starts', () => {
   vi.spyOn(console, 'info').mockImplementation(write);
   const healthy = makeMatch();
   const waiting = (symbol: string): ClientStrategyEvaluation => {
-    return { ...makeMatch({ symbol }), report: null, waitsFor: 'Loading.' };
+    return { ...makeMatch({ symbol }), report: null, waitsFor: { text: 'Loading.' } };
   };
   const failing = {
     ...healthy,

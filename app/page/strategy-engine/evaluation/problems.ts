@@ -10,13 +10,10 @@ export function findProblem({
   compilationError,
   report,
   waitsFor,
-  context,
 }: ClientStrategyEvaluation): StrategyProblem | null {
   const error = compilationError ?? report?.error;
-  if (error) return { kind: 'failed', reason: error };
-  if (!waitsFor) return null;
-  const isAccountLoading = context.accountStatus === 'loading';
-  return { kind: 'waiting', reason: waitsFor, isAccountLoading };
+  if (error) return { kind: 'failed', reason: { text: error } };
+  return waitsFor && { kind: 'waiting', reason: waitsFor };
 }
 
 /**
@@ -37,12 +34,12 @@ export function createProblemLog(): (evaluations: readonly ClientStrategyEvaluat
       if (problem.kind === 'failed') {
         if (failed.has(stateKey)) continue;
         failed.add(stateKey);
-        logger.warn(`"${name}" can't be evaluated on ${context.symbol}: ${problem.reason}`);
+        logger.warn(`"${name}" can't be evaluated on ${context.symbol}: ${problem.reason.text}`);
       } else {
         if (nowWaiting.has(id)) continue;
         nowWaiting.add(id);
         if (!waiting.has(id))
-          logger.info(`"${name}" waits on ${context.symbol}: ${problem.reason}`);
+          logger.info(`"${name}" waits on ${context.symbol}: ${problem.reason.text}`);
       }
     }
     waiting = nowWaiting;

@@ -4,6 +4,7 @@ import {
   type SupportedBarSize,
 } from '../../../shared/bar-sizes';
 import type { ClientStrategyDocument } from '../../../shared/client-strategies';
+import { codedText, type CodedText } from '../../../shared/coded-texts';
 import type { StrategyContext } from '../../../shared/strategy-context';
 import { normalizeSymbol } from '../../../shared/symbols';
 import type { StrategyModule } from '../types';
@@ -29,12 +30,12 @@ export function findMissingBars(
   context: StrategyContext,
   contextSymbols: readonly string[],
   barSizes: readonly string[],
-): string | null {
+): CodedText | null {
   for (const symbol of [context.symbol, ...contextSymbols]) {
     const { barSeries = {}, missingBars = {} } = context.symbols[normalizeSymbol(symbol)] ?? {};
     const missing = barSizes.find((barSize) => barSize in missingBars || !(barSize in barSeries));
     if (missing) {
-      return missingBars[missing] ?? `The price history of ${symbol} (${missing}) is loading.`;
+      return missingBars[missing] ?? codedText('HISTORY_LOADING', { symbol, barSize: missing });
     }
   }
   return null;

@@ -58,7 +58,7 @@ let container: HTMLElement;
 function Alerts() {
   useAlerts(desk, () => undefined);
   const problems = useAlertProblems();
-  return Object.entries(problems).map(([id, { kind, reason }]) => `${id} ${kind}: ${reason} `);
+  return Object.entries(problems).map(([id, { kind, reason }]) => `${id} ${kind}: ${reason.text} `);
 }
 const setMinutes = (series: Partial<StrategySeries>) =>
   desk.strategies.set({
@@ -100,7 +100,7 @@ it('reports why an alert can’t be evaluated, and fires none before its history
   await expect
     .poll(() => container.textContent)
     .toContain('high waiting: The price history of SPY (1 min) is loading.');
-  setMinutes({ history: 'failed', error: 'HTTP 429' });
+  setMinutes({ history: 'failed', error: { text: 'HTTP 429' } });
   await expect.poll(() => container.textContent).toContain("can't be loaded: HTTP 429");
   expect(loadCopilotAlerts().map(({ status }) => status)).toEqual(['active', 'active']);
 

@@ -1,6 +1,7 @@
+import { codedText } from '../../../shared/coded-texts';
 import { isRecent } from '../../../shared/recency';
 import { canonicalSymbol } from '../../../shared/symbols';
-import { fetchPositions, requestErrorMessage, type AccountView } from '../../foundation/api';
+import { fetchPositions, requestErrorText, type AccountView } from '../../foundation/api';
 import { refreshWorkspaceStatus } from '../../foundation/layout';
 import { createLogger } from '../../foundation/logger';
 import type { Desk } from '../desk/desk';
@@ -56,7 +57,7 @@ function applyFailure({ broker }: Desk, error: unknown): void {
   broker.set({ accountFailures: { count, since } });
   if (count > 1 && !isRecent(since, GRACE_MS, Date.now())) {
     logger.error('Failed to fetch portfolio snapshot:', error);
-    const message = requestErrorMessage(error, 'Failed to load positions');
+    const message = requestErrorText(error, codedText('POSITIONS_NOT_LOADED'));
     broker.set({ accountError: message, connectionError: message, isAccountLoading: false });
     return;
   }

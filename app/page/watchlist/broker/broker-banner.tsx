@@ -1,5 +1,5 @@
 import { RotateCw } from 'lucide-react';
-import { useI18n } from '../../foundation/i18n';
+import { translateCodedText, useI18n } from '../../foundation/i18n';
 import { useStore } from '../../foundation/store';
 import { Button, StatusDot } from '../../foundation/ui';
 import { useDesk } from '../desk/desk';
@@ -20,6 +20,7 @@ export function BrokerBanner() {
     error: failure,
   } = useStore(desk.broker, ({ gatewayRestart }) => gatewayRestart);
   if (!error) return null;
+  const reason = translateCodedText(t, error);
 
   return (
     <div
@@ -30,9 +31,8 @@ export function BrokerBanner() {
       <div className="lang-text min-w-0 flex-1 text-start">
         <p className="font-medium">{t('watchlist.brokerConnectionError')}</p>
         <p>{t('watchlist.brokerConnectionHint')}</p>
-        <p title={error} className="line-clamp-2 text-sm text-soft">
-          {/* English, from the server. */}
-          <bdi>{error}</bdi>
+        <p title={reason} className="line-clamp-2 text-sm text-soft">
+          <bdi>{reason}</bdi>
         </p>
         {message && <p className="text-sm text-gain">{message}</p>}
         {failure && <p className="text-sm text-warn">{failure}</p>}

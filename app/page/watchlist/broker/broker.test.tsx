@@ -82,7 +82,7 @@ describe('the account', () => {
     await load(119_999);
     expect(state()).toMatchObject({ accountError: null, connectionError: null });
     await load(120_000);
-    expect(state().connectionError).toBe('Gateway is closed');
+    expect(state().connectionError).toMatchObject({ text: 'Gateway is closed' });
     expect(state().account!.positions).toHaveLength(1);
 
     get.mockResolvedValue({ success: true, positions: [] });
@@ -99,7 +99,10 @@ describe('the account', () => {
     await loadAccount(desk, { forceRefresh: true });
     expect(state()).toMatchObject({ isAccountLoading: true, accountError: null });
     await load(150_000);
-    expect(state()).toMatchObject({ isAccountLoading: false, accountError: 'Not logged in' });
+    expect(state()).toMatchObject({
+      isAccountLoading: false,
+      accountError: { text: 'Not logged in' },
+    });
   });
 
   it('is not overwritten by a reply to an older request once it was pushed', async () => {
@@ -200,11 +203,12 @@ describe('the day’s orders', () => {
   });
 
   it('show a failed load at once, and clear the connection error with the next success', async () => {
-    get.mockRejectedValue(new Error('No answer'));
+    const noAnswer = { text: 'No answer' };
+    get.mockRejectedValue(new Error(noAnswer.text));
     await loadDailyTrades(desk, { forceRefresh: true });
-    expect(state()).toMatchObject({ tradesError: 'No answer', connectionError: 'No answer' });
+    expect(state()).toMatchObject({ tradesError: noAnswer, connectionError: noAnswer });
     applyAccount(desk, readAccount());
-    expect(state()).toMatchObject({ tradesError: 'No answer', connectionError: null });
+    expect(state()).toMatchObject({ tradesError: noAnswer, connectionError: null });
   });
 });
 
@@ -241,7 +245,11 @@ describe('IB Gateway', () => {
     [false, null, 'Incompatible reply'],
   ])('offers a restart (%s) for broker %s with error %j', (isOffered, broker, connectionError) => {
     const account = broker ? { ...readAccount(), broker } : null;
-    const failing = { ...initialBroker, account, connectionError } as typeof initialBroker;
+    const failing = {
+      ...initialBroker,
+      account,
+      connectionError: { text: connectionError },
+    } as typeof initialBroker;
     expect(canRestartIbGateway(failing)).toBe(isOffered);
     expect(canRestartIbGateway({ ...failing, connectionError: null })).toBe(false);
     vi.unstubAllGlobals();

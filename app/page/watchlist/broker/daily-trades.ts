@@ -1,6 +1,7 @@
 import type { BrokerOrder, OrderId } from '../../../shared/broker-records';
+import { codedText } from '../../../shared/coded-texts';
 import { hasOrderEnded } from '../../../shared/submitted-orders';
-import { fetchDailyTrades, requestErrorMessage, type DailyTradesView } from '../../foundation/api';
+import { fetchDailyTrades, requestErrorText, type DailyTradesView } from '../../foundation/api';
 import { createLogger } from '../../foundation/logger';
 import type { Desk } from '../desk/desk';
 import type { BrokerState } from '../desk/states';
@@ -58,7 +59,7 @@ export async function loadDailyTrades(desk: Desk, { forceRefresh = false } = {})
     if (broker.get().trades === before) applyDailyTrades(desk, trades);
   } catch (error) {
     logger.error('Failed to fetch daily trades', error);
-    const message = requestErrorMessage(error, 'Failed to fetch trades');
+    const message = requestErrorText(error, codedText('TRADES_NOT_LOADED'));
     broker.set({ tradesError: message, connectionError: message, areTradesLoading: false });
   } finally {
     loading.delete(desk);

@@ -24,7 +24,7 @@ const findBridge = () => (window as Partial<DesktopBridge>).nimbrelIBGateway;
 export function canRestartIbGateway({ account, trades, connectionError }: BrokerState): boolean {
   if (!connectionError || !findBridge()) return false;
   const broker = account?.broker ?? trades?.broker;
-  return broker ? broker === 'ib' : ibFailure.test(connectionError);
+  return broker ? broker === 'ib' : ibFailure.test(connectionError.text);
 }
 
 export async function restartIbGateway(desk: Desk, t: Translate): Promise<void> {

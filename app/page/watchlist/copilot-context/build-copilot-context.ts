@@ -110,7 +110,7 @@ const describeRun = ({
   executionMode: strategy.definition?.executionMode ?? null,
   matched: report?.result.matched ?? null,
   signal: report?.result.signal ?? null,
-  summary: report?.error ?? waitsFor ?? report?.result.summary ?? null,
+  summary: report?.error ?? waitsFor?.text ?? report?.result.summary ?? null,
   evaluationKey,
 });
 

@@ -42,7 +42,7 @@ it('describes the selected symbol with its newest bars and signals', () => {
       netLiquidation: 5,
       positions: [{ symbol: 'SPY', position: 3 }],
     } as never),
-    accountError: 'Late',
+    accountError: { text: 'Late' },
   });
 
   const context = buildCopilotContext(desk);

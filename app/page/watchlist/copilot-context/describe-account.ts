@@ -12,7 +12,7 @@ import type { WatchlistCopilotContext } from './types';
 /** Returns the figures of the account tile. */
 export function describeAccount(desk: Desk): WatchlistCopilotContext['portfolio'] {
   const { account, accountError } = desk.broker.get();
-  if (!account) return accountError ? { error: accountError } : null;
+  if (!account) return accountError ? { error: accountError.text } : null;
   const live = computeAccountFigures(account, getPositionPrices(desk).marketPricesBySymbol);
   return {
     broker: account.broker,
@@ -33,7 +33,7 @@ export function describeAccount(desk: Desk): WatchlistCopilotContext['portfolio'
     dailyPnL: toCents(live.dailyPnL),
     dailyRealizedPnL: account.dailyRealizedPnL,
     dailyUnrealizedPnL: toCents(live.dailyUnrealizedPnL),
-    error: accountError,
+    error: accountError?.text ?? null,
   };
 }
 

@@ -1,6 +1,7 @@
 /** The state of the home screen, one record per topic, and its initial values. */
 import type { BrokerOrder, OrderId } from '../../../shared/broker-records';
 import type { ClientStrategyDocument } from '../../../shared/client-strategies';
+import type { CodedText } from '../../../shared/coded-texts';
 import type { MarketBar } from '../../../shared/market-bars';
 import type {
   RealtimeNewsBrief,
@@ -131,19 +132,19 @@ export interface BrokerState {
   /** The last one loaded, kept while the broker can't be reached. */
   account: AccountView | null;
   isAccountLoading: boolean;
-  accountError: string | null;
+  accountError: CodedText | null;
   /** Consecutive failures to load the account; `since` in ms since 1970. */
   accountFailures: { count: number; since: number };
   trades: DailyTradesView | null;
   areTradesLoading: boolean;
-  tradesError: string | null;
+  tradesError: CodedText | null;
   /** Orders that can still fill. */
   activeOrders: BrokerOrder[];
   cancelledOrderIds: ReadonlySet<OrderId>;
   /** Exits that could trade more shares than are left to close. */
   leftoverExits: readonly BrokerOrder[];
   /** Shown in the banner above the chart. */
-  connectionError: string | null;
+  connectionError: CodedText | null;
   /** Live prices of all positions, on the watchlist or not, keyed by `canonicalSymbol`. */
   marketPrices: PriceBySymbol;
   previousCloses: PriceBySymbol;

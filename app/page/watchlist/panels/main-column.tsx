@@ -1,4 +1,5 @@
 import { useLayoutEffect, useRef } from 'react';
+import { translateCodedText, useI18n } from '../../foundation/i18n';
 import { useStore } from '../../foundation/store';
 import { DailyTradesPanel } from '../../trading';
 import { BrokerBanner } from '../broker/broker-banner';
@@ -16,6 +17,7 @@ import { News } from './news';
 import { StrategyMonitor } from './strategy-lab';
 
 function DailyTrades() {
+  const { t } = useI18n();
   const desk = useDesk();
   const trades = useStore(desk.broker, (state) => state.trades);
   const isLoading = useStore(desk.broker, (state) => state.areTradesLoading);
@@ -24,7 +26,7 @@ function DailyTrades() {
     <DailyTradesPanel
       externalData={trades}
       externalLoading={isLoading}
-      externalError={error}
+      externalError={error && translateCodedText(t, error)}
       onRefresh={() => void loadDailyTrades(desk, { forceRefresh: true })}
     />
   );

@@ -2,7 +2,7 @@ import { Download } from 'lucide-react';
 import { useMemo } from 'react';
 import type { OrderId } from '../../../shared/broker-records';
 import { nameAccount } from '../../foundation/api';
-import { useI18n } from '../../foundation/i18n';
+import { translateCodedText, useI18n } from '../../foundation/i18n';
 import { useStore } from '../../foundation/store';
 import { Button } from '../../foundation/ui';
 import { AccountOverviewPanel, MemoPositionsPanel, type OrderEditRequest } from '../../trading';
@@ -34,7 +34,7 @@ export function PortfolioTab() {
   const account = {
     externalSnapshot: broker.account,
     externalSnapshotLoading: broker.isAccountLoading,
-    externalSnapshotError: broker.accountError,
+    externalSnapshotError: broker.accountError && translateCodedText(t, broker.accountError),
   };
   return (
     <div className="flex flex-col gap-3 p-3">

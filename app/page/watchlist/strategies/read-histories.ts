@@ -1,8 +1,9 @@
-import { errorMessage } from '../../../shared/errors';
+import { codedText } from '../../../shared/coded-texts';
+import { AppError } from '../../../shared/errors';
 import type { LiveBarStatusEvent } from '../../../shared/live-bars';
 import type { MarketBar } from '../../../shared/market-bars';
 import { isRecent } from '../../../shared/recency';
-import type { ApiSocket } from '../../foundation/api';
+import { requestErrorText, type ApiSocket } from '../../foundation/api';
 import { listen } from '../../foundation/live';
 import { createLogger } from '../../foundation/logger';
 import { currentTradingDate } from '../market-day';
@@ -99,13 +100,13 @@ export function readHistories({
         : live;
       if (hasOldScale(pair, bars)) {
         request.hadOldScale = true;
-        throw new Error('The days before today are still on the scale from before a split.');
+        throw new AppError(codedText('HISTORY_BEFORE_SPLIT'));
       }
       change(pair, { bars, history: request.state, error: null });
     } catch (error) {
       if (requests.get(key) !== request) return;
       request.state = 'failed';
-      change(pair, { history: 'failed', error: errorMessage(error, 'No answer.') });
+      change(pair, { history: 'failed', error: requestErrorText(error, 'No answer.') });
       logger.error(`Failed to load strategy ${pair.barSize} bars for ${pair.symbol}:`, error);
     }
   }

@@ -1,4 +1,5 @@
 import { beforeEach, expect, it, test, vi } from 'vitest';
+import { codedText } from '../../../shared/coded-texts';
 import type { MarketBar } from '../../../shared/market-bars';
 import { normalizeDailyTradesResponse, normalizePositionsResponse } from '../../foundation/api';
 import { makeMatch } from '../../strategy-engine/make-match';
@@ -89,7 +90,7 @@ beforeEach(() => {
 
 type History = StrategySeries['history'];
 const series = (history: History, ...bars: MarketBar[]): StrategySeries => {
-  return { bars, history, error: history === 'failed' ? 'HTTP 429' : null };
+  return { bars, history, error: history === 'failed' ? { text: 'HTTP 429' } : null };
 };
 const days = series('loaded', minute('05:00', 1), minute('06:00', 2));
 
@@ -108,7 +109,7 @@ it('builds a context without series whose history hasn’t loaded', () => {
   const spy = {
     bars: [],
     price: null,
-    missingBars: { '1 min': 'The price history of SPY (1 min) is loading.' },
+    missingBars: { '1 min': codedText('HISTORY_LOADING', { symbol: 'SPY', barSize: '1 min' }) },
   };
   expect(context.symbols['SPY']).toMatchObject(spy);
   expect(build('SPY')).toMatchObject(spy);
@@ -124,7 +125,7 @@ it('waits for a history from before a split when the new day’s first price arr
     });
     return buildSymbolContext(desk, 'AAPL')!.missingBars;
   };
-  expect(build(200)).toEqual({ '1 day': 'The price history of AAPL (1 day) is loading.' });
+  expect(build(200)).toMatchObject({ '1 day': { code: 'HISTORY_LOADING' } });
   expect(build(100)).toEqual({});
 });
 
@@ -166,7 +167,7 @@ it('reports whether the account is loading, can’t be read or is known', () => 
   const accountFailures = { count: 1, since: 0 };
   const nothing = { position: null, openOrders: null, account: { buyingPower: null } };
   expect(build({ accountFailures })).toMatchObject({ accountStatus: 'loading' });
-  expect(build({ tradesError: 'No answer' })).toMatchObject({
+  expect(build({ tradesError: { text: 'No answer' } })).toMatchObject({
     accountStatus: 'failed',
     ...nothing,
   });

@@ -192,7 +192,7 @@ it('shows a failed live order until the user closes it', async () => {
 });
 
 it.each<[string, Partial<BrokerState>]>([
-  ['can’t be loaded', { tradesError: 'No answer' }],
+  ['can’t be loaded', { tradesError: { text: 'No answer' } }],
   ['belong to another account', { trades: tradesOf({ ...account, broker: 'alpaca' }) }],
 ])('sends exits but no entries while the day’s fills %s', async (_, broker) => {
   positions = [{ symbol: 'QQQ', position: 7 }];

@@ -1,6 +1,6 @@
 import { X } from 'lucide-react';
 import { useMemo } from 'react';
-import { useI18n } from '../../foundation/i18n';
+import { translateCodedText, useI18n } from '../../foundation/i18n';
 import { useStore } from '../../foundation/store';
 import { IconButton, Notice } from '../../foundation/ui';
 import { useDesk } from '../desk/desk';
@@ -44,7 +44,7 @@ export function StrategyWaitsNotice() {
               time: wait.at,
             })}
           </p>
-          {wait.error && <p dir="auto">{wait.error}</p>}
+          {wait.error && <p dir="auto">{translateCodedText(t, wait.error)}</p>}
         </div>
         {wait.kind === 'missed' && (
           <IconButton

@@ -5,7 +5,7 @@ import type { StrategySeries } from '../types';
 import { findStrategyWaits } from './strategy-waits';
 
 const time = '2026-03-02T20:56:00.000Z';
-const failed: StrategySeries = { bars: [], history: 'failed', error: 'HTTP 429' };
+const failed: StrategySeries = { bars: [], history: 'failed', error: { text: 'HTTP 429' } };
 const empty: StrategySeries = { bars: [], history: 'empty', error: null };
 const series = {
   AAPL: { '1 min': failed },
@@ -18,7 +18,7 @@ const wait = (
   lateRun: ClientStrategyEvaluation['lateRun'] = null,
 ) => ({
   ...makeMatch({ symbol, time }),
-  waitsFor: 'Bars.',
+  waitsFor: { text: 'Bars.' },
   waitsSince: since,
   lateRun,
 });
@@ -51,6 +51,8 @@ it.each([
 ])('%s', (_, runs, expected) => {
   const waits = findStrategyWaits(runs, series);
   expect(
-    waits.map(({ kind, symbols, at, error }) => `${kind} ${symbols.join()} ${at} ${error}`),
+    waits.map(
+      ({ kind, symbols, at, error }) => `${kind} ${symbols.join()} ${at} ${error?.text ?? null}`,
+    ),
   ).toEqual(expected);
 });

@@ -1,3 +1,4 @@
+import type { CodedText } from '../../../shared/coded-texts';
 import type { ClientStrategyEvaluation, LateRun } from '../../../shared/strategy-evaluations';
 import { normalizeSymbol } from '../../../shared/symbols';
 import type { BarSeries } from '../types';
@@ -21,7 +22,7 @@ export interface StrategyWait {
   at: string;
   missing: LateRun['missing'];
   /** Why loading a history failed. */
-  error: string | null;
+  error: CodedText | null;
 }
 
 /** Leaves out symbols without trades, which have nothing to load. */

@@ -1,6 +1,7 @@
 /** What strategies and alerts know about a symbol. */
 import { isSameAccount } from '../../../shared/account-names';
 import type { BrokerOrder } from '../../../shared/broker-records';
+import { codedText, type CodedText } from '../../../shared/coded-texts';
 import type { MarketBar } from '../../../shared/market-bars';
 import type { StrategyContext } from '../../../shared/strategy-context';
 import { etDateOf } from '../../../shared/market-time';
@@ -73,19 +74,21 @@ function findGap(
   barSize: string,
   series: StrategySeries | undefined,
   { isMain, newestMinute }: { isMain: boolean; newestMinute: MarketBar | undefined },
-): string | null {
-  const isLoading = `The price history of ${symbol} (${barSize}) is loading.`;
+): CodedText | null {
+  const isLoading = codedText('HISTORY_LOADING', { symbol, barSize });
   switch (series?.history) {
     case 'loaded':
       // A day's first prices come before its history.
       return isOnOldScale({ symbol, barSize }, series.bars, newestMinute) ? isLoading : null;
     case 'failed':
-      return `The price history of ${symbol} (${barSize}) can't be loaded: ${series.error}`;
+      return codedText('HISTORY_FAILED', {
+        symbol,
+        barSize,
+        reason: series.error ? [series.error] : '',
+      });
     case 'empty':
       // A symbol that is only read alongside another may have no trades.
-      return isMain || series.bars.length > 0
-        ? `${symbol} has no price history for today yet.`
-        : null;
+      return isMain || series.bars.length > 0 ? codedText('HISTORY_EMPTY', { symbol }) : null;
     default:
       return isLoading;
   }
@@ -97,7 +100,7 @@ function describeSymbol(desk: Desk, symbol: string, isMain: boolean): SymbolInpu
   const all: Record<string, StrategySeries | undefined> = { '1 min': undefined, ...kept };
   const newestMinute = kept?.['1 min']?.bars.at(-1);
   const barSeries: Record<string, MarketBar[]> = {};
-  const missingBars: Record<string, string> = {};
+  const missingBars: Record<string, CodedText> = {};
   for (const [barSize, series] of Object.entries(all)) {
     const gap = findGap(symbol, barSize, series, { isMain, newestMinute });
     if (gap !== null) missingBars[barSize] = gap;

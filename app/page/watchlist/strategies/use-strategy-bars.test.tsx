@@ -133,7 +133,7 @@ it('retries a failed history, and appends the live bars to it', async () => {
   expect(takeRequests()).toEqual(['AMD 1 min', 'AMD 5 mins']);
   await liveBar('AMD', bar('15:29', 9));
   await liveBar('AMD', bar('15:30', 3));
-  expect(seriesOf('AMD')).toMatchObject({ history: 'failed', error: 'HTTP 429' });
+  expect(seriesOf('AMD')).toMatchObject({ history: 'failed', error: { text: 'HTTP 429' } });
   expect(seriesOf('AMD', '5 mins')).toMatchObject({ history: 'loaded' });
 
   getDay.mockResolvedValue({ success: true, data: history } as OhlcDataReply);
@@ -172,7 +172,7 @@ it('waits on the morning of a split until the days before are rescaled', async (
   await act(() => vi.advanceTimersByTimeAsync(5_000));
   expect(seriesOf('AMD', '5 mins')).toMatchObject({
     history: 'failed',
-    error: expect.stringContaining('from before a split') as string,
+    error: { code: 'HISTORY_BEFORE_SPLIT' },
   });
   expect(getPast).toHaveBeenLastCalledWith('AMD', expect.objectContaining({ forceRefresh: true }));
 

@@ -47,7 +47,6 @@ export const copilotTexts = defineTexts({
   'copilot.alert.needsReview': { en: 'Needs review', he: 'דורשת בדיקה' },
   'copilot.alert.watching': { en: 'Watching', he: 'במעקב' },
   'copilot.alert.waiting': { en: 'Waiting', he: 'ממתינה' },
-  'copilot.alert.accountLoading': { en: 'Your account is loading.', he: 'החשבון שלכם נטען.' },
   'copilot.alert.waitingBecause': {
     en: 'The alert waits until it can be checked.',
     he: 'ההתראה ממתינה עד שיהיה אפשר לבדוק אותה.',

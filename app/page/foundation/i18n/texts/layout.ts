@@ -35,6 +35,20 @@ export const layoutTexts = defineTexts({
   },
   'layout.notifications': { en: 'Notifications', he: 'התראות' },
   'layout.noProvider': { en: 'No provider', he: 'אין ספק נתונים' },
+  'layout.notReady': { en: '{{name}} runtime is not ready.', he: 'אין כרגע חיבור ל-{{name}}.' },
+  'layout.isUnavailable': { en: '{{name}} is unavailable.', he: '{{name}} לא זמין.' },
+  'layout.marketDataNotReady': {
+    en: 'Market data runtime is not ready.',
+    he: 'אין כרגע חיבור למקור של נתוני השוק.',
+  },
+  'layout.marketDataUnavailable': {
+    en: 'Market data is unavailable.',
+    he: 'נתוני השוק לא זמינים.',
+  },
+  'layout.noRealtimeProvider': {
+    en: 'No realtime provider configured',
+    he: 'לא מוגדר מקור למחירים בזמן אמת',
+  },
   'layout.notConnected': { en: 'Not connected', he: 'לא מחובר' },
   'layout.connectInSettings': {
     en: 'Connect {{name}}, or choose another broker, in Settings.',
