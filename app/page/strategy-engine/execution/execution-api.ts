@@ -18,7 +18,7 @@ import {
   postStrategyExecution,
   tradingApi,
 } from '../../foundation/api';
-import { OtherAccountError, readStrategyAccount } from '../strategy-account';
+import { OtherAccountError, readStrategyAccount, type AccountSource } from '../strategy-account';
 
 /** The server calls that order execution needs. */
 export interface ExecutionApi {
