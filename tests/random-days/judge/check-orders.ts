@@ -58,16 +58,16 @@ function checkEntry(
   evidence: Evidence,
 ): string[] {
   const { market, startTime, computer } = evidence;
-  const { symbol, side, size, stopPercent } = strategy;
+  const { symbol, side, size, stopPercent, mode } = strategy;
   const faults: string[] = [];
   const level = levelOf(strategy, market.priceAt(symbol, startTime));
-  const prices = listTimes(evidence, findMatchTime(orderRef)).map((time) =>
-    market.latestPrice(symbol, time),
-  );
+  const pricesUntil = (time: number) =>
+    listTimes(evidence, time).map((one) => market.latestPrice(symbol, one));
+  const prices = pricesUntil(findMatchTime(orderRef));
   if (!prices.some((price) => isBeyond(strategy, price, level)))
     faults.push(`${orderRef} bought, but the price wasn't ${side} ${level}.`);
 
-  const { quantity } = group[0]!;
+  const { quantity, placedAt } = group[0]!;
   const isWanted =
     'shares' in size
       ? quantity === size.shares
@@ -78,8 +78,10 @@ function checkEntry(
   const stop = group.find(({ stopPrice, side: closes }) => closes === 'sell' && stopPrice !== null);
   const isRight = (price: number) =>
     Math.abs(price * (1 - stopPercent / 100) - stop!.stopPrice!) < ROUNDING;
+  // Approved orders are sent later.
+  const lastPrices = mode === 'manual' ? pricesUntil(placedAt) : prices;
   if (!stop) faults.push(`${orderRef} was sent without its stop-loss.`);
-  else if (!computer.person.ownProtection.has(symbol) && !prices.some(isRight))
+  else if (!computer.person.ownProtection.has(symbol) && !lastPrices.some(isRight))
     faults.push(`${orderRef} has its stop-loss at ${stop.stopPrice}, not at ${stopPercent} %.`);
   return faults;
 }

@@ -1,6 +1,9 @@
 import { isSameAccount } from '../../../shared/account-names';
 import { codedText } from '../../../shared/coded-texts';
-import type { StrategyExecutionRecord } from '../../../shared/strategy-executions';
+import type {
+  StrategyExecutionRecord,
+  StrategyOrderIntent,
+} from '../../../shared/strategy-executions';
 import { isCoolingDown } from '../../../shared/strategy-order-rules';
 import type { DeskRecords } from './desk-records';
 import type { OrderSender } from './order-sender';
@@ -13,17 +16,37 @@ type Execution = StrategyExecutionRecord;
 const isOfOlderVersion = (earlier: Execution, later: Execution) =>
   (earlier.strategyVersion ?? 0) < (later.strategyVersion ?? 0);
 
+/**
+ * The percentages of a market order's stop-loss and take-profit count from the price at which it is
+ * sent. From that of an hour ago, the shares could be sold immediately.
+ */
+function atPrice(order: StrategyOrderIntent, price: number | null): StrategyOrderIntent {
+  const { orderType, lockCapturedPrice } = order;
+  return orderType === 'market' && !lockCapturedPrice && price
+    ? { ...order, referencePrice: price }
+    : order;
+}
+
 interface ApprovalsOptions {
   records: DeskRecords;
   sender: OrderSender;
   refusals: RefusalLog;
   /** Called for an order that another window has sent. */
   followOther: (record: Execution) => void;
+  /** Returns the present price of the order's symbol. */
+  findPrice: (record: Execution) => number | null;
   now: () => number;
 }
 
 /** Holds orders until the user approves or rejects them, at most until the end of the day. */
-export function createApprovals({ records, sender, refusals, followOther, now }: ApprovalsOptions) {
+export function createApprovals({
+  records,
+  sender,
+  refusals,
+  followOther,
+  findPrice,
+  now,
+}: ApprovalsOptions) {
   /** Those whose orders are being sent. */
   const approved = new Set<Execution>();
   /** When an entry or exit was last rejected. Milliseconds since 1970. */
@@ -64,7 +87,8 @@ export function createApprovals({ records, sender, refusals, followOther, now }:
       expireOld();
       const approval = records.getPending().find((one) => one.id === id);
       if (!approval) return;
-      const record = { ...approval, isForOtherAccount: undefined };
+      const payload = atPrice(approval.payload, findPrice(approval));
+      const record = { ...approval, payload, isForOtherAccount: undefined };
       const refusal = findOverlap(sender, record);
       if (refusal) {
         records.settleAttempt(refuse(record, refusal));

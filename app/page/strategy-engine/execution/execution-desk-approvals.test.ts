@@ -48,6 +48,15 @@ describe('an approval', () => {
     expect(see({})).toBe(1);
   });
 
+  test('measures its exits from the price at which it is approved', async () => {
+    const page = await openPage();
+    await page.evaluate([manual]);
+    await page.evaluate([{ ...manual, price: 110 }]);
+    const submit = vi.spyOn(server.api, 'submitOrder');
+    await page.approveRecord(page.getView().pendingManualRecords[0]!.id);
+    expect(submit.mock.lastCall).toMatchObject([{ referencePrice: 110, stopLoss: { percent: 2 } }]);
+  });
+
   test('sends its order once, however often it is clicked', async () => {
     const page = await openPage();
     await page.evaluate([manual]);

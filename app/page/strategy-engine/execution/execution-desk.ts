@@ -6,6 +6,7 @@ import type {
   StrategyExecutionLogEntry,
   StrategyExecutionRecord,
 } from '../../../shared/strategy-executions';
+import { currentPriceOf } from '../orders/position';
 import { createApprovals } from './approvals';
 import { createDeskRecords } from './desk-records';
 import type { ExecutionApi } from './execution-api';
@@ -29,7 +30,7 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
   const isLogLoaded = () => log.getState() === 'loaded';
   const shared = { records, sender, refusals, followOther, now };
   const liveOrders = createLiveOrders({ ...shared, api, onChange: publish });
-  const approvals = createApprovals(shared);
+  const approvals = createApprovals({ ...shared, findPrice });
   const handleMatch = createMatchHandler({
     ...shared,
     api,
@@ -49,6 +50,13 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
       strategyDailyPnlToday: sender.sumResultsToday(inputs.fills),
       executionHistoryLoaded: isLogLoaded(),
     };
+  }
+
+  function findPrice({ strategyId, symbol }: StrategyExecutionRecord): number | null {
+    const run = inputs.runs.find(
+      ({ strategy, context }) => strategy.id === strategyId && context.symbol === symbol,
+    );
+    return run ? currentPriceOf(run.context) : null;
   }
 
   function publish(): void {
