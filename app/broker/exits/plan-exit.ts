@@ -50,6 +50,8 @@ export async function planExit(
   const openOrders = trades.openOrders.filter(
     (order) =>
       isSameSymbol(order.symbol, symbol) &&
+      // Interactive Brokers may still list one that has just filled.
+      order.remaining > 0 &&
       !cancelled.some(({ orderId }) => orderId === order.orderId),
   );
   const held = snapshot.positions.find((one) => isSameSymbol(one.symbol, symbol));
