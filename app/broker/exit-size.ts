@@ -11,7 +11,7 @@ import { readSignalReference } from '../shared/python-strategy-signals';
 import { makeOrderRef } from '../shared/strategy-order-rules';
 import { isSameSymbol } from '../shared/symbols';
 import { toAmountOrNull } from '../shared/value-readers';
-import { countClosable, findClosingOrders } from './exits/closing-orders';
+import { countClosable, findClosingOrders, isMarketOrder } from './exits/closing-orders';
 import type { OpenAccount } from './open-account';
 import type { OrderChange } from './types';
 
@@ -35,6 +35,28 @@ export async function assertStopLossFits(
   if (stopLossQuantity === null || stopLossQuantity <= quantity) return;
   const held = await readClosable(account, symbol, side === 'buy' ? 'sell' : 'buy');
   assertExitFits(stopLossQuantity, quantity + held, symbol);
+}
+
+/** Returns the shares that an order on this side would close, without those that are being sold. */
+async function countLeft(account: OpenAccount, symbol: string, side: OrderSide): Promise<number> {
+  // Orders before the position, so that one which fills in between shows in the position.
+  const { openOrders } = await account.getDailyTrades();
+  const held = await readClosable(account, symbol, side);
+  const closing = findClosingOrders(side, openOrders).filter(
+    (order) => isSameSymbol(order.symbol, symbol) && isMarketOrder(order),
+  );
+  return held - countExitShares(closing);
+}
+
+/** An order to close a position must not open one, because others have closed it meanwhile. */
+export async function assertStillHeld(
+  account: OpenAccount,
+  { symbol, side, quantity }: ManualOrderPayload,
+): Promise<void> {
+  // An account that can't be read doesn't keep anybody from getting out.
+  const left = await countLeft(account, symbol, side).catch(() => Infinity);
+  if (left <= 0) throw new InvalidInputError(codedText('NO_POSITION_LEFT'));
+  assertExitFits(quantity, left, symbol);
 }
 
 /** Whether a strategy has sent the order. */

@@ -26,8 +26,9 @@ export function registerManualOrderRoute(
     const body = (request.body ?? {}) as Record<string, unknown>;
     const { payload, summary } = buildManualOrderRequest(body, now());
     logger.info('Payload prepared:', JSON.stringify(payload));
+    const choice = { broker: body['broker'], account: body['account'] };
     const result = await router
-      .submitOrder(payload, { broker: body['broker'], account: body['account'] })
+      .submitOrder(payload, choice, { closesOnly: body['closesOnly'] === true })
       .catch((error: unknown) => {
         throw toRoutingFailure(error);
       })

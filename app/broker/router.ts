@@ -15,7 +15,7 @@ import { canonicalSymbol } from '../shared/symbols';
 import { readText } from '../shared/value-readers';
 import { readBrokerMeta } from './broker-meta';
 import { getBrokerConfig } from './config';
-import { assertChangeFits, assertStopLossFits } from './exit-size';
+import { assertChangeFits, assertStillHeld, assertStopLossFits } from './exit-size';
 import { keepStops } from './exits/keep-stops';
 import { assertActive, openAccount, type OpenAccount } from './open-account';
 import { createTurns } from './turns';
@@ -180,9 +180,11 @@ export class BrokerRouter {
   async submitOrder(
     payload: ManualOrderPayload,
     choice: BrokerChoice = {},
+    { closesOnly = false } = {},
   ): Promise<BrokerSubmitResult> {
     return this.takeTurn(payload.symbol, choice, async (account) => {
       await assertStopLossFits(account, payload);
+      if (closesOnly) await assertStillHeld(account, payload);
       return account.submitOrder(payload);
     });
   }

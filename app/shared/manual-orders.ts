@@ -73,6 +73,11 @@ export interface ManualOrderRequest {
   broker?: BrokerId;
   /** Nothing is sent while another account is active. */
   account?: AccountName;
+  /**
+   * The user has seen a position of at least this size. If a strategy or a stop-loss has closed it
+   * meanwhile, nothing is sent: the order would open one in the opposite direction.
+   */
+  closesOnly?: boolean;
 }
 
 /** A validated order, in the form that every broker accepts. Prices are rounded to their tick. */

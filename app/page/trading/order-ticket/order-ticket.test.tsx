@@ -289,6 +289,16 @@ it.each([
   expect(sent.map(({ body }) => 'orderRef' in (body as object))).toEqual([true, false]);
 });
 
+it('closes a position with an order that can’t open one, and reverses it with another', async () => {
+  root.render(<Host held={10} />);
+  await button('Route Sell Order').click();
+  await expect.poll(() => sent).toHaveLength(1);
+  await page.getByLabelText('Quantity').fill('11');
+  await button('Route Sell Order').click();
+  await expect.poll(() => sent).toHaveLength(2);
+  expect(sent.map(({ body }) => 'closesOnly' in (body as object))).toEqual([true, false]);
+});
+
 it.each([
   ['is open', { openOrders: [{ role: 'parent', orderRef: 'PYSTRAT-abc', status: 'Submitted' }] }],
   ['was cancelled after a partial fill', { executions: [{ orderRef: 'PYSTRAT-abc' }] }],

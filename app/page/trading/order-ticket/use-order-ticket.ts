@@ -146,6 +146,8 @@ export function useOrderTicket(host: OrderTicketProps) {
       ...buildOrderRequest(ticket, figures, { symbol, outsideRth }),
       account: nameTradingAccount(account, host.getShownAccount()),
     };
+    const held = host.openPositionQuantity ?? 0;
+    const closable = request.side === 'sell' ? held : -held;
     const changed = await findChange();
     if (changed) return accountChanged(changed);
     const { signalExit, side } = ticket;
@@ -156,15 +158,15 @@ export function useOrderTicket(host: OrderTicketProps) {
       setTicket((current) => ({ ...consumeSignal(current), quantity: '' }));
       return failure((t) => t('tradingOrders.signalAlreadySent'));
     }
-    const message = exit ? await submitExit(request) : nameRivals(await submit(request), request);
+    const isClosing = ticket.orderRef === null && request.quantity <= closable;
+    const order = isClosing ? { ...request, closesOnly: true } : request;
+    const message = exit ? await submitExit(request) : nameRivals(await submit(order), request);
     if (message.tone !== 'error') {
       // A reference that arrived meanwhile belongs to the next order.
       setTicket((current) =>
         current.orderRef === ticket.orderRef ? consumeSignal(current) : current,
       );
       // A second click would open the opposite position.
-      const held = host.openPositionQuantity ?? 0;
-      const closable = request.side === 'sell' ? held : -held;
       if (closable > 0 && request.quantity >= closable) change({ quantity: '' });
     }
     return message;
