@@ -198,6 +198,8 @@ export interface AccountSnapshot extends BrokerMeta, AccountName {
   dailyRealizedPnL: number | null;
   dailyUnrealizedPnL: number | null;
   accountId: string | null;
+  /** How far this computer's clock is ahead of the broker's. Missing for the simulation. */
+  clockAheadSeconds?: number | null;
   /** Simulation only. */
   epochId?: string;
   storagePath?: string;

@@ -195,6 +195,8 @@ export interface StrategyContext extends SymbolFigures {
     baseCurrency: string | null;
     /** The value of a dollar in the base currency; null if unknown. */
     dollarRate: number | null;
+    /** How far this computer's clock is ahead of the broker's. */
+    clockAheadSeconds?: number | null;
   };
   /** The strategy's parameters by key, available under two names. */
   params: Record<string, unknown>;

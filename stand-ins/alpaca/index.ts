@@ -35,6 +35,10 @@ export async function startAlpacaStandIn(options: AlpacaOptions = {}) {
 
   const app = express();
   app.disable('x-powered-by');
+  app.use((_request, reply, next) => {
+    reply.set('Date', new Date(now()).toUTCString());
+    next();
+  });
   app.use(faults.handler);
   app.use(tradingRoutes(desk, account, keys));
   const server = createServer(app);

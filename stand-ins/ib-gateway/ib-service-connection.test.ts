@@ -122,3 +122,12 @@ test('uses a client id as soon as another program releases it', async () => {
     expect(await service.ask('ping')).toMatchObject({ connected: true }),
   );
 });
+
+test("tells how far the computer's clock is ahead of IB's", async () => {
+  await stopBoth();
+  await startGateway({ now: () => Date.now() - 300_000 });
+  startService();
+  await service.ask('ping');
+  const { clockAheadSeconds } = await service.ask('get_positions');
+  expect(clockAheadSeconds).toBeGreaterThanOrEqual(300);
+});

@@ -2,6 +2,7 @@
 
 from __future__ import annotations
 
+import time
 from datetime import datetime, timezone
 from typing import Any, Dict, List, Optional
 
@@ -30,6 +31,9 @@ def stock(symbol: str) -> Contract:
 
 
 class IbClient(IbConnection):
+    # How far the computer's clock is ahead; None until the connection has been checked.
+    clock_ahead_seconds: Optional[int] = None
+
     async def contract_details(self, contract: Contract) -> List[Record]:
         return await self.ask("contractDetails", contract, "contractDetails", "contractDetailsEnd")
 
@@ -102,7 +106,9 @@ class IbClient(IbConnection):
         return await self.ask("executions", {}, "execution", "executionsEnd", timeout)
 
     async def check_alive(self) -> None:
-        await self.snapshot("currentTime", {}, "currentTime", "currentTime")
+        """The Gateway takes its time from IB, not from the computer."""
+        (answer,) = await self.snapshot("currentTime", {}, "currentTime", "currentTime")
+        self.clock_ahead_seconds = round(time.time() - answer["time"])
 
     async def follow_account(self, account: str) -> None:
         """Subscribes the listeners to account values and positions: a snapshot that ends with

@@ -92,7 +92,7 @@ class TradingDesk:
         await self._count_fills(client)
         await self._contracts.look_up(client, self._account.held)
         await self._account.follow_instruments(client)
-        return self._account.snapshot()
+        return {**self._account.snapshot(), "clockAheadSeconds": client.clock_ahead_seconds}
 
     async def daily_trades(self) -> Record:
         client = await self._client(self._reading)

@@ -14,6 +14,10 @@ export const safetyTexts = defineTexts({
     en: 'Realtime stream is not active',
     he: 'אין זרם מחירים בזמן אמת',
   },
+  'market-clock-fast': {
+    en: "The computer's clock is fast",
+    he: 'השעון של המחשב ממהר',
+  },
   'market-data-stale-blocker': { en: 'Market data is stale', he: 'נתוני השוק ישנים' },
   'strategy-no-definition': { en: 'Strategy definition missing', he: 'חסרה הגדרה של האסטרטגיה' },
   'strategy-no-code': { en: 'No executable strategy code', he: 'לאסטרטגיה אין קוד להרצה' },

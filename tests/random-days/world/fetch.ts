@@ -22,7 +22,8 @@ export function createFetch(send: (request: HttpRequest, origin: string) => Prom
       signal?.removeEventListener('abort', onAbort),
     );
     const { status } = reply;
-    return { status, ok: status >= 200 && status < 300, text: async () => reply.body };
+    const ok = status >= 200 && status < 300;
+    return { status, ok, headers: new Headers(), text: async () => reply.body };
   };
 }
 

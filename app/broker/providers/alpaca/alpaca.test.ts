@@ -69,6 +69,7 @@ describe('Alpaca trading API', () => {
       count: 1,
       positions: [{ symbol: 'WILD', position: 10, averageCost: ask, account: 'PA3LOCAL0001' }],
       accountId: 'PA3LOCAL0001',
+      clockAheadSeconds: 0,
       paper: true,
     });
 

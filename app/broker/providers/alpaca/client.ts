@@ -91,8 +91,14 @@ function hideKeysIn(error: unknown, access: AlpacaBrokerConfig): unknown {
   return Object.assign(error, hidden);
 }
 
-/** Sends each request once. There are no retries, since they could place an order twice. */
-export function createAlpacaClient(timeoutMs: number): AlpacaClient {
+/**
+ * Sends each request once. There are no retries, since they could place an order twice. `onDate`
+ * receives Alpaca's time with each reply.
+ */
+export function createAlpacaClient(
+  timeoutMs: number,
+  onDate: (date: number) => void = () => undefined,
+): AlpacaClient {
   async function exchange(
     access: AlpacaBrokerConfig,
     request: AlpacaRequest<unknown>,
@@ -113,6 +119,7 @@ export function createAlpacaClient(timeoutMs: number): AlpacaClient {
         redirect: 'manual',
         signal: AbortSignal.timeout(timeoutMs),
       });
+      onDate(Date.parse(response.headers.get('date') ?? ''));
       return { status: response.status, text: await response.text() };
     } catch (error) {
       throw toConnectionError(error, request, access);

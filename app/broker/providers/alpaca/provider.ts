@@ -54,6 +54,7 @@ export class AlpacaBrokerProvider implements BrokerProvider {
   private readonly readDailyTrades: ReturnType<typeof createDailyTradesReader>;
   /** By key id: a key belongs to one account. */
   private readonly accountNumbers = new Map<string, string>();
+  private clockAheadSeconds: number | null = null;
   private readonly now: () => number;
   private readonly wait: (timeoutMs: number) => Promise<unknown>;
 
@@ -64,7 +65,10 @@ export class AlpacaBrokerProvider implements BrokerProvider {
   }: AlpacaProviderOptions = {}) {
     this.now = now;
     this.wait = wait;
-    this.request = createAlpacaClient(timeoutMs);
+    this.request = createAlpacaClient(timeoutMs, (date) => {
+      const seconds = Math.round((now() - date) / 1000);
+      this.clockAheadSeconds = Number.isFinite(seconds) ? seconds : null;
+    });
     this.requestBriefly = createAlpacaClient(Math.min(timeoutMs, MAX_CONFIRM_MS));
     this.readDailyTrades = createDailyTradesReader(this.request, now);
   }
@@ -113,7 +117,10 @@ export class AlpacaBrokerProvider implements BrokerProvider {
         answer: z.array(positionSchema),
       }),
     ]);
-    return convertAccount(account, positions, readBrokerMeta(this.id, config));
+    return {
+      ...convertAccount(account, positions, readBrokerMeta(this.id, config)),
+      clockAheadSeconds: this.clockAheadSeconds,
+    };
   }
 
   getOrders(config: BrokerConfig): Promise<DailyTradesSnapshot> {

@@ -36,6 +36,7 @@ const accountFigures = [
   'dailyPnLPositionCount',
   'dailyPnLExpectedPositionCount',
   'dollarRate',
+  'clockAheadSeconds',
 ] as const;
 
 /** The normalized account: every field is present, even if the broker omitted it. */

@@ -89,6 +89,7 @@ export function buildStrategyContext(input: StrategyContextInput): StrategyConte
       dailyPnL: account?.dailyPnL ?? null,
       baseCurrency: account?.baseCurrency ?? null,
       dollarRate: account ? dollarRateOf(account) : null,
+      clockAheadSeconds: account?.clockAheadSeconds ?? null,
     },
     params,
     parameters: params,

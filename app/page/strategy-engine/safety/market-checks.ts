@@ -47,7 +47,14 @@ export const marketChecks: CheckList = function* ({ context, now }) {
   const age = readPriceAgeSeconds(context, now);
   if (age === null) return;
   const detail = `Last update was ${age}s ago.`;
-  if (age > STALE_AFTER_SECONDS) {
+  const clockAheadSeconds = context.account.clockAheadSeconds ?? 0;
+  if (age > STALE_AFTER_SECONDS && clockAheadSeconds > OLD_AFTER_SECONDS) {
+    yield blocker(
+      'market-clock-fast',
+      `It is ${clockAheadSeconds}s ahead of the broker's, so current prices look old.`,
+      "Set the computer's date and time.",
+    );
+  } else if (age > STALE_AFTER_SECONDS) {
     yield blocker(
       'market-data-stale-blocker',
       detail,

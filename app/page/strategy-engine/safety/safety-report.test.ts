@@ -94,6 +94,7 @@ const reports = {
       riskRuntime: { ...runtime, liveTradesToday: 5, strategyDailyPnlToday: -200 },
     },
   ),
+  early: reportOn({}, { ageSeconds: 181, account: { clockAheadSeconds: 180 } }),
   small: reportOn({}, { account: { buyingPower: 999.5, baseCurrency: 'EUR', dollarRate: 1 } }),
 };
 
@@ -114,6 +115,7 @@ const checks: [id: string, severity: string, title: string, detail: string, acti
   ['market-stream-inactive', 'blocker', 'Realtime stream is not active', 'LIVE mode requires an active market data stream, not a stale snapshot.', 'Wait for the feed to reconnect or keep the strategy in Manual mode.'],
   ['market-stream-ready', 'pass', 'Realtime stream active', 'Feed source: tick.'],
   ['market-data-stale-blocker', 'blocker', 'Market data is stale', 'Last update was 181s ago.', 'Wait for a fresh tick before enabling LIVE.'],
+  ['market-clock-fast', 'blocker', "The computer's clock is fast", "It is 180s ahead of the broker's, so current prices look old.", "Set the computer's date and time."],
   ['market-data-stale-warning', 'warning', 'Market data may be stale', 'Last update was 46s ago.', 'Confirm the feed is updating before enabling LIVE.'],
   ['market-data-fresh', 'pass', 'Fresh market data', 'Last update was 0s ago.'],
   ['strategy-definition-ready', 'pass', 'Structured definition present', 'Price crosses above VWAP.'],
@@ -150,9 +152,9 @@ const checks: [id: string, severity: string, title: string, detail: string, acti
 ];
 const order = checks.map(([id]) => id);
 
-test('has 47 checks, always in the same order', () => {
+test('has 48 checks, always in the same order', () => {
   const found = Object.values(reports).flatMap((report) => report.checks);
-  expect(order).toHaveLength(47);
+  expect(order).toHaveLength(48);
   expect(new Set(found.map(({ id }) => id))).toEqual(new Set(order));
   for (const [id, severity, title, detail, action] of checks) {
     const category = id.split('-')[0];
