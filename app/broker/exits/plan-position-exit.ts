@@ -27,16 +27,18 @@ export interface Holding {
 }
 
 /**
- * Returns how well each order protects its shares: by how near the stop-loss of its bracket is, or not
- * at all.
+ * Returns how late each order is to give way: the nearer the stop-loss of its bracket is, the later.
+ * That of an entry which still fills is last, since it can't be reduced.
  */
-function rateProtection(side: OrderSide, exits: readonly BrokerOrder[]) {
+function rateProtection(side: OrderSide, openOrders: readonly BrokerOrder[]) {
   const direction = side === 'sell' ? 1 : -1;
   return (order: BrokerOrder): number =>
-    exits
-      .filter((one) => isStopOrder(one) && exitGroupOf(one) === exitGroupOf(order))
-      .map(({ auxPrice }) => direction * (auxPrice ?? 0))
-      .reduce((nearest, price) => Math.max(nearest, price), -Number.MAX_VALUE);
+    openOrders.some(({ orderId }) => orderId === order.parentId)
+      ? Number.MAX_VALUE
+      : openOrders
+          .filter((one) => isStopOrder(one) && exitGroupOf(one) === exitGroupOf(order))
+          .map(({ auxPrice }) => direction * (auxPrice ?? 0))
+          .reduce((nearest, price) => Math.max(nearest, price), -Number.MAX_VALUE);
 }
 
 /**
@@ -74,7 +76,7 @@ export function planPositionExit(
   const shares = Math.max(surplus, Math.min(wanted, countExitShares(own)));
   if (shares <= 0) return { quantity: wanted, replaced: ownEntries, reduced: [] };
   if (!canFillAtOnce) return { obstacle: 'ordersWaiting' };
-  const protection = rateProtection(side, resting);
+  const protection = rateProtection(side, openOrders);
   const others = resting
     .filter((order) => !own.includes(order))
     .toSorted((first, second) => protection(first) - protection(second));

@@ -118,6 +118,17 @@ describe('the plan of an exit', () => {
       'cancelFailed',
     ],
     [
+      'of a part rather reduces another bracket than theirs',
+      two,
+      7,
+      [
+        makeOrder('entry', { action: 'BUY', parentId: null, filled: 4, remaining: 2 }),
+        stop,
+        { ...stop, orderId: 'near', parentId: null, remaining: 3, auxPrice: 99 },
+      ],
+      '2, near for 1',
+    ],
+    [
       'cancels the rest of its entry',
       all,
       2,
