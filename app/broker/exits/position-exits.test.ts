@@ -415,6 +415,19 @@ test('an entry that fills while it gives way doesn’t leave bare shares behind'
   expect(readFile()).toEqual([]);
 });
 
+test('a stop-loss that fills while it gives way isn’t put back for other shares', async () => {
+  const own = { ...stop, orderRef: 'strategy:dip:ETH' };
+  Object.assign(broker, { position: 60, openOrders: [own] });
+  broker.onCancel = () => {
+    broker.position = 54;
+    broker.executions = [{ ...fill('SELL', 6), orderId: 'stop' }];
+  };
+  const close = await openExits();
+  expect(await close(seen(60, 6))).toMatchObject({ obstacle: 'noPosition', stopLoss: 'kept' });
+  expect(broker.calls).toEqual(['cancel stop']);
+  expect(readFile()).toEqual([]);
+});
+
 test('shares that never had a stop-loss get none after an exit that fills late', async () => {
   Object.assign(broker, { position: 60, openOrders: [{ ...stop, orderRef: 'strategy:dip:ETH' }] });
   broker.confirmsLate = true;

@@ -67,21 +67,22 @@ const isIntact = ({ terms }: DisplacedExit, openOrders: readonly BrokerOrder[]) 
   );
 
 /**
- * Returns the exits for the shares that are still to be protected: without those that the order has
- * closed to which the exits gave way.
+ * Returns the exits for the shares that are still to be protected. Some may be closed: by the order to
+ * which the exits gave way, or by one of these that has filled first.
  */
 function withoutClosed(
   exits: readonly DisplacedExit[],
   executions: readonly BrokerExecution[],
 ): DisplacedExit[] {
   const { gaveWayTo, order } = exits[0]!;
-  const closed = executions
+  const isClosing = ({ orderRef, orderId, action }: BrokerExecution) =>
+    action === order.action &&
     // Alpaca shortens long references.
-    .filter(
-      ({ orderRef, action }) =>
-        orderRef && gaveWayTo?.startsWith(orderRef) && action === order.action,
-    )
-    .reduce((sum, { quantity }) => sum + quantity, 0);
+    ((orderRef && gaveWayTo?.startsWith(orderRef)) ||
+      exits.some(({ terms }) => String(terms.orderId) === String(orderId)));
+  const filledBefore = exits.reduce((sum, { terms }) => sum + terms.filled, 0);
+  const filled = executions.filter(isClosing).reduce((sum, { quantity }) => sum + quantity, 0);
+  const closed = Math.max(0, filled - filledBefore);
   const left = { 'stop-loss': closed, 'take-profit': closed };
   return exits.flatMap((exit) => {
     const role = isStopOrder(exit.terms) ? 'stop-loss' : 'take-profit';
