@@ -15,19 +15,26 @@ function readDailyPnL(account: AccountView): number | null {
   return netLiquidation - priorDayNetLiquidation;
 }
 
-/** Returns the account's totals at live prices, which are newer than the broker's report. */
-export function computeAccountFigures(
-  account: AccountView,
-  marketPricesBySymbol: Readonly<Record<string, number>>,
-) {
+type Prices = Readonly<Record<string, number>>;
+
+/** Returns what the positions have gained since the broker's own prices, in the base currency. */
+export function computeLiveGain(account: AccountView, marketPricesBySymbol: Prices): number {
   const dollarGain = account.positions.reduce(
     (sum, position) => sum + gainSinceReport(position, marketPricesBySymbol[symbolOf(position)]),
     0,
   );
-  const gain = dollarGain * (dollarRateOf(account) ?? 0);
-  const live = (reported: number | null) => (isFigure(reported) ? reported + gain : null);
-  const liveOfDay =
-    account.dailyPnLSource === 'live' ? (reported: number | null) => reported : live;
+  return dollarGain * (dollarRateOf(account) ?? 0);
+}
+
+/** Returns the account's totals at live prices, which are newer than the broker's report. */
+export function computeAccountFigures(account: AccountView, marketPricesBySymbol: Prices) {
+  const gain = computeLiveGain(account, marketPricesBySymbol);
+  const add = (amount: number) => (reported: number | null) =>
+    isFigure(reported) ? reported + amount : null;
+  const live = add(gain);
+  // Interactive Brokers reports the day's result of that second, but its positions at older prices.
+  const isOfArrival = account.dailyPnLSource === 'live';
+  const liveOfDay = isOfArrival ? add(gain - (account.gainAtArrival ?? gain)) : live;
   return {
     netLiquidation: live(account.netLiquidation),
     dailyPnL: liveOfDay(readDailyPnL(account)),

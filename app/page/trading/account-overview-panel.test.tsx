@@ -13,8 +13,10 @@ beforeEach(() => {
 });
 afterEach(() => root.unmount());
 
-const read = (account: object) =>
-  normalizePositionsResponse({ success: true, ...account } as AccountReply);
+const read = ({ gainAtArrival, ...account }: { gainAtArrival?: number }) => ({
+  ...normalizePositionsResponse({ success: true, ...account } as AccountReply),
+  gainAtArrival,
+});
 
 function show(account: object | null, externalSnapshotError: string | null = null) {
   root.render(
@@ -63,6 +65,17 @@ it.each([
       dailyPnLSource: 'live',
     },
     '+$10.00+1.00%',
+  ],
+  [
+    'a live report and the prices since',
+    {
+      positions: [{ symbol: 'AAPL', position: 10, marketPrice: 99 }],
+      netLiquidation: 990,
+      dailyPnL: 10,
+      dailyPnLSource: 'live',
+      gainAtArrival: 5,
+    },
+    '+$25.00+2.54%',
   ],
   ['a reported loss', { netLiquidation: 97_500, dailyPnL: -2_500 }, '-$2.50K-2.50%'],
 ])('computes the daily P&L from %s', async (_name, account, expected) => {

@@ -1,4 +1,4 @@
-export { computeAccountFigures } from './account-figures';
+export { computeAccountFigures, computeLiveGain } from './account-figures';
 export { AccountOverviewPanel } from './account-overview-panel';
 export { DailyTradesPanel } from './daily-trades/daily-trades-panel';
 export { groupExecutions, type DailyTradeGroup } from './daily-trades/group-executions';

@@ -48,6 +48,8 @@ export interface AccountView
   positions: AccountSnapshot['positions'];
   baseCurrency: string | null;
   dailyPnLSource: string | null;
+  /** What its positions had gained since the broker's own prices when it arrived. */
+  gainAtArrival?: number;
 }
 
 export interface DailyTradesView

@@ -4,8 +4,10 @@ import { canonicalSymbol } from '../../../shared/symbols';
 import { fetchPositions, requestErrorText, type AccountView } from '../../foundation/api';
 import { refreshWorkspaceStatus } from '../../foundation/layout';
 import { createLogger } from '../../foundation/logger';
+import { computeLiveGain } from '../../trading';
 import type { Desk } from '../desk/desk';
 import { initialBroker, type BrokerState } from '../desk/states';
+import { getPositionPrices } from './position-prices';
 
 /** Failures are hidden this long, so that short outages such as a nightly restart go unnoticed. */
 const GRACE_MS = 120_000;
@@ -27,7 +29,11 @@ const symbolsOf = (account: AccountView | null) =>
   new Set(account?.positions.map(({ symbol }) => canonicalSymbol(symbol)));
 
 /** Stores an account that was loaded or pushed, and drops the prices of closed positions. */
-export function applyAccount({ broker }: Desk, account: AccountView): void {
+export function applyAccount(desk: Desk, reported: AccountView): void {
+  const { broker } = desk;
+  const { marketPricesBySymbol } = getPositionPrices(desk, reported);
+  const gainAtArrival = computeLiveGain(reported, marketPricesBySymbol);
+  const account = { ...reported, gainAtArrival };
   const before = broker.get().account;
   if (before && (before.broker !== account.broker || before.tradingMode !== account.tradingMode)) {
     // Another window has switched brokers.

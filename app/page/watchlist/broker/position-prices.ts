@@ -16,8 +16,8 @@ export function toListedSymbol({ list }: Desk, symbol: string): string {
  * over the position's own stream, so that card and row agree; for the previous close the stream
  * does.
  */
-export function getPositionPrices(desk: Desk) {
-  const { account, marketPrices, previousCloses } = desk.broker.get();
+export function getPositionPrices(desk: Desk, account = desk.broker.get().account) {
+  const { marketPrices, previousCloses } = desk.broker.get();
   const marketPricesBySymbol: Record<string, number> = {};
   const previousClosesBySymbol: Record<string, number | null> = {};
   for (const position of account?.positions ?? []) {
