@@ -285,6 +285,10 @@ test('the session times enable extended hours unless the request sets them', () 
   expect(tail({ params, extendedHours: false, maxBars: '50' })).toBe(
     '--start-time 09:30:00 --end-time 16:00:00 --max-bars 50',
   );
+  // A pair has bars at night, whenever its strategy runs.
+  expect(tail({ symbol: 'BTC-USD', params: { session_start: '10:00' } })).toBe(
+    '--start-time 00:00:00 --end-time 23:59:59',
+  );
 });
 
 function evaluateLive(code: string) {

@@ -37,9 +37,9 @@ export function sessionNeedsExtendedHours(sessionStart: unknown, sessionEnd: unk
   return start < RTH_START_MINUTES || end > RTH_END_MINUTES || start > end;
 }
 
-/** Returns the time-of-day window for a historical bars request. */
+/** Returns the time-of-day window for a historical bars request. Pairs have no session. */
 export function barClockWindow(symbol: string, barSize: string, extendedHours: boolean) {
-  if (isDailyBar(barSize) || (extendedHours && isCryptoPair(symbol))) {
+  if (isDailyBar(barSize) || isCryptoPair(symbol)) {
     return { startTime: '00:00:00', endTime: '23:59:59' };
   }
   return extendedHours

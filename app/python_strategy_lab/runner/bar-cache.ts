@@ -12,7 +12,7 @@ import type { StrategyFeedRequest } from './types';
 const MAX_BARS = 5000;
 const RETENTION_BUFFER_DAYS = 1;
 const DAY_MS = 86_400_000;
-/** A longer gap before a live bar means that the stream was interrupted, for example by sleep. */
+/** A longer silence means that the stream may have been interrupted, for example by sleep. */
 const MAX_GAP_MS = 5 * 60_000;
 /** How late the last trades of a bar may arrive. */
 const LATE_TRADES_MS = 10_000;
@@ -36,6 +36,8 @@ export class BarCache {
   private heldBack: MarketBar[] = [];
   /** The latest live bar that the stream hasn't called final. */
   private forming: MarketBar | null = null;
+  /** When the newest trades were received. */
+  private heardAt = Infinity;
   private readonly barSeconds: number;
 
   constructor(private readonly request: StrategyFeedRequest) {
@@ -46,6 +48,7 @@ export class BarCache {
     const loaded = rawBars.flatMap((raw) => this.accept(raw) ?? []);
     if (loaded.length === 0) return;
     this.needsHistory = false;
+    this.heardAt = requestedAt;
     const closedUntil = findClosedUntil(requestedAt, this.barSeconds, this.request.symbol);
     const isForming = ({ date }: MarketBar) => Date.parse(date) >= closedUntil;
     const closed = loaded.filter((bar) => !isForming(bar));
@@ -58,8 +61,15 @@ export class BarCache {
     this.merge(closed);
   }
 
+  /** After a silence, bars are missing, or the one in progress lacks its last trades. */
+  private hear(now: number): void {
+    if (now - this.heardAt > MAX_GAP_MS) this.needsHistory = true;
+    this.heardAt = now;
+  }
+
   /** Returns the bar as cached, or null when it changed nothing. */
-  addClosedBar(raw: MarketBar): MarketBar | null {
+  addClosedBar(raw: MarketBar, now: number): MarketBar | null {
+    this.hear(now);
     const live = this.accept(raw);
     if (!live) return null;
     if (this.forming && this.forming.date <= live.date) this.forming = null;
@@ -73,13 +83,12 @@ export class BarCache {
       (held) => held.date < bar.date && !this.bars.some(({ date }) => date === held.date),
     );
     this.heldBack = this.heldBack.filter(({ date }) => date >= bar.date);
-    const newestEnd = Date.parse(this.bars.at(-1)?.date ?? '') + this.barSeconds * 1000;
-    if (Date.parse(bar.date) - newestEnd > MAX_GAP_MS) this.needsHistory = true;
     this.merge([...passedOver, bar]);
     return bar;
   }
 
-  setFormingBar(bar: MarketBar): void {
+  setFormingBar(bar: MarketBar, now: number): void {
+    this.hear(now);
     this.forming = bar;
   }
 
@@ -92,7 +101,7 @@ export class BarCache {
     if (!this.forming || Date.parse(this.forming.date) >= closedUntil) return;
     const elapsed = this.forming;
     this.forming = null;
-    this.addClosedBar(elapsed);
+    this.addClosedBar(elapsed, now);
   }
 
   private accept(raw: MarketBar): MarketBar | null {

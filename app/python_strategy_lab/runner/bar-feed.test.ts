@@ -89,6 +89,15 @@ test('a bar without a later trade closes once its time is over', async () => {
   expect(await readAt('10:01:10')).toEqual(['10:00']);
 });
 
+test('a bar whose end was slept through is read from history', async () => {
+  const { history, stream, readAt } = openFeed();
+  history.mockReturnValue([bar('09:59')]);
+  await readAt('10:00:10');
+  stream(bar('10:00', [1, 2, 1, 2, 1]), false);
+  history.mockReturnValue([bar('10:00', [1, 9, 1, 8, 50]), bar('10:01')]);
+  expect(await readAt('10:06:00')).toEqual(['09:59', '10:00', '10:01']);
+});
+
 test('a lost subscription is renewed, and removing a feed unsubscribes it', async () => {
   const { feed, listeners, readAt } = openFeed();
   await readAt('10:00');

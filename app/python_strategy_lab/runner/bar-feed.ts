@@ -69,8 +69,9 @@ export class StrategyBarFeed extends EventEmitter<{ 'closed-bar': [ClosedBarEven
 
   /** Returns copies, oldest first. */
   async getBars(request: StrategyFeedRequest): Promise<MarketBar[]> {
+    // First, because a bar that ends after a silence calls for history.
+    this.feeds.get(keyForRequest(request))?.cache.closeElapsedBar(Date.now());
     const { cache } = await this.ensure(request);
-    cache.closeElapsedBar(Date.now());
     return cache.bars.map((bar) => ({ ...bar }));
   }
 
@@ -126,10 +127,10 @@ export class StrategyBarFeed extends EventEmitter<{ 'closed-bar': [ClosedBarEven
     const onBar = (event: LiveBarEvent) => {
       if (this.feeds.get(key) !== feed) return;
       if (!event.isFinal) {
-        cache.setFormingBar(event.bar);
+        cache.setFormingBar(event.bar, Date.now());
         return;
       }
-      const bar = cache.addClosedBar(event.bar);
+      const bar = cache.addClosedBar(event.bar, Date.now());
       if (bar) this.emit('closed-bar', { key, bar: { ...bar } });
     };
     try {

@@ -260,6 +260,16 @@ test('without a broker, the position is simulated and closed at its stop', async
   expect(readPerformance('s').totalPnl).toBe(-600);
 });
 
+test('a stop that was reached earlier delays no decision on the newest bar', async () => {
+  const modelled = createPythonStrategyRunner({ getBars });
+  addBar('10:00', 100);
+  await tickAt('10:01', modelled);
+  addBar('10:01', 94);
+  addBar('10:02', 100);
+  expect(await tickAt('10:03', modelled)).toMatchObject({ exit: 'stop_loss' });
+  expect(await tickAt('10:04', modelled)).toMatchObject({ action: 'enter_long' });
+});
+
 test('without a broker, an open position delays no decision on daily bars', async () => {
   const modelled = createPythonStrategyRunner({ getBars });
   setDeployment('s', { barSize: '1 day' });

@@ -118,8 +118,10 @@ async function evaluate(tick: TickContext, { bars, isGated }: Evaluation): Promi
     return { skipped: 'old-bar', lastBarDate: latest.date };
   }
   if (reply.exit) {
+    const { barDate } = reply.exit;
     const exit = takeBracketExit(tick, reply.exit);
-    tick.finish(latest);
+    // A later bar is still to be decided on, as after a night.
+    tick.finish(bars.find(({ date }) => date === barDate));
     return { evaluated: true, exit, signals: tick.signals };
   }
   const problem = readText(reply.problem) || null;

@@ -3,6 +3,7 @@ import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import type { ClientStrategyDocument } from '../../../app/shared/client-strategies';
+import type { StrategyDeploymentRequest } from '../../../app/shared/python-strategies';
 import { DayAlpaca } from '../brokers/alpaca';
 import type { DayBroker } from '../brokers/broker';
 import { DayIb } from '../brokers/ib';
@@ -190,15 +191,12 @@ export class Computer {
     return this.call<Reply>({ method: 'POST', url, headers, body: JSON.stringify(body) });
   };
 
-  async deployLabStrategy(strategy: {
-    id: string;
-    symbol: string;
-    barSize: string;
-    code: string;
-  }): Promise<void> {
-    const { id, symbol, barSize, code } = strategy;
+  async deployLabStrategy(
+    { id, symbol, barSize, code }: Record<'id' | 'symbol' | 'barSize' | 'code', string>,
+    deployment: StrategyDeploymentRequest = {},
+  ): Promise<void> {
     await this.post(LAB_PATH, { id, name: id, symbol, barSize, code });
-    await this.post(`${LAB_PATH}/${id}/deploy`, {});
+    await this.post(`${LAB_PATH}/${id}/deploy`, deployment);
   }
 
   private async call<Reply>(request: HttpRequest): Promise<Reply> {

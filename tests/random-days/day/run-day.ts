@@ -1,5 +1,6 @@
 import { createBits } from '../../../stand-ins/market-feed/random';
 import { judge } from '../judge';
+import { etToInstant } from '../../../app/shared/market-time';
 import { toMarketEvents } from '../market/events';
 import { Market } from '../market/market';
 import { toDocument } from '../people/client-strategies';
@@ -50,7 +51,7 @@ export async function runDay(plan: DayPlan, console: Partial<Console>): Promise<
       await computer.deployLabStrategy({
         ...strategy,
         id: `lab${index + 1}`,
-        code: writeLabStrategy(strategy),
+        code: writeLabStrategy(strategy, etToInstant(plan.opening.date)!),
       });
     for (let count = 0; count < plan.windows; count += 1) await computer.openWindow();
     const play = async (stretch: number) => {

@@ -1,5 +1,6 @@
 /** Days of the strategy lab: one Python strategy, deployed the evening before. */
 import fc from 'fast-check';
+import { etToInstant } from '../../../app/shared/market-time';
 import type { PriceMove } from '../market/market';
 
 export interface LabStrategyPlan {
@@ -14,22 +15,65 @@ export interface LabStrategyPlan {
   maxBarsHeld: number;
 }
 
+/** When a strategy is deployed, and the days that are played. */
+interface Period {
+  /** Of the deployment. */
+  evening: string;
+  firstDay: string;
+  lastDay: string;
+}
+
+/** When the strategy runs, in Eastern Time. */
+interface Hours {
+  sessionStart: string;
+  sessionEnd: string;
+}
+
 export interface LabPlan extends LabStrategyPlan {
   seed: number;
-  /** The evening of the deployment, and the days until the last close. */
-  period: (typeof periods)[number];
-  /** Minutes after the deployment, and percentages. */
+  market: { symbol: string; period: Period; hours: Hours };
+  /** Minutes after the first day's midnight, and percentages. */
   moves: { minute: number; percent: number }[];
 }
 
-const periods = [
+const sharePeriods: Period[] = [
   { evening: '2026-12-27', firstDay: '2026-12-28', lastDay: '2026-12-28' },
   // A half day, a holiday, a weekend and the Monday after them.
   { evening: '2026-12-23', firstDay: '2026-12-24', lastDay: '2026-12-28' },
   { evening: '2026-11-26', firstDay: '2026-11-27', lastDay: '2026-11-27' },
-  // New York's clocks change in the night before.
+  // New York's clocks change before the first day.
   { evening: '2026-10-30', firstDay: '2026-11-02', lastDay: '2026-11-02' },
-] as const;
+];
+
+const pairPeriods: Period[] = [
+  { evening: '2026-12-25', firstDay: '2026-12-26', lastDay: '2026-12-27' },
+  // New York's clocks change in the second night.
+  { evening: '2026-10-30', firstDay: '2026-10-31', lastDay: '2026-11-01' },
+  { evening: '2027-03-12', firstDay: '2027-03-13', lastDay: '2027-03-14' },
+];
+
+const between = (sessionStart: string, sessionEnd: string): Hours => ({ sessionStart, sessionEnd });
+
+const session = between('09:30', '16:00');
+const partsOfSession = [between('10:00', '15:30'), between('09:45', '12:10')];
+
+/** What people trade, and the hours in which they let strategies run on it. */
+const markets = [
+  { symbol: 'ACME', periods: sharePeriods, hours: [session, session, ...partsOfSession] },
+  // Trades before and after the regular session, too.
+  { symbol: 'AAPL', periods: sharePeriods, hours: [session, session, between('08:00', '17:30')] },
+  {
+    symbol: 'BTC-USD',
+    periods: pairPeriods,
+    hours: [...partsOfSession, between('22:00', '02:30')],
+  },
+].map(({ symbol, periods, hours }) =>
+  fc.record<LabPlan['market']>({
+    symbol: fc.constant(symbol),
+    period: fc.constantFrom(...periods),
+    hours: fc.constantFrom(...hours),
+  }),
+);
 
 const tenths = (min: number, max: number) =>
   fc.integer({ min: min * 10, max: max * 10 }).map((value) => value / 10);
@@ -45,47 +89,44 @@ export const labStrategyDetails = (...barSizes: string[]) => ({
   maxBarsHeld: fc.integer({ min: 1, max: 20 }),
 });
 
-export const labPlans: fc.Arbitrary<LabPlan> = fc.record({
+const plans = fc.record<LabPlan>({
   seed: fc.noShrink(fc.nat()),
-  period: fc.constantFrom(...periods),
+  market: fc.oneof(...markets),
   ...labStrategyDetails('5 mins', '15 mins', '30 mins', '1 hour'),
   moves: fc.array(
     fc.record({
-      minute: fc.integer({ min: 12 * 60, max: 24 * 60 }),
+      minute: fc.integer({ min: 6 * 60, max: 24 * 60 }),
       percent: tenths(-4, 4),
     }),
     { maxLength: 4 },
   ),
 });
 
-export const LAB_SYMBOL = 'ACME';
+// Numbers would often be at their ends.
+export const labPlans = fc.noBias(plans);
 
-export const toPriceMoves = ({ moves }: LabPlan, startTime: number): PriceMove[] =>
+export const toPriceMoves = ({ market, moves }: LabPlan): PriceMove[] =>
   moves.map(({ minute, percent }) => ({
-    symbol: LAB_SYMBOL,
-    at: startTime + minute * 60_000,
+    symbol: market.symbol,
+    at: etToInstant(market.period.firstDay)! + minute * 60_000,
     percent,
   }));
 
-/** Reads only the day's own bars, so that it sees the same ones live and in a backtest. */
-export function writeLabStrategy(plan: LabStrategyPlan): string {
+/** Reads only bars from `since` on, so that it sees the same ones live and in a backtest. */
+export function writeLabStrategy(plan: LabStrategyPlan, since: number): string {
   const { direction, bars, movePercent, stopPercent, targetPercent, maxBarsHeld } = plan;
   const sign = direction === 'long' ? 1 : -1;
   const level = (percent: number | null, side: number) =>
     percent === null ? 'None' : `price * ${1 + (sign * side * percent) / 100}`;
   return `
-from itertools import takewhile
-
 def evaluate(bars, position, params):
-    # Backwards, since there are thousands.
-    day = bars[-1]["date"][:10]
-    today = list(takewhile(lambda bar: bar["date"][:10] == day, reversed(bars)))[::-1]
     if position["side"] != "flat":
         return {"action": "exit"} if position["bars_held"] >= ${maxBarsHeld} else None
-    if len(today) <= ${bars}:
+    recent = bars[-1 - ${bars}:]
+    if len(recent) <= ${bars} or recent[0]["date"] < "${new Date(since).toISOString()}":
         return None
-    price = today[-1]["close"]
-    move = (price / today[-1 - ${bars}]["close"] - 1) * 100 * ${sign}
+    price = recent[-1]["close"]
+    move = (price / recent[0]["close"] - 1) * 100 * ${sign}
     if move <= ${movePercent}:
         return None
     decision = {"action": "enter_${direction}"}

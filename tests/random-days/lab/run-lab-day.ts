@@ -1,3 +1,4 @@
+import { barSizeToSeconds } from '../../../app/shared/bar-sizes';
 import { addDays } from '../../../app/shared/calendar-dates';
 import type { StrategySignal } from '../../../app/shared/python-strategy-signals';
 import { etToInstant } from '../../../app/shared/market-time';
@@ -6,9 +7,12 @@ import { Market } from '../market/market';
 import { DayClock } from '../world/clock';
 import { PageSocket } from '../world/events';
 import { openHelperPort } from './helper-port';
-import { LAB_SYMBOL, toPriceMoves, writeLabStrategy, type LabPlan } from './plan';
+import { toPriceMoves, writeLabStrategy, type LabPlan } from './plan';
 
 const strategies = '/api/python-strategies';
+
+/** The computer is awake from so long before the strategy's hours until so long after them. */
+const MARGIN_MS = 600_000;
 
 interface Trade {
   side: 'long' | 'short';
@@ -19,10 +23,12 @@ interface Trade {
 
 /** Compares a strategy's live signals with the backtest of the same days. */
 export async function runLabDay(plan: LabPlan, console: Partial<Console>): Promise<string[]> {
-  const { evening, firstDay, lastDay } = plan.period;
-  const startTime = etToInstant(evening, '18:00')!;
-  const clock = new DayClock(startTime);
-  const market = new Market({ seed: plan.seed, moves: toPriceMoves(plan, startTime) });
+  const { symbol, period, hours } = plan.market;
+  const { evening, firstDay, lastDay } = period;
+  const { sessionStart, sessionEnd } = hours;
+  const since = etToInstant(firstDay)!;
+  const clock = new DayClock(etToInstant(evening, '18:00')!);
+  const market = new Market({ seed: plan.seed, moves: toPriceMoves(plan) });
   const port = await openHelperPort((request) => computer.handle(request));
   const computer: Computer = new Computer({
     environment: { PORT: String(port.number) },
@@ -36,8 +42,8 @@ export async function runLabDay(plan: LabPlan, console: Partial<Console>): Promi
   });
   try {
     await computer.start();
-    const strategy = { id: 'random', symbol: LAB_SYMBOL, barSize: plan.barSize };
-    await computer.deployLabStrategy({ ...strategy, code: writeLabStrategy(plan) });
+    const strategy = { id: 'random', symbol, barSize: plan.barSize };
+    await computer.deployLabStrategy({ ...strategy, code: writeLabStrategy(plan, since) }, hours);
 
     const signals: StrategySignal[] = [];
     const person = new PageSocket('person', clock, computer.findHub);
@@ -47,30 +53,37 @@ export async function runLabDay(plan: LabPlan, console: Partial<Console>): Promi
       // A signal that waits for its user would block the next one.
       void computer.post(`${strategies}/signals/${id}/ack`, { status: 'dismissed' });
     });
-    for (let date = firstDay as string; date <= lastDay; date = addDays(date, 1)) {
-      // Nobody trades at night, and the computer sleeps.
-      clock.sleepUntil(etToInstant(date, '09:20')!);
-      await clock.runUntil(etToInstant(date, '16:10')!);
+    const spansMidnight = sessionStart > sessionEnd;
+    const firstStart = spansMidnight ? addDays(firstDay, -1) : firstDay;
+    for (let date = firstStart; date <= lastDay; date = addDays(date, 1)) {
+      clock.sleepUntil(etToInstant(date, sessionStart)! - MARGIN_MS);
+      const end = etToInstant(spansMidnight ? addDays(date, 1) : date, sessionEnd)!;
+      await clock.runUntil(end + MARGIN_MS);
     }
 
-    const period = { startDate: firstDay, endDate: lastDay };
     const { trades, error } = await computer.post<{ trades?: Trade[]; error?: string }>(
       `${strategies}/random/backtest`,
-      period,
+      { startDate: firstDay, endDate: lastDay },
     );
     if (!trades) return [`The backtest failed: ${error}`];
-    const live = signals.map(({ action, barDate }) => `${barDate}: ${action}`);
-    return compare(live, trades.flatMap(describeTrade));
+    // Whatever comes after the last bar, only one of them has seen.
+    const end = Math.min(clock.now - MARGIN_MS, etToInstant(addDays(lastDay, 1))!);
+    const lastBar = new Date(end - barSizeToSeconds(plan.barSize)! * 1000).toISOString();
+    const describe = (list: readonly Pick<StrategySignal, 'action' | 'barDate'>[]) =>
+      list
+        .filter(({ barDate }) => barDate! <= lastBar)
+        .map(({ action, barDate }) => `${barDate}: ${action}`);
+    return compare(describe(signals), describe(trades.flatMap(toSignals)));
   } finally {
     computer.shutDown();
     port.close();
   }
 }
 
-const describeTrade = ({ side, entryDate, exitDate, reason }: Trade) => [
-  `${entryDate}: enter_${side}`,
+const toSignals = ({ side, entryDate, exitDate, reason }: Trade) => [
+  { action: `enter_${side}` as const, barDate: entryDate },
   // The last position of a backtest is closed without a signal.
-  ...(reason === 'end_of_data' ? [] : [`${exitDate}: exit`]),
+  ...(reason === 'end_of_data' ? [] : [{ action: 'exit' as const, barDate: exitDate }]),
 ];
 
 function compare(live: string[], tested: string[]): string[] {

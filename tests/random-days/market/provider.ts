@@ -2,7 +2,9 @@ import type { MarketDataProvider, RealtimeStreamHandlers } from '../../../app/ma
 import { barSizeToSeconds } from '../../../app/shared/bar-sizes';
 import type { HistoricalBarsRequest } from '../../../app/shared/historical-bars';
 import { etToInstant } from '../../../app/shared/market-time';
+import { isDailyBar } from '../../../app/shared/session-window';
 import { isCryptoPair, normalizeSymbol } from '../../../app/shared/symbols';
+import { isRegularSession } from '../../../app/shared/trading-calendar';
 import { TICK_MS, type Market } from './market';
 import type { ClockGlobals } from '../world/clock';
 
@@ -38,7 +40,10 @@ export function createDayProvider(
     async getHistoricalBars(request: HistoricalBarsRequest) {
       const symbol = normalizeSymbol(request.symbol);
       const barSeconds = barSizeToSeconds(request.barSize) ?? 60;
-      const data = market.barsOf(symbol, barSeconds, findPeriod(symbol, request), time.Date.now());
+      const period = findPeriod(symbol, request);
+      const data = market
+        .barsOf(symbol, barSeconds, period, time.Date.now())
+        .filter(({ date }) => hasAllHours(symbol, request) || isRegularSession(date));
       return {
         success: true,
         request: { ...request, symbol },
@@ -59,6 +64,10 @@ export function createDayProvider(
     createRealtimeStream: (handlers) => createStream(market, time, onPrice, handlers),
   };
 }
+
+/** Whether a series has more bars than those of the regular sessions. */
+const hasAllHours = (symbol: string, { extendedHours, barSize }: HistoricalBarsRequest) =>
+  extendedHours || isDailyBar(barSize ?? '') || isCryptoPair(symbol);
 
 function findPeriod(symbol: string, request: HistoricalBarsRequest) {
   const { startDate = '', endDate = '', startTime, endTime, extendedHours } = request;
