@@ -45,7 +45,7 @@ const half = clientEvents.length;
 const personEvents = [...clientEvents, ...times(half, 'person trades')];
 const accountEvents = [
   ...personEvents,
-  ...times(3, 'person changes the broker'),
+  ...times(3, 'person changes the account'),
   ...times(2, 'person enters positions'),
 ];
 const signalEvents = [...personEvents, ...times(half, 'person answers a signal')];

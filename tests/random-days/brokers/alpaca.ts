@@ -16,7 +16,6 @@ const LOOK_EVERY_MS = 1_000;
 const FAULT_MS = 120_000;
 const AWAY_MS = 30_000;
 const LATE_MS = 5_000;
-const keys = { keyId: 'PKLOCALKEY', secretKey: 'local-secret' };
 
 /** What goes wrong with the next order, or for a while. */
 export const ALPACA_FAULTS = [
@@ -30,15 +29,9 @@ export const ALPACA_FAULTS = [
 ] as const;
 export type AlpacaFault = (typeof ALPACA_FAULTS)[number];
 
-/** The stand-in for Alpaca, on the day's market and clock. */
+/** One account at the stand-in for Alpaca, on the day's market and clock. */
 export class DayAlpaca implements DayBroker {
-  readonly url = 'http://alpaca';
-  readonly environment = {
-    BROKER_PROFILE: 'alpaca',
-    ALPACA_BASE_URL: this.url,
-    ALPACA_API_KEY_ID: keys.keyId,
-    ALPACA_API_SECRET_KEY: keys.secretKey,
-  };
+  readonly environment;
   private readonly fills: Fill[] = [];
   private readonly application = express();
   private readonly desk: ReturnType<typeof createTradingDesk>;
@@ -52,7 +45,17 @@ export class DayAlpaca implements DayBroker {
   constructor(
     private readonly market: Market,
     private readonly clock: DayClock,
+    { number = 'PA1', tradingMode = 'paper' } = {},
   ) {
+    const keys = { keyId: `KEY-${number}`, secretKey: `secret of ${number}` };
+    this.environment = {
+      BROKER_PROFILE: 'alpaca',
+      ALPACA_BASE_URL: 'http://alpaca',
+      ALPACA_TRADING_MODE: tradingMode,
+      ALPACA_LIVE_TRADING_ACK: 'yes',
+      ALPACA_API_KEY_ID: keys.keyId,
+      ALPACA_API_SECRET_KEY: keys.secretKey,
+    };
     const now = () => clock.now;
     const portfolio = createPortfolio(STARTING_CASH);
     const options = { market: toStandInMarket(market), portfolio, now };
@@ -61,7 +64,7 @@ export class DayAlpaca implements DayBroker {
       market,
       clock,
     );
-    this.account = createAccount(options);
+    this.account = createAccount({ ...options, accountNumber: number });
     this.desk = createTradingDesk({
       ...options,
       buyingPower: this.account.buyingPower,
@@ -98,6 +101,10 @@ export class DayAlpaca implements DayBroker {
     }));
 
   findPrice = (symbol: string) => this.market.latestPrice(symbol, this.clock.now);
+
+  /** Whether a request has the account's key. */
+  isAsked = ({ headers }: HttpRequest): boolean =>
+    headers['apca-api-key-id'] === this.environment.ALPACA_API_KEY_ID;
 
   /** Rejects like `fetch` if it can't be reached or doesn't answer. */
   async handle(request: HttpRequest): Promise<HttpReply> {

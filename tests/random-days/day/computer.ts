@@ -16,7 +16,7 @@ import { Person } from '../people/person';
 import { startDayServer, type DayServer } from '../server';
 import type { DayClock } from '../world/clock';
 import type { HttpReply, HttpRequest } from '../world/http-exchange';
-import { SYMBOLS, type DayPlan } from './plan';
+import { SYMBOLS, type AccountId, type DayPlan } from './plan';
 
 /** In memory, where there is such a folder. */
 const fastFolder = existsSync('/dev/shm') ? '/dev/shm' : tmpdir();
@@ -28,7 +28,7 @@ const MAX_READ_MS = 1_000;
 const PORTFOLIO_LAG_MS = 2_000;
 
 export interface ComputerOptions {
-  broker: DayPlan['broker'];
+  account: AccountId;
   /** Whether the user looks at the windows. */
   isWatched: boolean;
   isLabModelled?: boolean;
@@ -44,11 +44,12 @@ export interface ComputerOptions {
 export class Computer {
   readonly windows: DayWindow[] = [];
   readonly person: Person;
-  /** The active one. */
+  /** The active account's. */
   broker: DayBroker;
   readonly alpaca: DayAlpaca;
   readonly ib: DayIb;
   private readonly simulation = new DaySimulation();
+  private readonly otherAlpacas: Record<'alpacaOther' | 'alpacaLive', DayAlpaca>;
   private readonly storage = new SharedStorage();
   private readonly locks = new SharedLocks();
   private readonly folder = mkdtempSync(path.join(fastFolder, 'nimbrel-day-'));
@@ -56,20 +57,26 @@ export class Computer {
   private windowCount = 0;
   /** When a window or the server ended, perhaps in the middle of something. */
   readonly breaks: number[] = [];
-  private readonly choices: { at: number; id: DayPlan['broker'] }[] = [];
+  private readonly choices: { at: number; id: AccountId }[] = [];
 
   constructor(private readonly options: ComputerOptions) {
-    const { broker, market, clock } = options;
+    const { account, market, clock } = options;
     this.alpaca = new DayAlpaca(market, clock);
+    this.otherAlpacas = {
+      alpacaOther: new DayAlpaca(market, clock, { number: 'PA2' }),
+      alpacaLive: new DayAlpaca(market, clock, { number: '3', tradingMode: 'live' }),
+    };
     this.person = new Person(clock);
     this.ib = new DayIb({ market, clock, symbols: SYMBOLS, portfolioLagMs: PORTFOLIO_LAG_MS });
-    this.broker = this.findBroker(broker);
-    this.choices.push({ at: clock.now, id: broker });
+    this.broker = this.accounts[account];
+    this.choices.push({ at: clock.now, id: account });
     this.storage.write('trading_watchlist', JSON.stringify(SYMBOLS.map((symbol) => ({ symbol }))));
   }
 
-  private findBroker = (id: DayPlan['broker']): DayBroker =>
-    ({ simulation: this.simulation, alpaca: this.alpaca, ib: this.ib })[id];
+  private get accounts(): Record<AccountId, DayBroker> {
+    const { simulation, alpaca, ib, otherAlpacas } = this;
+    return { simulation, alpaca, ib, ...otherAlpacas };
+  }
 
   private readonly noteBreak = () => void this.breaks.push(this.options.clock.now);
 
@@ -79,20 +86,20 @@ export class Computer {
     await this.startServer();
   }
 
-  /** The user chooses another broker in the settings. */
-  async chooseBroker(id: DayPlan['broker']): Promise<void> {
-    const broker = this.findBroker(id);
+  /** The user chooses another account in the settings. */
+  async chooseAccount(id: AccountId): Promise<void> {
+    const broker = this.accounts[id];
     await broker.open?.();
     this.broker = broker;
     this.choices.push({ at: this.options.clock.now, id });
     this.server?.changeSettings(this.broker.environment);
   }
 
-  /** Whether the broker was active at any time of the period. */
-  wasActive = (broker: DayPlan['broker'], from: number, to: number): boolean =>
+  /** Whether the account was active at any time of the period. */
+  wasActive = (account: AccountId, from: number, to: number): boolean =>
     this.choices.some(
       ({ id, at }, index) =>
-        id === broker && at <= to && (this.choices[index + 1]?.at ?? Infinity) >= from,
+        id === account && at <= to && (this.choices[index + 1]?.at ?? Infinity) >= from,
     );
 
   async startServer(): Promise<void> {
@@ -110,10 +117,13 @@ export class Computer {
         ),
       simulationStores: this.simulation,
       isLabModelled: this.options.isLabModelled ?? false,
-      send: (request) => this.travel(() => this.alpaca.handle(request)),
+      send: (request) => this.travel(() => this.findAlpaca(request).handle(request)),
       connect: this.ib.connect,
     });
   }
+
+  private findAlpaca = (request: HttpRequest): DayAlpaca =>
+    [this.alpaca, ...Object.values(this.otherAlpacas)].find((one) => one.isAsked(request))!;
 
   killServer(): void {
     this.noteBreak();

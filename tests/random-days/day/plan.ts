@@ -7,6 +7,10 @@ import { labStrategyDetails, type LabStrategyPlan } from '../lab/plan';
 import { clientStrategies, type ClientStrategyPlan } from '../people/client-strategies';
 import { STRETCH_SECONDS } from './times';
 
+/** The user's accounts. Some have the same broker, and two of them also the same mode. */
+export const ACCOUNTS = ['simulation', 'alpaca', 'alpacaOther', 'alpacaLive', 'ib'] as const;
+export type AccountId = (typeof ACCOUNTS)[number];
+
 export const SYMBOLS = ['AAPL', 'ACME'] as const;
 
 /** When the app is opened. In Eastern Time. */
@@ -42,7 +46,12 @@ export type Happening = { second: number } & (
   | { kind: 'computer sleeps'; seconds: number }
   | { kind: 'server is killed'; seconds: number }
   | { kind: 'window opens' }
-  | { kind: 'person changes the broker'; broker: DayPlan['broker'] }
+  | {
+      kind: 'person changes the account';
+      account: AccountId;
+      window: number;
+      act: PersonAct | null;
+    }
   | { kind: 'window closes' | 'window reloads' | 'window loses its connection'; window: number }
   | { kind: 'person approves' | 'person rejects'; window: number }
   | {
@@ -58,7 +67,8 @@ export type HappeningKind = Happening['kind'];
 
 export interface DayPlan {
   seed: number;
-  broker: 'simulation' | 'alpaca' | 'ib';
+  /** The active one when the day begins. */
+  account: AccountId;
   opening: { date: string; time: string };
   /** After which the day goes on. */
   night: {
@@ -95,7 +105,11 @@ const details: { [Kind in HappeningKind]: object } = {
   'computer sleeps': { seconds: fc.integer({ min: 5, max: 600 }) },
   'server is killed': { seconds: fc.integer({ min: 1, max: 60 }) },
   'window opens': {},
-  'person changes the broker': { broker: fc.constantFrom('simulation', 'alpaca', 'ib') },
+  'person changes the account': {
+    account: fc.constantFrom(...ACCOUNTS),
+    window,
+    act: fc.option(personActs(SYMBOLS), { freq: 2 }),
+  },
   'window closes': { window },
   'window reloads': { window },
   'window loses its connection': { window },
@@ -145,14 +159,14 @@ const labStrategies = fc.record({
 });
 
 export function dayPlans(
-  broker: DayPlan['broker'],
+  account: AccountId,
   kinds: readonly HappeningKind[],
   { lengths = { maxLength: 12 }, hasLab = false, hasPairs = false, hasNight = false } = {},
 ): fc.Arbitrary<DayPlan> {
   const stretches = hasNight ? 2 : 1;
   const plans = fc.record<DayPlan>({
     seed: fc.noShrink(fc.nat()),
-    broker: fc.constant(broker),
+    account: fc.constant(account),
     opening: fc.constantFrom<DayPlan['opening'][]>(
       ...(hasNight ? evenings : openings),
       ...(hasPairs ? nights : []),

@@ -25,7 +25,7 @@ export async function runDay(plan: DayPlan, console: Partial<Console>): Promise<
   const nextBits = createBits(plan.seed);
   const market = new Market({ seed: plan.seed, ...toMarketEvents(plan) });
   const computer = new Computer({
-    broker: plan.broker,
+    account: plan.account,
     isWatched: plan.isWatched,
     clock,
     market,
@@ -100,8 +100,6 @@ async function apply(happening: Happening, computer: Computer, clock: DayClock):
     case 'live prices come late':
     case 'live prices are missing':
       return;
-    case 'person changes the broker':
-      return computer.chooseBroker(happening.broker);
     case 'Alpaca fails':
       computer.alpaca.fail(happening.fault);
       return;
@@ -118,6 +116,11 @@ async function apply(happening: Happening, computer: Computer, clock: DayClock):
     case 'server is killed':
       computer.killServer();
       clock.after(happening.seconds * SECOND_MS, () => void computer.startServer());
+      return;
+    case 'person changes the account':
+      await computer.chooseAccount(happening.account);
+      // Perhaps in a window that still shows the other one.
+      if (happening.act && window) await computer.person.act(happening.act, window);
       return;
     case 'window opens':
       return computer.openWindow();

@@ -11,7 +11,7 @@ const PAIR_START_MS = 5_000;
 
 /** Positions, cash, results and open orders, as the server returns them. */
 export const checkAccount: Check = (evidence) => {
-  const { plan, ledger, orders, account, trades, computer } = evidence;
+  const { ledger, orders, account, trades, computer } = evidence;
   const faults: string[] = [];
   const expect = (
     what: string,
@@ -43,7 +43,7 @@ export const checkAccount: Check = (evidence) => {
   expect('The number of positions', listed.size, ledger.holdings.size);
   expect('The cash', account.cashBalance, ledger.cash);
   // Alpaca has no such figure.
-  if (plan.broker !== 'alpaca') {
+  if (account.broker !== 'alpaca') {
     expect('The realized result', account.realizedPnL, ledger.realized, sumTolerance);
   }
   expect('The open result', account.unrealizedPnL, openResult);

@@ -15,7 +15,7 @@ const sizeOf = ({ isOpen, quantity, filled }: PlacedOrder) => (isOpen ? quantity
  * led to an order or a text.
  */
 export const checkClicks: Check = (evidence) => {
-  const { orders, plan, computer } = evidence;
+  const { orders, account, computer } = evidence;
   const { person } = computer;
   const used = new Set<Click>();
   const faults: string[] = [];
@@ -30,8 +30,8 @@ export const checkClicks: Check = (evidence) => {
       continue;
     }
     used.add(click);
-    if (click.broker !== plan.broker)
-      faults.push(`${orderRef} was meant for the account at ${click.broker}.`);
+    if (!isFor(click, account))
+      faults.push(`${orderRef} was meant for ${JSON.stringify(click.account)}.`);
     const count = sent.filter((order) => !isChange(order)).length;
     if (count > 1) faults.push(`${orderRef} was sent ${count} times.`);
     if (group.length > sent.length && closesShares(evidence, click))
@@ -45,13 +45,19 @@ export const checkClicks: Check = (evidence) => {
       faults.push(`${orderRef} is for ${size} ${symbol}, but the ticket said ${largest}.`);
   }
   for (const click of person.clicks) {
-    if (click.isEdit || click.broker !== plan.broker || used.has(click)) continue;
+    if (click.isEdit || !isFor(click, account) || used.has(click)) continue;
     if (isTold(evidence, click) || isInterrupted(evidence, click)) continue;
     const { side, quantity, symbol } = click;
     faults.push(`A click to ${side} ${quantity} ${symbol} led to no order, and nobody is told.`);
   }
   return faults;
 };
+
+/** Whether the ticket named the account. One whose positions it didn't know yet has no key. */
+const isFor = ({ account: named }: Click, account: Evidence['account']) =>
+  named.broker === account.broker &&
+  named.tradingMode === account.tradingMode &&
+  (named.accountKey ?? account.accountKey) === account.accountKey;
 
 /** Whether the ticket knew that the order closes shares. A strategy's signal decides about its exits. */
 const closesShares = (evidence: Evidence, { orderRef, symbol, side, at }: Click) =>

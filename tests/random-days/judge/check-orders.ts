@@ -30,7 +30,7 @@ export const checkOrders: Check = (evidence) => {
       return [`Nobody asked for the order ${orderRef} in ${symbol}.`];
     const faults: string[] = [];
     const matchedAt = findMatchTime(orderRef);
-    if (!computer.wasActive(plan.broker, matchedAt - ACCOUNT_CHANGE_MS, matchedAt))
+    if (!computer.wasActive(plan.account, matchedAt - ACCOUNT_CHANGE_MS, matchedAt))
       faults.push(`${orderRef} was meant for another account.`);
     const entries = group.filter(({ side }) => side === 'buy');
     const sent = (entries.length > 0 ? entries : group).filter((order) => !isChange(order));

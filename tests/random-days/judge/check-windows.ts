@@ -68,7 +68,12 @@ function checkPositions(evidence: Evidence, window: DayWindow, expect: Expect): 
 }
 
 function checkTotals(evidence: Evidence, window: DayWindow, expect: Expect): void {
-  const { plan, ledger, market, clock } = evidence;
+  const {
+    account: { broker },
+    ledger,
+    market,
+    clock,
+  } = evidence;
   const sumResults = (priceOf: (symbol: string) => number | null | undefined) =>
     [...ledger.holdings].reduce(
       (sum, [symbol, { quantity, averagePrice }]) =>
@@ -90,6 +95,6 @@ function checkTotals(evidence: Evidence, window: DayWindow, expect: Expect): voi
   const reported = [clock.now, clock.now - TICK_MS].map((time) =>
     sumResults((symbol) => market.latestPrice(symbol, time)),
   );
-  const results = plan.broker === 'ib' ? [shown, ...reported] : [shown];
+  const results = broker === 'ib' ? [shown, ...reported] : [shown];
   expect('the result of the day', account?.dailyPnL, ...results.map((result) => before + result));
 }

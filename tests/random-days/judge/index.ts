@@ -93,15 +93,15 @@ async function judgeAccount(day: Day): Promise<string[]> {
 export async function judge(day: Day): Promise<string[]> {
   const { plan, computer } = day;
   const changes = plan.happenings.flatMap((one) =>
-    one.kind === 'person changes the broker' ? [one.broker] : [],
+    one.kind === 'person changes the account' ? [one.account] : [],
   );
   if (changes.length === 0) return judgeAccount(day);
   const faults: string[] = [];
-  for (const broker of new Set([plan.broker, ...changes])) {
-    await computer.chooseBroker(broker);
+  for (const account of new Set([plan.account, ...changes])) {
+    await computer.chooseAccount(account);
     await computer.wait(ACCOUNT_CHANGE_MS);
-    const found = await judgeAccount({ ...day, plan: { ...plan, broker } });
-    if (found.length > 0) faults.push(`At ${broker}:`, ...found);
+    const found = await judgeAccount({ ...day, plan: { ...plan, account } });
+    if (found.length > 0) faults.push(`At ${account}:`, ...found);
   }
   return faults;
 }

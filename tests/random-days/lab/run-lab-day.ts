@@ -35,7 +35,7 @@ export async function runLabDay(plan: LabPlan, console: Partial<Console>): Promi
     clock,
     market,
     console,
-    broker: 'simulation',
+    account: 'simulation',
     isWatched: false,
     isLabModelled: true,
     nextDelayMs: () => 1,

@@ -93,6 +93,12 @@ export function createHands(
       .catch((error: unknown) => onWarning(symbol, requestErrorMessage(error, 'Unknown error')));
   }
 
+  function nameShownAccount({ broker, kind: tradingMode }: OrderTicket['account']) {
+    const shown = desk.broker.get().account;
+    const isShown = shown?.broker === broker && shown.tradingMode === tradingMode;
+    return { broker, tradingMode, accountKey: isShown ? shown.accountKey : null };
+  }
+
   const inbox = createSignalInbox();
   inbox.follow(() => undefined);
 
@@ -126,7 +132,7 @@ export function createHands(
         quantity,
         hasStopLoss: stopLoss !== null,
         isEdit: ticket.edit !== null,
-        broker: account.broker,
+        account: nameShownAccount(account),
         orderRef: ticket.orderRef,
         isSignalExit: ticket.signalExit?.side === ticket.side,
       };

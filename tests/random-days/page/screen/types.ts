@@ -1,4 +1,5 @@
 import type {
+  AccountName,
   BrokerOrder,
   BrokerPosition,
   RefusedOrder,
@@ -29,8 +30,8 @@ export interface ShownTicket {
   hasStopLoss: boolean;
   /** Whether it changes an order in place of sending a new one. */
   isEdit: boolean;
-  /** The account that the ticket names. */
-  broker: string;
+  /** The account that the ticket names. Its key is that of the positions beside it, if they are its own. */
+  account: { [Field in keyof AccountName]: string | null };
   /** The reference of a signal's order. */
   orderRef: string | null;
   /** Whether the order closes what a Python strategy holds. */
