@@ -1,3 +1,4 @@
+import type { StrategyExecutionRecord } from '../../../app/shared/strategy-executions';
 import type { PlacedOrder } from '../brokers/broker';
 import type { Check, Evidence } from '.';
 import { findHolding, mergeByTime, type Fill } from './ledger';
@@ -124,10 +125,13 @@ function countOpenExits({ orders, computer }: Evidence, symbol: string, side: Pl
   return { all: sum('all'), stops: sum('stops') };
 }
 
-/** Whether a window shows a failed order of the symbol, or that its position has lost an exit. */
+const tellsOfStop = ({ reasons }: StrategyExecutionRecord) =>
+  reasons?.some(({ code }) => code === 'STOP_LOSS_MISSING') ?? false;
+
+/** Whether a window shows that the symbol's position has lost its stop-loss. */
 function isTold({ computer }: Evidence, symbol: string): boolean {
   return computer.windows.some((window) =>
-    [window.listFailures(), window.listRefusedOrders(), window.listEndedStops()]
+    [window.listFailures().filter(tellsOfStop), window.listRefusedOrders(), window.listEndedStops()]
       .flat()
       .some((one) => one.symbol === symbol),
   );
