@@ -286,9 +286,9 @@ test('the session times enable extended hours unless the request sets them', () 
     '--start-time 09:30:00 --end-time 16:00:00 --max-bars 50',
   );
   // A pair has bars at night, whenever its strategy runs.
-  expect(tail({ symbol: 'BTC-USD', params: { session_start: '10:00', session_end: '15:00' } })).toBe(
-    '--start-time 00:00:00 --end-time 23:59:59',
-  );
+  expect(
+    tail({ symbol: 'BTC-USD', params: { session_start: '10:00', session_end: '15:00' } }),
+  ).toBe('--start-time 00:00:00 --end-time 23:59:59');
 });
 
 function evaluateLive(code: string) {

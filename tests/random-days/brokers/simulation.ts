@@ -21,7 +21,11 @@ export class DaySimulation implements DayBroker, Stores {
   loadAccount = async () => JSON.parse(this.text) as Account | null;
 
   saveAccount = async (account: Account): Promise<void> => {
-    this.noteEntered(account);
+    const known = JSON.parse(this.text) as Account | null;
+    const isReset = account.epochId !== known?.epochId;
+    // A new account, which shares nothing with the old one.
+    if (isReset) this.history.length = this.entered.length = 0;
+    this.noteEntered(account, isReset ? 0 : known.events.length);
     this.text = JSON.stringify(account);
   };
 
@@ -63,8 +67,7 @@ export class DaySimulation implements DayBroker, Stores {
       }));
   }
 
-  private noteEntered({ events, positions }: Account): void {
-    const known = (JSON.parse(this.text) as Account | null)?.events.length ?? 0;
+  private noteEntered({ events, positions }: Account, known: number): void {
     for (const event of events.slice(known)) {
       const time = Date.parse(event.timestamp);
       for (const { symbol, quantity, averageCost, importedAt } of Object.values(positions)) {

@@ -14,7 +14,8 @@ export type PersonAct =
   | { does: 'reviews a signal'; seconds: number; isDoubleClick: boolean }
   | { does: 'dismisses a signal' }
   | { does: 'enters a position'; symbol: string; quantity: number; price: number }
-  | { does: 'removes a position'; symbol: string };
+  | { does: 'removes a position'; symbol: string }
+  | { does: 'resets the simulation' };
 
 const tenths = (min: number, max: number) =>
   fc.integer({ min: min * 10, max: max * 10 }).map((value) => value / 10);
@@ -49,7 +50,7 @@ export function personActs(symbols: readonly string[]): fc.Arbitrary<PersonAct> 
   );
 }
 
-/** Positions entered in the simulation, in place of being traded. */
+/** What changes the simulation without a trade. */
 export const enteringActs = (symbols: readonly string[]): fc.Arbitrary<PersonAct> =>
   fc.oneof(
     act(2, 'enters a position', {
@@ -58,6 +59,7 @@ export const enteringActs = (symbols: readonly string[]): fc.Arbitrary<PersonAct
       price: fc.integer({ min: 50, max: 200 }),
     }),
     act(1, 'removes a position', { symbol: fc.constantFrom(...symbols) }),
+    act(1, 'resets the simulation', {}),
   );
 
 /** Answers to the signals of Python strategies. Some orders are sent long after their signal. */

@@ -53,6 +53,8 @@ export class Person {
         return window.enterPosition(act);
       case 'removes a position':
         return window.removePosition(act.symbol);
+      case 'resets the simulation':
+        return window.resetSimulation();
       case 'dismisses a signal':
         window.listSignals().slice(0, 1).forEach(window.dismissSignal);
         return;

@@ -86,8 +86,8 @@ export function createHands(
     else onWarning(symbol, error ?? 'Unknown error');
   }
 
-  /** As the copilot does once the user has confirmed it. */
-  function changePortfolio(symbol: string, route: string, body: object): void {
+  /** As the copilot and the settings do once the user has confirmed it. */
+  function changeSimulation(route: string, body: object, symbol = ''): void {
     apiHttp
       .post(`/api/simulation-broker/${route}`, body)
       .catch((error: unknown) => onWarning(symbol, requestErrorMessage(error, 'Unknown error')));
@@ -150,10 +150,13 @@ export function createHands(
     enterQuantity: (quantity) => getTicket().change(enterQuantity(String(quantity))),
     cancelOrder: (order) => void cancel(order),
     enterPosition: ({ symbol, quantity, price }) =>
-      changePortfolio(symbol, 'import-portfolio', {
-        positions: [{ symbol, quantity, averageCost: price }],
-      }),
-    removePosition: (symbol) => changePortfolio(symbol, 'remove-positions', { symbols: [symbol] }),
+      changeSimulation(
+        'import-portfolio',
+        { positions: [{ symbol, quantity, averageCost: price }] },
+        symbol,
+      ),
+    removePosition: (symbol) => changeSimulation('remove-positions', { symbols: [symbol] }, symbol),
+    resetSimulation: () => changeSimulation('reset', {}),
     listSignals: () => inbox.store.get().signals.filter(isOpenAt(Date.now())),
     approveSignal(signal) {
       suggestOrder(desk, buildOrderPrefill(signal));

@@ -54,6 +54,7 @@ export interface Hands {
   /** Imports it into the simulation. */
   enterPosition: (position: { symbol: string; quantity: number; price: number }) => void;
   removePosition: (symbol: string) => void;
+  resetSimulation: () => void;
   /** Python strategies' signals that wait for an answer, newest first. */
   listSignals: () => readonly StrategySignal[];
   /** Opens its order in the ticket. */
