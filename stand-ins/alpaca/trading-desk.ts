@@ -36,7 +36,8 @@ export function createTradingDesk({ market, portfolio, buyingPower, now, onFill 
   /** Accepted replacements, applied at the next market check, with the status of the old order. */
   const replacements = new Map<Order, { replaced: Order; status: OrderStatus }>();
   const toReject = new Set<Order>();
-  let isNextRejected = false;
+  /** Tells which order will be rejected next, and no other one after it. */
+  let isToReject: ((order: Order) => boolean) | null = null;
   let isNextStopRejected = false;
   let liquidity = Infinity;
 
@@ -216,8 +217,10 @@ export function createTradingDesk({ market, portfolio, buyingPower, now, onFill 
   function accept(order: Order): Order {
     if (!order.parent && !mayTrade(order, phaseOf(order), now())) order.status = 'accepted';
     orders.push(order, ...order.legs);
-    if (isNextRejected) toReject.add(order);
-    isNextRejected = false;
+    if (isToReject?.(order)) {
+      toReject.add(order);
+      isToReject = null;
+    }
     return order;
   }
 
@@ -261,7 +264,13 @@ export function createTradingDesk({ market, portfolio, buyingPower, now, onFill 
 
     /** Accepts the next order or replacement, then rejects it at the next market check. */
     rejectNext(): void {
-      isNextRejected = true;
+      isToReject = () => true;
+    },
+
+    /** The same for the next one that closes shares. */
+    rejectNextExit(): void {
+      isToReject = ({ symbol, side }) =>
+        side === 'sell' ? portfolio.quantityOf(symbol) > 0 : portfolio.quantityOf(symbol) < 0;
     },
 
     /** Rejects the stop-loss of the next bracket whose entry fills, and nothing else of it. */

@@ -20,6 +20,7 @@ const LATE_MS = 5_000;
 /** What goes wrong with the next order, or for a while. */
 export const ALPACA_FAULTS = [
   'refuses an order',
+  'refuses an exit',
   'refuses a stop-loss',
   'fills in parts',
   'fills late',
@@ -120,6 +121,7 @@ export class DayAlpaca implements DayBroker {
 
   fail(fault: AlpacaFault): void {
     if (fault === 'refuses an order') this.desk.rejectNext();
+    else if (fault === 'refuses an exit') this.desk.rejectNextExit();
     else if (fault === 'refuses a stop-loss') this.desk.rejectNextStop();
     else if (fault === 'answers late') this.lateUntil = this.clock.now + FAULT_MS;
     else if (fault === 'fills in parts') this.limitFills(5);
