@@ -58,6 +58,17 @@ function refuseOrder(
 }
 
 /**
+ * Whether the strategy has entered since it asked for this entry. Each window asks for approval by
+ * itself, with a price that may be a moment older or newer.
+ */
+function hasEnteredSince(order: Entry, intent: string | undefined, sentAt: number): boolean {
+  const askedAt = Date.parse(order.createdAt ?? '');
+  // A clock that was set back makes earlier orders look newer.
+  const isSince = askedAt <= sentAt && sentAt <= Date.parse(order.serverReceivedAt);
+  return isSince && intent === order.payload?.intent && intent !== 'exit';
+}
+
+/**
  * Throws when this would be a second order for the same signal. An order is sent only after its
  * `submitting` line is written, so this also covers several windows, and a page that was reloaded
  * while an order was being submitted. A withdrawn line doesn't count.
@@ -79,11 +90,11 @@ function refuseSecondOrder(lines: string[], order: Entry): void {
     if (earlier.status !== 'submitting' || !isOfStrategy) continue;
     // Each withdrawal is for one attempt.
     if (withdrawn.delete(earlier.id)) continue;
-    if (
+    const isOfEvaluation =
       evaluationKey &&
       evaluationKey === earlier.evaluationKey &&
-      day === etDateOf(earlier.createdAt)
-    ) {
+      day === etDateOf(earlier.createdAt);
+    if (isOfEvaluation || hasEnteredSince(order, earlier.payload?.intent, sentAt)) {
       refuseOrder('SIGNAL_USED', repeatsExit(earlier, order), order);
     }
     if (isCoolingDown(sentAt, now)) {
