@@ -1,9 +1,12 @@
 import type { BrokerExecution } from '../../shared/broker-records';
-import { isOrderOf, ORDER_COOLDOWN_MS } from '../../shared/strategy-order-rules';
+import { isOrderOf } from '../../shared/strategy-order-rules';
 import { isSameSymbol } from '../../shared/symbols';
 import { toMilliseconds } from '../../shared/value-readers';
 import { countClosable, isOnSide } from './closing-orders';
 import type { PositionExit } from './plan-exit';
+
+/** Pages read the account every 10 seconds, so a strategy may have seen it without its last fills. */
+const MAX_POSITION_AGE_MS = 15_000;
 
 /**
  * Returns how many shares a client strategy's exit is still meant for. Since the strategy saw the
@@ -18,8 +21,7 @@ export function countWanted(
   if (quantity === null || !execution?.position) return quantity;
   const { strategyId, createdAt } = execution;
   const seen = countClosable(side, execution.position.quantity);
-  // The strategy may have seen a position without its last fills.
-  const since = (toMilliseconds(createdAt) ?? Infinity) - ORDER_COOLDOWN_MS;
+  const since = (toMilliseconds(createdAt) ?? Infinity) - MAX_POSITION_AGE_MS;
   const own = executions.filter(
     (fill) =>
       isSameSymbol(fill.symbol, symbol) &&
