@@ -6,6 +6,8 @@ interface PanelProps {
   /** Small text beside the title, such as a count or a date. */
   note?: ReactNode;
   actions?: ReactNode;
+  /** Keeps the actions at the right in Hebrew, too: something may cover the panel's left. */
+  actionsAtRight?: boolean;
   /** Lets a table or chart reach the panel's edges. */
   flush?: boolean;
   /** For a panel that turns with the language; others keep the page's layout. */
@@ -15,7 +17,7 @@ interface PanelProps {
 }
 
 export function Panel(props: PanelProps) {
-  const { title, note, actions, flush = false, dir, className, children } = props;
+  const { title, note, actions, actionsAtRight, flush = false, dir, className, children } = props;
   const titleId = useId();
   return (
     <section
@@ -31,7 +33,16 @@ export function Panel(props: PanelProps) {
           {title}
         </h2>
         {note != null && <div className="lang-text truncate text-sm text-muted">{note}</div>}
-        {actions && <div className="ms-auto flex shrink-0 items-center gap-1">{actions}</div>}
+        {actions && (
+          <div
+            className={classNames(
+              'ms-auto flex shrink-0 items-center gap-1',
+              actionsAtRight && 'rtl:-order-1 rtl:ms-0',
+            )}
+          >
+            {actions}
+          </div>
+        )}
       </header>
       <div className={classNames('min-h-0 flex-1', !flush && 'p-4')}>{children}</div>
     </section>

@@ -53,6 +53,7 @@ export function StrategyMonitorCard({
       className="@container"
       title={t('strategyMonitor.title')}
       note={t('strategyMonitor.subtitle', { count: deployments.length })}
+      actionsAtRight
       actions={
         <>
           {/* In a narrow card the label and the icon would crowd out the title. */}
