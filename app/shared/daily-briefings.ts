@@ -1,5 +1,7 @@
+import { isSameAccount } from './account-names';
 import type { AiProviderId } from './ai-providers';
 import type { BriefingJob } from './briefing-jobs';
+import type { AccountName } from './broker-records';
 
 export type DailyBriefingPhase = 'premarket' | 'morning' | 'afternoon' | 'afterclose';
 
@@ -30,8 +32,16 @@ export interface DailyBriefingRecord extends DailyBriefingPhaseInfo {
   model: string;
   language: 'en' | 'he';
   generatedAt: string;
+  /** Whose positions it is about. Missing in older briefs. */
+  account?: AccountName;
   briefing: DailyBriefing;
 }
+
+/** Whether a brief can be shown beside an account. */
+export const isBriefFor = (
+  { account }: DailyBriefingRecord,
+  active: Parameters<typeof isSameAccount>[1],
+): boolean => !account || !active?.broker || isSameAccount(account, active);
 
 export interface DailyBriefingJob extends BriefingJob<DailyBriefingRecord> {
   tradingDate: string;

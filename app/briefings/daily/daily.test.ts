@@ -57,6 +57,15 @@ test('one job writes a brief, which is then served from the cache until a refres
   expect(agent.mock.lastCall?.[0].prompt).toMatch(/"previousBrief": \{\s+"phase": "morning"/);
 });
 
+test('a brief about one account is neither reused nor continued for another', async () => {
+  const { post, finish, agent } = await start();
+  const accountOf = (broker: string) => ({ account: { broker, tradingMode: 'paper' } });
+  await finish(await post(accountOf('ib')));
+  expect((await post(accountOf('ib'))).status).toBe('completed');
+  await finish(await post(accountOf('alpaca')));
+  expect(agent.mock.lastCall?.[0].prompt).toContain('"previousBrief": null');
+});
+
 test('a brief is stored under the phase in which it was requested', async () => {
   const { post, finish, latest, clock, holdNextRun } = await start();
   expect(await latest()).toMatchObject({ briefing: null, isCurrentPhase: false });

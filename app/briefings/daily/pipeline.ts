@@ -1,9 +1,11 @@
 import { readPromptTemplate, renderPrompt } from '../../ai_service';
 import { createLogger } from '../../platform/logger';
-import type {
-  DailyBriefing,
-  DailyBriefingPhaseInfo,
-  DailyBriefingRecord,
+import type { AccountName } from '../../shared/broker-records';
+import {
+  isBriefFor,
+  type DailyBriefing,
+  type DailyBriefingPhaseInfo,
+  type DailyBriefingRecord,
 } from '../../shared/daily-briefings';
 import { extractLikelyJsonObject } from '../../shared/json';
 import { readOverviewSettings, writeOverview } from '../../symbol-analysis';
@@ -24,17 +26,23 @@ Answer with one JSON object and nothing else: {"mood": {"tone": "up|down|mixed|q
 Context JSON:
 {{CONTEXT_JSON}}`;
 
+export interface DailyBriefingRequest extends BriefingRequest {
+  /** The active account; empty while unknown. */
+  account: Partial<AccountName>;
+}
+
 /** Runs the agent and stores the brief under `phaseInfo`, even if the run ends in a later phase. */
 export async function runDailyBriefingPipeline(
   { aiIntegrationService, now }: BriefingServices,
-  { context, language, provider }: BriefingRequest,
+  { context, language, provider, account }: DailyBriefingRequest,
   phaseInfo: DailyBriefingPhaseInfo,
   onPhase: PhaseListener,
 ): Promise<DailyBriefingRecord> {
   const { promptFile, timeoutMs } = readDailyBriefingConfig();
   const { tradingDate, phase, easternTime } = phaseInfo;
   const generatedAt = new Date(now()).toISOString();
-  const previous = loadLatestDailyBriefingForDate(tradingDate, language);
+  const latest = loadLatestDailyBriefingForDate(tradingDate, language);
+  const previous = latest && isBriefFor(latest, account) ? latest : null;
   const promptContext = {
     generatedAt,
     tradingDate,
@@ -76,6 +84,7 @@ export async function runDailyBriefingPipeline(
     model,
     language,
     generatedAt,
+    ...(account.broker && { account: account as AccountName }),
     briefing: parseDailyBriefingJson(text),
   };
   persistDailyBriefing(record);

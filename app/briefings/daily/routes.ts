@@ -1,9 +1,11 @@
 import type { Express } from 'express';
 import { createLogger } from '../../platform/logger';
-import type {
-  DailyBriefingJob,
-  DailyBriefingLatestReply,
-  DailyBriefingRecord,
+import type { AccountName } from '../../shared/broker-records';
+import {
+  isBriefFor,
+  type DailyBriefingJob,
+  type DailyBriefingLatestReply,
+  type DailyBriefingRecord,
 } from '../../shared/daily-briefings';
 import { readRecord, toBooleanFlag } from '../../shared/value-readers';
 import { explainFailure } from '../../symbol-analysis';
@@ -11,9 +13,9 @@ import { readDailyBriefingConfig } from '../config';
 import { createJobStore } from '../job-store';
 import { getDailyBriefingPhaseInfo } from '../phase';
 import { readLanguage, readProvider } from '../request-fields';
-import type { BriefingRequest, BriefingServices } from '../types';
+import type { BriefingServices } from '../types';
 import { loadCachedDailyBriefing, loadLatestDailyBriefingForDate } from './cache';
-import { runDailyBriefingPipeline } from './pipeline';
+import { runDailyBriefingPipeline, type DailyBriefingRequest } from './pipeline';
 
 const PATH = '/api/ai/daily-briefing';
 
@@ -30,12 +32,13 @@ export function registerDailyBriefingRoutes(
   >({ ttlMs: readDailyBriefingConfig().jobTtlMs, now });
 
   /** The cached brief, else the job that is writing it (whatever its provider), else a new job. */
-  function findOrStartJob(request: BriefingRequest, forceRefresh: boolean): DailyBriefingJob {
+  function findOrStartJob(request: DailyBriefingRequest, forceRefresh: boolean): DailyBriefingJob {
     const { provider, language } = request;
     const phaseInfo = getDailyBriefingPhaseInfo(now());
     const { tradingDate, phase: sessionPhase } = phaseInfo;
     const cached = forceRefresh ? null : loadCachedDailyBriefing(phaseInfo, language);
-    if (cached) return completedDailyBriefingJobFromCache(cached, new Date(now()).toISOString());
+    if (cached && isBriefFor(cached, request.account))
+      return completedDailyBriefingJobFromCache(cached, new Date(now()).toISOString());
     return (
       jobs.findUnfinished(
         (job) =>
@@ -65,11 +68,12 @@ export function registerDailyBriefingRoutes(
   });
 
   application.post(`${PATH}/jobs`, function handleDailyBriefingJobsCreate({ body }, reply) {
-    const { language, provider, context, forceRefresh } = readRecord(body);
+    const { language, provider, context, account, forceRefresh } = readRecord(body);
     const request = {
       language: readLanguage(language),
       provider: readProvider(provider),
       context: readRecord(context),
+      account: readRecord(account) as Partial<AccountName>,
     };
     reply.json({ success: true, job: findOrStartJob(request, toBooleanFlag(forceRefresh)) });
   });

@@ -1,5 +1,6 @@
 import { ArrowUp, ChevronDown, Newspaper, RefreshCw } from 'lucide-react';
 import { useEffect, useRef, type ReactNode, type RefObject } from 'react';
+import type { AccountName } from '../../../shared/broker-records';
 import type { DailyBriefingRecord } from '../../../shared/daily-briefings';
 import { BidiText, isTextKey, useI18n } from '../../foundation/i18n';
 import { Badge, Button, classNames, Spinner } from '../../foundation/ui';
@@ -95,6 +96,8 @@ const ActionRow = ({ look, text, children }: ActionRowProps) => (
 interface DailyBriefPanelProps {
   /** Returns the portfolio, positions and watchlist that the agent writes about. */
   buildBriefingContext: () => object;
+  /** The active account; undefined while unknown. */
+  account: AccountName | undefined;
   /** Briefs can't be generated before the account and the first prices are loaded. */
   contextReady: boolean;
   onAskCopilot: (question: string) => void;
@@ -122,11 +125,12 @@ function TopOfBrief({ ref, isAwaited, onSeen }: TopOfBriefProps) {
 /** A collapsible card with the agent's brief for the current phase of the trading day. */
 export function DailyBriefPanel({
   buildBriefingContext,
+  account,
   contextReady,
   ...sections
 }: DailyBriefPanelProps) {
   const { t, language, textDir } = useI18n();
-  const state = useDailyBrief(buildBriefingContext);
+  const state = useDailyBrief(buildBriefingContext, account);
   const { record, newerPhase, isLoading, jobPhase, error, generateDailyBrief } = state;
   const brief = record && readBriefing(record.briefing);
   const top = useRef<HTMLDivElement>(null);

@@ -1,3 +1,4 @@
+import type { AccountName } from '../../../shared/broker-records';
 import type { DailyBriefingJob } from '../../../shared/daily-briefings';
 import { resolveCopilotProviderPreference } from '../../foundation/agents';
 import { apiHttp } from '../../foundation/api';
@@ -11,6 +12,8 @@ const POLL_INTERVAL_MS = 2_500;
 interface JobRequest {
   language: Language;
   context: object;
+  /** The account that the context describes. */
+  account: AccountName | undefined;
   /** Regenerates the brief even if the current phase of the day has one. */
   forceRefresh: boolean;
 }

@@ -1,8 +1,10 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
-import type {
-  DailyBriefingJob,
-  DailyBriefingPhase,
-  DailyBriefingRecord,
+import type { AccountName } from '../../../shared/broker-records';
+import {
+  isBriefFor,
+  type DailyBriefingJob,
+  type DailyBriefingPhase,
+  type DailyBriefingRecord,
 } from '../../../shared/daily-briefings';
 import { isRecord } from '../../../shared/value-readers';
 import { fetchLatestDailyBriefing } from '../../foundation/api';
@@ -46,7 +48,10 @@ const initialState: BriefState = {
 };
 
 /** Loads the latest brief in the page's language, and generates one on request. */
-export function useDailyBrief(buildBriefingContext: () => object) {
+export function useDailyBrief(
+  buildBriefingContext: () => object,
+  account: AccountName | undefined,
+) {
   const { t, language } = useI18n();
   const [brief] = useState(() => createStore(initialState));
   /** Aborted on unmount and when the language changes. */
@@ -77,7 +82,7 @@ export function useDailyBrief(buildBriefingContext: () => object) {
     const signal = work.current;
     if (!signal || brief.get().jobPhase) return;
     brief.set({ error: null, jobPhase: 'queued' });
-    const request = { language, context: buildBriefingContext(), forceRefresh };
+    const request = { language, account, context: buildBriefingContext(), forceRefresh };
     const job = await runBriefJob(request, (jobPhase) => brief.set({ jobPhase }), signal).catch(
       () => null,
     );
@@ -97,5 +102,8 @@ export function useDailyBrief(buildBriefingContext: () => object) {
 
   const markSeen = useCallback(() => brief.set({ isUnseen: false }), [brief]);
 
-  return { ...useStore(brief), generateDailyBrief, toggle, markSeen };
+  const state = useStore(brief);
+  // After a change of account, its positions are another's.
+  const record = state.record && isBriefFor(state.record, account) ? state.record : null;
+  return { ...state, record, generateDailyBrief, toggle, markSeen };
 }

@@ -1,4 +1,5 @@
 import { DailyBriefPanel } from '../../ai-panels';
+import { nameAccount } from '../../foundation/api';
 import { useStore } from '../../foundation/store';
 import { computeAccountFigures } from '../../trading';
 import { usePositionPrices } from '../broker/position-prices';
@@ -26,6 +27,7 @@ export function DailyBrief() {
   return (
     <DailyBriefPanel
       buildBriefingContext={buildBriefingContext}
+      account={nameAccount(account)}
       contextReady={isAccountRead && hasPrices}
       onAskCopilot={(question) => askCopilot(desk, question)}
       portfolioSnapshot={
