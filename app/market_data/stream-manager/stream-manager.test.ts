@@ -235,7 +235,7 @@ test('updates the previous close from a tick or a bar of the new day', () => {
   expect(prices.map(({ previousClose }) => previousClose)).toEqual([18, 19, 21, 21]);
 });
 
-test('repeats whether prices arrive to a page that subscribes later', () => {
+test('repeats the last price, and whether prices arrive, to a page that subscribes later', () => {
   down.add('ib');
   manager.subscribeSocketToLiveBars(page, bar);
   emitMessage('yf', { type: 'error', message: 'Yahoo is unreachable.' });
@@ -245,7 +245,7 @@ test('repeats whether prices arrive to a page that subscribes later', () => {
   emitTick('yf', '14:30:10', 10);
   events = [];
   manager.subscribeSocketToLiveBars({ id: 'third' }, bar);
-  expect(events).toEqual(['third AAPL yf streaming']);
+  expect(events).toEqual(['third AAPL yf streaming', 'third AAPL yf tick']);
 });
 
 test('fails over to the next provider without losing or repeating a final bar', () => {

@@ -44,7 +44,7 @@ export class MarketDataStreamManager {
     const { connections } = feed.openBarFeed(request.barSize);
     connections.set(id, (connections.get(id) ?? 0) + 1);
     feed.stream.addFeed(feed);
-    feed.repeatHealthTo(id, request.barSize);
+    feed.repeatStateTo(id, request.barSize);
     return { ...feed.stream.source, fallbackChain };
   }
 

@@ -31,7 +31,7 @@ export class SymbolFeed {
   private readonly refusals = new Map<MarketDataProviderId, number>();
   private readonly cryptoDay: CryptoDay | null;
   private previousClose: number | null = null;
-  private lastTrade: NewerTrade | null = null;
+  private lastTick: MarketTick | null = null;
   /** Whether prices arrive, as last reported. Null until the provider answers. */
   private health: Omit<LiveBarStatusEvent, 'barSize'> | null = null;
 
@@ -63,12 +63,17 @@ export class SymbolFeed {
   }
 
   /**
-   * Providers report an outage, and its end, once. Without a repetition, later subscribers couldn't
-   * tell an outage from a quiet market.
+   * Tells a new subscriber what the others know. It couldn't tell an outage from a quiet market
+   * otherwise, as providers report each outage and its end once, and would show an old price until
+   * the next trade.
    */
-  repeatHealthTo(connectionId: string, barSize: string): void {
-    if (!this.health) return;
-    this.options.io.to(connectionId).emit('live-bar-status', { ...this.health, barSize });
+  repeatStateTo(connectionId: string, barSize: string): void {
+    const { symbol, stream, health, lastTick: tick } = this;
+    const page = this.options.io.to(connectionId);
+    if (health) page.emit('live-bar-status', { ...health, barSize });
+    if (tick) {
+      page.emit('live-tick', { symbol, barSize, ...stream.source, aggregateBar: false, tick });
+    }
   }
 
   private markStreaming(): void {
@@ -95,7 +100,7 @@ export class SymbolFeed {
   /** Call this when the next data comes from another process or provider. */
   changeSource(): void {
     this.health = null;
-    this.lastTrade = null;
+    this.lastTick = null;
     for (const bars of this.bars.values()) bars.changeSource();
   }
 
@@ -107,7 +112,7 @@ export class SymbolFeed {
     const { symbol, stream } = this;
     this.updatePreviousClose(tick);
     tick.prevClose = this.previousClose;
-    this.lastTrade = { price: tick.last_price, time: Date.parse(tick.date) };
+    this.lastTick = tick;
     this.emitPrice(tick.last_price, tick.date, 'tick');
     const aggregateBar = Boolean(message.aggregateBar);
     for (const bars of this.bars.values()) {
@@ -157,8 +162,10 @@ export class SymbolFeed {
 
   /** A 5-second bar arrives after its end, so a newer trade may already be known. */
   private findTradeAfter({ date }: MarketBar): NewerTrade | null {
+    if (!this.lastTick) return null;
     const end = Date.parse(date) + BASE_BAR_SECONDS * 1000;
-    return this.lastTrade && this.lastTrade.time >= end ? this.lastTrade : null;
+    const time = Date.parse(this.lastTick.date);
+    return time >= end ? { price: this.lastTick.last_price, time } : null;
   }
 
   private emitPrice(price: number, timestamp: string, source: MarketPriceEvent['source']): void {
