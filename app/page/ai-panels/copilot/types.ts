@@ -1,4 +1,5 @@
 import type { AiProviderId } from '../../../shared/ai-providers';
+import type { CodedText } from '../../../shared/coded-texts';
 import type { CopilotCard } from '../../../shared/copilot-messages';
 import type { StoredChatMessage } from '../../foundation/copilot';
 import type { Language, Translate } from '../../foundation/i18n';
@@ -41,7 +42,7 @@ export interface ChatState {
   /** The answer streamed so far. */
   liveText: string;
   statusText: string | null;
-  errorText: string | null;
+  errorText: string | CodedText | null;
   /** Set while a reply is pending. After an abort, the rest of that reply is ignored. */
   activeAbort: AbortController | null;
   strategyIntroVisible: boolean;

@@ -4,7 +4,7 @@ import {
   ApiRequestError,
   getSettings,
   putSettings,
-  requestErrorMessage,
+  requestErrorText,
   tradingApi,
 } from '../../foundation/api';
 import type { Translate } from '../../foundation/i18n';
@@ -37,7 +37,7 @@ export async function loadSettings(form: SettingsForm): Promise<void> {
     const { code } = (error instanceof ApiRequestError ? error.body : {}) as { code?: string };
     form.set({
       isUnreadable: code === SETTINGS_UNREADABLE,
-      errorMessage: requestErrorMessage(error, 'Failed to load settings.'),
+      errorMessage: requestErrorText(error, 'Failed to load settings.'),
     });
   }
   form.set({ loading: false });
@@ -87,7 +87,7 @@ export async function saveSettings(form: SettingsForm, t: Translate): Promise<vo
       if (countUnsaved(form.get()) === 0) void offerRestart(form, t);
     });
   } catch (error) {
-    form.set({ errorMessage: requestErrorMessage(error, 'Failed to save settings.') });
+    form.set({ errorMessage: requestErrorText(error, 'Failed to save settings.') });
   }
   form.set({ saving: false });
 }

@@ -1,5 +1,5 @@
 import type { DesktopBridge } from '../../../shared/desktop-bridge';
-import { requestErrorMessage } from '../../foundation/api';
+import { requestErrorText } from '../../foundation/api';
 import type { Translate } from '../../foundation/i18n';
 import { countUnsaved, type SettingsForm } from './store';
 
@@ -20,7 +20,7 @@ export async function offerRestart(form: SettingsForm, t: Translate): Promise<vo
   try {
     await updater.restartApp();
   } catch (error) {
-    const errorMessage = requestErrorMessage(error, 'Failed to restart the app.');
+    const errorMessage = requestErrorText(error, 'Failed to restart the app.');
     form.set({ restarting: false, errorMessage });
   }
 }

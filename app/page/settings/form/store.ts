@@ -1,4 +1,5 @@
 import type { AiProviderConfigPayload } from '../../../shared/ai-providers';
+import type { CodedText } from '../../../shared/coded-texts';
 import type { SettingField } from '../../../shared/settings';
 import { createStore, type Store } from '../../foundation/store';
 import type { BrokerStatuses, SettingValues } from '../types';
@@ -19,7 +20,7 @@ interface SettingsState {
   xLoginBusy: boolean;
   simResetBusy: boolean;
   successMessage: string | null;
-  errorMessage: string | null;
+  errorMessage: CodedText | null;
 }
 
 export type SettingsForm = Store<SettingsState>;

@@ -1,4 +1,4 @@
-import { apiHttp, openXLoginForNewsCatalyst, requestErrorMessage } from '../../foundation/api';
+import { apiHttp, openXLoginForNewsCatalyst, requestErrorText } from '../../foundation/api';
 import type { Translate } from '../../foundation/i18n';
 import { writeSettings } from './load-and-save';
 import { countUnsaved, noMessages, type SettingsForm } from './store';
@@ -11,7 +11,7 @@ export async function openXLogin(form: SettingsForm, t: Translate): Promise<void
     const { message } = await openXLoginForNewsCatalyst();
     form.set({ successMessage: message || t('settings.xLoginSuccess') });
   } catch (error) {
-    const errorMessage = requestErrorMessage(error, 'Failed to open X login.');
+    const errorMessage = requestErrorText(error, 'Failed to open X login.');
     form.set({ successMessage: null, errorMessage });
   }
   form.set({ xLoginBusy: false });
@@ -27,7 +27,7 @@ export async function resetSimulationAccount(form: SettingsForm, t: Translate): 
     });
     form.set({ successMessage: t('settings.simResetMessage', { epoch: epochId || 'created' }) });
   } catch (error) {
-    form.set({ errorMessage: requestErrorMessage(error, 'Failed to reset simulation account.') });
+    form.set({ errorMessage: requestErrorText(error, 'Failed to reset simulation account.') });
   }
   form.set({ simResetBusy: false });
 }

@@ -1,5 +1,5 @@
 import { Check, Power, RefreshCw, Settings } from 'lucide-react';
-import { supportedLanguages, useI18n } from '../../foundation/i18n';
+import { supportedLanguages, translateCodedText, useI18n } from '../../foundation/i18n';
 import { useStore } from '../../foundation/store';
 import { Badge, Button, ResultLine, SelectField } from '../../foundation/ui';
 import { loadSettings, saveSettings } from '../form/load-and-save';
@@ -83,7 +83,9 @@ export function SettingsHeader({ form }: { form: SettingsForm }) {
           <HeaderActions form={form} />
         </div>
         {successMessage && <ResultLine result="passed" text={successMessage} isBoxed />}
-        {errorMessage && <ResultLine result="failed" text={errorMessage} isBoxed />}
+        {errorMessage && (
+          <ResultLine result="failed" text={translateCodedText(t, errorMessage)} isBoxed />
+        )}
       </div>
     </header>
   );

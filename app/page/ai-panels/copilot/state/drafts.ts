@@ -1,6 +1,6 @@
 /** Drafts wait for the user's confirmation until a later reply brings one of the same kind. */
 import type { CopilotCard } from '../../../../shared/copilot-messages';
-import { requestErrorMessage } from '../../../foundation/api';
+import { requestErrorText } from '../../../foundation/api';
 import type { Copilot, DraftCard } from '../types';
 
 export const isDraftCard = (card: CopilotCard): card is DraftCard => 'draft' in card;
@@ -31,7 +31,7 @@ export async function confirmDraft(
     await apply();
     dropDraft(copilot, draft);
   } catch (error) {
-    chat.set({ errorText: requestErrorMessage(error, failureText) });
+    chat.set({ errorText: requestErrorText(error, failureText) });
   } finally {
     chat.set(({ confirmingDrafts }) => ({
       confirmingDrafts: confirmingDrafts.filter((other) => other !== draft),

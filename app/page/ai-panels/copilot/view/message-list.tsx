@@ -6,7 +6,7 @@ import {
   useCopilotAlerts,
   type CopilotAlert,
 } from '../../../foundation/copilot';
-import { useI18n } from '../../../foundation/i18n';
+import { translateCodedText, useI18n } from '../../../foundation/i18n';
 import { MarkdownMessage } from '../../../foundation/markdown';
 import { classNames, Notice, Spinner } from '../../../foundation/ui';
 import { CopilotAlertCard } from '../cards/alert-cards';
@@ -129,6 +129,7 @@ function useFollowedEnd(startsAtEnd: boolean, lastMessage: CopilotChatMessage | 
 }
 
 export function MessageList() {
+  const { t } = useI18n();
   const messages = useChat((state) => state.chatMessages);
   const liveText = useChat((state) => state.liveText);
   const statusText = useChat((state) => state.statusText);
@@ -168,7 +169,7 @@ export function MessageList() {
         {errorText && (
           <Notice>
             <p dir="auto" className="whitespace-pre-line">
-              {errorText}
+              {translateCodedText(t, errorText)}
             </p>
           </Notice>
         )}
