@@ -75,8 +75,11 @@ export class DaySimulation implements DayBroker, Stores {
           this.entered.push({ symbol, quantity, averagePrice: averageCost, time });
       }
       if (event.type !== 'portfolio_remove') continue;
-      for (const symbol of event['removedSymbols'])
+      for (const symbol of event['removedSymbols']) {
         this.entered.push({ symbol, quantity: 0, averagePrice: 0, time });
+        // The account forgets it, too.
+        this.prices.delete(symbol);
+      }
     }
   }
 
