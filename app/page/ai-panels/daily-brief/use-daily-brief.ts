@@ -105,5 +105,6 @@ export function useDailyBrief(
   const state = useStore(brief);
   // After a change of account, its positions are another's.
   const record = state.record && isBriefFor(state.record, account) ? state.record : null;
-  return { ...state, record, generateDailyBrief, toggle, markSeen };
+  const isUnseen = state.isUnseen && record !== null;
+  return { ...state, record, isUnseen, generateDailyBrief, toggle, markSeen };
 }
