@@ -131,8 +131,10 @@ const tellsOfStop = ({ reasons }: StrategyExecutionRecord) =>
 /** Whether a window shows that the symbol's position has lost its stop-loss. */
 function isTold({ computer }: Evidence, symbol: string): boolean {
   return computer.windows.some((window) =>
-    [window.listFailures().filter(tellsOfStop), window.listRefusedOrders(), window.listEndedStops()]
-      .flat()
-      .some((one) => one.symbol === symbol),
+    [
+      ...window.listFailures().filter(tellsOfStop),
+      ...window.listRefusedOrders().filter(({ role }) => role === 'stop-loss'),
+      ...window.listEndedStops(),
+    ].some((one) => one.symbol === symbol),
   );
 }
