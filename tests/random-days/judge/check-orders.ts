@@ -16,6 +16,7 @@ import {
 /** How old the price and the position may be on which a strategy acts, and how old after a sleep. */
 const MAX_AWAKE_AGE_MS = 60_000;
 const MAX_AGE_MS = 180_000;
+const MAX_SLEEP_MS = 600_000;
 const SAMPLE_MS = 10_000;
 const ROUNDING = 0.02;
 
@@ -61,8 +62,8 @@ function checkEntry(
   const { symbol, side, size, stopPercent, mode } = strategy;
   const faults: string[] = [];
   const level = levelOf(strategy, market.priceAt(symbol, startTime));
-  const pricesUntil = (time: number) =>
-    listTimes(evidence, time).map((one) => market.latestPrice(symbol, one));
+  const pricesUntil = (time: number, maxAgeMs?: number) =>
+    listTimes(evidence, time, maxAgeMs).map((one) => market.latestPrice(symbol, one));
   const prices = pricesUntil(findMatchTime(orderRef));
   if (!prices.some((price) => isBeyond(strategy, price, level)))
     faults.push(`${orderRef} bought, but the price wasn't ${side} ${level}.`);
@@ -78,8 +79,8 @@ function checkEntry(
   const stop = group.find(({ stopPrice, side: closes }) => closes === 'sell' && stopPrice !== null);
   const isRight = (price: number) =>
     Math.abs(price * (1 - stopPercent / 100) - stop!.stopPrice!) < ROUNDING;
-  // Approved orders are sent later.
-  const lastPrices = mode === 'manual' ? pricesUntil(placedAt) : prices;
+  // Approved orders are sent later, perhaps in the moment in which the computer wakes up.
+  const lastPrices = mode === 'manual' ? pricesUntil(placedAt, MAX_SLEEP_MS) : prices;
   if (!stop) faults.push(`${orderRef} was sent without its stop-loss.`);
   else if (!computer.person.ownProtection.has(symbol) && !lastPrices.some(isRight))
     faults.push(`${orderRef} has its stop-loss at ${stop.stopPrice}, not at ${stopPercent} %.`);
@@ -115,10 +116,10 @@ function checkExit(strategy: ClientStrategyPlan, orderRef: string, evidence: Evi
 }
 
 /** When the prices were made on which a strategy may have acted, latest first. */
-function listTimes({ clock }: Evidence, time: number): number[] {
+function listTimes({ clock }: Evidence, time: number, maxAgeMs = MAX_AGE_MS): number[] {
   const last = Math.floor(time / SAMPLE_MS) * SAMPLE_MS;
   return Array.from(
-    { length: MAX_AGE_MS / SAMPLE_MS },
+    { length: maxAgeMs / SAMPLE_MS },
     (_, index) => last - index * SAMPLE_MS,
   ).filter((at) => clock.countAwakeMs(at, time) < MAX_AWAKE_AGE_MS);
 }
