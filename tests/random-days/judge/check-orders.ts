@@ -58,33 +58,47 @@ function checkEntry(
   group: readonly PlacedOrder[],
   evidence: Evidence,
 ): string[] {
-  const { market, startTime, computer } = evidence;
-  const { symbol, side, size, stopPercent, mode } = strategy;
-  const faults: string[] = [];
+  const { market, startTime } = evidence;
+  const { symbol, side, size } = strategy;
   const level = levelOf(strategy, market.priceAt(symbol, startTime));
-  const pricesUntil = (time: number, maxAgeMs?: number) =>
-    listTimes(evidence, time, maxAgeMs).map((one) => market.latestPrice(symbol, one));
-  const prices = pricesUntil(findMatchTime(orderRef));
-  if (!prices.some((price) => isBeyond(strategy, price, level)))
-    faults.push(`${orderRef} bought, but the price wasn't ${side} ${level}.`);
-
-  const { quantity, placedAt } = group[0]!;
+  const prices = listPrices(evidence, symbol, findMatchTime(orderRef));
+  const { quantity } = group[0]!;
   const isWanted =
     'shares' in size
       ? quantity === size.shares
       : // Sized by the price of the match.
         prices.some((price) => quantity === Math.floor(size.cash / price));
-  if (!isWanted) faults.push(`${orderRef} is for ${quantity} shares, not ${JSON.stringify(size)}.`);
+  return [
+    ...(prices.some((price) => isBeyond(strategy, price, level))
+      ? []
+      : [`${orderRef} bought, but the price wasn't ${side} ${level}.`]),
+    ...(isWanted ? [] : [`${orderRef} is for ${quantity} shares, not ${JSON.stringify(size)}.`]),
+    ...checkStopLoss(strategy, orderRef, group, evidence),
+  ];
+}
 
-  const stop = group.find(({ stopPrice, side: closes }) => closes === 'sell' && stopPrice !== null);
-  const isRight = (price: number) =>
-    Math.abs(price * (1 - stopPercent / 100) - stop!.stopPrice!) < ROUNDING;
+function checkStopLoss(
+  { symbol, stopPercent, mode }: EntryPlan,
+  orderRef: string,
+  group: readonly PlacedOrder[],
+  evidence: Evidence,
+): string[] {
+  const { placedAt, filled, isOpen } = group[0]!;
+  const stop = group.find(({ stopPrice, side }) => side === 'sell' && stopPrice !== null);
+  // An entry may be cancelled before its exits are sent.
+  if (!stop && !isOpen && filled === 0) return [];
+  if (!stop) return [`${orderRef} was sent without its stop-loss.`];
   // Approved orders are sent later, perhaps in the moment in which the computer wakes up.
-  const lastPrices = mode === 'manual' ? pricesUntil(placedAt, MAX_SLEEP_MS) : prices;
-  if (!stop) faults.push(`${orderRef} was sent without its stop-loss.`);
-  else if (!computer.person.ownProtection.has(symbol) && !lastPrices.some(isRight))
-    faults.push(`${orderRef} has its stop-loss at ${stop.stopPrice}, not at ${stopPercent} %.`);
-  return faults;
+  const prices =
+    mode === 'manual'
+      ? listPrices(evidence, symbol, placedAt, MAX_SLEEP_MS)
+      : listPrices(evidence, symbol, findMatchTime(orderRef));
+  const isRight = prices.some(
+    (price) => Math.abs(price * (1 - stopPercent / 100) - stop.stopPrice!) < ROUNDING,
+  );
+  return isRight || evidence.computer.person.ownProtection.has(symbol)
+    ? []
+    : [`${orderRef} has its stop-loss at ${stop.stopPrice}, not at ${stopPercent} %.`];
 }
 
 const isBeyond = ({ side }: EntryPlan, price: number, level: number) =>
@@ -97,7 +111,7 @@ function checkExit(strategy: ClientStrategyPlan, orderRef: string, evidence: Evi
   const matchedAt = findMatchTime(orderRef);
   if (strategy.kind === 'flat' && matchedAt >= timeOf(plan, strategy.minute * 60)) return [];
   if (strategy.kind === 'entry') {
-    const prices = listTimes(evidence, matchedAt).map((time) => market.latestPrice(symbol, time));
+    const prices = listPrices(evidence, symbol, matchedAt);
     const level = levelOf(strategy, market.priceAt(symbol, startTime));
     if (strategy.leavesAtLevel && prices.some((price) => !isBeyond(strategy, price, level)))
       return [];
@@ -115,11 +129,15 @@ function checkExit(strategy: ClientStrategyPlan, orderRef: string, evidence: Evi
   return [`${orderRef} closed ${symbol} without a reason.`];
 }
 
-/** When the prices were made on which a strategy may have acted, latest first. */
-function listTimes({ clock }: Evidence, time: number, maxAgeMs = MAX_AGE_MS): number[] {
+/** Returns the prices on which a strategy may have acted at that time, latest first. */
+function listPrices(
+  { clock, market }: Evidence,
+  symbol: string,
+  time: number,
+  maxAgeMs = MAX_AGE_MS,
+): number[] {
   const last = Math.floor(time / SAMPLE_MS) * SAMPLE_MS;
-  return Array.from(
-    { length: maxAgeMs / SAMPLE_MS },
-    (_, index) => last - index * SAMPLE_MS,
-  ).filter((at) => clock.countAwakeMs(at, time) < MAX_AWAKE_AGE_MS);
+  return Array.from({ length: maxAgeMs / SAMPLE_MS }, (_, index) => last - index * SAMPLE_MS)
+    .filter((at) => clock.countAwakeMs(at, time) < MAX_AWAKE_AGE_MS)
+    .map((at) => market.latestPrice(symbol, at));
 }
