@@ -110,7 +110,7 @@ export function writeOrder(order: Order, nested: boolean): Record<string, unknow
     filled_at: writeTime(order.filledAt),
     expired_at: writeTime(order.expiredAt),
     canceled_at: writeTime(order.canceledAt),
-    failed_at: null,
+    failed_at: writeTime(order.status === 'rejected' ? order.updatedAt : null),
     replaced_at: writeTime(order.replacedAt),
     replaced_by: order.replacedBy,
     replaces: order.replaces,

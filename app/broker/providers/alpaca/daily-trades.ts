@@ -114,13 +114,13 @@ export function createDailyTradesReader(request: AlpacaClient, now: () => number
       completedCount: completedOrders.length,
       executions,
       refusedOrders: latest
-        .filter(
-          ({ orderId, status, orderTime }) =>
-            status === 'Rejected' &&
-            isToday(orderTime) &&
-            // A rejected replacement leaves the original order open.
-            !listed.get(String(orderId))?.replaces,
-        )
+        .filter(({ orderId, status, orderTime }) => {
+          const order = listed.get(String(orderId));
+          // A rejected replacement leaves the original order open.
+          return (
+            status === 'Rejected' && isToday(order?.failed_at ?? orderTime) && !order?.replaces
+          );
+        })
         .map(toRefusedOrder),
     };
   };

@@ -69,7 +69,7 @@ test.each([
   answer([]);
   answer([
     { ...order, id: '1', status: 'filled', filled_qty: '10', filled_at: time },
-    { ...order, id: '2', status: 'rejected', submitted_at: time },
+    { ...order, id: '2', status: 'rejected', failed_at: time },
   ]);
   const { executions, completedOrders, refusedOrders = [] } = await account.trades();
   const listed = [executions, completedOrders, refusedOrders].map(({ length }) => length === 1);

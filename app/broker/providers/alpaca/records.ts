@@ -31,6 +31,8 @@ export const orderSchema = z.looseObject({
   filled_at: text,
   canceled_at: text,
   expired_at: text,
+  /** When Alpaca rejected it. An exit sent in the evening may be rejected after the next open. */
+  failed_at: text,
   replaced_at: text,
   /** The id of the order that this one replaced. */
   replaces: text,
