@@ -16,7 +16,6 @@ import {
 /** How old the price and the position may be on which a strategy acts, and how old after a sleep. */
 const MAX_AWAKE_AGE_MS = 60_000;
 const MAX_AGE_MS = 180_000;
-const MAX_SLEEP_MS = 600_000;
 const SAMPLE_MS = 10_000;
 const ROUNDING = 0.02;
 
@@ -88,10 +87,9 @@ function checkStopLoss(
   // An entry may be cancelled before its exits are sent.
   if (!stop && !isOpen && filled === 0) return [];
   if (!stop) return [`${orderRef} was sent without its stop-loss.`];
-  // Approved orders are sent later, perhaps in the moment in which the computer wakes up.
   const prices =
     mode === 'manual'
-      ? listPrices(evidence, symbol, placedAt, MAX_SLEEP_MS)
+      ? listShownPrices(evidence, symbol, placedAt)
       : listPrices(evidence, symbol, findMatchTime(orderRef));
   const isRight = prices.some(
     (price) => Math.abs(price * (1 - stopPercent / 100) - stop.stopPrice!) < ROUNDING,
@@ -129,15 +127,32 @@ function checkExit(strategy: ClientStrategyPlan, orderRef: string, evidence: Evi
   return [`${orderRef} closed ${symbol} without a reason.`];
 }
 
+const sampleTime = (time: number) => Math.floor(time / SAMPLE_MS) * SAMPLE_MS;
+
 /** Returns the prices on which a strategy may have acted at that time, latest first. */
-function listPrices(
-  { clock, market }: Evidence,
-  symbol: string,
-  time: number,
-  maxAgeMs = MAX_AGE_MS,
-): number[] {
-  const last = Math.floor(time / SAMPLE_MS) * SAMPLE_MS;
-  return Array.from({ length: maxAgeMs / SAMPLE_MS }, (_, index) => last - index * SAMPLE_MS)
+function listPrices({ clock, market }: Evidence, symbol: string, time: number): number[] {
+  return Array.from(
+    { length: MAX_AGE_MS / SAMPLE_MS },
+    (_, index) => sampleTime(time) - index * SAMPLE_MS,
+  )
     .filter((at) => clock.countAwakeMs(at, time) < MAX_AWAKE_AGE_MS)
     .map((at) => market.latestPrice(symbol, at));
+}
+
+/**
+ * Returns the prices that a window may have shown, latest first: while it slept, or its feed was
+ * down, it kept older ones.
+ */
+function listShownPrices(
+  { clock, market, startTime }: Evidence,
+  symbol: string,
+  time: number,
+): number[] {
+  const prices: number[] = [];
+  let heardMs = 0;
+  for (let at = sampleTime(time); at >= startTime && heardMs < MAX_AWAKE_AGE_MS; at -= SAMPLE_MS) {
+    prices.push(market.latestPrice(symbol, at));
+    if (!market.findFeedFault(at)) heardMs += clock.countAwakeMs(at, at + SAMPLE_MS);
+  }
+  return prices;
 }
