@@ -47,6 +47,8 @@ interface Situation {
   open?: BrokerOrder[];
   /** Shares that the take-profit has sold today. */
   target?: number;
+  /** Shares that its entry has bought since the signal. */
+  bought?: number;
   /** The account's other shares when the signal was raised. */
   ignored?: number;
   accountId?: string;
@@ -90,20 +92,29 @@ test.each<[string, Situation, string]>([
     '9, TP for 1, SL for 1',
   ],
   [
+    'keeps the bracket of an entry that was approved later',
+    { position: 60, open: ibBracket, bought: 20 },
+    '10',
+  ],
+  [
     'that may not fill keeps the bracket',
     { position: 10, open: ibBracket, isLimit: true },
     'ordersWaiting',
   ],
 ])('an exit %s', (_, situation, expected) => {
-  const { position, open = [], target = 3, ignored = 0 } = situation;
+  const { position, open = [], target = 3, bought = 0, ignored = 0 } = situation;
   const { accountId = 'U1', wanted = 10, isLimit = false } = situation;
-  const fill = { symbol: 'BRK.B', orderId: 'tp', action: 'SELL', quantity: target };
+  const ofEntry = { orderId: 'entry', action: 'BUY', quantity: 10 + bought };
+  const ofTarget = { orderId: 'tp', action: 'SELL', quantity: target };
   const shared = {
     account: { broker: 'ib', accountId, positions: [{ symbol: 'BRK.B', position }] },
     trades: {
       openOrders: open,
       completedOrders: [order('entry', 'PYSTRAT-in')],
-      executions: [{ ...fill, orderRef: 'PYSTRAT-in-TP' }],
+      executions: [
+        { ...ofEntry, symbol: 'BRK.B', orderRef: 'PYSTRAT-in' },
+        { ...ofTarget, symbol: 'BRK.B', orderRef: 'PYSTRAT-in-TP' },
+      ],
     },
     signals,
   } as unknown as SharedAccount;

@@ -62,16 +62,20 @@ export function planSignalExit(
 
   // The strategy's stop or target may have filled since its signal. What is left isn't its own.
   const counted = signal.countedFills;
-  const closedSince = listOwnedFills(symbol, trades, signals)
+  const filledSince = listOwnedFills(symbol, trades, signals)
     .filter((fill) => fill.signal?.strategyId === signal.strategyId)
-    .map((fill) => (counted ? fill.quantity - (counted[fill.orderId] ?? 0) : 0))
-    .reduce((sum, shares) => sum + Math.max(0, side === 'sell' ? -shares : shares), 0);
+    .map((fill) => (counted ? fill.quantity - (counted[fill.orderId] ?? 0) : 0));
+  const countSince = (direction: 1 | -1) =>
+    filledSince.reduce((sum, shares) => sum + Math.max(0, direction * shares), 0);
+  const [closedSince, openedSince] =
+    side === 'sell' ? [countSince(-1), countSince(1)] : [countSince(1), countSince(-1)];
   const signalled = signal.quantity ? Math.round(signal.quantity) : held;
   const wanted = requested ?? signalled;
   const quantity = Math.min(wanted, Math.max(wanted, signalled) - closedSince, held);
   if (quantity <= 0) return { obstacle: 'noPosition' };
 
-  const strategyShares = Math.min(signalled - closedSince, held);
+  // The user may have approved its entry later than its exit.
+  const strategyShares = Math.min(signalled + openedSince - closedSince, held);
   // The strategy repeats its exit on every bar, even while a limit order for those shares is open.
   const exiting = countExitShares(ownExits.filter((order) => closing.includes(order)));
   if (exiting > 0 && quantity + exiting > strategyShares) return { obstacle: 'alreadyExiting' };
