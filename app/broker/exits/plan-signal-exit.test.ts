@@ -47,8 +47,8 @@ interface Situation {
   open?: BrokerOrder[];
   /** Shares that the take-profit has sold today. */
   target?: number;
-  /** Shares that its entry has bought since the signal. */
-  bought?: number;
+  /** Its shares when the signal was raised. */
+  signalled?: number;
   /** The account's other shares when the signal was raised. */
   ignored?: number;
   accountId?: string;
@@ -92,9 +92,14 @@ test.each<[string, Situation, string]>([
     '9, TP for 1, SL for 1',
   ],
   [
-    'keeps the bracket of an entry that was approved later',
-    { position: 60, open: ibBracket, bought: 20 },
-    '10',
+    'of fewer shares than its entry has bought reduces the bracket',
+    { position: 15, open: ibBracket, signalled: 4 },
+    '4, TP for 6, SL for 6',
+  ],
+  [
+    'leaves no more protected than is held',
+    { position: 5, open: ibBracket, signalled: 4 },
+    '4, TP for 1, SL for 1',
   ],
   [
     'that may not fill keeps the bracket',
@@ -102,24 +107,24 @@ test.each<[string, Situation, string]>([
     'ordersWaiting',
   ],
 ])('an exit %s', (_, situation, expected) => {
-  const { position, open = [], target = 3, bought = 0, ignored = 0 } = situation;
-  const { accountId = 'U1', wanted = 10, isLimit = false } = situation;
-  const ofEntry = { orderId: 'entry', action: 'BUY', quantity: 10 + bought };
-  const ofTarget = { orderId: 'tp', action: 'SELL', quantity: target };
+  const { position, open = [], target = 3, ignored = 0 } = situation;
+  const { accountId = 'U1', signalled = 10, wanted = signalled, isLimit = false } = situation;
+  const fill = { symbol: 'BRK.B', orderId: 'tp', action: 'SELL', quantity: target };
   const shared = {
     account: { broker: 'ib', accountId, positions: [{ symbol: 'BRK.B', position }] },
     trades: {
       openOrders: open,
       completedOrders: [order('entry', 'PYSTRAT-in')],
-      executions: [
-        { ...ofEntry, symbol: 'BRK.B', orderRef: 'PYSTRAT-in' },
-        { ...ofTarget, symbol: 'BRK.B', orderRef: 'PYSTRAT-in-TP' },
-      ],
+      executions: [{ ...fill, orderRef: 'PYSTRAT-in-TP' }],
     },
     signals,
   } as unknown as SharedAccount;
   const terms = { side: 'sell', orderType: 'market', limitPrice: null, quantity: wanted } as const;
-  const signal = { ...out, ignoredShares: ignored } as unknown as StrategySignal;
+  const signal = {
+    ...out,
+    quantity: signalled,
+    ignoredShares: ignored,
+  } as unknown as StrategySignal;
   const plan = planSignalExit({ ...terms, canFillAtOnce: !isLimit }, signal, 'BRK-B', shared);
   if ('obstacle' in plan) {
     expect(plan.obstacle).toBe(expected);

@@ -62,20 +62,16 @@ export function planSignalExit(
 
   // The strategy's stop or target may have filled since its signal. What is left isn't its own.
   const counted = signal.countedFills;
-  const filledSince = listOwnedFills(symbol, trades, signals)
+  const closedSince = listOwnedFills(symbol, trades, signals)
     .filter((fill) => fill.signal?.strategyId === signal.strategyId)
-    .map((fill) => (counted ? fill.quantity - (counted[fill.orderId] ?? 0) : 0));
-  const countSince = (direction: 1 | -1) =>
-    filledSince.reduce((sum, shares) => sum + Math.max(0, direction * shares), 0);
-  const [closedSince, openedSince] =
-    side === 'sell' ? [countSince(-1), countSince(1)] : [countSince(1), countSince(-1)];
+    .map((fill) => (counted ? fill.quantity - (counted[fill.orderId] ?? 0) : 0))
+    .reduce((sum, shares) => sum + Math.max(0, side === 'sell' ? -shares : shares), 0);
   const signalled = signal.quantity ? Math.round(signal.quantity) : held;
   const wanted = requested ?? signalled;
   const quantity = Math.min(wanted, Math.max(wanted, signalled) - closedSince, held);
   if (quantity <= 0) return { obstacle: 'noPosition' };
 
-  // The user may have approved its entry later than its exit.
-  const strategyShares = Math.min(signalled + openedSince - closedSince, held);
+  const strategyShares = Math.min(signalled - closedSince, held);
   // The strategy repeats its exit on every bar, even while a limit order for those shares is open.
   const exiting = countExitShares(ownExits.filter((order) => closing.includes(order)));
   if (exiting > 0 && quantity + exiting > strategyShares) return { obstacle: 'alreadyExiting' };
@@ -89,11 +85,15 @@ export function planSignalExit(
   const replaced = [...ownOrders, ...(closesAll ? foreignExits : [])];
   if (replaced.length === 0) return { quantity, ...noRoom };
   if (!canFillAtOnce) return { obstacle: 'ordersWaiting' };
-  if (quantity >= strategyShares) return { quantity, replaced, reduced: [] };
 
-  // A part: the orders that protect the strategy's other shares go on working.
   const protecting = ownOrders.filter((order) => closing.includes(order));
-  const surplus = countExitShares(protecting) - (strategyShares - quantity);
-  const room = protecting.length === ownOrders.length && makeRoom(surplus, protecting, open);
+  const covered = countExitShares(protecting);
+  const bare = held - quantity - countExitShares(closing.filter((one) => !ownOrders.includes(one)));
+  // Its entries may have bought more: since the signal, or what now counts as another strategy's.
+  const kept = Math.max(strategyShares - quantity, Math.min(covered - quantity, bare));
+  if (kept <= 0) return { quantity, replaced, reduced: [] };
+
+  // A part: the orders that protect the other shares go on working.
+  const room = protecting.length === ownOrders.length && makeRoom(covered - kept, protecting, open);
   return room ? { quantity, ...room } : { obstacle: 'ordersWaiting' };
 }
