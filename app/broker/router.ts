@@ -51,7 +51,7 @@ export interface BrokerChoice {
 const noWatch: ProtectionWatch = {
   followOrders: (reply) => reply,
   followPositions: () => undefined,
-  followSubmission: () => undefined,
+  followSubmission: () => () => undefined,
   displace: () => [],
 };
 

@@ -38,9 +38,10 @@ export function watchBroker(provider: BrokerProvider, protection: ProtectionWatc
       return reply;
     },
     async submitOrder(payload, config) {
+      const follow = protection.followSubmission(payload);
       try {
         const result = await name(provider.submitOrder(payload, config), config);
-        protection.followSubmission(payload, result);
+        follow(result);
         return result;
       } catch (error) {
         // The order may be open, and perhaps nobody else looks before its stop-loss ends.

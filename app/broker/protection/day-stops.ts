@@ -61,11 +61,15 @@ const toMissing = ({ account, order }: DayStop, since: number): MissingExit => (
   state: 'missing',
 });
 
-/** Returns the stop-loss of an order that was just sent: perhaps nobody looks before its day ends. */
+/**
+ * Returns the stop-loss of an order that was sent at that time: perhaps nobody looks before its day
+ * ends. The broker's answer may have come after that, once the computer was awake again.
+ */
 export function findSubmittedStop(
   { symbol, quantity, tif, outsideRth }: ManualOrderPayload,
   result: BrokerSubmitResult,
   { account, positions, now }: AccountView,
+  sentAt: number,
 ): DayStop | null {
   const { orders, stopLossQuantity } = result;
   const { parent, isRefused, filled } = judgeSubmission(result);
@@ -79,8 +83,8 @@ export function findSubmittedStop(
     order,
     since: now,
     state: 'working',
-    sentAt: now,
-    endsAt: findDayEnd(now, outsideRth),
+    answeredAt: now,
+    endsAt: findDayEnd(sentAt, outsideRth),
     ...(leg && filled === 0 && { heldBefore: positions && countHeld(order, positions) }),
   };
 }
@@ -110,9 +114,9 @@ export function followStops(
   const unlisted = stops
     .filter(({ order }) => openOrders.every(({ orderId }) => orderId !== order.orderId))
     .flatMap((stop) => {
-      const { endsAt, sentAt = -Infinity } = stop;
+      const { endsAt, answeredAt = -Infinity } = stop;
       // It has filled or was cancelled, unless the orders were read before it was placed.
-      if (now < endsAt) return isRecent(sentAt, SETTLING_MS, now) ? [stop] : [];
+      if (now < endsAt) return isRecent(answeredAt, SETTLING_MS, now) ? [stop] : [];
       // If its entry was unfilled, the positions will tell whether there is anything to protect.
       return [stop.heldBefore === undefined ? toMissing(stop, now) : stop];
     });

@@ -142,11 +142,14 @@ export function createProtection({
       );
     },
 
-    /** Takes what the broker has made of a new order. */
-    followSubmission(payload: ManualOrderPayload, result: BrokerSubmitResult): void {
-      const stop =
-        result.broker !== 'simulation' && findSubmittedStop(payload, result, view(result));
-      if (stop) change(result, (own) => [...own, stop]);
+    /** Call it before an order is sent. Returns the function that takes what the broker has made of it. */
+    followSubmission(payload: ManualOrderPayload): (result: BrokerSubmitResult) => void {
+      const sentAt = now();
+      return (result) => {
+        if (result.broker === 'simulation') return;
+        const stop = findSubmittedStop(payload, result, view(result), sentAt);
+        if (stop) change(result, (own) => [...own, stop]);
+      };
     },
 
     /**

@@ -74,14 +74,16 @@ function open() {
     hold: (position: number) =>
       exits.followPositions({ ...paper, positions: holding(position) } as unknown as AccountReply),
     /** Buys 100 with a stop-loss. */
-    buy(filled = 0) {
+    buy(filled = 0, answerDelayMs = 0) {
       const terms = { symbol: 'BRK.B', side: 'buy', orderType: 'market', quantity: 100 };
       const stopLoss = { enableStopLoss: true, stopLoss: { triggerPrice: 95 }, capturedPrice: 100 };
       const { payload } = buildManualOrderRequest({ ...terms, ...stopLoss }, clock.time);
       const entry = { orderId: 7, role: 'parent', type: 'MKT', status: 'Submitted', filled };
       const stop = { orderId: 1, role: 'stop-loss', type: 'STP LMT', action: 'SELL' };
       const result = { ...paper, orders: [entry, stop], stopLossQuantity: 100 };
-      exits.followSubmission(payload, result as unknown as BrokerSubmitResult);
+      const follow = exits.followSubmission(payload);
+      clock.time += answerDelayMs;
+      follow(result as unknown as BrokerSubmitResult);
     },
   };
 }
@@ -173,6 +175,16 @@ test.each([
   const restarted = open();
   restarted.hold(position);
   expect(restarted.describe()).toEqual(expected);
+});
+
+test('a stop-loss is missing after the close, even if the computer slept before the answer', () => {
+  clock.time = Date.parse('2026-03-02T20:59:00Z');
+  const exits = open();
+  exits.hold(0);
+  exits.buy(0, 360_000);
+  exits.list();
+  exits.hold(100);
+  expect(exits.list()).toEqual([1]);
 });
 
 test('a stop-loss that is sent after the close ends on the next trading day', () => {

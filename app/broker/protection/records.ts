@@ -13,8 +13,8 @@ interface ProtectiveExit {
 export interface DayStop extends ProtectiveExit {
   state: 'working';
   endsAt: number;
-  /** Only until the broker lists it. */
-  sentAt?: number;
+  /** When the broker accepted it. Only until the broker lists it. */
+  answeredAt?: number;
   /**
    * Only while its entry is unfilled: the shares held meanwhile, or null if unknown. The entry may fill
    * while nobody looks, and more shares tell so.

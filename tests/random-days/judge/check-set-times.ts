@@ -26,10 +26,17 @@ export const checkSetTimes: Check = (evidence) => {
   });
 };
 
-/** Whether there was a position from shortly before the time until the end. */
+/** Whether there was a position from shortly before the time until the end, and windows knew it. */
 function wasHeld(evidence: Evidence, symbol: string, time: number): boolean {
+  const isNews = evidence.fills.some(
+    (fill) =>
+      fill.symbol === symbol &&
+      fill.time <= time &&
+      evidence.clock.countAwakeMs(fill.time, time) < NEWS_MS,
+  );
+  if (isNews) return false;
   const trades = evidence.fills.filter((fill) => fill.symbol === symbol && fill.time > time);
-  return [time - NEWS_MS, time, ...trades.map((fill) => fill.time)].every(
+  return [time, ...trades.map((fill) => fill.time)].every(
     (moment) => (findHolding(symbol, moment, evidence)?.quantity ?? 0) > 0,
   );
 }
