@@ -78,10 +78,11 @@ export function isDayClear(evidence: Evidence): boolean {
   return (
     entered.length === 0 &&
     !market.findFeedFault(midnight)?.isMissing &&
-    fills.every(
-      ({ symbol, time }) =>
-        time < midnight || computer.broker.hasPriceAt?.(symbol, time - delayOf(symbol)) !== false,
-    )
+    fills.every(({ symbol, time }) => {
+      if (time < midnight) return true;
+      const knownAt = time - delayOf(symbol);
+      return knownAt >= midnight && computer.broker.hasPriceAt?.(symbol, knownAt) !== false;
+    })
   );
 }
 
