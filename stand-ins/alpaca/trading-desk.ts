@@ -262,6 +262,11 @@ export function createTradingDesk({ market, portfolio, buyingPower, now, onFill 
       else Object.assign(order, { status: 'pending_cancel', updatedAt: now() });
     },
 
+    /** Ends all open orders of a symbol, as before a reverse split. */
+    endAll(symbol: string): void {
+      for (const order of orders) if (order.symbol === symbol) end(order, 'canceled');
+    },
+
     /** Accepts the next order or replacement, then rejects it at the next market check. */
     rejectNext(): void {
       isToReject = () => true;

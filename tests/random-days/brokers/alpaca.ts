@@ -60,11 +60,11 @@ export class DayAlpaca implements DayBroker {
     const now = () => clock.now;
     const portfolio = createPortfolio(STARTING_CASH);
     const options = { market: toStandInMarket(market), portfolio, now };
-    this.changed = followSplits(
-      { listFills: this.listFills, split: (...split) => portfolio.split(...split) },
-      market,
-      clock,
-    );
+    const split = (symbol: string, factor: number, price: number) => {
+      if (factor < 1) this.desk.endAll(symbol);
+      portfolio.split(symbol, factor, price);
+    };
+    this.changed = followSplits({ listFills: this.listFills, split }, market, clock);
     this.account = createAccount({ ...options, accountNumber: number });
     this.desk = createTradingDesk({
       ...options,
