@@ -140,8 +140,8 @@ function listPrices({ clock, market }: Evidence, symbol: string, time: number): 
 }
 
 /**
- * Returns the prices that a window may have shown, latest first: while it slept, or its feed was
- * down, it kept older ones.
+ * Returns the prices that a window may have shown, latest first: while it slept, its feed was down or
+ * nobody traded, it kept older ones.
  */
 function listShownPrices(
   { clock, market, startTime }: Evidence,
@@ -152,7 +152,8 @@ function listShownPrices(
   let heardMs = 0;
   for (let at = sampleTime(time); at >= startTime && heardMs < MAX_AWAKE_AGE_MS; at -= SAMPLE_MS) {
     prices.push(market.latestPrice(symbol, at));
-    if (!market.findFeedFault(at)) heardMs += clock.countAwakeMs(at, at + SAMPLE_MS);
+    const hasNews = market.isTrading(symbol, at) && !market.findFeedFault(at);
+    if (hasNews) heardMs += clock.countAwakeMs(at, at + SAMPLE_MS);
   }
   return prices;
 }
