@@ -29,9 +29,18 @@ export const checkLimits: Check = (evidence) => {
     const count = sent.filter(
       (one) => isKnown(one.placedAt) && isOfToday(findMatchTime(one.orderRef)),
     ).length;
-    const known = fills.filter(({ time, ...fill }) => isKnown(time) && !isByHand(fill.orderRef));
-    const earlier = known.filter(({ time }) => !isOfToday(time));
-    const loss = keepLedger(0, earlier).realized - keepLedger(0, known).realized;
+    const ofStrategies = fills.filter((fill) => fill.time < matchedAt && !isByHand(fill.orderRef));
+    const sumResults = (isCounted: (time: number) => boolean) =>
+      keepLedger(
+        0,
+        ofStrategies.filter(({ time }) => isCounted(time)),
+      ).realized;
+    // A window may know of the latest gain, or not yet.
+    const latest = Math.max(
+      sumResults(isKnown),
+      sumResults(() => true),
+    );
+    const loss = sumResults((time) => !isOfToday(time)) - latest;
     return [
       ...(count >= limits.trades ? [`${orderRef} bought after ${count} orders.`] : []),
       ...(isLossClear && loss > limits.loss

@@ -23,6 +23,9 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
   const listeners = new Set<() => void>();
   let inputs: ExecutionInputs = { runs: [], riskLimits: null, fills: null };
 
+  /** By symbol. While the window is offline, strategies see none. */
+  const lastPrices = new Map<string, number>();
+
   const sender = createOrderSender(api, now);
   const refusals = createRefusalLog(now);
   const records = createDeskRecords((record) => api.log(record), publish);
@@ -30,7 +33,10 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
   const isLogLoaded = () => log.getState() === 'loaded';
   const shared = { records, sender, refusals, followOther, now };
   const liveOrders = createLiveOrders({ ...shared, api, onChange: publish });
-  const approvals = createApprovals({ ...shared, findPrice });
+  const approvals = createApprovals({
+    ...shared,
+    findPrice: ({ symbol }) => lastPrices.get(symbol) ?? null,
+  });
   const handleMatch = createMatchHandler({
     ...shared,
     api,
@@ -50,13 +56,6 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
       strategyDailyPnlToday: sender.sumResultsToday(inputs.fills),
       executionHistoryLoaded: isLogLoaded(),
     };
-  }
-
-  function findPrice({ strategyId, symbol }: StrategyExecutionRecord): number | null {
-    const run = inputs.runs.find(
-      ({ strategy, context }) => strategy.id === strategyId && context.symbol === symbol,
-    );
-    return run ? currentPriceOf(run.context) : null;
   }
 
   function publish(): void {
@@ -121,6 +120,10 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
     update(changed: ExecutionInputs): void {
       const { fills } = inputs;
       inputs = changed;
+      for (const { context } of changed.runs) {
+        const price = currentPriceOf(context);
+        if (price) lastPrices.set(context.symbol, price);
+      }
       handleMatches();
       if (changed.fills !== fills) publish();
     },
