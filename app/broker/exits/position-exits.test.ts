@@ -1,13 +1,12 @@
 import { mkdirSync, mkdtempSync, readFileSync, renameSync, rmdirSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
-import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type {
   BrokerExecution,
   BrokerHealth,
   BrokerId,
   BrokerOrder,
-  OrderId,
   RefusedOrder,
 } from '../../shared/broker-records';
 import { codedText } from '../../shared/coded-texts';
@@ -21,143 +20,11 @@ import { createProtection } from '../protection';
 import { BrokerRouter } from '../router';
 import type { SimulationProvider } from '../types';
 import { closePosition } from './close-position';
-import type { Room } from './closing-orders';
 import { lookAfterDisplacedExits } from './displaced-exits';
-import { planPositionExit, type ExitTerms } from './plan-position-exit';
+import { makeOrder, stop, target } from './fixtures/orders';
 
 // The broker is asked again and again without a pause.
 vi.mock('node:timers/promises', () => ({ setTimeout: async () => {} }));
-
-const makeOrder = (orderId: OrderId, fields: Partial<BrokerOrder>): BrokerOrder => ({
-  orderId,
-  brokerOrderId: orderId,
-  clientOrderId: null,
-  symbol: 'ETH-USD',
-  action: 'SELL',
-  orderType: 'LMT',
-  totalQuantity: fields.remaining ?? 6,
-  lmtPrice: 130,
-  auxPrice: null,
-  status: 'Submitted',
-  filled: 0,
-  remaining: 6,
-  avgFillPrice: null,
-  parentId: 'entry',
-  tif: 'GTC',
-  outsideRth: false,
-  permId: null,
-  orderRef: 'strategy:a',
-  execTime: null,
-  orderTime: null,
-  orderClass: 'bracket',
-  role: 'parent',
-  ...fields,
-});
-const target = makeOrder('target', { role: 'take-profit' });
-const stop = makeOrder('stop', {
-  role: 'stop-loss',
-  orderType: 'STP LMT',
-  auxPrice: 95,
-  lmtPrice: 94.9,
-});
-const market = makeOrder('market', { orderType: 'MKT', lmtPrice: null, parentId: null });
-
-function describePlan({ quantity, replaced, reduced }: Room & { quantity: number }): string {
-  const instead = replaced.map(({ orderId }) => orderId).join(' ');
-  const changes = reduced.map(({ order, quantity: left }) => `, ${order.orderId} for ${left}`);
-  return `${quantity}${instead && ` instead of ${instead}`}${changes.join('')}`;
-}
-
-describe('the plan of an exit', () => {
-  const all: ExitTerms = {
-    side: 'sell',
-    orderType: 'market',
-    quantity: null,
-    limitPrice: null,
-    canFillAtOnce: true,
-  };
-  const atNight = { ...all, canFillAtOnce: false };
-  const two = { ...all, quantity: 2 };
-  const half = [target, stop].map((order) => ({ ...order, remaining: 3 }));
-  const own = makeOrder('own', { parentId: 'ownEntry', remaining: 2 });
-  const theirs = makeOrder('theirs', { remaining: 3 });
-  const atLimit = { ...atNight, orderType: 'limit', limitPrice: 130 } as const;
-
-  test.each<[string, ExitTerms, number, BrokerOrder[], string]>([
-    ['closes everything', all, 6, [], '6'],
-    ['never exceeds the position', { ...all, quantity: 9 }, 6, [], '6'],
-    ['closes a short position', { ...all, side: 'buy' }, -6, [], '6'],
-    ['needs a position', all, 0, [], 'noPosition'],
-    ['never enlarges a position', all, -6, [], 'noPosition'],
-    ['leaves a part of a share', all, 6.5, [], '6'],
-    ['replaces the bracket', all, 6, [target, stop], '6 instead of target stop'],
-    ['leaves a bracket that covers other shares', { ...all, quantity: 3 }, 6, half, '3'],
-    ['of a part reduces the bracket', two, 6, [target, stop], '2, target for 4, stop for 4'],
-    [
-      'of a part first replaces what has no stop-loss',
-      { ...all, quantity: 4 },
-      6,
-      [...half, makeOrder('second', { parentId: null, remaining: 3 })],
-      '4 instead of second, target for 2, stop for 2',
-    ],
-    [
-      'of a part keeps the stop-loss that is nearer',
-      two,
-      6,
-      [half[1]!, { ...half[1]!, orderId: 'far', parentId: null, auxPrice: 80 }],
-      '2, far for 1',
-    ],
-    ['cancels the strategy’s own bracket', two, 60, [theirs, own], '2 instead of own'],
-    ['reduces the strategy’s own bracket', { ...two, quantity: 1 }, 60, [own], '1, own for 1'],
-    ['keeps the bracket when it may not fill', atNight, 6, [target, stop], 'ordersWaiting'],
-    [
-      'of a part keeps the exits of an entry that still fills',
-      two,
-      4,
-      [makeOrder('entry', { action: 'BUY', parentId: null, filled: 4, remaining: 2 }), stop],
-      'cancelFailed',
-    ],
-    [
-      'of a part rather reduces another bracket than theirs',
-      two,
-      7,
-      [
-        makeOrder('entry', { action: 'BUY', parentId: null, filled: 4, remaining: 2 }),
-        stop,
-        { ...stop, orderId: 'near', parentId: null, remaining: 3, auxPrice: 99 },
-      ],
-      '2, near for 1',
-    ],
-    [
-      'cancels the rest of its entry',
-      all,
-      2,
-      [makeOrder('entry', { action: 'BUY', parentId: null, filled: 2, remaining: 4 }), stop],
-      '2 instead of entry stop',
-    ],
-    [
-      'leaves the exits of an unfilled entry',
-      all,
-      6,
-      [makeOrder('entry', { action: 'BUY', parentId: null }), target, stop],
-      '6',
-    ],
-    [
-      'ends the strategy’s own open entry',
-      all,
-      6,
-      [makeOrder('own', { action: 'BUY', parentId: null }), makeOrder('exit', { parentId: 'own' })],
-      '6 instead of own',
-    ],
-    ['gets what another exit leaves', all, 6, [{ ...market, remaining: 4 }], '2'],
-    ['gets nothing beside a whole exit', all, 6, [market], 'alreadyExiting'],
-    ['isn’t repeated at the same limit', atLimit, 6, [target], 'alreadyExiting'],
-  ])('%s', (_, terms, position, openOrders, expected) => {
-    const isOwn = ({ orderId }: BrokerOrder) => orderId === 'own';
-    const plan = planPositionExit(terms, { position, openOrders, isOwn });
-    expect('obstacle' in plan ? plan.obstacle : describePlan(plan)).toBe(expected);
-  });
-});
 
 const now = () => Date.parse('2026-12-16T18:30:00Z');
 const meta = readBrokerMeta('simulation', getBrokerConfig({}));

@@ -80,14 +80,11 @@ export function useSymbolContexts(
   contextSymbols: readonly string[],
 ): readonly StrategyContext[] {
   const [contexts, setContexts] = useState(noContexts);
+  // Otherwise the next strategy or alert would start with the prices that the last one saw.
+  if (symbols.length === 0 && contexts !== noContexts) setContexts(noContexts);
 
   useEffect(() => {
-    if (symbols.length === 0) {
-      // Otherwise the next strategy or alert would start with the prices that the last one saw.
-      // eslint-disable-next-line react-hooks/set-state-in-effect
-      setContexts(noContexts);
-      return;
-    }
+    if (symbols.length === 0) return;
     let isOver = false;
     async function build(): Promise<void> {
       const built: StrategyContext[] = [];
