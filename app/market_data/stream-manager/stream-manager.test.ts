@@ -245,7 +245,7 @@ test('repeats the last price, and whether prices arrive, to a page that subscrib
   emitTick('yf', '14:30:10', 10);
   events = [];
   manager.subscribeSocketToLiveBars({ id: 'third' }, bar);
-  expect(events).toEqual(['third AAPL yf streaming', 'third AAPL yf tick']);
+  expect(events).toEqual(['third AAPL yf tick', 'third AAPL yf streaming']);
 });
 
 test('fails over to the next provider without losing or repeating a final bar', () => {

@@ -70,10 +70,11 @@ export class SymbolFeed {
   repeatStateTo(connectionId: string, barSize: string): void {
     const { symbol, stream, health, lastTick: tick } = this;
     const page = this.options.io.to(connectionId);
-    if (health) page.emit('live-bar-status', { ...health, barSize });
     if (tick) {
       page.emit('live-tick', { symbol, barSize, ...stream.source, aggregateBar: false, tick });
     }
+    // Last, because a price tells the page that the provider works.
+    if (health) page.emit('live-bar-status', { ...health, barSize });
   }
 
   private markStreaming(): void {
