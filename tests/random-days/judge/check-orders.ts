@@ -13,9 +13,12 @@ import {
   mayCloseShort,
 } from './references';
 
-/** How old the price and the position may be on which a strategy acts, and how old after a sleep. */
+/**
+ * How old the price and the position may be on which a strategy acts, and how old after a sleep:
+ * three minutes, and the time of a bar's last price is known only to the minute.
+ */
 const MAX_AWAKE_AGE_MS = 60_000;
-const MAX_AGE_MS = 180_000;
+const MAX_AGE_MS = 240_000;
 const SAMPLE_MS = 10_000;
 const ROUNDING = 0.02;
 
