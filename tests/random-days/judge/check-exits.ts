@@ -115,9 +115,11 @@ function countOpenExits({ orders, computer }: Evidence, symbol: string, side: Pl
     const key = order.entryId ?? order.id;
     const group = groups.get(key) ?? { all: 0, stops: 0 };
     const remaining = order.quantity - order.filled;
+    // After the close, a strategy's exit waits for the next open.
+    const isOwnExit = order.entryId === null && !isByHand(order.orderRef);
     groups.set(key, {
       all: Math.max(group.all, remaining),
-      stops: Math.max(group.stops, order.stopPrice === null ? 0 : remaining),
+      stops: Math.max(group.stops, order.stopPrice !== null || isOwnExit ? remaining : 0),
     });
   }
   const sum = (name: 'all' | 'stops') =>

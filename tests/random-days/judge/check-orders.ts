@@ -120,8 +120,12 @@ function checkExit(strategy: ClientStrategyPlan, orderRef: string, evidence: Evi
       .filter((one) => one.symbol === symbol && one.time < matchedAt)
       .map(({ time }) => time)
       .filter((time) => time > matchedAt - MAX_AGE_MS);
-    const averagePrices = [matchedAt - MAX_AGE_MS, ...changes].map(
-      (time) => findHolding(symbol, time, evidence)?.averagePrice ?? Infinity,
+    // IB adds its fee to the average price some time after the fill.
+    const fills = evidence.fills.map((fill) => ({ ...fill, fee: 0 }));
+    const averagePrices = [matchedAt - MAX_AGE_MS, ...changes].flatMap((time) =>
+      [evidence, { ...evidence, fills }].map(
+        (events) => findHolding(symbol, time, events)?.averagePrice ?? Infinity,
+      ),
     );
     const least = (strategy.gainPercent ?? Infinity) - ROUNDING;
     if (averagePrices.some((paid) => prices.some((price) => (price / paid - 1) * 100 > least)))
