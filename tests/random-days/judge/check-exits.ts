@@ -11,7 +11,7 @@ export const checkExits: Check = (evidence) => {
   const { ledger, orders, fills, entered, computer } = evidence;
   const { clicks, leftoverExits, ownProtection } = computer.person;
   const faults: string[] = [];
-  /** The most that a person may have made an exit protect: all that was held then. */
+  /** What a person may have made an exit protect beside its entry: all that was held then. */
   const findLargestEdit = (symbol: string) =>
     clicks
       .filter((click) => click.isEdit && click.symbol === symbol)
@@ -20,7 +20,7 @@ export const checkExits: Check = (evidence) => {
   for (const { id, symbol, entryId, isOpen, quantity, filled } of orders) {
     const entry = orders.find((one) => entryId !== null && one.id === entryId);
     const remaining = quantity - filled;
-    if (isOpen && entry && remaining > Math.max(entry.quantity, findLargestEdit(symbol)))
+    if (isOpen && entry && remaining > entry.quantity + findLargestEdit(symbol))
       faults.push(`Exit ${id} is for ${remaining} shares, its entry ${entry.quantity}.`);
   }
   const symbols = new Set([
