@@ -50,6 +50,8 @@ export interface AccountView
   dailyPnLSource: string | null;
   /** What its positions had gained since the broker's own prices when it arrived. */
   gainAtArrival?: number;
+  /** Milliseconds since 1970. */
+  arrivedAt?: number;
 }
 
 export interface DailyTradesView

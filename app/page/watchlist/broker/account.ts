@@ -33,7 +33,7 @@ export function applyAccount(desk: Desk, reported: AccountView): void {
   const { broker } = desk;
   const { marketPricesBySymbol } = getPositionPrices(desk, reported);
   const gainAtArrival = computeLiveGain(reported, marketPricesBySymbol);
-  const account = { ...reported, gainAtArrival };
+  const account = { ...reported, gainAtArrival, arrivedAt: Date.now() };
   const before = broker.get().account;
   if (before && (before.broker !== account.broker || before.tradingMode !== account.tradingMode)) {
     // Another window has switched brokers.

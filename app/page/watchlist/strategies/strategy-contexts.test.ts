@@ -174,6 +174,9 @@ it('reports whether the account is loading, can’t be read or is known', () => 
   const known = { accountFailures: initialBroker.accountFailures, account };
   expect(build(known)).toMatchObject({ accountStatus: 'loaded', position: { position: 7 } });
   expect(build({ trades, accountFailures })).toMatchObject({ accountStatus: 'failed' });
+  // The computer has slept since, and the market may have split the shares.
+  const ofEarlierDay = { ...account, arrivedAt: Date.now() - 48 * 3_600_000 };
+  expect(build({ account: ofEarlierDay })).toMatchObject({ accountStatus: 'loading' });
 });
 
 it('includes no open orders of the account that was active before', () => {

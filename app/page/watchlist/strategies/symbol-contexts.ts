@@ -128,7 +128,9 @@ function getAccountStatus({
 }: BrokerState): StrategyContext['accountStatus'] {
   const hasFailed = accountFailures.count > 0;
   const hasReplied = (account || hasFailed) && (trades || tradesError !== null);
-  if (!hasReplied) return 'loading';
+  // After a night's sleep, a position may be from before a split, unlike the prices.
+  const isOfEarlierDay = account?.arrivedAt && etDateOf(account.arrivedAt) !== etDateOf(Date.now());
+  if (!hasReplied || isOfEarlierDay) return 'loading';
   return hasFailed ? 'failed' : 'loaded';
 }
 
