@@ -125,6 +125,8 @@ export interface RefusedOrder extends Traded {
   action: OrderAction;
   quantity: number;
   role: OrderRole;
+  /** The order whose shares a refused exit was to protect. */
+  entryId?: OrderId | null;
   /** The broker's message. Null at Alpaca, which gives none. */
   reason: string | null;
   /**

@@ -129,8 +129,11 @@ export function createProtection({
         if (!openOrders || isRecent(since, SETTLING_MS, now())) return record;
         const isBareBeside = (orders: readonly BrokerOrder[]) =>
           countMissingShares([order], { positions, openOrders: orders }) > 0;
-        if (isBareBeside(openOrders)) return { ...record, coveredSince: undefined };
-        return isBareBeside([]) && isRecent(coveredSince, SETTLING_MS, now())
+        const awaitsEntry = openOrders.some(({ orderId }) => orderId === order.entryId);
+        if (awaitsEntry || isBareBeside(openOrders))
+          return { ...record, coveredSince: undefined, awaitsEntry: awaitsEntry || undefined };
+        const mayBeBare = record.awaitsEntry || isBareBeside([]);
+        return mayBeBare && isRecent(coveredSince, SETTLING_MS, now())
           ? { ...record, coveredSince }
           : { ...record, state: 'settled' };
       };

@@ -197,6 +197,24 @@ test('a stop-loss that is sent after the close ends on the next trading day', ()
   expect(open().list()).toEqual([1]);
 });
 
+test.each([
+  ['fills days later', 100, [1]],
+  ['is cancelled', 0, undefined],
+])('a stop-loss that was refused before its entry %s', (_, position, expected) => {
+  const entry = exit({ orderId: 7, parentId: null, action: 'BUY', orderType: 'MKT' });
+  const exits = open();
+  exits.list({ openOrders: [entry], refusedOrders: [{ ...refused(1), entryId: 7 }] });
+  clock.time += 3 * 86_400_000;
+  exits.list({ openOrders: [entry] });
+  exits.hold(0);
+  // The position follows its fill.
+  exits.list();
+  exits.hold(0);
+  clock.time += 60_000;
+  exits.hold(position);
+  expect(exits.list()).toEqual(expected);
+});
+
 test('tells accounts of the same broker apart, as far as they are known', () => {
   const refusedOrders = [refused(1)];
   const exits = open();

@@ -38,6 +38,8 @@ export interface MissingExit extends ProtectiveExit {
   state: 'missing' | 'settled';
   /** Since when other exits seem to cover its shares. They may be listed before their own shares. */
   coveredSince?: number | undefined;
+  /** Whether its entry was still open when last seen. The shares may come days later. */
+  awaitsEntry?: boolean | undefined;
 }
 
 export type ExitRecord = DayStop | DisplacedExit | MissingExit;

@@ -111,6 +111,7 @@ class OrderLedger:
                 "action": one["action"],
                 "quantity": one["totalQuantity"],
                 "role": _role_of(one.get("parentId"), one),
+                "entryId": one.get("parentId") or None,
                 "reason": one["reason"],
             }
             for one in self._refused_today()

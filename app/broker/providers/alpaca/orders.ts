@@ -108,8 +108,8 @@ export const isOpen = ({ status }: { status?: string | null }): boolean =>
 export const isFilled = ({ status }: BrokerOrder): boolean => status === 'Filled';
 
 export function toRefusedOrder(order: BrokerOrder): RefusedOrder {
-  const { orderId, action, totalQuantity: quantity, role } = order;
-  return { orderId, ...describeAsset(order.symbol), action, quantity, role, reason: null };
+  const { orderId, action, totalQuantity: quantity, role, parentId: entryId } = order;
+  return { orderId, ...describeAsset(order.symbol), action, quantity, role, entryId, reason: null };
 }
 
 /**
