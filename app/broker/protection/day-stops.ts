@@ -27,13 +27,14 @@ export interface AccountView {
   now: number;
 }
 
-type Terms = Pick<RefusedOrder, 'orderId' | 'symbol' | 'action' | 'quantity'>;
+type Terms = Pick<RefusedOrder, 'orderId' | 'symbol' | 'action' | 'quantity' | 'entryId'>;
 
-const describeStop = ({ orderId, symbol, action, quantity }: Terms): RefusedOrder => ({
+const describeStop = ({ orderId, symbol, action, quantity, entryId }: Terms): RefusedOrder => ({
   orderId,
   symbol,
   action,
   quantity,
+  entryId,
   role: 'stop-loss',
   reason: null,
   cause: 'day',
@@ -77,7 +78,8 @@ export function findSubmittedStop(
   const stop = leg ?? parent;
   if (tif !== 'DAY' || isRefused || !stop || !isStopOrder({ orderType: stop.type })) return null;
   const size = leg ? (stopLossQuantity ?? quantity) : quantity;
-  const order = describeStop({ ...stop, symbol, quantity: size });
+  const entryId = leg ? parent?.orderId : null;
+  const order = describeStop({ ...stop, symbol, quantity: size, entryId });
   return {
     account,
     order,
@@ -98,7 +100,7 @@ export function followStops(
   const listed = openOrders
     .filter((order) => order.tif === 'DAY' && isStopOrder(order))
     .map((stop): DayStop => {
-      const order = describeStop({ ...stop, quantity: stop.remaining });
+      const order = describeStop({ ...stop, quantity: stop.remaining, entryId: stop.parentId });
       const known = stops.find((one) => one.order.orderId === stop.orderId);
       // The positions were read before the orders, so they hold nothing of an unfilled entry.
       const held = positions ? countHeld(order, positions) : (known?.heldBefore ?? null);
@@ -125,11 +127,12 @@ export function followStops(
 
 /**
  * Takes the account's new positions. A stop whose entry was unfilled when it was last seen is missing,
- * once its day is over, for the shares that have come since.
+ * once its day is over, for the shares that have come since. `isAwaited`: the entry is still open.
  */
 export function compareStop(
   stop: DayStop,
   positions: readonly BrokerPosition[],
+  isAwaited: boolean,
   now: number,
 ): (DayStop | MissingExit)[] {
   const { order, heldBefore, endsAt } = stop;
@@ -138,5 +141,7 @@ export function compareStop(
   // The positions may not show the day's last fills yet.
   if (now < endsAt + SETTLING_MS) return [{ ...stop, heldBefore: heldBefore ?? held }];
   const quantity = Math.min(order.quantity, held - (heldBefore ?? 0));
-  return quantity > 0 ? [toMissing({ ...stop, order: { ...order, quantity } }, now)] : [];
+  if (quantity > 0) return [toMissing({ ...stop, order: { ...order, quantity } }, now)];
+  if (isAwaited) return [{ ...stop, awaitsEntry: true }];
+  return stop.awaitsEntry ? [{ ...stop, awaitsEntry: undefined, endsAt: now }] : [];
 }

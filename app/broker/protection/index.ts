@@ -123,23 +123,27 @@ export function createProtection({
       const { positions } = reply;
       latestPositions.set(keyOf(reply), positions);
       const openOrders = latestOrders.get(keyOf(reply));
+      /** Whether the exit's entry may still fill. After a start, the orders are unknown at first. */
+      const isAwaited = ({ entryId }: RefusedOrder) =>
+        openOrders?.some(({ orderId }) => orderId === entryId) ?? true;
       const settle = (record: MissingExit): MissingExit => {
         const { order, since, coveredSince = now() } = record;
         // The position may not show the fill yet that has caused the exit's refusal.
         if (!openOrders || isRecent(since, SETTLING_MS, now())) return record;
         const isBareBeside = (orders: readonly BrokerOrder[]) =>
           countMissingShares([order], { positions, openOrders: orders }) > 0;
-        const awaitsEntry = openOrders.some(({ orderId }) => orderId === order.entryId);
-        if (awaitsEntry || isBareBeside(openOrders))
-          return { ...record, coveredSince: undefined, awaitsEntry: awaitsEntry || undefined };
-        const mayBeBare = record.awaitsEntry || isBareBeside([]);
-        return mayBeBare && isRecent(coveredSince, SETTLING_MS, now())
+        if (isAwaited(order)) return { ...record, coveredSince: undefined, awaitsEntry: true };
+        // The position follows the fill.
+        if (record.awaitsEntry) return { ...record, awaitsEntry: undefined, since: now() };
+        if (isBareBeside(openOrders)) return { ...record, coveredSince: undefined };
+        return isBareBeside([]) && isRecent(coveredSince, SETTLING_MS, now())
           ? { ...record, coveredSince }
           : { ...record, state: 'settled' };
       };
       change(reply, (own) =>
         own.flatMap((record): ExitRecord[] => {
-          if (record.state === 'working') return compareStop(record, positions, now());
+          if (record.state === 'working')
+            return compareStop(record, positions, isAwaited(record.order), now());
           return [record.state === 'missing' ? settle(record) : record];
         }),
       );

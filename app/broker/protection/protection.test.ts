@@ -198,21 +198,29 @@ test('a stop-loss that is sent after the close ends on the next trading day', ()
 });
 
 test.each([
-  ['fills days later', 100, [1]],
-  ['is cancelled', 0, undefined],
-])('a stop-loss that was refused before its entry %s', (_, position, expected) => {
+  ['was refused', 'fills', 100, [1]],
+  ['was refused', 'is cancelled', 0, undefined],
+  ['has ended', 'fills', 100, [1]],
+  ['has ended', 'is cancelled', 0, undefined],
+])('a stop-loss that %s days before its entry %s', (end, _, position, expected) => {
+  clock.time = Date.parse('2026-03-06T22:00:00Z');
   const entry = exit({ orderId: 7, parentId: null, action: 'BUY', orderType: 'MKT' });
   const exits = open();
-  exits.list({ openOrders: [entry], refusedOrders: [{ ...refused(1), entryId: 7 }] });
-  clock.time += 3 * 86_400_000;
-  exits.list({ openOrders: [entry] });
   exits.hold(0);
-  // The position follows its fill.
-  exits.list();
-  exits.hold(0);
+  if (end === 'was refused')
+    exits.list({ openOrders: [entry], refusedOrders: [{ ...refused(1), entryId: 7 }] });
+  else exits.list({ openOrders: [entry, exit({ tif: 'DAY', outsideRth: true })] });
+  clock.time = Date.parse('2026-03-09T13:30:00Z');
+  const restarted = open();
+  restarted.hold(0);
+  restarted.list({ openOrders: [entry] });
+  restarted.hold(0);
+  // The position follows the fill.
+  restarted.list();
+  restarted.hold(0);
   clock.time += 60_000;
-  exits.hold(position);
-  expect(exits.list()).toEqual(expected);
+  restarted.hold(position);
+  expect(restarted.list()).toEqual(expected);
 });
 
 test('tells accounts of the same broker apart, as far as they are known', () => {

@@ -7,6 +7,11 @@ interface ProtectiveExit {
   order: RefusedOrder;
   /** When it came into its state. Milliseconds since 1970, like all times here. */
   since: number;
+  /**
+   * Whether its entry was still open when last seen, although the exit itself had ended. The entry may
+   * fill days later.
+   */
+  awaitsEntry?: boolean | undefined;
 }
 
 /** A stop-loss that works until its day ends. After that, the broker lists it no more. */
@@ -38,8 +43,6 @@ export interface MissingExit extends ProtectiveExit {
   state: 'missing' | 'settled';
   /** Since when other exits seem to cover its shares. They may be listed before their own shares. */
   coveredSince?: number | undefined;
-  /** Whether its entry was still open when last seen. The shares may come days later. */
-  awaitsEntry?: boolean | undefined;
 }
 
 export type ExitRecord = DayStop | DisplacedExit | MissingExit;
