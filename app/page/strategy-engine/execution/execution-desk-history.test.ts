@@ -160,6 +160,7 @@ describe('the execution log', () => {
 describe('the daily P&L', () => {
   const fill = (symbol: string, realizedPnL: number | null, more: object = {}) =>
     ({
+      symbol,
       orderRef: `strategy:s1:${symbol}:${timeAt(0)}`,
       action: 'BUY',
       quantity: 10,
@@ -228,6 +229,18 @@ describe('the daily P&L', () => {
     ];
     await page.evaluate([], fills);
     expect(page.getView().strategyDailyPnlToday).toBe(expected);
+  });
+
+  test('of shares from several purchases is calculated from their average cost', async () => {
+    const page = await openPage();
+    await page.evaluate([{}]);
+    const fills = [
+      fill('AAPL', null, { price: 106, execTime: timeAt(7), orderRef: null }),
+      fill('AAPL', null, { price: 100, execTime: timeAt(8) }),
+      fill('AAPL', null, { action: 'SELL', price: 101 }),
+    ];
+    await page.evaluate([], fills);
+    expect(page.getView().strategyDailyPnlToday).toBe(-20);
   });
 
   test('while unknown blocks entries with a card, but no exits', async () => {

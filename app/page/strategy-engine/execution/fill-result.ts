@@ -1,32 +1,62 @@
 import type { BrokerExecution } from '../../../shared/broker-records';
-import { isAgainstPosition } from '../orders/position';
+import type { OrderSide } from '../../../shared/manual-orders';
+import { isSameSymbol } from '../../../shared/symbols';
 import type { SentOrder } from './sent-orders';
 
-function averagePrice(fills: readonly BrokerExecution[]): number | null {
-  const shares = fills.reduce((sum, { quantity }) => sum + quantity, 0);
-  const value = fills.reduce((sum, { quantity, price }) => sum + quantity * price, 0);
-  return value > 0 ? value / shares : null;
+const changeBy = ({ action, quantity }: BrokerExecution) =>
+  action === 'BUY' ? quantity : -quantity;
+
+const isOfSide = ({ action }: BrokerExecution, side: OrderSide | undefined) =>
+  side === (action === 'BUY' ? 'buy' : 'sell');
+
+/** Returns the symbol's fills between an order and one of its fills, oldest first. */
+function listFillsBefore(
+  fill: BrokerExecution,
+  { createdAt, orderRef, payload }: SentOrder,
+  fills: readonly BrokerExecution[],
+): BrokerExecution[] {
+  const sentAt = Date.parse(createdAt ?? '');
+  const filledAt = Date.parse(fill.execTime);
+  const isBracketExit = !isOfSide(fill, payload?.side);
+  return fills
+    .filter((one) => isSameSymbol(one.symbol, fill.symbol))
+    .map((one) => ({ one, time: Date.parse(one.execTime) }))
+    .filter(({ one, time }) => {
+      // The broker's clock may differ.
+      const isSince = time >= sentAt || one.orderRef?.startsWith(orderRef!);
+      return (
+        isSince &&
+        (time < filledAt || (time === filledAt && isBracketExit && one.action !== fill.action))
+      );
+    })
+    .toSorted((first, next) => first.time - next.time)
+    .map(({ one }) => one);
 }
 
 /**
- * Returns the realized P&L of a strategy's fill, for brokers that don't report it. `fills` are all
- * of the same order and its bracket exits. Returns null if the shares' cost isn't known.
+ * Returns the realized P&L of a strategy's fill, for brokers that don't report it: against the average
+ * cost of all shares held, as brokers count. That is the cost when the order was sent, changed by the
+ * fills since. `fills` are all of the day. Returns null if the cost isn't known.
  */
 export function computeFillResult(
   fill: BrokerExecution,
-  { payload, position }: SentOrder,
+  order: SentOrder,
   fills: readonly BrokerExecution[],
 ): number | null {
-  const side = fill.action === 'BUY' ? 'buy' : 'sell';
-  const isOwnSide = side === payload?.side;
-  const held = position?.quantity ?? 0;
-  // An order against the position closes it; any other opens one, which its bracket exits close.
-  const isClosing = !isOwnSide || payload.intent === 'exit' || isAgainstPosition(side, held);
-  if (!isClosing) return 0;
-  const cost = isOwnSide
-    ? (position?.averageCost ?? null)
-    : averagePrice(fills.filter(({ action }) => action !== fill.action));
+  const { payload, position } = order;
+  let held = position?.quantity ?? 0;
+  let cost = held === 0 ? 0 : (position?.averageCost ?? null);
+  for (const one of listFillsBefore(fill, order, fills)) {
+    const after = held + changeBy(one);
+    if (held * after <= 0) cost = one.price;
+    else if (cost !== null && Math.abs(after) > Math.abs(held))
+      cost = (held * cost + changeBy(one) * one.price) / after;
+    held = after;
+  }
+  if (held * changeBy(fill) >= 0) {
+    const isEntry = isOfSide(fill, payload?.side) && payload?.intent !== 'exit';
+    return isEntry ? 0 : null;
+  }
   if (cost === null || !(fill.price > 0)) return null;
-  const shares = isOwnSide ? Math.min(fill.quantity, Math.abs(held)) : fill.quantity;
-  return (side === 'sell' ? fill.price - cost : cost - fill.price) * shares;
+  return Math.min(fill.quantity, Math.abs(held)) * (fill.price - cost) * Math.sign(held);
 }

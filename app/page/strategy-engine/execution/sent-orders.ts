@@ -74,8 +74,7 @@ export function createSentOrders() {
         .filter((fill) => openOrders.has(fill.orderRef ?? '') && etDateOf(fill.execTime) === today)
         .map((fill) => {
           const order = openOrders.get(fill.orderRef ?? '')!;
-          const isOwn = (one: BrokerExecution) => openOrders.get(one.orderRef ?? '') === order;
-          return fill.realizedPnL ?? computeFillResult(fill, order, fills.filter(isOwn));
+          return fill.realizedPnL ?? computeFillResult(fill, order, fills);
         });
       return ofFills.includes(null) ? null : sumOf(ofTrades) + sumOf(ofFills);
     },
