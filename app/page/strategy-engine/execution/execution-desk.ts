@@ -6,6 +6,7 @@ import type {
   StrategyExecutionLogEntry,
   StrategyExecutionRecord,
 } from '../../../shared/strategy-executions';
+import { toMilliseconds } from '../../../shared/value-readers';
 import { currentPriceOf } from '../orders/position';
 import { createApprovals } from './approvals';
 import { createDeskRecords } from './desk-records';
@@ -18,13 +19,14 @@ import { createRefusalLog } from './refusals';
 import type { ExecutionInputs, ExecutionView } from './types';
 
 const EXPIRY_CHECK_MS = 60_000;
+const BAR_MS = 60_000;
 
 export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.now) {
   const listeners = new Set<() => void>();
   let inputs: ExecutionInputs = { runs: [], riskLimits: null, fills: null };
 
-  /** By symbol. While the window is offline, strategies see none. */
-  const lastPrices = new Map<string, number>();
+  /** By symbol. While the window is offline, strategies see none, or a much older one. */
+  const lastPrices = new Map<string, { price: number; updatedAt: number }>();
 
   const sender = createOrderSender(api, now);
   const refusals = createRefusalLog(now);
@@ -35,7 +37,7 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
   const liveOrders = createLiveOrders({ ...shared, api, onChange: publish });
   const approvals = createApprovals({
     ...shared,
-    findPrice: ({ symbol }) => lastPrices.get(symbol) ?? null,
+    findPrice: ({ symbol }) => lastPrices.get(symbol)?.price ?? null,
   });
   const handleMatch = createMatchHandler({
     ...shared,
@@ -122,7 +124,11 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
       inputs = changed;
       for (const { context } of changed.runs) {
         const price = currentPriceOf(context);
-        if (price) lastPrices.set(context.symbol, price);
+        const updatedAt = toMilliseconds(context.realtime.updatedAt) ?? 0;
+        const knownSince = lastPrices.get(context.symbol)?.updatedAt ?? 0;
+        // A bar's price has the time at which the bar began.
+        if (price && updatedAt > knownSince - BAR_MS)
+          lastPrices.set(context.symbol, { price, updatedAt });
       }
       handleMatches();
       if (changed.fills !== fills) publish();
