@@ -92,7 +92,7 @@ function checkStopLoss(
   if (!stop) return [`${orderRef} was sent without its stop-loss.`];
   const prices =
     mode === 'manual'
-      ? listShownPrices(evidence, symbol, placedAt)
+      ? listPrices(evidence, symbol, placedAt, evidence.startTime)
       : listPrices(evidence, symbol, findMatchTime(orderRef));
   const isRight = prices.some(
     (price) => Math.abs(price * (1 - stopPercent / 100) - stop.stopPrice!) < ROUNDING,
@@ -136,31 +136,22 @@ function checkExit(strategy: ClientStrategyPlan, orderRef: string, evidence: Evi
 
 const sampleTime = (time: number) => Math.floor(time / SAMPLE_MS) * SAMPLE_MS;
 
-/** Returns the prices on which a strategy may have acted at that time, latest first. */
-function listPrices({ clock, market }: Evidence, symbol: string, time: number): number[] {
-  return Array.from(
-    { length: MAX_AGE_MS / SAMPLE_MS },
-    (_, index) => sampleTime(time) - index * SAMPLE_MS,
-  )
-    .filter((at) => clock.countAwakeMs(at, time) < MAX_AWAKE_AGE_MS)
-    .map((at) => market.latestPrice(symbol, at));
-}
-
 /**
- * Returns the prices that a window may have shown, latest first: while it slept, its feed was down or
- * nobody traded, it kept older ones.
+ * Returns the prices since a time that a window may have had, latest first: while it slept, its feed
+ * was down or nobody traded, it kept older ones.
  */
-function listShownPrices(
-  { clock, market, startTime }: Evidence,
+function listPrices(
+  { clock, market }: Evidence,
   symbol: string,
   time: number,
+  since = time - MAX_AGE_MS,
 ): number[] {
   const prices: number[] = [];
   let heardMs = 0;
-  for (let at = sampleTime(time); at >= startTime && heardMs < MAX_AWAKE_AGE_MS; at -= SAMPLE_MS) {
+  for (let at = sampleTime(time); at >= since && heardMs < MAX_AWAKE_AGE_MS; at -= SAMPLE_MS) {
     prices.push(market.latestPrice(symbol, at));
     const hasNews = market.isTrading(symbol, at) && !market.findFeedFault(at);
-    if (hasNews) heardMs += clock.countAwakeMs(at, at + SAMPLE_MS);
+    if (hasNews) heardMs += clock.countAwakeMs(at, Math.min(at + SAMPLE_MS, time));
   }
   return prices;
 }
