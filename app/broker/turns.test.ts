@@ -29,6 +29,15 @@ it('tells after 20 seconds that the turn has not come, and never starts the task
   expect(late).not.toHaveBeenCalled();
 });
 
+it('goes on after a task that throws', async () => {
+  const takeTurn = createTurns();
+  const broken = takeTurn('AAPL', () => {
+    throw new Error('No such account');
+  });
+  await expect(broken).rejects.toThrow('No such account');
+  await expect(takeTurn('AAPL', () => Promise.resolve('sent'))).resolves.toBe('sent');
+});
+
 it('does not start a task for which the computer has slept too long', async () => {
   const takeTurn = createTurns();
   const first = takeTurn('AAPL', () => new Promise((resolve) => setTimeout(resolve, 1000)));

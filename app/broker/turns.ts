@@ -24,7 +24,7 @@ export function createTurns(now: () => number = Date.now) {
         clearTimeout(timer);
         // The timer stands still while the computer sleeps.
         if (now() - askedAt > MAX_WAIT_MS) giveUp();
-        if (isWaiting) await task().then(resolve, reject);
+        if (isWaiting) await Promise.resolve().then(task).then(resolve, reject);
       };
       const turn = (lastTurns.get(key) ?? Promise.resolve()).then(start);
       lastTurns.set(key, turn);

@@ -140,8 +140,10 @@ export function compareStop(
   const held = countHeld(order, positions);
   // The positions may not show the day's last fills yet.
   if (now < endsAt + SETTLING_MS) return [{ ...stop, heldBefore: heldBefore ?? held }];
-  const quantity = Math.min(order.quantity, held - (heldBefore ?? 0));
-  if (quantity > 0) return [toMissing({ ...stop, order: { ...order, quantity } }, now)];
+  const bare = Math.min(order.quantity, held - (heldBefore ?? 0));
+  // The rest of the entry may still fill.
+  const quantity = isAwaited ? order.quantity : bare;
+  if (bare > 0) return [toMissing({ ...stop, order: { ...order, quantity } }, now)];
   if (isAwaited) return [{ ...stop, awaitsEntry: true }];
   return stop.awaitsEntry ? [{ ...stop, awaitsEntry: undefined, endsAt: now }] : [];
 }

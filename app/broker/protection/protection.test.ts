@@ -223,6 +223,21 @@ test.each([
   expect(restarted.list()).toEqual(expected);
 });
 
+test('a stop-loss that has ended is missing for all shares of an entry that fills in parts', () => {
+  clock.time = Date.parse('2026-03-06T22:00:00Z');
+  const entry = exit({ orderId: 7, parentId: null, action: 'BUY', orderType: 'MKT' });
+  const exits = open();
+  exits.hold(0);
+  exits.list({ openOrders: [entry, exit({ tif: 'DAY', outsideRth: true })] });
+  clock.time = Date.parse('2026-03-09T13:30:00Z');
+  exits.list({ openOrders: [entry] });
+  exits.hold(40);
+  clock.time += 60_000;
+  exits.list();
+  exits.hold(100);
+  expect(exits.describe()).toEqual([{ orderId: 1, quantity: 100 }]);
+});
+
 test('tells accounts of the same broker apart, as far as they are known', () => {
   const refusedOrders = [refused(1)];
   const exits = open();

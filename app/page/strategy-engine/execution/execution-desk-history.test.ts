@@ -243,6 +243,20 @@ describe('the daily P&L', () => {
     expect(page.getView().strategyDailyPnlToday).toBe(-20);
   });
 
+  test.each([40, 60])('counts an exit beside %s shares of a cancelled one', async (sold) => {
+    const page = await openPage();
+    const held = 100 - sold;
+    server.positions = { AAPL: held };
+    await page.evaluate([{ position: held, averageCost: 100, definition: closeAll }]);
+    const sell = { action: 'SELL', price: 90 };
+    const fills = [
+      fill('AAPL', null, { ...sell, quantity: sold, execTime: timeAt(8), orderRef: null }),
+      fill('AAPL', null, { ...sell, quantity: held }),
+    ];
+    await page.evaluate([], fills);
+    expect(page.getView().strategyDailyPnlToday).toBe(-10 * held);
+  });
+
   test('while unknown blocks entries with a card, but no exits', async () => {
     const page = await openPage();
     server.positions = { F: 100 };

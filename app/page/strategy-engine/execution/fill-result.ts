@@ -12,22 +12,24 @@ const isOfSide = ({ action }: BrokerExecution, side: OrderSide | undefined) =>
 /** Returns the symbol's fills between an order and one of its fills, oldest first. */
 function listFillsBefore(
   fill: BrokerExecution,
-  { createdAt, orderRef, payload }: SentOrder,
+  { createdAt, orderRef, payload, position }: SentOrder,
   fills: readonly BrokerExecution[],
 ): BrokerExecution[] {
   const sentAt = Date.parse(createdAt ?? '');
   const filledAt = Date.parse(fill.execTime);
   const isBracketExit = !isOfSide(fill, payload?.side);
+  const isClosingOrder = !isBracketExit && (position?.quantity ?? 0) * changeBy(fill) < 0;
   return fills
     .filter((one) => isSameSymbol(one.symbol, fill.symbol))
     .map((one) => ({ one, time: Date.parse(one.execTime) }))
     .filter(({ one, time }) => {
+      const isOpposite = one.action !== fill.action;
       // The broker's clock may differ.
       const isSince = time >= sentAt || one.orderRef?.startsWith(orderRef!);
-      return (
-        isSince &&
-        (time < filledAt || (time === filledAt && isBracketExit && one.action !== fill.action))
-      );
+      const isBefore = time < filledAt || (time === filledAt && isBracketExit && isOpposite);
+      // The position may already lack the shares of an exit that gave way to this order: at Alpaca,
+      // their fill has the time of its cancellation.
+      return isSince && isBefore && (isOpposite || !isClosingOrder);
     })
     .toSorted((first, next) => first.time - next.time)
     .map(({ one }) => one);

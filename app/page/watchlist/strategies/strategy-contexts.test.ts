@@ -175,8 +175,10 @@ it('reports whether the account is loading, can’t be read or is known', () => 
   expect(build(known)).toMatchObject({ accountStatus: 'loaded', position: { position: 7 } });
   expect(build({ trades, accountFailures })).toMatchObject({ accountStatus: 'failed' });
   // The computer has slept since, and the market may have split the shares.
-  const ofEarlierDay = { ...account, arrivedAt: Date.now() - 48 * 3_600_000 };
-  expect(build({ account: ofEarlierDay })).toMatchObject({ accountStatus: 'loading' });
+  const old = { account: { ...account, arrivedAt: Date.now() - 9 * 3_600_000 } };
+  expect(build(old)).toMatchObject({ accountStatus: 'failed', position: null });
+  const { accountFailures: none } = initialBroker;
+  expect(build({ accountFailures: none })).toMatchObject({ accountStatus: 'loading' });
 });
 
 it('includes no open orders of the account that was active before', () => {

@@ -5,6 +5,7 @@ import { codedText, type CodedText } from '../../../shared/coded-texts';
 import type { MarketBar } from '../../../shared/market-bars';
 import type { StrategyContext } from '../../../shared/strategy-context';
 import { etDateOf } from '../../../shared/market-time';
+import { isRecent } from '../../../shared/recency';
 import { isSameSymbol, normalizeSymbol } from '../../../shared/symbols';
 import {
   buildStrategyContext,
@@ -17,6 +18,8 @@ import type { StrategySeries, WatchlistItem } from '../types';
 import { isOnOldScale } from './old-scale';
 
 const MINUTE_MS = 60_000;
+/** After a night, a position may be from before a split, unlike the prices. */
+const MAX_ACCOUNT_AGE_MS = 3 * 60 * MINUTE_MS;
 
 /**
  * Whether the bar's price is newer than the row's. Rows stand still while the user is idle or their
@@ -120,6 +123,14 @@ function describeSymbol(desk: Desk, symbol: string, isMain: boolean): SymbolInpu
   };
 }
 
+/** Returns the state without its account if that is too old to trade on. */
+function dropOldAccount(broker: BrokerState): BrokerState {
+  const { arrivedAt = Date.now() } = broker.account ?? {};
+  return isRecent(arrivedAt, MAX_ACCOUNT_AGE_MS, Date.now())
+    ? broker
+    : { ...broker, account: null };
+}
+
 function getAccountStatus({
   account,
   accountFailures,
@@ -128,9 +139,7 @@ function getAccountStatus({
 }: BrokerState): StrategyContext['accountStatus'] {
   const hasFailed = accountFailures.count > 0;
   const hasReplied = (account || hasFailed) && (trades || tradesError !== null);
-  // After a night's sleep, a position may be from before a split, unlike the prices.
-  const isOfEarlierDay = account?.arrivedAt && etDateOf(account.arrivedAt) !== etDateOf(Date.now());
-  if (!hasReplied || isOfEarlierDay) return 'loading';
+  if (!hasReplied) return 'loading';
   return hasFailed ? 'failed' : 'loaded';
 }
 
@@ -145,7 +154,7 @@ export function buildSymbolContext(
   symbol: string,
   contextSymbols: readonly string[] = [],
 ): StrategyContext | null {
-  const broker = desk.broker.get();
+  const broker = dropOldAccount(desk.broker.get());
   const isSame = (one: { symbol: string }) =>
     isSameSymbol(normalizeSymbol(one.symbol), normalizeSymbol(symbol));
   return buildStrategyContext({
