@@ -111,7 +111,7 @@ export function createAccount({
           lastday_price: String(previousClose),
           change_today: (trade.price / previousClose - 1).toFixed(6),
           unrealized_pl: money(profit),
-          unrealized_plpc: (profit / Math.abs(cost)).toFixed(6),
+          unrealized_plpc: (cost === 0 ? 0 : profit / Math.abs(cost)).toFixed(6),
           unrealized_intraday_pl: money(dayProfit),
           unrealized_intraday_plpc: (trade.price / previousClose - 1).toFixed(6),
         };

@@ -241,5 +241,14 @@ describe('the trading API', () => {
       await expect(answer).rejects.toThrow('timeout');
     }
     expect(await listOrders()).toMatchObject([{ client_order_id: 'lost' }]);
+
+    const error = { status: 504, body: '{"message":"timeout"}', isCarriedOut: true };
+    alpaca.failNext(error, ({ method }) => method === 'DELETE');
+    const { id } = await submit({ type: 'limit', limit_price: '1' });
+    expect(await call('DELETE', `orders/${id}`)).toMatchObject({
+      status: 504,
+      reply: { message: 'timeout' },
+    });
+    await becomes(id, 'canceled');
   });
 });

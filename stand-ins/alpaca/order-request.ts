@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import * as z from 'zod';
 import { AlpacaError, unprocessable } from './errors';
-import type { OrderTerms } from './orders';
+import { roundShares, type OrderTerms } from './orders';
 
 const number = z
   .union([z.string(), z.number()])
@@ -10,7 +10,8 @@ const number = z
 
 const orderBody = z.object({
   symbol: z.string().min(1),
-  qty: number,
+  qty: number.optional(),
+  notional: number.optional(),
   side: z.enum(['buy', 'sell']),
   type: z.enum(['market', 'limit', 'stop', 'stop_limit']),
   time_in_force: z.enum(['day', 'gtc', 'opg', 'cls', 'ioc', 'fok']),
@@ -55,6 +56,9 @@ function checkPrice(name: string, price: number | null | undefined): void {
   }
 }
 
+export const isFractional = ({ quantity, notional }: OrderTerms) =>
+  notional !== null || quantity % 1 !== 0;
+
 function checkTerms(terms: OrderTerms): void {
   const { type, limitPrice, stopPrice, extendedHours, timeInForce } = terms;
   const needsLimit = type === 'limit' || type === 'stop_limit';
@@ -69,16 +73,25 @@ function checkTerms(terms: OrderTerms): void {
   if (extendedHours && (type !== 'limit' || !lasts)) {
     throw unprocessable('extended hours order must be DAY or GTC limit orders');
   }
-  if (terms.quantity % 1 !== 0 && timeInForce !== 'day') {
+  if (isFractional(terms) && timeInForce !== 'day') {
     throw unprocessable('fractional orders must be DAY orders');
   }
 }
 
-export function readOrderRequest(body: unknown): OrderRequest {
+/** `findPrice` returns the present price, by which an amount becomes a quantity. */
+export function readOrderRequest(
+  body: unknown,
+  findPrice: (symbol: string) => number,
+): OrderRequest {
   const order = parse(orderBody, body);
+  const { qty, notional = null } = order;
+  if ((qty === undefined) === (notional === null)) {
+    throw unprocessable('exactly one of qty and notional is required');
+  }
   const terms: OrderTerms = {
     symbol: order.symbol,
-    quantity: order.qty,
+    quantity: qty ?? roundShares(notional! / findPrice(order.symbol)),
+    notional,
     side: order.side,
     type: order.type,
     timeInForce: order.time_in_force,
@@ -94,6 +107,9 @@ export function readOrderRequest(body: unknown): OrderRequest {
   const expected = { simple: 0, oto: 1, bracket: 2 }[orderClass];
   if (legCount !== expected) {
     throw unprocessable(`${orderClass} orders take ${expected} of take_profit and stop_loss`);
+  }
+  if (legCount > 0 && isFractional(terms)) {
+    throw unprocessable('fractional orders must be simple orders');
   }
   if (legCount > 0 && terms.type !== 'market' && terms.type !== 'limit') {
     throw unprocessable(`${orderClass} orders need a market or limit order as their entry`);

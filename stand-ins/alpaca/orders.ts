@@ -33,7 +33,10 @@ export type TimeInForce = 'day' | 'gtc' | 'opg' | 'cls' | 'ioc' | 'fok';
 /** The fields of an order request. */
 export interface OrderTerms {
   symbol: string;
+  /** Of an order by amount, what the amount buys at the present price. */
   quantity: number;
+  /** In dollars; null for an order by quantity. */
+  notional: number | null;
   side: Side;
   type: OrderType;
   timeInForce: TimeInForce;
@@ -54,6 +57,8 @@ export interface Order extends OrderTerms {
   triggered: boolean;
   submittedAt: number;
   updatedAt: number;
+  /** When a requested change or cancellation takes effect. Until then the order goes on trading. */
+  confirmedAt: number;
   filledAt: number | null;
   canceledAt: number | null;
   expiredAt: number | null;
@@ -76,6 +81,7 @@ export function createOrder(terms: OrderTerms, now: number, parent: Order | null
     triggered: false,
     submittedAt: now,
     updatedAt: now,
+    confirmedAt: now,
     filledAt: null,
     canceledAt: null,
     expiredAt: null,
@@ -91,8 +97,11 @@ export function isOpen({ status }: Order): boolean {
   return !endStatuses.includes(status);
 }
 
+/** Alpaca counts shares to 9 decimals. */
+export const roundShares = (shares: number) => Number(shares.toFixed(9));
+
 export function remainingOf({ quantity, filled }: Order): number {
-  return quantity - filled;
+  return roundShares(quantity - filled);
 }
 
 const writeTime = (time: number | null) => (time === null ? null : new Date(time).toISOString());
@@ -116,8 +125,8 @@ export function writeOrder(order: Order, nested: boolean): Record<string, unknow
     replaces: order.replaces,
     symbol: order.symbol,
     asset_class: 'us_equity',
-    notional: null,
-    qty: String(order.quantity),
+    notional: writeNumber(order.notional),
+    qty: order.notional === null ? String(order.quantity) : null,
     filled_qty: String(order.filled),
     filled_avg_price: writeNumber(averagePrice),
     order_class: order.orderClass,

@@ -1,4 +1,4 @@
-import type { Side } from './orders';
+import { roundShares, type Side } from './orders';
 
 export interface Position {
   symbol: string;
@@ -23,6 +23,11 @@ export function createPortfolio(startingCash: number) {
     deposit(amount: number): void {
       cash += amount;
     },
+    /** Adds shares that no order has bought: transferred, or from a reinvested dividend. */
+    receive(symbol: string, quantity: number, averagePrice: number): void {
+      cash += quantity * averagePrice;
+      this.fill(symbol, 'buy', quantity, averagePrice);
+    },
     /** Keeps whole shares, and pays the price for the rest. */
     split(symbol: string, factor: number, price: number): void {
       const position = positions.get(symbol);
@@ -38,7 +43,7 @@ export function createPortfolio(startingCash: number) {
       const change = side === 'buy' ? quantity : -quantity;
       cash -= change * price;
       const { quantity: before = 0, averagePrice = 0 } = positions.get(symbol) ?? {};
-      const after = before + change;
+      const after = roundShares(before + change);
       if (after === 0) {
         positions.delete(symbol);
         return;

@@ -1,18 +1,19 @@
 import { endOfDayOrder, findAlpacaAsset, type Market } from '../market-feed';
 import { AlpacaError, unprocessable } from './errors';
-import { readOrderRequest, readReplacement } from './order-request';
+import { isFractional, readOrderRequest, readReplacement } from './order-request';
 import { mayTrade, priceFor, reachesStop } from './order-rules';
 import {
   createOrder,
   isOpen,
   remainingOf,
+  roundShares,
   type Order,
   type OrderStatus,
   type OrderTerms,
 } from './orders';
 import type { Portfolio } from './portfolio';
 
-interface DeskOptions {
+export interface TradingDeskOptions {
   market: Market;
   portfolio: Portfolio;
   /** Remaining buying power in dollars. */
@@ -25,16 +26,25 @@ interface DeskOptions {
 /** Large orders fill in parts: at most this share of the daily volume per market check. */
 const depth = 1 / 20_000;
 const roundLot = 100;
-const pausedStatuses: OrderStatus[] = ['pending_replace', 'done_for_day', 'stopped', 'suspended'];
+const pausedStatuses: OrderStatus[] = ['done_for_day', 'stopped', 'suspended'];
+const isPending = ({ status }: Order) =>
+  status === 'pending_cancel' || status === 'pending_replace';
 const unreplaceableStatuses: OrderStatus[] = [
   ...(['accepted', 'pending_new', 'pending_cancel', 'pending_replace'] as const),
 ];
 
 /** Accepts orders and fills them at market prices. */
-export function createTradingDesk({ market, portfolio, buyingPower, now, onFill }: DeskOptions) {
+export function createTradingDesk({
+  market,
+  portfolio,
+  buyingPower,
+  now,
+  onFill,
+}: TradingDeskOptions) {
   const orders: Order[] = [];
-  /** Accepted replacements, applied at the next market check, with the status of the old order. */
+  /** Accepted replacements that aren't confirmed yet, with the status of the old order. */
   const replacements = new Map<Order, { replaced: Order; status: OrderStatus }>();
+  let confirmationDelayMs = 0;
   const toReject = new Set<Order>();
   /** Tells which order will be rejected next, and no other one after it. */
   let isToReject: ((order: Order) => boolean) | null = null;
@@ -47,10 +57,14 @@ export function createTradingDesk({ market, portfolio, buyingPower, now, onFill 
     return instrument;
   }
 
+  const askOf = (symbol: string) => market.quote(instrumentOf(symbol), now()).ask;
+
   /** A market that never closes counts as always in regular hours. */
   function phaseOf({ symbol }: Order) {
     return market.alwaysOpen ? 'regular' : market.phaseNow(instrumentOf(symbol), now());
   }
+
+  const confirmation = () => ({ updatedAt: now(), confirmedAt: now() + confirmationDelayMs });
 
   function end(order: Order, status: 'canceled' | 'expired'): void {
     if (!isOpen(order)) return;
@@ -67,12 +81,12 @@ export function createTradingDesk({ market, portfolio, buyingPower, now, onFill 
     const at = now();
     portfolio.fill(order.symbol, order.side, quantity, price);
     onFill?.(order, quantity, price);
-    order.filled += quantity;
+    order.filled = roundShares(order.filled + quantity);
     order.filledValue += quantity * price;
     order.updatedAt = at;
     const siblings = (order.parent?.legs ?? []).filter((leg) => leg !== order);
     if (remainingOf(order) > 0) {
-      order.status = 'partially_filled';
+      if (!isPending(order)) order.status = 'partially_filled';
       // The shares that one leg has sold must not be sold again by the other.
       for (const sibling of siblings) sibling.quantity -= quantity;
       return;
@@ -95,19 +109,26 @@ export function createTradingDesk({ market, portfolio, buyingPower, now, onFill 
     for (const leg of order.legs) end(leg, 'canceled');
   }
 
-  /** The new order starts without the old one's fills, for the full quantity. */
+  /**
+   * The new order starts without the old one's fills, for the full quantity. It is rejected if the
+   * old one has ended or filled as much meanwhile.
+   */
   function settleReplacement(successor: Order): void {
     const { replaced, status } = replacements.get(successor)!;
     replacements.delete(successor);
-    if (toReject.delete(successor)) {
+    const isLate = !isOpen(replaced) || replaced.filled >= successor.quantity;
+    if (toReject.delete(successor) || isLate) {
       reject(successor);
-      Object.assign(replaced, { status, replacedBy: null });
+      replaced.replacedBy = null;
+      if (isOpen(replaced)) replaced.status = replaced.filled > 0 ? 'partially_filled' : status;
       return;
     }
     const at = now();
     const { legs, parent } = replaced;
     Object.assign(replaced, { status: 'replaced', replacedAt: at, updatedAt: at, legs: [] });
-    Object.assign(successor, { status: status === 'held' ? status : 'new', legs });
+    // Its own cancellation may be pending already.
+    if (successor.status === 'pending_new') successor.status = status === 'held' ? status : 'new';
+    successor.legs = legs;
     for (const leg of legs) {
       leg.parent = successor;
       leg.quantity = successor.quantity;
@@ -116,13 +137,18 @@ export function createTradingDesk({ market, portfolio, buyingPower, now, onFill 
   }
 
   function work(order: Order): void {
-    if (replacements.has(order)) return settleReplacement(order);
+    const time = now();
+    const isConfirmed = time >= order.confirmedAt;
+    if (replacements.has(order)) {
+      if (isConfirmed) settleReplacement(order);
+      return;
+    }
     if (toReject.delete(order)) return reject(order);
     if (pausedStatuses.includes(order.status)) return;
     const { parent, timeInForce } = order;
     if (!isOpen(order) || (parent && parent.status !== 'filled')) return;
-    const time = now();
-    if (order.status === 'pending_cancel') return end(order, 'canceled');
+    if (order.status === 'pending_cancel' && isConfirmed) return end(order, 'canceled');
+    if (order.status === 'pending_replace' && isConfirmed) return;
     if (timeInForce !== 'gtc' && time >= endOfDayOrder(order)) return end(order, 'expired');
     const instrument = instrumentOf(order.symbol);
     if (!mayTrade(order, phaseOf(order), time)) return;
@@ -133,6 +159,9 @@ export function createTradingDesk({ market, portfolio, buyingPower, now, onFill 
     const quote = market.quote(instrument, time);
     order.triggered ||= reachesStop(order, quote);
     const price = order.triggered ? priceFor(order, quote) : null;
+    if (order.notional !== null && price !== null && order.filled === 0) {
+      order.quantity = roundShares(order.notional / price);
+    }
     const available = Math.max(roundLot, Math.ceil(instrument.dailyVolume * depth));
     const quantity = Math.min(remainingOf(order), available, liquidity);
     const mustBeWhole = timeInForce === 'fok' && quantity < remainingOf(order);
@@ -144,7 +173,8 @@ export function createTradingDesk({ market, portfolio, buyingPower, now, onFill 
    * Rejects a sale of shares that other orders are already selling, because it would open a short
    * position.
    */
-  function checkMeans({ symbol, side, quantity, limitPrice, stopPrice }: OrderTerms): void {
+  function checkMeans(terms: OrderTerms): void {
+    const { symbol, side, quantity, limitPrice, stopPrice } = terms;
     const held = portfolio.quantityOf(symbol);
     const closes = side === 'sell' ? Math.max(0, held) : Math.max(0, -held);
     if (closes > 0) {
@@ -163,7 +193,10 @@ export function createTradingDesk({ market, portfolio, buyingPower, now, onFill 
       }
       return;
     }
-    const price = limitPrice ?? stopPrice ?? market.quote(instrumentOf(symbol), now()).ask;
+    if (side === 'sell' && isFractional(terms)) {
+      throw unprocessable('fractional orders cannot be sold short');
+    }
+    const price = limitPrice ?? stopPrice ?? askOf(symbol);
     const [cost, power] = [quantity * price, buyingPower()];
     if (cost > power) {
       const details = { buying_power: power.toFixed(2), cost_basis: cost.toFixed(2) };
@@ -241,7 +274,7 @@ export function createTradingDesk({ market, portfolio, buyingPower, now, onFill 
     find,
 
     submit(body: unknown): Order {
-      const { terms, orderClass, takeProfit, stopLoss } = readOrderRequest(body);
+      const { terms, orderClass, takeProfit, stopLoss } = readOrderRequest(body, askOf);
       instrumentOf(terms.symbol);
       checkClientOrderId(terms.clientOrderId);
       checkMeans(terms);
@@ -255,11 +288,11 @@ export function createTradingDesk({ market, portfolio, buyingPower, now, onFill 
       return accept(order);
     },
 
-    /** Applied at the next market check; until then the order may still fill. */
+    /** Applied as soon as it is confirmed; until then the order may still fill. */
     cancel(id: string): void {
       const order = findOpen(id);
       if (order.parent && order.parent.status !== 'filled') end(order, 'canceled');
-      else Object.assign(order, { status: 'pending_cancel', updatedAt: now() });
+      else Object.assign(order, { status: 'pending_cancel', ...confirmation() });
     },
 
     /** Ends all open orders of a symbol, as before a reverse split. */
@@ -286,17 +319,23 @@ export function createTradingDesk({ market, portfolio, buyingPower, now, onFill 
     /** Maximum number of shares of an order that trade per market check. */
     setLiquidity: (shares: number) => void (liquidity = shares),
 
-    /** A replacement is a new order, which takes the old one's place at the next market check. */
+    /**
+     * Changes and cancellations are confirmed after this time, at the next market check by default.
+     */
+    delayConfirmations: (delayMs: number) => void (confirmationDelayMs = delayMs),
+
+    /** A replacement is a new order, which takes the old one's place as soon as it is confirmed. */
     replace(id: string, body: unknown): Order {
       const order = findOpen(id);
       if (unreplaceableStatuses.includes(order.status)) {
         throw unprocessable(`cannot replace order in ${order.status} status`);
       }
-      if (order.quantity % 1 !== 0) throw unprocessable('cannot replace a fractional order');
+      if (isFractional(order)) throw unprocessable('cannot replace a fractional order');
       const terms = readReplacement(order, order.filled, body);
       checkClientOrderId(terms.clientOrderId);
       const successor: Order = {
         ...createOrder(terms, now(), order.parent),
+        ...confirmation(),
         orderClass: order.orderClass,
         status: 'pending_new',
         replaces: order.id,
@@ -304,7 +343,7 @@ export function createTradingDesk({ market, portfolio, buyingPower, now, onFill 
       replacements.set(successor, { replaced: order, status: order.status });
       Object.assign(order, {
         status: 'pending_replace',
-        updatedAt: now(),
+        ...confirmation(),
         replacedBy: successor.id,
       });
       return accept(successor);

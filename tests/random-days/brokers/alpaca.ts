@@ -1,9 +1,5 @@
-import express from 'express';
-import { createAccount } from '../../../stand-ins/alpaca/account';
+import { createControlledAccount } from '../../../stand-ins/alpaca/controls';
 import { isOpen } from '../../../stand-ins/alpaca/orders';
-import { createPortfolio } from '../../../stand-ins/alpaca/portfolio';
-import { tradingRoutes } from '../../../stand-ins/alpaca/routes';
-import { createTradingDesk } from '../../../stand-ins/alpaca/trading-desk';
 import type { EnteredPosition, Fill } from '../judge/ledger';
 import type { Market } from '../market/market';
 import { toStandInMarket } from '../market/stand-in-market';
@@ -34,9 +30,7 @@ export type AlpacaFault = (typeof ALPACA_FAULTS)[number];
 export class DayAlpaca implements DayBroker {
   readonly environment;
   private readonly fills: Fill[] = [];
-  private readonly application = express();
-  private readonly desk: ReturnType<typeof createTradingDesk>;
-  private readonly account: ReturnType<typeof createAccount>;
+  private readonly account: ReturnType<typeof createControlledAccount>;
   private readonly changed: readonly EnteredPosition[];
   private isLooking = false;
   private isAnswerLost = false;
@@ -58,34 +52,26 @@ export class DayAlpaca implements DayBroker {
       ALPACA_API_SECRET_KEY: keys.secretKey,
     };
     const now = () => clock.now;
-    const portfolio = createPortfolio(STARTING_CASH);
-    const options = { market: toStandInMarket(market), portfolio, now };
-    const split = (symbol: string, factor: number, price: number) => {
-      if (factor < 1) this.desk.endAll(symbol);
-      portfolio.split(symbol, factor, price);
-    };
-    this.changed = followSplits({ listFills: this.listFills, split }, market, clock);
-    this.account = createAccount({ ...options, accountNumber: number });
-    this.desk = createTradingDesk({
-      ...options,
-      buyingPower: this.account.buyingPower,
+    this.account = createControlledAccount({
+      market: toStandInMarket(market),
+      now,
+      keys,
+      accountNumber: number,
+      startingCash: STARTING_CASH,
       onFill: ({ symbol, side, id, clientOrderId, parent }, quantity, price) => {
         const orderRef = parent?.clientOrderId ?? clientOrderId;
         this.fills.push({ symbol, side, quantity, price, time: now(), orderId: id, orderRef });
       },
     });
-    this.application.use(tradingRoutes(this.desk, this.account, keys));
+    const { split } = this.account;
+    this.changed = followSplits({ listFills: this.listFills, split }, market, clock);
   }
 
   /** Fills orders as the prices move, from the first request on. */
   private startLooking(): void {
     this.isLooking = true;
-    const look = () => {
-      this.account.noteDay();
-      this.desk.look();
-    };
     const untilNext = LOOK_EVERY_MS - (this.clock.now % LOOK_EVERY_MS);
-    this.clock.repeat(LOOK_EVERY_MS, look, untilNext);
+    this.clock.repeat(LOOK_EVERY_MS, this.account.look, untilNext);
   }
 
   listFills = () => this.fills;
@@ -93,7 +79,7 @@ export class DayAlpaca implements DayBroker {
   listEntered = () => this.changed;
 
   listOrders = (): PlacedOrder[] =>
-    this.desk.orders.map((order) => ({
+    this.account.orders.map((order) => ({
       ...order,
       isOpen: isOpen(order),
       entryId: order.parent?.id ?? null,
@@ -111,7 +97,7 @@ export class DayAlpaca implements DayBroker {
   async handle(request: HttpRequest): Promise<HttpReply> {
     if (!this.isLooking) this.startLooking();
     if (this.clock.now < this.awayUntil) throw connectionError('ECONNREFUSED');
-    const reply = await exchange(this.application, request);
+    const reply = await exchange(this.account.application, request);
     if (this.clock.now < this.lateUntil)
       await new Promise<void>((resolve) => this.clock.after(LATE_MS, resolve, { isOutside: true }));
     if (request.method === 'GET' || !this.isAnswerLost) return reply;
@@ -120,9 +106,9 @@ export class DayAlpaca implements DayBroker {
   }
 
   fail(fault: AlpacaFault): void {
-    if (fault === 'refuses an order') this.desk.rejectNext();
-    else if (fault === 'refuses an exit') this.desk.rejectNextExit();
-    else if (fault === 'refuses a stop-loss') this.desk.rejectNextStop();
+    if (fault === 'refuses an order') this.account.rejectNext();
+    else if (fault === 'refuses an exit') this.account.rejectNextExit();
+    else if (fault === 'refuses a stop-loss') this.account.rejectNextStop();
     else if (fault === 'answers late') this.lateUntil = this.clock.now + FAULT_MS;
     else if (fault === 'fills in parts') this.limitFills(5);
     else if (fault === 'fills late') this.limitFills(0);
@@ -131,8 +117,8 @@ export class DayAlpaca implements DayBroker {
   }
 
   private limitFills(shares: number): void {
-    this.desk.setLiquidity(shares);
-    const end = () => this.desk.setLiquidity(Infinity);
+    this.account.setLiquidity(shares);
+    const end = () => this.account.setLiquidity(Infinity);
     this.clock.after(FAULT_MS, end, { isOutside: true });
   }
 }
