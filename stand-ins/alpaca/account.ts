@@ -62,7 +62,7 @@ export function createAccount({
       adjustments = 0;
     },
 
-    deposit(amount: number): void {
+    deposit: (amount: number): void => {
       portfolio.deposit(amount);
       adjustments += amount;
     },

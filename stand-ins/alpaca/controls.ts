@@ -37,7 +37,7 @@ export function createControlledAccount(options: AccountOptions) {
   application.use(faults.handler);
   application.use(tradingRoutes(desk, account, keys));
 
-  const { find: _find, submit, replace, cancel, look, ...deskControls } = desk;
+  const { submit, replace, cancel, look, ...deskControls } = desk;
   return {
     application,
     keys,
@@ -49,14 +49,14 @@ export function createControlledAccount(options: AccountOptions) {
     /** Adds shares that no order has bought. An average price of 0 is that of transferred ones. */
     receive: portfolio.receive,
     /** Each share becomes `factor` shares. A reverse split also ends the symbol's orders. */
-    split(symbol: string, factor: number, price: number): void {
+    split: (symbol: string, factor: number, price: number): void => {
       if (factor < 1) desk.endAll(symbol);
       portfolio.split(symbol, factor, price);
     },
     /** What the user does at Alpaca's own site. The bodies are those of the API. */
     site: { submit, replace, cancel },
     /** Matches all orders now. */
-    look(): void {
+    look: (): void => {
       account.noteDay();
       look();
     },

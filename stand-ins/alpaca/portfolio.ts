@@ -12,6 +12,25 @@ export function createPortfolio(startingCash: number) {
   const positions = new Map<string, Position>();
   let cash = startingCash;
 
+  function fill(symbol: string, side: Side, quantity: number, price: number): void {
+    const change = side === 'buy' ? quantity : -quantity;
+    cash -= change * price;
+    const { quantity: before = 0, averagePrice = 0 } = positions.get(symbol) ?? {};
+    const after = roundShares(before + change);
+    if (after === 0) {
+      positions.delete(symbol);
+      return;
+    }
+    const grows = before * change >= 0;
+    const turns = before * after < 0;
+    const average = (before * averagePrice + change * price) / after;
+    positions.set(symbol, {
+      symbol,
+      quantity: after,
+      averagePrice: turns ? price : grows ? average : averagePrice,
+    });
+  }
+
   return {
     get cash(): number {
       return cash;
@@ -24,9 +43,9 @@ export function createPortfolio(startingCash: number) {
       cash += amount;
     },
     /** Adds shares that no order has bought: transferred, or from a reinvested dividend. */
-    receive(symbol: string, quantity: number, averagePrice: number): void {
+    receive: (symbol: string, quantity: number, averagePrice: number): void => {
       cash += quantity * averagePrice;
-      this.fill(symbol, 'buy', quantity, averagePrice);
+      fill(symbol, 'buy', quantity, averagePrice);
     },
     /** Keeps whole shares, and pays the price for the rest. */
     split(symbol: string, factor: number, price: number): void {
@@ -39,24 +58,7 @@ export function createPortfolio(startingCash: number) {
       else
         positions.set(symbol, { symbol, quantity, averagePrice: position.averagePrice / factor });
     },
-    fill(symbol: string, side: Side, quantity: number, price: number): void {
-      const change = side === 'buy' ? quantity : -quantity;
-      cash -= change * price;
-      const { quantity: before = 0, averagePrice = 0 } = positions.get(symbol) ?? {};
-      const after = roundShares(before + change);
-      if (after === 0) {
-        positions.delete(symbol);
-        return;
-      }
-      const grows = before * change >= 0;
-      const turns = before * after < 0;
-      const average = (before * averagePrice + change * price) / after;
-      positions.set(symbol, {
-        symbol,
-        quantity: after,
-        averagePrice: turns ? price : grows ? average : averagePrice,
-      });
-    },
+    fill,
   };
 }
 

@@ -273,7 +273,7 @@ export function createTradingDesk({
     orders,
     find,
 
-    submit(body: unknown): Order {
+    submit: (body: unknown): Order => {
       const { terms, orderClass, takeProfit, stopLoss } = readOrderRequest(body, askOf);
       instrumentOf(terms.symbol);
       checkClientOrderId(terms.clientOrderId);
@@ -289,30 +289,30 @@ export function createTradingDesk({
     },
 
     /** Applied as soon as it is confirmed; until then the order may still fill. */
-    cancel(id: string): void {
+    cancel: (id: string): void => {
       const order = findOpen(id);
       if (order.parent && order.parent.status !== 'filled') end(order, 'canceled');
       else Object.assign(order, { status: 'pending_cancel', ...confirmation() });
     },
 
     /** Ends all open orders of a symbol, as before a reverse split. */
-    endAll(symbol: string): void {
+    endAll: (symbol: string): void => {
       for (const order of orders) if (order.symbol === symbol) end(order, 'canceled');
     },
 
     /** Accepts the next order or replacement, then rejects it at the next market check. */
-    rejectNext(): void {
+    rejectNext: (): void => {
       isToReject = () => true;
     },
 
     /** The same for the next one that closes shares. */
-    rejectNextExit(): void {
+    rejectNextExit: (): void => {
       isToReject = ({ symbol, side }) =>
         side === 'sell' ? portfolio.quantityOf(symbol) > 0 : portfolio.quantityOf(symbol) < 0;
     },
 
     /** Rejects the stop-loss of the next bracket whose entry fills, and nothing else of it. */
-    rejectNextStop(): void {
+    rejectNextStop: (): void => {
       isNextStopRejected = true;
     },
 
@@ -325,7 +325,7 @@ export function createTradingDesk({
     delayConfirmations: (delayMs: number) => void (confirmationDelayMs = delayMs),
 
     /** A replacement is a new order, which takes the old one's place as soon as it is confirmed. */
-    replace(id: string, body: unknown): Order {
+    replace: (id: string, body: unknown): Order => {
       const order = findOpen(id);
       if (unreplaceableStatuses.includes(order.status)) {
         throw unprocessable(`cannot replace order in ${order.status} status`);
@@ -350,7 +350,7 @@ export function createTradingDesk({
     },
 
     /** Checks the market once and matches every open order. */
-    look(): void {
+    look: (): void => {
       for (const order of [...orders]) work(order);
     },
   };
