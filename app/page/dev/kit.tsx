@@ -357,7 +357,7 @@ function Kit() {
             <div
               key={language}
               lang={language}
-              data-app-text-direction={language === 'he' ? 'rtl' : 'ltr'}
+              dir={language === 'he' ? 'rtl' : 'ltr'}
               className="flex min-w-0 flex-col gap-4"
               style={{
                 fontFamily:

@@ -16,7 +16,7 @@ import { useActiveCategory } from './view/use-active-category';
 
 /** The page for all user settings. Unlike the workspace, it is mirrored in Hebrew. */
 export function SettingsPage() {
-  const { t, textDir } = useI18n();
+  const { t } = useI18n();
   const [form] = useState(createSettingsForm);
   const { fields, values, providerConfig, loading, isUnreadable } = useStore(form);
   const [searchText, setSearchText] = useState('');
@@ -37,7 +37,7 @@ export function SettingsPage() {
   const totalMatches = sections.reduce((sum, { counts }) => sum + (counts.matches ?? 0), 0);
 
   return (
-    <div dir={textDir} className="flex h-full flex-col">
+    <div className="flex h-full flex-col">
       <SettingsHeader form={form} />
       <div className="relative min-h-0 flex-1 [scrollbar-gutter:stable] overflow-y-auto px-6">
         {loading ? (

@@ -61,7 +61,7 @@ function AccountStatTile({
         </span>
         <BidiText className="truncate text-xs text-muted uppercase">{label}</BidiText>
       </dt>
-      <dd className={classNames('figure truncate [text-align:var(--text-start,left)]', valueClass)}>
+      <dd className={classNames('figure truncate', valueClass)}>
         {amount === null ? (
           <span className="block text-lg font-semibold">{absentFigure}</span>
         ) : (

@@ -43,7 +43,7 @@ export function AnalysisHeader(props: AnalysisHeaderProps) {
   return (
     <div className="flex items-center gap-3">
       <Sparkles size={18} aria-hidden className="shrink-0 text-violet" />
-      <div className="mr-auto flex min-w-0 flex-col items-start">
+      <div className="me-auto flex min-w-0 flex-col items-start">
         <div className="flex items-center gap-2">
           <span className="figure text-xl font-semibold">{props.symbol}</span>
           {props.lastPrice !== null && (
@@ -53,7 +53,7 @@ export function AnalysisHeader(props: AnalysisHeaderProps) {
           )}
           {session && <Badge tone="info">{session}</Badge>}
         </div>
-        <p className="lang-text text-sm text-muted">
+        <p className="text-sm text-muted">
           {meta.map((part, index) => (
             <span key={index}>
               {index > 0 && ' · '}
@@ -88,7 +88,7 @@ export function BiasStrip({
   const Icon = biasIcons[bias ?? 'neutral'];
   const headline = brief?.analysis.headline || streamedText.trim();
   return (
-    <div className="lang-text flex shrink-0 items-center gap-3 border-b border-line px-5 py-3">
+    <div className="flex shrink-0 items-center gap-3 border-b border-line px-5 py-3">
       <span
         className={classNames(
           'flex h-8 shrink-0 items-center gap-2 rounded-full border border-current/30 bg-current/10 px-3 font-semibold',

@@ -22,9 +22,7 @@ export function NextActions({ hasTrade, onAction }: NextActionsProps) {
   const { t } = useI18n();
   return (
     <div className="flex flex-1 flex-wrap items-center gap-2">
-      <span className="lang-text mr-auto text-sm text-muted">
-        {t('stockAnalysis.section.nextActions')}
-      </span>
+      <span className="me-auto text-sm text-muted">{t('stockAnalysis.section.nextActions')}</span>
       {actions.map(({ id, label, Icon, tone }) => {
         const disabled = id === 'prepare_trade' && !hasTrade;
         return (

@@ -104,7 +104,7 @@ export function StockAnalysisModal(props: StockAnalysisModalProps) {
         )
       }
     >
-      <div className="lang-text flex flex-col gap-3">
+      <div className="flex flex-col gap-3">
         {state.error && (
           <Notice>
             <bdi>{state.error}</bdi>

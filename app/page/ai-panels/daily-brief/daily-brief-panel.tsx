@@ -129,7 +129,7 @@ export function DailyBriefPanel({
   contextReady,
   ...sections
 }: DailyBriefPanelProps) {
-  const { t, language, textDir } = useI18n();
+  const { t, language } = useI18n();
   const state = useDailyBrief(buildBriefingContext, account);
   const { record, newerPhase, isLoading, jobPhase, error, generateDailyBrief } = state;
   const brief = record && readBriefing(record.briefing);
@@ -143,7 +143,6 @@ export function DailyBriefPanel({
 
   return (
     <section
-      dir={textDir}
       aria-label={t('briefing.title')}
       className="@container overflow-clip rounded-md border border-line bg-card shadow-card"
     >

@@ -59,7 +59,7 @@ function Choices(props: AiDirectionPanelProps) {
         ))}
       </div>
       <div className="flex items-center gap-0.5">
-        <span className="lang-text mr-1.5 text-sm text-muted">{t('aiDirection.horizon')}</span>
+        <span className="me-1.5 text-sm text-muted">{t('aiDirection.horizon')}</span>
         {horizons.map((minutes) => (
           <Button
             key={minutes}
@@ -74,7 +74,7 @@ function Choices(props: AiDirectionPanelProps) {
         ))}
       </div>
       <div className="flex items-center gap-2">
-        <span className="lang-text text-sm text-muted">{t('aiDirection.targetPercent')}</span>
+        <span className="text-sm text-muted">{t('aiDirection.targetPercent')}</span>
         <NumberField
           label={t('aiDirection.targetAria')}
           labelHidden
@@ -127,9 +127,7 @@ export function AiDirectionPanel(props: AiDirectionPanelProps) {
     >
       <div className="flex flex-col gap-3">
         <div className="flex flex-wrap items-center gap-x-4 gap-y-2">
-          <p className="lang-text flex-1 basis-64 text-sm text-muted">
-            {t('aiDirection.description')}
-          </p>
+          <p className="flex-1 basis-64 text-sm text-muted">{t('aiDirection.description')}</p>
           <Button
             tone="primary"
             icon={<Sparkles size={14} />}
@@ -150,7 +148,7 @@ export function AiDirectionPanel(props: AiDirectionPanelProps) {
           </div>
         )}
         {!hasCards && !loading && (
-          <p className="lang-text rounded-sm border border-dashed border-line-strong p-3 text-center text-sm text-muted">
+          <p className="rounded-sm border border-dashed border-line-strong p-3 text-center text-sm text-muted">
             {t(
               props.provider === 'both' ? 'aiDirection.emptyParallel' : 'aiDirection.emptySingle',
               {

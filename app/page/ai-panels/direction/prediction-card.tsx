@@ -60,7 +60,7 @@ function ResolutionRow({ resolution }: { resolution: Resolution }) {
   const status = resolved ? outcome : 'pending';
   const tone = ({ matched: 'gain', missed: 'loss', pending: 'warn' } as const)[status];
   return (
-    <div className="lang-text flex flex-wrap items-center gap-x-4 gap-y-1 rounded-sm border border-line px-3 py-2 text-sm text-soft">
+    <div className="flex flex-wrap items-center gap-x-4 gap-y-1 rounded-sm border border-line px-3 py-2 text-sm text-soft">
       <span className="flex items-center gap-2 text-muted">
         {t('aiDirection.resolve')}
         <Badge tone={tone}>{t(`aiDirection.${status}`)}</Badge>
@@ -100,9 +100,9 @@ export function DirectionPredictionCard({ prediction }: { prediction: TrackedPre
     <article className="@container flex flex-col gap-2 rounded-md border border-line bg-raised/50 p-3">
       <div className="flex items-start justify-between gap-2">
         <div className="flex flex-col items-start">
-          <span className="lang-text text-xs text-muted">{t('aiDirection.verdict')}</span>
+          <span className="text-xs text-muted">{t('aiDirection.verdict')}</span>
           <div className="flex flex-wrap items-center gap-x-2">
-            <h3 className={classNames('lang-text text-xl font-semibold', toneText[verdict.tone])}>
+            <h3 className={classNames('text-xl font-semibold', toneText[verdict.tone])}>
               {t(`aiDirection.verdict.${verdict.name}`)}
             </h3>
             <Badge tone={verdict.tone}>
@@ -119,7 +119,7 @@ export function DirectionPredictionCard({ prediction }: { prediction: TrackedPre
           {generatedAt !== null && <span>{formatGeneratedAt(generatedAt)} ET</span>}
         </div>
       </div>
-      <p className="lang-text text-soft">
+      <p className="text-soft">
         <Prose text={prediction.summaryText} />
       </p>
       <div className="grid grid-cols-3 gap-2">
@@ -138,9 +138,7 @@ export function DirectionPredictionCard({ prediction }: { prediction: TrackedPre
           <FigureTile key={label} label={label} value={value} />
         ))}
       </div>
-      {evidenceLines.length > 0 && (
-        <h4 className="lang-text text-sm font-medium">{t('aiDirection.why')}</h4>
-      )}
+      {evidenceLines.length > 0 && <h4 className="text-sm font-medium">{t('aiDirection.why')}</h4>}
       <BulletList lines={evidenceLines} tone={verdict.tone} />
     </article>
   );

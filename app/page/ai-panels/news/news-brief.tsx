@@ -65,7 +65,7 @@ export function NewsBrief({ brief, inHebrew, refreshing, times }: NewsBriefProps
   const body =
     brief && text ? (
       <>
-        <p className="lang-text text-xs text-muted">
+        <p className="text-xs text-muted">
           {[
             times.relative(brief.generatedAtUtc),
             t('realtimeNews.briefSourceCount', { count: brief.sourceCount }),
@@ -80,12 +80,12 @@ export function NewsBrief({ brief, inHebrew, refreshing, times }: NewsBriefProps
           {renderBriefMarkdown(text)}
         </div>
         <p className="flex justify-between gap-3 text-xs text-muted">
-          <span className="lang-text">{times.local(brief.generatedAtUtc)}</span>
+          <span>{times.local(brief.generatedAtUtc)}</span>
           {brief.model && <span className="figure">{brief.model}</span>}
         </p>
       </>
     ) : (
-      <p className="lang-text text-sm text-muted">
+      <p className="text-sm text-muted">
         {t(refreshing ? 'realtimeNews.noSavedBriefRefreshing' : 'realtimeNews.noSavedBrief')}
       </p>
     );
@@ -96,12 +96,12 @@ export function NewsBrief({ brief, inHebrew, refreshing, times }: NewsBriefProps
         type="button"
         aria-expanded={isOpen}
         onClick={() => setOpen(!isOpen)}
-        className="flex w-full items-center gap-3 rounded-sm px-3 py-2 text-left"
+        className="flex w-full items-center gap-3 rounded-sm px-3 py-2 text-start"
       >
         <Sparkles size={14} aria-hidden className="shrink-0 text-violet" />
         <span className="flex min-w-0 flex-1 flex-col items-start">
           <span className="flex items-center gap-2">
-            <span className="lang-text font-semibold">{t('realtimeNews.aiMarketBrief')}</span>
+            <span className="font-semibold">{t('realtimeNews.aiMarketBrief')}</span>
             {brief?.provider && <Badge tone="violet">{brief.provider.replace('_', ' ')}</Badge>}
           </span>
           <Prose text={preview} className="max-w-full truncate text-sm text-muted" />

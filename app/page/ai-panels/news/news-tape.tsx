@@ -27,7 +27,7 @@ function NewsTapeItem({ item, isLead, dir, times }: NewsTapeItemProps) {
         {isLead && <StatusDot tone="gain" />}
         <bdi className="truncate font-medium text-soft">{newsSourceLabel(item)}</bdi>
         <Clock size={11} aria-hidden className="ms-auto shrink-0" />
-        <span className="lang-text shrink-0">{times.relative(item.publishedAtUtc)}</span>
+        <span className="shrink-0">{times.relative(item.publishedAtUtc)}</span>
       </div>
       <h3 className={classNames('font-medium', isLead && 'text-lg')}>
         <ExternalLink href={item.entryUrl || item.originUrl}>
@@ -44,9 +44,7 @@ function NewsTapeItem({ item, isLead, dir, times }: NewsTapeItemProps) {
           <Prose text={truncateWithEllipsis(item.summary, isLead ? 150 : 110)} />
         </p>
       )}
-      <p className="text-xs text-muted">
-        <span className="lang-text">{times.local(item.publishedAtUtc)}</span>
-      </p>
+      <p className="text-xs text-muted">{times.local(item.publishedAtUtc)}</p>
     </li>
   );
 }
@@ -77,7 +75,7 @@ export function NewsTape({ items, loading, isFiltered, dir, times }: NewsTapePro
   }
   if (loading) return [1, 2, 3, 4].map((row) => <SkeletonBar key={row} className="h-14" />);
   return (
-    <p className="lang-text py-6 text-center text-sm text-muted">
+    <p className="py-6 text-center text-sm text-muted">
       {t(isFiltered ? 'realtimeNews.noHeadlinesPublisher' : 'realtimeNews.noHeadlines')}
     </p>
   );

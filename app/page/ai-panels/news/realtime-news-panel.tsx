@@ -93,7 +93,7 @@ export function RealtimeNewsPanel(props: RealtimeNewsPanelProps) {
       type="button"
       aria-expanded={isOpen}
       onClick={() => setOpen(!isOpen)}
-      className="flex w-full items-center gap-3 px-4 py-2 text-left hover:bg-white/2 focus-visible:-outline-offset-2"
+      className="flex w-full items-center gap-3 px-4 py-2 hover:bg-white/2 focus-visible:-outline-offset-2"
     >
       <span className="relative shrink-0 text-muted">
         <Newspaper size={16} aria-hidden />
@@ -105,7 +105,7 @@ export function RealtimeNewsPanel(props: RealtimeNewsPanelProps) {
       </span>
       <span className="flex min-w-0 flex-1 flex-col items-start">
         <span className="flex flex-wrap items-center gap-x-2">
-          <span className="lang-text font-semibold">{t('realtimeNews.title')}</span>
+          <span className="font-semibold">{t('realtimeNews.title')}</span>
           {feedCount > 0 && <Badge>{t('realtimeNews.feeds', { count: feedCount })}</Badge>}
           {publisher && <Badge tone="info">{publisher.label}</Badge>}
           {needsSetup && !lead && !loading && <Badge tone="warn">{t('realtimeNews.setup')}</Badge>}
@@ -116,7 +116,7 @@ export function RealtimeNewsPanel(props: RealtimeNewsPanelProps) {
             <Prose text={truncateWithEllipsis(lead.title, 92)} />
           </span>
         ) : (
-          <span className="lang-text max-w-full truncate text-sm text-muted">
+          <span className="max-w-full truncate text-sm text-muted">
             {t(loading ? 'realtimeNews.loadingTape' : 'realtimeNews.emptyLoaded')}
           </span>
         )}
@@ -131,9 +131,7 @@ export function RealtimeNewsPanel(props: RealtimeNewsPanelProps) {
 
   const toolbar = (
     <div className="flex flex-wrap items-center gap-2">
-      <span className="lang-text mr-auto text-sm font-medium text-muted">
-        {t('realtimeNews.liveTape')}
-      </span>
+      <span className="me-auto text-sm font-medium text-muted">{t('realtimeNews.liveTape')}</span>
       <Button icon={<Sparkles size={14} />} onClick={() => setBriefShown(!isBriefShown)}>
         {t(isBriefShown ? 'realtimeNews.hideBrief' : 'realtimeNews.showBrief')}
       </Button>

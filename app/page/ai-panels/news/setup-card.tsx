@@ -36,7 +36,7 @@ function SetupStep({ step, done, title, note, children }: SetupStepProps) {
       </span>
       <div className="flex min-w-0 flex-1 flex-col items-start gap-2">
         <div className="flex items-center gap-2">
-          <h4 className="lang-text font-medium">{title}</h4>
+          <h4 className="font-medium">{title}</h4>
           {note}
         </div>
         {children}
@@ -111,7 +111,7 @@ export function RealtimeNewsSetupCard({
         onChange={(event) => setText(event.target.value)}
         className="w-full resize-none rounded-sm border border-line-strong bg-page px-2.5 py-1.5 font-mono text-sm placeholder:text-muted focus:border-info focus:outline-none aria-invalid:border-loss"
       />
-      <p id={hintId} className="lang-text text-sm text-muted">
+      <p id={hintId} className="text-sm text-muted">
         {t('realtimeNews.setup.handleHint')}
       </p>
       <div className="flex flex-wrap gap-2">
@@ -177,10 +177,10 @@ export function RealtimeNewsSetupCard({
         </span>
         <div className="min-w-0 flex-1">
           <div className="flex flex-wrap items-center gap-x-2">
-            <h3 className="lang-text font-semibold">{t('realtimeNews.setup.title')}</h3>
+            <h3 className="font-semibold">{t('realtimeNews.setup.title')}</h3>
             <Badge tone={state.tone}>{t(state.label)}</Badge>
           </div>
-          <p className="lang-text mt-1 w-fit text-sm text-muted">{t('realtimeNews.setup.body')}</p>
+          <p className="mt-1 w-fit text-sm text-muted">{t('realtimeNews.setup.body')}</p>
         </div>
         {onOpenSettings && (
           <Button size="small" tone="quiet" icon={<Settings size={13} />} onClick={onOpenSettings}>
@@ -216,14 +216,14 @@ export function RealtimeNewsSetupCard({
               </Button>
             )}
           </div>
-          <p className="lang-text text-sm text-muted">{t('realtimeNews.setup.privacy')}</p>
+          <p className="text-sm text-muted">{t('realtimeNews.setup.privacy')}</p>
         </SetupStep>
       </ol>
       {message && <Notice>{message}</Notice>}
       {isConnected && setup.latestXItemAt && (
         <p className="flex items-center gap-2 text-sm text-gain">
           <Check size={14} aria-hidden />
-          <span className="lang-text">
+          <span>
             {t('realtimeNews.setup.loaded', {
               headlines: setup.xFeedTotal,
               sources: setup.xSourceCount,

@@ -5,9 +5,7 @@ import { Prose } from './prose';
 export function BulletList({ lines, tone }: { lines: readonly string[]; tone: Tone }) {
   if (lines.length === 0) return null;
   return (
-    <ul
-      className={classNames('lang-text flex list-disc flex-col gap-1 ps-4 text-sm', toneText[tone])}
-    >
+    <ul className={classNames('flex list-disc flex-col gap-1 ps-4 text-sm', toneText[tone])}>
       {lines.map((line, index) => (
         <li key={index}>
           <Prose text={line} className="text-soft" />

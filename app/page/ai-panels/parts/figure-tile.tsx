@@ -13,7 +13,7 @@ interface FigureTileProps {
 export function FigureTile({ label, value, tone, children }: FigureTileProps) {
   return (
     <div className="flex min-w-0 flex-col items-start rounded-sm bg-white/3 px-3 py-2">
-      <span className="lang-text text-xs text-muted">{label}</span>
+      <span className="text-xs text-muted">{label}</span>
       <span className={classNames('figure text-lg font-semibold', tone && toneText[tone])}>
         {value}
       </span>

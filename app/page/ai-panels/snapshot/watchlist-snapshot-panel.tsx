@@ -75,7 +75,7 @@ function Change({ change, percent }: { change: Figure; percent: Figure }) {
 /** The key data of one symbol: price, ranges, volume and the AI view. */
 export function WatchlistSnapshotPanel(props: WatchlistSnapshotPanelProps) {
   const { symbol, lastPrice } = props;
-  const { t, textDir } = useI18n();
+  const { t } = useI18n();
   const { facts, isLoading, hasLoadFailed } = useStore(snapshotStoreOf(symbol), (state) => state);
   useLayoutEffect(() => openSnapshot(symbol), [symbol]);
 
@@ -84,7 +84,7 @@ export function WatchlistSnapshotPanel(props: WatchlistSnapshotPanelProps) {
   const name = facts?.snapshot.company.name.trim();
   const companyName = name?.toUpperCase() !== symbol && name;
   return (
-    <div className="lang-text flex flex-col gap-5 p-4">
+    <div className="flex flex-col gap-5 p-4">
       <header className="flex items-start justify-between gap-3">
         <div className="min-w-0">
           <h2 className="text-xl font-semibold">
@@ -144,8 +144,7 @@ export function WatchlistSnapshotPanel(props: WatchlistSnapshotPanelProps) {
       </section>
       <AiView symbol={symbol} view={props.aiView} buildContext={props.buildContext} />
       <Button
-        dir={textDir}
-        icon={<ChevronRight size={14} className="[&:dir(rtl)]:-scale-x-100" />}
+        icon={<ChevronRight size={14} className="rtl:-scale-x-100" />}
         onClick={() => props.onViewFullFundamentals(symbol)}
         className="flex-row-reverse"
       >

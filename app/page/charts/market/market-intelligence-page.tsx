@@ -69,7 +69,7 @@ export function MarketIntelligencePage({
   onContinueToScanner,
   onNewSession,
 }: MarketIntelligencePageProps) {
-  const { language, textDir } = useI18n();
+  const { language } = useI18n();
   const strings = marketIntelStrings(language);
   const { overview, overviewAttempted } = useMarketOverview();
   const wire = useNewsWire();
@@ -104,11 +104,7 @@ export function MarketIntelligencePage({
   const ruleWatchSource = researching ? strings.watchSourceUpdating : strings.watchSourceRule;
 
   return (
-    <div
-      dir={textDir}
-      lang={language}
-      className="@container mx-auto flex max-w-[110rem] flex-col gap-4 p-4"
-    >
+    <div lang={language} className="@container mx-auto flex max-w-[110rem] flex-col gap-4 p-4">
       <MarketHeader
         status={model.hasLiveData ? priceStatus(stocks) : loading ? 'scanning' : 'waiting'}
         researching={researching}

@@ -26,7 +26,7 @@ const takeFocus = (dialog: HTMLElement | null) => dialog?.focus();
  */
 export function AuthShell({ children }: { children: ReactNode }) {
   return (
-    <div lang="en" data-app-text-direction="ltr" className="fixed inset-0 bg-black">
+    <div lang="en" className="fixed inset-0 bg-black">
       <AuthBackdrop />
       <div className="absolute inset-0 grid place-items-center overflow-y-auto p-6">
         <div className="window-bar fixed inset-x-0 top-0 h-header" />

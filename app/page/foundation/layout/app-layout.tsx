@@ -25,7 +25,7 @@ interface AppLayoutProps {
 
 /** The layout around every screen. It stays mounted during navigation. */
 export function AppLayout({ onOpenSupportTicket, children }: AppLayoutProps) {
-  const { t } = useI18n();
+  const { t, textDir } = useI18n();
   const uid = useAuth().user?.uid ?? null;
   const now = useMinuteClock();
   const status = useWorkspaceStatus(now);
@@ -81,7 +81,9 @@ export function AppLayout({ onOpenSupportTicket, children }: AppLayoutProps) {
               {t('layout.storageFull')}
             </FaultBanner>
           )}
-          <main className="relative min-h-0 flex-1 overflow-y-auto">{children}</main>
+          <main dir={textDir} className="relative min-h-0 flex-1 overflow-y-auto">
+            {children}
+          </main>
         </div>
       </div>
       {navigationOpen && (

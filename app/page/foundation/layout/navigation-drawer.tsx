@@ -30,7 +30,7 @@ export function NavigationDrawer({ status, onClose }: NavigationDrawerProps) {
       closedby="any"
       aria-label={t('layout.navigation')}
       onClose={onClose}
-      className="fixed inset-y-0 start-0 h-dvh max-h-none w-72 flex-col border-e border-line-strong bg-bar p-3 text-ink shadow-dialog transition-[translate] duration-200 ease-settle backdrop:bg-bar/70 open:flex starting:-translate-x-full"
+      className="fixed inset-y-0 left-0 h-dvh max-h-none w-72 flex-col border-r border-line-strong bg-bar p-3 text-ink shadow-dialog transition-[translate] duration-200 ease-settle backdrop:bg-bar/70 open:flex starting:-translate-x-full"
     >
       <header className="mb-4 flex items-center gap-3 ps-1">
         <LogoMark />

@@ -77,7 +77,7 @@ export function InfrastructureSection({ summaries, onFollow }: InfrastructureSec
                 <StatusDot tone={intentTones[intent]} />
               </span>
               <span className="lang-text font-medium">{t(`layout.${kind}`)}</span>
-              <span className={classNames('ml-auto lang-text', toneText[intentTones[intent]])}>
+              <span className={classNames('ms-auto lang-text', toneText[intentTones[intent]])}>
                 {label}
               </span>
             </span>
@@ -101,7 +101,7 @@ function SignalEntry({ signal }: { signal: StrategySignal }) {
             {t(`tradingOrders.side.${side}`)}
           </span>
         )}
-        <span className="ml-auto lang-text text-soft">
+        <span className="ms-auto lang-text text-soft">
           {t(kind === 'entry' ? 'strategySignals.entry' : 'strategySignals.exit')}
         </span>
       </span>

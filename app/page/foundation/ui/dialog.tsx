@@ -23,8 +23,6 @@ interface DialogProps extends Pick<ModalProps, 'onClose' | 'closedBy'> {
   /** Stays under the header while the body scrolls. */
   banner?: ReactNode;
   footer?: ReactNode;
-  /** Set to mirror the whole dialog in Hebrew. */
-  dir?: 'ltr' | 'rtl';
   className?: string;
   children: ReactNode;
 }
@@ -39,7 +37,6 @@ export function Dialog({
   heading,
   banner,
   footer,
-  dir,
   className,
   children,
 }: DialogProps) {
@@ -50,7 +47,6 @@ export function Dialog({
       aria-labelledby={titleId}
       closedBy={closedBy}
       onClose={onClose}
-      dir={dir}
       className={classNames(widths[width], className)}
     >
       <header className="flex min-h-12 shrink-0 items-center gap-3 border-b border-line ps-5 pe-2.5">

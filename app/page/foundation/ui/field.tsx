@@ -129,7 +129,7 @@ export function NumberField({ onChange, ...props }: InputProps) {
           onWheel={(event) => event.currentTarget.blur()}
           className={classNames(
             controlClasses,
-            'figure [text-align:var(--text-start,left)] [&::-webkit-inner-spin-button]:appearance-none',
+            'figure [&::-webkit-inner-spin-button]:appearance-none',
           )}
         />
       )}

@@ -188,7 +188,7 @@ describe('Tabs', () => {
 describe('Figures', () => {
   it('keep their sign, colour and order in Hebrew text', async () => {
     show(
-      <p data-app-text-direction="rtl" className="lang-text">
+      <p lang="he" className="lang-text">
         רווח <Money value={-1234.5} form="signed" coloured /> היום,{' '}
         <Money value={-0.004} form="signed" coloured /> אתמול
       </p>,

@@ -6,23 +6,18 @@ interface PanelProps {
   /** Small text beside the title, such as a count or a date. */
   note?: ReactNode;
   actions?: ReactNode;
-  /** Keeps the actions at the right in Hebrew, too: something may cover the panel's left. */
-  actionsAtRight?: boolean;
   /** Lets a table or chart reach the panel's edges. */
   flush?: boolean;
-  /** For a panel that turns with the language; others keep the page's layout. */
-  dir?: 'ltr' | 'rtl';
   className?: string;
   children: ReactNode;
 }
 
 export function Panel(props: PanelProps) {
-  const { title, note, actions, actionsAtRight, flush = false, dir, className, children } = props;
+  const { title, note, actions, flush = false, className, children } = props;
   const titleId = useId();
   return (
     <section
       aria-labelledby={titleId}
-      dir={dir}
       className={classNames(
         'flex min-w-0 flex-col overflow-clip rounded-md border border-line bg-card shadow-card',
         className,
@@ -33,16 +28,7 @@ export function Panel(props: PanelProps) {
           {title}
         </h2>
         {note != null && <div className="lang-text truncate text-sm text-muted">{note}</div>}
-        {actions && (
-          <div
-            className={classNames(
-              'ms-auto flex shrink-0 items-center gap-1',
-              actionsAtRight && 'rtl:-order-1 rtl:ms-0',
-            )}
-          >
-            {actions}
-          </div>
-        )}
+        {actions && <div className="ms-auto flex shrink-0 items-center gap-1">{actions}</div>}
       </header>
       <div className={classNames('min-h-0 flex-1', !flush && 'p-4')}>{children}</div>
     </section>

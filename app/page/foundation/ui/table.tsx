@@ -84,7 +84,7 @@ export function Table<Row>({
                 scope="col"
                 className={classNames(
                   'sticky top-0 z-10 h-8 border-b border-line bg-raised px-3 text-xs font-medium whitespace-nowrap text-muted first:ps-4 last:pe-4',
-                  column.figures ? 'text-right' : 'text-left',
+                  column.figures ? 'text-right' : 'text-start',
                 )}
               >
                 <span className="lang-text">{column.title}</span>
@@ -124,7 +124,7 @@ export function Table<Row>({
                     key={column.key}
                     className={classNames(
                       'h-8 border-b border-line px-3 whitespace-nowrap group-last:border-b-0 first:ps-4 last:pe-4',
-                      column.figures ? 'text-right tabular-nums' : 'text-left',
+                      column.figures ? 'figure text-right' : 'text-start',
                     )}
                   >
                     {column.cell(row)}

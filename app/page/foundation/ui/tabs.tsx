@@ -26,6 +26,9 @@ const steps: Record<string, (index: number, count: number) => number> = {
   End: (_index, count) => count - 1,
 };
 
+/** Where tabs run from right to left. */
+const mirroredKeys: Record<string, string> = { ArrowRight: 'ArrowLeft', ArrowLeft: 'ArrowRight' };
+
 export function Tabs<Id extends string>({
   label,
   tabs,
@@ -37,7 +40,8 @@ export function Tabs<Id extends string>({
   const baseId = useId();
 
   function onKeyDown(event: KeyboardEvent<HTMLDivElement>) {
-    const step = steps[event.key];
+    const { key, currentTarget } = event;
+    const step = steps[(currentTarget.matches(':dir(rtl)') && mirroredKeys[key]) || key];
     if (!step) return;
     event.preventDefault();
     const index = step(
@@ -47,7 +51,7 @@ export function Tabs<Id extends string>({
     const next = tabs[index];
     if (!next) return;
     onSelect(next.id);
-    event.currentTarget.querySelectorAll<HTMLElement>('[role=tab]')[index]?.focus();
+    currentTarget.querySelectorAll<HTMLElement>('[role=tab]')[index]?.focus();
   }
 
   return (

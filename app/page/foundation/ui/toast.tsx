@@ -75,7 +75,7 @@ export function ToastStack({
       aria-label={label}
       aria-live="polite"
       className={classNames(
-        'pointer-events-none fixed right-6 bottom-6 z-50 flex w-[360px] max-w-[calc(100vw-2rem)] flex-col gap-3',
+        'pointer-events-none fixed end-6 bottom-6 z-50 flex w-[360px] max-w-[calc(100vw-2rem)] flex-col gap-3',
         className,
       )}
     >

@@ -49,7 +49,6 @@ export function HelpCenterModal({ navigation, onClose }: HelpCenterModalProps) {
       aria-label={strings.helpCenter}
       lang={language}
       dir={dir}
-      data-app-text-direction={dir}
       style={{ fontFamily: known?.fontFamily }}
       onClose={onClose}
       className="h-[min(88dvh,920px)] w-[1180px]"

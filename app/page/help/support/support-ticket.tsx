@@ -23,7 +23,6 @@ export function SupportTicket({ route, user, onClose }: SupportTicketProps) {
     <Modal
       aria-labelledby={titleId}
       lang="en"
-      data-app-text-direction="ltr"
       // A click outside the dialog must not discard the report.
       closedBy="closerequest"
       onClose={onClose}

@@ -12,7 +12,7 @@ export function AiResearchPage() {
     <div
       lang="en"
       // Keeps English text left-to-right in a Hebrew workspace.
-      data-app-text-direction="ltr"
+      dir="ltr"
       className="mx-auto flex min-h-full max-w-[1400px] flex-col gap-4 px-6 py-5"
     >
       <ResearchHeader

@@ -32,7 +32,7 @@ function useScans(store: ScannerStore): void {
  * row.
  */
 export function StockScannerPage() {
-  const { language, textDir } = useI18n();
+  const { language } = useI18n();
   const strings = useScannerStrings();
   const [store] = useState(createScannerStore);
   const [view, setView] = useState<'today' | 'scanner'>('today');
@@ -58,7 +58,7 @@ export function StockScannerPage() {
 
   const { scannedAt, dataTime } = lastScan ?? {};
   return (
-    <div ref={root} dir={textDir}>
+    <div ref={root}>
       {view === 'today' ? (
         <MarketIntelligencePage
           stocks={rows}

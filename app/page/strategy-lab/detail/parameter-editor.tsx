@@ -27,11 +27,7 @@ export function ParameterEditor({
       </Button>
       {isOpen && (
         <div className="flex flex-col gap-3 rounded-md border border-line p-4">
-          <div
-            dir="ltr"
-            data-app-text-direction="ltr"
-            className="grid grid-cols-2 gap-3 sm:grid-cols-4"
-          >
+          <div dir="ltr" lang="en" className="grid grid-cols-2 gap-3 sm:grid-cols-4">
             <TextField
               label={t('strategyLab.symbolLabel')}
               value={editor.symbolText}

@@ -88,8 +88,7 @@ export function MonitorRow({
           <StatusDot tone={strategy.problem ? 'loss' : 'gain'} />
         </span>
         <bdi className="truncate font-medium">{name}</bdi>
-        {/* At the right in Hebrew too: signal toasts cover the left. */}
-        <div className="ms-auto flex shrink-0 items-center gap-1 rtl:-order-1 rtl:ms-0">
+        <div className="ms-auto flex shrink-0 items-center gap-1">
           <RowActions monitor={monitor} id={id} />
         </div>
       </div>

@@ -19,7 +19,7 @@ export function StrategyMonitorCard({
   onOpenStrategyLab,
   onCreateStrategy,
 }: StrategyMonitorCardProps) {
-  const { t, textDir } = useI18n();
+  const { t } = useI18n();
   const [monitor] = useState(createMonitor);
   const deployments = useStore(monitor.store, (state) => state.deployments);
 
@@ -49,11 +49,9 @@ export function StrategyMonitorCard({
   return (
     <Panel
       flush
-      dir={textDir}
       className="@container"
       title={t('strategyMonitor.title')}
       note={t('strategyMonitor.subtitle', { count: deployments.length })}
-      actionsAtRight
       actions={
         <>
           {/* In a narrow card the label and the icon would crowd out the title. */}

@@ -23,7 +23,7 @@ export function StrategySignalToasts({
   onApprove: (prefill: OrderPrefill) => void;
   className?: string;
 }) {
-  const { t, textDir } = useI18n();
+  const { t } = useI18n();
   const [inbox] = useState(createSignalInbox);
   const signals = useStore(inbox.store, (state) => state.signals);
   const now = useNow(1000);
@@ -37,10 +37,7 @@ export function StrategySignalToasts({
   if (visible.length === 0) return null;
   return (
     <ToastStack className={className} label={t('strategySignals.title')}>
-      <div
-        dir={textDir}
-        className="pointer-events-auto flex max-h-[calc(100dvh-5rem)] flex-col gap-2 overflow-y-auto"
-      >
+      <div className="pointer-events-auto flex max-h-[calc(100dvh-5rem)] flex-col gap-2 overflow-y-auto">
         {visible.slice(0, MAX_CARDS).map((signal, index) => (
           <StrategySignalToast
             key={signal.id}

@@ -23,7 +23,7 @@ export function StrategyLabModal({
   defaultSymbol,
   onEditWithCopilot,
 }: StrategyLabModalProps) {
-  const { t, textDir } = useI18n();
+  const { t } = useI18n();
   const [lab] = useState(createLab);
   const { strategies, selectedId, errorText, codexAvailable } = useStore(lab.store);
   useEffect(() => (open ? lab.open() : undefined), [lab, open]);
@@ -37,7 +37,6 @@ export function StrategyLabModal({
       closeLabel={t('strategyLab.close')}
       onClose={onClose}
       width="large"
-      dir={textDir}
       className="h-[82dvh]"
       footer={
         <p className="me-auto flex items-center gap-2.5 text-sm text-muted">

@@ -44,7 +44,7 @@ function Total({
 }) {
   return (
     <div className="min-w-0 px-2 py-2 first:ps-4">
-      <dt className="lang-text truncate text-left text-xs text-muted">{title}</dt>
+      <dt className="truncate text-xs text-muted">{title}</dt>
       <dd className={classNames('figure text-base font-semibold', className)}>{children}</dd>
     </div>
   );
@@ -215,7 +215,7 @@ export function DailyTradesPanel({
         rowKey={({ rowKey }) => rowKey}
         empty={
           <p className="sticky left-0 w-[100cqw] px-4 py-8 text-center text-muted">
-            <span className="lang-text">{t('dailyTrades.noExecutions')}</span>
+            {t('dailyTrades.noExecutions')}
           </p>
         }
       />

@@ -26,7 +26,7 @@ export function ChoiceButtons<Value extends string>({
   const labelId = useId();
   return (
     <div role="group" aria-labelledby={labelId} className="min-w-0">
-      <div id={labelId} className="mb-1.5 lang-text text-sm font-medium text-soft">
+      <div id={labelId} className="mb-1.5 text-sm font-medium text-soft">
         {label}
       </div>
       <div className="flex gap-0.5 rounded-sm border border-line-strong bg-page p-0.5">
@@ -44,7 +44,7 @@ export function ChoiceButtons<Value extends string>({
                 : 'text-muted not-disabled:hover:bg-white/6 not-disabled:hover:text-ink disabled:opacity-40',
             )}
           >
-            <span className="lang-text">{words}</span>
+            {words}
           </button>
         ))}
       </div>

@@ -39,7 +39,7 @@ export function ExitEntryFields({
   return (
     <div ref={box} className="min-w-0 scroll-mb-64">
       <div className="mb-1 flex h-6 items-center justify-between text-sm font-medium text-soft">
-        <span className="lang-text min-w-0 flex-1 truncate">{title}</span>
+        <span className="min-w-0 flex-1 truncate">{title}</span>
         {explainerButton}
       </div>
       <div className="flex h-8 items-center justify-between gap-1 rounded-sm border border-line bg-raised px-2">
@@ -74,10 +74,10 @@ export function ExitEntryFields({
           />
           <p className="mt-1 h-4.5 text-sm text-muted">
             {figures && (
-              <span className="lang-text">
+              <>
                 {priceLabel}:{' '}
                 <span className="figure text-ink">{formatOrderPrice(figures.price)}</span>
-              </span>
+              </>
             )}
           </p>
         </>

@@ -8,7 +8,7 @@ import type { TicketFigures } from './order-logic';
 function Readout({ title, value, note }: { title: string; value: ReactNode; note: ReactNode }) {
   return (
     <div className="min-w-0">
-      <dt className="lang-text truncate text-left text-xs text-muted">{title}</dt>
+      <dt className="truncate text-xs text-muted">{title}</dt>
       <dd className="truncate text-lg font-semibold">{value}</dd>
       <dd className="truncate text-xs text-muted">{note}</dd>
     </div>
@@ -56,15 +56,11 @@ export function TicketReadouts({ market, figures, side, outsideRth }: TicketRead
       <Readout
         title={t('tradingOrders.ticket')}
         value={
-          <span className={classNames('lang-text', side === 'buy' ? 'text-gain' : 'text-loss')}>
+          <span className={side === 'buy' ? 'text-gain' : 'text-loss'}>
             {t(`tradingOrders.side.${side}`)}
           </span>
         }
-        note={
-          <span className="lang-text">
-            {t(outsideRth ? 'tradingOrders.outsideRth' : 'tradingOrders.rth')}
-          </span>
-        }
+        note={t(outsideRth ? 'tradingOrders.outsideRth' : 'tradingOrders.rth')}
       />
       <Readout
         title={t('tradingOrders.estNotional')}
@@ -77,12 +73,12 @@ export function TicketReadouts({ market, figures, side, outsideRth }: TicketRead
           takeProfit ? (
             <span className="figure text-gain">TP +${formatInteger(takeProfit.amount)}</span>
           ) : (
-            <span className="lang-text">
+            <>
               {t('tradingOrders.qty')}{' '}
               <span className="figure">
                 {quantity > 0 ? formatInteger(quantity) : absentFigure}
               </span>
-            </span>
+            </>
           )
         }
       />

@@ -30,7 +30,7 @@ function describeObstacle(
 function Row({ title, children }: { title: string; children: ReactNode }) {
   return (
     <div className="flex items-baseline justify-between gap-3">
-      <dt className="lang-text truncate text-left text-sm text-muted">{title}</dt>
+      <dt className="truncate text-sm text-muted">{title}</dt>
       <dd className="figure">{children}</dd>
     </div>
   );
@@ -103,9 +103,7 @@ export function TicketSummary(props: TicketSummaryProps) {
     <>
       <section aria-label={t('tradingOrders.ticketSummary')}>
         <div className="mb-1 flex items-center justify-between gap-2">
-          <span className="lang-text text-sm font-medium text-soft">
-            {t('tradingOrders.ticketSummary')}
-          </span>
+          <span className="text-sm font-medium text-soft">{t('tradingOrders.ticketSummary')}</span>
           <Badge
             tone={kind.tone}
             className={classNames(

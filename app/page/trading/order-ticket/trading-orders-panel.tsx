@@ -101,8 +101,6 @@ export function TradingOrdersPanel(props: OrderTicketProps & MarketReadout) {
     <div
       className={classNames(
         'flex flex-col gap-3 border-2 p-3',
-        // In Hebrew, too, each label stands above or left of its figure.
-        '[--text-start:left] [&_.lang-text]:text-left',
         orderToEdit ? 'border-warn/60' : 'border-transparent',
       )}
     >

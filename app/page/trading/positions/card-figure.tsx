@@ -12,7 +12,7 @@ interface CardFigureProps {
 export function CardFigure({ title, wide = false, children }: CardFigureProps) {
   return (
     <span className={classNames('min-w-0', wide && 'col-span-2')}>
-      <span className="lang-text block truncate text-left text-xs text-muted">{title}</span>
+      <span className="block truncate text-xs text-muted">{title}</span>
       <span className="figure block truncate">{children}</span>
     </span>
   );

@@ -117,11 +117,9 @@ export function OpenOrderCard({
           <span className="figure text-xs text-muted">{instrumentListing(instrument)}</span>
         )}
         <span className="ms-auto tabular-nums">
-          <span className="lang-text">
-            {notional
-              ? formatMoney(notional)
-              : t(quantityTextOf(order), { count: totalQuantity.toLocaleString('en-US') })}
-          </span>
+          {notional
+            ? formatMoney(notional)
+            : t(quantityTextOf(order), { count: totalQuantity.toLocaleString('en-US') })}
         </span>
       </button>
       <div className="grid grid-cols-2 gap-x-3 gap-y-1.5 px-3">

@@ -21,7 +21,7 @@ import type { PositionFigures, Result } from './position-figures';
 function Entry({ title, children }: { title: string; children: ReactNode }) {
   return (
     <span className="flex min-w-0 items-baseline justify-between gap-1.5">
-      <span className="lang-text truncate text-xs text-muted">{title}</span>
+      <span className="truncate text-xs text-muted">{title}</span>
       <span className="figure shrink-0">{children}</span>
     </span>
   );
@@ -74,9 +74,7 @@ export function PositionCard({
           <span className="figure text-xs text-muted">{instrumentListing(instrument)}</span>
         )}
         <span className="ms-auto tabular-nums">
-          <span className="lang-text">
-            {t(quantityTextOf(position), { count: Math.abs(quantity).toLocaleString('en-US') })}
-          </span>
+          {t(quantityTextOf(position), { count: Math.abs(quantity).toLocaleString('en-US') })}
         </span>
       </span>
       <Entry title={t('portfolio.dailyPnl')}>
@@ -94,7 +92,7 @@ export function PositionCard({
         </Entry>
       </span>
       {unprotected > 0 && (
-        <span className="lang-text my-0.5 block rounded-sm bg-warn/10 px-1.5 py-0.5 text-xs text-warn">
+        <span className="my-0.5 block rounded-sm bg-warn/10 px-1.5 py-0.5 text-xs text-warn">
           {t('portfolio.missingStop', { count: unprotected.toLocaleString('en-US') })}
         </span>
       )}

@@ -17,9 +17,7 @@ export function RefusedOrderCard({ order }: { order: RefusedOrder }) {
         <ExitBadge role={role} />
         <Badge tone="warn">{t('portfolio.rejected')}</Badge>
         <span className="ms-auto tabular-nums">
-          <span className="lang-text">
-            {t(quantityTextOf(order), { count: quantity.toLocaleString('en-US') })}
-          </span>
+          {t(quantityTextOf(order), { count: quantity.toLocaleString('en-US') })}
         </span>
       </div>
       {reason && <BidiText className="mt-1 text-sm break-words text-soft">{reason}</BidiText>}

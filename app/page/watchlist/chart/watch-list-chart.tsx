@@ -91,6 +91,7 @@ export function WatchListChart({
       {/* In the free space above the prices, beside the price scale. */}
       <div
         ref={overlay}
+        dir="ltr"
         className="pointer-events-none absolute top-2 right-18 left-2 z-10 flex flex-wrap items-center gap-x-3 gap-y-1 *:pointer-events-auto"
       >
         <DrawingToolbar

@@ -40,7 +40,7 @@ function ViewButtons() {
   const type = useStore(chart, (state) => state.type);
   return (
     <>
-      <div className="flex" dir="ltr">
+      <div className="flex">
         {barSizes.map(([label, size]) => (
           <Button
             key={size}

@@ -24,7 +24,7 @@ export function LeftColumn() {
         { id: 'portfolio', label: t('watchlist.tabs.portfolio'), content: <PortfolioTab /> },
       ]}
       className={classNames(
-        'w-80 shrink-0 border-e border-line bg-card',
+        'w-80 shrink-0 border-r border-line bg-card',
         // Without room for all three, the open rail takes this column's place, not the chart's.
         hasRail && !isRailCollapsed && '@max-5xl/workspace:hidden',
       )}

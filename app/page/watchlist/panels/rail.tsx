@@ -23,7 +23,7 @@ export function Rail({ symbol }: { symbol: string }) {
 
   if (isCollapsed) {
     return (
-      <div className="flex w-12 shrink-0 flex-col items-center gap-3 border-s border-line bg-card py-1">
+      <div className="flex w-12 shrink-0 flex-col items-center gap-3 border-l border-line bg-card py-1">
         <IconButton
           label={t('watchlist.rail.expand')}
           onClick={() => setRailCollapsed(desk, false)}
@@ -66,7 +66,7 @@ export function Rail({ symbol }: { symbol: string }) {
           keepMounted: true,
         },
       ]}
-      className="w-(--rail-width) shrink-0 border-s border-line bg-card"
+      className="w-(--rail-width) shrink-0 border-l border-line bg-card"
     />
   );
 }

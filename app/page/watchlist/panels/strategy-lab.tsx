@@ -16,14 +16,14 @@ export function StrategyMonitor() {
 }
 
 /**
- * At the left of the middle column: elsewhere they would cover the copilot's input, the ticket's
- * submit button, the newest bars or the monitor's buttons.
+ * Where the panels of the middle column have their titles: elsewhere they would cover the panels'
+ * buttons, the copilot's input or the ticket's submit button.
  */
 export function SignalToasts() {
   const desk = useDesk();
   return (
     <StrategySignalToasts
-      className="absolute! right-auto! left-3 max-w-[calc(100%-1.5rem)]!"
+      className="absolute! start-3 end-auto! max-w-[calc(100%-1.5rem)]!"
       onApprove={(prefill) => suggestOrder(desk, prefill)}
     />
   );

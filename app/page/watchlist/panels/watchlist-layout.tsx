@@ -28,7 +28,7 @@ export function WatchlistLayout() {
   const selectedSymbol = useStore(list, (state) => state.selectedSymbol);
   return (
     <>
-      <div className="@container/workspace relative flex h-full overflow-clip">
+      <div className="@container/workspace relative flex h-full overflow-clip rtl:flex-row-reverse">
         <h1 className="sr-only">{t('watchlist.tabs.watchList')}</h1>
         <LeftColumn />
         <div className="relative flex min-w-0 flex-1">

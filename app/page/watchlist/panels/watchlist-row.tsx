@@ -123,7 +123,7 @@ export const WatchlistRow = memo(function WatchlistRow({ symbol, isTabStop }: Wa
             className={classNames('size-1.5 shrink-0 rounded-full', dotColors[item.status])}
           />
         </span>
-        <span className="figure text-right text-lg leading-5 font-medium">
+        <span className="figure text-end text-lg leading-5 font-medium">
           {primaryPrice === null ? absentFigure : formatOrderPrice(primaryPrice)}
         </span>
         <span className="col-start-2 row-start-2 flex h-4 justify-end">

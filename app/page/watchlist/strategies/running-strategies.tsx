@@ -71,13 +71,13 @@ function Row({ runs }: { runs: readonly ClientStrategyEvaluation[] }) {
  * may sell.
  */
 export function RunningStrategies() {
-  const { t, textDir } = useI18n();
+  const { t } = useI18n();
   const { strategies } = useDesk();
   const runs = useStore(strategies, (state) => state.runs);
   if (runs.length === 0) return null;
   const ids = [...new Set(runs.map(({ strategy }) => strategy.id))];
   return (
-    <Panel flush dir={textDir} title={t('runningStrategies.title')}>
+    <Panel flush title={t('runningStrategies.title')}>
       <ul className="divide-y divide-line">
         {ids.map((id) => (
           <Row key={id} runs={runs.filter(({ strategy }) => strategy.id === id)} />

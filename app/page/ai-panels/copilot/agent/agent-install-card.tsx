@@ -65,11 +65,11 @@ interface AgentInstallCardProps {
 
 /** Offers to install a missing agent tool, and polls until it is installed. */
 export function AgentInstallCard({ agent, onRetry, retryDisabled }: AgentInstallCardProps) {
-  const { t, textDir } = useI18n();
+  const { t } = useI18n();
   const { isInstalling, isChecking, isInstalled, note, install, recheck } = useAgentInstall(agent);
   const name = agentDisplayNames[agent];
   return (
-    <section dir={textDir} className="space-y-3 rounded-md border border-warn/25 bg-warn/6 p-3">
+    <section className="space-y-3 rounded-md border border-warn/25 bg-warn/6 p-3">
       <header className="flex items-center gap-3">
         <AgentLogo agent={agent} size={24} />
         <h3 className="flex-1 font-semibold">{name}</h3>

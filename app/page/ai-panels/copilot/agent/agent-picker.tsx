@@ -188,10 +188,7 @@ export function AgentSettingsLine() {
   return (
     <p
       role={settingsError ? 'alert' : 'status'}
-      className={classNames(
-        'lang-text px-3 pb-2 text-xs',
-        settingsError ? 'text-loss' : 'text-gain',
-      )}
+      className={classNames('px-3 pb-2 text-xs', settingsError ? 'text-loss' : 'text-gain')}
     >
       {settingsError ?? t('aiProviderConfig.saving')}
     </p>

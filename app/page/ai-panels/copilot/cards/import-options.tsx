@@ -34,12 +34,12 @@ function Option({ kind, icon, children, ...button }: OptionProps) {
 
 /** The two ways to import a portfolio. */
 export function ImportOptions() {
-  const { t, textDir } = useI18n();
+  const { t } = useI18n();
   const { chooseImage, focusComposer } = use(PanelInputsContext);
   const isSending = useIsSending();
   const isConverting = useChat((state) => state.convertingImage);
   return (
-    <div dir={textDir} className="grid grid-cols-2 gap-3">
+    <div className="grid grid-cols-2 gap-3">
       <Option
         kind="Screenshot"
         icon={isConverting ? <Spinner /> : <ImageUp size={16} />}

@@ -51,7 +51,7 @@ function PortfolioCard({
   return (
     <Card
       title={card.title}
-      subtitle={<span className="lang-text">{card.subtitle}</span>}
+      subtitle={card.subtitle}
       badge={
         <Badge tone={isReady ? card.readyTone : 'warn'}>
           {t(isReady ? 'copilot.import.ready' : 'copilot.import.needsReview')}
@@ -113,7 +113,7 @@ export function PortfolioImportDraftCard({ draft }: { draft: PortfolioImportDraf
       <table className="w-full text-right tabular-nums">
         <thead className="text-xs text-muted">
           <tr className="*:pb-1 *:font-medium">
-            <th className="text-left">{t('copilot.import.symbol')}</th>
+            <th className="text-start">{t('copilot.import.symbol')}</th>
             <th>{t('copilot.import.quantity')}</th>
             <th>{t('copilot.import.cost')}</th>
           </tr>
@@ -121,7 +121,7 @@ export function PortfolioImportDraftCard({ draft }: { draft: PortfolioImportDraf
         <tbody>
           {positions.map(({ symbol, quantity, averageCost }, index) => (
             <tr key={index} className="border-t border-line *:py-1">
-              <td className="text-left font-medium">{symbol || '-'}</td>
+              <td className="font-medium">{symbol || '-'}</td>
               <td>{formatShareQuantity(quantity)}</td>
               <td>{formatUsdAmount(priceOrNull(averageCost))}</td>
             </tr>

@@ -34,7 +34,7 @@ export function StrategyLabCard({ result: { change, strategy } }: { result: Stra
       }
     >
       {description && <p className="text-soft">{description}</p>}
-      <p className="lang-text text-sm text-muted">
+      <p className="text-sm text-muted">
         {t(`copilot.strategyLabCard.${change}`)} {t('copilot.strategyLabCard.evidenceHint')}
       </p>
     </Card>

@@ -51,7 +51,7 @@ export function StrategyRunCard({ draft }: { draft: StrategyRunDraft }) {
         )
       }
     >
-      <p className="lang-text text-soft">{t(`copilot.strategyRun.${action}Effect`)}</p>
+      <p className="text-soft">{t(`copilot.strategyRun.${action}Effect`)}</p>
       <Findings problems={warnings} warnings={[]} />
     </Card>
   );

@@ -108,7 +108,7 @@ export function Composer({ fieldRef }: { fieldRef: Ref<HTMLTextAreaElement> }) {
         </div>
         <AgentSettingsLine />
       </div>
-      <p className="mt-1.5 lang-text text-center text-xs text-muted">{t('copilot.disclaimer')}</p>
+      <p className="mt-1.5 text-center text-xs text-muted">{t('copilot.disclaimer')}</p>
     </div>
   );
 }

@@ -47,7 +47,7 @@ function AlertList({ alerts }: { alerts: CopilotAlert[] }) {
   const isFoldable = alerts.length > getMaxOpenAlerts();
   const title = (
     <>
-      <Bell size={12} /> <span className="lang-text">{t('copilot.alert.listTitle')}</span>
+      <Bell size={12} /> {t('copilot.alert.listTitle')}
     </>
   );
   return (
@@ -62,12 +62,12 @@ function AlertList({ alerts }: { alerts: CopilotAlert[] }) {
           >
             {title}
             {firedCount > 0 && (
-              <span className="lang-text text-gain">
+              <span className="text-gain">
                 {t('copilot.alert.firedCount', { count: firedCount })}
               </span>
             )}
             {failedCount > 0 && (
-              <span className="lang-text text-loss">
+              <span className="text-loss">
                 {t('copilot.alert.failedCount', { count: failedCount })}
               </span>
             )}

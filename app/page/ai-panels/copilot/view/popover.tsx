@@ -13,7 +13,6 @@ interface PopoverProps {
 
 /** The browser positions it at its button, and closes it on Escape or a click outside. */
 export function Popover({ label, opener, className, children }: PopoverProps) {
-  const { textDir } = useI18n();
   const id = useId();
   const [isOpen, setIsOpen] = useState(false);
   return (
@@ -29,9 +28,7 @@ export function Popover({ label, opener, className, children }: PopoverProps) {
           className,
         )}
       >
-        {isOpen && (
-          <div dir={textDir}>{children(() => document.getElementById(id)?.hidePopover())}</div>
-        )}
+        {isOpen && children(() => document.getElementById(id)?.hidePopover())}
       </section>
     </>
   );

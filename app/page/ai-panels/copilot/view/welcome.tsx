@@ -60,17 +60,17 @@ function Suggestion({ Icon, label, onChoose }: SuggestionProps) {
     >
       <Icon size={15} className="shrink-0 text-violet" />
       <span className="flex-1">{label}</span>
-      <ArrowRight size={14} className="shrink-0 text-dim [&:dir(rtl)]:-scale-x-100" />
+      <ArrowRight size={14} className="shrink-0 text-dim rtl:-scale-x-100" />
     </button>
   );
 }
 
 export function Welcome() {
-  const { t, textDir } = useI18n();
+  const { t } = useI18n();
   const copilot = useCopilot();
   const symbol = useSymbolScope();
   return (
-    <div dir={textDir} className="m-auto w-full max-w-md text-center">
+    <div className="m-auto w-full max-w-md text-center">
       <div className="mx-auto mb-3 grid size-11 place-items-center rounded-lg bg-violet/15 text-violet shadow-[0_0_32px] shadow-violet/25">
         <Sparkles size={22} />
       </div>
@@ -95,14 +95,11 @@ export function Welcome() {
 }
 
 export function StrategyIntro() {
-  const { t, textDir } = useI18n();
+  const { t } = useI18n();
   const copilot = useCopilot();
   const symbol = useSymbolScope();
   return (
-    <section
-      dir={textDir}
-      className="@container space-y-3 rounded-md border border-violet/25 bg-violet/6 p-3"
-    >
+    <section className="@container space-y-3 rounded-md border border-violet/25 bg-violet/6 p-3">
       <header className="flex items-center gap-2">
         <FlaskConical size={16} className="text-violet" />
         <h3 className="flex-1 text-lg font-semibold">{t('copilot.strategyIntro.title')}</h3>

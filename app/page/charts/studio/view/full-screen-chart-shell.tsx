@@ -15,7 +15,7 @@ export function FullScreenChartShell({ studio }: { studio: Studio }) {
   const [hoveredIndex, setHoveredIndex] = useState<number | null>(null);
   return (
     // The studio's texts are English in every language.
-    <div lang="en" data-app-text-direction="ltr" className="flex h-full flex-col">
+    <div lang="en" dir="ltr" className="flex h-full flex-col">
       <header className="grid grid-cols-[1fr_auto] items-center gap-x-6 gap-y-2.5 border-b border-line bg-card px-4 py-3">
         <StudioTitle state={state} />
         <Toolbar studio={studio} state={state} />

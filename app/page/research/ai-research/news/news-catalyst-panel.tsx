@@ -68,7 +68,7 @@ export function NewsCatalystPanel({ news, companyName, choices, xSetup }: NewsCa
     >
       {xSetup.setup && xSetup.setup.state !== 'connected' && (
         // The only part of the page that uses the app's language.
-        <div lang={language} data-app-text-direction={textDir}>
+        <div lang={language} dir={textDir}>
           <RealtimeNewsSetupCard
             compact
             setup={xSetup.setup}
