@@ -1,5 +1,4 @@
 import { useId, useState, type ReactNode } from 'react';
-import { useI18n } from '../../../foundation/i18n';
 import { classNames } from '../../../foundation/ui';
 
 interface PopoverProps {
