@@ -3,9 +3,10 @@ import type { AddressInfo } from 'node:net';
 import { Account } from './account';
 import { contractOf, dollarsFor, nameOf, partsOf, withOtherContracts } from './contracts';
 import type { FundamentalsMode } from './fundamentals';
+import { Gate } from './gate';
 import { createHistory } from './history';
 import type { Market } from './market';
-import { executionMessages, orderMessages } from './order-messages';
+import { executionMessages, orderMessages, type OrderList } from './order-messages';
 import { OrderBook } from './order-book';
 import type { Execution, Order, OrderTerms, Refusal } from './orders';
 import { Session } from './session';
@@ -55,8 +56,12 @@ export class Gateway {
   readonly refusals: (Refusal & { orderRef?: string; isExit?: boolean })[] = [];
   /** Rejects all requests about orders, like a read-only API. */
   readOnly = false;
-  /** What hasn't been said about orders while the Gateway is silent. */
-  private unsaid: (() => void)[] | null = null;
+  /** All messages from and to clients. */
+  readonly traffic = new Gate();
+  /** What the Gateway says about orders. */
+  readonly orderReports = new Gate();
+  /** Lists that get no end while they are empty. Completed orders then get no answer at all. */
+  silentLists: readonly OrderList[] = [];
   /** Closes each new connection with this message. */
   connectionRefusal: Refusal | null = null;
   /** Holds short sales until shares are found. */
@@ -87,7 +92,9 @@ export class Gateway {
         refused: (clientId, orderId, { code, text }) => {
           for (const session of this.sessions) {
             if (session.clientId !== clientId) continue;
-            this.say(() => session.send('error', { reqId: orderId, code, message: text }));
+            this.orderReports.pass(() =>
+              session.send('error', { reqId: orderId, code, message: text }),
+            );
           }
         },
         review: (order) => this.takeRefusal(order) ?? this.account.review(order),
@@ -261,20 +268,8 @@ export class Gateway {
   private tellOrderClients(clientId: number, data: Buffer): void {
     for (const session of this.sessions) {
       if (session.clientId === clientId || session.clientId === this.options.masterClientId) {
-        this.say(() => session.write(data));
+        this.orderReports.pass(() => session.write(data));
       }
     }
-  }
-
-  private say(message: () => void): void {
-    if (this.unsaid) this.unsaid.push(message);
-    else message();
-  }
-
-  /** Accepts orders, but reports their status only afterwards. */
-  fallSilent(silent: boolean): void {
-    const unsaid = this.unsaid ?? [];
-    this.unsaid = silent ? unsaid : null;
-    if (!silent) unsaid.forEach((message) => message());
   }
 }

@@ -9,7 +9,7 @@ import {
   type Contract,
   type Order,
 } from '@stoqey/ib';
-import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { startIbGatewayStandIn, type IbGatewayStandIn } from './index';
 
 /**
@@ -208,6 +208,47 @@ test('rejects a client id in use, and keeps orders across a restart', async () =
   await gateway.restart();
   await connect(1);
   expect(valuesOf(EventName.nextValidId).at(-1)).toEqual([2]);
+});
+
+test('a Gateway that hangs carries out later what clients have sent, even if they have gone', async () => {
+  const ib = await connect(1);
+  gateway.hang();
+  ib.placeOrder(1, contract, buy);
+  await vi.waitFor(() => expect(valuesOf(EventName.sent).at(-1)![0]).toContain('AAPL'));
+  ib.disconnect();
+  await vi.waitFor(() => expect(gateway.connectedClients()).toEqual([]));
+  const other = await startIbGatewayStandIn({ prices: { AAPL: 100 }, accountId: 'U7654321' });
+  onTestFinished(() => other.stop());
+  await other.logOut();
+  await gateway.logOut();
+  expect(gateway.orders).toEqual([]);
+  gateway.hang(false);
+  expect(gateway.orders).toMatchObject([{ status: 'Submitted' }]);
+  expect(valuesOf(EventName.openOrder)).toEqual([]);
+
+  await other.logIn(gateway.port);
+  await connect(1);
+  expect(valuesOf(EventName.managedAccounts)).toEqual([['DU1234567'], ['U7654321']]);
+});
+
+test('a client learns what the user does with its orders in TWS', async () => {
+  const ib = await connect(1);
+  gateway.omitEnds('openOrders', 'completedOrders');
+  ib.reqAllOpenOrders();
+  ib.placeOrder(1, contract, buy);
+  await vi.waitFor(() => expect(valuesOf(EventName.openOrder)).toHaveLength(1));
+  const order = gateway.orders[0]!;
+  gateway.changeManually(order, { lmtPrice: 98 });
+  await vi.waitFor(() =>
+    expect(valuesOf(EventName.openOrder).at(-1)![2]).toHaveProperty('lmtPrice', 98),
+  );
+  gateway.cancelManually(order);
+  await vi.waitFor(() => expect(errors()).toEqual([[202, 1]]));
+  ib.reqCompletedOrders(false);
+  ib.reqCurrentTime();
+  await vi.waitFor(() => expect(valuesOf(EventName.currentTime)).toHaveLength(1));
+  expect(valuesOf(EventName.completedOrder)).toEqual([]);
+  expect(valuesOf(EventName.openOrderEnd)).toEqual([]);
 });
 
 test('enforces the pacing limits for short bars', async () => {

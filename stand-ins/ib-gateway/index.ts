@@ -7,6 +7,7 @@ import type { FundamentalsMode } from './fundamentals';
 import { Gateway, type ReceivedMessage } from './gateway';
 import { createGeneratedMarket } from './generated-market';
 import { createStillMarket } from './market';
+import type { OrderList } from './order-messages';
 import { isOpen, type Execution, type Order, type OrderTerms, type Refusal } from './orders';
 import { exchangeHours, longHours, noHours } from './trading-hours';
 
@@ -99,23 +100,39 @@ export async function startIbGatewayStandIn({
     holdShortSales: () => void (gateway.holdsShortSales = true),
     /** Activates inactive orders that nobody has cancelled. */
     reviveOrders: () => gateway.book.revive(),
-    correctLastFill: (price: number) => gateway.book.correctLastFill(price),
+    correctLastFill: (price: number, options?: { isListedFirst?: boolean }) =>
+      gateway.book.correctLastFill(price, options),
     /** Midnight in the Gateway's time zone: it lists only the fills from now on. */
     startNewDay: () => gateway.book.startNewDay(),
     /** Closes new connections with this message, like a new paper account. */
     refuseConnections: (refusal: Refusal) => void (gateway.connectionRefusal = refusal),
     /** Accepts orders, but reports their status only after `fallSilent(false)`. */
-    fallSilent: (silent = true) => gateway.fallSilent(silent),
+    fallSilent: (isSilent = true) => gateway.orderReports.close(isSilent),
+    /**
+     * Answers nobody, and carries out what it has received only after `hang(false)`, even if its
+     * client has gone. New connections are accepted. The account's orders go on trading.
+     */
+    hang: (isHanging = true) => gateway.traffic.close(isHanging),
+    /** Omits the end of these lists while they are empty. Completed orders get no answer at all. */
+    omitEnds: (...lists: OrderList[]) => void (gateway.silentLists = lists),
     /** The reply to requests for a company's report; an error by default. */
     answerFundamentals: (mode: FundamentalsMode) => void (gateway.fundamentals = mode),
     refuseOrderReads: () => void (gateway.readOnly = true),
+    /** What the user does in TWS itself, also with the orders of other clients. */
     placeManually: (terms: OrderTerms) => gateway.placeManually(terms),
+    changeManually: (order: Order, terms: Partial<OrderTerms>) =>
+      gateway.book.changeManually(order, terms),
+    cancelManually: (order: Order) => gateway.book.cancelManually(order),
     /** Sends a message about the whole Gateway, such as 1100 for a lost link to IB. */
     announce(code: number, text: string): void {
       for (const session of gateway.sessions) {
         session.send('error', { reqId: -1, code, message: text });
       }
     },
+    /** Closes all connections and accepts none. The account's orders go on trading. */
+    logOut: () => gateway.close(),
+    /** On another port, or on that of another login that has logged out. */
+    logIn: (onPort = listeningPort) => gateway.listen(onPort),
     /** Restarts the Gateway: closes all connections and accepts none for a while. */
     async restart(downMs = 0): Promise<void> {
       await gateway.close();

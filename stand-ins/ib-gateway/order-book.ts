@@ -100,6 +100,17 @@ export class OrderBook {
     this.events.refused(clientId, orderId, { code: 202, text: 'Order Canceled - reason:' });
   }
 
+  /** In TWS the user can change and cancel the orders of every client. */
+  changeManually(order: Order, terms: Partial<OrderTerms>): void {
+    this.change(order, { ...order, ...terms });
+  }
+
+  cancelManually(order: Order): void {
+    this.end(order, 'Cancelled');
+    const refusal = { code: 202, text: 'Order Canceled - reason:' };
+    this.events.refused(order.clientId, order.orderId, refusal);
+  }
+
   /** The broker rejects an order that it had accepted, as happens to exits of a filled entry. */
   refuse(order: Order, refusal: Refusal): void {
     this.deactivate(order);
@@ -126,14 +137,14 @@ export class OrderBook {
 
   /**
    * Resends the last fill as a correction: with the next suffix of its id, and without commission
-   * or P&L.
+   * or P&L. It may be listed before the fill that it corrects.
    */
-  correctLastFill(price: number): void {
+  correctLastFill(price: number, { isListedFirst = false } = {}): void {
     const last = this.executions.at(-1)!;
     const [, fill, ending] = /^(.*\.)(\d+)$/.exec(last.execId)!;
     const execId = `${fill}${String(Number(ending) + 1).padStart(2, '0')}`;
     const correction = { ...last, execId, price, avgPrice: price };
-    this.executions.push(correction);
+    this.executions.splice(isListedFirst ? -1 : Infinity, 0, correction);
     this.events.corrected(correction);
   }
 

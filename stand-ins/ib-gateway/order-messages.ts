@@ -3,6 +3,14 @@ import { contractOf, routedContractOf } from './contracts';
 import { message } from './messages';
 import type { Execution, Order, OrderTerms } from './orders';
 
+/** The lists that a client can request, with the message at the end of each. */
+export const orderLists = {
+  openOrders: 'openOrdersEnd',
+  executions: 'executionsEnd',
+  completedOrders: 'completedOrdersEnd',
+} as const;
+export type OrderList = keyof typeof orderLists;
+
 const zoned = new Intl.DateTimeFormat('en-CA', {
   timeZone: 'America/New_York',
   dateStyle: 'short',

@@ -99,6 +99,9 @@ export function findFault(terms: OrderTerms, known: boolean): Refusal | null {
     return refuse(321, `Error validating request: invalid side ${terms.action}`);
   }
   if (!(totalQuantity > 0)) return refuse(434, 'The order size cannot be zero.');
+  if (totalQuantity % 1 !== 0) {
+    return refuse(10243, 'Fractional-sized order cannot be placed via API.');
+  }
   if (!['MKT', 'LMT', 'STP', 'STP LMT'].includes(orderType)) {
     return refuse(387, 'Unsupported order type for this exchange and security type.');
   }

@@ -5,7 +5,13 @@ import { fieldsOf, FrameReader } from './frames';
 import { answerFundamentals } from './fundamentals';
 import { LiveData } from './live-data';
 import { message, type MessageName } from './messages';
-import { completedMessage, executionMessages, orderMessages } from './order-messages';
+import {
+  completedMessage,
+  executionMessages,
+  orderLists,
+  orderMessages,
+  type OrderList,
+} from './order-messages';
 import { isOpen, readOrder } from './orders';
 
 const protocolVersion = 178;
@@ -33,18 +39,24 @@ export class Session {
     this.liveData = new LiveData(gateway.market, gateway.now, gateway.lines, (data) =>
       this.write(data),
     );
+    // A Gateway that hangs reads everything later, even from a client that has gone.
     socket.on('data', (chunk) => {
-      for (const { greeting, body } of this.reader.push(chunk)) {
-        if (greeting !== undefined) this.greet(greeting);
-        else if (body) this.receive(body);
-      }
+      const arrivedAt = Date.now();
+      gateway.traffic.pass(() => this.read(chunk, arrivedAt));
     });
     socket.on('error', () => socket.destroy());
     socket.on('close', () => gateway.sessions.delete(this));
   }
 
+  private read(chunk: Buffer, arrivedAt: number): void {
+    for (const { greeting, body } of this.reader.push(chunk)) {
+      if (greeting !== undefined) this.greet(greeting);
+      else if (body) this.receive(body, arrivedAt);
+    }
+  }
+
   write(data: Buffer): void {
-    if (this.socket.writable) this.socket.write(data);
+    this.gateway.traffic.pass(() => void (this.socket.writable && this.socket.write(data)));
   }
 
   send(name: MessageName, values?: object): void {
@@ -71,13 +83,12 @@ export class Session {
     this.write(Buffer.concat([length, Buffer.from(fields)]));
   }
 
-  private receive(body: Buffer): void {
+  private receive(body: Buffer, arrivedAt: number): void {
     const fields = fieldsOf(body);
     const clientId = this.clientId ?? Number(fields[2]);
     this.gateway.received.push({ clientId, fields, bytes: Buffer.from(body) });
-    const at = Date.now();
-    this.arrivals = this.arrivals.filter((one) => at - one < 1000);
-    this.arrivals.push(at);
+    this.arrivals = this.arrivals.filter((one) => arrivedAt - one < 1000);
+    this.arrivals.push(arrivedAt);
     if (this.arrivals.length > messagesPerSecond) {
       const text = 'Max rate of messages per second has been exceeded';
       this.send('error', { reqId: -1, code: 100, message: text });
@@ -91,6 +102,19 @@ export class Session {
       this.send('error', { reqId: -1, code: 505, message: text });
     }
   }
+}
+
+function sendList(
+  session: Session,
+  { silentLists }: Gateway,
+  list: OrderList,
+  rows: readonly Buffer[],
+  values?: object,
+): void {
+  const isEmpty = rows.length === 0 || list === 'completedOrders';
+  if (isEmpty && silentLists.includes(list)) return;
+  for (const row of rows) session.write(row);
+  session.send(orderLists[list], values);
 }
 
 function refuseReading(session: Session): void {
@@ -117,28 +141,29 @@ const answers: Record<string, Answer> = {
     gateway.place(session.clientId ?? 0, orderId, terms, transmit);
   },
   4: (session, { book }, fields) => book.cancel(session.clientId ?? 0, Number(fields[2])),
-  5: (session, { book, readOnly }) => {
+  5: (session, gateway) => {
+    const { book, readOnly } = gateway;
     if (readOnly) return refuseReading(session);
     if (session.clientId === 0) book.bindManualOrders();
-    const own = book.orders.filter((order) => order.clientId === session.clientId);
-    for (const order of own.filter(isOpen)) session.write(orderMessages(order));
-    session.send('openOrdersEnd');
+    const own = book.orders.filter((one) => isOpen(one) && one.clientId === session.clientId);
+    sendList(session, gateway, 'openOrders', own.map(orderMessages));
   },
-  16: (session, { book, readOnly }) => {
+  16: (session, gateway) => {
+    const { book, readOnly } = gateway;
     if (readOnly) return refuseReading(session);
-    for (const order of book.orders) {
-      if (isOpen(order) && order.status !== 'Held') session.write(orderMessages(order));
-    }
-    session.send('openOrdersEnd');
+    const open = book.orders.filter((order) => isOpen(order) && order.status !== 'Held');
+    sendList(session, gateway, 'openOrders', open.map(orderMessages));
   },
-  99: (session, { book }) => {
-    for (const order of book.orders) if (!isOpen(order)) session.write(completedMessage(order));
-    session.send('completedOrdersEnd');
+  99: (session, gateway) => {
+    const done = gateway.book.orders.filter((order) => !isOpen(order));
+    sendList(session, gateway, 'completedOrders', done.map(completedMessage));
   },
-  7: (session, { book, account }, fields) => {
+  7: (session, gateway, fields) => {
     const reqId = fields[2]!;
-    for (const one of book.listExecutions()) session.write(executionMessages(reqId, one, account));
-    session.send('executionsEnd', { reqId });
+    const fills = gateway.book
+      .listExecutions()
+      .map((one) => executionMessages(reqId, one, gateway.account));
+    sendList(session, gateway, 'executions', fills, { reqId });
   },
   6: (session, gateway, fields) => {
     session.followsAccount = fields[2] === '1';
