@@ -3,6 +3,8 @@ import type { ChartSeries } from './series';
 
 /** How close, in pixels, a press must be to grab a line. */
 const REACH = 10;
+/** How far, in pixels, a line must be dragged: a click may slip. */
+const MIN_DRAG = 3;
 
 interface PriceLineDragging {
   /** The element that the chart was created in. */
@@ -10,19 +12,21 @@ interface PriceLineDragging {
   series: ChartSeries;
   /** Returns the lines that are currently draggable. */
   getLines: () => Iterable<IPriceLine>;
+  /** The height at which a line can be grabbed, if it isn't that of its price. */
+  getHeight?: (line: IPriceLine) => number | null;
   /** Called after the line has moved to the new price; the caller updates its title. */
   onMove: (line: IPriceLine, price: number) => void;
   /**
    * Called with the line back at its old price, since the order hasn't changed yet. There is no
-   * price if the drag was cancelled by Escape or by leaving the window.
+   * price if the drag ended where it began, or was cancelled by Escape or by leaving the window.
    */
   onEnd: (line: IPriceLine, price: number | null) => void;
 }
 
 /** Lets the user drag price lines up and down. Returns the cleanup function. */
 export function dragPriceLines(dragging: PriceLineDragging): () => void {
-  const { place, series, getLines, onMove, onEnd } = dragging;
-  let dragged: { line: IPriceLine; from: number; to: number } | null = null;
+  const { place, series, getLines, getHeight, onMove, onEnd } = dragging;
+  let dragged: { line: IPriceLine; from: number; start: number; to: number | null } | null = null;
 
   const heightOf = (event: MouseEvent) => event.clientY - place.getBoundingClientRect().top;
 
@@ -31,7 +35,7 @@ export function dragPriceLines(dragging: PriceLineDragging): () => void {
     let nearest: IPriceLine | null = null;
     let distance = REACH;
     for (const line of getLines()) {
-      const lineY = series.priceToCoordinate(line.options().price);
+      const lineY = getHeight?.(line) ?? series.priceToCoordinate(line.options().price);
       if (lineY === null || Math.abs(lineY - y) >= distance) continue;
       distance = Math.abs(lineY - y);
       nearest = line;
@@ -43,7 +47,7 @@ export function dragPriceLines(dragging: PriceLineDragging): () => void {
     const line = event.button === 0 ? findLine(event) : null;
     if (!line) return;
     const { price } = line.options();
-    dragged = { line, from: price, to: price };
+    dragged = { line, from: price, start: heightOf(event), to: null };
     place.style.cursor = 'grabbing';
     // Otherwise the chart would scroll along.
     event.stopPropagation();
@@ -56,11 +60,13 @@ export function dragPriceLines(dragging: PriceLineDragging): () => void {
       place.style.cursor = isOver && findLine(event) ? 'ns-resize' : '';
       return;
     }
-    const price = series.coordinateToPrice(heightOf(event));
+    const height = heightOf(event);
+    const price = series.coordinateToPrice(height);
     if (price === null) return;
-    dragged.to = price;
-    dragged.line.applyOptions({ price });
-    onMove(dragged.line, price);
+    dragged.to = Math.abs(height - dragged.start) < MIN_DRAG ? null : price;
+    const shown = dragged.to ?? dragged.from;
+    dragged.line.applyOptions({ price: shown });
+    onMove(dragged.line, shown);
   }
 
   function end(isDropped: boolean): void {

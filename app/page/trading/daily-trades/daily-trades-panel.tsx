@@ -214,7 +214,7 @@ export function DailyTradesPanel({
         rows={groups}
         rowKey={({ rowKey }) => rowKey}
         empty={
-          <p className="sticky left-0 w-[100cqw] px-4 py-8 text-center text-muted">
+          <p className="sticky start-0 w-[100cqw] px-4 py-8 text-center text-muted">
             {t('dailyTrades.noExecutions')}
           </p>
         }

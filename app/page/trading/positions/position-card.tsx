@@ -62,7 +62,7 @@ export function PositionCard({
   const openedAt = parseBrokerTime(openTime);
   const isLong = quantity > 0;
   const currency = instrument?.currency ?? null;
-  const frameClass = 'block w-full rounded-sm border px-2.5 py-1 text-left leading-4';
+  const frameClass = 'block w-full rounded-sm border px-2.5 py-1 text-start leading-4';
   const content = (
     <>
       <span className="flex flex-wrap items-center gap-x-2">

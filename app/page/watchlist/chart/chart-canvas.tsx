@@ -2,13 +2,14 @@ import { useEffect, useEffectEvent, useRef } from 'react';
 import type { BrokerOrder, BrokerPosition } from '../../../shared/broker-records';
 import type { MarketBar } from '../../../shared/market-bars';
 import type { PriceChartType } from '../../foundation/charts';
+import { useI18n } from '../../foundation/i18n';
 import type { OrderEditRequest } from '../../trading';
 import type { Comparison } from './comparison-line';
 import { openLiveChart, type LiveChart, type LiveChartListeners } from './open-live-chart';
 import type { Drawn } from './paint-drawings';
 import type { ViewRange } from './price-view';
 
-interface ChartCanvasProps extends LiveChartListeners {
+interface ChartCanvasProps extends Omit<LiveChartListeners, 'getTranslate'> {
   type: PriceChartType;
   barSize: string;
   data: readonly MarketBar[];
@@ -31,6 +32,7 @@ export function ChartCanvas({
   drawn,
   ...listeners
 }: ChartCanvasProps) {
+  const { t } = useI18n();
   const place = useRef<HTMLDivElement>(null);
   const chart = useRef<LiveChart>(null);
   /** A new chart type starts with the view of the previous chart. */
@@ -39,7 +41,7 @@ export function ChartCanvas({
   const isDrawing = useEffectEvent(listeners.isDrawing);
   const onPress = useEffectEvent(listeners.onPress);
   const onOrderEdit = useEffectEvent(listeners.onOrderEdit);
-  const getDragText = useEffectEvent(listeners.getDragText);
+  const getTranslate = useEffectEvent(() => t);
   const getOverlays = useEffectEvent(listeners.getOverlays);
   const onHover = useEffectEvent(listeners.onHover);
   const onVisibleBars = useEffectEvent(listeners.onVisibleBars);
@@ -53,7 +55,7 @@ export function ChartCanvas({
       isDrawing: () => isDrawing(),
       onPress: (point) => onPress(point),
       onOrderEdit: (request) => onOrderEdit(request),
-      getDragText: () => getDragText(),
+      getTranslate: () => getTranslate(),
       getOverlays: () => getOverlays(),
       onHover: (time) => onHover(time),
       onVisibleBars: (bars) => onVisibleBars(bars),
@@ -74,7 +76,7 @@ export function ChartCanvas({
   );
   useEffect(
     () => chart.current?.setOrders(orders, position, editedOrder),
-    [orders, position, editedOrder, type, barSize],
+    [orders, position, editedOrder, t, type, barSize],
   );
   useEffect(() => chart.current?.setDrawn(drawn), [drawn, type, barSize]);
 

@@ -1,6 +1,7 @@
 import { barSizeToSeconds } from '../../../shared/bar-sizes';
 import type { MarketBar } from '../../../shared/market-bars';
 import { createTimePlaces, drawOnChart, LineStyle, tokenColor } from '../../foundation/charts';
+import type { Translate } from '../../foundation/i18n';
 import type { OrderEditRequest } from '../../trading';
 import type { VisibleChartBar } from '../types';
 import { addComparisonLine, type Comparison } from './comparison-line';
@@ -20,8 +21,7 @@ export interface LiveChartListeners {
   onOrderEdit: (request: OrderEditRequest) => void;
   /** The elements that cover the chart. */
   getOverlays: () => Iterable<Element>;
-  /** The label of an order's line while it is dragged. */
-  getDragText: () => string;
+  getTranslate: () => Translate;
   /** The time under the pointer, in seconds since 1970. */
   onHover: (time: number | null) => void;
   /** Called after each scroll or zoom, and for new bars. */
@@ -60,7 +60,7 @@ export function openLiveChart(
     });
   }
 
-  const orderLines = showOrderLines({ place, series: price, ...options });
+  const orderLines = showOrderLines({ place, series: price, getCovered, ...options });
   const levels = createPriceLines<number>(price);
   let drawn: Drawn = { drawings: [], trendlineStart: null, annotations: [] };
   const places = { toX, toY, getCovered };

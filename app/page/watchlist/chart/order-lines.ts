@@ -1,5 +1,4 @@
 import type { BrokerOrder, BrokerPosition, OrderId } from '../../../shared/broker-records';
-import { tickOf } from '../../../shared/price-decimals';
 import {
   dragPriceLines,
   LineStyle,
@@ -9,7 +8,10 @@ import {
   type IPriceLine,
 } from '../../foundation/charts';
 import { formatFixed, formatMoney } from '../../foundation/format';
+import type { Translate } from '../../foundation/i18n';
 import { movablePriceOf, toEditRequest, type OrderEditRequest } from '../../trading';
+import { labelAtEdges } from './edge-labels';
+import type { Box } from './label-placer';
 import { createPriceLines } from './price-lines';
 import { widenRange } from './widen-range';
 
@@ -19,8 +21,9 @@ interface OrderLinesOptions {
   series: ChartSeries;
   /** While the user is drawing, clicks don't grab orders. */
   isDrawing: () => boolean;
-  /** The label of a line while it is dragged. */
-  getDragText: () => string;
+  /** The boxes covered by overlays, where no label can be read. */
+  getCovered: () => Box[];
+  getTranslate: () => Translate;
   onOrderEdit: (request: OrderEditRequest) => void;
 }
 
@@ -34,13 +37,17 @@ export interface OrderLines {
   remove: () => void;
 }
 
-function describeOrder(order: BrokerOrder, price: number) {
-  const { action, orderType, totalQuantity, notional } = order;
+const exitNames = { 'stop-loss': 'SL', 'take-profit': 'TP' };
+
+function describeOrder(order: BrokerOrder, price: number, t: Translate) {
+  const { action, orderType, totalQuantity, notional, role } = order;
+  const side = t(action === 'BUY' ? 'portfolio.action.buy' : 'portfolio.action.sell');
+  const name = role === 'parent' ? `${side} ${orderType}` : exitNames[role];
   const size = notional ? formatMoney(notional) : formatFixed(totalQuantity, 0);
   return {
     price,
     // Without the price, which the axis shows beside the line.
-    title: `${action} ${orderType} ${size}`,
+    title: t('watchlist.chart.lineTitle', { name, size }),
     color: tokenColor(action === 'BUY' ? 'info' : 'loss'),
     lineWidth: 1,
     lineStyle: LineStyle.Dashed,
@@ -48,10 +55,11 @@ function describeOrder(order: BrokerOrder, price: number) {
 }
 
 /** A line at the position's average cost. */
-function describePosition({ position, averageCost }: BrokerPosition) {
+function describePosition({ position, averageCost }: BrokerPosition, t: Translate) {
+  const name = t(position > 0 ? 'portfolio.side.long' : 'portfolio.side.short');
   return {
     price: averageCost ?? 0,
-    title: `${position > 0 ? 'LONG' : 'SHORT'} ${formatFixed(Math.abs(position), 0)}`,
+    title: t('watchlist.chart.lineTitle', { name, size: formatFixed(Math.abs(position), 0) }),
     color: tokenColor('muted'),
     lineWidth: 1,
     lineStyle: LineStyle.SparseDotted,
@@ -66,7 +74,8 @@ export function showOrderLines({
   place,
   series,
   isDrawing,
-  getDragText,
+  getCovered,
+  getTranslate,
   onOrderEdit,
 }: OrderLinesOptions): OrderLines {
   const orderLines = createPriceLines<OrderId>(series);
@@ -79,8 +88,9 @@ export function showOrderLines({
     edited?.orderId === order.orderId ? edited.newPrice : movablePriceOf(order);
 
   function draw(): void {
+    const t = getTranslate();
     const drawn = [...orders].map(
-      ([id, order]) => [id, describeOrder(order, shownPriceOf(order))] as const,
+      ([id, order]) => [id, describeOrder(order, shownPriceOf(order), t)] as const,
     );
     orderLines.set(new Map(drawn.filter(([, { price }]) => price > 0)));
   }
@@ -100,9 +110,6 @@ export function showOrderLines({
     // The order may have filled during the drag.
     const order = id === undefined ? undefined : orders.get(id);
     if (!order || price === null) return;
-    const from = shownPriceOf(order);
-    // A click that slips by a tick isn't a price change.
-    if (Math.abs(price - from) <= tickOf(from)) return;
     const edit = toEditRequest(order, price);
     if (edit) onOrderEdit(edit);
   }
@@ -120,9 +127,11 @@ export function showOrderLines({
     place,
     series,
     getLines: listDraggableLines,
+    getHeight: labelAtEdges(series, () => orderLines.lines.values(), getCovered),
     onMove(line) {
       isDragging = true;
-      line.applyOptions({ title: getDragText(), lineStyle: LineStyle.Solid });
+      const title = getTranslate()('watchlist.chart.dragOrder');
+      line.applyOptions({ title, lineStyle: LineStyle.Solid });
     },
     onEnd: drop,
   });
@@ -133,7 +142,9 @@ export function showOrderLines({
       orders = new Map(newOrders.map((order) => [order.orderId, order]));
       if (!isDragging) draw();
       const isHeld = position && position.position !== 0 && position.averageCost;
-      positionLine.set(new Map(isHeld ? [['position', describePosition(position)]] : []));
+      positionLine.set(
+        new Map(isHeld ? [['position', describePosition(position, getTranslate())]] : []),
+      );
     },
     remove: stopDragging,
   };

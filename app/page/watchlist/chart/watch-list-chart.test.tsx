@@ -23,6 +23,7 @@ const order = (orderId: string, fields: Partial<BrokerOrder>): BrokerOrder =>
     symbol: 'SPY',
     action: 'SELL',
     orderType: 'LMT',
+    role: 'parent',
     totalQuantity: 10,
     lmtPrice: null,
     auxPrice: null,
@@ -154,10 +155,27 @@ describe('orders on the chart', () => {
     expect(findLine(limitY + 15)).toBe(stopY);
   });
 
+  it('are labelled at the edge beyond which they lie, and dragged from there', async () => {
+    const exits = [
+      order('target', { role: 'take-profit', lmtPrice: 110 }),
+      order('stop', { role: 'stop-loss', auxPrice: 95 }),
+    ];
+    await open({ data: minutes(200), activeOrders: exits });
+    const labels = (await read()).filter(({ text }) => /[↑↓]$/.test(text));
+    expect(new Set(labels.map(({ text }) => text))).toEqual(
+      new Set(['TP 10  110.00 ↑', 'SL 10  95.00 ↓']),
+    );
+    await drag(labels.findLast(({ text }) => text.startsWith('SL'))!.y, 250);
+    expect(onOrderEdit).toHaveBeenCalledOnce();
+    const [request] = onOrderEdit.mock.calls[0]!;
+    expect(request).toMatchObject({ orderId: 'stop', originalPrice: 95 });
+    expect(Math.abs(request.newPrice - 100)).toBeLessThan(2);
+  });
+
   it('request nothing after a mere click, or if filled during the drag', async () => {
     await open({ data: minutes(200), activeOrders: [limit, stop] });
     const y = findLine(0);
-    await drag(y, y);
+    await drag(y, y + 2);
     const mouse = (type: string, clientY: number) =>
       chart()
         .querySelector('canvas')!

@@ -83,7 +83,6 @@ export function WatchListChart({
         isDrawing={() => tool !== null}
         onPress={drawing.press}
         onOrderEdit={onOrderEdit}
-        getDragText={() => t('watchlist.chart.dragOrder')}
         getOverlays={() => overlay.current?.children ?? []}
         onHover={(time) => pointer.set({ time })}
         onVisibleBars={onVisibleBarsChange}

@@ -110,7 +110,7 @@ export const WatchlistRow = memo(function WatchlistRow({ symbol, isTabStop }: Wa
         aria-pressed={isSelected}
         onClick={() => selectSymbol(desk, symbol)}
         className={classNames(
-          'grid w-full grid-cols-[minmax(0,1fr)_auto] gap-x-2 rounded-sm border px-3 py-1.5 text-left transition-colors focus-visible:-outline-offset-2',
+          'grid w-full grid-cols-[minmax(0,1fr)_auto] gap-x-2 rounded-sm border px-3 py-1.5 text-start transition-colors focus-visible:-outline-offset-2',
           isSelected
             ? 'border-accent/40 bg-accent/8 shadow-[0_0_16px_rgb(0_217_113/0.08)]'
             : 'border-transparent hover:bg-white/4',
@@ -123,7 +123,7 @@ export const WatchlistRow = memo(function WatchlistRow({ symbol, isTabStop }: Wa
             className={classNames('size-1.5 shrink-0 rounded-full', dotColors[item.status])}
           />
         </span>
-        <span className="figure text-end text-lg leading-5 font-medium">
+        <span className="figure justify-self-end text-lg leading-5 font-medium">
           {primaryPrice === null ? absentFigure : formatOrderPrice(primaryPrice)}
         </span>
         <span className="col-start-2 row-start-2 flex h-4 justify-end">
@@ -148,7 +148,7 @@ export const WatchlistRow = memo(function WatchlistRow({ symbol, isTabStop }: Wa
           focusNeighbor(currentTarget);
           removeSymbol(desk, symbol);
         }}
-        className="absolute top-0.5 right-29 opacity-0 group-hover:opacity-100 focus-visible:opacity-100"
+        className="absolute top-0.5 end-29 opacity-0 group-hover:opacity-100 focus-visible:opacity-100"
       >
         <X size={13} />
       </IconButton>
