@@ -83,7 +83,7 @@ function openDesk(): Promise<Page> {
 test('approving a match submits one order, and an alert is shown once', async () => {
   await server.call(`/api/client-strategies/${strategy.id}`, { method: 'PUT', body: strategy });
   const page = await openDesk();
-  const waiting = page.getByRole('region', { name: 'Waiting for your approval' });
+  const waiting = page.getByRole('region', { name: 'Strategy orders' });
   const card = waiting.getByRole('article', { name: `BUY 1 ${symbol}` });
   await card.waitFor();
   expect((await read<DailyTradesSnapshot>('/api/orders/daily-trades')).executions).toEqual([]);

@@ -32,6 +32,32 @@ class Sums {
   }
 }
 
+/**
+ * Interactive Brokers counts the commission of an opening trade only in the P&L of the trades that
+ * close its position. Returns the commissions that are in the trades' own P&L.
+ */
+function sumCountedCommissions(trades: readonly TradeRecord[]): number {
+  const waiting = new Map<string, { shares: number; commission: number }>();
+  let sum = 0;
+  for (const trade of trades) {
+    const { symbol, absQuantity, commission, realizedPnl } = trade;
+    const opened = waiting.get(symbol) ?? { shares: 0, commission: 0 };
+    if (isClosing(trade)) {
+      const part = Math.min(1, ratio(absQuantity, opened.shares));
+      sum += commission + opened.commission * part;
+      opened.commission *= 1 - part;
+      opened.shares *= 1 - part;
+    } else if (realizedPnl === 0) {
+      opened.commission += commission;
+      opened.shares += absQuantity;
+    } else {
+      sum += commission;
+    }
+    waiting.set(symbol, opened);
+  }
+  return sum;
+}
+
 function aggregateTrades(trades: readonly TradeRecord[]): TradeAggregate {
   const { totals, closingTrades, bestTrade, worstTrade } = measureTrades(trades);
   const { netPnl, commissions, winningTrades, losingTrades, winRate, avgTradePnl } = totals;
@@ -47,7 +73,7 @@ function aggregateTrades(trades: readonly TradeRecord[]): TradeAggregate {
   return {
     netPnl,
     // Commissions are negative.
-    grossPnl: netPnl - commissions,
+    grossPnl: netPnl - sumCountedCommissions(trades),
     commissions,
     trades: trades.length,
     aggregatedTrades: countDecisions(trades),

@@ -9,6 +9,8 @@ import { createLogger } from '../platform/logger';
 import { APP_FILES_ROOT } from '../python-runtime';
 import { runPythonScript } from '../python-runtime/run-script';
 import type { BrokerId, BrokerStatusReport } from '../shared/broker-records';
+import type { TradeRecord } from '../shared/trading-performance';
+import { reportMonth } from './month-report';
 import { createTradingPerformanceContext, registerTradingPerformanceRoutes } from '.';
 
 let folder: string;
@@ -91,6 +93,25 @@ async function keep(trades: Trade[], commission: number, source: BrokerId = 'sim
 }
 
 const about = (value: number) => expect.closeTo(value, 4) as number;
+
+test('gross P&L leaves out the commissions of what is still open', async () => {
+  const trade = (symbol: string, quantity: number, realizedPnl: number) =>
+    ({
+      symbol,
+      quantity,
+      absQuantity: Math.abs(quantity),
+      realizedPnl,
+      commission: -1,
+      tradeDate: '2026-03-02',
+    }) as TradeRecord;
+  // As Interactive Brokers reports them: half of SPY is sold, for 20 before commissions.
+  const trades = [trade('SPY', 100, 0), trade('QQQ', 10, 0), trade('SPY', -50, 18.5)];
+  const report = await reportMonth(
+    () => Promise.resolve({ trades, days: ['2026-03-02'], updatedAt: null }),
+    {},
+  );
+  expect(report.totals).toMatchObject({ netPnl: 18.5, grossPnl: 20, commissions: -3 });
+});
 
 test.each([
   {

@@ -50,7 +50,9 @@ function Total({
   );
 }
 
-function useColumns(): Column<DailyTradeGroup>[] {
+function useColumns(
+  findStrategyName: DailyTradesPanelProps['findStrategyName'],
+): Column<DailyTradeGroup>[] {
   const { t } = useI18n();
   return [
     {
@@ -106,9 +108,14 @@ function useColumns(): Column<DailyTradeGroup>[] {
       cell: ({ orderRef }) => {
         if (!orderRef) return absentFigure;
         const { text, tone } = tagOf(orderRef);
+        const strategy = findStrategyName?.(orderRef);
+        const isPlain = text === 'MAN';
         return (
-          <span title={orderRef}>
-            <Badge tone={tone}>{text}</Badge>
+          <span title={orderRef} className="flex items-center gap-1.5">
+            {strategy && <bdi className="max-w-32 truncate">{strategy}</bdi>}
+            {!(isPlain && strategy) && (
+              <Badge tone={tone}>{isPlain ? t('dailyTrades.manual') : text}</Badge>
+            )}
           </span>
         );
       },
@@ -141,6 +148,8 @@ interface DailyTradesPanelProps {
   externalData: DailyTradesView | null;
   externalLoading?: boolean;
   externalError: string | null;
+  /** Returns the name of the rule strategy that sent an order, or undefined. */
+  findStrategyName?: (orderRef: string) => string | undefined;
   onRefresh: () => void;
 }
 
@@ -149,13 +158,19 @@ export function DailyTradesPanel({
   externalData,
   externalLoading = false,
   externalError,
+  findStrategyName,
   onRefresh,
 }: DailyTradesPanelProps) {
   const { t } = useI18n();
-  const columns = useColumns();
+  const columns = useColumns(findStrategyName);
   const executions = externalData?.executions;
   const groups = useMemo(() => groupExecutions(executions ?? []), [executions]);
   const totals = sumUpDay(groups);
+  const notes = [
+    t('dailyTrades.orders', { count: groups.length }),
+    totals.closingCount !== null && t('dailyTrades.closed', { count: totals.closingCount }),
+    !groups.every(isInDollars) && t('dailyTrades.dollarTotals'),
+  ];
 
   if (externalLoading && !externalData) {
     return (
@@ -170,10 +185,7 @@ export function DailyTradesPanel({
     <Panel
       flush
       title={t('dailyTrades.title')}
-      note={
-        t('dailyTrades.summary', { orders: groups.length, closed: totals.closingCount }) +
-        (groups.every(isInDollars) ? '' : ` · ${t('dailyTrades.dollarTotals')}`)
-      }
+      note={notes.filter(Boolean).join(' · ')}
       actions={
         <IconButton
           size="small"

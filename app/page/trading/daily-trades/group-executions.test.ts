@@ -71,7 +71,7 @@ it.each([
   [
     'a broker that doesn’t report P&L',
     [fill({ commission: null, realizedPnL: null })],
-    { closingCount: 0, winRate: null, commission: 0, realizedPnL: null, netPnL: null },
+    { closingCount: null, winRate: null, commission: 0, realizedPnL: null, netPnL: null },
   ],
 ])('computes the day totals of %s', (_name, executions, expected) => {
   const totals = sumUpDay(groupExecutions(executions));

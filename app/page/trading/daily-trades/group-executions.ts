@@ -67,7 +67,7 @@ export function groupExecutions(executions: BrokerExecution[]): DailyTradeGroup[
 
 /** Totals are null when the broker doesn't report them, and 0 for a day without trades. */
 export interface DayTotals {
-  closingCount: number;
+  closingCount: number | null;
   /** Percent of the closing orders. */
   winRate: number | null;
   commission: number;
@@ -96,7 +96,9 @@ export function sumUpDay(orders: DailyTradeGroup[]): DayTotals {
     netPnL: sumKnown(results) ?? 0,
   };
   const isUnreported = results.length > 0 && results.every((result) => result === null);
-  return isUnreported ? { ...totals, winRate: null, realizedPnL: null, netPnL: null } : totals;
+  return isUnreported
+    ? { ...totals, closingCount: null, winRate: null, realizedPnL: null, netPnL: null }
+    : totals;
 }
 
 /** Derives an order's origin from keywords in its reference; the first match wins. */

@@ -294,6 +294,8 @@ it('closes a position with an order that can’t open one, and reverses it with 
   await button('Route Sell Order').click();
   await expect.poll(() => sent).toHaveLength(1);
   await page.getByLabelText('Quantity').fill('11');
+  const effect = 'closes your position of 10 and opens a short one of 1, without a stop loss';
+  await expect.element(page.getByText(effect)).toBeVisible();
   await button('Route Sell Order').click();
   await expect.poll(() => sent).toHaveLength(2);
   expect(sent.map(({ body }) => 'closesOnly' in (body as object))).toEqual([true, false]);

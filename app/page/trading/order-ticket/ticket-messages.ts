@@ -11,6 +11,7 @@ import type {
 import { describeLostExits, type PositionExitReply } from '../../../shared/position-exits';
 import { judgeSubmission } from '../../../shared/submitted-orders';
 import { requestErrorText } from '../../foundation/api';
+import { formatInteger } from '../../foundation/format';
 import { translateCodedText, type Translate } from '../../foundation/i18n';
 import { writeOrderId } from '../order-id';
 import { describeOrderPrice, formatOrderPrice } from '../order-prices';
@@ -70,6 +71,16 @@ export const stopPassed: TicketMessage = {
   tone: 'warning',
   write: (t) => t('tradingOrders.stopPassed'),
 };
+
+/** For an order that closes the whole position and goes on beyond it, where it has no exits. */
+export const turnsPosition = (held: number, quantity: number): TicketMessage => ({
+  tone: 'warning',
+  write: (t) =>
+    t(held > 0 ? 'tradingOrders.turnsShort' : 'tradingOrders.turnsLong', {
+      held: formatInteger(Math.abs(held)),
+      opened: formatInteger(quantity - Math.abs(held)),
+    }),
+});
 
 export const isOtherSecurity = (held: Instrument): TicketMessage => ({
   tone: 'warning',

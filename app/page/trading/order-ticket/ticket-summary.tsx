@@ -116,14 +116,15 @@ export function TicketSummary(props: TicketSummaryProps) {
         </div>
         <dl>
           <Row title={t('tradingOrders.ticket')}>
-            <span
+            <BidiText
+              as="span"
               className={classNames(
                 'text-lg font-semibold',
                 side === 'buy' ? 'text-gain' : 'text-loss',
               )}
             >
-              {side.toUpperCase()} {quantity > 0 ? formatInteger(quantity) : absentFigure} {symbol}
-            </span>
+              {`${t(`portfolio.action.${side}`)} ${quantity > 0 ? formatInteger(quantity) : absentFigure} ${symbol}`}
+            </BidiText>
           </Row>
           <Row title={t('tradingOrders.price')}>
             <span className="text-lg font-semibold">

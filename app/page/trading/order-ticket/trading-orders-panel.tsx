@@ -12,7 +12,13 @@ import { ExitEntryFields } from './exit-entry';
 import { useExplainer } from './explainer';
 import { chooseSide, enterPrice, enterQuantity } from './field-changes';
 import { quantityPresets } from './order-logic';
-import { exitsStillOpen, heldUntilOpen, isOtherSecurity, stopPassed } from './ticket-messages';
+import {
+  exitsStillOpen,
+  heldUntilOpen,
+  isOtherSecurity,
+  stopPassed,
+  turnsPosition,
+} from './ticket-messages';
 import { TicketReadouts, type MarketReadout } from './ticket-readouts';
 import { TicketMessageLine, TicketSummary } from './ticket-summary';
 import { useOrderTicket, type OrderTicketProps } from './use-order-ticket';
@@ -39,9 +45,9 @@ function EditBanner({ edit, onCancel }: { edit: OrderEditRequest; onCancel: () =
         <BidiText className="truncate font-medium text-warn">
           {t('tradingOrders.editingOrder', { id: writeOrderId(orderId) })}
         </BidiText>
-        <p className="figure truncate text-sm text-soft">
-          {action} {quantity} {symbol} @ {formatOrderPrice(originalPrice)}
-        </p>
+        <BidiText className="truncate text-sm text-soft">
+          {`${t(action === 'BUY' ? 'portfolio.action.buy' : 'portfolio.action.sell')} ${quantity} ${symbol} @ ${formatOrderPrice(originalPrice)}`}
+        </BidiText>
       </div>
       <IconButton size="small" label={t('tradingOrders.cancelEditing')} onClick={onCancel}>
         <X size={14} />
@@ -60,6 +66,8 @@ export function TradingOrdersPanel(props: OrderTicketProps & MarketReadout) {
   const { side, orderType, prices } = ticket;
   // An edit request for another symbol leaves the fields alone.
   const isEditing = ticket.edit !== null;
+  const held = props.openPositionQuantity ?? 0;
+  const closesShares = !isEditing && !figures.takesExits;
   const isBelowOne = figures.quantity === 0 && Number(ticket.quantity) > 0;
 
   // Editing an order focuses its price field.
@@ -249,6 +257,9 @@ export function TradingOrdersPanel(props: OrderTicketProps & MarketReadout) {
         {ticket.message && <TicketMessageLine {...ticket.message} shownSymbol={symbol} />}
         {leftoverExits.length > 0 && (
           <TicketMessageLine {...exitsStillOpen(leftoverExits)} shownSymbol={symbol} />
+        )}
+        {closesShares && figures.quantity > Math.abs(held) && (
+          <TicketMessageLine {...turnsPosition(held, figures.quantity)} shownSymbol={symbol} />
         )}
         {figures.isStopPassed && <TicketMessageLine {...stopPassed} shownSymbol={symbol} />}
         {orderTicket.waitsForOpen && <TicketMessageLine {...heldUntilOpen} shownSymbol={symbol} />}

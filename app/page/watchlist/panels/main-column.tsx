@@ -1,4 +1,5 @@
 import { useLayoutEffect, useRef } from 'react';
+import { isOrderOf } from '../../../shared/strategy-order-rules';
 import { translateCodedText, useI18n } from '../../foundation/i18n';
 import { useStore } from '../../foundation/store';
 import { DailyTradesPanel } from '../../trading';
@@ -22,11 +23,13 @@ function DailyTrades() {
   const trades = useStore(desk.broker, (state) => state.trades);
   const isLoading = useStore(desk.broker, (state) => state.areTradesLoading);
   const error = useStore(desk.broker, (state) => state.tradesError);
+  const strategies = useStore(desk.strategies, (state) => state.documents);
   return (
     <DailyTradesPanel
       externalData={trades}
       externalLoading={isLoading}
       externalError={error && translateCodedText(t, error)}
+      findStrategyName={(orderRef) => strategies.find(({ id }) => isOrderOf(id, orderRef))?.name}
       onRefresh={() => void loadDailyTrades(desk, { forceRefresh: true })}
     />
   );

@@ -3,7 +3,7 @@
  * offers.
  */
 import type { StockAnalysis } from '../../../shared/stock-analysis';
-import { normalizeSymbol } from '../../../shared/symbols';
+import { isSameSymbol, normalizeSymbol } from '../../../shared/symbols';
 import type { StockAnalysisAction } from '../../ai-panels';
 import { absentFigure } from '../../foundation/format';
 import type { Translate } from '../../foundation/i18n';
@@ -61,6 +61,10 @@ function toOrderPrefill(desk: Desk, analysis: StockAnalysis, t: Translate): Orde
   const { lastPrice } = getSelectedQuote(desk);
   const price = entry ?? lastPrice;
   const profitDirection = side === 'short' ? -1 : 1;
+  const symbol = toListedSymbol(desk, analysis.symbol);
+  const held =
+    desk.broker.get().account?.positions.find((position) => isSameSymbol(position.symbol, symbol))
+      ?.position ?? 0;
   const percentTo = (level: number | null, direction: number) =>
     level !== null && price ? ((direction * (level - price)) / price) * 100 : null;
   // A limit order beyond the market would fill at once, without waiting for the breakout.
@@ -69,7 +73,9 @@ function toOrderPrefill(desk: Desk, analysis: StockAnalysis, t: Translate): Orde
     lastPrice !== null &&
     profitDirection * (price - lastPrice) > lastPrice * MIN_BREAKOUT;
   return {
-    symbol: toListedSymbol(desk, analysis.symbol),
+    symbol,
+    // An order against the position can't have exits, so it only closes.
+    quantity: held * profitDirection < 0 ? Math.floor(Math.abs(held)) : null,
     side: side === 'short' ? 'sell' : 'buy',
     orderType: isBreakout ? 'stop' : 'limit',
     limitPrice: price,

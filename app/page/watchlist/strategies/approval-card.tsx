@@ -43,7 +43,7 @@ interface ApprovalCardProps {
   onClose: () => void;
 }
 
-/** An order that a strategy wants to send. Once it is sent, shows what went wrong. */
+/** An order that a strategy wants to send or has sent, and what went wrong with it. */
 export function ApprovalCard({ record, onApprove, onReject, onClose }: ApprovalCardProps) {
   const { t } = useI18n();
   const now = useMinuteClock();
@@ -72,6 +72,7 @@ export function ApprovalCard({ record, onApprove, onReject, onClose }: ApprovalC
           <span className="figure">{describePrice(payload)}</span>
           {profit && <span className="figure text-sm text-soft">TP {profit}</span>}
           {loss && <span className="figure text-sm text-soft">SL {loss}</span>}
+          {isAccepted && <Badge tone="info">{t('strategyApprovals.sent')}</Badge>}
           {status === 'error' && (
             <Badge tone="warn">
               {t(isUnsent ? 'strategyApprovals.notSent' : 'strategyApprovals.failed')}

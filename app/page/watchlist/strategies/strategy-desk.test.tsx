@@ -180,6 +180,21 @@ it('shows an automatically sent order if one of its exits was refused', async ()
   await expect.element(card).not.toBeInTheDocument();
 });
 
+it('says what a live strategy has sent, in a card and a desktop notification', async () => {
+  const notify = vi.fn(() => Promise.resolve({ ok: true }));
+  vi.stubGlobal('nimbrelNotifications', { show: notify });
+  desk.strategies.set({ documents: [strategy({ definition: completeDefinition })] });
+  setPrice('SPY', 500);
+  sendOrder = () => Response.json({ success: true, brokerResponse: { orders: [] } });
+  show();
+  const card = page.getByRole('article', { name: /^BUY \d+ SPY$/ });
+  await expect.element(card).toHaveTextContent(/Sent.*Always/);
+  expect(notify).toHaveBeenCalledOnce();
+  expect(notify).toHaveBeenCalledWith(expect.objectContaining({ title: 'Always' }));
+  await card.getByRole('button', { name: 'Close' }).click();
+  await expect.element(card).not.toBeInTheDocument();
+});
+
 it('shows a failed live order until the user closes it', async () => {
   desk.strategies.set({ documents: [strategy({ definition: completeDefinition })] });
   setPrice('SPY', 500);

@@ -9,6 +9,7 @@ import { useDesk } from '../desk/desk';
 import { ApprovalCard } from './approval-card';
 import { isHeldUntilOpen } from './record-error';
 import { useClosedCards } from './use-closed-cards';
+import { useSentLiveOrders } from './use-sent-live-orders';
 import { useStrategies } from './use-strategies';
 
 /**
@@ -17,7 +18,10 @@ import { useStrategies } from './use-strategies';
  */
 const SETTLE_MS = 600;
 
-/** Runs strategies and alerts, and shows the orders that wait for approval or have failed. */
+/**
+ * Runs strategies and alerts, and shows their orders: those that wait for approval, that have
+ * failed, or that were sent without approval.
+ */
 export function StrategyDesk() {
   const { t } = useI18n();
   const desk = useDesk();
@@ -29,11 +33,14 @@ export function StrategyDesk() {
 
   const closedCards = useClosedCards();
   const now = useMinuteClock().getTime();
+  const sentLive = useSentLiveOrders(desk, records);
   const isOutdated = (record: StrategyExecutionRecord) =>
     isHeldUntilOpen(record) && !waitsForOpen(record.payload, record.account?.broker, now);
   const shown = [
     ...records.filter(({ status }) => status === 'submitting'),
-    ...failedRecords.filter((record) => !closedCards.isClosed(record.id) && !isOutdated(record)),
+    ...[...new Set([...failedRecords, ...sentLive])].filter(
+      (record) => !closedCards.isClosed(record.id) && !isOutdated(record),
+    ),
     ...pendingManualRecords,
   ].sort((first, second) => first.createdAt.localeCompare(second.createdAt));
 

@@ -2,9 +2,13 @@ import { defineTexts } from '../../../../shared/define-texts';
 
 export const portfolioTexts = defineTexts({
   'dailyTrades.title': { en: 'Daily Trades', he: 'עסקאות היום' },
-  'dailyTrades.summary': {
-    en: '{{orders}} {{orders|order|orders}} · {{closed}} {{closed|closed trade|closed trades}}',
-    he: '{{orders}} {{orders|פקודה|פקודות}} · {{closed}} {{closed|עסקה סגורה|עסקאות סגורות}}',
+  'dailyTrades.orders': {
+    en: '{{count}} {{count|order|orders}}',
+    he: '{{count}} {{count|פקודה|פקודות}}',
+  },
+  'dailyTrades.closed': {
+    en: '{{count}} {{count|closed trade|closed trades}}',
+    he: '{{count}} {{count|עסקה סגורה|עסקאות סגורות}}',
   },
   'dailyTrades.dollarTotals': { en: 'totals in US dollars only', he: 'סיכומים בדולר בלבד' },
   'dailyTrades.winRate': { en: 'Win Rate', he: 'אחוז הצלחה' },
@@ -23,6 +27,8 @@ export const portfolioTexts = defineTexts({
 
   'dailyTrades.side.buy': { en: 'BUY', he: 'קנייה' },
   'dailyTrades.side.sell': { en: 'SELL', he: 'מכירה' },
+
+  'dailyTrades.manual': { en: 'MAN', he: 'ידני' },
 
   'dailyTrades.column.symbol': { en: 'Symbol', he: 'סימול' },
   'dailyTrades.column.side': { en: 'Side', he: 'כיוון' },

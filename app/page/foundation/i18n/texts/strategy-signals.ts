@@ -25,10 +25,15 @@ export const strategySignalsTexts = defineTexts({
   'strategySignals.expiresIn': { en: 'Expires in {{time}}', he: 'פג בעוד {{time}}' },
   'strategySignals.notificationTitle': { en: 'New strategy signal', he: 'איתות חדש מאסטרטגיה' },
 
-  'strategyApprovals.title': { en: 'Waiting for your approval', he: 'ממתין לאישורכם' },
+  'strategyApprovals.title': { en: 'Strategy orders', he: 'פקודות של אסטרטגיות' },
   'strategyApprovals.approve': { en: 'Approve', he: 'אישור' },
   'strategyApprovals.reject': { en: 'Reject', he: 'דחייה' },
   'strategyApprovals.failed': { en: 'Order not confirmed', he: 'הפקודה לא אושרה אצל הברוקר' },
+  'strategyApprovals.sent': { en: 'Sent', he: 'נשלחה' },
+  'strategyApprovals.hasSent': {
+    en: 'Sent an order: {{side}} {{quantity}} {{symbol}}',
+    he: 'נשלחה פקודה: {{side}} {{quantity}} {{symbol}}',
+  },
   'strategyApprovals.notSent': { en: 'Not sent', he: 'לא נשלחה' },
   'strategyApprovals.exitNotSent': {
     en: 'The strategy wanted to close this position. Check whether it is still open.',

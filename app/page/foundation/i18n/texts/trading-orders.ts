@@ -57,8 +57,8 @@ export const tradingOrdersTexts = defineTexts({
   },
   'tradingOrders.takeProfitToggleLabel': { en: 'Toggle take profit', he: 'הפעלת טייק-פרופיט' },
   'tradingOrders.enableTp': { en: 'Enable TP', he: 'הפעלת TP' },
-  'tradingOrders.on': 'ON',
-  'tradingOrders.off': 'OFF',
+  'tradingOrders.on': { en: 'ON', he: 'פעיל' },
+  'tradingOrders.off': { en: 'OFF', he: 'כבוי' },
   'tradingOrders.percentPlaceholder': { en: 'e.g. 0.5%, 2.5%', he: 'למשל 0.5%, 2.5%' },
   'tradingOrders.target': { en: 'Target', he: 'יעד' },
   'tradingOrders.quantity': { en: 'Quantity', he: 'כמות' },
@@ -151,6 +151,14 @@ export const tradingOrdersTexts = defineTexts({
   'tradingOrders.stopPassed': {
     en: 'The market has already passed this stop loss, which is measured from your limit price: it would trigger as soon as the order fills. Move the limit closer to the market.',
     he: 'השוק כבר עבר את הסטופ-לוס הזה, שנמדד ממחיר הלימיט שלכם: הוא יופעל מיד עם ביצוע הפקודה. קרבו את הלימיט למחיר השוק.',
+  },
+  'tradingOrders.turnsShort': {
+    en: 'This closes your position of {{held}} and opens a short one of {{opened}}, without a stop loss. To only close, enter {{held}}.',
+    he: 'הפקודה סוגרת את הפוזיציה שלכם ({{held}}) ופותחת פוזיציית שורט של {{opened}}, ללא סטופ-לוס. כדי לסגור בלבד, הזינו {{held}}.',
+  },
+  'tradingOrders.turnsLong': {
+    en: 'This closes your short position of {{held}} and opens a long one of {{opened}}, without a stop loss. To only close, enter {{held}}.',
+    he: 'הפקודה סוגרת את פוזיציית השורט שלכם ({{held}}) ופותחת פוזיציית לונג של {{opened}}, ללא סטופ-לוס. כדי לסגור בלבד, הזינו {{held}}.',
   },
   'tradingOrders.otherSecurity': {
     en: 'Your {{symbol}} ({{listing}}) is another security. This order is for the US share {{symbol}} and can’t close it.',
