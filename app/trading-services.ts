@@ -23,6 +23,7 @@ import {
 } from './market_data';
 import type { EventChannel } from './platform/event-channel';
 import {
+  countClosableShares,
   createPythonStrategyRunner,
   listSignals,
   registerPythonStrategyLab,
@@ -83,6 +84,7 @@ export function createTradingServices({
     push: brokerPush,
     protection,
     readSignals: () => listSignals({ limit: MAX_SIGNALS }),
+    countStrategyShares: countClosableShares,
     announce: announceStrategyOrder,
   });
 

@@ -195,6 +195,7 @@ test('closing a position cancels the strategy’s orders that would open another
         closePosition(openAccount(broker, config), readExit(exit, 0), {
           protection: { displace: () => [], settle: () => undefined },
           readSignals: () => [],
+          countStrategyShares: () => 0,
           announce: async () => {},
           now: () => Date.parse(clock.time),
         }),

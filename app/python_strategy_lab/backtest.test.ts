@@ -9,8 +9,8 @@ import { barSizeToSeconds } from '../shared/bar-sizes';
 import type { BacktestReply } from '../shared/python-strategies';
 import { backtestPostedCode, buildBacktestArgs } from './backtest';
 import { BACKTEST_SCRIPT, EXAMPLE_STRATEGY } from './config';
+import { FLAT } from './positions/positions';
 import { runLiveEval, snapshotPosition } from './runner/live-eval';
-import { flatPosition } from './storage/runtime-state';
 
 const { dataRoot } = await vi.hoisted(() => import('../../tests/helpers/own-data-root'));
 
@@ -294,7 +294,7 @@ test('the session times enable extended hours unless the request sets them', () 
 function evaluateLive(code: string) {
   const file = path.join(dataRoot, 'strategy.py');
   writeFileSync(file, code);
-  return runLiveEval(file, toBars([at(100)], 60_000), snapshotPosition(flatPosition(), []), {});
+  return runLiveEval(file, toBars([at(100)], 60_000), snapshotPosition(FLAT, []), {});
 }
 
 test('a live evaluation turns NaN into null and knows New York time without a zone database', async () => {
@@ -305,7 +305,28 @@ from zoneinfo import ZoneInfo
 def evaluate(*_):
     offsets = [f"{datetime(2026, 3, day, 12, tzinfo=ZoneInfo('America/New_York')):%z}" for day in (7, 8)]
     return {"stop_loss": float("nan"), "debug": offsets}`);
-  expect(reply).toEqual({ ok: true, decision: { stop_loss: null, debug: ['-0500', '-0400'] } });
+  expect(reply).toMatchObject({
+    ok: true,
+    decision: { levels: { stop_loss: null }, debug: ['-0500', '-0400'] },
+  });
+});
+
+test('a decision of enum members and fractions means the same live as in a backtest', async () => {
+  const code = `
+from enum import Enum
+from fractions import Fraction
+class Action(str, Enum):
+    BUY = "enter_long"
+def evaluate(bars, position, params):
+    return {"action": Action.BUY, "stop_loss": Fraction(95)}`;
+  expect(await backtest(code, [at(100), at(90)])).toMatchObject({
+    trades: [{ quantity: 100, reason: 'stop_loss' }],
+    problems: [],
+  });
+  expect(await evaluateLive(code)).toMatchObject({
+    decision: { action: 'enter_long', levels: { stop_loss: 95 }, quantity: 100 },
+    problem: null,
+  });
 });
 
 test('a live evaluation in an endless loop is killed after its timeout', async () => {

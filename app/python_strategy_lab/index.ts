@@ -1,3 +1,4 @@
+export { countClosableShares } from './positions/positions';
 export { registerPythonStrategyLab } from './routes';
 export { StrategyBarFeed } from './runner/bar-feed';
 export { createPythonStrategyRunner } from './runner/runner';

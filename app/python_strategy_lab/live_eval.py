@@ -13,7 +13,7 @@ from typing import Any, Dict
 
 sys.path.insert(0, os.path.dirname(os.path.dirname(os.path.abspath(__file__))))
 
-from helper_lib.strategy_lab.replay import bracket_exit
+from helper_lib.strategy_lab.replay import bracket_exit, entry_quantity
 from helper_lib.strategy_lab.reply import reply_and_exit
 from helper_lib.strategy_lab.schedule import Schedule
 from helper_lib.strategy_lab.strategy import Strategy
@@ -39,7 +39,11 @@ def evaluate_once() -> Dict[str, Any]:
     for bar in bars:
         strategy.add_bar(bar)
     decision, problem = strategy.decide(position)
-    return {"decision": decision or None, **({"problem": problem.text} if problem else {})}
+    quantity = entry_quantity(params, decision.signal_price)
+    return {
+        "decision": {**decision._asdict(), "quantity": quantity},
+        "problem": problem and problem.text,
+    }
 
 
 if __name__ == "__main__":

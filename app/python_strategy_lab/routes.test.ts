@@ -9,18 +9,19 @@ import type {
 } from '../shared/python-strategies';
 import { SIGNALS_FILE, STRATEGIES_ROOT } from './config';
 import { createPythonStrategyRunner, registerPythonStrategyLab } from './index';
-import { flatRuntimeState, writeRuntimeState } from './storage/runtime-state';
-import { recordClosedTrade } from './storage/scoreboard';
+import type { ClosedTrade } from './positions/balance';
+import { openLedger } from './positions/ledger';
+import { writeLedgers } from './positions/ledgers';
 import { appendSignal, listSignals } from './storage/signals';
 
 const { dataRoot } = await vi.hoisted(() => import('../../tests/helpers/own-data-root'));
 
-let held = 100;
+let held = 0;
 const runner = createPythonStrategyRunner({
   getBars: () => Promise.resolve([]),
   getAccount: async () => ({
     accountId: 'DU1',
-    positions: [{ symbol: 'SOXL', position: held }],
+    positions: [{ symbol: 'SOXL', position: held, averageCost: 10 }],
     trades: { broker: 'ib', openOrders: [], completedOrders: [], executions: [] },
   }),
 });
@@ -92,9 +93,10 @@ test('the symbol stays while a strategy is active or still holds a position', as
   expect((await change()).body['error']).toBe('Deactivate "moved" before you change its symbol.');
   await call('/moved/undeploy', {});
 
-  const state = flatRuntimeState();
-  const position = { ...state.position, side: 'long' as const, quantity: 100 };
-  writeRuntimeState('moved', { ...state, position, heldIn: 'ib DU1 SOXL' });
+  const own = { shares: 100, price: 10, openedAt: '', signalId: '' };
+  held = 100;
+  const opening = { strategies: { moved: own }, user: 0 };
+  writeLedgers({ 'ib DU1 SOXL': { ...openLedger('2026-03-02'), opening } });
   expect((await change()).body['error']).toContain('"moved" still holds 100 SOXL (long).');
   held = 0;
   expect((await change()).body).toMatchObject({ strategy: { symbol: 'TQQQ' } });
@@ -120,10 +122,15 @@ test.each([
 
 test('the scoreboard sums up closed trades and is reset by the next deploy', async () => {
   await save({ id: 'tally' });
-  const trade = { entryPrice: 10, quantity: 1, reason: '', entryDate: null, exitDate: null };
-  for (const exitPrice of [5, 13, 9, 10, null]) {
-    recordClosedTrade('tally', { ...trade, side: 'short', exitPrice });
-  }
+  const trades = [5, 13, 9, 10].map((exitPrice, second) => ({
+    strategyId: 'tally',
+    side: 'short',
+    quantity: 1,
+    entryPrice: 10,
+    exitPrice,
+    exitDate: `2026-03-02T15:00:0${second}Z`,
+  }));
+  writeLedgers({ ledger: { ...openLedger('2026-03-02'), trades: trades as ClosedTrade[] } });
   expect((await call('/tally/performance')).body['performance']).toMatchObject({
     trades: 4,
     totalPnl: 3,

@@ -11,6 +11,7 @@ import { backtestPostedCode, backtestSavedStrategy } from './backtest';
 import { seedExampleStrategy } from './example-strategy';
 import { generateLabInfographic } from './infographic';
 import { positiveOr } from './numbers';
+import { readPerformance } from './positions/scoreboard';
 import { readActivity } from './storage/activity-log';
 import { clearDeployment, isDeployed, listDeployments, setDeployment } from './storage/deployments';
 import {
@@ -21,7 +22,6 @@ import {
   savePythonStrategy,
 } from './storage/registry';
 import { readRuntimeState } from './storage/runtime-state';
-import { readPerformance } from './storage/scoreboard';
 import { ackSignal, listSignals } from './storage/signals';
 
 const BASE = '/api/python-strategies';
@@ -33,7 +33,7 @@ interface LabOptions {
   /** Without it, run-once returns 503. */
   runner?: {
     runOnce(id: string): Promise<Omit<RunOnceReply, 'success'>>;
-    forgetClosedPosition(id: string): Promise<void>;
+    followStopped(id: string): Promise<void>;
   };
 }
 
@@ -79,7 +79,7 @@ function answer(
 function withLiveState(meta: PythonStrategyMeta): PythonStrategyMeta {
   if (!isDeployed(meta)) return meta;
   const { problem } = readRuntimeState(meta.id);
-  return { ...meta, performance: readPerformance(meta.id), problem };
+  return { ...meta, performance: readPerformance(meta), problem };
 }
 
 const findStrategy = (id: string) => requireStrategy(getPythonStrategy(id));
@@ -116,7 +116,7 @@ export function registerPythonStrategyLab({ app, runner }: LabOptions): void {
 
   async function save({ body }: Call) {
     // A stopped strategy isn't ticked, so its position may be out of date.
-    await runner?.forgetClosedPosition(readText(body['id']));
+    await runner?.followStopped(readText(body['id']));
     return { strategy: savePythonStrategy(body) };
   }
 
@@ -138,7 +138,7 @@ export function registerPythonStrategyLab({ app, runner }: LabOptions): void {
   post('/:id/undeploy', ({ id }) => ({ strategy: requireStrategy(clearDeployment(id)) }));
   post('/:id/run-once', runOnce, 400);
   get('/:id/activity', ({ id }) => ({ activity: readActivity(findStrategy(id).id) }));
-  get('/:id/performance', ({ id }) => ({ performance: readPerformance(findStrategy(id).id) }));
+  get('/:id/performance', ({ id }) => ({ performance: readPerformance(findStrategy(id)) }));
   app.post(`${BASE}/:id/infographic`, generateLabInfographic);
   post('/signals/:id/ack', acknowledge, 400);
 }

@@ -33,12 +33,10 @@ export interface ClosedTradeEntry {
   quantity: number;
   pnl: number;
   reason: string;
-  entryDate: string | null;
-  exitDate: string | null;
-  source: 'runner' | 'broker';
-  signalId: string | null;
-  brokerFillKey: string | null;
-  recordedAt: string;
+  entryDate: string;
+  exitDate: string;
+  /** Of the entry. */
+  signalId: string;
 }
 
 /** The realized P&L of a deployment. */

@@ -1,10 +1,7 @@
-import type { AccountSnapshot, BrokerOrder } from './broker-records';
+import type { AccountSnapshot } from './broker-records';
 import { canonicalSymbol } from './symbols';
 
 export type StrategySignalStatus = 'pending' | 'approved' | 'dismissed' | 'expired' | 'superseded';
-
-/** Signed shares by order id, negative for sales. */
-export type FilledShares = Record<string, number>;
 
 /**
  * A signal of a deployed Python strategy, pending until the user decides. Times are ISO 8601 UTC.
@@ -29,16 +26,8 @@ export interface StrategySignal {
   barDate: string | null;
   reason: string | null;
   kind: 'entry' | 'exit';
-  /** Only for an exit: the entry that opened its position. */
-  entrySignalId?: string | null;
-  /** Only for an exit: the day's fills in the symbol that its quantity accounts for. */
-  countedFills?: FilledShares;
-  /** Only for an exit: what the account holds in the symbol beside its position. */
-  ignoredShares?: number | null;
   /** Only for an exit: where its position is held, as `toHoldingKey` writes it. */
   heldIn?: string | null;
-  /** The `updatedAt` of the deployment that it came from. */
-  deployment?: string;
   expiredAt?: string;
   acknowledgedAt?: string;
 }
@@ -63,12 +52,4 @@ export function readSignalReference(reference: string | null | undefined) {
   const [, signalId, legEnding] =
     /^PYSTRAT-\s*(.+?)(-TP|-SL)?$/.exec(reference?.trim() ?? '') ?? [];
   return { signalId, legEnding };
-}
-
-/** Returns the id of the signal that the order's own reference names. */
-export function signalIdOfOrder(order: BrokerOrder | undefined): string | undefined {
-  return (
-    readSignalReference(order?.orderRef).signalId ??
-    readSignalReference(order?.clientOrderId).signalId
-  );
 }

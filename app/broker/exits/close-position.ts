@@ -17,7 +17,6 @@ import {
   type PositionExitReply,
   type StopLossState,
 } from '../../shared/position-exits';
-import type { StrategySignal } from '../../shared/python-strategy-signals';
 import type { StrategyExecutionRecord } from '../../shared/strategy-executions';
 import { fillsAtOnce } from '../../shared/strategy-order-rules';
 import { hasOrderEnded, judgeSubmission } from '../../shared/submitted-orders';
@@ -28,14 +27,13 @@ import { isOnSide, needsRoom, type Reduction, type Room } from './closing-orders
 import { ExitObstacleError } from './exit-obstacles';
 import { cancelOrders, reduceOrders } from './give-way';
 import { planExit, type PositionExit } from './plan-exit';
+import type { StrategyTools } from './plan-signal-exit';
 import { restoreExits } from './restore-exits';
 
 const logger = createLogger('PositionExits');
 
-export interface ExitTools {
+export interface ExitTools extends StrategyTools {
   protection: Pick<Protection, 'displace' | 'settle'>;
-  /** The newest signals of all Python strategies. */
-  readSignals: () => StrategySignal[];
   /** Writes a client strategy's exit to the execution log. Throws if it mustn't be sent. */
   announce: (record: StrategyExecutionRecord) => Promise<void>;
   now: () => number;
@@ -95,7 +93,7 @@ interface Submission {
 export async function closePosition(
   account: OpenAccount,
   exit: PositionExit,
-  { protection, readSignals, announce, now }: ExitTools,
+  { protection, announce, now, ...strategies }: ExitTools,
 ): Promise<PositionExitReply> {
   const { payload, summary, execution } = exit;
   const { side } = payload;
@@ -112,7 +110,7 @@ export async function closePosition(
     displaced: [] as readonly DisplacedExit[],
     isSubmitted: false,
   };
-  const planNow = () => planExit(account, exit, { canFillAtOnce, ...progress }, readSignals);
+  const planNow = () => planExit(account, exit, { canFillAtOnce, ...progress }, strategies);
 
   /** Returns the quantity that is left to close once the other orders have given way. */
   async function makeWay(planned: Awaited<ReturnType<typeof planNow>>): Promise<number> {

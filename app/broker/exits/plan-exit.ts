@@ -2,7 +2,7 @@ import { isSameAccount } from '../../shared/account-names';
 import type { BrokerOrder } from '../../shared/broker-records';
 import type { ManualOrderPayload, ManualOrderSummary } from '../../shared/manual-orders';
 import type { PositionExitRequest } from '../../shared/position-exits';
-import { readSignalReference, type StrategySignal } from '../../shared/python-strategy-signals';
+import { readSignalReference } from '../../shared/python-strategy-signals';
 import { isOrderOf } from '../../shared/strategy-order-rules';
 import { isSameSymbol } from '../../shared/symbols';
 import type { OpenAccount } from '../open-account';
@@ -16,7 +16,7 @@ import {
 import { countWanted } from './count-wanted';
 import { ExitObstacleError } from './exit-obstacles';
 import { planPositionExit } from './plan-position-exit';
-import { planSignalExit } from './plan-signal-exit';
+import { planSignalExit, type StrategyTools } from './plan-signal-exit';
 
 /** A validated request. */
 export interface PositionExit extends Pick<PositionExitRequest, 'account' | 'execution'> {
@@ -39,7 +39,7 @@ export async function planExit(
   account: OpenAccount,
   exit: PositionExit,
   { canFillAtOnce, cancelled, hasRoom }: PlanOptions,
-  readSignals: () => StrategySignal[],
+  { readSignals, countStrategyShares }: StrategyTools,
 ) {
   const { symbol, orderRef } = exit.payload;
   // Orders before the position, so that a stop-loss which fills in between shows in the position.
@@ -64,7 +64,8 @@ export async function planExit(
     const signals = readSignals();
     const signal = signals.find(({ id }) => id === signalId);
     if (!signal) throw new ExitObstacleError('signalUnknown');
-    const shared = { account: snapshot, trades: { ...trades, openOrders }, signals };
+    const ownShares = countStrategyShares(signal, { ...snapshot, trades });
+    const shared = { account: snapshot, trades: { ...trades, openOrders }, signals, ownShares };
     planned = planSignalExit(terms, signal, symbol, shared);
   } else {
     const strategyId = hasRoom ? undefined : exit.execution?.strategyId;

@@ -4,14 +4,7 @@ import type { StrategySignal } from '../../shared/python-strategy-signals';
 import { planSignalExit, type SharedAccount } from './plan-signal-exit';
 
 const orb = { strategyId: 'orb', side: 'buy' };
-const out = {
-  ...orb,
-  id: 'out',
-  kind: 'exit',
-  quantity: 10,
-  countedFills: { entry: 10, tp: -3 },
-  heldIn: 'ib U1 BRK.B',
-};
+const out = { ...orb, id: 'out', kind: 'exit' };
 const signals = [
   { ...orb, id: 'earlier', kind: 'exit' },
   { ...orb, id: 'in', kind: 'entry' },
@@ -45,40 +38,38 @@ const marketExit = order('market', 'strategy:a', { orderType: 'MKT', remaining: 
 interface Situation {
   position: number;
   open?: BrokerOrder[];
-  /** Shares that the take-profit has sold today. */
-  target?: number;
-  /** Its shares when the signal was raised. */
+  /** The strategy's shares, now and when the signal was raised. */
+  own?: number;
   signalled?: number;
-  /** The account's other shares when the signal was raised. */
-  ignored?: number;
-  accountId?: string;
   wanted?: number;
   isLimit?: boolean;
 }
 
 test.each<[string, Situation, string]>([
-  ['is limited to the position', { position: 4 }, '4'],
-  ['subtracts the shares that the take-profit sold', { position: 60, target: 9 }, '4'],
-  ['doesn’t sell the user’s own shares', { position: 60, target: 13 }, 'noPosition'],
+  ['is limited to the position', { position: 4, own: 4 }, '4'],
+  ['leaves the user’s own shares', { position: 60, own: 4 }, '4'],
+  ['closes nothing once the take-profit has filled', { position: 60, own: 0 }, 'noPosition'],
+  ['sells more if the user asks for it', { position: 60, own: 4, wanted: 15 }, '9'],
   [
     'of all shares replaces other strategies’ exits',
     { position: 10, open: [...foreign, ...foreignEntry] },
     '10 instead of other',
   ],
-  ['needs a position', { position: 0, open: ibBracket }, 'noPosition'],
-  ['isn’t sent to another account', { position: 10, accountId: 'U2' }, 'noPosition'],
   [
     'closes shares that the user’s short position offsets',
-    { position: -290, ignored: -300, open: [...foreign, ...ibBracket] },
+    { position: -290, open: [...foreign, ...ibBracket] },
     '10 instead of TP SL',
   ],
-  ['does not add to a short', { position: -10 }, 'noPosition'],
   [
     'cancels only its own bracket',
     { position: 60, open: [...foreign, ...ibBracket] },
     '10 instead of TP SL',
   ],
-  ['finds a bracket by its parent id', { position: 7, open: alpacaBracket }, '7 instead of TP SL'],
+  [
+    'finds a bracket by its parent id',
+    { position: 7, own: 7, open: alpacaBracket },
+    '7 instead of TP SL',
+  ],
   [
     'waits for an earlier exit order',
     { position: 60, open: [earlierExit(10), ...ibBracket] },
@@ -107,24 +98,16 @@ test.each<[string, Situation, string]>([
     'ordersWaiting',
   ],
 ])('an exit %s', (_, situation, expected) => {
-  const { position, open = [], target = 3, ignored = 0 } = situation;
-  const { accountId = 'U1', signalled = 10, wanted = signalled, isLimit = false } = situation;
-  const fill = { symbol: 'BRK.B', orderId: 'tp', action: 'SELL', quantity: target };
+  const { position, open = [], signalled = 10, own = signalled } = situation;
+  const { wanted = signalled, isLimit = false } = situation;
   const shared = {
-    account: { broker: 'ib', accountId, positions: [{ symbol: 'BRK.B', position }] },
-    trades: {
-      openOrders: open,
-      completedOrders: [order('entry', 'PYSTRAT-in')],
-      executions: [{ ...fill, orderRef: 'PYSTRAT-in-TP' }],
-    },
+    account: { positions: [{ symbol: 'BRK.B', position }] },
+    trades: { openOrders: open, completedOrders: [order('entry', 'PYSTRAT-in')] },
     signals,
+    ownShares: own,
   } as unknown as SharedAccount;
   const terms = { side: 'sell', orderType: 'market', limitPrice: null, quantity: wanted } as const;
-  const signal = {
-    ...out,
-    quantity: signalled,
-    ignoredShares: ignored,
-  } as unknown as StrategySignal;
+  const signal = { ...out, quantity: signalled } as StrategySignal;
   const plan = planSignalExit({ ...terms, canFillAtOnce: !isLimit }, signal, 'BRK-B', shared);
   if ('obstacle' in plan) {
     expect(plan.obstacle).toBe(expected);

@@ -4,10 +4,11 @@ import type {
   DailyTradesSnapshot,
 } from '../../shared/broker-records';
 import { countExitShares } from '../../shared/exit-orders';
-import { toHoldingKey, type StrategySignal } from '../../shared/python-strategy-signals';
-import { createSignalFinder, listOwnedFills } from '../../shared/signal-fills';
+import type { StrategySignal } from '../../shared/python-strategy-signals';
+import { createSignalFinder } from '../../shared/signal-fills';
 import { hasOrderEnded } from '../../shared/submitted-orders';
 import { isSameSymbol } from '../../shared/symbols';
+import type { StrategyAccount } from '../strategy-runner-feeds';
 import {
   countClosable,
   findClosingOrders,
@@ -18,11 +19,21 @@ import {
 } from './closing-orders';
 import type { ExitTerms } from './plan-position-exit';
 
+/** How the broker learns what Python strategies hold. */
+export interface StrategyTools {
+  /** The newest signals of all strategies. */
+  readSignals: () => StrategySignal[];
+  /** Returns how many shares of its strategy an exit signal may close now. */
+  countStrategyShares: (signal: StrategySignal, account: StrategyAccount) => number;
+}
+
 /** The account, with the signals of all strategies: they tell whose its orders and fills are. */
 export interface SharedAccount {
   account: AccountSnapshot;
   trades: DailyTradesSnapshot;
   signals: StrategySignal[];
+  /** What the exit may close of the strategy's shares. */
+  ownShares: number;
 }
 
 /**
@@ -35,7 +46,7 @@ export function planSignalExit(
   { side, quantity: requested, canFillAtOnce }: ExitTerms,
   signal: StrategySignal,
   symbol: string,
-  { account, trades, signals }: SharedAccount,
+  { account, trades, signals, ownShares }: SharedAccount,
 ): ExitPlan {
   const findSignal = createSignalFinder(trades, signals);
   const open = trades.openOrders.filter(
@@ -48,30 +59,22 @@ export function planSignalExit(
   const ownExits = open.filter((order) => isOwn(order, 'exit'));
   const closing = findClosingOrders(side, open);
 
-  // What the user or another strategy holds in the opposite direction hides the strategy's shares.
-  const ignored = signal.ignoredShares ?? 0;
-  const hidden = Math.max(0, side === 'sell' ? -ignored : ignored);
-  const isElsewhere = signal.heldIn && signal.heldIn !== toHoldingKey(account, symbol);
   const position =
     account.positions.find((held) => isSameSymbol(held.symbol, symbol))?.position ?? 0;
   const othersExiting = countExitShares(
     closing.filter((order) => isMarketOrder(order) && !ownExits.includes(order)),
   );
-  const total = countClosable(side, side === 'sell' ? position + hidden : position - hidden);
-  const held = isElsewhere ? 0 : Math.max(0, total - othersExiting);
+  // What the user or another strategy holds in the opposite direction hides the strategy's shares.
+  const visible = countClosable(side, position);
+  const isHidden = ownShares > visible;
+  const held = Math.max(0, Math.max(visible, ownShares) - othersExiting);
+  const strategyShares = Math.min(ownShares, held);
+  const signalled = signal.quantity ? Math.round(signal.quantity) : ownShares;
+  // The user may have asked for more.
+  const extra = Math.max(0, (requested ?? 0) - signalled);
+  const quantity = Math.min(requested ?? signalled, ownShares + extra, held);
+  if (ownShares === 0 || quantity <= 0) return { obstacle: 'noPosition' };
 
-  // The strategy's stop or target may have filled since its signal. What is left isn't its own.
-  const counted = signal.countedFills;
-  const closedSince = listOwnedFills(symbol, trades, signals)
-    .filter((fill) => fill.signal?.strategyId === signal.strategyId)
-    .map((fill) => (counted ? fill.quantity - (counted[fill.orderId] ?? 0) : 0))
-    .reduce((sum, shares) => sum + Math.max(0, side === 'sell' ? -shares : shares), 0);
-  const signalled = signal.quantity ? Math.round(signal.quantity) : held;
-  const wanted = requested ?? signalled;
-  const quantity = Math.min(wanted, Math.max(wanted, signalled) - closedSince, held);
-  if (quantity <= 0) return { obstacle: 'noPosition' };
-
-  const strategyShares = Math.min(signalled - closedSince, held);
   // The strategy repeats its exit on every bar, even while a limit order for those shares is open.
   const exiting = countExitShares(ownExits.filter((order) => closing.includes(order)));
   if (exiting > 0 && quantity + exiting > strategyShares) return { obstacle: 'alreadyExiting' };
@@ -80,7 +83,7 @@ export function planSignalExit(
     const cause = findSignal(order);
     return cause?.kind === 'entry' && cause.side !== side && cause.strategyId !== signal.strategyId;
   });
-  const closesAll = quantity === held && hidden === 0;
+  const closesAll = quantity === held && !isHidden;
   const ownOrders = open.filter((order) => isOwn(order, 'entry'));
   const replaced = [...ownOrders, ...(closesAll ? foreignExits : [])];
   if (replaced.length === 0) return { quantity, ...noRoom };

@@ -146,6 +146,7 @@ async function openExits(
       closePosition({ ...account, broker: brokerId }, exit, {
         protection,
         readSignals,
+        countStrategyShares: () => broker.position,
         announce,
         now,
       }),

@@ -1,9 +1,10 @@
-"""Checks what a strategy returned, so that a mistake is named and never trades by accident."""
+"""Reads what a strategy returned, once for the backtest and the live runner, and names mistakes."""
 
 from __future__ import annotations
 
 import math
 import re
+from enum import Enum
 from typing import Any, Dict, List, NamedTuple, Optional, Tuple
 
 from ..bars import whole
@@ -15,6 +16,19 @@ LEVELS = ("stop_loss", "take_profit")
 KEYS = ("action", *LEVELS, "reason", "debug", "signal_bar_date", "signal_price")
 _OLD_KEYS = ("signalBarDate", "signalPrice")
 _LIKE_A_LEVEL = re.compile(r"stop|profit|target|^(sl|tp)$", re.IGNORECASE)
+
+
+class Decision(NamedTuple):
+    action: str
+    # Those that the strategy named. None removes a level.
+    levels: Dict[str, Optional[float]]
+    reason: str
+    debug: Any
+    # The bar that an entry belongs to: the one that the strategy names, else the newest.
+    signal_date: str
+    names_bar: bool
+    # By which a live entry is sized.
+    signal_price: float
 
 
 class Problem(NamedTuple):
@@ -31,13 +45,24 @@ def to_number(value: Any) -> Optional[float]:
     return number if math.isfinite(number) else None
 
 
-def _signal_price(decision: Record, bars: List[Record]) -> float:
-    price = to_number(decision.get("signal_price", decision.get("signalPrice")))
-    if price is not None:
-        return price
-    named = decision.get("signal_bar_date", decision.get("signalBarDate"))
-    namesakes = (bar for bar in reversed(bars) if bar["date"] == named) if named else iter(())
-    return next(namesakes, bars[-1])["close"]
+def _read(given: Record, bars: List[Record]) -> Decision:
+    action = given.get("action")
+    # Before Python 3.11, the text of a member names its class.
+    action = action.value if isinstance(action, Enum) else action
+    named = given.get("signal_bar_date", given.get("signalBarDate"))
+    bar = bars[-1]
+    if named:
+        bar = next((one for one in reversed(bars) if one["date"] == named), bar)
+    price = to_number(given.get("signal_price", given.get("signalPrice")))
+    return Decision(
+        action=str(action or "hold").lower(),
+        levels={name: to_number(given[name]) for name in LEVELS if name in given},
+        reason=str(given.get("reason") or ""),
+        debug=given.get("debug"),
+        signal_date=str(named or bar["date"]),
+        names_bar=bool(named),
+        signal_price=bar["close"] if price is None else price,
+    )
 
 
 def _describe_key(key: Any) -> Problem:
@@ -45,19 +70,18 @@ def _describe_key(key: Any) -> Problem:
 
 
 def _find_level_problem(
-    decision: Record, is_long: bool, price: float, unknown: List[Any]
+    given: Record, decision: Decision, unknown: List[Any]
 ) -> Optional[Problem]:
     """Without its stop or target, an entry would risk more than the strategy meant."""
+    is_long, price = decision.action == "enter_long", decision.signal_price
     misspelt = [key for key in unknown if _LIKE_A_LEVEL.search(str(key))]
-    if misspelt and not all(name in decision for name in LEVELS):
+    if misspelt and not all(name in given for name in LEVELS):
         return _describe_key(misspelt[0])
-    for name in LEVELS:
-        given = decision.get(name)
-        if given is None:
+    for name, level in decision.levels.items():
+        if given[name] is None:
             continue
-        level = to_number(given)
         if level is None:
-            return Problem(name, f"{name} is {given}, which is no price.")
+            return Problem(name, f"{name} is {given[name]}, which is no price.")
         belongs_above = is_long == (name == "take_profit")
         if level == price or (level > price) != belongs_above:
             side, kind = "above" if belongs_above else "below", "long" if is_long else "short"
@@ -67,27 +91,27 @@ def _find_level_problem(
     return None
 
 
-def check_decision(
-    decision: Record, side: str, bars: List[Record]
-) -> Tuple[Record, Optional[Problem]]:
+def read_decision(
+    given: Record, side: str, bars: List[Record]
+) -> Tuple[Decision, Optional[Problem]]:
     """Returns the decision to follow, and what is wrong with the one given."""
-    action = str(decision.get("action") or "hold").lower()
+    decision = _read(given, bars)
+    action = decision.action
     if action not in ACTIONS:
         text = f'Unknown action "{action}", taken as hold. The actions are {", ".join(ACTIONS)}.'
-        return decision, Problem(f"action {action}", text)
+        return decision._replace(action="hold"), Problem(f"action {action}", text)
 
-    unknown = [key for key in decision if key not in KEYS and key not in _OLD_KEYS]
+    unknown = [key for key in given if key not in KEYS and key not in _OLD_KEYS]
     problem = _describe_key(unknown[0]) if unknown else None
     if side != "flat":
-        for name in LEVELS:
-            if decision.get(name) is not None and to_number(decision[name]) is None:
-                text = f"{name} is {decision[name]}, which is no price. The earlier one stays."
+        for name, level in list(decision.levels.items()):
+            if level is None and given[name] is not None:
+                text = f"{name} is {given[name]}, which is no price. The earlier one stays."
                 problem = Problem(name, text)
-                decision = {key: decision[key] for key in decision if key != name}
+                del decision.levels[name]
     elif action.startswith("enter"):
-        price = _signal_price(decision, bars)
-        refusal = _find_level_problem(decision, action == "enter_long", price, unknown)
+        refusal = _find_level_problem(given, decision, unknown)
         if refusal:
             refused = refusal._replace(text=f"Entry refused: {refusal.text}")
-            return {**decision, "action": "hold"}, refused
+            return decision._replace(action="hold"), refused
     return decision, problem

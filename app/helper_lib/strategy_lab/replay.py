@@ -8,7 +8,7 @@ from typing import Dict, List, NamedTuple, Optional, Set, Tuple
 
 from ..eastern_time import eastern_clock
 from .bar_list import MAX_BARS
-from .decisions import LEVELS, Problem, Record, to_number
+from .decisions import Decision, Problem, Record, to_number
 from .reply import LabError
 from .schedule import Schedule, bar_instant
 from .strategy import Strategy
@@ -44,6 +44,11 @@ def position_notional(params: Record) -> float:
     )
 
 
+def entry_quantity(params: Record, price: float) -> int:
+    """Returns whole shares, at least one; 0 without a usable price."""
+    return max(1, math.floor(position_notional(params) / price)) if price > 0 else 0
+
+
 def bracket_exit(position: Record, bar: Record) -> Optional[Tuple[float, str]]:
     """Returns the price and the reason if a bar reaches a level. One that opens beyond a level fills
     at its open. One that touches both may have touched either first, so the stop counts.
@@ -67,7 +72,7 @@ class _Account:
     def __init__(self, params: Record) -> None:
         self.position = dict(_FLAT)
         self.trades: List[Record] = []
-        self._notional = position_notional(params)
+        self._params = params
         self._allows_short = params.get("allow_short") is not False
         self._signalled: Set[Tuple[str, str]] = set()
         self._entered_at = ""
@@ -89,16 +94,16 @@ class _Account:
         is_known = self.position["side"] != "flat" and entry_index >= 0
         return {**self.position, "entry_index": entry_index if is_known else None}
 
-    def follow(self, decision: Record, decided: Record, fill: _Fill) -> None:
+    def follow(self, decision: Decision, decided: Record, fill: _Fill) -> None:
         """Acts on the decision about the bar `decided`."""
-        action = str(decision.get("action")).lower()
+        action = decision.action
         if self.position["side"] == "flat":
             if action == "enter_long" or (action == "enter_short" and self._allows_short):
-                self._enter(action, decision, decided, fill)
+                self._enter(decision, decided, fill)
         elif action == "exit":
-            self.close(fill, str(decision.get("reason") or "strategy_exit"))
+            self.close(fill, decision.reason or "strategy_exit")
         else:
-            self._set_levels(decision)
+            self.position.update(decision.levels)
 
     def close(self, fill: _Fill, reason: str) -> None:
         date, price = fill
@@ -119,26 +124,21 @@ class _Account:
             }
         )
 
-    def _enter(self, action: str, decision: Record, decided: Record, fill: _Fill) -> None:
-        named_bar = decision.get("signal_bar_date", decision.get("signalBarDate"))
-        signal = (action, str(named_bar or decided["date"]))
+    def _enter(self, decision: Decision, decided: Record, fill: _Fill) -> None:
+        signal = decision.action, decision.signal_date
         date, price = fill
-        if min(decided["close"], price) <= 0 or (named_bar and signal in self._signalled):
+        quantity = entry_quantity(self._params, decided["close"])
+        if quantity == 0 or price <= 0 or (decision.names_bar and signal in self._signalled):
             return
         self._signalled.add(signal)
         self._entered_at = date
         self.position.update(
-            side="long" if action == "enter_long" else "short",
-            quantity=max(1, math.floor(self._notional / decided["close"])),
+            side="long" if decision.action == "enter_long" else "short",
+            quantity=quantity,
             entry_price=price,
             entry_date=decided["date"],
+            **decision.levels,
         )
-        self._set_levels(decision)
-
-    def _set_levels(self, decision: Record) -> None:
-        for level in LEVELS:
-            if level in decision:
-                self.position[level] = to_number(decision[level])
 
 
 class _Problems:
@@ -200,7 +200,7 @@ def replay(
     account = _Account(params)
     problems = _Problems()
     peak = drawdown = 0.0
-    waiting: Optional[Tuple[Record, Record]] = None
+    waiting: Optional[Tuple[Decision, Record]] = None
     pace = _Pace(len(bars))
     for done, bar in enumerate(bars, 1):
         bar_count = strategy.add_bar(bar)
@@ -215,7 +215,7 @@ def replay(
             account.close((bar["date"], price), reason)
         else:
             decision, problem = strategy.decide(account.snapshot(bar_count))
-            if decision and schedule.decides_on(bar):
+            if schedule.decides_on(bar):
                 problems.add(problem, bar)
                 if schedule.fills_at_next_open:
                     waiting = decision, bar

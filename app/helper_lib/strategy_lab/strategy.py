@@ -9,7 +9,7 @@ import types
 from typing import Any, Dict, Optional, Tuple
 
 from .bar_list import BarList
-from .decisions import Problem, check_decision
+from .decisions import Decision, Problem, read_decision
 from .new_york_zone import ensure_new_york_zone
 from .reply import LabError
 from .schedule import Schedule
@@ -39,8 +39,8 @@ class Strategy:
             raise LabError("The strategy must define evaluate(bars, position, params).")
         self._evaluate = module.evaluate
 
-    def decide(self, position: Dict[str, Any]) -> Tuple[Dict[str, Any], Optional[Problem]]:
-        """Calls `evaluate` with the bars added so far. Returns an empty decision to hold."""
+    def decide(self, position: Dict[str, Any]) -> Tuple[Decision, Optional[Problem]]:
+        """Calls `evaluate` with the bars added so far."""
         side = position["side"]
         bars = self._bars.lend()
         params = {**json.loads(self._params_json), **self._schedule.params_at(bars[-1])}
@@ -50,7 +50,7 @@ class Strategy:
             raise LabError(self._describe(error)) from error
         if decision and not isinstance(decision, dict):
             raise LabError(f"evaluate must return a dict or None, not {type(decision).__name__}.")
-        return check_decision(decision, side, self._bars.lend()) if decision else ({}, None)
+        return read_decision(decision or {}, side, self._bars.lend())
 
     def _describe(self, error: BaseException) -> str:
         """Returns Python's error message and the last strategy line that ran."""

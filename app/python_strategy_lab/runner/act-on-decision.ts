@@ -1,56 +1,24 @@
 /** Turns a decision into at most one signal, and always into a line of the activity log. */
 import type { MarketBar } from '../../shared/market-bars';
 import { MAX_SIGNALS } from '../../shared/python-strategy-signals';
-import { readText } from '../../shared/value-readers';
-import { flatPosition } from '../storage/runtime-state';
-import { recordClosedTrade } from '../storage/scoreboard';
-import { listSignals } from '../storage/signals';
+import { hasActiveEntry, listSignals } from '../storage/signals';
 import { round } from '../numbers';
 import { etHhmm } from './clock';
-import {
-  decisionActivityDetail,
-  quantityFor,
-  resolveDecisionSignalBar,
-  withDecisionLevels,
-} from './decision';
-import { hasOpenEntry, listActiveEntrySignals } from './position-alignment';
+import { decisionActivityDetail } from './decision';
 import { describePosition, type TickContext } from './tick-context';
 import type { BracketExit, StrategyDecision } from './types';
 
-const exitSideOf = ({ state }: TickContext) => (state.position.side === 'long' ? 'sell' : 'buy');
+const exitSideOf = ({ position }: TickContext) => (position.side === 'long' ? 'sell' : 'buy');
 
 const describeExit = (tick: TickContext) =>
-  `exit signal ${exitSideOf(tick).toUpperCase()} ${tick.state.position.quantity}`;
+  `exit signal ${exitSideOf(tick).toUpperCase()} ${tick.position.quantity}`;
 
 /** A broker's position stays until the broker reports it closed. */
 function signalExit(tick: TickContext, barDate: string, price: number, reason: string): void {
-  const { position, countedFills, ignoredBrokerPosition, heldIn } = tick.state;
-  const { side, quantity, entry_price: entryPrice, entry_date: entryDate } = position;
-  tick.emit({
-    kind: 'exit',
-    action: 'exit',
-    side: exitSideOf(tick),
-    price,
-    quantity,
-    barDate,
-    reason,
-    entrySignalId: position.entry_signal_id ?? null,
-    countedFills,
-    ignoredShares: ignoredBrokerPosition,
-    heldIn,
-  });
-  if (!tick.isModelled) return;
-  const trade = {
-    side,
-    entryPrice,
-    exitPrice: price,
-    quantity,
-    reason,
-    entryDate,
-    exitDate: barDate,
-  };
-  recordClosedTrade(tick.strategy.id, trade);
-  tick.state.position = flatPosition();
+  const { quantity } = tick.position;
+  const { heldIn } = tick.state;
+  const side = exitSideOf(tick);
+  tick.emit({ kind: 'exit', action: 'exit', side, price, quantity, barDate, reason, heldIn });
 }
 
 /** Closes a modelled position at its stop or target, and returns which it was. */
@@ -64,82 +32,59 @@ export function takeBracketExit(tick: TickContext, exit: BracketExit): string {
 /** Returns whether it logged a line. */
 async function signalEntry(
   tick: TickContext,
-  action: 'enter_long' | 'enter_short',
   decision: StrategyDecision,
-  bars: MarketBar[],
+  latest: MarketBar,
 ): Promise<boolean> {
   const { id, params } = tick.strategy;
-  const latest = bars.at(-1)!;
+  const { action, levels, reason, signal_date: barDate, signal_price: price, quantity } = decision;
   if (action === 'enter_short' && params['allow_short'] === false) return false;
-  if (listActiveEntrySignals(id).length > 0) return false;
-  await tick.alignWithBroker({ latest, isEntering: true });
+  if (hasActiveEntry(id)) return false;
+  await tick.followBroker();
+  if (!tick.isFlat) return false;
 
-  const { date, price, isNamed } = resolveDecisionSignalBar(decision, bars);
   const detail = decisionActivityDetail(decision);
-  const account = await tick.readAccount();
-  if (tick.isFlat && account && hasOpenEntry(id, account.trades)) {
+  if (tick.holding.hasOpenEntry) {
     tick.log(`hold · flat · an earlier entry order is still open${detail}`);
     return true;
   }
   const isDuplicate =
-    isNamed &&
+    decision.names_bar &&
     listSignals({ strategyId: id, limit: MAX_SIGNALS }).some(
-      (signal) => signal.action === action && signal.barDate === date,
+      (signal) => signal.action === action && signal.barDate === barDate,
     );
   if (isDuplicate) {
-    tick.log(`hold · flat · entry already emitted for signal bar ${etHhmm(date)}${detail}`);
+    tick.log(`hold · flat · entry already emitted for signal bar ${etHhmm(barDate)}${detail}`);
     return true;
   }
-  const quantity = tick.isFlat ? quantityFor(params, price) : 0;
   if (quantity === 0) return false;
 
-  const side = action === 'enter_long' ? 'long' : 'short';
-  const position = withDecisionLevels(
-    { ...flatPosition(), side, quantity, entry_price: price, entry_date: date },
-    decision,
-  );
-  const { stop_loss: stopLoss, take_profit: takeProfit } = position;
-  const reason = readText(decision['reason']);
-  tick.emit({
-    kind: 'entry',
-    action,
-    price,
-    quantity,
-    stopLoss,
-    takeProfit,
-    barDate: date,
-    reason,
-  });
+  const { stop_loss: stopLoss = null, take_profit: takeProfit = null } = levels;
+  tick.emit({ kind: 'entry', action, price, quantity, stopLoss, takeProfit, barDate, reason });
   const parts = [
-    `${action} @ ${price} — signal ${side === 'long' ? 'BUY' : 'SELL'} ${quantity}`,
-    date !== latest.date && `bar ${etHhmm(date)}`,
+    `${action} @ ${price} — signal ${action === 'enter_long' ? 'BUY' : 'SELL'} ${quantity}`,
+    barDate !== latest.date && `bar ${etHhmm(barDate)}`,
     stopLoss !== null && `stop ${stopLoss}`,
     takeProfit !== null && `target ${takeProfit}`,
   ];
   tick.log(parts.filter(Boolean).join(', ') + detail);
-  if (tick.isModelled) tick.state.position = position;
   return true;
 }
 
-/** Returns the decision's action in lower case. */
 export async function actOnDecision(
   tick: TickContext,
   decision: StrategyDecision,
-  bars: MarketBar[],
-): Promise<string> {
-  const latest = bars.at(-1)!;
-  const action = readText(decision['action']).toLowerCase() || 'hold';
+  latest: MarketBar,
+): Promise<void> {
+  const { action, levels, reason } = decision;
   const detail = decisionActivityDetail(decision);
   if (tick.isFlat) {
-    const isEntry = action === 'enter_long' || action === 'enter_short';
-    if (isEntry && (await signalEntry(tick, action, decision, bars))) return action;
+    if (action.startsWith('enter') && (await signalEntry(tick, decision, latest))) return;
   } else if (action === 'exit') {
     tick.log(`strategy exit @ ${latest.close} — ${describeExit(tick)}${detail}`);
-    signalExit(tick, latest.date, latest.close, readText(decision['reason']) || 'strategy_exit');
-    return action;
+    signalExit(tick, latest.date, latest.close, reason || 'strategy_exit');
+    return;
   } else {
-    tick.state.position = withDecisionLevels(tick.state.position, decision);
+    tick.changePosition(levels);
   }
-  tick.log(`hold · ${describePosition(tick.state.position)} · bar ${etHhmm(latest.date)}${detail}`);
-  return action;
+  tick.log(`hold · ${describePosition(tick.position)} · bar ${etHhmm(latest.date)}${detail}`);
 }

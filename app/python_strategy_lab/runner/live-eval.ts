@@ -3,20 +3,16 @@ import type { MarketBar } from '../../shared/market-bars';
 import { LIVE_EVAL_SCRIPT, readRunnerConfig } from '../config';
 import { runLabScript } from '../lab-script';
 import type { RunnerPosition } from '../types';
-import type { BracketExit, PositionSnapshot } from './types';
+import type { BracketExit, PositionSnapshot, StrategyDecision } from './types';
 
-/** `ok` is false when the strategy failed. */
-interface LiveEvalReply {
-  ok?: unknown;
-  decision?: unknown;
-  /** What is wrong with the decision. */
-  problem?: unknown;
-  /** Instead of a decision: the newest bar is too old to act on. */
-  isOver?: unknown;
-  /** Instead of a decision: the bar reached the position's stop or target. */
-  exit?: BracketExit;
-  error?: unknown;
-}
+type LiveEvalReply =
+  | { ok: false; error: string }
+  /** The newest bar is too old to act on. */
+  | { ok: true; isOver: true }
+  /** The bar reached the position's stop or target. */
+  | { ok: true; exit: BracketExit }
+  /** `problem` says what is wrong with the decision. */
+  | { ok: true; decision: StrategyDecision; problem: string | null };
 
 interface LiveEvalOptions {
   symbol?: string;
@@ -28,30 +24,22 @@ interface LiveEvalOptions {
 }
 
 export function snapshotPosition(position: RunnerPosition, bars: MarketBar[]): PositionSnapshot {
-  const { side, quantity, entry_price, stop_loss, take_profit, entry_date } = position;
-  const heldSince = side === 'flat' ? null : entry_date;
-  const entryIndex = bars.findIndex(({ date }) => date === heldSince);
-  return {
-    side,
-    quantity,
-    entry_price,
-    stop_loss,
-    take_profit,
-    entry_index: entryIndex < 0 ? null : entryIndex,
-    entry_date,
-    bars_held: heldSince ? bars.filter(({ date }) => date > heldSince).length : 0,
-  };
+  const { side, quantity, entry_price, stop_loss, take_profit, entry_date, bars_held } = position;
+  const index = bars.findIndex(({ date }) => date === entry_date);
+  const entry_index = index < 0 ? null : index;
+  const entry = { entry_price, entry_date, entry_index, bars_held };
+  return { side, quantity, stop_loss, take_profit, ...entry };
 }
 
 /** Rejects when the helper gives no reply, as after its timeout. */
-export function runLiveEval(
+export async function runLiveEval(
   strategyPath: string,
   bars: MarketBar[],
   position: PositionSnapshot,
   params: Record<string, unknown>,
   options: LiveEvalOptions = {},
 ): Promise<LiveEvalReply> {
-  return runLabScript(LIVE_EVAL_SCRIPT, [], {
+  const reply = await runLabScript(LIVE_EVAL_SCRIPT, [], {
     input: JSON.stringify({ strategyPath, bars, position, params, ...options }),
     timeoutMs: readRunnerConfig().liveEvalTimeoutMs,
     maxQuotedChars: 300,
@@ -61,4 +49,5 @@ export function runLiveEval(
       notJson: 'live_eval output was not JSON:',
     },
   });
+  return reply as LiveEvalReply;
 }

@@ -6,9 +6,9 @@ import { etToInstant } from '../../shared/market-time';
 import { SIGNALS_FILE, STRATEGIES_ROOT } from '../config';
 import { readActivity } from '../storage/activity-log';
 import { clearDeployment, setDeployment } from '../storage/deployments';
-import { deletePythonStrategy, savePythonStrategy } from '../storage/registry';
+import { readPerformance } from '../positions/scoreboard';
+import { deletePythonStrategy, readMeta, savePythonStrategy } from '../storage/registry';
 import { readRuntimeState } from '../storage/runtime-state';
-import { readPerformance } from '../storage/scoreboard';
 import { ackSignal, listSignals } from '../storage/signals';
 import {
   addBar,
@@ -55,7 +55,7 @@ test('an entry opens the position once it fills, and an exit closes it once the 
   expect(await tickAt('10:02:00')).toMatchObject({ action: 'enter_long', signals: [] });
   expect(position().side).toBe('flat');
 
-  day.held = 60;
+  fill(entry, 60);
   addBar('10:02', 90);
   expect(await tickAt('10:03:00')).toMatchObject({ action: 'hold', signals: [] });
   expect(position()).toMatchObject({ quantity: 60, stop_loss: 95, entry_signal_id: entry?.id });
@@ -124,7 +124,7 @@ test('short entries need allow_short, and are closed with a buy order', async ()
   expect(entry).toMatchObject({ side: 'sell', quantity: 100 });
   fill(entry, -100);
   addBar('10:02', 110);
-  const exit = { kind: 'exit', side: 'buy', quantity: 100, entrySignalId: entry?.id };
+  const exit = { kind: 'exit', side: 'buy', quantity: 100 };
   expect((await tickAt('10:03'))?.signals).toMatchObject([exit]);
 });
 
@@ -182,7 +182,7 @@ test('an approved entry blocks further entries while its signal is valid or its 
   expect(await tickAt('10:02')).toMatchObject({ action: 'enter_long', signals: [] });
   const orderRef = `PYSTRAT-${entry?.id}`;
   day.openOrders = [
-    { role: 'parent', symbol: 'SOXL', status: 'Submitted', orderRef } as BrokerOrder,
+    { symbol: 'SOXL', action: 'BUY', status: 'Submitted', remaining: 100, orderRef } as BrokerOrder,
   ];
   addBar('10:09', 100);
   expect((await tickAt('10:10'))?.signals).toEqual([]);
@@ -257,7 +257,7 @@ test('without a broker, the position is simulated and closed at its stop', async
     exit: 'stop_loss',
     signals: [{ price: 94 }],
   });
-  expect(readPerformance('s').totalPnl).toBe(-600);
+  expect(readPerformance(readMeta('s')!).totalPnl).toBe(-600);
 });
 
 test('a stop that was reached earlier delays no decision on the newest bar', async () => {

@@ -2,14 +2,12 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { createLogger } from '../../platform/logger';
 import { errorMessage } from '../../shared/errors';
-import { toHoldingKey } from '../../shared/python-strategy-signals';
-import { isSameSymbol } from '../../shared/symbols';
 import { readRunnerConfig } from '../config';
 import { positiveOr } from '../numbers';
+import { followBroker } from '../positions/positions';
 import { appendActivity } from '../storage/activity-log';
 import { isDeployed, listDeployments } from '../storage/deployments';
 import { readMeta, requireStrategy } from '../storage/registry';
-import { flatPosition, readRuntimeState, writeRuntimeState } from '../storage/runtime-state';
 import type { StrategyBarFeed } from './bar-feed';
 import { msUntilNextScheduledFire } from './clock';
 import { deploymentKey } from './feed-request';
@@ -125,20 +123,11 @@ export function createPythonStrategyRunner({ barFeed, ...sources }: RunnerOption
       return tickStrategy(strategy, sources, { force: true });
     },
 
-    /** Forgets what a stopped strategy held if the account no longer holds it. */
-    async forgetClosedPosition(id: string): Promise<void> {
-      if (readRuntimeState(id).position.side === 'flat') return;
+    /** Nobody follows a stopped strategy's position, which may have been closed since. */
+    async followStopped(id: string): Promise<void> {
       const account = await sources.getAccount?.().catch(() => null);
       const strategy = readMeta(id);
-      const state = readRuntimeState(id);
-      const { side } = state.position;
-      if (!account || !strategy?.symbol || isDeployed(strategy) || side === 'flat') return;
-      const { accountId, positions, trades } = account;
-      if (state.heldIn !== toHoldingKey({ broker: trades.broker, accountId }, strategy.symbol))
-        return;
-      const held = positions.find(({ symbol }) => isSameSymbol(symbol, strategy.symbol!));
-      const shares = (held?.position ?? 0) * (side === 'long' ? 1 : -1);
-      if (shares <= 0) writeRuntimeState(id, { ...state, position: flatPosition() });
+      if (account && strategy) followBroker(strategy, account);
     },
 
     start(): void {

@@ -9,6 +9,7 @@ import {
   fill,
   instant,
   position,
+  rest,
   runner,
   setUpDay,
   tickAt,
@@ -29,9 +30,10 @@ test('a fill after the signal expired is adopted, without the shares that the us
   expect(await tickAt('11:02:00')).toMatchObject({ skipped: 'same-bar' });
   expect(position()).toMatchObject({ quantity: 100, stop_loss: 95, entry_signal_id: entry?.id });
   addBar('10:30', 110);
+  rest(entry, -100, '-SL');
   expect((await tickAt('11:30:00'))?.signals).toMatchObject([{ kind: 'exit', quantity: 100 }]);
   // Its stop filled while the app was closed, and the broker no longer reports that day's fills.
-  Object.assign(day, { held: 80, executions: [] });
+  Object.assign(day, { held: 80, executions: [], openOrders: [] });
   addBar('11:30', 110);
   expect((await tickAt('12:30:00'))?.signals).toEqual([]);
 });
@@ -68,7 +70,7 @@ test('strategies in the same symbol each hold only the shares of their own order
   addBar('10:02', 110);
   vi.setSystemTime(instant('10:03'));
   const exits = (await runner.tick()).flatMap(({ signals }) => signals ?? []);
-  expect(exits).toMatchObject([{ strategyId: 's', quantity: 60, entrySignalId: second?.id }]);
+  expect(exits).toMatchObject([{ strategyId: 's', quantity: 60 }]);
 
   // A third strategy can still enter.
   savePythonStrategy({ id: 'u', symbol: 'SOXL', code });

@@ -4,7 +4,7 @@ import type { MarketBar } from '../../shared/market-bars';
 import { barSizeToSeconds } from '../../shared/bar-sizes';
 import { findBarStart, findClosedUntil } from '../../shared/bar-starts';
 import { isDailyBar } from '../../shared/session-window';
-import { readRecord, readText, toMilliseconds } from '../../shared/value-readers';
+import { toMilliseconds } from '../../shared/value-readers';
 import { NO_BARS } from '../../shared/python-strategies';
 import { signalTtlMs } from '../storage/signals';
 import { strategyCodePath } from '../storage/strategy-files';
@@ -20,7 +20,6 @@ import {
 import { feedRequestOf } from './feed-request';
 import { runLiveEval, snapshotPosition } from './live-eval';
 import { NotDeployedError, TickContext } from './tick-context';
-import { reconcileBrokerClosedTrades } from './trade-reconciliation';
 import type { StrategyFeedRequest, StrategyTickResult, TickSources } from './types';
 
 const MAX_ERROR_LINE_CHARS = 180;
@@ -58,7 +57,7 @@ async function passGates(
   const request = feedRequestOf(strategy);
   const isGated = !force && !isWithinScheduledFireWindow(strategy);
   // As at a broker, a stop or target counts outside the strategy's hours, too.
-  const watchesAllDay = tick.watchesLevels && !isDailyBar(request.barSize);
+  const watchesAllDay = tick.isModelled && !tick.isFlat && !isDailyBar(request.barSize);
   if (isGated && !withinSession(strategy) && !watchesAllDay) return { skipped: 'outside-session' };
 
   const isEarly = isGated && shouldSkipCadence(state.lastTickAt, deployment.evaluateEverySecs);
@@ -84,12 +83,13 @@ async function evaluate(tick: TickContext, { bars, isGated }: Evaluation): Promi
   const { id, params, deployment } = tick.strategy;
   const latest = bars.at(-1)!;
   const { symbol, barSize } = feedRequestOf(tick.strategy);
+  tick.countBars(bars);
   // An older bar's signal would have expired by now.
   const maxAgeSecs = signalTtlMs(barSize) / 1000;
   const evaluation = runLiveEval(
     strategyCodePath(id),
     bars,
-    snapshotPosition(tick.state.position, bars),
+    snapshotPosition(tick.position, bars),
     {
       ...params,
       session_start: deployment.sessionStart,
@@ -100,7 +100,7 @@ async function evaluate(tick: TickContext, { bars, isGated }: Evaluation): Promi
       symbol,
       barSize,
       gate: isGated ? { now: Date.now() / 1000, maxAgeSecs } : null,
-      levelsCheckedUntil: tick.watchesLevels ? tick.state.lastBarDate : null,
+      levelsCheckedUntil: tick.isModelled && !tick.isFlat ? tick.state.lastBarDate : null,
     },
   );
   const reply = await tick.waitFor(evaluation.catch((error) => errorMessage(error, 'run failed')));
@@ -108,36 +108,36 @@ async function evaluate(tick: TickContext, { bars, isGated }: Evaluation): Promi
     tick.reportProblem(reply, `error: ${reply}`.slice(0, MAX_ERROR_LINE_CHARS));
     return { error: reply };
   }
-  if (reply.ok === false) {
-    const error = errorMessage(reply.error, 'evaluate failed');
+  if (!reply.ok) {
+    const { error } = reply;
     tick.reportProblem(error, `strategy error: ${error}`.slice(0, MAX_ERROR_LINE_CHARS));
     return { error, kind: 'strategy_error' };
   }
-  if (reply.isOver) {
+  if ('isOver' in reply) {
     tick.finish(latest, tick.state.problem);
     return { skipped: 'old-bar', lastBarDate: latest.date };
   }
-  if (reply.exit) {
+  if ('exit' in reply) {
     const { barDate } = reply.exit;
     const exit = takeBracketExit(tick, reply.exit);
     // A later bar is still to be decided on, as after a night.
     tick.finish(bars.find(({ date }) => date === barDate));
     return { evaluated: true, exit, signals: tick.signals };
   }
-  const problem = readText(reply.problem) || null;
+  const { decision, problem } = reply;
   if (problem && problem !== tick.state.problem) tick.log(problem);
-  const action = await actOnDecision(tick, readRecord(reply.decision), bars);
+  await actOnDecision(tick, decision, latest);
   tick.finish(latest, problem);
-  return { evaluated: true, action, signals: tick.signals };
+  return { evaluated: true, action: decision.action, signals: tick.signals };
 }
 
 /**
  * Whether a stop or target closed the position during a bar. As in a backtest, the next decision is
  * then on the following bar.
  */
-function hasClosedWithin({ state, strategy }: TickContext, bar: MarketBar): boolean {
+function hasClosedWithin({ holding, strategy }: TickContext, bar: MarketBar): boolean {
   const { symbol, barSize } = feedRequestOf(strategy);
-  const closedAt = toMilliseconds(state.levelFilledAt);
+  const closedAt = toMilliseconds(holding.levelFilledAt);
   const barSeconds = barSizeToSeconds(barSize) ?? 60;
   return closedAt !== null && findBarStart(closedAt, barSeconds, symbol) === Date.parse(bar.date);
 }
@@ -148,15 +148,10 @@ async function runTick(
   force: boolean,
 ): Promise<Outcome> {
   const tick = new TickContext(strategy, sources);
-  const account = await tick.readAccount();
-  if (account) reconcileBrokerClosedTrades(strategy, account.trades);
+  await tick.followBroker();
   const due = await passGates(tick, sources.getBars, force);
-  if (!('bars' in due)) {
-    await tick.alignWithBroker();
-    return due;
-  }
+  if (!('bars' in due)) return due;
   const latest = due.bars.at(-1)!;
-  await tick.alignWithBroker({ latest });
   if (!tick.isFlat || !hasClosedWithin(tick, latest)) return evaluate(tick, due);
   tick.log(`hold · flat · bar ${etHhmm(latest.date)} · its stop or target filled in this bar`);
   tick.finish(latest);

@@ -2,13 +2,14 @@
 import { InvalidInputError } from '../../shared/errors';
 import type { MarketBar } from '../../shared/market-bars';
 import type { StrategySignal } from '../../shared/python-strategy-signals';
+import { changePosition, followBroker, readHolding, type Holding } from '../positions/positions';
 import { appendActivity } from '../storage/activity-log';
 import { isDeployed } from '../storage/deployments';
 import { readMeta } from '../storage/registry';
 import { readRuntimeState, writeRuntimeState } from '../storage/runtime-state';
 import { appendSignal, type SignalDraft } from '../storage/signals';
 import type { DeployedStrategy, RunnerPosition, RunnerRuntimeState } from '../types';
-import { alignPosition } from './position-alignment';
+import { modelAccount } from './model-account';
 import type { BrokerAccount, TickSources } from './types';
 
 export class NotDeployedError extends InvalidInputError {
@@ -25,8 +26,9 @@ export const describePosition = ({ side, quantity }: RunnerPosition) =>
 export class TickContext {
   readonly state: RunnerRuntimeState;
   readonly signals: StrategySignal[] = [];
-  /** Without a broker to ask, signals themselves open and close the position. */
+  /** Without a broker to ask, signals count as filled. */
   readonly isModelled: boolean;
+  holding: Holding;
 
   constructor(
     readonly strategy: DeployedStrategy,
@@ -35,15 +37,15 @@ export class TickContext {
     this.assertStillDeployed();
     this.state = readRuntimeState(strategy.id);
     this.isModelled = !sources.getAccount;
+    this.holding = readHolding(strategy.id, this.state.heldIn);
+  }
+
+  get position(): RunnerPosition {
+    return this.holding.position;
   }
 
   get isFlat(): boolean {
-    return this.state.position.side === 'flat';
-  }
-
-  /** Whether nobody else closes the position at its stop or target. */
-  get watchesLevels(): boolean {
-    return this.isModelled && !this.isFlat && !this.state.position.entry_signal_id;
+    return this.position.side === 'flat';
   }
 
   /** Every wait of a tick goes through here: the user may delete, stop or redeploy meanwhile. */
@@ -79,10 +81,10 @@ export class TickContext {
       strategyName: name,
       symbol,
       barSize: deployment.barSize || barSize,
-      deployment: deployment.updatedAt,
       ...draft,
     });
     this.signals.push(signal);
+    if (this.isModelled) this.follow(modelAccount(signal, this.position));
     try {
       this.sources.onSignal?.(signal);
     } catch {
@@ -90,29 +92,52 @@ export class TickContext {
     }
   }
 
-  /** Returns null for a modelled position, and when the broker can't be read. */
-  async readAccount(): Promise<BrokerAccount | null> {
+  /** Reads the position from the broker. One that can't be read changes nothing. */
+  async followBroker(): Promise<void> {
     const reading = this.sources.getAccount?.();
-    return reading ? this.waitFor(reading.catch(() => null)) : null;
+    const account = reading && (await this.waitFor(reading.catch(() => null)));
+    if (!account) return;
+    const before = this.position;
+    this.follow(account);
+    if (this.position.side === before.side) return;
+    const change = this.isFlat
+      ? `dropped intended ${before.side} (broker flat)`
+      : `now ${describePosition(this.position)}`;
+    this.log(`reconciled with broker — ${change}`);
   }
 
-  /**
-   * Brings the position in line with the broker, and stores it. A broker that can't be read changes
-   * nothing.
-   */
-  async alignWithBroker(options: Parameters<typeof alignPosition>[3] = {}): Promise<void> {
-    const account = await this.readAccount();
-    if (!account) return;
-    const { strategy, state } = this;
-    const before = JSON.stringify(state);
-    const prior = state.position;
-    alignPosition(strategy, state, account, options);
-    if (JSON.stringify(state) !== before) writeRuntimeState(strategy.id, state);
-    if (state.position.side === prior.side) return;
-    const change = this.isFlat
-      ? `dropped intended ${prior.side} (broker flat)`
-      : `now ${describePosition(state.position)}`;
-    this.log(`reconciled with broker — ${change}`);
+  private follow(account: BrokerAccount): void {
+    const { id } = this.strategy;
+    const { place, trades } = followBroker(this.strategy, account);
+    for (const { strategyId, reason, side, quantity, exitPrice } of trades) {
+      const line = `broker fill recorded — ${reason} ${side} ${quantity} @ ${exitPrice}`;
+      appendActivity(strategyId, line);
+    }
+    if (this.state.heldIn !== place) {
+      this.state.heldIn = place;
+      writeRuntimeState(id, this.state);
+    }
+    this.holding = readHolding(id, place);
+  }
+
+  /** Counts the bars for which the position has been held, however few of them are still loaded. */
+  countBars(bars: MarketBar[]): void {
+    if (this.isFlat) return;
+    const { entry_date: entryDate, bars_held: held, bars_counted_until: counted } = this.position;
+    const latest = bars.at(-1)!.date;
+    const since = counted ?? entryDate ?? latest;
+    this.changePosition({
+      entry_date: entryDate ?? latest,
+      bars_held: held + bars.filter(({ date }) => date > since).length,
+      bars_counted_until: latest > since ? latest : since,
+    });
+  }
+
+  /** Stores what the strategy has decided about its position. */
+  changePosition(changes: Partial<RunnerPosition>): void {
+    const { id } = this.strategy;
+    if (this.state.heldIn !== null) changePosition(id, this.state.heldIn, changes);
+    this.holding = readHolding(id, this.state.heldIn);
   }
 
   private assertStillDeployed(): void {

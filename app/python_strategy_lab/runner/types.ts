@@ -21,7 +21,7 @@ export type BrokerTrades = Pick<
 /** The positions include the fills of `trades`. */
 export interface BrokerAccount {
   accountId: string | null;
-  positions: Pick<BrokerPosition, 'symbol' | 'position'>[];
+  positions: Pick<BrokerPosition, 'symbol' | 'position' | 'averageCost'>[];
   trades: BrokerTrades;
 }
 
@@ -37,9 +37,11 @@ export interface TickSources {
 export type StrategyTickResult = Omit<RunOnceReply, 'success'> & { lastBarDate?: string };
 
 /** The `position` argument of a strategy. */
-export interface PositionSnapshot extends Omit<RunnerPosition, 'entry_signal_id'> {
+export interface PositionSnapshot extends Omit<
+  RunnerPosition,
+  'entry_signal_id' | 'bars_counted_until'
+> {
   entry_index: number | null;
-  bars_held: number;
 }
 
 /** The fill of a modelled position's stop or target. */
@@ -49,5 +51,17 @@ export interface BracketExit {
   barDate: string;
 }
 
-/** What `evaluate` returned; `contract.md` lists the fields. The user's code wrote every value. */
-export type StrategyDecision = Record<string, unknown>;
+/** What `evaluate` returned, as `helper_lib/strategy_lab/decisions.py` has read it. */
+export interface StrategyDecision {
+  action: 'enter_long' | 'enter_short' | 'exit' | 'hold';
+  /** Those that the strategy named. Null removes a level. */
+  levels: Partial<Pick<RunnerPosition, 'stop_loss' | 'take_profit'>>;
+  reason: string;
+  debug: unknown;
+  /** The bar that an entry belongs to: the one that the strategy names, else the latest. */
+  signal_date: string;
+  names_bar: boolean;
+  signal_price: number;
+  /** Of an entry: whole shares, 0 without a usable price. */
+  quantity: number;
+}

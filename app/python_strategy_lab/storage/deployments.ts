@@ -9,12 +9,12 @@ import { readText } from '../../shared/value-readers';
 import { DEFAULT_BAR_SIZE } from '../config';
 import { positiveOr } from '../numbers';
 import { defaultSession, sessionNeedsExtendedHours } from '../../shared/session-window';
+import { forgetTrades } from '../positions/ledgers';
 import type { DeployedStrategy, Unchecked } from '../types';
 import { appendActivity } from './activity-log';
 import { chooseLookback } from './lookback';
 import { listPythonStrategies, readMeta, requireStrategy, writeMeta } from './registry';
-import { flatRuntimeState, writeRuntimeState } from './runtime-state';
-import { resetPerformance } from './scoreboard';
+import { restartRuntimeState } from './runtime-state';
 import { dropPendingEntries } from './signals';
 import { isRevisionOf } from './strategy-names';
 
@@ -41,7 +41,7 @@ function refuseSecondRevision(strategy: PythonStrategyMeta): void {
   throw new AppError(reason, { httpStatus: 409 });
 }
 
-/** Deploys a strategy. Every deploy, a repeated one too, starts flat with an empty scoreboard. */
+/** Deploys a strategy. It keeps its position, and starts with an empty scoreboard. */
 export function setDeployment(
   id: string,
   config: Unchecked<StrategyDeploymentRequest>,
@@ -68,8 +68,8 @@ export function setDeployment(
   // Backtests see only the params, and should replay the same hours.
   const params = { ...stored.params, session_start: sessionStart, session_end: sessionEnd };
   const meta = writeMeta({ ...stored, params, status: 'deployed', deployment });
-  writeRuntimeState(id, flatRuntimeState());
-  resetPerformance(id);
+  restartRuntimeState(id);
+  forgetTrades(id);
   dropPendingEntries(id);
   const note = deployment.ignoreOpenPosition ? ', ignoring open position' : '';
   appendActivity(

@@ -11,9 +11,9 @@ import type { PythonStrategyMeta, PythonStrategySaveRequest } from '../../shared
 import { isSameSymbol, isUnsupportedSymbol, normalizeSymbol } from '../../shared/symbols';
 import { isRecord, readRecord, readText } from '../../shared/value-readers';
 import { DEFAULT_BAR_SIZE, STRATEGIES_ROOT } from '../config';
+import { findOpenShares, forgetTrades } from '../positions/ledgers';
 import type { Unchecked } from '../types';
 import { withCurrentLookback } from './lookback';
-import { readRuntimeState } from './runtime-state';
 import { dropPendingEntries } from './signals';
 import {
   isValidId,
@@ -84,9 +84,10 @@ function assertNothingOpen({ id, name, symbol, deployment }: PythonStrategyMeta)
   if (deployment?.active) {
     throw new InvalidInputError(codedText('SYMBOL_IN_USE', { name }));
   }
-  const { side, quantity } = readRuntimeState(id).position;
-  if (side === 'flat') return;
-  const values = { name, quantity, symbol: symbol ?? '', side };
+  const shares = findOpenShares(id);
+  if (shares === 0) return;
+  const side = shares > 0 ? 'long' : 'short';
+  const values = { name, quantity: Math.abs(shares), symbol: symbol ?? '', side };
   throw new InvalidInputError(codedText('POSITION_STILL_HELD', values));
 }
 
@@ -141,6 +142,7 @@ export function deletePythonStrategy(id: string): boolean {
   removeFolderSync(folder);
   forgetUnsaved(folder);
   dropPendingEntries(id);
+  forgetTrades(id);
   return true;
 }
 

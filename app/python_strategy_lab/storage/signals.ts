@@ -115,11 +115,7 @@ export function appendSignal(draft: SignalDraft): StrategySignal {
     barDate: draft.barDate || null,
     reason: draft.reason || null,
     kind: draft.kind ?? 'entry',
-    ...(draft.entrySignalId && { entrySignalId: draft.entrySignalId }),
-    ...(draft.countedFills && { countedFills: draft.countedFills }),
-    ...(draft.ignoredShares && { ignoredShares: draft.ignoredShares }),
     ...(draft.heldIn && { heldIn: draft.heldIn }),
-    ...(draft.deployment && { deployment: draft.deployment }),
   };
   const signals = readFile();
   if (!signals) keepDamagedFileAside();
@@ -153,6 +149,16 @@ export function listSignals({
     .filter((signal) => !strategyId || signal.strategyId === strategyId)
     .slice(-limit)
     .reverse();
+}
+
+/** Whether an entry is pending, or approved and not expired: the user may still be sending its order. */
+export function hasActiveEntry(strategyId: string): boolean {
+  return listSignals({ strategyId, limit: MAX_SIGNALS }).some(
+    (signal) =>
+      signal.kind === 'entry' &&
+      (signal.status === 'pending' || signal.status === 'approved') &&
+      !isOverdue(signal, Date.now()),
+  );
 }
 
 /** Works on a signal of any status. Returns null for an unknown id. */

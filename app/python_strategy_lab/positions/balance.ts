@@ -1,0 +1,116 @@
+/** Whose shares an account holds in one symbol: each strategy's, by its own orders, and the user's. */
+
+/** What one order has traded on one day. */
+export interface OrderFill {
+  orderId: string;
+  /** Negative for a sale. */
+  shares: number;
+  /** The average. Null if nobody knows at what price the shares came or went. */
+  price: number | null;
+  /** Of the first fill. */
+  time: string;
+  /** Missing for what the user trades by hand. */
+  cause?: { strategyId: string; signalId: string; isEntry: boolean };
+  reason: 'broker_exit' | 'broker_stop_loss' | 'broker_take_profit' | (string & {});
+}
+
+/** What a strategy's orders have bought and not yet sold, or sold short and not yet covered. */
+export interface OwnShares {
+  /** Negative for a short position. */
+  shares: number;
+  /** The average. */
+  price: number | null;
+  openedAt: string;
+  /** The entry that opened the position. */
+  signalId: string;
+}
+
+export interface Balance {
+  /** By id. */
+  strategies: Record<string, OwnShares>;
+  user: number;
+}
+
+/** An order that has closed a strategy's shares, or some of them. */
+export interface ClosedTrade {
+  strategyId: string;
+  signalId: string;
+  orderId: string;
+  side: 'long' | 'short';
+  quantity: number;
+  entryPrice: number;
+  exitPrice: number;
+  entryDate: string;
+  exitDate: string;
+  reason: string;
+}
+
+export const countAll = ({ strategies, user }: Balance) =>
+  Object.values(strategies).reduce((total, { shares }) => total + shares, user);
+
+export const sumFills = (fills: readonly OrderFill[]) =>
+  fills.reduce((total, { shares }) => total + shares, 0);
+
+/** Returns what the fills, oldest first, make of a balance. */
+export function applyFills(opening: Balance, fills: readonly OrderFill[]) {
+  const balance = structuredClone(opening);
+  const { strategies } = balance;
+  const trades: ClosedTrade[] = [];
+
+  /** Returns the shares that are left of an order once it has closed the strategy's. */
+  function close(strategyId: string, shares: number, fill: OrderFill): number {
+    const own = strategies[strategyId];
+    if (!own || own.shares * shares >= 0) return shares;
+    const quantity = Math.min(Math.abs(shares), Math.abs(own.shares));
+    if (own.price !== null && fill.price !== null) {
+      trades.push({
+        strategyId,
+        signalId: own.signalId,
+        orderId: fill.orderId,
+        side: own.shares > 0 ? 'long' : 'short',
+        quantity,
+        entryPrice: own.price,
+        exitPrice: fill.price,
+        entryDate: own.openedAt,
+        exitDate: fill.time,
+        reason: fill.reason,
+      });
+    }
+    const closed = Math.sign(shares) * quantity;
+    own.shares += closed;
+    if (own.shares === 0) delete strategies[strategyId];
+    return shares - closed;
+  }
+
+  function open(strategyId: string, signalId: string, shares: number, fill: OrderFill): void {
+    const own = strategies[strategyId];
+    const { price, time } = fill;
+    if (own && (own.signalId === signalId || Math.abs(own.shares) >= 1)) {
+      const total = own.shares + shares;
+      if (own.price !== null && price !== null)
+        own.price = (own.price * own.shares + price * shares) / total;
+      own.shares = total;
+      return;
+    }
+    // A part of a share is no position.
+    balance.user += own?.shares ?? 0;
+    strategies[strategyId] = { shares, price, openedAt: time, signalId };
+  }
+
+  for (const fill of fills) {
+    const { cause } = fill;
+    const shares = cause ? close(cause.strategyId, fill.shares, fill) : fill.shares;
+    if (cause?.isEntry) {
+      if (shares !== 0) open(cause.strategyId, cause.signalId, shares, fill);
+      continue;
+    }
+    // By hand, or of shares that the strategy had taken over. Only who trades more than the user's
+    // shares closes those of strategies.
+    const isCovered = balance.user * shares > 0 || Math.abs(balance.user) >= Math.abs(shares);
+    let beyond = isCovered ? 0 : balance.user + shares;
+    balance.user += shares - beyond;
+    for (const id of Object.keys(strategies)) if (beyond !== 0) beyond = close(id, beyond, fill);
+    balance.user += beyond;
+  }
+  return { balance, trades };
+}

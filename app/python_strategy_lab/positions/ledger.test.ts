@@ -1,0 +1,163 @@
+import { expect, test } from 'vitest';
+import type { OrderFill } from './balance';
+import { currentBalance, followAccount, listTrades, openLedger, type Reading } from './ledger';
+
+const TODAY = '2026-03-02';
+const TOMORROW = '2026-03-03';
+
+/** An order of the strategy `a` or `b`, or of the user. */
+function order(
+  orderId: string,
+  shares: number,
+  price: number,
+  { owner = 'a', isEntry = false, time = `${TODAY}T15:00:00.000Z` } = {},
+): OrderFill {
+  const cause = { strategyId: owner, signalId: `signal of ${owner}`, isEntry };
+  return {
+    orderId,
+    shares,
+    price,
+    time,
+    reason: 'broker_exit',
+    ...(owner !== 'user' && { cause }),
+  };
+}
+const entry = order('entry', 100, 10, { isEntry: true });
+const byUser = (shares: number) => order('hand', shares, 12, { owner: 'user' });
+
+type Step = Partial<Reading>;
+
+/** What is held after the readings, and the trades as [owner, quantity, entry price, exit price]. */
+function follow(steps: Step[], user = 0) {
+  let ledger = openLedger(TODAY, user);
+  for (const step of steps) {
+    const date = step.date ?? TODAY;
+    const none = { shares: 0, averageCost: null, fills: [], resting: [], approved: [] };
+    ledger = followAccount(ledger, { ...none, date, time: `${date}T21:00:00.000Z`, ...step });
+  }
+  const balance = currentBalance(ledger);
+  const strategies = Object.entries(balance.strategies).map(([id, { shares }]) => [id, shares]);
+  return {
+    held: { ...(Object.fromEntries(strategies) as object), user: balance.user },
+    trades: listTrades(ledger).map((trade) => [
+      trade.strategyId,
+      trade.quantity,
+      trade.entryPrice,
+      trade.exitPrice,
+    ]),
+    ledger,
+  };
+}
+
+const bought: Step = { shares: 400, fills: [entry] };
+
+test.each<[string, Step[], object, unknown[][]?]>([
+  ['its entry has filled', [bought], { a: 100, user: 300 }],
+  [
+    'the account is still behind the fill',
+    [{ shares: 300, fills: [entry] }],
+    { a: 100, user: 300 },
+  ],
+  [
+    'the user buys more and sells that again',
+    [
+      bought,
+      { shares: 400, fills: [entry, byUser(50), order('hand 2', -50, 13, { owner: 'user' })] },
+    ],
+    { a: 100, user: 300 },
+  ],
+  [
+    'the user sells more than their own shares',
+    [bought, { shares: 60, fills: [entry, byUser(-340)] }],
+    { a: 60, user: 0 },
+    [['a', 40, 10, 12]],
+  ],
+  [
+    'its exit fills further',
+    [
+      bought,
+      { shares: 360, fills: [entry, order('exit', -40, 11)] },
+      { shares: 300, fills: [entry, order('exit', -100, 11.5)] },
+    ],
+    { user: 300 },
+    [['a', 100, 10, 11.5]],
+  ],
+  [
+    'its exit also sells shares that it has taken over',
+    [bought, { fills: [entry, order('exit', -400, 11)] }],
+    { user: 0 },
+    [['a', 100, 10, 11]],
+  ],
+  [
+    'another strategy sells short',
+    [
+      bought,
+      { shares: 300, fills: [entry, order('short', -100, 9, { owner: 'b', isEntry: true })] },
+    ],
+    { a: 100, b: -100, user: 300 },
+  ],
+  [
+    'the broker lists the fill no more',
+    [bought, { shares: 400 }, { shares: 400, date: TOMORROW }],
+    { a: 100, user: 300 },
+  ],
+])('when %s, everybody holds their own shares', (_, steps, held, trades = []) => {
+  expect(follow(steps, 300)).toMatchObject({ held, trades });
+});
+
+test.each<[string, Step, Step, object, unknown[][]?]>([
+  [
+    'an entry that rested',
+    { resting: [entry] },
+    { shares: 36, averageCost: 9.5 },
+    { a: 36, user: 0 },
+  ],
+  [
+    'an entry sent ten seconds before',
+    {},
+    { shares: 100, averageCost: 9.5, approved: [entry] },
+    { a: 100, user: 0 },
+  ],
+  [
+    'an entry of last week that was never sent',
+    {},
+    {
+      shares: 100,
+      approved: [order('old', 100, 10, { isEntry: true, time: '2026-02-23T15:00:00.000Z' })],
+    },
+    { user: 100 },
+  ],
+  [
+    'a stop',
+    { shares: 400, fills: [entry], resting: [order('stop', -100, 8), byUser(-300)] },
+    { shares: 300 },
+    { user: 300 },
+    [['a', 100, 10, 8]],
+  ],
+  ['no order, but the user bought', {}, { shares: 50, averageCost: 9 }, { user: 50 }],
+])('overnight, %s filled', (_, evening, morning, held, trades = []) => {
+  const { shares: before = 0, fills = [] } = evening;
+  const user = before - fills.reduce((total, fill) => total + fill.shares, 0);
+  const steps = [evening, { date: TOMORROW, ...morning }, { date: TOMORROW, ...morning }];
+  expect(follow(steps, user)).toMatchObject({ held, trades });
+});
+
+test('an entry that filled unseen has the price that the account has paid', () => {
+  const evening = { shares: 100, averageCost: 8, resting: [entry] };
+  const morning = { date: TOMORROW, shares: 200, averageCost: 9.25 };
+  const { ledger } = follow([evening, morning], 100);
+  expect(currentBalance(ledger).strategies).toMatchObject({ a: { shares: 100, price: 10.5 } });
+});
+
+test.each([
+  ['2:1', 2, { a: 200, user: 600 }],
+  ['1:10, with parts of shares paid out', 0.1, { a: 10, user: 30 }],
+  ['3:2', 1.5, { a: 150, user: 450 }],
+])('a split %s changes shares and prices', (_, factor, held) => {
+  const evening = { ...bought, averageCost: 40 };
+  const shares = Math.trunc(400 * factor);
+  const morning = { date: TOMORROW, shares, averageCost: 40 / factor };
+  const { ledger, ...result } = follow([evening, morning], 300);
+  expect(result).toMatchObject({ held, trades: [] });
+  expect(currentBalance(ledger).strategies['a']?.price).toBeCloseTo(10 / factor);
+});

@@ -1,0 +1,42 @@
+/** `data/python_strategy_positions.json`: a ledger for each symbol of each account. */
+import { DamagedFileError } from '../../platform/files';
+import { parseJsonRecord } from '../../shared/json';
+import { POSITIONS_FILE } from '../config';
+import { readLatestText, saveText } from '../storage/unsaved-files';
+import { importEarlierPositions } from './earlier-positions';
+import { currentBalance, type Ledger } from './ledger';
+
+/** By the keys that `toHoldingKey` makes. */
+export type Ledgers = Record<string, Ledger>;
+
+/** Throws for a damaged file: no position may be forgotten for it. */
+export function readLedgers(): Ledgers {
+  const text = readLatestText(POSITIONS_FILE);
+  if (text === null) return importEarlierPositions();
+  const ledgers = parseJsonRecord(text);
+  if (!ledgers) throw new DamagedFileError(POSITIONS_FILE, 'no JSON object');
+  return ledgers as Ledgers;
+}
+
+export function writeLedgers(ledgers: Ledgers): void {
+  const text = JSON.stringify(ledgers);
+  if (text !== readLatestText(POSITIONS_FILE)) saveText(POSITIONS_FILE, text);
+}
+
+/** Returns the whole shares that a strategy's orders have opened and not closed, in any account. */
+export function findOpenShares(strategyId: string): number {
+  return (
+    Object.values(readLedgers())
+      .map((ledger) => Math.trunc(currentBalance(ledger).strategies[strategyId]?.shares ?? 0))
+      .find((shares) => shares !== 0) ?? 0
+  );
+}
+
+/** For a new scoreboard. */
+export function forgetTrades(strategyId: string): void {
+  const ledgers = Object.entries(readLedgers()).map(([place, ledger]) => {
+    const trades = ledger.trades.filter((trade) => trade.strategyId !== strategyId);
+    return [place, { ...ledger, trades }] as const;
+  });
+  writeLedgers(Object.fromEntries(ledgers));
+}

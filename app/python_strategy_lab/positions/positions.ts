@@ -1,0 +1,143 @@
+/** What each strategy holds. The runner, the scoreboard and the exits all ask here. */
+import {
+  MAX_SIGNALS,
+  toHoldingKey,
+  type StrategySignal,
+} from '../../shared/python-strategy-signals';
+import type { PythonStrategyMeta } from '../../shared/python-strategies';
+import { isSameSymbol } from '../../shared/symbols';
+import type { BrokerAccount } from '../runner/types';
+import { listDeployments } from '../storage/deployments';
+import { readMeta } from '../storage/registry';
+import { listSignals } from '../storage/signals';
+import type { RunnerPosition } from '../types';
+import { sumFills, type Balance, type ClosedTrade } from './balance';
+import { currentBalance, followAccount, listTrades, openLedger, type Ledger } from './ledger';
+import { readLedgers, writeLedgers } from './ledgers';
+import { readSymbol } from './reading';
+
+export const FLAT: Readonly<RunnerPosition> = {
+  side: 'flat',
+  quantity: 0,
+  entry_price: null,
+  stop_loss: null,
+  take_profit: null,
+  entry_date: null,
+  bars_held: 0,
+};
+
+/** Returns the whole shares that count as the strategy's; negative for a short position. */
+function countShares(id: string, symbol: string, { strategies, user }: Balance): number {
+  const active = listDeployments().filter((one) => isSameSymbol(one.symbol ?? '', symbol));
+  const own = strategies[id]?.shares ?? 0;
+  const free = Object.entries(strategies)
+    .filter(([other]) => other !== id && !active.some((one) => one.id === other))
+    .reduce((total, [, { shares }]) => total + shares, user);
+  // Of several that take over what nobody else holds, the first one that was activated does.
+  const [heir = readMeta(id)] = active
+    .filter(({ deployment }) => !deployment.ignoreOpenPosition)
+    .sort((first, next) => first.deployment.updatedAt.localeCompare(next.deployment.updatedAt));
+  const takesOver = heir?.id === id && heir.deployment?.ignoreOpenPosition !== true;
+  return Math.trunc(takesOver && own * free >= 0 ? own + free : own);
+}
+
+function toPosition(id: string, symbol: string, ledger: Ledger): RunnerPosition {
+  const balance = currentBalance(ledger);
+  const shares = countShares(id, symbol, balance);
+  if (shares === 0) return FLAT;
+  const side = shares > 0 ? 'long' : 'short';
+  const own = balance.strategies[id];
+  const signalId = own?.signalId ?? null;
+  let position = ledger.positions[id];
+  if (position?.side !== side || position.entry_signal_id !== signalId) {
+    const signal = listSignals({ limit: MAX_SIGNALS }).find((one) => one.id === signalId);
+    position = {
+      ...FLAT,
+      stop_loss: signal?.stopLoss ?? null,
+      take_profit: signal?.takeProfit ?? null,
+      entry_date: signal?.barDate ?? null,
+      entry_signal_id: signalId,
+    };
+  }
+  const ownPrice = own && Math.trunc(own.shares) === shares ? own.price : null;
+  const entry_price = ownPrice ?? ledger.averageCost;
+  return { ...position, side, quantity: Math.abs(shares), entry_price };
+}
+
+/** Follows the account's shares in one symbol, without storing anything. */
+function follow(symbol: string, account: BrokerAccount) {
+  const { accountId, trades } = account;
+  const reading = readSymbol(symbol, account);
+  const place = toHoldingKey({ broker: trades.broker, accountId }, symbol);
+  const earlier =
+    readLedgers()[place] ?? openLedger(reading.date, reading.shares - sumFills(reading.fills));
+  return { place, reading, earlier, ledger: followAccount(earlier, reading) };
+}
+
+/** What a strategy holds in one symbol of one account. */
+export interface Holding {
+  position: RunnerPosition;
+  /** An entry still rests at the broker, as a limit order can after its signal has expired. */
+  hasOpenEntry: boolean;
+  /** When a stop or target last closed the position; null if none did today. */
+  levelFilledAt: string | null;
+}
+
+export function readHolding(id: string, place: string | null): Holding {
+  const ledger = place === null ? undefined : readLedgers()[place];
+  if (!ledger) return { position: FLAT, hasOpenEntry: false, levelFilledAt: null };
+  const levelFill = listTrades(ledger).findLast(
+    ({ strategyId, reason }) => strategyId === id && reason !== 'broker_exit',
+  );
+  return {
+    position: ledger.positions[id] ?? FLAT,
+    hasOpenEntry: ledger.resting.some(({ cause }) => cause?.strategyId === id && cause.isEntry),
+    levelFilledAt: levelFill?.exitDate ?? null,
+  };
+}
+
+/** Returns the trades of all strategies that are new, or have grown. */
+export function followBroker(
+  { id, symbol }: PythonStrategyMeta,
+  account: BrokerAccount,
+): { place: string; trades: ClosedTrade[] } {
+  const { place, earlier, ledger } = follow(symbol ?? '', account);
+  const positions = { ...ledger.positions, [id]: toPosition(id, symbol ?? '', ledger) };
+  writeLedgers({ ...readLedgers(), [place]: { ...ledger, positions } });
+  const known = listTrades(earlier).map((trade) => JSON.stringify(trade));
+  const trades = listTrades(ledger).filter((trade) => !known.includes(JSON.stringify(trade)));
+  return { place, trades };
+}
+
+/** Changes what the strategy itself decides about its position: its levels, and how long it is held. */
+export function changePosition(id: string, place: string, changes: Partial<RunnerPosition>): void {
+  const ledgers = readLedgers();
+  const ledger = ledgers[place];
+  const position = ledger?.positions[id];
+  if (!ledger || !position) return;
+  const positions = { ...ledger.positions, [id]: { ...position, ...changes } };
+  writeLedgers({ ...ledgers, [place]: { ...ledger, positions } });
+}
+
+/** Returns how many shares an exit signal may still close; none if they are in another account. */
+export function countClosableShares(
+  { strategyId, symbol, side, quantity, createdAt, heldIn }: StrategySignal,
+  account: BrokerAccount,
+): number {
+  const { place, ledger, reading } = follow(symbol ?? '', account);
+  if (!strategyId || (heldIn && heldIn !== place)) return 0;
+  const direction = side === 'sell' ? 1 : -1;
+  const balance = currentBalance(ledger);
+  const own = direction * countShares(strategyId, symbol ?? '', balance);
+  // Shares that others hold in the opposite direction hide the strategy's.
+  const hidden = [balance.user, ...Object.values(balance.strategies).map(({ shares }) => shares)]
+    .map((shares) => Math.max(0, -direction * shares))
+    .reduce((total, shares) => total + shares, 0);
+  const closed = sumFills(
+    ledger.fills.filter(
+      ({ cause, time }) => cause?.strategyId === strategyId && !cause.isEntry && time > createdAt,
+    ),
+  );
+  const left = (quantity ?? Infinity) - Math.abs(closed);
+  return Math.max(0, Math.min(own, direction * reading.shares + hidden, left));
+}

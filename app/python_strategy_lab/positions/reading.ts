@@ -1,0 +1,99 @@
+/** Reads from the broker's orders and fills what each strategy has traded in one symbol. */
+import type { BrokerOrder, OrderAction } from '../../shared/broker-records';
+import { etDateOf } from '../../shared/market-time';
+import {
+  MAX_SIGNALS,
+  readSignalReference,
+  type StrategySignal,
+} from '../../shared/python-strategy-signals';
+import { createSignalFinder } from '../../shared/signal-fills';
+import { hasOrderEnded } from '../../shared/submitted-orders';
+import { isSameSymbol } from '../../shared/symbols';
+import { positiveOr } from '../numbers';
+import type { BrokerAccount } from '../runner/types';
+import { listSignals } from '../storage/signals';
+import type { OrderFill } from './balance';
+import type { Reading } from './ledger';
+
+type Order = Pick<BrokerOrder, 'orderId' | 'action' | 'orderRef'>;
+
+const signed = (action: OrderAction, quantity: number) =>
+  action === 'SELL' ? -quantity : quantity;
+
+const actionOf = ({ side }: StrategySignal): OrderAction => (side === 'sell' ? 'SELL' : 'BUY');
+
+function causeOf(
+  signal: StrategySignal | undefined,
+  action: OrderAction,
+): Pick<OrderFill, 'cause'> | undefined {
+  if (!signal?.strategyId) return undefined;
+  const { id: signalId, strategyId, kind } = signal;
+  const isEntry = kind === 'entry' && action === actionOf(signal);
+  return { cause: { signalId, strategyId, isEntry } };
+}
+
+export function readSymbol(symbol: string, { positions, trades }: BrokerAccount): Reading {
+  const isOfSymbol = (one: { symbol: string | null }) => isSameSymbol(one.symbol ?? '', symbol);
+  const signals = listSignals({ limit: MAX_SIGNALS });
+  const findSignal = createSignalFinder(trades, signals);
+  const { openOrders, completedOrders, executions } = trades;
+  const roles = new Map(
+    [...openOrders, ...completedOrders].map(({ orderId, role }) => [String(orderId), role]),
+  );
+  const describe = (order: Order) => {
+    const { legEnding } = readSignalReference(order.orderRef);
+    const role = roles.get(String(order.orderId));
+    const isTarget = legEnding === '-TP' || role === 'take-profit';
+    const isStop = legEnding === '-SL' || role === 'stop-loss';
+    return {
+      orderId: String(order.orderId),
+      reason: isTarget ? 'broker_take_profit' : isStop ? 'broker_stop_loss' : 'broker_exit',
+      ...causeOf(findSignal(order), order.action),
+    };
+  };
+
+  const fills = new Map<string, OrderFill & { price: number }>();
+  for (const execution of executions.filter(isOfSymbol)) {
+    const { action, price, execTime: time } = execution;
+    const shares = signed(action, execution.quantity);
+    const order = describe(execution);
+    const known = fills.get(order.orderId) ?? { ...order, shares: 0, price, time };
+    known.shares += shares;
+    known.price += ((price - known.price) * shares) / known.shares;
+    if (time < known.time) known.time = time;
+    fills.set(order.orderId, known);
+  }
+  const held = positions.find(isOfSymbol);
+  const now = new Date();
+  return {
+    time: now.toISOString(),
+    date: etDateOf(now)!,
+    shares: held?.position ?? 0,
+    averageCost: positiveOr(held?.averageCost, null),
+    // An exit may have the time of its entry.
+    fills: [...fills.values()].sort(
+      (first, next) =>
+        Date.parse(first.time) - Date.parse(next.time) ||
+        Number(next.cause?.isEntry ?? false) - Number(first.cause?.isEntry ?? false),
+    ),
+    resting: openOrders
+      .filter((order) => isOfSymbol(order) && !hasOrderEnded(order.status))
+      .map((order) => ({
+        ...describe(order),
+        shares: signed(order.action, order.remaining),
+        price: order.lmtPrice ?? order.auxPrice,
+        time: order.orderTime ?? '',
+      }))
+      .filter(({ cause }) => cause),
+    approved: signals
+      .filter((signal) => signal.status === 'approved' && isOfSymbol(signal))
+      .map((signal) => ({
+        orderId: signal.id,
+        shares: signed(actionOf(signal), signal.quantity ?? 0),
+        price: signal.price,
+        time: signal.createdAt,
+        reason: 'broker_exit',
+        ...causeOf(signal, actionOf(signal)),
+      })),
+  };
+}

@@ -1,0 +1,103 @@
+/** The realized P&L of a deployment. */
+import type {
+  ClosedTradeEntry,
+  PythonStrategyMeta,
+  StrategyPerformanceView,
+} from '../../shared/python-strategies';
+import { round } from '../numbers';
+import { readStrategyRecord } from '../storage/strategy-files';
+import type { ClosedTrade } from './balance';
+import { listTrades } from './ledger';
+import { readLedgers } from './ledgers';
+
+const MAX_RECENT = 20;
+
+/** Also what `performance.json` holds, in which earlier versions kept the scoreboard. */
+interface Scoreboard {
+  trades: number;
+  wins: number;
+  losses: number;
+  totalPnl: number;
+  grossWin: number;
+  /** Negative. */
+  grossLoss: number;
+  peakEquity: number;
+  maxDrawdown: number;
+  firstTradeAt: string | null;
+  lastTradeAt: string | null;
+  /** Oldest first. */
+  recent: ClosedTradeEntry[];
+}
+
+const EMPTY: Readonly<Scoreboard> = {
+  trades: 0,
+  wins: 0,
+  losses: 0,
+  totalPnl: 0,
+  grossWin: 0,
+  grossLoss: 0,
+  peakEquity: 0,
+  maxDrawdown: 0,
+  firstTradeAt: null,
+  lastTradeAt: null,
+  recent: [],
+};
+
+function toEntry({ strategyId: _, orderId: __, ...trade }: ClosedTrade): ClosedTradeEntry {
+  const { side, entryPrice, exitPrice, quantity } = trade;
+  const gain = side === 'short' ? entryPrice - exitPrice : exitPrice - entryPrice;
+  return {
+    ...trade,
+    entryPrice: round(entryPrice, 6),
+    exitPrice: round(exitPrice, 6),
+    pnl: round(gain * quantity, 4),
+  };
+}
+
+function add(board: Scoreboard, entry: ClosedTradeEntry): Scoreboard {
+  const { pnl, exitDate } = entry;
+  const totalPnl = round(board.totalPnl + pnl, 4);
+  const peakEquity = Math.max(board.peakEquity, totalPnl);
+  return {
+    trades: board.trades + 1,
+    wins: board.wins + Number(pnl > 0),
+    losses: board.losses + Number(pnl < 0),
+    totalPnl,
+    grossWin: round(board.grossWin + Math.max(pnl, 0), 4),
+    grossLoss: round(board.grossLoss + Math.min(pnl, 0), 4),
+    peakEquity,
+    maxDrawdown: round(Math.max(board.maxDrawdown, peakEquity - totalPnl), 4),
+    firstTradeAt: board.firstTradeAt ?? exitDate,
+    lastTradeAt: exitDate,
+    recent: [...board.recent, entry].slice(-MAX_RECENT),
+  };
+}
+
+export function readPerformance({ id, deployment }: PythonStrategyMeta): StrategyPerformanceView {
+  const since = deployment?.updatedAt ?? '';
+  const stored = { ...EMPTY, ...readStrategyRecord<Partial<Scoreboard>>(id, 'performance.json') };
+  const opening = (stored.lastTradeAt ?? '') > since ? stored : EMPTY;
+  const board = Object.values(readLedgers())
+    .flatMap(listTrades)
+    .filter((trade) => trade.strategyId === id && trade.exitDate > (opening.lastTradeAt ?? since))
+    .sort((first, next) => first.exitDate.localeCompare(next.exitDate))
+    .map(toEntry)
+    .reduce(add, opening);
+  const { trades, wins, losses, totalPnl, grossWin, grossLoss } = board;
+  const average = (sum: number, count: number) => (count > 0 ? round(sum / count, 2) : 0);
+  return {
+    trades,
+    wins,
+    losses,
+    winRate: wins + losses > 0 ? round((wins / (wins + losses)) * 100, 1) : 0,
+    totalPnl: round(totalPnl, 2),
+    avgPnl: average(totalPnl, trades),
+    avgWin: average(grossWin, wins),
+    avgLoss: average(grossLoss, losses),
+    profitFactor: grossLoss < 0 ? round(grossWin / -grossLoss, 2) : null,
+    maxDrawdown: round(board.maxDrawdown, 2),
+    firstTradeAt: board.firstTradeAt,
+    lastTradeAt: board.lastTradeAt,
+    recent: [...board.recent].reverse(),
+  };
+}
