@@ -26,11 +26,7 @@ import {
 } from './server-core';
 import { describeIbConnection, readIbAddress } from './ib-connection';
 import { createLocalTradeStoreService } from './local_trade_store_service';
-import {
-  createMarketDataProviders,
-  prepareYahooRealtimeStreams,
-  registerMarketDataRoutes,
-} from './market_data';
+import { createMarketDataProviders, registerMarketDataRoutes } from './market_data';
 import { registerMarketStatusRoute } from './market_status_service';
 import { registerOnboardingRoutes } from './onboarding-probes';
 import {
@@ -169,7 +165,6 @@ stopAtEnd(httpServer, [
 await listenOnLoopback(httpServer, port);
 createLogger('Server').info(`Server running on port ${port}`);
 trading.start();
-void prepareYahooRealtimeStreams();
 if (getBrokerConfig().activeBroker === 'ib') void ib.findPort();
 // Starts up to six programs, twice a day: after the window has been drawn.
 setTimeout(() => void aiProviders.warmAiProviderCatalogCache(), 30_000).unref();

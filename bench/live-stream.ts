@@ -33,13 +33,8 @@ async function hear<Message>(child: ChildProcess): Promise<Message> {
 
 const market = start('market.ts');
 Object.assign(process.env, await hear<NodeJS.ProcessEnv>(market), { BROKER_PROFILE: 'simulation' });
-const {
-  createMarketDataProviders,
-  createMarketDataRouter,
-  MarketDataStreamManager,
-  prepareYahooRealtimeStreams,
-} = await import('../app/market_data');
-await prepareYahooRealtimeStreams();
+const { createMarketDataProviders, createMarketDataRouter, MarketDataStreamManager } =
+  await import('../app/market_data');
 
 /** Bars aren't throttled, so they measure the latency through the server. */
 const probe: MarketDataProvider = {
@@ -50,7 +45,7 @@ const probe: MarketDataProvider = {
         name: PROBE,
         script: path.join(folder, 'probe.py'),
         sendsBarSize: false,
-        prepare: () => ({ interpreters: ['python3'], args: [] }),
+        prepare: async () => ({ interpreter: 'python3', args: [] }),
         onErrorOutput: (text) => console.error(text),
       },
       handlers,

@@ -6,7 +6,7 @@ import { createServer, request as forward } from 'node:http';
 import path from 'node:path';
 import { closeNow, listenOnLoopback } from '../app/platform/listening';
 import { runToCompletion } from '../app/platform/run-to-completion';
-import { APP_FILES_ROOT, buildPythonEnv, getPythonCandidates } from '../app/python-runtime';
+import { APP_FILES_ROOT, buildPythonEnv, findPython } from '../app/python-runtime';
 import { buildResearchFundamentals } from '../app/stock-research-service/sec-facts';
 import { companyOf, startMarketFeedStandIn } from '../stand-ins/market-feed';
 import { listFacts } from '../stand-ins/sec/books';
@@ -38,17 +38,15 @@ const slowYahoo = createServer((request, response) => {
 });
 const slowUrl = `http://127.0.0.1:${await listenOnLoopback(slowYahoo, 0)}`;
 
+const python = await findPython();
+
 async function run(base: string, args: string) {
   const script = path.join(APP_FILES_ROOT, 'opportunity_scanner_yf.py');
-  return runToCompletion(
-    getPythonCandidates()[0]!,
-    ['-c', measuredRun, script, ...args.split(' ')],
-    {
-      cwd: APP_FILES_ROOT,
-      env: buildPythonEnv({ YAHOO_FINANCE_API_BASE: base }),
-      timeoutMs: 180_000,
-    },
-  );
+  return runToCompletion(python, ['-c', measuredRun, script, ...args.split(' ')], {
+    cwd: APP_FILES_ROOT,
+    env: buildPythonEnv(python, { YAHOO_FINANCE_API_BASE: base }),
+    timeoutMs: 180_000,
+  });
 }
 
 for (const [title, args] of Object.entries({

@@ -11,7 +11,7 @@ import { monitorEventLoopDelay, performance } from 'node:perf_hooks';
 import { Worker } from 'node:worker_threads';
 import { createLocalTradeStoreService } from '../app/local_trade_store_service/service';
 import { createHttpApplication } from '../app/platform/http-application';
-import { getPythonCandidates } from '../app/python-runtime';
+import { findPython } from '../app/python-runtime';
 import type { BrokerStatusReport } from '../app/shared/broker-records';
 import {
   createTradingPerformanceContext,
@@ -20,7 +20,7 @@ import {
 
 const FILLS = 100_000;
 const RUNS = 3;
-const python = getPythonCandidates()[0]!;
+const python = await findPython();
 const symbols = ['AAPL', 'MSFT', 'NVDA', 'TSLA'];
 
 /** Alternating buys and sells during market hours, each with its own order. */

@@ -2,7 +2,7 @@
 import { spawnSync } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { findBrowser } from '../app/platform/find-browser';
-import { findSystemPythons } from '../app/python-runtime';
+import { isPythonMissing } from '../app/python-runtime';
 
 /** Debian packages: a browser, fonts for both languages, a virtual display, a keychain. */
 const debianPackages = [
@@ -16,16 +16,14 @@ const debianPackages = [
   'gnome-keyring',
 ];
 
-const hasPython = () => findSystemPythons().length > 0;
-
-function findMissingPackages(): string[] {
+async function findMissingPackages(): Promise<string[]> {
   const format = '-f=${Package} ${db:Status-Status}\n';
   const { stdout } = spawnSync('dpkg-query', ['-W', format, ...debianPackages], {
     encoding: 'utf8',
   });
   const lines = stdout.split('\n');
   // Another installed browser or Python is fine too.
-  const others = [findBrowser() && 'chromium', hasPython() && 'python3'];
+  const others = [findBrowser() && 'chromium', (await isPythonMissing()) || 'python3'];
   return debianPackages.filter(
     (name) => !lines.includes(`${name} installed`) && !others.includes(name),
   );
@@ -40,8 +38,8 @@ function aptGet(...args: string[]): boolean {
 }
 
 /** Installs missing packages, or prints how to. Returns false if the tests can't run at all. */
-export function prepareSystem(): boolean {
-  const missing = existsSync('/usr/bin/dpkg-query') ? findMissingPackages() : [];
+export async function prepareSystem(): Promise<boolean> {
+  const missing = existsSync('/usr/bin/dpkg-query') ? await findMissingPackages() : [];
   if (missing.length > 0) {
     const names = missing.join(' ');
     if (process.getuid?.() === 0) {
@@ -54,8 +52,9 @@ export function prepareSystem(): boolean {
       `Missing for the tests. To install: sudo apt-get install --no-install-recommends ${names}`,
     );
   }
-  if (!hasPython()) console.error('The tests need Python 3.9 or newer.');
-  if (findBrowser()) return hasPython();
+  const hasPython = !(await isPythonMissing());
+  if (!hasPython) console.error('The tests need Python 3.9 or newer.');
+  if (findBrowser()) return hasPython;
   console.error(
     'The tests need Chromium, Chrome or Edge. Install one, or name it in NIMBREL_BROWSER.',
   );

@@ -20,7 +20,9 @@ afterEach(() => {
 /** A fake interpreter that logs the port and runs these shell lines; `$6` is the port. */
 function stubPython(lines: string, variable = 'QELT_PYTHON_RUNNER'): string {
   const file = path.join(folder, variable);
-  writeFileSync(file, `#!/bin/sh\necho "$6" >> '${folder}/ports'\n${lines}\n`, { mode: 0o700 });
+  writeFileSync(file, `#!/bin/sh\n[ "$6" ] && echo "$6" >> '${folder}/ports'\n${lines}\n`, {
+    mode: 0o700,
+  });
   vi.stubEnv(variable, file);
   return file;
 }

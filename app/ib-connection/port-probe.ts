@@ -51,12 +51,12 @@ export async function runIBProbe({
 }: IbProbeQuestion): Promise<IbProbeResult> {
   const address = ['--host', host, '--port', String(port), '--client-id', String(clientId)];
   let failure = '';
-  for (const python of getPythonCandidates()) {
+  for await (const python of getPythonCandidates()) {
     try {
       const { stdout, stderr, endedBySignal, timedOut } = await runToCompletion(
         python,
         ['-u', SCRIPT, ...address, '--timeout', String(ANSWER_SECONDS)],
-        { cwd: APP_FILES_ROOT, env: buildPythonEnv(), timeoutMs: RUN_TIMEOUT_MS, signal },
+        { cwd: APP_FILES_ROOT, env: buildPythonEnv(python), timeoutMs: RUN_TIMEOUT_MS, signal },
       );
       const answer = findAnswer(stdout);
       if (answer) return { ...answer, python };

@@ -5,7 +5,7 @@ import type { IbConnectionState } from './state';
 import { assertValidIbPort, describeIbConnection, readIbAddress, readIbClientIds } from './config';
 import { createLogger } from '../platform/logger';
 import { codedText } from '../shared/coded-texts';
-import { APP_FILES_ROOT, getPythonCandidates } from '../python-runtime';
+import { APP_FILES_ROOT, findPython } from '../python-runtime';
 import { NotSentError } from '../shared/errors';
 import type { IbServiceAnswers, SendIbServiceCommand } from './commands';
 import { startIbServiceProcess, type IbServiceProcess } from './service-process';
@@ -91,22 +91,29 @@ export function createIbServiceLink({
     return launched;
   }
 
-  function ensure(): IbServiceProcess {
-    if (service?.process.isRunning) return service.process;
+  function start(interpreter: string): IbServiceProcess {
     if (isStopped) throw new NotSentError('The server is shutting down.');
     if (!existsSync(SCRIPT)) throw new NotSentError('IB persistent service script not found.');
     assertValidIbPort();
     const { port } = readIbAddress();
-    for (const interpreter of getPythonCandidates()) {
-      const process = launch(interpreter, port);
-      if (process.isRunning) {
-        logger.info('Started persistent IB service');
-        service = { process, port };
-        return process;
-      }
-      logger.warn(`Failed to start IB persistent service with ${interpreter}`);
+    const process = launch(interpreter, port);
+    if (!process.isRunning) throw new NotSentError('Failed to start IB persistent service.');
+    logger.info('Started persistent IB service');
+    service = { process, port };
+    return process;
+  }
+
+  async function ensure(action: Action): Promise<IbServiceProcess> {
+    if (service?.process.isRunning) return service.process;
+    const connection = describeIbConnection();
+    const interpreter = await findPython();
+    await prepare();
+    // Another port means another account, and the order was meant for the first one.
+    if (changes.includes(action) && describeIbConnection() !== connection) {
+      throw new NotSentError(codedText('IB_CONNECTION_CHANGED'));
     }
-    throw new NotSentError('Failed to start IB persistent service.');
+    // Another command may have started it meanwhile.
+    return service?.process.isRunning ? service.process : start(interpreter);
   }
 
   async function dispatch(
@@ -114,16 +121,9 @@ export function createIbServiceLink({
     parameters: Record<string, unknown>,
     timeoutMs: number,
   ): Promise<unknown> {
-    if (!service?.process.isRunning) {
-      const connection = describeIbConnection();
-      await prepare();
-      // Another port means another account, and the order was meant for the first one.
-      if (changes.includes(action) && describeIbConnection() !== connection) {
-        throw new NotSentError(codedText('IB_CONNECTION_CHANGED'));
-      }
-    }
+    const process = await ensure(action);
     const requestId = `req_${++commandsSent}_${now()}`;
-    return ensure().ask({ requestId, action, ...parameters }, timeoutMs);
+    return process.ask({ requestId, action, ...parameters }, timeoutMs);
   }
 
   function share(action: Action, ask: () => Promise<unknown>): Promise<unknown> {

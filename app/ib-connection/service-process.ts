@@ -91,7 +91,7 @@ export function startIbServiceProcess({
 
   const child = startLineProcess(interpreter, ['-u', ...args], {
     cwd: APP_FILES_ROOT,
-    env: buildPythonEnv(),
+    env: buildPythonEnv(interpreter),
     onLine: readLine,
     onErrorOutput(output) {
       const text = output.trim();

@@ -22,7 +22,7 @@ function createService(line: string): IBApiService {
   chmodSync(interpreter, 0o755);
   return new IBApiService({
     script: path.join(folder, 'fetch.py'),
-    getInterpreters: () => [interpreter],
+    findInterpreter: async () => interpreter,
     now: () => Date.parse('2026-03-31T15:00:00Z'),
   });
 }

@@ -5,7 +5,7 @@
 import path from 'node:path';
 import { createLogger } from '../platform/logger';
 import { runToCompletion, type RunResult } from '../platform/run-to-completion';
-import { APP_FILES_ROOT, buildPythonEnv, getPythonCandidates } from '../python-runtime';
+import { APP_FILES_ROOT, buildPythonEnv, findPython } from '../python-runtime';
 import { AppError } from '../shared/errors';
 import type { MarketBar } from '../shared/market-bars';
 import { buildBarsArguments } from './providers/historical-fetcher';
@@ -56,7 +56,7 @@ function readBars(output: string): MarketBar[] {
 
 export interface IBApiServiceOptions {
   script?: string;
-  getInterpreters?: () => string[];
+  findInterpreter?: () => Promise<string>;
   now?: () => number;
 }
 
@@ -65,10 +65,10 @@ export class IBApiService {
 
   constructor({
     script = path.join(APP_FILES_ROOT, 'historical_data_fetcher.py'),
-    getInterpreters = getPythonCandidates,
+    findInterpreter = findPython,
     now = Date.now,
   }: IBApiServiceOptions = {}) {
-    this.options = { script, getInterpreters, now };
+    this.options = { script, findInterpreter, now };
     logger.info('IBApiService initialized. Using Python backend for data fetching.');
   }
 
@@ -79,16 +79,17 @@ export class IBApiService {
     whatToShow = 'TRADES',
     endDateTime = '',
   ): Promise<MarketBar[]> {
-    const { script, getInterpreters, now } = this.options;
+    const { script, findInterpreter, now } = this.options;
     const end = readEnd(endDateTime, now());
     const [startDate, endDate] = [toDateInput(subtractDuration(end, duration)), toDateInput(end)];
     logger.info(`Running ${script} for ${symbol}, ${startDate} to ${endDate}, ${barSize}`);
     let result: RunResult;
     try {
+      const interpreter = await findInterpreter();
       result = await runToCompletion(
-        getInterpreters()[0]!,
+        interpreter,
         ['-u', script, ...buildBarsArguments({ symbol, startDate, endDate, barSize, whatToShow })],
-        { cwd: path.dirname(script), env: buildPythonEnv(), timeoutMs: TIMEOUT_MS },
+        { cwd: path.dirname(script), env: buildPythonEnv(interpreter), timeoutMs: TIMEOUT_MS },
       );
     } catch (error) {
       throw new AppError('Failed to start Python process for data fetching.', { cause: error });

@@ -1,6 +1,6 @@
 export type * from './types';
 export { normalizeBar } from './normalizers';
-export { createMarketDataProviders, prepareYahooRealtimeStreams } from './providers';
+export { createMarketDataProviders } from './providers';
 export { createMarketDataRouter, type MarketDataRouter } from './router';
 export { registerMarketDataRoutes } from './routes';
 export { MarketDataStreamManager, type InternalLiveBarSubscription } from './stream-manager';

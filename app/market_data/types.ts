@@ -37,11 +37,11 @@ export interface MarketDataProvider {
 /** A live feed for any number of symbols, usually a helper process that exchanges JSON lines. */
 export interface RealtimeStream {
   isRunning(): boolean;
-  /** Does nothing while the feed is running. Throws if it can't be started. */
+  /** Does nothing while the feed is running. `onExit` reports a feed that can't be started. */
   start(): void;
   /**
    * Starts the feed if needed. The bar size is the length of the base bars in seconds, as text; a
-   * feed may ignore it. Throws if the feed can't be started or written to.
+   * feed may ignore it. Throws if the feed is ending.
    */
   subscribe(symbol: string, barSize: string): void;
   /** Never throws. */
@@ -61,6 +61,8 @@ export interface RealtimeStreamHandlers {
 export interface StreamExitEvent {
   code: number | null;
   signal: NodeJS.Signals | null;
+  /** Why the feed couldn't be started, as a message for the user. */
+  reason?: string;
 }
 
 /**

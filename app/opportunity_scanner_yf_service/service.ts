@@ -1,4 +1,5 @@
 import { existsSync } from 'node:fs';
+import type { Interpreters } from '../python-runtime';
 import { AppError, errorMessage } from '../shared/errors';
 import { isRecent } from '../shared/recency';
 import { isScannerAlert, type ScannerFilters, type ScannerRow } from '../shared/scanner';
@@ -11,7 +12,7 @@ import { buildDetailArguments, buildScanArguments, runScannerScript } from './sc
 import type { CacheEntry, ScannerAnswer, ScannerChildResult } from './types';
 
 export interface ScannerServiceOptions extends ScannerConfig {
-  getInterpreters?: () => string[];
+  getInterpreters?: () => Interpreters;
   now?: () => number;
 }
 

@@ -46,12 +46,9 @@ export function hasRootCertificates(file: string, machine: Machine = thisMachine
 let writtenFile: string | undefined;
 
 /** Environment variables that point an interpreter to certificates; none if it has its own. */
-export function buildCertificateEnv(
-  interpreter: string | undefined,
-  dataRoot: string,
-): NodeJS.ProcessEnv {
+export function buildCertificateEnv(interpreter: string, dataRoot: string): NodeJS.ProcessEnv {
   if (process.env['SSL_CERT_FILE'] || process.env['SSL_CERT_DIR']) return {};
-  if (hasRootCertificates(resolveLinks(interpreter ?? ''))) return {};
+  if (hasRootCertificates(resolveLinks(interpreter))) return {};
   const file = path.join(dataRoot, 'root-certificates.pem');
   if (writtenFile !== file) {
     try {

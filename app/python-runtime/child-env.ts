@@ -4,7 +4,6 @@ import { SECRET_SETTING_KEYS } from '../app-settings';
 import { buildDesktopPath, thisMachine, type Machine } from '../platform/search-path';
 import { buildCertificateEnv } from './certificates';
 import { APP_DATA_ROOT, APP_FILES_ROOT, APP_ROOT, resolveRuntimeDataPath } from './folders';
-import { getPythonCandidates } from './interpreters';
 
 /**
  * Keys that a child gets only if its caller asks for them: agent tools can read their environment
@@ -75,9 +74,12 @@ export function buildChildProcessEnv(
 }
 
 /** The environment of a Python child, with the data folder, UTF-8 and unbuffered output. */
-export function buildPythonEnv(extra: NodeJS.ProcessEnv = {}): NodeJS.ProcessEnv {
+export function buildPythonEnv(
+  interpreter: string,
+  extra: NodeJS.ProcessEnv = {},
+): NodeJS.ProcessEnv {
   return buildChildProcessEnv({
-    ...buildCertificateEnv(getPythonCandidates()[0], APP_DATA_ROOT),
+    ...buildCertificateEnv(interpreter, APP_DATA_ROOT),
     QELT_DATA_ROOT: APP_DATA_ROOT,
     PYTHONIOENCODING: 'utf-8',
     PYTHONUTF8: '1',

@@ -1,7 +1,7 @@
 import { runToCompletion, type RunResult } from '../platform/run-to-completion';
 import { buildPythonEnv } from './child-env';
 import { APP_FILES_ROOT } from './folders';
-import { getPythonCandidates } from './interpreters';
+import { getPythonCandidates, type Interpreters } from './interpreters';
 
 export interface InterpreterWalkOptions {
   /** Timeout per interpreter. */
@@ -10,7 +10,7 @@ export interface InterpreterWalkOptions {
   input?: string;
   /** Kills the running script and skips the remaining interpreters. */
   signal?: AbortSignal | undefined;
-  getInterpreters?: (() => string[]) | undefined;
+  getInterpreters?: (() => Interpreters) | undefined;
 }
 
 /**
@@ -23,10 +23,16 @@ export async function* runWithEachInterpreter(
   { timeoutMs, input, signal, getInterpreters = getPythonCandidates }: InterpreterWalkOptions,
   onStartError?: (error: unknown, interpreter: string) => void,
 ): AsyncGenerator<RunResult & { interpreter: string }> {
-  for (const interpreter of getInterpreters()) {
+  for await (const interpreter of getInterpreters()) {
     let result: RunResult;
     try {
-      const options = { cwd: APP_FILES_ROOT, env: buildPythonEnv(), timeoutMs, input, signal };
+      const options = {
+        cwd: APP_FILES_ROOT,
+        env: buildPythonEnv(interpreter),
+        timeoutMs,
+        input,
+        signal,
+      };
       result = await runToCompletion(interpreter, ['-u', script, ...args], options);
     } catch (error) {
       signal?.throwIfAborted();

@@ -7,7 +7,13 @@ export {
   resolveConfiguredDataPath,
   resolveRuntimeDataPath,
 } from './folders';
-export { findSystemPythons, getPythonCandidates, isPythonMissing } from './interpreters';
+export {
+  findPython,
+  getPythonCandidates,
+  isPythonMissing,
+  listInstalledPythons,
+  type Interpreters,
+} from './interpreters';
 export {
   ReportedFailure,
   runPythonScript,

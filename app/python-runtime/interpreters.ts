@@ -1,13 +1,12 @@
-import { spawnSync } from 'node:child_process';
 import {
   buildDesktopPath,
   getWindowsPythonFolders,
-  isPathLike,
   pathsOf,
   resolveExistingCommand,
   thisMachine,
   type Machine,
 } from '../platform/search-path';
+import { runToCompletion } from '../platform/run-to-completion';
 import { PYTHON_MISSING } from '../shared/api';
 import { AppError } from '../shared/errors';
 import { APP_FILES_ROOT } from './folders';
@@ -33,55 +32,55 @@ const windowsCommands = ['py', 'python', 'python3'];
  */
 const macDeveloperTools = ['/Library/Developer/CommandLineTools', '/Applications/Xcode.app'];
 
-/** How long a failed command is skipped before it is tried again, in case Python was installed. */
-const RETRY_MS = 10_000;
-const triedCommands = new Map<string, { runs: boolean; triedAt: number }>();
-
-/** Whether it is new enough. On Windows, a command may also only offer to install Python. */
-function runsPython(command: string): boolean {
-  const known = triedCommands.get(command);
-  if (known?.runs || (known && performance.now() - known.triedAt < RETRY_MS)) return known.runs;
-  const { status } = spawnSync(command, ['-c', 'import sys; sys.exit(sys.version_info < (3, 9))'], {
-    env: { ...process.env, PATH: buildDesktopPath() },
-    stdio: 'ignore',
-    timeout: 10_000,
-    windowsHide: true,
-  });
-  triedCommands.set(command, { runs: status === 0, triedAt: performance.now() });
-  return status === 0;
-}
-
-/** The interpreters installed on this computer. */
-export function findSystemPythons(
-  machine: Machine = thisMachine,
-  isPython: (command: string) => boolean = runsPython,
-): string[] {
+/** In order, best first. They may be too old, or only offer to install Python. */
+export function listInstalledPythons(machine: Machine = thisMachine): string[] {
   const { platform, exists } = machine;
   if (platform === 'win32') {
-    const installed = getWindowsPythonFolders(machine)
-      .map((folder) => pathsOf(machine).join(folder, 'python.exe'))
-      .filter((python) => exists(python) && isPython(python));
-    return installed.length > 0 ? installed : windowsCommands.filter(isPython);
+    const installed = getWindowsPythonFolders(machine).map((folder) =>
+      pathsOf(machine).join(folder, 'python.exe'),
+    );
+    return [...installed.filter(exists), ...windowsCommands];
   }
   const hasSystemPython = platform !== 'darwin' || macDeveloperTools.some(exists);
   return posixPythons.filter((python) => {
     const file = resolveExistingCommand(python, machine);
-    return file && (hasSystemPython || file !== '/usr/bin/python3') && isPython(python);
+    return file && (hasSystemPython || file !== '/usr/bin/python3');
   });
 }
 
+/** Whether each command runs Python 3.9 or newer. A version manager's takes up to a second. */
+const answers = new Map<string, Promise<boolean>>();
+
+function runsPython(command: string): Promise<boolean> {
+  const answer =
+    answers.get(command) ??
+    runToCompletion(command, ['-c', 'import sys; sys.exit(sys.version_info < (3, 9))'], {
+      env: { ...process.env, PATH: buildDesktopPath() },
+      timeoutMs: 10_000,
+    }).then(
+      ({ exitCode }) => exitCode === 0,
+      () => false,
+    );
+  answers.set(command, answer);
+  return answer;
+}
+
+/** Interpreters to try, in order. */
+export type Interpreters = AsyncIterable<string> | Iterable<string>;
+
 /**
  * The interpreters to try, best first: the user's choice, the one bundled with the app, then
- * installed ones. Throws with instructions for the user if there is none.
+ * installed ones. None is tested before the caller asks for it. Throws with instructions for the
+ * user if there is none.
  */
-export function getPythonCandidates(
+export async function* getPythonCandidates(
   machine: Machine = thisMachine,
   filesRoot: string = APP_FILES_ROOT,
-  isPython: (command: string) => boolean = runsPython,
-): string[] {
-  const { env, platform, exists } = machine;
-  const mayRun = (python: string | undefined): python is string =>
-    Boolean(python) && (!isPathLike(python!) || exists(python!));
+  isPython: (command: string) => boolean | Promise<boolean> = runsPython,
+): AsyncGenerator<string, void, void> {
+  const { env, platform } = machine;
+  const findAll = (commands: (string | undefined)[]) =>
+    commands.flatMap((command = '') => (resolveExistingCommand(command, machine) ? command : []));
   const frozenRunner = pathsOf(machine).join(
     filesRoot,
     'desktop',
@@ -90,23 +89,33 @@ export function getPythonCandidates(
     'qelt-python-runner',
   );
   const frozenRunners = [frozenRunner, `${frozenRunner}.exe`];
-  const chosen = [
+  /** Used without a test. */
+  const trusted = findAll([
     env['QELT_PYTHON_RUNNER'],
     ...(platform === 'win32' ? frozenRunners.reverse() : frozenRunners),
-  ].filter(mayRun);
-  const ofUser = [env['PYTHON_BIN'], env['PYTHON']].filter(mayRun).filter(isPython);
-  const candidates = new Set([...chosen, ...ofUser, ...findSystemPythons(machine, isPython)]);
-  if (candidates.size === 0) {
-    throw new AppError(PYTHON_MISSING_TEXT, { httpStatus: 503, code: PYTHON_MISSING });
+  ]);
+  const chosen = findAll([env['PYTHON_BIN'], env['PYTHON']]);
+  let isMissing = true;
+  for (const python of new Set([...trusted, ...chosen, ...listInstalledPythons(machine)])) {
+    if (!trusted.includes(python) && !(await isPython(python))) continue;
+    isMissing = false;
+    yield python;
   }
-  return [...candidates];
+  if (!isMissing) return;
+  // The user may install it while the app runs.
+  answers.clear();
+  throw new AppError(PYTHON_MISSING_TEXT, { httpStatus: 503, code: PYTHON_MISSING });
 }
 
-export function isPythonMissing(): boolean {
-  try {
-    getPythonCandidates();
-    return false;
-  } catch {
-    return true;
-  }
+/** The first of `getPythonCandidates`. */
+export async function findPython(): Promise<string> {
+  const { value } = await getPythonCandidates().next();
+  return value as string;
+}
+
+export function isPythonMissing(): Promise<boolean> {
+  return findPython().then(
+    () => false,
+    () => true,
+  );
 }

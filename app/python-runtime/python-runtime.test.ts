@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { X509Certificate } from 'node:crypto';
@@ -7,7 +7,7 @@ import { getDesktopPathEntries, getSearchPathEntries, type Machine } from '../pl
 import { buildCertificateEnv, hasRootCertificates } from './certificates';
 import { buildBackgroundSpawnOptions, buildChildProcessEnv, buildPythonEnv } from './child-env';
 import { APP_DATA_ROOT, resolveRuntimeFolders } from './folders';
-import { getPythonCandidates } from './interpreters';
+import { findPython, getPythonCandidates } from './interpreters';
 
 function machineWith(changes: Partial<Machine> = {}): Machine {
   const homeFolder = changes.platform === 'win32' ? 'C:\\Users\\me' : '/home/me';
@@ -45,18 +45,19 @@ describe('the folders', () => {
 describe('the Python interpreters', () => {
   const runner = '/app/desktop/python-runner/qelt-python-runner/qelt-python-runner';
   const systemPython = '/usr/bin/python3';
+  const pypy = '/usr/bin/pypy';
   const chosen = { QELT_PYTHON_RUNNER: '/gone', PYTHON_BIN: 'pypy', PYTHON: systemPython };
   const installed = 'C:\\Users\\me\\AppData\\Local\\Programs\\Python\\Python312\\python.exe';
   const forAll = 'C:\\Program Files\\Python313\\python.exe';
 
   it.each<[string, NodeJS.Platform, NodeJS.ProcessEnv, files: string[], expected: string[]]>([
     ['the system has', 'linux', {}, [systemPython], [systemPython]],
-    ['the user chose', 'linux', { PYTHON: 'pypy' }, [systemPython], ['pypy', systemPython]],
+    ['the user chose', 'linux', { PYTHON: 'pypy' }, [pypy, systemPython], ['pypy', systemPython]],
     [
       'ship with the app, each once',
       'linux',
       chosen,
-      [runner, systemPython],
+      [runner, pypy, systemPython],
       [runner, 'pypy', systemPython],
     ],
     [
@@ -66,22 +67,52 @@ describe('the Python interpreters', () => {
       [systemPython, '/Library/Developer/CommandLineTools'],
       [systemPython],
     ],
-    ["Python's installer put on Windows", 'win32', {}, [installed, forAll], [forAll, installed]],
+    [
+      "Python's installer put on Windows",
+      'win32',
+      {},
+      [installed, forAll],
+      [forAll, installed, 'py', 'python'],
+    ],
     ['run on Windows', 'win32', { PYTHON_BIN: 'python3' }, [], ['py', 'python']],
-  ])('are those that %s', (_case, platform, env, files, expected) => {
+  ])('are those that %s', async (_case, platform, env, files, expected) => {
     const machine = machineWith({ platform, env, exists: (file) => files.includes(file) });
     // On Windows the alias that only opens the Microsoft Store, elsewhere one that is too old.
     const isPython = (command: string) => command !== 'python3';
-    expect(getPythonCandidates(machine, '/app', isPython)).toEqual(expected);
+    const found = [];
+    for await (const python of getPythonCandidates(machine, '/app', isPython)) found.push(python);
+    expect(found).toEqual(expected);
   });
 
-  it.each<NodeJS.Platform>(['linux', 'darwin', 'win32'])('may be missing on %s', (platform) => {
-    // On macOS it is only a placeholder, which opens a window when it is run.
-    const exists = (file: string) => platform === 'darwin' && file === systemPython;
-    const machine = machineWith({ platform, exists });
-    expect(() => getPythonCandidates(machine, '/app', () => false)).toThrow(
-      'Install it from python.org',
-    );
+  it.each<NodeJS.Platform>(['linux', 'darwin', 'win32'])(
+    'may be missing on %s',
+    async (platform) => {
+      // On macOS it is only a placeholder, which opens a window when it is run.
+      const exists = (file: string) => platform === 'darwin' && file === systemPython;
+      const machine = machineWith({ platform, exists });
+      const candidates = getPythonCandidates(machine, '/app', () => false);
+      await expect(candidates.next()).rejects.toThrow('Install it from python.org');
+    },
+  );
+
+  it('are tested once each, and only until one works', async () => {
+    const folder = mkdtempSync(path.join(tmpdir(), 'nimbrel-pythons-'));
+    onTestFinished(() => {
+      rmSync(folder, { recursive: true });
+      vi.unstubAllEnvs();
+    });
+    const runs = path.join(folder, 'runs');
+    const writePython = (name: string, status: number) => {
+      const file = path.join(folder, name);
+      writeFileSync(file, `#!/bin/sh\necho ${name} >> '${runs}'\nexit ${status}`, { mode: 0o755 });
+      return file;
+    };
+    vi.stubEnv('PYTHON_BIN', writePython('old', 1));
+    const python = writePython('new', 0);
+    vi.stubEnv('PYTHON', python);
+    expect(await Promise.all([findPython(), findPython()])).toEqual([python, python]);
+    expect(await findPython()).toBe(python);
+    expect(readFileSync(runs, 'utf8')).toBe('old\nnew\n');
   });
 });
 
@@ -151,8 +182,10 @@ describe('the environment of a child', () => {
   });
 
   it('passes the data folder to Python, unless the caller overrides it', () => {
-    expect(buildPythonEnv()).toMatchObject({ QELT_DATA_ROOT: APP_DATA_ROOT, PYTHONUTF8: '1' });
-    expect(buildPythonEnv({ QELT_DATA_ROOT: '/x' })).toMatchObject({ QELT_DATA_ROOT: '/x' });
+    const env = buildPythonEnv('python3');
+    expect(env).toMatchObject({ QELT_DATA_ROOT: APP_DATA_ROOT, PYTHONUTF8: '1' });
+    const other = buildPythonEnv('python3', { QELT_DATA_ROOT: '/x' });
+    expect(other).toMatchObject({ QELT_DATA_ROOT: '/x' });
   });
 
   it('hides its window on Windows', () => {

@@ -7,7 +7,7 @@ import { runToCompletion, type RunResult } from '../platform/run-to-completion';
 import { AppError, errorMessage } from '../shared/errors';
 import { parseJsonRecord } from '../shared/json';
 import { buildPythonEnv } from './child-env';
-import { getPythonCandidates } from './interpreters';
+import { getPythonCandidates, type Interpreters } from './interpreters';
 
 /** Long enough for many years of data on a slow disk, but ends a hanging helper. */
 const DEFAULT_TIMEOUT_MS = 60_000;
@@ -46,7 +46,7 @@ export interface PythonScriptOptions {
   /** On timeout, the script and its children are killed. */
   timeoutMs?: number;
   /** Tried in order until one returns a result, even a failure. */
-  getInterpreters?: () => string[];
+  getInterpreters?: () => Interpreters;
   /**
    * Called per attempt. The returned function receives the lines before the result as they arrive.
    */
@@ -81,7 +81,7 @@ export async function runPythonScript(
   if (!existsSync(script)) throw new AppError(texts.missing);
   let failure: unknown = new AppError(texts.notRun);
   let hasRun = false;
-  for (const interpreter of getInterpreters()) {
+  for await (const interpreter of getInterpreters()) {
     let result: RunResult | null = null;
     let lastLine = '';
     const readLine = startReading?.();
@@ -92,7 +92,7 @@ export async function runPythonScript(
     try {
       result = await runToCompletion(interpreter, ['-u', script, ...args], {
         cwd: path.dirname(script),
-        env: buildPythonEnv(options.env),
+        env: buildPythonEnv(interpreter, options.env),
         timeoutMs,
         input: input === undefined ? undefined : JSON.stringify(input),
         onOutput: (text) => lines.push(text),

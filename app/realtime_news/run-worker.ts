@@ -50,7 +50,7 @@ export async function runWorker(options: WorkerOptions): Promise<RealtimeNewsWor
     'No Python interpreter available for realtime news refresh',
   );
   let workerError: AppError | undefined;
-  for (const interpreter of interpreters) {
+  for await (const interpreter of interpreters) {
     let result: RunResult;
     try {
       result = await attempt(interpreter, options);
@@ -101,7 +101,7 @@ async function attempt(interpreter: string, { manualLogin, timeoutMs }: WorkerOp
     NEWS_FILES.workerStatus,
     ...(manualLogin ? ['--timeout-seconds', '45'] : []),
   ];
-  const env = buildPythonEnv(readWorkerVariables(manualLogin));
+  const env = buildPythonEnv(interpreter, readWorkerVariables(manualLogin));
   return runToCompletion(interpreter, args, { cwd: WORKER_FILES.folder, env, timeoutMs });
 }
 

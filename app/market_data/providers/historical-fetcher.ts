@@ -6,6 +6,7 @@ import {
   APP_FILES_ROOT,
   buildPythonEnv,
   getPythonCandidates,
+  type Interpreters,
   resolveRuntimeDataPath,
 } from '../../python-runtime';
 import { errorMessage } from '../../shared/errors';
@@ -39,7 +40,7 @@ export type HistoricalFetcher = (
 export interface HistoricalFetcherOptions {
   script?: string;
   /** Tried in order until one returns a document. */
-  getInterpreters?: () => string[];
+  getInterpreters?: () => Interpreters;
   barsFolder?: string;
   config?: ReturnType<typeof readHistoricalFetchConfig>;
 }
@@ -60,13 +61,19 @@ export function createHistoricalFetcher({
     const timeoutMs =
       positive(request.historicalTimeoutMs) ?? positive(request.timeoutMs) ?? config.timeoutMs;
     let failure: unknown = new Error('Failed to run historical data fetcher.');
-    for (const [attempt, interpreter] of getInterpreters().entries()) {
+    let attempt = 0;
+    for await (const interpreter of getInterpreters()) {
       let result: RunResult;
       try {
         result = await runToCompletion(
           interpreter,
-          [...args, '--client-id', String(clientId + attempt)],
-          { cwd: path.dirname(script), env: buildPythonEnv(extraEnv), timeoutMs, signal },
+          [...args, '--client-id', String(clientId + attempt++)],
+          {
+            cwd: path.dirname(script),
+            env: buildPythonEnv(interpreter, extraEnv),
+            timeoutMs,
+            signal,
+          },
         );
       } catch (error) {
         signal?.throwIfAborted();

@@ -1,6 +1,6 @@
 import { readIbAddress } from '../../ib-connection';
 import { createLogger } from '../../platform/logger';
-import { getPythonCandidates } from '../../python-runtime';
+import { findPython } from '../../python-runtime';
 import type { RealtimeStream, RealtimeStreamHandlers } from '../types';
 import { readIbStreamConfig } from './config';
 import { IB_STREAM_SCRIPT } from './ib';
@@ -26,13 +26,14 @@ export function createIbRealtimeStream(handlers: RealtimeStreamHandlers): Realti
       name: 'IB',
       script: IB_STREAM_SCRIPT,
       sendsBarSize: true,
-      prepare() {
+      async prepare() {
+        const interpreter = await findPython();
         const { host, port } = readIbAddress();
         const clientId = nextClientId();
         logger.info(`Starting IB realtime stream (client_id=${clientId})`);
         const address = ['--host', host, '--port', String(port)];
         return {
-          interpreters: getPythonCandidates(),
+          interpreter,
           args: [...address, '--extended_hours', '--client_id', String(clientId)],
         };
       },

@@ -6,8 +6,6 @@ import { createIbRealtimeStream } from './ib-stream';
 import { YahooMarketDataProvider } from './yahoo';
 import { createYahooRealtimeStream } from './yahoo-stream';
 
-export { prepareYahooRealtimeStreams } from './yahoo-stream';
-
 /** All providers, in the order of the status report. They share one pool of IB client ids. */
 export function createMarketDataProviders(
   streams = { ib: createIbRealtimeStream, yf: createYahooRealtimeStream },

@@ -77,16 +77,13 @@ test("finds a Python for Yahoo's stream, even if it is installed later", async (
   vi.stubEnv('YAHOO_FINANCE_PYTHON', 'no-such-python');
   const silent = program('silent', 'process.exit(3)');
   vi.stubEnv('QELT_PYTHON_RUNNER', silent);
-  const finder = createYahooPythonFinder(script);
+  const find = createYahooPythonFinder(script);
   const refusal =
     /^No Python .* available\. no-such-python: .*ENOENT; .*silent: exit 3; .*: too old/;
-  expect(() => finder.find()).toThrow(refusal);
+  await expect(find()).rejects.toThrow(refusal);
   writeFileSync(isReady, '');
-  await finder.prepare();
-  await vi.waitFor(() => expect(finder.find()).toMatch(/python/));
-
-  const prepared = createYahooPythonFinder(script);
-  await prepared.prepare();
+  expect(await find()).toMatch(/python/);
+  // It isn't probed again.
   rmSync(isReady);
-  expect(prepared.find()).toMatch(/python/);
+  expect(await find()).toMatch(/python/);
 });

@@ -11,9 +11,17 @@ export interface ScriptStreamOptions {
   script: string;
   /** Whether subscriptions include the length of the base bars. */
   sendsBarSize: boolean;
-  /** Called at each start, since settings change. Throws if no interpreter can run the script. */
-  prepare: () => { interpreters: string[]; args: string[] };
+  /** Called at each start, since settings change. Rejects if no interpreter can run the script. */
+  prepare: () => Promise<{ interpreter: string; args: string[] }>;
   onErrorOutput: (text: string) => void;
+}
+
+/** From a start until the process has ended. */
+interface Run {
+  /** Undefined while an interpreter is looked for. */
+  process?: LineProcess;
+  /** Commands that wait for the process. */
+  waiting: object[];
 }
 
 /** A live feed from a Python script that receives its subscriptions as JSON lines. */
@@ -21,7 +29,7 @@ export function createScriptStream(
   { name, script, sendsBarSize, prepare, onErrorOutput }: ScriptStreamOptions,
   { onMessage, onError, onExit }: RealtimeStreamHandlers,
 ): RealtimeStream {
-  let current: LineProcess | null = null;
+  let current: Run | null = null;
 
   function readLine(line: string): void {
     let message;
@@ -34,49 +42,58 @@ export function createScriptStream(
     if (message) onMessage(message);
   }
 
-  function launch(interpreter: string, args: string[]): LineProcess {
-    const launched = startLineProcess(interpreter, ['-u', script, ...args], {
-      cwd: APP_FILES_ROOT,
-      env: buildPythonEnv(),
-      onLine: readLine,
-      onErrorOutput,
-      onError(error) {
-        // A missing interpreter emits its error only after the next one was tried.
-        if (launched === current) onError(error);
-      },
-      onExit,
-    });
-    return launched;
+  async function launch(run: Run): Promise<void> {
+    try {
+      if (!existsSync(script)) throw new Error(`${name} realtime streaming script not found.`);
+      const { interpreter, args } = await prepare();
+      if (run !== current) return;
+      run.process = startLineProcess(interpreter, ['-u', script, ...args], {
+        cwd: APP_FILES_ROOT,
+        env: buildPythonEnv(interpreter),
+        onLine: readLine,
+        onErrorOutput,
+        onError,
+        onExit,
+      });
+      if (!run.process.isRunning) throw new Error(`${interpreter} could not be started.`);
+      for (const command of run.waiting) run.process.send(command);
+    } catch (error) {
+      if (run !== current) return;
+      current = null;
+      onExit({ code: null, signal: null, reason: errorMessage(error, 'unknown reason') });
+    }
   }
 
+  const isRunning = () => current !== null && (current.process?.isRunning ?? true);
+
   function start(): void {
-    if (current?.isRunning) return;
-    if (!existsSync(script)) throw new Error(`${name} realtime streaming script not found.`);
-    const { interpreters, args } = prepare();
-    for (const interpreter of interpreters) {
-      current = launch(interpreter, args);
-      if (current.isRunning) return;
-    }
-    throw new Error(`Failed to start ${name} realtime stream process.`);
+    if (isRunning()) return;
+    current = { waiting: [] };
+    void launch(current);
+  }
+
+  function send(command: object): void {
+    if (current?.process) current.process.send(command);
+    else current?.waiting.push(command);
   }
 
   return {
-    isRunning: () => current?.isRunning ?? false,
+    isRunning,
     start,
     subscribe(symbol, barSize) {
       start();
-      current?.send({ action: 'subscribe', symbol, ...(sendsBarSize && { barSize }) });
+      send({ action: 'subscribe', symbol, ...(sendsBarSize && { barSize }) });
     },
     unsubscribe(symbol) {
-      if (!current?.isRunning) return;
+      if (!isRunning()) return;
       try {
-        current.send({ action: 'unsubscribe', symbol });
+        send({ action: 'unsubscribe', symbol });
       } catch {
         // The process is exiting, which ends its subscriptions.
       }
     },
     stop() {
-      current?.stop();
+      current?.process?.stop();
       current = null;
     },
   };

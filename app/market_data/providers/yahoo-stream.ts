@@ -6,13 +6,7 @@ import { YAHOO_STREAM_SCRIPT } from './yahoo';
 import { createYahooPythonFinder } from './yahoo-python';
 
 const logger = createLogger('YahooFinanceStream');
-const python = createYahooPythonFinder(YAHOO_STREAM_SCRIPT);
-
-/**
- * Call once when the server starts listening. A stream that starts before this has finished
- * searches by itself, which blocks the whole app.
- */
-export const prepareYahooRealtimeStreams = python.prepare;
+const findYahooPython = createYahooPythonFinder(YAHOO_STREAM_SCRIPT);
 
 /** Quotes from Yahoo Finance. */
 export function createYahooRealtimeStream(handlers: RealtimeStreamHandlers): RealtimeStream {
@@ -21,11 +15,11 @@ export function createYahooRealtimeStream(handlers: RealtimeStreamHandlers): Rea
       name: 'YF',
       script: YAHOO_STREAM_SCRIPT,
       sendsBarSize: false,
-      prepare() {
+      async prepare() {
         const { address, isDebugging } = readYahooStreamConfig();
         const args = address ? ['--url', address] : [];
         if (isDebugging) args.push('--debug');
-        return { interpreters: [python.find()], args };
+        return { interpreter: await findYahooPython(), args };
       },
       onErrorOutput(text) {
         if (readYahooStreamConfig().isDebugging && text.trim()) logger.warn(text.trim());

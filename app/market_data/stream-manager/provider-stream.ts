@@ -49,7 +49,7 @@ export class ProviderStream {
     return this.feedsBySymbol.get(symbol);
   }
 
-  /** Starts with all its symbols, unless it is running. Throws if it can't be started. */
+  /** Starts with all its symbols, unless it is running. */
   start(): void {
     if (this.stream?.isRunning()) return;
     const stream = this.createStream();
@@ -59,21 +59,11 @@ export class ProviderStream {
     for (const feed of this.feedsBySymbol.values()) this.subscribe(feed);
   }
 
-  /** Starts, or reports the error and retries later. */
-  resume(): void {
-    try {
-      this.start();
-    } catch (error) {
-      this.events.onError(this, error);
-      this.scheduleRestart();
-    }
-  }
-
   scheduleRestart(): void {
     if (!this.hasFeeds) return;
     this.restartTimer ??= setTimeout(() => {
       this.restartTimer = null;
-      this.resume();
+      this.start();
     }, RESTART_DELAY_MS).unref();
   }
 

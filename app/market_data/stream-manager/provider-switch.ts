@@ -42,9 +42,7 @@ export class ProviderSwitch {
     return selection.provider ? selection : this.selectWithout([], symbol);
   }
 
-  /**
-   * Returns the provider's running stream. Throws, with nothing changed, if it can't be started.
-   */
+  /** Returns the provider's running stream. */
   open(provider: MarketDataProvider): ProviderStream {
     const stream = this.streamOf(provider);
     stream.start();
@@ -94,8 +92,7 @@ export class ProviderSwitch {
       this.move(feed, stream, chain);
       stream.addFeed(feed);
     }
-    // If one can't be started, its symbols fail over to another provider.
-    for (const stream of [...this.streams.values()]) stream.resume();
+    for (const stream of this.streams.values()) stream.start();
     return lost;
   }
 
@@ -151,49 +148,41 @@ export class ProviderSwitch {
     for (const feed of this.failOver(feeds, message)) feed.sendStatus('error', { error: message });
   }
 
-  private handleExit(stream: ProviderStream, { code, signal }: StreamExitEvent): void {
+  private handleExit(stream: ProviderStream, { code, signal, reason }: StreamExitEvent): void {
     const { provider, feeds } = stream;
     const symbols = feeds.map(({ symbol }) => symbol).join(',');
-    const how = `code=${code}, signal=${signal}`;
+    const how = reason ?? `code=${code}, signal=${signal}`;
     logger.warn(`Provider '${provider.id}' stream exited (${how}); symbols=${symbols}`);
     const what = code === 0 ? 'stopped' : 'lost connection';
-    const message = `${provider.label} live feed ${what}. Reconnecting automatically.`;
+    const message = reason ?? `${provider.label} live feed ${what}. Reconnecting automatically.`;
     this.options.onConnectionError(provider, message);
-    for (const feed of this.failOver(feeds, message)) feed.sendStatus('stopped');
+    for (const feed of this.failOver(feeds, message)) {
+      if (reason) feed.sendStatus('error', { error: reason });
+      else feed.sendStatus('stopped');
+    }
     stream.scheduleRestart();
   }
 
   /** Returns the symbols that no other provider can serve. */
   private failOver(feeds: SymbolFeed[], reason: string): SymbolFeed[] {
-    const broken: MarketDataProviderId[] = [];
-    return feeds.filter((feed) => !this.moveToNext(feed, reason, broken));
+    return feeds.filter((feed) => !this.moveToNext(feed, reason));
   }
 
-  /** `broken` collects the providers that couldn't be started while this failure is handled. */
-  private moveToNext(feed: SymbolFeed, reason: string, broken: MarketDataProviderId[]): boolean {
+  private moveToNext(feed: SymbolFeed, reason: string): boolean {
     const from = feed.stream.provider.id;
     const { symbol, failedProviders } = feed;
     failedProviders.add(from);
-    for (;;) {
-      const excluded = [...failedProviders, ...broken];
-      const { provider, chain } = this.selectWithout(excluded, symbol);
-      const details = `(reason: ${reason}); excluded=${excluded.join(',')}`;
-      if (!provider) {
-        fallbackLogger.warn(`${symbol}: no alternative provider after '${from}' failed ${details}`);
-        return false;
-      }
-      try {
-        const to = this.open(provider);
-        fallbackLogger.warn(`${symbol}: switching '${from}' -> '${provider.id}' ${details}`);
-        this.move(feed, to, chain);
-        to.addFeed(feed);
-        return true;
-      } catch (error) {
-        broken.push(provider.id);
-        const message = errorMessage(error, 'unknown reason');
-        logger.warn(`Provider '${provider.id}' could not be started: ${message}`);
-      }
+    const { provider, chain } = this.selectWithout([...failedProviders], symbol);
+    const details = `(reason: ${reason}); excluded=${[...failedProviders].join(',')}`;
+    if (!provider) {
+      fallbackLogger.warn(`${symbol}: no alternative provider after '${from}' failed ${details}`);
+      return false;
     }
+    fallbackLogger.warn(`${symbol}: switching '${from}' -> '${provider.id}' ${details}`);
+    const to = this.open(provider);
+    this.move(feed, to, chain);
+    to.addFeed(feed);
+    return true;
   }
 }
 

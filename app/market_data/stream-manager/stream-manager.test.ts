@@ -5,6 +5,7 @@ import type {
   MarketDataProvider,
   RealtimeStreamHandlers,
   RealtimeStreamMessage,
+  StreamExitEvent,
 } from '../types';
 import { MarketDataStreamManager } from './stream-manager';
 
@@ -21,7 +22,6 @@ let bars: LiveBarEvent[];
 let prices: MarketPriceEvent[];
 /** Providers that the router skips, as it does after a lost connection. */
 let down: Set<Id>;
-let unstartable: Set<Id>;
 /** The newest stream of each provider. */
 let feeds: Partial<Record<Id, RealtimeStreamHandlers & { isRunning: boolean }>>;
 let manager: MarketDataStreamManager;
@@ -41,7 +41,6 @@ function createProvider(id: Id): MarketDataProvider {
       return {
         isRunning: () => feed.isRunning,
         start() {
-          if (unstartable.has(id)) throw new Error(`${id} has no Python.`);
           feed.isRunning = true;
           feeds[id] = feed;
           calls.push(`${id} start`);
@@ -62,7 +61,7 @@ beforeEach(() => {
   vi.spyOn(console, 'warn').mockImplementation(() => undefined);
   vi.spyOn(console, 'info').mockImplementation(() => undefined);
   [calls, events, bars, prices, feeds] = [[], [], [], [], {}];
-  [down, unstartable] = [new Set(), new Set()];
+  down = new Set();
   const providers = [createProvider('ib'), createProvider('yf')];
   manager = new MarketDataStreamManager({
     io: {
@@ -98,6 +97,11 @@ afterEach(() => {
 
 function emitMessage(id: Id, message: RealtimeStreamMessage): void {
   feeds[id]!.onMessage(message);
+}
+
+function endFeed(id: Id, exit: StreamExitEvent): void {
+  feeds[id]!.isRunning = false;
+  feeds[id]!.onExit(exit);
 }
 
 /** Sends a tick that also counts as a bar. */
@@ -318,18 +322,15 @@ test('restarts a provider without a fallback, with all its symbols', () => {
   manager.subscribeSocketToLiveBars(page, bar);
   emitTick('ib', '14:30:10', 10);
   [calls, events] = [[], []];
-  const end = () => {
-    feeds.ib!.isRunning = false;
-    feeds.ib!.onExit({ code: 1, signal: null });
-  };
+  const end = () => endFeed('ib', { code: 1, signal: null });
   end();
   expect(events).toEqual(['page AAPL ib stopped']);
   vi.advanceTimersByTime(4999);
   expect(calls).toEqual([]);
-  unstartable.add('ib');
   vi.advanceTimersByTime(1);
+  endFeed('ib', { code: null, signal: null, reason: 'No Python.' });
   expect(events.slice(1)).toEqual(['page AAPL ib error']);
-  unstartable.clear();
+  calls = [];
   vi.advanceTimersByTime(5000);
   expect(calls).toEqual(['ib start', 'ib +AAPL 5']);
 
@@ -343,17 +344,18 @@ test('restarts a provider without a fallback, with all its symbols', () => {
   expect(finals()).toEqual(['14:30 10 10 10 10 1']);
 });
 
-test('keeps the current provider if a better one can not be started', () => {
+test('returns to the previous provider if a better one can not be started', () => {
   down.add('ib');
   manager.subscribeSocketToLiveBars(page, bar);
   down.clear();
-  unstartable.add('ib');
-  expect(() => manager.subscribeSocketToLiveBars({ id: 'other' }, bar)).toThrow('no Python');
+  expect(manager.subscribeSocketToLiveBars(page, bar).provider).toBe('ib');
+  endFeed('ib', { code: null, signal: null, reason: 'No Python.' });
   emitMessage('yf', { type: 'subscribed', symbol: 'AAPL' });
-  expect(calls).toEqual(['yf start', 'yf +AAPL 5']);
-  expect(events).toEqual(['page AAPL yf streaming']);
-  emitMessage('yf', { type: 'error', message: 'lost' });
-  expect(events.slice(1)).toEqual(['page AAPL yf error']);
+  expect(events).toEqual([
+    'page AAPL ib connecting from yf',
+    'page AAPL yf connecting from ib',
+    'page AAPL yf streaming',
+  ]);
 });
 
 test('refreshing the settings keeps subscriptions, their counts and partial bars', () => {
@@ -371,13 +373,6 @@ test('refreshing the settings keeps subscriptions, their counts and partial bars
   emitTick('yf', '14:31:00', 12);
   expect(finals()).toEqual(['14:30 10 10 10 10 1']);
   expect(inside.map(({ isFinal }) => isFinal)).toEqual([false, true, false]);
-
-  unstartable.add('yf');
-  manager.refreshConfig();
-  expect(events.at(-1)).toBe('page AAPL yf error');
-  unstartable.clear();
-  vi.advanceTimersByTime(5000);
-  expect(calls.slice(-2)).toEqual(['yf start', 'yf +AAPL 5']);
 
   down.add('yf');
   manager.refreshConfig();

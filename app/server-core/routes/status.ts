@@ -23,9 +23,12 @@ export function registerProviderStatusRoute(
   application: Express,
   marketData: { providerStatus(): MarketDataStatusReport },
 ): void {
-  application.get('/api/market-data/providers', (_request, reply) => {
+  application.get('/api/market-data/providers', async (_request, reply) => {
     const status = marketData.providerStatus();
-    reply.json({ ...status, isPythonMissing: isPythonMissing() } satisfies MarketDataStatusReply);
+    reply.json({
+      ...status,
+      isPythonMissing: await isPythonMissing(),
+    } satisfies MarketDataStatusReply);
   });
 }
 

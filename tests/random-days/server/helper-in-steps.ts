@@ -4,9 +4,9 @@ import { EventEmitter } from 'node:events';
 import path from 'node:path';
 import { createInterface } from 'node:readline';
 import { PassThrough } from 'node:stream';
-import { getPythonCandidates } from '../../../app/python-runtime';
 import type { DayClock } from '../world/clock';
 import type { Connect, Connection } from '../world/connection';
+import { PYTHON } from './python';
 
 /** What `run_in_steps.py` reports after each step. */
 interface Report {
@@ -53,11 +53,10 @@ export class HelperInSteps extends EventEmitter {
     super();
     const { clock, args, env } = options;
     this.clock = clock;
-    this.process = spawn(
-      getPythonCandidates()[0]!,
-      [path.join(import.meta.dirname, 'run_in_steps.py')],
-      { env, stdio: ['pipe', 'pipe', 'inherit'] },
-    );
+    this.process = spawn(PYTHON, [path.join(import.meta.dirname, 'run_in_steps.py')], {
+      env,
+      stdio: ['pipe', 'pipe', 'inherit'],
+    });
     this.process.on('error', () => undefined);
     this.process.stdin!.on('error', () => undefined);
     this.reports = createInterface({ input: this.process.stdout! })[Symbol.asyncIterator]();

@@ -11,7 +11,7 @@ import { exchange, type HttpReply, type HttpRequest } from '../world/http-exchan
 import { buildProgram, type Program } from '../world/program';
 import { createHelpers } from './helpers';
 import type { ServerOptions, startServer } from './program';
-import { findPythonOnce } from './python';
+import { PYTHON } from './python';
 
 const appFolder = path.resolve(import.meta.dirname, '../../../app');
 
@@ -44,7 +44,7 @@ function createRequireFor(
   { setTimeout, setImmediate }: ClockGlobals,
 ): NodeJS.Require {
   const replaced: Record<string, unknown> = {
-    'node:child_process': { spawnSync: findPythonOnce, spawn },
+    'node:child_process': { spawn },
     'node:fs/promises': promptFiles,
     'node:timers/promises': {
       setTimeout: (delayMs: number) => new Promise((resolve) => setTimeout(resolve, delayMs)),
@@ -76,7 +76,12 @@ export type DayServer = Awaited<ReturnType<typeof startDayServer>>;
 export async function startDayServer(options: DayServerOptions) {
   const time = options.clock.createGlobals();
   const helpers = createHelpers(options.clock, options.connect);
-  const env = { ...options.environment, QELT_DATA_ROOT: options.folder, HOME: options.folder };
+  const env = {
+    ...options.environment,
+    QELT_DATA_ROOT: options.folder,
+    HOME: options.folder,
+    QELT_PYTHON_RUNNER: PYTHON,
+  };
   const run = await loadProgram();
   const { startServer } = run({
     ...time,

@@ -1,12 +1,12 @@
 /** Runs the server's Python helpers while the day's clock stands still. */
-import { spawn, spawnSync, type ChildProcess } from 'node:child_process';
+import { spawn, type ChildProcess } from 'node:child_process';
 import { EventEmitter } from 'node:events';
 import type { Socket } from 'node:net';
 import path from 'node:path';
 import { createInterface, type Interface } from 'node:readline';
 import { PassThrough } from 'node:stream';
 import { text } from 'node:stream/consumers';
-import { APP_FILES_ROOT, getPythonCandidates } from '../../../app/python-runtime';
+import { APP_FILES_ROOT, findPython } from '../../../app/python-runtime';
 import type { DayClock } from '../world/clock';
 
 interface Run {
@@ -22,13 +22,15 @@ interface Result {
   code: number;
 }
 
+export const PYTHON = await findPython();
+
 let scriptServer: { process: ChildProcess; replies: Interface } | null = null;
 let lastRun: Promise<unknown> = Promise.resolve();
 
 function openScriptServer() {
   const script = path.join(import.meta.dirname, 'script_server.py');
   // It ends with its input.
-  const process = spawn(getPythonCandidates()[0]!, [script, APP_FILES_ROOT], {
+  const process = spawn(PYTHON, [script, APP_FILES_ROOT], {
     stdio: ['pipe', 'pipe', 'inherit'],
   });
   process.unref();
@@ -52,16 +54,6 @@ function runScript(run: Run): Promise<Result> {
   });
   lastRun = result;
   return result;
-}
-
-const found = new Map<string, unknown>();
-
-/** `spawnSync`, by which each server looks for Python. The first answer serves all. */
-export function findPythonOnce(...call: Parameters<typeof spawnSync>): unknown {
-  const [command, args] = call;
-  const key = JSON.stringify([command, args]);
-  if (!found.has(key)) found.set(key, spawnSync(...call));
-  return found.get(key);
 }
 
 /** A helper that reads its input, works and ends. Returns what the server uses of a `ChildProcess`. */
