@@ -6,7 +6,7 @@ export interface Instrument {
   kind: 'stock' | 'fund' | 'crypto' | 'index' | 'future';
   /** Approximate price at the start of 2026, in dollars. */
   price: number;
-  /** Daily volatility as a fraction of the price. */
+  /** Daily volatility as a fraction of the price. Below 0, it moves against its fund. */
   dailyDeviation: number;
   /** Average daily volume: shares, or dollars for a pair. */
   dailyVolume: number;
@@ -135,10 +135,19 @@ const indices: Row[] = [
   ['^IXIC', 'NASDAQ Composite', 23_240, 1.2, 50],
   ['^DJI', 'Dow Jones Industrial Average', 48_060, 0.8, 50],
   ['^RUT', 'Russell 2000', 2480, 1.3, 50],
-  ['^VIX', 'CBOE Volatility Index', 16, 4, 50],
+  ['^VIX', 'CBOE Volatility Index', 16, -4, 50],
   ['^TNX', 'CBOE Interest Rate 10 Year T Note', 4.16, 1, 50],
   ['DX-Y.NYB', 'US Dollar Index', 98, 0.4, 50],
 ];
+
+/** The funds with whose prices the indices move. */
+const fundsOfIndices: Record<string, string> = {
+  '^GSPC': 'SPY',
+  '^IXIC': 'QQQ',
+  '^DJI': 'DIA',
+  '^RUT': 'IWM',
+  '^VIX': 'SPY',
+};
 
 const futures: Row[] = [
   ['CL=F', 'Crude Oil', 58, 1.9, 0.3],
@@ -172,7 +181,7 @@ export function createInstruments(seed: number): (symbol: string) => Instrument 
       price,
       dailyDeviation: percent / 100,
       dailyVolume: millions * 1e6,
-      seed: mixText(symbol, seed),
+      seed: mixText(fundsOfIndices[symbol] ?? symbol, seed),
       haltedFrom: symbol === 'HALT' ? 10 * 60 + 45 : undefined,
       split: splits[symbol],
       timeZone: symbol.endsWith('.T') ? 'Asia/Tokyo' : undefined,

@@ -67,6 +67,18 @@ describe('the generated market', () => {
     expect(market.quote(instrument, start + minute).dayVolume - before).toBe(history.volume);
   });
 
+  it('moves indices with their funds, and the volatility index against them', () => {
+    const market = createMarket();
+    for (let day = 0; day < 20; day += 1) {
+      const [fund, index, volatility] = ['SPY', '^GSPC', '^VIX'].map((symbol) => {
+        const quote = market.quote(market.find(symbol)!, wednesday - day * 24 * 60 * minute);
+        return (quote.trade.price / quote.previousClose - 1) * 100;
+      });
+      expect(Math.abs(index! - fund!)).toBeLessThan(0.1);
+      if (Math.abs(fund!) > 0.2) expect(Math.sign(volatility!)).toBe(-Math.sign(fund!));
+    }
+  });
+
   it('follows exchange hours, including short days and holidays', () => {
     const market = createMarket();
     const apple = market.find('AAPL')!;

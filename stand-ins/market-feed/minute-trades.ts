@@ -85,7 +85,7 @@ export class MinuteTrades {
     const { levels, deviations } = this.path;
     const [start, end] = [levels[this.minute]!, levels[this.minute + 1]!];
     // A random walk with fixed ends goes this far beyond them once in 60 million minutes.
-    const reach = 3 * deviations[this.minute]!;
+    const reach = 3 * Math.abs(deviations[this.minute]!);
     return (
       Math.exp(Math.max(start, end) + reach) < high && Math.exp(Math.min(start, end) - reach) > low
     );

@@ -22,7 +22,7 @@ export interface DayPath {
 
 const dayMs = 86_400_000;
 const referenceYear = 2026;
-const yearlyGrowth = { stock: 0.08, fund: 0.07, crypto: 0.2, index: 0.03, future: 0.03 };
+const yearlyGrowth = { stock: 0.08, fund: 0.07, crypto: 0.2, index: 0.07, future: 0.03 };
 
 /** Deviation of one regular minute, relative to that of the day. */
 const regularMinuteDeviation = Math.sqrt(0.75 / 390);

@@ -23,6 +23,7 @@ const show = (props: Partial<ComponentProps<typeof WatchlistSnapshotPanel>> = {}
       changePercent={1.01}
       previousClose={null}
       volume={800}
+      isDayOver={false}
       sessionOpen={99.5}
       sessionLow={90}
       sessionHigh={110}

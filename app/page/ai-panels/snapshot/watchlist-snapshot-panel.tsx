@@ -25,6 +25,8 @@ interface WatchlistSnapshotPanelProps {
   /** This and the next three fall back to the research snapshot's. */
   previousClose: Figure;
   volume: Figure;
+  /** Whether the regular session has ended: until then, the volume is only a part of a day's. */
+  isDayOver: boolean;
   sessionHigh: Figure;
   sessionLow: Figure;
   sessionOpen: Figure;
@@ -37,7 +39,13 @@ interface WatchlistSnapshotPanelProps {
 const formatSnapshotNumber = (value: Figure) =>
   isFigure(value) ? formatFixed(value) : absentFigure;
 
-function VolumeTile({ volume, average }: { volume: Figure; average: Figure }) {
+interface VolumeTileProps {
+  volume: Figure;
+  average: Figure;
+  isDayOver: boolean;
+}
+
+function VolumeTile({ volume, average, isDayOver }: VolumeTileProps) {
   const { t } = useI18n();
   const hasAverage = isFigure(average) && average > 0;
   const ratio = hasAverage && isFigure(volume) ? volume / average : null;
@@ -51,7 +59,7 @@ function VolumeTile({ volume, average }: { volume: Figure; average: Figure }) {
         <span
           className={classNames(
             'text-xs',
-            ratio !== null && ratio < 1 ? 'text-loss' : 'text-muted',
+            isDayOver && ratio !== null && ratio < 1 ? 'text-loss' : 'text-muted',
           )}
         >
           {t('watchlistSnapshot.vsAverageVolume', {
@@ -127,7 +135,11 @@ export function WatchlistSnapshotPanel(props: WatchlistSnapshotPanelProps) {
           />
         </div>
         <div className="grid grid-cols-2 gap-2">
-          <VolumeTile volume={props.volume ?? market?.volume} average={market?.avgVolume} />
+          <VolumeTile
+            volume={props.volume ?? market?.volume}
+            average={market?.avgVolume}
+            isDayOver={props.isDayOver}
+          />
           <FigureTile
             label={t('watchlistSnapshot.open')}
             value={formatSnapshotNumber(props.sessionOpen)}

@@ -1,6 +1,3 @@
-import { PYTHON_MISSING } from '../../../shared/api';
-import { AppError } from '../../../shared/errors';
-import { UNSUPPORTED_SYMBOL } from '../../../shared/historical-bars';
 import { canonicalSymbol } from '../../../shared/symbols';
 import { createLogger } from '../../foundation/logger';
 import { correctBars } from '../bars/correct-bars';
@@ -15,6 +12,7 @@ import {
   needsRegularCloseRefresh,
   previousCloseOf,
 } from '../quotes/regular-close';
+import { chartProblemOf } from './chart-problem';
 
 /** Longer than a failed reply is cached for other callers. */
 const RETRY_MS = 15_000;
@@ -104,16 +102,16 @@ export function keepDay(desk: Desk, symbol: string, barSize: string): () => void
       await update();
     } catch (error) {
       if (isOver) return;
-      const code = error instanceof AppError ? error.code : undefined;
-      if (code === UNSUPPORTED_SYMBOL) {
-        chart.set({ isLoading: false, problem: 'unsupported', liveStatus: 'idle' });
+      const problem = chartProblemOf(error);
+      if (problem === 'unsupported') {
+        chart.set({ isLoading: false, problem, liveStatus: 'idle' });
         return;
       }
       logger.error("Failed to load today's historical bars", error);
       // Live bars may fill the chart meanwhile.
       chart.set(({ shown }) => ({
         isLoading: false,
-        problem: code === PYTHON_MISSING ? 'python-missing' : 'failed',
+        problem,
         liveStatus: 'error',
         shown: shown ?? { symbol, barSize, mode: '' },
       }));

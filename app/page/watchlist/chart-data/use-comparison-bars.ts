@@ -1,7 +1,7 @@
 import { useEffect } from 'react';
-import { errorMessage } from '../../../shared/errors';
 import type { LiveBarEvent, LiveTickEvent } from '../../../shared/live-bars';
 import type { MarketBar } from '../../../shared/market-bars';
+import { isCryptoPair } from '../../../shared/symbols';
 import { listen } from '../../foundation/live';
 import { useStore } from '../../foundation/store';
 import { fetchTradingDay } from '../bars/fetch-trading-day';
@@ -9,6 +9,8 @@ import { mergeLiveBar, mergeLivePrice } from '../bars/live-bars';
 import type { Desk } from '../desk/desk';
 import { isFeedLive } from '../desk/states';
 import { isMarketClosed } from '../market-day';
+import { fetchRegularCloseSummary, previousCloseOf } from '../quotes/regular-close';
+import { chartProblemOf } from './chart-problem';
 import { compareWith } from './comparison';
 
 /** Loads the day of the compared symbol, and keeps it up to date. */
@@ -29,14 +31,19 @@ export function useComparisonBars(desk: Desk): void {
   useEffect(() => {
     if (!symbol || !isLive) return;
     let isOver = false;
-    comparison.set({ bars: [], isLoading: true, error: null });
+    comparison.set({ bars: [], previousClose: null, isLoading: true, problem: null });
+    void fetchRegularCloseSummary(symbol).then((summary) => {
+      if (!isOver && summary) comparison.set({ previousClose: previousCloseOf(symbol, summary) });
+    });
     fetchTradingDay(symbol, { barSize, forceRefresh: true, priority: 'interactive' }).then(
       ({ bars }) => {
-        if (!isOver) comparison.set({ bars, isLoading: false });
+        if (isOver) return;
+        comparison.set({ bars, isLoading: false });
+        // A pair has no close: its day begins where the last one ended.
+        if (isCryptoPair(symbol)) comparison.set({ previousClose: bars[0]?.open ?? null });
       },
       (error: unknown) => {
-        const fallback = `Unable to load ${symbol} comparison data`;
-        if (!isOver) comparison.set({ isLoading: false, error: errorMessage(error, fallback) });
+        if (!isOver) comparison.set({ isLoading: false, problem: chartProblemOf(error) });
       },
     );
     return () => {

@@ -55,15 +55,17 @@ export function HistoryMissing({ symbol }: { symbol: string }) {
 /** Shows that the comparison is loading, or why it failed. */
 export function ComparisonStatus({ comparison }: { comparison: ComparisonState }) {
   const { t } = useI18n();
-  const { symbol, color, isLoading, error } = comparison;
-  if (!isLoading && !error) return null;
+  const { symbol, color, isLoading, problem } = comparison;
+  if (!isLoading && !problem) return null;
+  const words =
+    problem === 'same' ? 'watchlist.compareWithAnother' : problem && problemTexts[problem][0];
   return (
     <p
       role="status"
-      style={{ color: error ? undefined : color }}
+      style={{ color: problem ? undefined : color }}
       className="pointer-events-none! lang-text text-sm text-loss"
     >
-      {error ?? t('watchlist.chart.loadingComparison', { symbol: symbol ?? '' })}
+      {t(words ?? 'watchlist.chart.loadingComparison', { symbol: symbol ?? '' })}
     </p>
   );
 }

@@ -2,6 +2,7 @@ import type { MarketBar } from '../../../shared/market-bars';
 import { etTimeOf } from '../../../shared/market-time';
 import { toEpochSeconds } from '../../../shared/value-readers';
 import { formatEtDate } from '../../foundation/format';
+import type { ComparisonState } from '../desk/states';
 import type { ChartHoverData } from '../types';
 
 const percentSince = (base: number | null | undefined, price: number) =>
@@ -14,19 +15,18 @@ interface HoverSources {
   bars: readonly MarketBar[];
   /** The day before's close. Without it, a bar's change is measured from its own open. */
   previousClose: number | null;
-  comparisonBars: readonly MarketBar[];
+  comparison: Pick<ComparisonState, 'bars' | 'previousClose'>;
 }
 
 /** Returns the figures of the bar at a time in seconds since 1970; null if there is none. */
 export function describeHover(
   time: number | null,
-  { bars, previousClose, comparisonBars }: HoverSources,
+  { bars, previousClose, comparison }: HoverSources,
 ): ChartHoverData | null {
   const bar = time === null ? undefined : findBar(bars, time);
   if (time === null || !bar) return null;
   const { date, open, high, low, close, volume } = bar;
-  const comparisonPrice = findBar(comparisonBars, time)?.close ?? null;
-  const comparisonBase = comparisonBars.find((compared) => compared.close > 0)?.close;
+  const comparisonPrice = findBar(comparison.bars, time)?.close ?? null;
   return {
     date: formatEtDate(Date.parse(date)),
     time: etTimeOf(date)!,
@@ -38,6 +38,6 @@ export function describeHover(
     changePercent: percentSince(previousClose, close) ?? percentSince(open, close),
     comparisonPrice,
     comparisonValuePct:
-      comparisonPrice === null ? null : percentSince(comparisonBase, comparisonPrice),
+      comparisonPrice === null ? null : percentSince(comparison.previousClose, comparisonPrice),
   };
 }

@@ -68,10 +68,9 @@ export function HoverReadout({
   onHoverDataChange,
 }: HoverReadoutProps) {
   const time = useStore(pointer, (state) => state.time);
-  const { bars: comparisonBars } = comparison;
   const sources = useMemo(
-    () => ({ bars, previousClose, comparisonBars }),
-    [bars, previousClose, comparisonBars],
+    () => ({ bars, previousClose, comparison }),
+    [bars, previousClose, comparison],
   );
   const hovered = useMemo(() => describeHover(time, sources), [time, sources]);
   const report = useEffectEvent(onHoverDataChange);

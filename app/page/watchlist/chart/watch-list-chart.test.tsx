@@ -327,12 +327,17 @@ describe('live bars', () => {
   });
 
   it('have their figures shown: the newest, or the one under the pointer', async () => {
-    const comparison = { ...initialComparison, symbol: 'QQQ', bars: minutes(200) };
+    const comparison = {
+      ...initialComparison,
+      symbol: 'QQQ',
+      bars: minutes(200),
+      previousClose: 50,
+    };
     const data = minutes(200).with(-1, { ...minutes(200).at(-1)!, close: 99.99, volume: 12_345 });
     await open({ data, comparison });
     const readout = () => document.querySelector('p.figure')!.textContent;
     await userEvent.hover(document.body, { position: { x: 900, y: 700 } });
-    expect(readout()).toMatch(/^\+1\.00%O \$.+C \$99\.99V 12,345QQQ \$/);
+    expect(readout()).toMatch(/^\+1\.00%O \$.+C \$99\.99V 12,345QQQ \$\d+\.\d\d \(\+(99|10\d)\./);
     await userEvent.hover(chart(), { position: { x: 300, y: 200 } });
     await vi.waitFor(() => expect(readout()).toContain('V 100'));
     expect(onHoverDataChange).toHaveBeenLastCalledWith(

@@ -114,16 +114,20 @@ export interface ComparisonState {
   symbol: string | null;
   color: string;
   bars: MarketBar[];
+  /** The close before the shown day, from which changes count. */
+  previousClose: number | null;
   isLoading: boolean;
-  error: string | null;
+  /** Why there is no comparison; `same` if the chart shows that symbol already. */
+  problem: ChartProblem | 'same' | null;
 }
 
 export const initialComparison: ComparisonState = {
   symbol: null,
   color: '#8b7cf8',
   bars: [],
+  previousClose: null,
   isLoading: false,
-  error: null,
+  problem: null,
 };
 
 type PriceBySymbol = Readonly<Record<string, number>>;

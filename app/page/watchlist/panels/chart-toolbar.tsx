@@ -134,7 +134,7 @@ function CompareField() {
     event.preventDefault();
     if (!symbol || !selectedSymbol) return;
     if (symbol === selectedSymbol) {
-      desk.comparison.set({ error: t('watchlist.compareWithAnother') });
+      desk.comparison.set({ problem: 'same' });
       return;
     }
     compareWith(desk, symbol);

@@ -1,6 +1,7 @@
 import { useMemo } from 'react';
 import { useNavigate } from 'react-router';
 import type { MarketBar } from '../../../shared/market-bars';
+import { isCryptoPair } from '../../../shared/symbols';
 import { WatchlistSnapshotPanel } from '../../ai-panels';
 import { useStore } from '../../foundation/store';
 import { useSelectedQuote } from '../chart-data/selected-quote';
@@ -8,6 +9,7 @@ import { readSessionPrices, sumVolume } from '../chart-data/session-figures';
 import { computeStockPulse } from '../chart-data/stock-pulse';
 import { buildCopilotContext } from '../copilot-context/build-copilot-context';
 import { useDesk } from '../desk/desk';
+import { currentTradingDate, lastCompletedSessionDate } from '../market-day';
 
 const noBars: MarketBar[] = [];
 
@@ -27,6 +29,7 @@ export function Snapshot({ symbol }: { symbol: string }) {
       changePercent={quote.changePercent}
       previousClose={quote.previousClose}
       volume={sumVolume(bars)}
+      isDayOver={!isCryptoPair(symbol) && currentTradingDate(symbol) === lastCompletedSessionDate()}
       sessionOpen={session?.open}
       sessionHigh={session?.high}
       sessionLow={session?.low}
