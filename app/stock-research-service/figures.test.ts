@@ -123,11 +123,33 @@ describe('fundamentals', () => {
     expect(balanceSheet).toMatchObject({ equity: { latest: null }, totalDebt: null });
   });
 
-  test('ignore a cover page that gives the shares in millions', () => {
+  test('compare years in the currency in which a company reports', () => {
+    const year = (year: number, val: number) =>
+      row(`${year}-04-01`, `${year + 1}-03-31`, val, `${year + 1}-07-01`, '10-K');
+    const { annual } = buildResearchFundamentals({
+      facts: {
+        'us-gaap': {
+          // The yuan has lost a twelfth of its value within the year.
+          Revenues: {
+            units: {
+              CNY: [year(2020, 717), year(2021, 853), year(2022, 869)],
+              USD: [year(2021, 134.6), year(2022, 126.5)],
+            },
+          },
+        },
+      },
+    });
+    expect(annual).toMatchObject({
+      revenue: { latest: { value: 126.5 }, previous: null },
+      revenueChangePct: 1.88,
+    });
+  });
+
+  test.each([843, 85_000_000])('ignore a cover page with %d of 850 million shares', (count) => {
     const shares = (val: number, end: string) => ({ units: { shares: [row('', end, val)] } });
     const { balanceSheet } = buildResearchFundamentals({
       facts: {
-        dei: { EntityCommonStockSharesOutstanding: shares(843, '2025-07-20') },
+        dei: { EntityCommonStockSharesOutstanding: shares(count, '2025-07-20') },
         'us-gaap': {
           WeightedAverageNumberOfDilutedSharesOutstanding: shares(850_000_000, '2025-06-30'),
         },

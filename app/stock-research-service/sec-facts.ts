@@ -7,7 +7,7 @@ import type {
   ResearchFactRow,
   ResearchFundamentals,
 } from '../shared/research-snapshots';
-import { isRecord, readList, readText, toAmountOrNull } from '../shared/value-readers';
+import { isRecord, readList, readRecord, readText, toAmountOrNull } from '../shared/value-readers';
 import { pctChange, toDecimals } from './figures';
 
 type Fields = Record<string, unknown>;
@@ -29,6 +29,8 @@ const CASH = [
   'CashAndCashEquivalentsAtCarryingValue',
   'CashCashEquivalentsRestrictedCashAndRestrictedCashEquivalents',
 ];
+/** No company buys back so much of itself within a year. */
+const MAX_SHARES_RATIO = 5;
 const AVERAGE_SHARES = 'WeightedAverageNumberOfDilutedSharesOutstanding';
 
 const daysBetween = (from: string, to: string) => (Date.parse(to) - Date.parse(from)) / DAY_MS;
@@ -156,11 +158,25 @@ function buildLatestQuarter(
   };
 }
 
+/** A foreign company has most of its rows in its own currency, and converts only the last year. */
+function readCurrency(facts: unknown, concept: string): string {
+  const units = Object.entries(readRecord(dig(facts, 'us-gaap', concept, 'units')));
+  const [own] = units.sort(([, a], [, b]) => readList(b).length - readList(a).length);
+  return own?.[0] ?? 'USD';
+}
+
 function buildAnnual(facts: unknown): ResearchFundamentals['annual'] {
-  const read = (concepts: string[]) => flattenConceptFacts(facts, concepts, ['USD'], isAnnual);
+  const read = (concepts: string[], unit = 'USD') =>
+    flattenConceptFacts(facts, concepts, [unit], isAnnual);
   const rows = read(REVENUE);
   const revenue = pickFact(rows, newestEnd(rows, read(NET_INCOME)));
-  return { revenue, revenueChangePct: yearOnYear(revenue) };
+  if (!revenue.latest) return { revenue, revenueChangePct: null };
+  const { concept, end } = revenue.latest;
+  const currency = readCurrency(facts, concept);
+  if (currency === 'USD') return { revenue, revenueChangePct: yearOnYear(revenue) };
+  // Each year was converted to dollars at a rate of its own, so they can't be compared.
+  const own = pickFact(read([concept], currency), end);
+  return { revenue: { ...revenue, previous: null }, revenueChangePct: yearOnYear(own) };
 }
 
 /** Null without a long-term figure: the short part alone would pass for the whole. */
@@ -182,14 +198,14 @@ function sumDebt(amountOf: (concept: string) => number | undefined): number | nu
   return withMaturing === undefined ? null : withMaturing + current - (maturing ?? 0);
 }
 
-/** Without the counts that a cover page gives in thousands or millions. */
+/** Without the counts that a cover page gives on another scale. */
 function readShareCounts(facts: unknown): ResearchFactRow[] {
   const [average] = flattenConceptFacts(facts, [AVERAGE_SHARES], ['shares']);
   return flattenConceptFacts(
     facts,
     ['EntityCommonStockSharesOutstanding', AVERAGE_SHARES],
     ['shares'],
-  ).filter(({ value }) => value * 100 > (average?.value ?? 0));
+  ).filter(({ value }) => value * MAX_SHARES_RATIO > (average?.value ?? 0));
 }
 
 function buildBalanceSheet(facts: unknown): ResearchFundamentals['balanceSheet'] {

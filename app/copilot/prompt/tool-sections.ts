@@ -74,6 +74,7 @@ SIMULATION PORTFOLIO TOOL RULES:
 - These tools affect only the local Simulation workspace, and only after the user confirms. They never touch IBKR, Alpaca, paper or live accounts.
 - Each imported position needs symbol, quantity and averageCost. A pasted position price, import price, entry price, average price, cost, avg cost or @ price counts as averageCost.
 - Never invent a missing value: add warnings and set readyToConfirm to false.
+- An import sets a position and never adds to it. For "30 more", import what is held plus 30, at the average cost of all of them. If the context shows another account than the Simulation, ask how many the Simulation holds.
 - Positions that come with cash go into one import call, with cashBalance.
 - Without a cash figure, the Simulation cash stays unchanged.
 - Never say that a change was applied.

@@ -29,6 +29,8 @@ export interface CopilotHost {
     lastPrice: number | null;
     previousClose: number | null;
   } | null;
+  /** Returns the quantity in the simulation account; null if there is none, or another account is active. */
+  findHeldQuantity: (symbol: string) => number | null;
   activeBroker: string | null;
   /** Called after each change of the simulation account. */
   onPortfolioImported: () => void;

@@ -1,4 +1,5 @@
 /** Connects the two copilot panels to the desk. */
+import { isSameSymbol } from '../../../shared/symbols';
 import { WatchlistCopilot } from '../../ai-panels';
 import { useStore } from '../../foundation/store';
 import { loadAccount } from '../broker/account';
@@ -13,6 +14,11 @@ function useCopilotHost() {
     activeBroker: useStore(desk.broker, ({ account }) => account?.broker ?? null),
     buildContext: () => buildCopilotContext(desk),
     findQuote: (symbol: string) => desk.list.get().items.get(toListedSymbol(desk, symbol)) ?? null,
+    findHeldQuantity: (symbol: string) => {
+      const { account } = desk.broker.get();
+      if (account?.broker !== 'simulation') return null;
+      return account.positions.find((held) => isSameSymbol(held.symbol, symbol))?.position ?? null;
+    },
     onPortfolioImported: () => void loadAccount(desk, { forceRefresh: true }),
     onOpenStrategyLab: () => desk.panels.set({ isStrategyLabOpen: true }),
   };

@@ -173,7 +173,7 @@ describe('portfolio drafts', () => {
     stage.routes['set-cash'] = () => Response.json({ error: 'Disk is full.' }, { status: 400 });
     show({ activeBroker: 'ib' });
     await converse('Import', importDraft(row));
-    await sees('10.1235');
+    await sees('10.1235instead of 20');
     await button('Confirm import').dblClick();
     const artifact = { type: 'portfolioCashDraft', draft: { cashBalance: 0, warnings: [] } };
     await converse('No cash', { toolResults: [{ artifact }] });

@@ -15,6 +15,7 @@ import {
   confirmPortfolioRemoval,
   formatUsdAmount,
   priceOrNull,
+  toTicker,
   validatePortfolioCashDraft,
   validatePortfolioImportDraft,
   validatePortfolioRemoveDraft,
@@ -122,13 +123,29 @@ export function PortfolioImportDraftCard({ draft }: { draft: PortfolioImportDraf
           {positions.map(({ symbol, quantity, averageCost }, index) => (
             <tr key={index} className="border-t border-line *:py-1">
               <td className="font-medium">{symbol || '-'}</td>
-              <td>{formatShareQuantity(quantity)}</td>
+              <td>
+                {formatShareQuantity(quantity)}
+                <Replaced symbol={symbol} draft={draft} />
+              </td>
               <td>{formatUsdAmount(priceOrNull(averageCost))}</td>
             </tr>
           ))}
         </tbody>
       </table>
     </PortfolioCard>
+  );
+}
+
+/** What an import replaces: it sets the quantity and doesn't add to it. */
+function Replaced({ symbol, draft }: { symbol: string | null; draft: PortfolioImportDraft }) {
+  const { t } = useI18n();
+  const held = useCopilot().host.get().findHeldQuantity(toTicker(symbol));
+  // Once it is confirmed, this is the new quantity.
+  if (!useIsPending(draft) || held === null) return null;
+  return (
+    <span className="block text-xs text-warn">
+      {t('copilot.import.insteadOf', { held: formatShareQuantity(held) })}
+    </span>
   );
 }
 

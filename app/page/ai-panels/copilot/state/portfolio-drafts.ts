@@ -19,7 +19,7 @@ export const priceOrNull = (value: Figure): number | null =>
 export const formatUsdAmount = (value: Figure): string =>
   isFigure(value) ? formatMoney(value) : '-';
 
-const toTicker = (symbol: string | null) => symbol?.trim().toUpperCase() ?? '';
+export const toTicker = (symbol: string | null) => symbol?.trim().toUpperCase() ?? '';
 
 export function validatePortfolioImportDraft(
   { positions }: PortfolioImportDraft,

@@ -170,6 +170,7 @@ export const copilotTexts = defineTexts({
   },
   'copilot.import.imageUploading': { en: 'Uploading screenshot...', he: 'מעלה את צילום המסך…' },
   'copilot.import.importing': { en: 'Importing...', he: 'מייבא…' },
+  'copilot.import.insteadOf': { en: 'instead of {{held}}', he: 'במקום {{held}}' },
   'copilot.import.instructionsTitle': { en: 'Portfolio import', he: 'ייבוא תיק' },
   'copilot.import.needsReview': { en: 'Needs review', he: 'לבדיקה' },
   'copilot.import.optionChatBody': {
