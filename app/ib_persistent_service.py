@@ -34,7 +34,7 @@ from datetime import datetime, timedelta, timezone
 from typing import Any, Dict, Optional, Set, Tuple
 
 from helper_lib.ib.desk import TradingDesk
-from helper_lib.ib.errors import IbError, IbNotConnected, IbUncertain
+from helper_lib.ib.errors import IbError
 from helper_lib.json_lines import read_lines, write_line
 
 # Changes come in bursts: a fill updates an order, an execution and a position.
@@ -72,10 +72,8 @@ class Service:
             answer: Record = {"data": await action(command)}
             self._told = ""
         except IbError as problem:
-            failure = {"success": False, "error": problem.to_record(), "code": problem.code}
-            if isinstance(problem, (IbNotConnected, IbUncertain)):
-                failure["wasSent"] = None if isinstance(problem, IbUncertain) else False
-            answer = {"data": failure}
+            failure = {"error": problem.to_record(), "code": problem.code}
+            answer = {"data": {"success": False, "outcome": problem.outcome, **failure}}
         except Exception as fault:
             answer = {"error": f"{command.get('action')}: {fault!r}"}
         write_line({"requestId": command.get("requestId"), **answer})

@@ -29,7 +29,7 @@ async function openAccount(pastFills: number): Promise<() => Promise<number>> {
     { symbol: 'AAPL', side: 'buy', orderType: 'market', quantity: 1, referencePrice: 100 },
     Date.now(),
   );
-  await open().submitOrder(payload, config);
+  await (await open().openAccount(config)).submitOrder(payload);
   const account = (await stores.loadAccount())!;
   const pastTime = new Date(Date.now() - 7 * 86_400_000).toISOString();
   const past = { createdAt: pastTime, updatedAt: pastTime, filledAt: pastTime };
@@ -40,12 +40,12 @@ async function openAccount(pastFills: number): Promise<() => Promise<number>> {
   }
   await stores.saveAccount(account);
 
-  const simulation = open();
+  const simulation = await open().openAccount(config);
   // The first ones after a start also send the fills to the trade store, and move the old ones.
-  for (let index = 0; index < 3; index += 1) await simulation.submitOrder(payload, config);
+  for (let index = 0; index < 3; index += 1) await simulation.submitOrder(payload);
   return async () => {
     const startedAt = performance.now();
-    await simulation.submitOrder(payload, config);
+    await simulation.submitOrder(payload);
     return performance.now() - startedAt;
   };
 }

@@ -116,9 +116,7 @@ for (let passedMs = 0; passedMs < endMs; passedMs = performance.now() - start) {
 }
 delay.disable();
 const { user, system } = process.cpuUsage(usage);
-const { executions } = (await simulation.getDailyTrades(getBrokerConfig())) as {
-  executions: unknown[];
-};
+const { executions } = (await router.getDailyTrades()) as { executions: unknown[] };
 const ms = (nanoseconds: number): string => `${(nanoseconds / 1e6).toFixed(1)} ms`;
 console.log(
   `${prices} prices in ${endMs / 1000} s: ${executions.length} orders filled, ${saves} saves\n` +

@@ -11,7 +11,7 @@ import { startIbGatewayStandIn, type IbGatewayStandIn } from '../stand-ins/ib-ga
 import { startServer, type TestServer } from './helpers/server';
 
 const advice =
-  '. The order may still have reached the broker. Check your open orders before you send it again.';
+  '. It may have reached the broker all the same. Check your open orders before you send it again.';
 const bracket = {
   symbol: 'AAPL',
   quantity: 100,
@@ -69,7 +69,7 @@ test('closing a share leaves its foreign listings and options alone', async () =
   gateway.hold('AAPL call', 2, 1040.7);
   const account = { broker: 'ib', tradingMode: 'paper' };
   const terms = { symbol: 'AAPL', side: 'sell', orderType: 'market', quantity: null, account };
-  expect(await post('/api/position-exits', terms)).toMatchObject({ obstacle: 'noPosition' });
+  expect(await post('/api/position-exits', terms)).toMatchObject({ code: 'NO_POSITION_LEFT' });
   gateway.hold('AAPL', 7, 90);
   await server.call('/api/ib-connection/reconnect', { method: 'POST', body: {} });
   await expect

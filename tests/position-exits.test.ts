@@ -71,7 +71,7 @@ test('Interactive Brokers: two exits sell once, and a refused one restores the s
   const replies = await account.closeTwice();
   expect(replies).toMatchObject([
     { outcome: 'sent', cancelledOrders: [{}, {}] },
-    { outcome: 'notSent', obstacle: 'noPosition' },
+    { outcome: 'refused', code: 'NO_POSITION_LEFT' },
   ]);
   await expect.poll(account.read).toEqual({ position: 0, orders: [] });
 
@@ -95,7 +95,7 @@ test('Alpaca: a part is sold beside smaller exits, and two exits sell once', asy
   const replies = await account.closeTwice();
   expect(replies).toMatchObject([
     { outcome: 'sent', cancelledOrders: [{}, {}] },
-    { outcome: 'notSent', obstacle: 'noPosition' },
+    { outcome: 'refused', code: 'NO_POSITION_LEFT' },
   ]);
   await expect.poll(account.read).toEqual({ position: 0, orders: [] });
 });

@@ -10,7 +10,6 @@ import { readBrokerMeta } from '../app/broker/broker-meta';
 import { closePosition } from '../app/broker/exits/close-position';
 import { readExit } from '../app/broker/exits/route';
 import { buildManualOrderRequest } from '../app/broker/manual-order';
-import { openAccount } from '../app/broker/open-account';
 import { makeMatch, completeDefinition, type Match } from '../app/page/strategy-engine/make-match';
 import type { AccountSnapshot, DailyTradesSnapshot } from '../app/shared/broker-records';
 import type { ClientStrategyDocument } from '../app/shared/client-strategies';
@@ -179,7 +178,7 @@ test.each([
 
 test('closing a position cancels the strategy’s orders that would open another', async () => {
   const account = openDemoAccount();
-  const { clock, config, broker } = account;
+  const { clock, config } = account;
   const openOrders = async () => (await account.getTrades()).openOrders;
   const desk = await createDesk(
     {
@@ -187,12 +186,14 @@ test('closing a position cancels the strategy’s orders that would open another
       log: async () => {},
       announce: async () => {},
       submitOrder: async (order: Record<string, unknown>) => ({
-        brokerResponse: await broker.submitOrder(buildManualOrderRequest(order, 0).payload, config),
+        brokerResponse: await (
+          await account.open()
+        ).submitOrder(buildManualOrderRequest(order, 0).payload),
       }),
       readPosition: async () => (await account.getPositions()).positions[0]?.position ?? 0,
       readFills: async () => (await account.getTrades()).executions,
-      closePosition: (exit: object) =>
-        closePosition(openAccount(broker, config), readExit(exit, 0), {
+      closePosition: async (exit: object) =>
+        closePosition(await account.open(), readExit(exit, 0), {
           protection: { displace: () => [], settle: () => undefined },
           readSignals: () => [],
           countStrategyShares: () => 0,

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { BrokerOrder } from '../shared/broker-records';
 import type { ManualOrderPayload } from '../shared/manual-orders';
 import { assertChangeFits, assertStillHeld, assertStopLossFits } from './exit-size';
-import type { OpenAccount } from './open-account';
+import type { BrokerAccount } from './types';
 
 const order = (orderId: number, fields: Partial<BrokerOrder>) =>
   ({
@@ -24,9 +24,11 @@ const entry = order(7, { action: 'BUY' });
 const ofStrategy = order(4, { orderRef: 'strategy:a' });
 const accountWith = (position: number, openOrders: BrokerOrder[] = []) =>
   ({
-    getPositions: async () => ({ positions: [{ symbol: 'AAPL', position }] }),
-    getDailyTrades: async () => ({ openOrders }),
-  }) as unknown as OpenAccount;
+    read: async () => ({
+      account: { success: true, positions: [{ symbol: 'AAPL', position }] },
+      trades: { success: true, openOrders },
+    }),
+  }) as unknown as BrokerAccount;
 
 test.each([
   ['a stop-loss to all that is held', 60, [stop, target], 60, null],

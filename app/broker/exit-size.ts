@@ -12,14 +12,14 @@ import { makeOrderRef } from '../shared/strategy-order-rules';
 import { isSameSymbol } from '../shared/symbols';
 import { toAmountOrNull } from '../shared/value-readers';
 import { countClosable, findClosingOrders, isMarketOrder } from './exits/closing-orders';
-import type { OpenAccount } from './open-account';
-import type { OrderChange } from './types';
+import { readWhole } from './open-account';
+import type { BrokerAccount, OrderChange } from './types';
 
-/** Returns the shares that an order on this side would close. */
-async function readClosable(account: OpenAccount, symbol: string, side: OrderSide) {
-  const { positions } = await account.getPositions();
-  const held = positions.find((one) => isSameSymbol(one.symbol, symbol))?.position ?? 0;
-  return countClosable(side, held);
+/** Returns the shares that an order on this side would close, and the open orders. */
+async function readClosable(broker: BrokerAccount, symbol: string, side: OrderSide) {
+  const { account, trades } = await readWhole(broker);
+  const position = account.positions.find((one) => isSameSymbol(one.symbol, symbol))?.position;
+  return { held: countClosable(side, position ?? 0), openOrders: trades.openOrders };
 }
 
 export function assertExitFits(quantity: number, covered: number, symbol: string): void {
@@ -29,19 +29,17 @@ export function assertExitFits(quantity: number, covered: number, symbol: string
 
 /** A stop-loss may also cover shares that are held already. */
 export async function assertStopLossFits(
-  account: OpenAccount,
+  account: BrokerAccount,
   { symbol, side, quantity, stopLossQuantity }: ManualOrderPayload,
 ): Promise<void> {
   if (stopLossQuantity === null || stopLossQuantity <= quantity) return;
-  const held = await readClosable(account, symbol, side === 'buy' ? 'sell' : 'buy');
+  const { held } = await readClosable(account, symbol, side === 'buy' ? 'sell' : 'buy');
   assertExitFits(stopLossQuantity, quantity + held, symbol);
 }
 
 /** Returns the shares that an order on this side would close, without those that are being sold. */
-async function countLeft(account: OpenAccount, symbol: string, side: OrderSide): Promise<number> {
-  // Orders before the position, so that one which fills in between shows in the position.
-  const { openOrders } = await account.getDailyTrades();
-  const held = await readClosable(account, symbol, side);
+async function countLeft(account: BrokerAccount, symbol: string, side: OrderSide): Promise<number> {
+  const { held, openOrders } = await readClosable(account, symbol, side);
   const closing = findClosingOrders(side, openOrders).filter(
     (order) => isSameSymbol(order.symbol, symbol) && isMarketOrder(order),
   );
@@ -50,7 +48,7 @@ async function countLeft(account: OpenAccount, symbol: string, side: OrderSide):
 
 /** An order to close a position must not open one, because others have closed it meanwhile. */
 export async function assertStillHeld(
-  account: OpenAccount,
+  account: BrokerAccount,
   { symbol, side, quantity }: ManualOrderPayload,
 ): Promise<void> {
   // An account that can't be read doesn't keep anybody from getting out.
@@ -65,19 +63,21 @@ const isOfStrategy = ({ orderRef }: BrokerOrder) =>
 
 /** An exit may grow to the shares that no other order closes. */
 export async function assertChangeFits(
-  account: OpenAccount,
+  account: BrokerAccount,
   orderId: string,
   change: OrderChange,
 ): Promise<void> {
   const wanted = toAmountOrNull(change.quantity);
   if (wanted === null) return;
-  const { openOrders } = await account.getDailyTrades();
+  const reading = await readWhole(account);
+  const { openOrders } = reading.trades;
   const order = openOrders.find((one) => String(one.orderId) === orderId);
   if (!order || wanted <= order.totalQuantity || !(isExitOrder(order) || isOfStrategy(order)))
     return;
   const { symbol, filled } = order;
   const side = order.action === 'SELL' ? 'sell' : 'buy';
-  const held = await readClosable(account, symbol, side);
+  const position = reading.account.positions.find((one) => isSameSymbol(one.symbol, symbol));
+  const held = countClosable(side, position?.position ?? 0);
   // Without a position to close, a strategy's own order is an entry.
   if (!isExitOrder(order) && held === 0) return;
   const others = findClosingOrders(side, openOrders).filter(

@@ -1,6 +1,6 @@
 import type { Express } from 'express';
 import { createLogger } from '../platform/logger';
-import { AppError, errorText } from '../shared/errors';
+import { AppError, errorText, outcomeOf } from '../shared/errors';
 import { buildManualOrderRequest } from './manual-order';
 import { buildManualOrderReply } from './manual-order-reply';
 import type { BrokerRouteContext } from './route-context';
@@ -13,6 +13,7 @@ function toRoutingFailure(error: unknown): AppError {
   return new AppError(errorText(error, 'Unable to route order.'), {
     httpStatus: 502,
     details: error instanceof AppError ? error.details : undefined,
+    outcome: outcomeOf(error),
     cause: error,
   });
 }

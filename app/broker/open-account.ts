@@ -3,66 +3,99 @@ import { textOfReply } from '../shared/api';
 import type {
   AccountName,
   AccountSnapshot,
-  BrokerActionResult,
-  BrokerId,
   BrokerReadFailure,
-  BrokerSubmitResult,
   DailyTradesSnapshot,
-  OrderId,
 } from '../shared/broker-records';
 import { codedText } from '../shared/coded-texts';
-import { AppError, NotSentError } from '../shared/errors';
-import type { ManualOrderPayload } from '../shared/manual-orders';
+import { AppError, errorText, outcomeOf } from '../shared/errors';
 import { readRecord } from '../shared/value-readers';
-import type { BrokerConfig, BrokerProvider, OrderChange } from './types';
+import type { Protection } from './protection';
+import type { AccountReading, BrokerAccount, BrokerConfig, BrokerProvider } from './types';
+
+export type ProtectionWatch = Pick<
+  Protection,
+  'followOrders' | 'followPositions' | 'followSubmission' | 'displace'
+>;
 
 /** A failed read must not be mistaken for a flat account. */
-export function assertRead<Snapshot extends { success: true }>(
+function assertRead<Snapshot extends { success: true }>(
   reply: Snapshot | BrokerReadFailure,
 ): Snapshot {
   if (reply.success) return reply;
-  throw new AppError(textOfReply(reply, "The broker can't be read."));
+  throw new AppError(textOfReply(reply, "The broker can't be read."), { outcome: 'notSent' });
+}
+
+/** Reads an account, so that something can be sent there. Rejects if a part of it can't be read. */
+export async function readWhole(
+  account: Pick<BrokerAccount, 'read'>,
+): Promise<{ account: AccountSnapshot; trades: DailyTradesSnapshot }> {
+  const reading = await account.read().catch((error: unknown) => {
+    const reason = errorText(error, "The broker can't be read.");
+    throw new AppError(reason, { outcome: 'notSent', cause: error });
+  });
+  return { account: assertRead(reading.account), trades: assertRead(reading.trades) };
 }
 
 /**
- * Throws if a request was meant for another account than the active one. The user may have switched
+ * Throws if a request was meant for another account than the open one. The user may have switched
  * since, and order ids can occur in both.
  */
-export async function assertActive(
-  account: unknown,
-  provider: BrokerProvider,
-  config: BrokerConfig,
-): Promise<void> {
-  if (account === undefined) return;
-  const meant = readRecord(account) as Partial<AccountName>;
-  const isNamed = meant.broker === provider.id && meant.accountKey;
-  // First, because Interactive Brokers tells paper from live by the account's number.
-  const accountKey = isNamed ? await provider.identify(config) : null;
-  const { broker, tradingMode } = provider.health(config);
-  if (!isSameAccount(meant, { broker, tradingMode, accountKey }))
-    throw new NotSentError(codedText('OTHER_ACCOUNT'));
+export function assertMeant(
+  meant: unknown,
+  { accountKey }: BrokerAccount,
+  { broker, tradingMode }: Omit<AccountName, 'accountKey'>,
+): void {
+  const isMeant =
+    meant === undefined || isSameAccount(readRecord(meant), { broker, tradingMode, accountKey });
+  if (!isMeant) throw new AppError(codedText('OTHER_ACCOUNT'), { outcome: 'notSent' });
+}
+
+/** Rethrows the error of an order, a change or a cancel, with a warning if it may stand all the same. */
+function warnIfUnknown(error: unknown): never {
+  const outcome = outcomeOf(error);
+  if (outcome !== 'unknown') throw error;
+  const reason = [errorText(error, 'No answer')];
+  throw new AppError(codedText('MAY_HAVE_REACHED_BROKER', { reason }), { outcome, cause: error });
 }
 
 /**
- * A broker under the settings of one moment, so that all steps of an operation reach the same
- * account. Reads reject when they fail.
+ * Opens a broker's account. Its replies say which account they are about, and the list of protective
+ * exits sees them.
  */
-export interface OpenAccount {
-  readonly broker: BrokerId;
-  getPositions(): Promise<AccountSnapshot>;
-  getDailyTrades(): Promise<DailyTradesSnapshot>;
-  submitOrder(payload: ManualOrderPayload): Promise<BrokerSubmitResult>;
-  cancelOrder(orderId: OrderId): Promise<BrokerActionResult>;
-  modifyOrder(orderId: OrderId, change: OrderChange): Promise<BrokerActionResult>;
-}
+export async function openAccount(
+  provider: BrokerProvider,
+  config: BrokerConfig,
+  protection: ProtectionWatch,
+): Promise<BrokerAccount> {
+  const account = await provider.openAccount(config);
+  const { broker, accountKey } = account;
+  const name = <Reply extends object>(reply: Reply): Reply =>
+    accountKey === null ? reply : { ...reply, accountKey };
 
-export function openAccount(provider: BrokerProvider, config: BrokerConfig): OpenAccount {
+  async function read(): Promise<AccountReading> {
+    const reading = await account.read();
+    const positions = name(reading.account);
+    protection.followPositions(positions);
+    return { account: positions, trades: protection.followOrders(name(reading.trades)) };
+  }
+
   return {
-    broker: provider.id,
-    getPositions: async () => assertRead(await provider.getPositions(config)),
-    getDailyTrades: async () => assertRead(await provider.getDailyTrades(config)),
-    submitOrder: (payload) => provider.submitOrder(payload, config),
-    cancelOrder: (orderId) => provider.cancelOrder(String(orderId), config),
-    modifyOrder: (orderId, change) => provider.modifyOrder(String(orderId), change, config),
+    broker,
+    accountKey,
+    read,
+    async submitOrder(payload) {
+      const follow = protection.followSubmission(payload);
+      try {
+        const result = name(await account.submitOrder(payload));
+        follow(result);
+        return result;
+      } catch (error) {
+        // The order may be open, and perhaps nobody else looks before its stop-loss ends.
+        if (outcomeOf(error) === 'unknown') void read().catch(() => undefined);
+        return warnIfUnknown(error);
+      }
+    },
+    cancelOrder: (orderId) => account.cancelOrder(orderId).catch(warnIfUnknown),
+    modifyOrder: (orderId, change) => account.modifyOrder(orderId, change).catch(warnIfUnknown),
   };
 }

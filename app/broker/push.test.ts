@@ -7,19 +7,18 @@ import type { BrokerRouter } from './router';
 let emitted: string[];
 let pages: number;
 let activeBroker: string;
-let readPositions: () => Promise<unknown>;
+let readAccount: () => Promise<unknown>;
 let push: BrokerPush;
 
 beforeEach(() => {
   vi.useFakeTimers({ now: 0 });
   [emitted, pages, activeBroker] = [[], 1, 'ib'];
-  readPositions = async () => ({});
+  readAccount = async () => ({});
   const emit = (event: string) => emitted.push(`${Date.now()} ${event}`);
   push = createBrokerPush({
     router: {
       nameBroker: () => activeBroker,
-      getPositions: () => readPositions(),
-      getDailyTrades: async () => ({}),
+      readAccount: () => readAccount(),
     } as unknown as BrokerRouter,
     eventChannel: {
       emit,
@@ -47,36 +46,32 @@ test('pushes simultaneous changes together', async () => {
 });
 
 test('pushes a change made during a push once, after it', async () => {
-  readPositions = () => new Promise((resolve) => setTimeout(resolve, 2_000));
+  readAccount = () => new Promise((resolve) => setTimeout(resolve, 2_000, {}));
   push.schedule();
   await changeAt(800, 1_600, 2_700);
   await vi.advanceTimersByTimeAsync(5_000);
   expect(emitted).toEqual([
     '2750 positions-updated',
     '2750 daily-trades-updated',
-    '3500 daily-trades-updated',
+    '5500 daily-trades-updated',
   ]);
 });
 
-test('a failed positions read does not block the trades push, and without clients nothing is read', async () => {
+test('a failed read pushes nothing, and without clients nothing is read', async () => {
   const logged = vi.spyOn(console, 'warn').mockImplementation(() => undefined);
-  readPositions = vi.fn(async () => Promise.reject(new Error('gone')));
+  readAccount = vi.fn(async () => Promise.reject(new Error('gone')));
   push.schedule();
   await vi.advanceTimersByTimeAsync(750);
-  expect(emitted).toEqual(['750 daily-trades-updated']);
-  expect(logged.mock.lastCall).toEqual([
-    '[BrokerPush]',
-    'Failed to push positions snapshot:',
-    'gone',
-  ]);
+  expect(emitted).toEqual([]);
+  expect(logged.mock.lastCall).toEqual(['[BrokerPush]', 'Failed to push the account:', 'gone']);
 
   pages = 0;
   push.schedule();
   await vi.advanceTimersByTimeAsync(750);
   pages = 1;
   await vi.advanceTimersByTimeAsync(5_000);
-  expect(emitted).toHaveLength(1);
-  expect(readPositions).toHaveBeenCalledOnce();
+  expect(emitted).toEqual([]);
+  expect(readAccount).toHaveBeenCalledOnce();
 });
 
 test.each([

@@ -29,29 +29,17 @@ export function createBrokerPush({ router, eventChannel }: BrokerPushOptions): B
   let timer: NodeJS.Timeout | null = null;
   let isReading = false;
 
-  async function attempt(what: string, push: () => Promise<void>): Promise<void> {
-    try {
-      await push();
-    } catch (error) {
-      const reason = errorMessage(error, 'unknown failure');
-      logger.warn(`Failed to push ${what} snapshot:`, reason);
-    }
-  }
-
   async function push(): Promise<void> {
     const scopes = new Set(pending);
     pending.clear();
     // No page is connected, and one that connects later fetches the state itself.
     if (eventChannel.engine.clientsCount === 0) return;
-    if (scopes.has('positions')) {
-      await attempt('positions', async () => {
-        eventChannel.emit('positions-updated', await router.getPositions());
-      });
-    }
-    if (scopes.has('orders')) {
-      await attempt('daily-trades', async () => {
-        eventChannel.emit('daily-trades-updated', await router.getDailyTrades());
-      });
+    try {
+      const { account, trades } = await router.readAccount();
+      if (scopes.has('positions')) eventChannel.emit('positions-updated', account);
+      if (scopes.has('orders')) eventChannel.emit('daily-trades-updated', trades);
+    } catch (error) {
+      logger.warn('Failed to push the account:', errorMessage(error, 'unknown failure'));
     }
   }
 

@@ -17,10 +17,16 @@ import { readBrokerMeta } from './broker-meta';
 import { getBrokerConfig } from './config';
 import { assertChangeFits, assertStillHeld, assertStopLossFits } from './exit-size';
 import { keepStops } from './exits/keep-stops';
-import { assertActive, openAccount, type OpenAccount } from './open-account';
+import { assertMeant, openAccount, type ProtectionWatch } from './open-account';
 import { createTurns } from './turns';
-import type { BrokerConfig, BrokerProvider, OrderChange, SimulationProvider } from './types';
-import { watchBroker, type ProtectionWatch } from './watched-broker';
+import type {
+  AccountReading,
+  BrokerAccount,
+  BrokerConfig,
+  BrokerProvider,
+  OrderChange,
+  SimulationProvider,
+} from './types';
 
 const logger = createLogger('SimulationBroker');
 
@@ -95,10 +101,8 @@ export class BrokerRouter {
   }
 
   private resolve(choice: BrokerChoice): [BrokerProvider, BrokerConfig] {
-    const { getConfig, protection } = this.options;
-    const config = getConfig();
-    const provider = this.select(this.nameBroker(choice, config) as BrokerId, config);
-    return [watchBroker(provider, protection), config];
+    const config = this.options.getConfig();
+    return [this.select(this.nameBroker(choice, config) as BrokerId, config), config];
   }
 
   /** A typo such as "sim" must not trade at the fallback broker, perhaps with real money. */
@@ -127,53 +131,59 @@ export class BrokerRouter {
     };
   }
 
-  async getPositions(choice: BrokerChoice = {}): Promise<AccountReply> {
+  /** Positions, orders and fills that belong together. */
+  async readAccount(choice: BrokerChoice = {}): Promise<AccountReading> {
     const [provider, config] = this.resolve(choice);
-    return provider.getPositions(config);
+    const account = await openAccount(provider, config, this.options.protection);
+    const reading = await account.read();
+    const { trades } = reading;
+    for (const { orderId, symbol } of (trades.success && trades.openOrders) || []) {
+      this.symbolsOfOrders.set(`${provider.id} ${orderId}`, symbol);
+    }
+    return reading;
   }
 
-  async getOrders(choice: BrokerChoice = {}): Promise<DailyTradesReply> {
-    const [provider, config] = this.resolve(choice);
-    return this.noteOrders(provider, await provider.getOrders(config));
+  async getPositions(choice: BrokerChoice = {}): Promise<AccountReply> {
+    return (await this.readAccount(choice)).account;
   }
 
   async getDailyTrades(choice: BrokerChoice = {}): Promise<DailyTradesReply> {
-    const [provider, config] = this.resolve(choice);
-    return this.noteOrders(provider, await provider.getDailyTrades(config));
+    return (await this.readAccount(choice)).trades;
   }
 
-  private noteOrders({ id }: BrokerProvider, reply: DailyTradesReply): DailyTradesReply {
-    for (const { orderId, symbol } of (reply.success && reply.openOrders) || []) {
-      this.symbolsOfOrders.set(`${id} ${orderId}`, symbol);
-    }
-    return reply;
+  /** Opens the account for a request that trades. */
+  private async open(
+    provider: BrokerProvider,
+    config: BrokerConfig,
+    { account: meant }: BrokerChoice,
+  ): Promise<BrokerAccount> {
+    const account = await openAccount(provider, config, this.options.protection);
+    // After the account was opened: Interactive Brokers tells paper from live by its number.
+    assertMeant(meant, account, provider.health(config));
+    return account;
   }
 
   /** Runs a task of several steps in one symbol, which nothing else trades meanwhile. */
   async takeTurn<Result>(
     symbol: string,
     choice: BrokerChoice,
-    task: (account: OpenAccount) => Promise<Result>,
+    task: (account: BrokerAccount) => Promise<Result>,
   ): Promise<Result> {
     const [provider, config] = this.resolveForTrading(choice);
-    return this.runInTurn(`${provider.id} ${canonicalSymbol(symbol)}`, async () => {
-      await assertActive(choice.account, provider, config);
-      return task(openAccount(provider, config));
-    });
+    return this.runInTurn(`${provider.id} ${canonicalSymbol(symbol)}`, async () =>
+      task(await this.open(provider, config, choice)),
+    );
   }
 
   /** Waits for the turn of the order's symbol. */
   private async changeOrder(
     orderId: string,
     choice: BrokerChoice,
-    change: (provider: BrokerProvider, config: BrokerConfig) => Promise<BrokerActionResult>,
+    change: (account: BrokerAccount) => Promise<BrokerActionResult>,
   ): Promise<BrokerActionResult> {
     const [provider, config] = this.resolveForTrading(choice);
     const symbol = this.symbolsOfOrders.get(`${provider.id} ${orderId}`);
-    const task = async () => {
-      await assertActive(choice.account, provider, config);
-      return change(provider, config);
-    };
+    const task = async () => change(await this.open(provider, config, choice));
     return symbol ? this.runInTurn(`${provider.id} ${canonicalSymbol(symbol)}`, task) : task();
   }
 
@@ -190,9 +200,9 @@ export class BrokerRouter {
   }
 
   async cancelOrder(orderId: string, choice: BrokerChoice = {}): Promise<BrokerActionResult> {
-    return this.changeOrder(orderId, choice, async (provider, config) => {
-      await keepStops(openAccount(provider, config), orderId, this.options.protection);
-      return provider.cancelOrder(orderId, config);
+    return this.changeOrder(orderId, choice, async (account) => {
+      await keepStops(account, orderId, this.options.protection);
+      return account.cancelOrder(orderId);
     });
   }
 
@@ -201,9 +211,9 @@ export class BrokerRouter {
     change: OrderChange,
     choice: BrokerChoice = {},
   ): Promise<BrokerActionResult> {
-    return this.changeOrder(orderId, choice, async (provider, config) => {
-      await assertChangeFits(openAccount(provider, config), orderId, change);
-      return provider.modifyOrder(orderId, change, config);
+    return this.changeOrder(orderId, choice, async (account) => {
+      await assertChangeFits(account, orderId, change);
+      return account.modifyOrder(orderId, change);
     });
   }
 

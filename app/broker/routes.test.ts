@@ -37,13 +37,17 @@ function scriptBroker(id: BrokerId): SimulationProvider {
       const health = { id, configured: true, available: true, ...readBrokerMeta(id, config) };
       return health as Partial<BrokerHealth> as never;
     },
-    identify: async () => accountKey,
-    getPositions: () => answer('positions')(),
-    getOrders: () => answer('orders')(),
-    getDailyTrades: () => answer('trades')(),
-    submitOrder: ({ symbol }) => answer('submit')(symbol),
-    cancelOrder: (orderId) => answer('cancel')(orderId),
-    modifyOrder: (orderId, change) => answer('modify')(orderId, change),
+    openAccount: async () => ({
+      broker: id,
+      accountKey,
+      read: async () => {
+        const reply = await answer('read')();
+        return { account: reply, trades: reply };
+      },
+      submitOrder: ({ symbol }) => answer('submit')(symbol),
+      cancelOrder: (orderId) => answer('cancel')(orderId),
+      modifyOrder: (orderId, change) => answer('modify')(orderId, change),
+    }),
     onMarketPrice: ({ price }) => answer('price')(price),
     reset: (config, reason) => answer('reset')(reason, config.simulation.startingCash),
   } as Partial<SimulationProvider> as SimulationProvider;
@@ -100,10 +104,10 @@ test('uses the broker named in the request, or else the currently active one', a
   expect(await call('orders')).toEqual({ status: 200, body: { success: true, positions: [] } });
   await call('orders/daily-trades?broker=ib');
   expect(asked).toEqual([
-    ['ib', 'positions'],
-    ['simulation', 'positions'],
-    ['simulation', 'orders'],
-    ['ib', 'trades'],
+    ['ib', 'read'],
+    ['simulation', 'read'],
+    ['simulation', 'read'],
+    ['ib', 'read'],
   ]);
 });
 
@@ -146,8 +150,8 @@ test('with an unknown BROKER_PROFILE, reads fall back to IB and orders need an e
   await call('positions');
   await call('orders/12/cancel', { broker: 'ib' });
   expect(asked).toEqual([
-    ['ib', 'positions'],
-    ['ib', 'trades'],
+    ['ib', 'read'],
+    ['ib', 'read'],
     ['ib', 'cancel', '12'],
   ]);
 });
@@ -192,19 +196,19 @@ test('failed IB reads update the IB connection status', async () => {
 });
 
 test('cancels and modifies orders by id, and schedules a broker refresh', async () => {
-  outcome = { success: false, error: 'Too late' };
-  const refused = { status: 200, body: outcome };
+  outcome = new AppError('Too late');
+  const refused = { status: 200, body: { success: false, error: 'Too late' } };
   expect(await call('orders/%2012%20/cancel', { broker: 'simulation' })).toEqual(refused);
   expect(await call('orders/12/modify?broker=simulation', { price: 0 })).toEqual(refused);
   expect(asked).toEqual([
-    ['simulation', 'trades'],
+    ['simulation', 'read'],
     ['simulation', 'cancel', '12'],
     ['simulation', 'modify', '12', { price: 0, quantity: undefined }],
   ]);
-  outcome = new Error('');
+  outcome = new AppError('');
   expect(await call('orders/12/modify', { price: 5, quantity: '7' })).toEqual({
     status: 200,
-    body: { success: false, error: 'Failed to modify order' },
+    body: { success: false, error: "The broker can't be read.", outcome: 'notSent' },
   });
   expect(schedule).toHaveBeenCalledTimes(3);
 
@@ -273,12 +277,15 @@ test('a failed submission returns 502 and schedules a broker refresh', async () 
   outcome = new AppError('Store is damaged', { httpStatus: 400, details: 'line 1' });
   expect(await call('manual-orders', order)).toEqual({
     status: 502,
-    body: { success: false, error: 'Store is damaged', details: 'line 1' },
+    body: { success: false, error: 'Store is damaged', details: 'line 1', outcome: 'refused' },
   });
-  outcome = new Error('');
-  expect(await call('manual-orders', order)).toEqual({
+  outcome = new AppError('No answer', { outcome: 'unknown' });
+  expect(await call('manual-orders', order)).toMatchObject({
     status: 502,
-    body: { success: false, error: 'Unable to route order.' },
+    body: {
+      error: expect.stringContaining('It may have reached the broker') as string,
+      outcome: 'unknown',
+    },
   });
   expect(schedule).toHaveBeenCalledTimes(2);
 });

@@ -45,7 +45,7 @@ function registerReadRoutes(application: Express, { router, ib }: BrokerRouteCon
       path: '/api/orders',
       subject: 'orders',
       logger: createLogger('Orders'),
-      read: (choice) => router.getOrders(choice),
+      read: (choice) => router.getDailyTrades(choice),
       noteIbFailure: ib.setError,
       nothing: { orders: [] },
     },

@@ -3,26 +3,18 @@
  * read has a timeout, and all strategies share one reading of the account.
  */
 import { createLogger } from '../platform/logger';
-import { isSameAccount } from '../shared/account-names';
-import type {
-  BrokerPosition,
-  BrokerReadFailure,
-  DailyTradesSnapshot,
-} from '../shared/broker-records';
-import { AppError, errorMessage } from '../shared/errors';
+import type { BrokerPosition, DailyTradesSnapshot } from '../shared/broker-records';
+import { errorMessage } from '../shared/errors';
 import type { MarketBar } from '../shared/market-bars';
 import { isRecent } from '../shared/recency';
 import { readStrategyRunnerLimits } from './config';
-import { assertRead } from './open-account';
+import { readWhole } from './open-account';
 import type { BrokerRouter } from './router';
 
 const logger = createLogger('StrategyRunner');
 
 /** How long a reading of the account, or its error, is cached. */
 const SHARED_MS = 5_000;
-/** At Interactive Brokers, a position follows its fill by a second or two. */
-const POSITION_DELAY_MS = 3_000;
-const MAX_ACCOUNT_READS = 3;
 
 export interface StrategyBarsRequest {
   symbol: string;
@@ -67,9 +59,6 @@ async function within<Answer>(
   return Promise.race([answer, limit]).finally(() => clearTimeout(timer));
 }
 
-const listFills = ({ executions }: DailyTradesSnapshot) =>
-  executions.map(({ execId, quantity }) => `${execId} ${quantity}`).join();
-
 export function createStrategyRunnerFeeds({
   barFeed,
   router,
@@ -90,27 +79,11 @@ export function createStrategyRunnerFeeds({
     };
   }
 
-  const readBroker = async <Snapshot extends { success: true }>(
-    subject: string,
-    reply: Promise<Snapshot | BrokerReadFailure>,
-  ) => assertRead(await within(brokerTimeoutMs, `Strategy runner broker ${subject} check`, reply));
-
-  let knownFills: string | undefined;
-
-  /** Reads again after a new fill: shares that only one of the lists has would seem the user's. */
   async function readAccount(): Promise<StrategyAccount> {
-    for (let reads = 1; ; reads += 1) {
-      const account = await readBroker('position', router.getPositions());
-      const trades = await readBroker('daily trades', router.getDailyTrades());
-      if (!isSameAccount(account, trades)) {
-        throw new AppError('The account was changed while it was read.');
-      }
-      const fills = listFills(trades);
-      const isSettled = fills === (knownFills ?? fills) || reads === MAX_ACCOUNT_READS;
-      knownFills = fills;
-      if (isSettled) return { accountId: account.accountId, positions: account.positions, trades };
-      await new Promise((resolve) => setTimeout(resolve, POSITION_DELAY_MS));
-    }
+    const reading = readWhole({ read: () => router.readAccount() });
+    const subject = 'Strategy runner broker account check';
+    const { account, trades } = await within(brokerTimeoutMs, subject, reading);
+    return { accountId: account.accountId, positions: account.positions, trades };
   }
 
   return {

@@ -1,5 +1,5 @@
 import { codedText } from '../shared/coded-texts';
-import { NotSentError } from '../shared/errors';
+import { AppError } from '../shared/errors';
 
 /** After this time the order's price is stale. */
 const MAX_WAIT_MS = 20_000;
@@ -17,7 +17,7 @@ export function createTurns(now: () => number = Date.now) {
       let isWaiting = true;
       const giveUp = () => {
         isWaiting = false;
-        reject(new NotSentError(codedText('EARLIER_ORDER_TOO_SLOW')));
+        reject(new AppError(codedText('EARLIER_ORDER_TOO_SLOW'), { outcome: 'notSent' }));
       };
       const timer = setTimeout(giveUp, MAX_WAIT_MS);
       const start = async () => {

@@ -7,6 +7,7 @@ import type {
   BrokerMeta,
   BrokerSubmitResult,
   DailyTradesReply,
+  OrderId,
 } from '../shared/broker-records';
 import type { MarketPriceEvent } from '../shared/live-bars';
 import type { ManualOrderPayload } from '../shared/manual-orders';
@@ -64,24 +65,36 @@ export interface OrderChange {
   quantity?: unknown;
 }
 
-/** One broker. Its calls reject with a user-readable message. */
+/**
+ * An account at one moment: its positions hold the fills that its trades list, and no others. Either
+ * part may have failed alone.
+ */
+export interface AccountReading {
+  account: AccountReply;
+  trades: DailyTradesReply;
+}
+
+/**
+ * One account at a broker. Whatever the settings say meanwhile, its calls reach this account, or fail
+ * with the outcome `notSent`. They reject with a user-readable message.
+ */
+export interface BrokerAccount {
+  readonly broker: BrokerId;
+  /** Null if the broker doesn't tell it. */
+  readonly accountKey: string | null;
+  read(): Promise<AccountReading>;
+  submitOrder(payload: ManualOrderPayload): Promise<BrokerSubmitResult>;
+  cancelOrder(orderId: OrderId): Promise<BrokerActionResult>;
+  modifyOrder(orderId: OrderId, change: OrderChange): Promise<BrokerActionResult>;
+}
+
 export interface BrokerProvider {
   readonly id: BrokerId;
   readonly label: string;
   /** Synchronous: uses settings and cached state, never the network. */
   health(config: BrokerConfig): BrokerHealth;
-  /** Returns the `accountKey` of the account that the calls reach now, or null if unknown. */
-  identify(config: BrokerConfig): Promise<string | null>;
-  getPositions(config: BrokerConfig): Promise<AccountReply>;
-  getOrders(config: BrokerConfig): Promise<DailyTradesReply>;
-  getDailyTrades(config: BrokerConfig): Promise<DailyTradesReply>;
-  submitOrder(payload: ManualOrderPayload, config: BrokerConfig): Promise<BrokerSubmitResult>;
-  cancelOrder(orderId: string, config: BrokerConfig): Promise<BrokerActionResult>;
-  modifyOrder(
-    orderId: string,
-    change: OrderChange,
-    config: BrokerConfig,
-  ): Promise<BrokerActionResult>;
+  /** Opens the account that the settings name now. Rejects if it can't be told which one that is. */
+  openAccount(config: BrokerConfig): Promise<BrokerAccount>;
 }
 
 /** Each operation adds fields of its own. */

@@ -54,7 +54,8 @@ function refuseOrder(
 ): never {
   const isSent = order.payload?.intent !== 'exit' || isSameExit;
   const code = isSent ? 'ORDER_SENT_BEFORE' : reason;
-  throw new AppError(codedText(reason), { httpStatus: 409, code });
+  const outcome = code === 'ORDER_TOO_SOON' ? 'notSent' : 'refused';
+  throw new AppError(codedText(reason), { httpStatus: 409, code, outcome });
 }
 
 /**

@@ -114,7 +114,10 @@ export function createStrategyStore({
       if (!strategies)
         throw new DamagedFileError(file, new Error('it holds no list of strategies'));
       if (strategies.find((strategy) => strategy.id === id)?.status === 'active') return;
-      throw new AppError(codedText('STRATEGY_NOT_ACTIVE'), { httpStatus: 409 });
+      throw new AppError(codedText('STRATEGY_NOT_ACTIVE'), {
+        httpStatus: 409,
+        outcome: 'refused',
+      });
     },
 
     /** Stores a change by the user, with a new `updatedAt` and the next version. */

@@ -1,4 +1,5 @@
 /** Commands of the persistent IB service and their replies. */
+import type { FailedOutcome } from '../shared/api';
 import type { TextValues } from '../shared/coded-texts';
 import type {
   AccountSnapshot,
@@ -33,8 +34,7 @@ export interface IbServiceFailure {
   values?: TextValues;
   /** IB's number of the error; null for one without. */
   ibCode: number | null;
-  /** False if the command was certainly not sent, null if its outcome is unknown. */
-  wasSent?: false | null;
+  outcome: FailedOutcome;
 }
 
 /**

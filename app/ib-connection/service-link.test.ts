@@ -3,11 +3,7 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { codedText } from '../shared/coded-texts';
-import { UnansweredError } from '../shared/errors';
 import { createIbConnectionState, type IbConnectionState } from './state';
-import type { ManualOrderPayload } from '../shared/manual-orders';
-import { getBrokerConfig } from '../broker/config';
-import { IBBrokerProvider } from '../broker/providers/ib/provider';
 import { createIbServiceLink, type IbServiceLink } from './service-link';
 
 /** Records commands and replies as each command's parameters say. */
@@ -61,11 +57,7 @@ const readActions = () =>
 const received = (count: number) => vi.waitFor(() => expect(readActions()).toHaveLength(count));
 
 /** An order that the fake service handles as `plan` says. */
-function submit(plan: object) {
-  const provider = new IBBrokerProvider({ ...ib, sendIBServiceCommand: link.send });
-  const payload = plan as ManualOrderPayload;
-  return provider.submitOrder(payload, getBrokerConfig());
-}
+const submit = (plan: object) => link.send('submit_manual_order', plan as Record<string, unknown>);
 
 test('shares a concurrent read, but submits every order', async () => {
   const answers = [link.send('get_positions', { after: 200 }), link.send('get_positions')];
@@ -98,26 +90,17 @@ test("a read after a change doesn't reuse an older reply", async () => {
 test('drops a late reply and keeps the service running', async () => {
   await link.send('ping');
   const late = link.send('submit_manual_order', { after: 300 }, 50);
-  await expect(late).rejects.toThrow(
-    new UnansweredError(codedText('IB_SERVICE_TIMEOUT', { action: 'submit_manual_order' })),
-  );
+  const { text: message } = codedText('IB_SERVICE_TIMEOUT', { action: 'submit_manual_order' });
+  await expect(late).rejects.toMatchObject({ message, outcome: 'unknown' });
   await link.send('get_orders', { after: 400 });
   expect(readLines('starts')).toHaveLength(1);
 });
 
-const advice =
-  '. The order may still have reached the broker. Check your open orders before you send it again.';
 test.each([
-  ['the service ends', { exits: true, say: [] }, `IB service process exited${advice}`],
-  ['the service stumbles', { say: [{ error: 'oops', data: {} }] }, `oops${advice}`],
-  [
-    'IB refuses',
-    { say: [{ data: { success: false, error: { text: 'Too much.', values: {} } } }] },
-    'Too much.',
-  ],
-  ['IB refuses without a word', { say: [{ data: {} }] }, 'Order router reported failure.'],
-])('an order fails when %s, and is never retried', async (_, plan, message) => {
-  await expect(submit(plan)).rejects.toThrow(expect.objectContaining({ message }));
+  ['ends', { exits: true, say: [] }, 'IB service process exited'],
+  ['stumbles', { say: [{ error: 'oops', data: {} }] }, 'oops'],
+])('when the service %s, an order may stand and is never retried', async (_, plan, message) => {
+  await expect(submit(plan)).rejects.toMatchObject({ message, outcome: 'unknown' });
   await link.send('ping');
   expect(readActions()).toEqual(['submit_manual_order', 'ping']);
 });
@@ -127,7 +110,7 @@ test('a reset rejects all pending commands, and ignores the old process', async 
   await received(1);
   ib.setError('not connected');
   link.reset('Settings changed.');
-  await expect(order).rejects.toThrow(`Settings changed${advice}`);
+  await expect(order).rejects.toThrow('Settings changed.');
   expect([link.getPort(), ib.getStatus().status]).toEqual([null, 'ok']);
   const next = link.send('get_orders', { after: 1_000 });
   expect(await next).toEqual({ success: true });

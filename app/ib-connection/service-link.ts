@@ -4,9 +4,9 @@ import path from 'node:path';
 import type { IbConnectionState } from './state';
 import { assertValidIbPort, describeIbConnection, readIbAddress, readIbClientIds } from './config';
 import { createLogger } from '../platform/logger';
-import { codedText } from '../shared/coded-texts';
+import { codedText, type CodedText } from '../shared/coded-texts';
 import { APP_FILES_ROOT, findPython } from '../python-runtime';
-import { NotSentError } from '../shared/errors';
+import { AppError } from '../shared/errors';
 import type { IbServiceAnswers, SendIbServiceCommand } from './commands';
 import { startIbServiceProcess, type IbServiceProcess } from './service-process';
 
@@ -25,6 +25,8 @@ const sharedReads: readonly Action[] = [
   'get_daily_trades',
 ];
 const changes: readonly Action[] = ['submit_manual_order', 'modify_order', 'cancel_order'];
+
+const notSent = (reason: string | CodedText) => new AppError(reason, { outcome: 'notSent' });
 
 export interface IbServiceLinkOptions {
   ib: Pick<IbConnectionState, 'setError' | 'clearError' | 'detectError'>;
@@ -92,12 +94,12 @@ export function createIbServiceLink({
   }
 
   function start(interpreter: string): IbServiceProcess {
-    if (isStopped) throw new NotSentError('The server is shutting down.');
-    if (!existsSync(SCRIPT)) throw new NotSentError('IB persistent service script not found.');
+    if (isStopped) throw notSent('The server is shutting down.');
+    if (!existsSync(SCRIPT)) throw notSent('IB persistent service script not found.');
     assertValidIbPort();
     const { port } = readIbAddress();
     const process = launch(interpreter, port);
-    if (!process.isRunning) throw new NotSentError('Failed to start IB persistent service.');
+    if (!process.isRunning) throw notSent('Failed to start IB persistent service.');
     logger.info('Started persistent IB service');
     service = { process, port };
     return process;
@@ -110,7 +112,7 @@ export function createIbServiceLink({
     await prepare();
     // Another port means another account, and the order was meant for the first one.
     if (changes.includes(action) && describeIbConnection() !== connection) {
-      throw new NotSentError(codedText('IB_CONNECTION_CHANGED'));
+      throw notSent(codedText('IB_CONNECTION_CHANGED'));
     }
     // Another command may have started it meanwhile.
     return service?.process.isRunning ? service.process : start(interpreter);

@@ -1,8 +1,8 @@
 import { startLineProcess } from '../platform/line-process';
 import { createLogger } from '../platform/logger';
 import { APP_FILES_ROOT, buildPythonEnv } from '../python-runtime';
-import { codedText } from '../shared/coded-texts';
-import { UnansweredError } from '../shared/errors';
+import { codedText, type CodedText } from '../shared/coded-texts';
+import { AppError } from '../shared/errors';
 import { readReply } from './service-texts';
 
 const logger = createLogger('IB Service');
@@ -47,6 +47,9 @@ export interface IbServiceProcess {
   stop: (reason: string) => void;
 }
 
+/** A command may have been carried out before the service fell silent. */
+const unanswered = (reason: string | CodedText) => new AppError(reason, { outcome: 'unknown' });
+
 export function startIbServiceProcess({
   interpreter,
   args,
@@ -66,7 +69,7 @@ export function startIbServiceProcess({
 
   function failAll(reason: string): void {
     for (const requestId of [...pending.keys()]) {
-      take(requestId)?.reject(new UnansweredError(reason));
+      take(requestId)?.reject(unanswered(reason));
     }
   }
 
@@ -82,7 +85,7 @@ export function startIbServiceProcess({
     if (requestId) {
       // The reply to a command that has timed out.
       const command = take(requestId);
-      if (error) command?.reject(new UnansweredError(error));
+      if (error) command?.reject(unanswered(error));
       else command?.resolve(readReply(data));
     } else if (event && !isStopped) {
       onEvent(event, payload);
@@ -117,7 +120,7 @@ export function startIbServiceProcess({
         child.send(command);
         const timer = setTimeout(() => {
           take(requestId);
-          reject(new UnansweredError(codedText('IB_SERVICE_TIMEOUT', { action })));
+          reject(unanswered(codedText('IB_SERVICE_TIMEOUT', { action })));
         }, timeoutMs);
         pending.set(requestId, { resolve, reject, timer });
       }),

@@ -28,7 +28,7 @@ export function readReply(reply: unknown): unknown {
   if (warnings) return { ...reply, warnings: warnings.map(readText) };
   if (!error) return reply;
   const reason = readText(error);
-  const isAway = reply['wasSent'] === false && !reason.code;
+  const isAway = reply['outcome'] !== 'refused' && reply['code'] === null && !reason.code;
   const { text, code, values } = isAway
     ? codedText('IB_UNREACHABLE', { reason: [reason] })
     : reason;

@@ -1,5 +1,14 @@
 import type { CodedText, TextValues } from './coded-texts';
 
+/** What became of an order, a change or a cancel that has failed. */
+export type FailedOutcome =
+  /** It hasn't gone out, or the broker has certainly not taken it, and it may be sent again. */
+  | 'notSent'
+  /** The broker, or one of our own rules, is against it. The error's code names the rule. */
+  | 'refused'
+  /** No answer came. It may have been carried out, so it must not be sent again. */
+  | 'unknown';
+
 /** The body of every failed call under `/api`. Some routes add fields of their own. */
 export interface ApiErrorReply {
   success: false;
@@ -10,6 +19,8 @@ export interface ApiErrorReply {
   /** With the code, the page writes the error in the user's language. */
   values?: TextValues;
   details?: string | Record<string, unknown>;
+  /** Missing means `refused`. */
+  outcome?: FailedOutcome;
 }
 
 type ReplyError = Partial<Pick<ApiErrorReply, 'error' | 'code' | 'values'>>;

@@ -1,4 +1,4 @@
-import type { ApiErrorReply } from './api';
+import type { ApiErrorReply, FailedOutcome } from './api';
 import type { CodedText, TextValues } from './coded-texts';
 
 export interface AppErrorOptions {
@@ -6,6 +6,8 @@ export interface AppErrorOptions {
   /** Machine-readable, such as `BETA_ACCESS_DENIED`. */
   code?: string;
   details?: ApiErrorReply['details'];
+  /** Of an order, a change or a cancel. Defaults to `refused`. */
+  outcome?: FailedOutcome;
   /** The underlying error. */
   cause?: unknown;
 }
@@ -20,6 +22,7 @@ export class AppError extends Error {
   readonly code: string | undefined;
   readonly values: TextValues | undefined;
   readonly details: ApiErrorReply['details'];
+  readonly outcome: FailedOutcome | undefined;
 
   constructor(message: string | CodedText, options: AppErrorOptions = {}) {
     const { text, code, values }: CodedText =
@@ -29,6 +32,7 @@ export class AppError extends Error {
     this.code = options.code ?? code;
     this.values = values;
     this.details = options.details;
+    this.outcome = options.outcome;
   }
 }
 
@@ -49,14 +53,10 @@ export class NotFoundError extends AppError {
   }
 }
 
-/** A request went out and no reply came, so its outcome is unknown. */
-export class UnansweredError extends AppError {
-  override name = 'UnansweredError';
-}
-
-/** The request has certainly not gone out, so it may be sent again. */
-export class NotSentError extends AppError {
-  override name = 'NotSentError';
+/** Returns what became of the order, change or cancel that has failed with this error. */
+export function outcomeOf(error: unknown): FailedOutcome {
+  // An unexpected error may have come after the request went out.
+  return error instanceof AppError ? (error.outcome ?? 'refused') : 'unknown';
 }
 
 /** Returns the message of any thrown value, or the fallback when it has none. */
@@ -75,6 +75,6 @@ export function errorText(error: unknown, fallback: string): CodedText {
 /** Builds the body of an error response. JSON omits the fields without a value. */
 export function toApiErrorReply(error: unknown, fallback: string): ApiErrorReply {
   const { text, code, values } = errorText(error, fallback);
-  const details = error instanceof AppError ? error.details : undefined;
-  return { success: false, error: text, code, values, details };
+  const { details, outcome } = error instanceof AppError ? error : {};
+  return { success: false, error: text, code, values, details, outcome };
 }

@@ -1,5 +1,5 @@
 /** POST `/api/position-exits`: closes a position, or a part of it, in one operation of the server. */
-import type { ApiErrorReply } from './api';
+import type { ApiErrorReply, FailedOutcome } from './api';
 import type { AccountName, BrokerOrder } from './broker-records';
 import { codedText, type CodedText } from './coded-texts';
 import type { ManualOrderReply, ManualOrderRequest } from './manual-orders';
@@ -17,41 +17,6 @@ export interface PositionExitRequest extends Omit<
   /** For a client strategy: written to the execution log just before the server acts. */
   execution?: StrategyExecutionRecord;
 }
-
-/** Why the server didn't send an exit. */
-export type ExitObstacle =
-  /** There is nothing left to close. */
-  | 'noPosition'
-  /** Orders that are under way close these shares already. */
-  | 'alreadyExiting'
-  /** Only a market order that fills at once may take the place of the orders that protect the shares. */
-  | 'ordersWaiting'
-  | 'cancelFailed'
-  /** The broker refuses to trade against an open order of the user's own. */
-  | 'ordersAgainst'
-  /** Orders now go to another account. */
-  | 'otherAccount'
-  /** The strategy's order was sent before, perhaps from another window. */
-  | 'sentBefore'
-  /** The strategy's signal has led to an order for fewer shares. */
-  | 'signalUsed'
-  /** The strategy has sent an order for other shares of the symbol less than a minute ago. */
-  | 'tooSoon'
-  /** The strategy was paused or deleted. */
-  | 'notActive'
-  /** The Python strategy's signal is too old to be known. */
-  | 'signalUnknown'
-  /** The broker, or a file on this computer, couldn't be read. */
-  | 'unavailable';
-
-/** The codes with which the execution log or the broker refuses an exit. */
-export const obstaclesByCode: Readonly<Record<string, ExitObstacle>> = {
-  ALPACA_WASH_TRADE: 'ordersAgainst',
-  ORDER_SENT_BEFORE: 'sentBefore',
-  SIGNAL_USED: 'signalUsed',
-  ORDER_TOO_SOON: 'tooSoon',
-  STRATEGY_NOT_ACTIVE: 'notActive',
-};
 
 /**
  * The stop-loss of the shares that are still held. `missing` means that an exit has cancelled it and
@@ -73,17 +38,8 @@ export interface SentExit extends ExitEffects {
   order: ManualOrderReply;
 }
 
-/** `error` is the reason. */
 export interface FailedExit extends ExitEffects, Omit<ApiErrorReply, 'details'> {
-  /**
-   * `notSent` is certain. `refused` is the broker's answer. After `unknown`, the order may be open or
-   * filled, so it must not be sent again.
-   */
-  outcome: 'notSent' | 'refused' | 'unknown';
-  /** Only for `notSent`. */
-  obstacle?: ExitObstacle;
-  /** Whether the same request can succeed later. */
-  canRetry: boolean;
+  outcome: FailedOutcome;
 }
 
 export type PositionExitReply = SentExit | FailedExit;

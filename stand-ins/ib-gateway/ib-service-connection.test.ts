@@ -27,7 +27,8 @@ describe('when the Gateway disconnects', () => {
     await gateway.restart(300);
     expect(await answer).toMatchObject({
       success: false,
-      error: expect.stringMatching(/peer closed connection.*may still have reached/) as string,
+      error: expect.stringContaining('peer closed connection') as string,
+      outcome: 'unknown',
     });
     gateway.fallSilent(false);
     // Rejected while the Gateway is down; the service reconnects by itself.

@@ -26,8 +26,8 @@ describe('a rejected order', () => {
     expect(answer).toMatchObject({
       success: false,
       error: expect.stringContaining(text) as string,
+      outcome: 'refused',
     });
-    expect(answer.error).not.toContain('may still have reached');
     gateway.setPrice('AAPL', 99);
     expect(await openOrders()).toEqual([]);
     expect(gateway.orders.filter(({ filled }) => filled > 0)).toEqual([]);

@@ -2,7 +2,9 @@
 import { startAlpacaStandIn } from '../../stand-ins/alpaca';
 import { getBrokerConfig } from '../../app/broker/config';
 import { buildManualOrderRequest } from '../../app/broker/manual-order';
+import { readWhole } from '../../app/broker/open-account';
 import { AlpacaBrokerProvider } from '../../app/broker/providers/alpaca/provider';
+import type { OrderId } from '../../app/shared/broker-records';
 
 /** A Wednesday at 13:30 in New York. */
 export const wednesday = Date.parse('2026-12-16T18:30:00Z');
@@ -34,14 +36,17 @@ export async function makeAccount(options: Parameters<typeof startAlpacaStandIn>
     /** Simulates a restart of the app. */
     reopen: () => void (account.provider = open()),
     quoteOf: (symbol: string) => alpaca.market.quote(alpaca.market.find(symbol)!, clock.now),
-    submit: (terms: object) => account.provider.submitOrder(makeOrder(terms).payload, configure()),
-    modify: (orderId: string | number, change: object) =>
-      account.provider.modifyOrder(String(orderId), change, configure()),
-    cancel: (orderId: string | number) =>
-      account.provider.cancelOrder(String(orderId), configure()),
-    trades: () => account.provider.getDailyTrades(configure()),
-    positions: () => account.provider.getPositions(configure()),
+    openAccount: (env = {}) => account.provider.openAccount(configure(env)),
+    submit: async (terms: object, env = {}) =>
+      (await account.openAccount(env)).submitOrder(makeOrder(terms).payload),
+    modify: async (orderId: OrderId, change: object) =>
+      (await account.openAccount()).modifyOrder(orderId, change),
+    cancel: async (orderId: OrderId) => (await account.openAccount()).cancelOrder(orderId),
+    trades: async () => (await readWhole(await account.openAccount())).trades,
+    positions: async () => (await readWhole(await account.openAccount())).account,
   };
+  // The account's number is asked for once.
+  await account.openAccount();
   return account;
 }
 

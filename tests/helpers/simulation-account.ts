@@ -1,6 +1,7 @@
 /** The simulation with a test clock, storing in memory instead of files. */
 import { getBrokerConfig } from '../../app/broker/config';
 import { buildManualOrderRequest } from '../../app/broker/manual-order';
+import { readWhole } from '../../app/broker/open-account';
 import { SimulationBrokerProvider } from '../../app/broker/providers/simulation/provider';
 import type { AccountHistory } from '../../app/broker/providers/simulation/account-history';
 import type {
@@ -18,6 +19,8 @@ const source = {
   dataDelay: 0,
   source: 'tick',
 } as const;
+
+type OrderWords = `${'buy' | 'sell'} ${'market' | 'limit' | 'stop'}`;
 
 export function openDemoAccount(settings: Partial<SimulationBrokerConfig> = {}) {
   const general = getBrokerConfig({ BROKER_PROFILE: 'simulation' });
@@ -77,17 +80,19 @@ export function openDemoAccount(settings: Partial<SimulationBrokerConfig> = {}) 
       const tick = { ...source, symbol, price, timestamp, previousClose: null, ...event };
       return account.broker.onMarketPrice(tick, () => config);
     },
-    /** Submits an order like the page. The first two words are `side` and `orderType`. */
-    submit(words: `${'buy' | 'sell'} ${'market' | 'limit' | 'stop'}`, body: object) {
+    /** Builds an order like the page. The first two words are `side` and `orderType`. */
+    order(words: OrderWords, body: object) {
       const [side, orderType] = words.split(' ');
-      const order = buildManualOrderRequest({ symbol: 'AAPL', side, orderType, ...body }, 0);
-      return account.broker.submitOrder(order.payload, config);
+      return buildManualOrderRequest({ symbol: 'AAPL', side, orderType, ...body }, 0).payload;
     },
-    getPositions: () => account.broker.getPositions(config),
-    getTrades: () => account.broker.getDailyTrades(config),
-    modify: (orderId: string, change: object) =>
-      account.broker.modifyOrder(orderId, change, config),
-    cancel: (orderId: string) => account.broker.cancelOrder(orderId, config),
+    submit: async (words: OrderWords, body: object) =>
+      (await account.open()).submitOrder(account.order(words, body)),
+    open: () => account.broker.openAccount(config),
+    getPositions: async () => (await readWhole(await account.open())).account,
+    getTrades: async () => (await readWhole(await account.open())).trades,
+    modify: async (orderId: string, change: object) =>
+      (await account.open()).modifyOrder(orderId, change),
+    cancel: async (orderId: string) => (await account.open()).cancelOrder(orderId),
     /** Status by order id. */
     async getStatuses() {
       const { openOrders, completedOrders } = await account.getTrades();

@@ -7,6 +7,7 @@ from unittest import mock
 sys.path.insert(0, str(Path(__file__).resolve().parents[2] / "app"))
 
 from helper_lib.ib import IbError  # noqa: E402
+from helper_lib.ib.errors import IbUncertain  # noqa: E402
 from helper_lib.ib.orders import order_group  # noqa: E402
 from helper_lib.ib.refusal_guard import RefusalGuard  # noqa: E402
 from helper_lib.ib.trading import cancel_order, change_order, submit_group  # noqa: E402
@@ -76,7 +77,7 @@ class Trading(unittest.TestCase):
     def check(self, question, expected):
         """The answer, or a part of the text with which it fails."""
         if isinstance(expected, IbError):
-            with self.assertRaisesRegex(IbError, str(expected)):
+            with self.assertRaisesRegex(type(expected), str(expected)):
                 asyncio.run(question)
         else:
             self.assertEqual(asyncio.run(question), expected)
@@ -86,7 +87,7 @@ class Trading(unittest.TestCase):
             ([status(1, "Cancelled")], "Cancelled"),
             ([status(1, "PendingCancel"), refusal(1, 202, "Order Canceled")], "Cancelled"),
             ([status(1, "PendingCancel")], "PendingCancel"),
-            ([status(1, "Submitted", 40)], IbError("IB_CANCEL_NOT_CONFIRMED")),
+            ([status(1, "Submitted", 40)], IbUncertain("IB_NOT_CONFIRMED")),
             ([status(1, "Filled", 100)], IbError("IB_FILLED_BEFORE_CANCEL")),
             ([refusal(1, 10148, "can not be cancelled")], IbError("can not be cancelled")),
         ]
@@ -100,7 +101,7 @@ class Trading(unittest.TestCase):
         cases = [
             ([terms(1, 8), changed], changed[1]),
             ([changed, refusal(1, 201, "Order rejected")], IbError("Order rejected")),
-            ([terms(1, 8)], IbError("IB_CHANGE_NOT_CONFIRMED")),
+            ([terms(1, 8)], IbUncertain("IB_NOT_CONFIRMED")),
         ]
         for replies, expected in cases:
             with self.subTest(replies):
@@ -139,10 +140,8 @@ class Submissions(unittest.TestCase):
         target = [status(2, "PreSubmitted")]
         refused = [status(3, "Inactive"), refusal(3, 201, "No stop today")]
         gateway = Gateway({("place", 3): [status(ENTRY, "Submitted"), *target, *refused]})
-        with self.assertRaisesRegex(IbError, "ORDER_MAY_STAND") as raised:
+        with self.assertRaisesRegex(IbUncertain, "No stop today"):
             self.submit(gateway, stopLossTriggerPrice=9, takeProfitPrice=12)
-        reason = raised.exception.to_record()["values"]["reason"]
-        self.assertEqual(reason["text"], "No stop today")
         self.assertEqual(gateway.received[3:], [("cancel", ENTRY)])
 
     def test_an_order_that_waits_for_the_open_is_accepted(self):

@@ -2,29 +2,17 @@ import { isDiskFull } from '../../platform/files';
 import { createLogger } from '../../platform/logger';
 import type { BrokerOrder } from '../../shared/broker-records';
 import { codedText, type CodedText } from '../../shared/coded-texts';
-import {
-  AppError,
-  errorMessage,
-  errorText,
-  UnansweredError,
-  NotSentError,
-} from '../../shared/errors';
+import { AppError, errorMessage, errorText, outcomeOf } from '../../shared/errors';
 import { isStopOrder } from '../../shared/exit-orders';
 import type { ManualOrderReply, OrderSide } from '../../shared/manual-orders';
-import {
-  obstaclesByCode,
-  type FailedExit,
-  type PositionExitReply,
-  type StopLossState,
-} from '../../shared/position-exits';
+import type { FailedExit, PositionExitReply, StopLossState } from '../../shared/position-exits';
 import type { StrategyExecutionRecord } from '../../shared/strategy-executions';
 import { fillsAtOnce } from '../../shared/strategy-order-rules';
 import { hasOrderEnded, judgeSubmission } from '../../shared/submitted-orders';
 import { buildManualOrderReply } from '../manual-order-reply';
-import type { OpenAccount } from '../open-account';
 import type { DisplacedExit, Protection } from '../protection';
+import type { BrokerAccount } from '../types';
 import { isOnSide, needsRoom, type Reduction, type Room } from './closing-orders';
-import { ExitObstacleError } from './exit-obstacles';
 import { cancelOrders, reduceOrders } from './give-way';
 import { planExit, type PositionExit } from './plan-exit';
 import type { StrategyTools } from './plan-signal-exit';
@@ -63,20 +51,9 @@ type Failure = Omit<FailedExit, 'success' | 'cancelledOrders' | 'stopLoss' | 'wa
 
 function describeFailure(error: unknown, isSubmitted: boolean): Failure {
   const { text, code, values } = errorText(error, 'The broker gave no reason.');
-  const reason = { error: text, code, values };
-  if (error instanceof ExitObstacleError) {
-    const { obstacle, canRetry } = error;
-    return { outcome: 'notSent', obstacle, canRetry, ...reason };
-  }
-  const obstacle = obstaclesByCode[code ?? ''];
-  if (obstacle) {
-    return { ...describeFailure(new ExitObstacleError(obstacle), false), ...reason };
-  }
-  if (!isSubmitted || error instanceof NotSentError) {
-    return { outcome: 'notSent', obstacle: 'unavailable', canRetry: true, ...reason };
-  }
-  const outcome = error instanceof UnansweredError ? 'unknown' : 'refused';
-  return { outcome, canRetry: false, ...reason };
+  const early = error instanceof AppError ? error.outcome : undefined;
+  const outcome = isSubmitted ? outcomeOf(error) : (early ?? 'notSent');
+  return { outcome, error: text, code, values };
 }
 
 interface Submission {
@@ -91,7 +68,7 @@ interface Submission {
  * meanwhile. Never rejects.
  */
 export async function closePosition(
-  account: OpenAccount,
+  account: BrokerAccount,
   exit: PositionExit,
   { protection, announce, now, ...strategies }: ExitTools,
 ): Promise<PositionExitReply> {
@@ -129,7 +106,7 @@ export async function closePosition(
     progress.hasRoom = true;
     const left = await planNow();
     // Somebody else has placed new ones meanwhile.
-    if (needsRoom(left)) throw new ExitObstacleError('ordersWaiting');
+    if (needsRoom(left)) throw new AppError(codedText('EXITS_IN_THE_WAY'), { outcome: 'refused' });
     progress.hasGrown = left.rest > planned.rest;
     if (progress.hasGrown) displace(left.rest - planned.rest);
     return left.quantity;
@@ -141,7 +118,7 @@ export async function closePosition(
       await announce(record);
       progress.wasAnnounced = true;
     } catch (error) {
-      if (error instanceof AppError && (error.code ?? '') in obstaclesByCode) throw error;
+      if (error instanceof AppError && error.outcome) throw error;
       logger.error('An exit is missing in the log:', errorMessage(error, 'unwritable'));
       progress.warnings.push(
         codedText(isDiskFull(error) ? 'EXIT_NOT_LOGGED_DISK_FULL' : 'EXIT_NOT_LOGGED'),

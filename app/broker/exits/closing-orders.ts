@@ -1,7 +1,6 @@
 import type { BrokerOrder, DailyTradesSnapshot } from '../../shared/broker-records';
 import { countExitShares, exitGroupOf, isActiveExit } from '../../shared/exit-orders';
 import type { OrderSide } from '../../shared/manual-orders';
-import type { ExitObstacle } from '../../shared/position-exits';
 import { hasOrderEnded } from '../../shared/submitted-orders';
 
 /** Returns the whole shares that an order on this side closes. */
@@ -68,6 +67,10 @@ export interface Room {
 export const noRoom: Room = { replaced: [], reduced: [] };
 
 export const needsRoom = ({ replaced, reduced }: Room) => replaced.length + reduced.length > 0;
+
+/** The codes of the reasons for which an exit isn't sent. */
+export type ExitObstacle =
+  'NO_POSITION_LEFT' | 'ALREADY_EXITING' | 'EXITS_IN_THE_WAY' | 'EXITS_NOT_CANCELLED';
 
 /** What an exit sends, and how other orders give way to it; or why it can't be sent. */
 export type ExitPlan = (Room & { quantity: number }) | { obstacle: ExitObstacle };

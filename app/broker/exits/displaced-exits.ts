@@ -3,7 +3,7 @@
  * outcome of the order that they gave way to is unknown.
  */
 import { createLogger } from '../../platform/logger';
-import { errorMessage, NotSentError } from '../../shared/errors';
+import { errorMessage, outcomeOf } from '../../shared/errors';
 import { etDateOf } from '../../shared/market-time';
 import { isRecent } from '../../shared/recency';
 import { isSameSymbol } from '../../shared/symbols';
@@ -61,7 +61,7 @@ export function lookAfterDisplacedExits({
       if (isRecent(exit.since, LOOK_AFTER_MS, now()) || listGroup(exit)[0] !== exit) continue;
       await look(exit).catch((error: unknown) => {
         // Another account is active, or the broker is away.
-        if (error instanceof NotSentError) return;
+        if (outcomeOf(error) === 'notSent') return;
         const reason = errorMessage(error, 'no reason');
         logger.warn(`Can't tell yet whether ${exit.order.symbol} has its stop-loss:`, reason);
       });

@@ -2,13 +2,16 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import { createLogger } from '../../platform/logger';
 import type { BrokerOrder, OrderId } from '../../shared/broker-records';
-import { errorMessage } from '../../shared/errors';
+import { codedText } from '../../shared/coded-texts';
+import { AppError, errorMessage } from '../../shared/errors';
 import { hasOrderEnded } from '../../shared/submitted-orders';
-import type { OpenAccount } from '../open-account';
+import { readWhole } from '../open-account';
+import type { BrokerAccount } from '../types';
 import type { Reduction } from './closing-orders';
-import { ExitObstacleError } from './exit-obstacles';
 
 const logger = createLogger('PositionExits');
+
+const notCancelled = () => new AppError(codedText('EXITS_NOT_CANCELLED'), { outcome: 'notSent' });
 
 const POLL_INTERVAL_MS = 250;
 const MAX_POLLS = 20;
@@ -17,11 +20,11 @@ const MAX_POLLS = 20;
  * Waits until none of the open orders is in the way. Returns those that still are after 5 seconds.
  */
 async function waitUntilGone(
-  account: OpenAccount,
+  account: BrokerAccount,
   isInTheWay: (order: BrokerOrder) => boolean,
 ): Promise<BrokerOrder[]> {
   for (let poll = 1; ; poll += 1) {
-    const { openOrders } = await account.getDailyTrades();
+    const { openOrders } = (await readWhole(account)).trades;
     const left = openOrders.filter((order) => !hasOrderEnded(order.status) && isInTheWay(order));
     if (left.length === 0 || poll === MAX_POLLS) return left;
     await wait(POLL_INTERVAL_MS);
@@ -29,7 +32,7 @@ async function waitUntilGone(
 }
 
 export async function cancelOrders(
-  account: OpenAccount,
+  account: BrokerAccount,
   orders: readonly BrokerOrder[],
 ): Promise<void> {
   // Trust the open orders, not the cancel replies: cancelling one exit may cancel the other.
@@ -38,14 +41,17 @@ export async function cancelOrders(
     orders.some((order) => order.orderId === orderId),
   );
   // Even one whose cancel was accepted may still fill, beside the exit.
-  if (left.length > 0) throw new ExitObstacleError('cancelFailed');
+  if (left.length > 0) throw notCancelled();
 }
 
 /** Returns the order's id, which Alpaca changes with each modification. */
-async function resize(account: OpenAccount, orderId: OrderId, quantity: number): Promise<OrderId> {
-  const { success, order, error, message } = await account.modifyOrder(orderId, { quantity });
-  if (success) return order?.orderId ?? orderId;
-  throw new Error(error ?? message ?? 'The broker gave no reason.');
+async function resize(
+  account: BrokerAccount,
+  orderId: OrderId,
+  quantity: number,
+): Promise<OrderId> {
+  const { order } = await account.modifyOrder(orderId, { quantity });
+  return order?.orderId ?? orderId;
 }
 
 /**
@@ -53,7 +59,7 @@ async function resize(account: OpenAccount, orderId: OrderId, quantity: number):
  * the broker refuses, once the orders reduced before are restored.
  */
 export async function reduceOrders(
-  account: OpenAccount,
+  account: BrokerAccount,
   reductions: readonly Reduction[],
 ): Promise<() => Promise<void>> {
   const done: { orderId: OrderId; quantity: number }[] = [];
@@ -79,7 +85,7 @@ export async function reduceOrders(
   } catch (error) {
     await restore();
     logger.warn("Can't reduce the resting exits:", errorMessage(error, 'no reason'));
-    throw new ExitObstacleError('cancelFailed');
+    throw notCancelled();
   }
   return restore;
 }

@@ -2,23 +2,23 @@ import { createLogger } from '../../platform/logger';
 import { errorMessage } from '../../shared/errors';
 import { isStopOrder } from '../../shared/exit-orders';
 import { isSameSymbol } from '../../shared/symbols';
-import type { OpenAccount } from '../open-account';
+import { readWhole } from '../open-account';
 import type { Protection } from '../protection';
+import type { BrokerAccount } from '../types';
 
 const logger = createLogger('PositionExits');
 
 type Keeper = Pick<Protection, 'displace'>;
 
-async function noteStops(account: OpenAccount, orderId: string, keeper: Keeper): Promise<void> {
-  const trades = await account.getDailyTrades();
+async function noteStops(account: BrokerAccount, orderId: string, keeper: Keeper): Promise<void> {
+  const { trades, account: snapshot } = await readWhole(account);
   const entry = trades.openOrders.find((order) => String(order.orderId) === orderId);
   if (!entry || entry.filled === 0) return;
   const stops = trades.openOrders
     .filter((order) => order.parentId === entry.orderId && isStopOrder(order))
     .map((stop) => ({ ...stop, remaining: Math.min(stop.remaining, entry.filled) }));
   if (stops.length === 0) return;
-  const { positions } = await account.getPositions();
-  const held = positions.find(({ symbol }) => isSameSymbol(symbol, entry.symbol));
+  const held = snapshot.positions.find(({ symbol }) => isSameSymbol(symbol, entry.symbol));
   keeper.displace(trades, stops, { averageCost: held?.averageCost ?? null, gaveWayTo: null });
 }
 
@@ -27,7 +27,7 @@ async function noteStops(account: OpenAccount, orderId: string, keeper: Keeper):
  * which protects what the entry has bought. So that is put back later, unless the broker has kept it
  * or the shares are sold. Never rejects, since nothing may hold up the cancel.
  */
-export const keepStops = (account: OpenAccount, orderId: string, keeper: Keeper): Promise<void> =>
+export const keepStops = (account: BrokerAccount, orderId: string, keeper: Keeper): Promise<void> =>
   noteStops(account, orderId, keeper).catch((error: unknown) =>
     logger.warn(`The exits of order ${orderId} aren't known:`, errorMessage(error, 'no reason')),
   );

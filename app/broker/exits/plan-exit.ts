@@ -1,11 +1,14 @@
 import { isSameAccount } from '../../shared/account-names';
 import type { BrokerOrder } from '../../shared/broker-records';
+import { codedText } from '../../shared/coded-texts';
+import { AppError } from '../../shared/errors';
 import type { ManualOrderPayload, ManualOrderSummary } from '../../shared/manual-orders';
 import type { PositionExitRequest } from '../../shared/position-exits';
 import { readSignalReference } from '../../shared/python-strategy-signals';
 import { isOrderOf } from '../../shared/strategy-order-rules';
 import { isSameSymbol } from '../../shared/symbols';
-import type { OpenAccount } from '../open-account';
+import { readWhole } from '../open-account';
+import type { BrokerAccount } from '../types';
 import {
   countClosable,
   findReference,
@@ -14,7 +17,6 @@ import {
   type ExitPlan,
 } from './closing-orders';
 import { countWanted } from './count-wanted';
-import { ExitObstacleError } from './exit-obstacles';
 import { planPositionExit } from './plan-position-exit';
 import { planSignalExit, type StrategyTools } from './plan-signal-exit';
 
@@ -36,16 +38,16 @@ export interface PlanOptions {
 
 /** Reads the account afresh and plans the exit, as if the cancelled orders were gone. */
 export async function planExit(
-  account: OpenAccount,
+  account: BrokerAccount,
   exit: PositionExit,
   { canFillAtOnce, cancelled, hasRoom }: PlanOptions,
   { readSignals, countStrategyShares }: StrategyTools,
 ) {
   const { symbol, orderRef } = exit.payload;
-  // Orders before the position, so that a stop-loss which fills in between shows in the position.
-  const trades = await account.getDailyTrades();
-  const snapshot = await account.getPositions();
-  if (!isSameAccount(snapshot, exit.account)) throw new ExitObstacleError('otherAccount');
+  const { trades, account: snapshot } = await readWhole(account);
+  if (!isSameAccount(snapshot, exit.account)) {
+    throw new AppError(codedText('OTHER_ACCOUNT'), { outcome: 'notSent' });
+  }
 
   const openOrders = trades.openOrders.filter(
     (order) =>
@@ -63,7 +65,7 @@ export async function planExit(
   if (signalId) {
     const signals = readSignals();
     const signal = signals.find(({ id }) => id === signalId);
-    if (!signal) throw new ExitObstacleError('signalUnknown');
+    if (!signal) throw new AppError(codedText('SIGNAL_UNKNOWN'), { outcome: 'refused' });
     const ownShares = countStrategyShares(signal, { ...snapshot, trades });
     const shared = { account: snapshot, trades: { ...trades, openOrders }, signals, ownShares };
     planned = planSignalExit(terms, signal, symbol, shared);
@@ -73,14 +75,18 @@ export async function planExit(
       strategyId !== undefined && isOrderOf(strategyId, findReference(order, trades));
     planned = planPositionExit(terms, { position, openOrders, isOwn });
   }
-  if ('obstacle' in planned) throw new ExitObstacleError(planned.obstacle);
+  if ('obstacle' in planned) {
+    const { obstacle } = planned;
+    const canPass = obstacle === 'EXITS_NOT_CANCELLED';
+    throw new AppError(codedText(obstacle), { outcome: canPass ? 'notSent' : 'refused' });
+  }
   const { replaced } = planned;
   const isAgainst = openOrders.some(
     (order) => isEntryAgainst(order, terms.side) && !replaced.includes(order),
   );
   // Alpaca would refuse the exit as a wash trade, so the shares keep what protects them.
   if (isAgainst && account.broker === 'alpaca' && needsRoom(planned))
-    throw new ExitObstacleError('ordersAgainst');
+    throw new AppError(codedText('ALPACA_WASH_TRADE'), { outcome: 'notSent' });
   return {
     ...planned,
     /** The shares that the exit leaves. */

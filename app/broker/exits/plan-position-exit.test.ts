@@ -29,8 +29,8 @@ describe('the plan of an exit', () => {
     ['closes everything', all, 6, [], '6'],
     ['never exceeds the position', { ...all, quantity: 9 }, 6, [], '6'],
     ['closes a short position', { ...all, side: 'buy' }, -6, [], '6'],
-    ['needs a position', all, 0, [], 'noPosition'],
-    ['never enlarges a position', all, -6, [], 'noPosition'],
+    ['needs a position', all, 0, [], 'NO_POSITION_LEFT'],
+    ['never enlarges a position', all, -6, [], 'NO_POSITION_LEFT'],
     ['leaves a part of a share', all, 6.5, [], '6'],
     ['replaces the bracket', all, 6, [target, stop], '6 instead of target stop'],
     ['leaves a bracket that covers other shares', { ...all, quantity: 3 }, 6, half, '3'],
@@ -51,13 +51,13 @@ describe('the plan of an exit', () => {
     ],
     ['cancels the strategy’s own bracket', two, 60, [theirs, own], '2 instead of own'],
     ['reduces the strategy’s own bracket', { ...two, quantity: 1 }, 60, [own], '1, own for 1'],
-    ['keeps the bracket when it may not fill', atNight, 6, [target, stop], 'ordersWaiting'],
+    ['keeps the bracket when it may not fill', atNight, 6, [target, stop], 'EXITS_IN_THE_WAY'],
     [
       'of a part keeps the exits of an entry that still fills',
       two,
       4,
       [makeOrder('entry', { action: 'BUY', parentId: null, filled: 4, remaining: 2 }), stop],
-      'cancelFailed',
+      'EXITS_NOT_CANCELLED',
     ],
     [
       'of a part rather reduces another bracket than theirs',
@@ -92,8 +92,8 @@ describe('the plan of an exit', () => {
       '6 instead of own',
     ],
     ['gets what another exit leaves', all, 6, [{ ...market, remaining: 4 }], '2'],
-    ['gets nothing beside a whole exit', all, 6, [market], 'alreadyExiting'],
-    ['isn’t repeated at the same limit', atLimit, 6, [target], 'alreadyExiting'],
+    ['gets nothing beside a whole exit', all, 6, [market], 'ALREADY_EXITING'],
+    ['isn’t repeated at the same limit', atLimit, 6, [target], 'ALREADY_EXITING'],
   ])('%s', (_, terms, position, openOrders, expected) => {
     const isOwn = ({ orderId }: BrokerOrder) => orderId === 'own';
     const plan = planPositionExit(terms, { position, openOrders, isOwn });

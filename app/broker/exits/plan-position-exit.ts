@@ -52,7 +52,7 @@ export function planPositionExit(
   { position, openOrders, isOwn }: Holding,
 ): ExitPlan {
   const held = countClosable(side, position);
-  if (held === 0 || quantity === 0) return { obstacle: 'noPosition' };
+  if (held === 0 || quantity === 0) return { obstacle: 'NO_POSITION_LEFT' };
 
   const closing = findClosingOrders(side, openOrders);
   const resting = closing.filter((order) => !isMarketOrder(order));
@@ -65,7 +65,7 @@ export function planPositionExit(
       order.lmtPrice === limitPrice &&
       order.remaining >= wanted,
   );
-  if (wanted === 0 || isResting) return { obstacle: 'alreadyExiting' };
+  if (wanted === 0 || isResting) return { obstacle: 'ALREADY_EXITING' };
 
   const own = resting.filter(isOwn);
   const ownEntries =
@@ -75,13 +75,13 @@ export function planPositionExit(
   const surplus = countExitShares(resting) - (left - wanted);
   const shares = Math.max(surplus, Math.min(wanted, countExitShares(own)));
   if (shares <= 0) return { quantity: wanted, replaced: ownEntries, reduced: [] };
-  if (!canFillAtOnce) return { obstacle: 'ordersWaiting' };
+  if (!canFillAtOnce) return { obstacle: 'EXITS_IN_THE_WAY' };
   const protection = rateProtection(side, openOrders);
   const others = resting
     .filter((order) => !own.includes(order))
     .toSorted((first, second) => protection(first) - protection(second));
   const room = makeRoom(shares, [...own, ...others], openOrders);
-  if (!room) return { obstacle: 'cancelFailed' };
+  if (!room) return { obstacle: 'EXITS_NOT_CANCELLED' };
   const replaced = [...new Set([...ownEntries, ...room.replaced])];
   return { quantity: wanted, replaced, reduced: room.reduced };
 }

@@ -48,7 +48,7 @@ interface Situation {
 test.each<[string, Situation, string]>([
   ['is limited to the position', { position: 4, own: 4 }, '4'],
   ['leaves the user’s own shares', { position: 60, own: 4 }, '4'],
-  ['closes nothing once the take-profit has filled', { position: 60, own: 0 }, 'noPosition'],
+  ['closes nothing once the take-profit has filled', { position: 60, own: 0 }, 'NO_POSITION_LEFT'],
   ['sells more if the user asks for it', { position: 60, own: 4, wanted: 15 }, '9'],
   [
     'of all shares replaces other strategies’ exits',
@@ -73,7 +73,7 @@ test.each<[string, Situation, string]>([
   [
     'waits for an earlier exit order',
     { position: 60, open: [earlierExit(10), ...ibBracket] },
-    'alreadyExiting',
+    'ALREADY_EXITING',
   ],
   ['sells what an earlier exit leaves', { position: 10, open: [earlierExit(4)], wanted: 6 }, '6'],
   ['leaves what another exit is selling', { position: 10, open: [marketExit] }, '6'],
@@ -95,7 +95,7 @@ test.each<[string, Situation, string]>([
   [
     'that may not fill keeps the bracket',
     { position: 10, open: ibBracket, isLimit: true },
-    'ordersWaiting',
+    'EXITS_IN_THE_WAY',
   ],
 ])('an exit %s', (_, situation, expected) => {
   const { position, open = [], signalled = 10, own = signalled } = situation;

@@ -73,11 +73,11 @@ export function planSignalExit(
   // The user may have asked for more.
   const extra = Math.max(0, (requested ?? 0) - signalled);
   const quantity = Math.min(requested ?? signalled, ownShares + extra, held);
-  if (ownShares === 0 || quantity <= 0) return { obstacle: 'noPosition' };
+  if (ownShares === 0 || quantity <= 0) return { obstacle: 'NO_POSITION_LEFT' };
 
   // The strategy repeats its exit on every bar, even while a limit order for those shares is open.
   const exiting = countExitShares(ownExits.filter((order) => closing.includes(order)));
-  if (exiting > 0 && quantity + exiting > strategyShares) return { obstacle: 'alreadyExiting' };
+  if (exiting > 0 && quantity + exiting > strategyShares) return { obstacle: 'ALREADY_EXITING' };
 
   const foreignExits = closing.filter((order) => {
     const cause = findSignal(order);
@@ -87,7 +87,7 @@ export function planSignalExit(
   const ownOrders = open.filter((order) => isOwn(order, 'entry'));
   const replaced = [...ownOrders, ...(closesAll ? foreignExits : [])];
   if (replaced.length === 0) return { quantity, ...noRoom };
-  if (!canFillAtOnce) return { obstacle: 'ordersWaiting' };
+  if (!canFillAtOnce) return { obstacle: 'EXITS_IN_THE_WAY' };
 
   const protecting = ownOrders.filter((order) => closing.includes(order));
   const covered = countExitShares(protecting);
@@ -98,5 +98,5 @@ export function planSignalExit(
 
   // A part: the orders that protect the other shares go on working.
   const room = protecting.length === ownOrders.length && makeRoom(covered - kept, protecting, open);
-  return room ? { quantity, ...room } : { obstacle: 'ordersWaiting' };
+  return room ? { quantity, ...room } : { obstacle: 'EXITS_IN_THE_WAY' };
 }

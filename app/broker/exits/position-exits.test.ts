@@ -8,9 +8,10 @@ import type {
   BrokerId,
   BrokerOrder,
   RefusedOrder,
+  OrderId,
 } from '../../shared/broker-records';
 import { codedText } from '../../shared/coded-texts';
-import { AppError, UnansweredError, NotSentError } from '../../shared/errors';
+import { AppError } from '../../shared/errors';
 import type { ManualOrderPayload } from '../../shared/manual-orders';
 import type { StrategySignal } from '../../shared/python-strategy-signals';
 import { readBrokerMeta } from '../broker-meta';
@@ -18,7 +19,7 @@ import { getBrokerConfig } from '../config';
 import { buildManualOrderRequest } from '../manual-order';
 import { createProtection } from '../protection';
 import { BrokerRouter } from '../router';
-import type { SimulationProvider } from '../types';
+import type { BrokerAccount, SimulationProvider } from '../types';
 import { closePosition } from './close-position';
 import { lookAfterDisplacedExits } from './displaced-exits';
 import { makeOrder, stop, target } from './fixtures/orders';
@@ -43,7 +44,7 @@ let broker: {
   /** Accepts orders before it fills them. */
   confirmsLate: boolean;
   onCancel: () => void;
-  onModify: (orderId: string) => void | Promise<void>;
+  onModify: (orderId: OrderId) => void | Promise<void>;
   /** Throws to refuse the order; a market order fills otherwise. */
   onSubmit: (order: ManualOrderPayload) => void;
 };
@@ -52,23 +53,20 @@ function openRouter(protection?: ReturnType<typeof createProtection>): BrokerRou
   const provider: Partial<SimulationProvider> = {
     id: 'simulation',
     health: () => ({ configured: true, available: true, ...meta }) as BrokerHealth,
-    identify: async () => 'A1',
-    getPositions: async () =>
-      ({
-        success: true,
-        ...meta,
-        positions: [
-          { symbol: 'ETH-USD', position: broker.position, averageCost: broker.averageCost },
-        ],
-      }) as never,
-    getDailyTrades: async () =>
-      ({
-        success: true,
-        ...meta,
-        openOrders: broker.openOrders,
-        completedOrders: [],
-        executions: broker.executions,
-      }) as never,
+    openAccount: async () => account,
+  };
+  const account: BrokerAccount = {
+    broker: 'simulation',
+    accountKey: 'A1',
+    async read() {
+      const { position, averageCost, openOrders, executions } = broker;
+      const positions = [{ symbol: 'ETH-USD', position, averageCost }];
+      const trades = { openOrders, completedOrders: [], executions };
+      return {
+        account: { success: true, ...meta, positions } as never,
+        trades: { success: true, ...meta, ...trades } as never,
+      };
+    },
     async cancelOrder(orderId) {
       broker.calls.push(`cancel ${orderId}`);
       broker.onCancel();
@@ -177,14 +175,14 @@ test('two exits at once never sell more than the position', async () => {
   expect(broker.calls).toEqual(['cancel target', 'cancel stop', 'sell 6']);
   expect(replies).toMatchObject([
     { outcome: 'sent', stopLoss: 'kept', cancelledOrders: [target, stop] },
-    { outcome: 'notSent', obstacle: 'noPosition', canRetry: false, wasAnnounced: false },
+    { outcome: 'refused', code: 'NO_POSITION_LEFT', wasAnnounced: false },
   ]);
   expect(readFile()).toEqual([]);
 });
 
 test.each([
-  ['is refused', new AppError('Halted.'), { outcome: 'refused', canRetry: false }],
-  ['surely wasn’t sent', new NotSentError('Away.'), { outcome: 'notSent', canRetry: true }],
+  ['is refused', new AppError('Halted.'), { outcome: 'refused' }],
+  ['surely wasn’t sent', new AppError('Away.', { outcome: 'notSent' }), { outcome: 'notSent' }],
 ])('an exit that %s gets its stop-loss back', async (_, error, expected) => {
   broker.onSubmit = ({ orderType }) => {
     if (orderType === 'market') throw error;
@@ -268,7 +266,7 @@ test.each([
   Object.assign(broker, { position, executions, openOrders: [] });
   const reply = await (await openExits())(exit);
   expect(broker.calls[0]).toBe(expected);
-  if (!expected) expect(reply).toMatchObject({ obstacle: 'noPosition' });
+  if (!expected) expect(reply).toMatchObject({ code: 'NO_POSITION_LEFT' });
 });
 
 test('an entry that fills while it gives way doesn’t leave bare shares behind', async () => {
@@ -291,7 +289,7 @@ test('a stop-loss that fills while it gives way isn’t put back for other share
     broker.executions = [{ ...fill('SELL', 6), orderId: 'stop' }];
   };
   const close = await openExits();
-  expect(await close(seen(60, 6))).toMatchObject({ obstacle: 'noPosition', stopLoss: 'kept' });
+  expect(await close(seen(60, 6))).toMatchObject({ code: 'NO_POSITION_LEFT', stopLoss: 'kept' });
   expect(broker.calls).toEqual(['cancel stop']);
   expect(readFile()).toEqual([]);
 });
@@ -311,14 +309,14 @@ test('Alpaca gets no exit that it would refuse beside a purchase', async () => {
   const purchase = makeOrder('purchase', { action: 'BUY', parentId: null });
   broker.openOrders.push(purchase);
   const close = await openExits([], undefined, 'alpaca');
-  const refusal = { outcome: 'notSent', obstacle: 'ordersAgainst', canRetry: true };
+  const refusal = { outcome: 'notSent', code: 'ALPACA_WASH_TRADE' };
   expect(await close()).toMatchObject({ ...refusal, cancelledOrders: [], wasAnnounced: false });
   expect(broker.calls).toEqual([]);
 
   // Without exits in the way, Alpaca decides.
   broker.openOrders = [purchase];
   broker.onSubmit = () => {
-    throw new AppError(codedText('ALPACA_WASH_TRADE'));
+    throw new AppError(codedText('ALPACA_WASH_TRADE'), { outcome: 'notSent' });
   };
   expect(await close()).toMatchObject(refusal);
   expect(broker.calls).toEqual(['sell 6']);
@@ -327,8 +325,8 @@ test('Alpaca gets no exit that it would refuse beside a purchase', async () => {
 test('isn’t sent beside exits that may still fill while they are cancelled', async () => {
   broker.isSlow = true;
   const close = await openExits();
-  expect(await close()).toMatchObject({ obstacle: 'cancelFailed', canRetry: true });
-  expect(await close()).toMatchObject({ obstacle: 'cancelFailed', canRetry: true });
+  expect(await close()).toMatchObject({ outcome: 'notSent', code: 'EXITS_NOT_CANCELLED' });
+  expect(await close()).toMatchObject({ outcome: 'notSent', code: 'EXITS_NOT_CANCELLED' });
   expect(broker.calls).toEqual(['cancel target', 'cancel stop', 'cancel target', 'cancel stop']);
   expect(readFile()).toEqual(['displaced take-profit 6', 'displaced stop-loss 6']);
   broker.isSlow = false;
@@ -337,9 +335,9 @@ test('isn’t sent beside exits that may still fill while they are cancelled', a
 
 test('an exit that mustn’t be sent cancels nothing', async () => {
   const close = await openExits([], async () => {
-    throw new AppError('Paused.', { code: 'STRATEGY_NOT_ACTIVE' });
+    throw new AppError('Paused.', { code: 'STRATEGY_NOT_ACTIVE', outcome: 'refused' });
   });
-  expect(await close()).toMatchObject({ outcome: 'notSent', obstacle: 'notActive' });
+  expect(await close()).toMatchObject({ outcome: 'refused', code: 'STRATEGY_NOT_ACTIVE' });
   expect(broker.calls).toEqual([]);
 });
 
@@ -368,10 +366,10 @@ test.each([
   vi.useFakeTimers({ now: now() });
   vi.spyOn(console, 'error').mockReturnValue();
   broker.onSubmit = () => {
-    throw new UnansweredError('No answer.');
+    throw new AppError('No answer.', { outcome: 'unknown' });
   };
   const close = await openExits();
-  expect(await close()).toMatchObject({ outcome: 'unknown', canRetry: false, stopLoss: 'missing' });
+  expect(await close()).toMatchObject({ outcome: 'unknown', stopLoss: 'missing' });
   expect(broker.calls.slice(2)).toEqual(['sell 6']);
 
   Object.assign(broker, { onSubmit: () => {}, ...change });
@@ -428,7 +426,7 @@ test('a broker that changes no exit of a bracket keeps it whole, and no part is 
   const close = await openExits();
   expect(await close({ quantity: 2 })).toMatchObject({
     outcome: 'notSent',
-    obstacle: 'cancelFailed',
+    code: 'EXITS_NOT_CANCELLED',
     stopLoss: 'kept',
   });
   expect(broker.calls).toEqual(['target for 4']);

@@ -1,5 +1,5 @@
 import type { BrokerExecution, BrokerOrder, BrokerPosition } from '../../shared/broker-records';
-import { UnansweredError } from '../../shared/errors';
+import { outcomeOf } from '../../shared/errors';
 import {
   countExitShares,
   exitGroupOf,
@@ -11,9 +11,10 @@ import { countMissingShares } from '../../shared/missing-exits';
 import { roomBeyondTrigger } from '../../shared/price-decimals';
 import { judgeSubmission } from '../../shared/submitted-orders';
 import { isSameSymbol } from '../../shared/symbols';
-import type { OpenAccount } from '../open-account';
+import { readWhole } from '../open-account';
 import { roundToTick } from '../order-prices';
 import type { DisplacedExit } from '../protection';
+import type { BrokerAccount } from '../types';
 import {
   countClosable,
   findClosingOrders,
@@ -108,15 +109,15 @@ export interface Restoration {
  * shares, or if the outcome of a stop-loss isn't known; look again later.
  */
 export async function restoreExits(
-  account: OpenAccount,
+  account: BrokerAccount,
   exits: readonly DisplacedExit[],
   isMeant: (position: BrokerPosition) => boolean = () => true,
 ): Promise<Restoration | null> {
   const { symbol, action } = exits[0]!.order;
   const side: OrderSide = action === 'SELL' ? 'sell' : 'buy';
-  // Orders before the position, so that an order which fills in between shows in the position.
-  const trades = await account.getDailyTrades();
-  const { positions } = await account.getPositions();
+  const reading = await readWhole(account);
+  const { trades } = reading;
+  const { positions } = reading.account;
   const position = positions.find((one) => isSameSymbol(one.symbol, symbol));
   const held = countClosable(side, position?.position ?? 0);
   if (!position || held === 0) return { isRestored: false, missing: [] };
@@ -142,7 +143,7 @@ export async function restoreExits(
       const result = await account.submitOrder(makeStopOrder(terms, quantity, orderRef));
       if (judgeSubmission(result).isRefused) break;
     } catch (error) {
-      if (error instanceof UnansweredError) return null;
+      if (outcomeOf(error) === 'unknown') return null;
       break;
     }
     restored.push(exit);

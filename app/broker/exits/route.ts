@@ -42,10 +42,8 @@ export function registerPositionExitRoute(
     } catch (error) {
       if (hasStarted) throw error;
       return {
-        outcome: 'notSent',
-        obstacle: 'unavailable',
-        canRetry: true,
         ...toApiErrorReply(error, "The broker can't be reached."),
+        outcome: 'notSent',
         cancelledOrders: [],
         stopLoss: 'kept',
         wasAnnounced: false,

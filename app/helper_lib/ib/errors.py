@@ -30,8 +30,12 @@ _NOTICES = {
 class IbError(Exception):
     """An error with the Gateway's own message; `code` is None for connection failures.
 
+    `outcome` says what became of an order, a change or a cancel, as in `app/shared/api.ts`.
+
     What we say ourselves about orders is named by its key in `app/shared/coded-texts`, with the
     values that it needs, so that the user reads it in either language."""
+
+    outcome = "refused"
 
     def __init__(self, message: str, code: Optional[int] = None, **values: object) -> None:
         super().__init__(message)
@@ -49,9 +53,17 @@ class IbError(Exception):
 class IbNotConnected(IbError):
     """There is no connection, or it closed before the response arrived."""
 
+    outcome = "notSent"
+
 
 class IbUncertain(IbError):
-    """An order or change was sent, and it isn't known what became of it."""
+    """An order, a change or a cancel was sent, and it isn't known what became of it."""
+
+    outcome = "unknown"
+
+    @classmethod
+    def because_of(cls, reason: IbError) -> IbUncertain:
+        return cls(str(reason), reason.code, **reason._values)
 
 
 def is_notice(code: int, message: str) -> bool:

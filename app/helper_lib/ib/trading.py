@@ -33,12 +33,12 @@ UNDO_SECONDS = 1.5
 
 
 @contextmanager
-def _uncertain_when_lost(text: str) -> Iterator[None]:
+def _uncertain_when_lost() -> Iterator[None]:
     """Says so after a disconnect when a request was sent, and its outcome is unknown."""
     try:
         yield
     except IbNotConnected as problem:
-        raise IbUncertain(text, reason=problem) from None
+        raise IbUncertain.because_of(problem) from None
 
 
 class _OrderWatch:
@@ -105,7 +105,7 @@ async def submit_group(
             await client.send(last)
         if on_sent:
             await on_sent()
-        with _uncertain_when_lost("ORDER_MAY_STAND"):
+        with _uncertain_when_lost():
             await watch.wait(
                 lambda: all(one.accepted for one in states) or any(one.refused for one in states),
                 seconds / 2 if held else seconds,
@@ -128,12 +128,12 @@ async def submit_group(
                     reason = next((one for _, one in refusals if one.code), refusals[0][1])
                     certain = all(one.gone for one in states)
                     if not certain:
-                        raise IbUncertain("ORDER_MAY_STAND", reason.code, reason=reason)
+                        raise IbUncertain.because_of(reason)
                     raise reason
             for state, reason in refusals:
                 state.problem = reason
         if not any(one.status or one.terms for one in states):
-            raise IbUncertain("IB_ORDER_NOT_CONFIRMED")
+            raise IbUncertain("IB_NOT_CONFIRMED")
         return watch.states
 
 
@@ -144,7 +144,7 @@ async def _await_rejections(watch: _OrderWatch, client: IbClient, seconds: float
     except (asyncio.TimeoutError, IbError):
         # None can trade without the last order, but the Gateway must drop them when it recovers.
         await _send_cancels(client, watch.states)
-        raise IbError("IB_ORDER_NOT_PLACED") from None
+        raise IbNotConnected("IB_ORDER_NOT_PLACED") from None
 
 
 async def _roll_back(watch: _OrderWatch, client: IbClient) -> None:
@@ -181,7 +181,7 @@ async def change_order(client: IbClient, values: Mapping[str, Any], seconds: flo
             )
 
         await client.send(encode("placeOrder", values))
-        with _uncertain_when_lost("IB_CHANGE_MAY_STAND"):
+        with _uncertain_when_lost():
             await watch.wait(
                 lambda: confirmed() or state.problem is not None or state.status == "Filled",
                 seconds,
@@ -193,7 +193,7 @@ async def change_order(client: IbClient, values: Mapping[str, Any], seconds: flo
         if not confirmed() and state.status == "Filled":
             raise IbError("IB_FILLED_BEFORE_CHANGE")
         if not confirmed() or not state.terms:
-            raise IbError("IB_CHANGE_NOT_CONFIRMED")
+            raise IbUncertain("IB_NOT_CONFIRMED")
         return state.terms
 
 
@@ -202,7 +202,7 @@ async def cancel_order(client: IbClient, order_id: int, seconds: float) -> str:
     with _OrderWatch(client, [order_id]) as watch:
         state = watch.states[order_id]
         await _send_cancels(client, [order_id])
-        with _uncertain_when_lost("IB_CANCEL_MAY_STAND"):
+        with _uncertain_when_lost():
             await watch.wait(
                 lambda: state.cancelled
                 or state.status == "Filled"
@@ -216,5 +216,5 @@ async def cancel_order(client: IbClient, order_id: int, seconds: float) -> str:
         if state.status == "Filled":
             raise IbError("IB_FILLED_BEFORE_CANCEL")
         if state.status != "PendingCancel":
-            raise IbError("IB_CANCEL_NOT_CONFIRMED")
+            raise IbUncertain("IB_NOT_CONFIRMED")
         return state.status

@@ -147,9 +147,9 @@ export const brokerTexts = defineTexts({
     en: 'IB Gateway does not answer. The order was not placed.',
     he: 'התוכנה IB Gateway לא עונה. הפקודה לא נשלחה.',
   },
-  IB_ORDER_NOT_CONFIRMED: {
-    en: 'IB Gateway has not confirmed the order. The order may still have reached the broker. Check your open orders before you send it again.',
-    he: 'התוכנה IB Gateway לא אישרה את הפקודה. ייתכן שהיא הגיעה לברוקר בכל זאת: בדקו את הפקודות הפתוחות לפני שליחה חוזרת.',
+  IB_NOT_CONFIRMED: {
+    en: 'IB Gateway has not confirmed it.',
+    he: 'התוכנה IB Gateway לא שלחה אישור.',
   },
   IB_ORDER_REFUSED: {
     en: 'The parent order was refused: {{reason}}.',
@@ -179,14 +179,6 @@ export const brokerTexts = defineTexts({
     en: 'This {{kind}} order can only be changed where it was placed.',
     he: 'את הפקודה הזו ({{kind}}) אפשר לשנות רק במקום שממנו נשלחה.',
   },
-  IB_CHANGE_MAY_STAND: {
-    en: '{{reason}}. The change may have reached the broker. Check your open orders.',
-    he: 'השינוי לא אושר ({{reason}}). ייתכן שהוא הגיע לברוקר: בדקו את הפקודות הפתוחות.',
-  },
-  IB_CHANGE_NOT_CONFIRMED: {
-    en: 'IB Gateway has not confirmed the change. Check your open orders.',
-    he: 'התוכנה IB Gateway לא אישרה את השינוי. בדקו את הפקודות הפתוחות.',
-  },
   IB_FILLED_BEFORE_CHANGE: {
     en: 'The order was filled before the change reached it.',
     he: 'הפקודה בוצעה לפני שהשינוי הגיע אליה.',
@@ -198,14 +190,6 @@ export const brokerTexts = defineTexts({
   IB_EXIT_NOT_GROWN: {
     en: 'The order was changed, but an exit may still cover only {{quantity}} shares: {{reason}}. Check your open orders.',
     he: 'הפקודה שונתה, אבל ייתכן שפקודת יציאה עדיין מכסה רק {{quantity}} מניות: {{reason}}. בדקו את הפקודות הפתוחות.',
-  },
-  IB_CANCEL_MAY_STAND: {
-    en: '{{reason}}. The cancel may have reached the broker. Check your open orders.',
-    he: 'הביטול לא אושר ({{reason}}). ייתכן שהוא הגיע לברוקר: בדקו את הפקודות הפתוחות.',
-  },
-  IB_CANCEL_NOT_CONFIRMED: {
-    en: 'IB Gateway has not confirmed the cancel. Check your open orders.',
-    he: 'התוכנה IB Gateway לא אישרה את הביטול. בדקו את הפקודות הפתוחות.',
   },
   IB_FILLED_BEFORE_CANCEL: {
     en: 'The order was filled before the cancel reached it.',

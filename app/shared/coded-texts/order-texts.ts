@@ -39,9 +39,9 @@ export const orderTexts = defineTexts({
     en: 'An earlier order in this symbol took too long. Nothing was sent.',
     he: 'פקודה קודמת באותו סימול נמשכה זמן רב מדי. דבר לא נשלח.',
   },
-  ORDER_MAY_STAND: {
-    en: '{{reason}}. The order may still have reached the broker. Check your open orders before you send it again.',
-    he: 'הברוקר לא אישר את הפקודה ({{reason}}). ייתכן שהיא הגיעה אליו בכל זאת: בדקו את הפקודות הפתוחות לפני שליחה חוזרת.',
+  MAY_HAVE_REACHED_BROKER: {
+    en: '{{reason}}. It may have reached the broker all the same. Check your open orders before you send it again.',
+    he: '{{reason}}. ייתכן שהבקשה הגיעה לברוקר בכל זאת: בדקו את הפקודות הפתוחות לפני שליחה חוזרת.',
   },
   ORDER_REJECTED: {
     en: 'Order rejected by broker (status: {{status}})',

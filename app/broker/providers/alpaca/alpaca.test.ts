@@ -8,7 +8,8 @@ import {
   wednesday,
   type TestAccount,
 } from '../../../../tests/helpers/alpaca-account';
-import { NotSentError } from '../../../shared/errors';
+import type { FailedOutcome } from '../../../shared/api';
+import { outcomeOf } from '../../../shared/errors';
 import { getBrokerConfig } from '../../config';
 import { BrokerRouter } from '../../router';
 import { buildOrderBody } from './order-body';
@@ -162,8 +163,6 @@ describe('Alpaca trading API', () => {
     await expect.poll(async () => (await trades()).completedCount).toBe(1);
   });
 
-  const maybe =
-    '. The order may still have reached the broker. Check your open orders before you send it again.';
   test.each<[string, Fault | null, object, string]>([
     ['insufficient buying power', null, { quantity: 100_000 }, 'insufficient buying power'],
     ['an unknown symbol', null, { symbol: 'NOSUCH' }, 'asset "NOSUCH" not found'],
@@ -174,13 +173,8 @@ describe('Alpaca trading API', () => {
       'too many requests.',
     ],
     ['an "error" field', { status: 403, body: '{"error":"forbidden"}' }, {}, 'forbidden'],
-    ['a plain-text error', { status: 502, body: 'Bad gateway' }, {}, `Bad gateway${maybe}`],
-    [
-      'an empty error',
-      { status: 500, body: '' },
-      {},
-      `Alpaca request failed with HTTP 500${maybe}`,
-    ],
+    ['a plain-text error', { status: 502, body: 'Bad gateway' }, {}, `Bad gateway`],
+    ['an empty error', { status: 500, body: '' }, {}, `Alpaca request failed with HTTP 500`],
     ['a redirect', { status: 302, body: '' }, {}, 'Alpaca request failed with HTTP 302'],
     [
       'the page of a proxy',
@@ -200,13 +194,13 @@ describe('Alpaca trading API', () => {
       {},
       'Alpaca refuses the order as a potential wash trade. Cancel your open orders in the opposite direction first.',
     ],
-    ['a timeout', 'hang', {}, `Alpaca request timed out: POST /v2/orders${maybe}`],
-    ['a lost response', 'lost answer', {}, `Alpaca request timed out: POST /v2/orders${maybe}`],
+    ['a timeout', 'hang', {}, `Alpaca request timed out: POST /v2/orders`],
+    ['a lost response', 'lost answer', {}, `Alpaca request timed out: POST /v2/orders`],
     [
       'the HTML page of a captive portal',
       { status: 200, body: '<html>Welcome</html>' },
       {},
-      `Alpaca sent an answer that can't be read: POST /v2/orders${maybe}`,
+      `Alpaca sent an answer that can't be read: POST /v2/orders`,
     ],
   ])(
     'a submission that fails with %s is not retried and rejects with a clear message',
@@ -219,15 +213,17 @@ describe('Alpaca trading API', () => {
     },
   );
 
-  test.each<[string, Fault, boolean]>([
-    ['Alpaca has refused', { status: 403, body: '{"message":"halted"}' }, false],
-    ['met the rate limit', { status: 429, body: '{"message":"too many requests."}' }, true],
-    ['a proxy has refused', { status: 403, body: '<html></html>' }, true],
-    ['a captive portal has caught', { status: 302, body: '' }, true],
-  ])('knows whether an order that %s may be sent again', async (_case, fault, mayRepeat) => {
+  test.each<[string, Fault, FailedOutcome]>([
+    ['Alpaca has refused', { status: 403, body: '{"message":"halted"}' }, 'refused'],
+    ['met the rate limit', { status: 429, body: '{"message":"too many requests."}' }, 'notSent'],
+    ['a proxy has refused', { status: 403, body: '<html></html>' }, 'notSent'],
+    ['a captive portal has caught', { status: 302, body: '' }, 'notSent'],
+    ['met an error of Alpaca’s own', { status: 502, body: 'Bad gateway' }, 'unknown'],
+    ['got no answer', 'lost answer', 'unknown'],
+  ])('knows what became of an order that %s', async (_case, fault, outcome) => {
     account.alpaca.failNext(fault);
     const error: unknown = await submit({ orderType: 'market' }).catch((one: unknown) => one);
-    expect(error instanceof NotSentError).toBe(mayRepeat);
+    expect(outcomeOf(error)).toBe(outcome);
   });
 
   test('an error that quotes the keys shows them neither to the user nor in the log', async () => {
@@ -254,7 +250,9 @@ describe('Alpaca trading API', () => {
     await router.submitOrder(order(), { account: shown });
 
     ({ environment } = other.alpaca);
-    await expect(router.submitOrder(order(), { account: shown })).rejects.toThrow(NotSentError);
+    await expect(router.submitOrder(order(), { account: shown })).rejects.toMatchObject({
+      outcome: 'notSent',
+    });
     expect(other.alpaca.orders).toEqual([]);
     await router.submitOrder(order(), { account: await router.getDailyTrades() });
     expect([account, other].map(({ alpaca }) => alpaca.orders.length)).toEqual([1, 1]);
@@ -289,22 +287,22 @@ describe('Alpaca trading API', () => {
 
   test('live orders need the acknowledgement setting; reads and cancellations do not', async () => {
     const { orders } = await submit({ limitPrice: 1 });
-    const live = account.configure({ ALPACA_TRADING_MODE: 'live' });
+    const live = await account.openAccount({ ALPACA_TRADING_MODE: 'live' });
     const { payload } = makeOrder({ limitPrice: 1 });
-    await expect(account.provider.submitOrder(payload, live)).rejects.toThrow(
+    await expect(live.submitOrder(payload)).rejects.toThrow(
       'Alpaca live trading is blocked until ALPACA_LIVE_TRADING_ACK=true is configured.',
     );
-    expect(await account.provider.getDailyTrades(live)).toMatchObject({
+    expect((await live.read()).trades).toMatchObject({
       openCount: 1,
       brokerLabel: 'Alpaca Live',
       paper: false,
     });
-    await account.provider.cancelOrder(String(orders[0]!.orderId), live);
-    const agreed = account.configure({
+    await live.cancelOrder(orders[0]!.orderId);
+    const agreed = await account.openAccount({
       ALPACA_TRADING_MODE: 'live',
       ALPACA_LIVE_TRADING_ACK: 'Yes',
     });
-    expect(await account.provider.submitOrder(payload, agreed)).toMatchObject({ success: true });
+    expect(await agreed.submitOrder(payload)).toMatchObject({ success: true });
   });
 });
 

@@ -1,7 +1,8 @@
 import { STATUS_CODES } from 'node:http';
 import * as z from 'zod';
+import type { FailedOutcome } from '../../../shared/api';
 import { codedText, type CodedText } from '../../../shared/coded-texts';
-import { AppError, errorMessage, UnansweredError, NotSentError } from '../../../shared/errors';
+import { AppError, errorMessage } from '../../../shared/errors';
 import { parseJson } from '../../../shared/json';
 import { maskSecrets } from '../../../shared/redaction';
 import { isRecord } from '../../../shared/value-readers';
@@ -41,11 +42,16 @@ function describeRefusal(status: number, text: string, answer: unknown): string 
 }
 
 /**
- * Alpaca's own refusals are about the request. Beyond its rate limit, and where a proxy has answered,
- * the request has reached nobody who could have carried it out.
+ * Returns what became of a request that got an error. Alpaca's own refusals are about the request.
+ * Beyond its rate limit, and where a proxy has answered, it has reached nobody who could have carried
+ * it out.
  */
-const chooseRefusal = (status: number, answer: unknown) =>
-  isRecord(answer) && status !== 429 ? AppError : NotSentError;
+function judgeFailure(status: number, answer: unknown, reason: string | CodedText): FailedOutcome {
+  if (status >= 500) return 'unknown';
+  // It would be taken once the user's own order in the other direction is gone.
+  const isWashTrade = typeof reason === 'object' && reason.code === 'ALPACA_WASH_TRADE';
+  return isRecord(answer) && status !== 429 && !isWashTrade ? 'refused' : 'notSent';
+}
 
 /** With these errors no connection was made, so the request was never sent. */
 const unconnectedCodes = [
@@ -68,7 +74,10 @@ function toConnectionError(
 ): AppError {
   if (error instanceof Error && error.name === 'TimeoutError') {
     const request = `${method} ${path}`;
-    return new UnansweredError(codedText('ALPACA_TIMEOUT', { request }), { cause: error });
+    return new AppError(codedText('ALPACA_TIMEOUT', { request }), {
+      outcome: 'unknown',
+      cause: error,
+    });
   }
   // Without a cause, `fetch` has rejected a header, and its message would reveal the key.
   if (error instanceof TypeError && !error.cause) {
@@ -77,10 +86,12 @@ function toConnectionError(
   // The message of `fetch` is only "fetch failed"; the reason is in its cause.
   const { cause } = error as Error;
   const code = cause instanceof Error && 'code' in cause ? String(cause.code) : '';
-  const Failure = unconnectedCodes.includes(code) ? NotSentError : UnansweredError;
+  const outcome = unconnectedCodes.includes(code) ? 'notSent' : 'unknown';
   const reason = errorMessage(cause, code) || errorMessage(error, 'no answer');
   // The cause isn't attached: it may hold the raw response, which would be logged.
-  return new Failure(codedText('ALPACA_UNREACHABLE', { reason: hideKeys(reason, access) }));
+  return new AppError(codedText('ALPACA_UNREACHABLE', { reason: hideKeys(reason, access) }), {
+    outcome,
+  });
 }
 
 /** The log shows an error's stack, too. */
@@ -130,13 +141,14 @@ export function createAlpacaClient(
     const { status, text } = await exchange(access, request);
     const answer = text === '' ? null : parseJson(text);
     if (status < 200 || status > 299) {
-      const Failure = status < 500 ? chooseRefusal(status, answer) : UnansweredError;
-      throw new Failure(describeRefusal(status, text, answer));
+      const reason = describeRefusal(status, text, answer);
+      throw new AppError(reason, { outcome: judgeFailure(status, answer, reason) });
     }
     const { success, data, error } = request.answer.safeParse(answer);
     if (success && answer !== undefined) return data;
     const { method, path } = request;
-    throw new UnansweredError(`Alpaca sent an answer that can't be read: ${method} ${path}`, {
+    throw new AppError(`Alpaca sent an answer that can't be read: ${method} ${path}`, {
+      outcome: 'unknown',
       cause: error,
     });
   };

@@ -7,6 +7,7 @@ import type {
   BrokerHealth,
   BrokerSubmitResult,
   DailyTradesSnapshot,
+  OrderId,
 } from '../../../shared/broker-records';
 import { codedText } from '../../../shared/coded-texts';
 import { AppError, errorMessage } from '../../../shared/errors';
@@ -14,8 +15,7 @@ import type { ManualOrderPayload } from '../../../shared/manual-orders';
 import { toAmountOrNull, toFiniteNumberOrNull } from '../../../shared/value-readers';
 import { readBrokerMeta } from '../../broker-meta';
 import { describeSubmission } from '../../submit-result';
-import type { BrokerConfig, BrokerProvider, OrderChange } from '../../types';
-import { warnOfLostOrder } from '../../unanswered';
+import type { BrokerAccount, BrokerConfig, BrokerProvider, OrderChange } from '../../types';
 import { convertAccount, readAccountNumber } from './account';
 import { createAlpacaClient, type AlpacaClient } from './client';
 import { createDailyTradesReader } from './daily-trades';
@@ -40,8 +40,8 @@ export interface AlpacaProviderOptions {
 }
 
 /** Returns the path of one order. An id such as `.` would address the whole list and cancel it. */
-function pathOf(orderId: string): string {
-  if (!/^[\w-]+$/.test(orderId)) throw new AppError(`Alpaca has no order "${orderId}".`);
+function pathOf(orderId: OrderId): string {
+  if (!/^[\w-]+$/.test(String(orderId))) throw new AppError(`Alpaca has no order "${orderId}".`);
   return `${ORDERS_PATH}/${orderId}`;
 }
 
@@ -101,14 +101,24 @@ export class AlpacaBrokerProvider implements BrokerProvider {
     return account;
   }
 
-  async identify(config: BrokerConfig): Promise<string> {
-    return (
-      this.accountNumbers.get(config.alpaca.apiKeyId) ??
-      readAccountNumber(await this.readAccount(config, this.requestBriefly))
-    );
+  /** The keys belong to one account, also while its number can't be read. */
+  async openAccount(config: BrokerConfig): Promise<BrokerAccount> {
+    const known = this.accountNumbers.get(config.alpaca.apiKeyId);
+    const read = () => this.readAccount(config, this.requestBriefly).then(readAccountNumber);
+    return {
+      broker: this.id,
+      accountKey: known ?? (await read().catch(() => null)),
+      read: async () => {
+        const trades = await this.getDailyTrades(config);
+        return { trades, account: await this.getPositions(config) };
+      },
+      submitOrder: (payload) => this.submitOrder(payload, config),
+      cancelOrder: (orderId) => this.cancelOrder(orderId, config),
+      modifyOrder: (orderId, change) => this.modifyOrder(orderId, change, config),
+    };
   }
 
-  async getPositions(config: BrokerConfig): Promise<AccountSnapshot> {
+  private async getPositions(config: BrokerConfig): Promise<AccountSnapshot> {
     const [account, positions] = await Promise.all([
       this.readAccount(config),
       this.request(config.alpaca, {
@@ -123,16 +133,12 @@ export class AlpacaBrokerProvider implements BrokerProvider {
     };
   }
 
-  getOrders(config: BrokerConfig): Promise<DailyTradesSnapshot> {
-    return this.getDailyTrades(config);
-  }
-
-  async getDailyTrades(config: BrokerConfig): Promise<DailyTradesSnapshot> {
+  private async getDailyTrades(config: BrokerConfig): Promise<DailyTradesSnapshot> {
     const trades = await this.readDailyTrades(config.alpaca);
     return { success: true, ...trades, ...readBrokerMeta(this.id, config) };
   }
 
-  async submitOrder(
+  private async submitOrder(
     payload: ManualOrderPayload,
     config: BrokerConfig,
   ): Promise<BrokerSubmitResult> {
@@ -145,7 +151,7 @@ export class AlpacaBrokerProvider implements BrokerProvider {
       path: ORDERS_PATH,
       body: buildOrderBody(payload, this.now()),
       answer: orderSchema,
-    }).catch(warnOfLostOrder);
+    });
     const order = await this.confirm(config, accepted);
     return {
       ...describeSubmission(payload, flattenOrder(order), readBrokerMeta(this.id, config)),
@@ -190,7 +196,7 @@ export class AlpacaBrokerProvider implements BrokerProvider {
     }
   }
 
-  async cancelOrder(orderId: string, config: BrokerConfig): Promise<BrokerActionResult> {
+  private async cancelOrder(orderId: OrderId, config: BrokerConfig): Promise<BrokerActionResult> {
     await this.request(config.alpaca, {
       method: 'DELETE',
       path: pathOf(orderId),
@@ -204,8 +210,8 @@ export class AlpacaBrokerProvider implements BrokerProvider {
     };
   }
 
-  async modifyOrder(
-    orderId: string,
+  private async modifyOrder(
+    orderId: OrderId,
     change: OrderChange,
     config: BrokerConfig,
   ): Promise<BrokerActionResult> {

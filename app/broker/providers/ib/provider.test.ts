@@ -17,9 +17,10 @@ test('an account number starting with U is live, whatever the port and the tradi
   const provider = new IBBrokerProvider({ ...createIbConnectionState(), sendIBServiceCommand });
   const live = { tradingMode: 'live', paper: false };
   expect(provider.health(getBrokerConfig())).toMatchObject({ tradingMode: 'paper' });
-  expect(await provider.identify()).toBe('U1234567');
+  const account = await provider.openAccount(getBrokerConfig());
+  expect(account.accountKey).toBe('U1234567');
   expect(provider.health(getBrokerConfig())).toMatchObject(live);
-  expect(await provider.getPositions(getBrokerConfig())).toMatchObject(live);
+  expect(await account.read()).toMatchObject({ account: live, trades: live });
 });
 
 test('the order command times out 5 s after the configured order timeout', async () => {
@@ -30,8 +31,23 @@ test('the order command times out 5 s after the configured order timeout', async
     sendIBServiceCommand: send as unknown as SendIbServiceCommand,
   });
   const payload = { symbol: 'AAPL' } as ManualOrderPayload;
-  await provider.submitOrder(payload, getBrokerConfig());
+  await (await provider.openAccount(getBrokerConfig())).submitOrder(payload);
   expect(send).toHaveBeenCalledWith('submit_manual_order', { payload, timeout: 60 }, 65_000);
+});
+
+test.each([
+  [
+    { error: 'Too much.', outcome: 'refused' },
+    { message: 'Too much.', outcome: 'refused' },
+  ],
+  [{}, { message: 'Order router reported failure.' }],
+])('an order that IB answers with %j fails', async (answer, failure) => {
+  const provider = new IBBrokerProvider({
+    ...createIbConnectionState(),
+    sendIBServiceCommand: (async () => answer) as unknown as SendIbServiceCommand,
+  });
+  const account = await provider.openAccount(getBrokerConfig());
+  await expect(account.submitOrder({} as ManualOrderPayload)).rejects.toMatchObject(failure);
 });
 
 test.each([
@@ -45,7 +61,7 @@ test.each([
     accountId: 'DU1234567',
   })) as SendIbServiceCommand;
   const provider = new IBBrokerProvider({ ...createIbConnectionState(), sendIBServiceCommand });
-  await provider.getPositions(getBrokerConfig());
+  await provider.openAccount(getBrokerConfig());
   expect(provider.health(getBrokerConfig())).toMatchObject({ tradingMode: 'paper', paper: true });
 
   vi.stubEnv(name, value);

@@ -12,13 +12,13 @@ import type {
   BrokerMeta,
   BrokerSubmitResult,
   DailyTradesReply,
+  OrderId,
 } from '../../../shared/broker-records';
-import { AppError, InvalidInputError, UnansweredError, NotSentError } from '../../../shared/errors';
+import { AppError, InvalidInputError } from '../../../shared/errors';
 import type { TradingMode } from '../../../shared/onboarding';
 import type { ManualOrderPayload } from '../../../shared/manual-orders';
 import { readBrokerMeta } from '../../broker-meta';
-import type { BrokerConfig, BrokerProvider, OrderChange } from '../../types';
-import { warnOfLostOrder } from '../../unanswered';
+import type { BrokerAccount, BrokerConfig, BrokerProvider, OrderChange } from '../../types';
 
 /** Added to the service's own order timeout, to leave time for its response. */
 const MARGIN_MS = 5_000;
@@ -34,15 +34,14 @@ export interface IbAccess extends Pick<IbConnectionState, 'getStatus' | 'markRes
 }
 
 /** Accepts only an integer: another broker's order id may start with the digits of an IB id. */
-function readOrderId(orderId: string): number {
-  if (!/^-?\d+$/.test(orderId.trim())) throw new InvalidInputError('Invalid IB order ID.');
+function readOrderId(orderId: OrderId): number {
+  if (!/^-?\d+$/.test(String(orderId).trim())) throw new InvalidInputError('Invalid IB order ID.');
   return Number(orderId);
 }
 
-function toOrderError({ error, code, values, wasSent }: IbServiceFailure): AppError {
+function toOrderError({ error, code, values, outcome }: IbServiceFailure): AppError {
   const message = { text: error || 'Order router reported failure.', code, values };
-  if (wasSent === false) return new NotSentError(message);
-  return wasSent === null ? new UnansweredError(message) : new AppError(message);
+  return new AppError(message, { outcome });
 }
 
 /** The user's account at Interactive Brokers, through IB Gateway or TWS. */
@@ -90,15 +89,24 @@ export class IBBrokerProvider implements BrokerProvider {
     this.account = { mode: modeByAccountLetter[letter], connection };
   }
 
-  async identify(): Promise<string | null> {
+  async openAccount(config: BrokerConfig): Promise<BrokerAccount> {
     const connection = describeIbConnection();
     const answer = await this.ib.sendIBServiceCommand('get_account');
-    if (!answer.success) return null;
-    this.noteAccount(answer.accountId, connection);
-    return answer.accountId;
+    if (answer.success) this.noteAccount(answer.accountId, connection);
+    return {
+      broker: this.id,
+      accountKey: answer.success ? answer.accountId : null,
+      read: async () => {
+        const trades = await this.getDailyTrades(config);
+        return { trades, account: await this.getPositions(config) };
+      },
+      submitOrder: (payload) => this.submitOrder(payload, config),
+      cancelOrder: (orderId) => this.cancelOrder(orderId, config),
+      modifyOrder: (orderId, change) => this.modifyOrder(orderId, change, config),
+    };
   }
 
-  async getPositions(config: BrokerConfig): Promise<AccountReply> {
+  private async getPositions(config: BrokerConfig): Promise<AccountReply> {
     const connection = describeIbConnection();
     const answer = await this.ib.sendIBServiceCommand('get_positions');
     this.ib.markResult(answer, { connectionErrorOnly: true });
@@ -106,41 +114,35 @@ export class IBBrokerProvider implements BrokerProvider {
     return { ...answer, ...this.readMeta(config) };
   }
 
-  async getOrders(config: BrokerConfig): Promise<DailyTradesReply> {
-    const answer = await this.ib.sendIBServiceCommand('get_orders');
-    this.ib.markResult(answer);
-    return { ...answer, ...this.readMeta(config) };
-  }
-
-  async getDailyTrades(config: BrokerConfig): Promise<DailyTradesReply> {
+  private async getDailyTrades(config: BrokerConfig): Promise<DailyTradesReply> {
     const answer = await this.ib.sendIBServiceCommand('get_daily_trades');
     this.ib.markResult(answer);
     return { ...answer, ...this.readMeta(config) };
   }
 
-  async submitOrder(
+  private async submitOrder(
     payload: ManualOrderPayload,
     config: BrokerConfig,
   ): Promise<BrokerSubmitResult> {
     const timeout = readIbOrderTimeoutSeconds();
     const limitMs = Math.max(timeout * 1000 + MARGIN_MS, MIN_ORDER_TIMEOUT_MS);
-    const answer = await this.ib
-      .sendIBServiceCommand('submit_manual_order', { payload, timeout }, limitMs)
-      .catch(warnOfLostOrder);
+    const parameters = { payload, timeout };
+    const answer = await this.ib.sendIBServiceCommand('submit_manual_order', parameters, limitMs);
     if (!answer.success) throw toOrderError(answer);
     return { ...answer, ...this.readMeta(config) };
   }
 
-  async cancelOrder(orderId: string, config: BrokerConfig): Promise<BrokerActionResult> {
+  private async cancelOrder(orderId: OrderId, config: BrokerConfig): Promise<BrokerActionResult> {
     const answer = await this.ib.sendIBServiceCommand('cancel_order', {
       orderId: readOrderId(orderId),
     });
     this.ib.markResult(answer, { connectionErrorOnly: true });
+    if (!answer.success) throw toOrderError(answer);
     return { ...answer, ...this.readMeta(config) };
   }
 
-  async modifyOrder(
-    orderId: string,
+  private async modifyOrder(
+    orderId: OrderId,
     { price, quantity }: OrderChange,
     config: BrokerConfig,
   ): Promise<BrokerActionResult> {
@@ -151,6 +153,7 @@ export class IBBrokerProvider implements BrokerProvider {
       MODIFY_TIMEOUT_MS,
     );
     this.ib.markResult(answer, { connectionErrorOnly: true });
+    if (!answer.success) throw toOrderError(answer);
     return { ...answer, ...this.readMeta(config) };
   }
 }

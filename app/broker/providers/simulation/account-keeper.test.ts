@@ -129,8 +129,9 @@ test('saves the account only for prices that fill or trigger an order, in batche
   expect(await readState(account)).toMatchObject({ lastPrices: { AAPL: { price: 94 } } });
 
   // They queue behind the save of the first; each is matched against the orders of its turn.
+  const open = await account.open();
   const prices = [89, 91, 88].map((price) => account.price('AAPL', price));
-  const order = account.submit('buy market', { quantity: 1 });
+  const order = open.submitOrder(account.order('buy market', { quantity: 1 }));
   const later = account.price('AAPL', 70);
   expect((await order).orders).toMatchObject([{ avgFillPrice: 88 }]);
   await Promise.all([...prices, later]);

@@ -1,18 +1,10 @@
 import { createLogger } from '../../../platform/logger';
-import type {
-  AccountSnapshot,
-  BrokerActionResult,
-  BrokerHealth,
-  BrokerSubmitResult,
-  DailyTradesSnapshot,
-} from '../../../shared/broker-records';
+import type { BrokerHealth } from '../../../shared/broker-records';
 import type { MarketPriceEvent } from '../../../shared/live-bars';
-import type { ManualOrderPayload } from '../../../shared/manual-orders';
 import { readBrokerMeta } from '../../broker-meta';
-import { describeSubmission } from '../../submit-result';
 import type {
+  BrokerAccount,
   BrokerConfig,
-  OrderChange,
   SimulationHistoryFilters,
   SimulationProvider,
   SimulationReply,
@@ -20,12 +12,11 @@ import type {
 import { AccountKeeper } from './account-keeper';
 import { takeSnapshot } from './account-snapshot';
 import { readSimulationFolders, type SimulationFolders } from './config';
-import { submitOrder } from './new-orders';
-import { cancelOrder, modifyOrder } from './order-changes';
-import { isOpen, listDailyTrades, toBrokerOrder } from './order-records';
+import { openSimulationAccount } from './open-account';
+import { isOpen, toBrokerOrder } from './order-records';
 import { importPortfolio, removePositions, setCashBalance } from './portfolio';
 import { readCashUpdate, readPortfolioImport, readRemoval } from './portfolio-requests';
-import { dateOf, type SimulationContext, type SimulationState } from './state';
+import type { SimulationContext, SimulationState } from './state';
 import { createSimulationStores, type SimulationStores } from './stores';
 
 const logger = createLogger('SimulationBroker');
@@ -77,73 +68,12 @@ export class SimulationBrokerProvider implements SimulationProvider {
     };
   }
 
-  /** Each reset opens a new account. */
-  identify(config: BrokerConfig): Promise<string> {
-    return this.account.read(config.simulation, ({ epochId }) => epochId);
-  }
-
-  getPositions(config: BrokerConfig): Promise<AccountSnapshot> {
-    return this.account.read(config.simulation, (state, context) => {
-      const snapshot = takeSnapshot(state, context);
-      return {
-        success: true,
-        count: snapshot.positions.length,
-        ...snapshot,
-        ...this.describe(state, config),
-      };
-    });
-  }
-
-  getOrders(config: BrokerConfig): Promise<DailyTradesSnapshot> {
-    return this.getDailyTrades(config);
-  }
-
-  getDailyTrades(config: BrokerConfig): Promise<DailyTradesSnapshot> {
-    return this.account.read(config.simulation, (state, { time }) => ({
-      success: true,
-      ...listDailyTrades(state, dateOf(time)),
-      epochId: state.epochId,
-      ...readBrokerMeta(this.id, config),
-    }));
-  }
-
-  submitOrder(payload: ManualOrderPayload, config: BrokerConfig): Promise<BrokerSubmitResult> {
-    return this.account.change(config.simulation, (state, context) => {
-      const orders = submitOrder(state, payload, context).map(toBrokerOrder);
-      return {
-        ...describeSubmission(payload, orders, readBrokerMeta(this.id, config)),
-        symbol: orders[0]!.symbol,
-        epochId: state.epochId,
-      };
-    });
-  }
-
-  cancelOrder(orderId: string, config: BrokerConfig): Promise<BrokerActionResult> {
-    return this.account.change(config.simulation, (state, { time }) => {
-      cancelOrder(state, orderId, time);
-      return {
-        success: true,
-        message: `Order ${orderId} cancelled.`,
-        orderId,
-        ...readBrokerMeta(this.id, config),
-      };
-    });
-  }
-
-  modifyOrder(
-    orderId: string,
-    change: OrderChange,
-    config: BrokerConfig,
-  ): Promise<BrokerActionResult> {
-    return this.account.change(config.simulation, (state, context) => {
-      const order = toBrokerOrder(modifyOrder(state, orderId, change, context));
-      return {
-        success: true,
-        message: `Order ${orderId} modified.`,
-        order,
-        orders: [order],
-        ...readBrokerMeta(this.id, config),
-      };
+  async openAccount(config: BrokerConfig): Promise<BrokerAccount> {
+    const epochId = await this.account.read(config.simulation, (state) => state.epochId);
+    return openSimulationAccount(this.account, epochId, {
+      settings: config.simulation,
+      meta: readBrokerMeta(this.id, config),
+      storagePath: this.folders.account,
     });
   }
 

@@ -1,5 +1,5 @@
 import { textOfReply } from '../../../shared/api';
-import type { CodedText } from '../../../shared/coded-texts';
+import { codedText, type CodedText } from '../../../shared/coded-texts';
 import { errorText } from '../../../shared/errors';
 import { parseJson } from '../../../shared/json';
 import { readRecord } from '../../../shared/value-readers';
@@ -25,7 +25,15 @@ export function requestErrorText(error: unknown, fallback: string | CodedText): 
   return text || reply.code ? { ...reply, text: text || own.text } : own;
 }
 
-/** The same in English. */
+/** Returns what to tell the user about an order, a change or a cancel that has failed. */
+export function orderErrorText(error: unknown, fallback: string | CodedText): CodedText {
+  const reason = requestErrorText(error, fallback);
+  // The server's own answer says what became of it.
+  const isUnanswered = error instanceof ApiRequestError && error.status === null;
+  return isUnanswered ? codedText('MAY_HAVE_REACHED_BROKER', { reason: [reason] }) : reason;
+}
+
+/** `requestErrorText` in English. */
 export const requestErrorMessage = (error: unknown, fallback: string) =>
   requestErrorText(error, fallback).text;
 

@@ -1,3 +1,4 @@
+import type { ApiErrorReply } from '../../../shared/api';
 import { codedText, type CodedText } from '../../../shared/coded-texts';
 import { AppError } from '../../../shared/errors';
 import { parseJson } from '../../../shared/json';
@@ -25,7 +26,9 @@ export class ApiRequestError extends AppError {
     readonly body: unknown,
     cause?: unknown,
   ) {
-    super(message, { cause });
+    // Without an answer, the server may have carried out the request.
+    const outcome = status === null ? 'unknown' : (body as Partial<ApiErrorReply> | null)?.outcome;
+    super(message, { cause, outcome });
   }
 }
 

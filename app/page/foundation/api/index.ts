@@ -15,7 +15,7 @@ export {
   fetchStrategyExecutions,
   postStrategyExecution,
 } from './client-strategy-api';
-export { requestErrorMessage, requestErrorText } from './error-texts';
+export { requestErrorMessage, orderErrorText, requestErrorText } from './error-texts';
 export { ApiRequestError } from './http-client';
 export { readPastBars, type DayChartRequest } from './market-data-api';
 export { openXLoginForNewsCatalyst } from './news-api';

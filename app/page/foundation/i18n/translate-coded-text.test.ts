@@ -3,11 +3,11 @@ import { codedText, type CodedText } from '../../../shared/coded-texts';
 import { createTranslate } from './translate';
 import { translateCodedText } from './translate-coded-text';
 
-const lost = codedText('ORDER_MAY_STAND', { reason: [codedText('BROKER_UNAVAILABLE')] });
+const lost = codedText('MAY_HAVE_REACHED_BROKER', { reason: [codedText('BROKER_UNAVAILABLE')] });
 
 it.each<[string, CodedText, RegExp]>([
   ['its values', codedText('SIMULATION_NO_ORDER', { id: 7 }), /^הפקודה 7 לא נמצאה בסימולציה\.$/],
-  ['a text in another, without its full stop', lost, /\(אין חיבור לברוקר\)/],
+  ['a text in another, without its full stop', lost, /^אין חיבור לברוקר\. ייתכן/],
   ['a broker’s words as they are', { text: 'Halted.' }, /^Halted\.$/],
   ['a text of a newer server in English', { text: 'New.', code: 'NEW' }, /^New\.$/],
 ])('writes %s', (_, text, expected) => {

@@ -97,14 +97,14 @@ export function createApprovals({
       records.takeApproval(approval);
       approved.add(record);
       records.show({ ...record, status: 'submitting' });
-      const { record: outcome, obstacle } = await sender.send(record, {
+      const { record: outcome, refusal: reason } = await sender.send(record, {
         fallback: 'Failed to submit manual strategy order.',
       });
       approved.delete(record);
-      if (obstacle === 'otherAccount') {
+      if (reason === 'OTHER_ACCOUNT') {
         sender.release(record);
         records.returnApproval({ ...record, isForOtherAccount: true });
-      } else if (obstacle === 'sentBefore') {
+      } else if (reason === 'ORDER_SENT_BEFORE') {
         followOther(record);
       } else {
         refusals.forget(record);

@@ -54,7 +54,7 @@ describe('an exit', () => {
     vi.setSystemTime('2026-03-02T20:55:00.000Z');
     const page = await openPage();
     server.positions = { AAPL: 100 };
-    server.exitFailure = { canRetry: true, obstacle: 'unavailable' };
+    server.exitFailure = { outcome: 'notSent' };
     await page.evaluate([leave]);
     await vi.advanceTimersByTimeAsync(22_000);
     expect(page.getView().failedRecords).toMatchObject([
@@ -75,7 +75,7 @@ describe('an exit', () => {
     vi.setSystemTime('2026-03-02T20:59:00.000Z');
     const page = await openPage();
     server.positions = { AAPL: 100 };
-    server.exitFailure = { canRetry: true, obstacle: 'unavailable' };
+    server.exitFailure = { outcome: 'notSent' };
     await page.evaluate([leave]);
     await vi.advanceTimersByTimeAsync(60_000);
     const reloaded = await openPage();
@@ -87,13 +87,7 @@ describe('an exit', () => {
     }
   });
 
-  test.each([
-    [
-      'unknown',
-      'No answer. The outcome of the order is unknown. Check your position and open orders.',
-    ],
-    ['refused', 'No answer.'],
-  ] as const)('whose outcome is %s is never sent again', async (outcome, error) => {
+  test.each(['unknown', 'refused'] as const)('that is %s is never sent again', async (outcome) => {
     const page = await openPage();
     server.positions = { AAPL: 100 };
     server.exitFailure = { outcome, error: 'No answer.' };
@@ -101,7 +95,7 @@ describe('an exit', () => {
     server.exitFailure = null;
     await vi.advanceTimersByTimeAsync(600_000);
     expect(server.orders).toEqual([]);
-    expect(page.outcomes()).toEqual([['error', error]]);
+    expect(page.outcomes()).toEqual([['error', 'No answer.']]);
   });
 
   test('whose answer is lost is asked for again, and keeps its card if it was sent', async () => {
@@ -109,12 +103,12 @@ describe('an exit', () => {
     server.positions = { AAPL: 100 };
     const close = vi.spyOn(server.api, 'closePosition');
     close.mockRejectedValueOnce(new ApiRequestError('The server could not be reached', null, null));
-    server.exitFailure = { obstacle: 'sentBefore' };
+    server.exitFailure = { outcome: 'refused', code: 'ORDER_SENT_BEFORE' };
     await page.evaluate([leave]);
     await vi.advanceTimersByTimeAsync(600_000);
     expect(close).toHaveBeenCalledTimes(2);
     expect(page.getView().failedRecords).toMatchObject([
-      { error: expect.stringContaining('outcome of the order is unknown') as string },
+      { error: expect.stringContaining('It may have reached the broker') as string },
     ]);
   });
 
@@ -133,7 +127,7 @@ describe('an exit', () => {
     await page.evaluate([{}]);
     server.positions = { AAPL: 10 };
     await vi.advanceTimersByTimeAsync(20_000);
-    server.exitFailure = { canRetry: true, obstacle: 'tooSoon' };
+    server.exitFailure = { outcome: 'notSent', code: 'ORDER_TOO_SOON' };
     await page.evaluate([{ ...leave, position: 10 }]);
     expect(page.getView().failedRecords).toMatchObject([{ isUnsent: true, isRetried: true }]);
     await vi.advanceTimersByTimeAsync(40_000);
@@ -219,12 +213,12 @@ describe('an exit', () => {
   });
 
   test.each([
-    ['other orders close the position already', 'alreadyExiting'],
-    ['the position is closed', 'noPosition'],
-  ] as const)('has no card when %s', async (_, obstacle) => {
+    ['other orders close the position already', 'ALREADY_EXITING'],
+    ['the position is closed', 'NO_POSITION_LEFT'],
+  ] as const)('has no card when %s', async (_, code) => {
     const page = await openPage();
     server.positions = { AAPL: 100 };
-    server.exitFailure = { obstacle };
+    server.exitFailure = { outcome: 'refused', code };
     await page.evaluate([leave]);
     expect(page.getView()).toMatchObject({ records: [], failedRecords: [] });
   });
@@ -232,8 +226,8 @@ describe('an exit', () => {
   test.each([
     ['the position has shrunk', 30, 'sell 30', null],
     ['the position has grown', 150, 'sell 100', null],
-    ['the position is closed', 0, '', 'Order not sent. Nothing to close.'],
-    ['the position is reversed', -5, '', 'Order not sent. Nothing to close.'],
+    ['the position is closed', 0, '', 'Nothing to close.'],
+    ['the position is reversed', -5, '', 'Nothing to close.'],
   ])('that is approved when %s', async (_, position, order, error) => {
     const page = await openPage();
     const definition = { ...leave.definition, executionMode: 'manual' } as const;

@@ -22,6 +22,9 @@ interface LiveOrdersOptions {
   now: () => number;
 }
 
+/** Another order closes these shares, or has closed them. It is reported itself. */
+const settledElsewhere = ['ORDER_SENT_BEFORE', 'ALREADY_EXITING', 'NO_POSITION_LEFT'];
+
 /** Sends orders that need no approval, and decides what becomes of those that weren't sent. */
 export function createLiveOrders({
   api,
@@ -54,17 +57,17 @@ export function createLiveOrders({
     const fills = await api.readFills(record.account).catch(() => []);
     if (!wasClosedSince(record, fills)) return send(record);
     const outcome = { ...record, ...explain([codedText('NO_POSITION_LEFT')]) };
-    settleExit(record, { record: outcome, obstacle: 'noPosition' });
+    settleExit(record, { record: outcome, refusal: 'NO_POSITION_LEFT' });
     onChange();
   }
 
-  function settleEntry(record: Execution, { record: outcome, obstacle }: SendOutcome): void {
-    if (obstacle === 'sentBefore') {
+  function settleEntry(record: Execution, { record: outcome, refusal }: SendOutcome): void {
+    if (refusal === 'ORDER_SENT_BEFORE') {
       followOther(record);
       return;
     }
     // Whoever stopped the strategy expects no entries.
-    if (obstacle === 'notActive') {
+    if (refusal === 'STRATEGY_NOT_ACTIVE') {
       if (refusals.note(outcome)) records.settle(outcome);
       return;
     }
@@ -74,13 +77,12 @@ export function createLiveOrders({
 
   function settleExit(
     record: Execution,
-    { record: outcome, obstacle, canRetry }: SendOutcome,
+    { record: outcome, refusal, canRetry }: SendOutcome,
   ): void {
     const card = records.getFailed().find(({ id }) => id === record.id);
-    // Another order closes these shares, or has closed them. It is reported itself.
-    if (obstacle && ['sentBefore', 'alreadyExiting', 'noPosition'].includes(obstacle)) {
+    if (refusal && settledElsewhere.includes(refusal)) {
       exitRetries.cancel(record);
-      if (obstacle === 'sentBefore') followOther(record);
+      if (refusal === 'ORDER_SENT_BEFORE') followOther(record);
       // Or the next page load would go on trying.
       else if (card?.isRetried) records.settle({ ...outcome, status: 'expired' });
       // Unless this page has asked for it and lost the answer.

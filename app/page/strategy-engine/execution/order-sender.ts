@@ -1,12 +1,8 @@
 import type { BrokerExecution } from '../../../shared/broker-records';
 import { textOfReply } from '../../../shared/api';
 import { codedText, type CodedText } from '../../../shared/coded-texts';
-import { AppError } from '../../../shared/errors';
-import {
-  describeLostExits,
-  obstaclesByCode,
-  type ExitObstacle,
-} from '../../../shared/position-exits';
+import { AppError, outcomeOf } from '../../../shared/errors';
+import { describeLostExits } from '../../../shared/position-exits';
 import type {
   StrategyExecutionLogEntry,
   StrategyExecutionRecord,
@@ -15,9 +11,8 @@ import { judgeSubmission } from '../../../shared/submitted-orders';
 import { isCoolingDown } from '../../../shared/strategy-order-rules';
 import { nameAccount } from '../../foundation/api/broker-replies';
 import { ApiRequestError } from '../../foundation/api/http-client';
-import { requestErrorText } from '../../foundation/api/error-texts';
+import { orderErrorText, requestErrorText } from '../../foundation/api/error-texts';
 import type { ExecutionApi } from './execution-api';
-import { outcomeUnknown } from './failed-orders';
 import { createOverlapGuard } from './overlap-guard';
 import { executionIdOf, explain, findSentIds, loggedAt } from './records';
 import { createSentOrders } from './sent-orders';
@@ -35,15 +30,16 @@ export interface SendOptions {
 
 export interface SendOutcome {
   record: StrategyExecutionRecord;
-  /** Why the order was certainly not sent, if there is a code for it. */
-  obstacle?: ExitObstacle;
+  /** The code of the reason for which there is certainly no order. */
+  refusal?: string | undefined;
   /** Whether the server may be asked for the same exit again. It never sends one twice. */
   canRetry?: boolean;
 }
 
-function findObstacle(error: unknown, { code }: CodedText): ExitObstacle | undefined {
-  return error instanceof OtherAccountError ? 'otherAccount' : obstaclesByCode[code ?? ''];
-}
+const notSent = codedText('ORDER_NOT_SENT');
+
+const findRefusal = (error: unknown, { code }: CodedText) =>
+  error instanceof OtherAccountError ? 'OTHER_ACCOUNT' : code;
 
 const isUnanswered = (error: unknown) => error instanceof ApiRequestError && error.status === null;
 
@@ -57,15 +53,14 @@ export function createOrderSender(api: ExecutionApi, now: () => number) {
     reasons: readonly CodedText[],
     isWithdrawn: boolean,
   ): StrategyExecutionRecord {
-    const refusal = explain([codedText('ORDER_NOT_SENT'), ...reasons]);
-    return { ...record, status: 'error', ...refusal, isUnsent: true, isWithdrawn };
+    return { ...record, status: 'error', ...explain(reasons), isUnsent: true, isWithdrawn };
   }
 
-  /** Without an answer of the server, the order may be open. */
-  function fail(record: StrategyExecutionRecord, reason: CodedText, error: unknown) {
-    const reasons = isUnanswered(error) ? [reason, outcomeUnknown] : [reason];
-    return { ...record, status: 'error' as const, ...explain(reasons) };
-  }
+  const fail = (record: StrategyExecutionRecord, reason: CodedText) => ({
+    ...record,
+    status: 'error' as const,
+    ...explain([reason]),
+  });
 
   async function sendEntry(
     record: StrategyExecutionRecord,
@@ -94,10 +89,12 @@ export function createOrderSender(api: ExecutionApi, now: () => number) {
       const sent = { ...record, status: 'live_submitted' as const, response };
       return { record: { ...sent, ...explain(warnings) } };
     } catch (error) {
+      if (isSubmitted && outcomeOf(error) !== 'notSent') {
+        return { record: fail(record, orderErrorText(error, fallback)) };
+      }
       const reason = requestErrorText(error, fallback);
-      if (isSubmitted) return { record: fail(record, reason, error) };
-      const obstacle = findObstacle(error, reason);
-      return { record: refuse(record, [reason], isAnnounced), obstacle };
+      const refusal = findRefusal(error, reason);
+      return { record: refuse(record, [notSent, reason], isAnnounced), refusal };
     }
   }
 
@@ -108,7 +105,7 @@ export function createOrderSender(api: ExecutionApi, now: () => number) {
     const { account, payload } = record;
     if (!account) {
       const reason = codedText('ACCOUNT_UNKNOWN');
-      return { record: refuse(record, [reason], false), obstacle: 'otherAccount' };
+      return { record: refuse(record, [notSent, reason], false), refusal: 'OTHER_ACCOUNT' };
     }
     try {
       const reply = await api.closePosition({ ...payload, account, execution: record });
@@ -119,17 +116,18 @@ export function createOrderSender(api: ExecutionApi, now: () => number) {
         const sent = { ...record, payload: { ...payload, quantity }, response: order };
         return { record: { ...sent, status: 'live_submitted', ...explain(warnings) } };
       }
-      const { outcome, obstacle, canRetry, wasAnnounced } = reply;
+      const { outcome, code: refusal, wasAnnounced } = reply;
       const reasons = [textOfReply(reply), ...describeLostExits(reply)];
-      if (outcome === 'notSent') {
-        return { record: refuse(record, reasons, wasAnnounced), obstacle, canRetry };
+      if (outcome === 'unknown') {
+        return { record: { ...record, status: 'error', ...explain(reasons) } };
       }
-      if (outcome === 'unknown') reasons.push(outcomeUnknown);
-      return { record: { ...record, status: 'error', ...explain(reasons) } };
+      const canRetry = outcome === 'notSent';
+      if (canRetry) reasons.unshift(notSent);
+      return { record: refuse(record, reasons, canRetry && wasAnnounced), refusal, canRetry };
     } catch (error) {
       // Asking again is safe: once the server has logged the exit, it refuses a second one.
       return {
-        record: fail(record, requestErrorText(error, fallback), error),
+        record: fail(record, orderErrorText(error, fallback)),
         canRetry: isUnanswered(error),
       };
     }

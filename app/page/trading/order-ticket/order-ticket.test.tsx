@@ -390,7 +390,7 @@ it.each([
     () => {
       throw new TypeError('Failed to fetch');
     },
-    /could not be reached\. The order may have gone out all the same/,
+    /could not be reached\. It may have reached the broker/,
   ],
 ])('shows an error when %s', async (_name, refuse, message) => {
   answer = (path) => (path === '/api/manual-orders' ? refuse() : accepted(path));

@@ -97,11 +97,7 @@ it('asks the server for the exit, and clears the quantity after it', async () =>
 
 it.each<[string, Partial<FailedExit>, RegExp]>([
   ['nothing is left', { outcome: 'notSent', code: 'NO_POSITION_LEFT' }, /no position left/],
-  [
-    'the broker is away',
-    { outcome: 'notSent', obstacle: 'unavailable', error: 'No link.' },
-    /not sent\.\s+No link\.$/,
-  ],
+  ['the broker is away', { outcome: 'notSent', error: 'No link.' }, /not sent\.\s+No link\.$/],
   [
     'it is refused and the stop-loss is back',
     { outcome: 'refused', error: 'Halted.', cancelledOrders: [stop], stopLoss: 'restored' },
@@ -110,7 +106,7 @@ it.each<[string, Partial<FailedExit>, RegExp]>([
   [
     'its outcome is unknown',
     { outcome: 'unknown', error: 'No answer.', cancelledOrders: [stop], stopLoss: 'missing' },
-    /No answer\.\s+The order may have gone out.*\s+The position may have no stop-loss/,
+    /No answer\.\s+The position may have no stop-loss/,
   ],
 ])('tells the user when %s', async (_, reason, message) => {
   await sendExit(fail(reason));

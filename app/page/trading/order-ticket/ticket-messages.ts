@@ -1,7 +1,6 @@
 /** The ticket's messages, translated when they are rendered. */
 import { textOfReply, type ApiErrorReply } from '../../../shared/api';
 import type { BrokerOrder, Instrument, SubmittedOrder } from '../../../shared/broker-records';
-import { joinSentences } from '../../../shared/coded-texts';
 import { instrumentListing } from '../../../shared/instruments';
 import type {
   ManualOrderReply,
@@ -10,7 +9,7 @@ import type {
 } from '../../../shared/manual-orders';
 import { describeLostExits, type PositionExitReply } from '../../../shared/position-exits';
 import { judgeSubmission } from '../../../shared/submitted-orders';
-import { requestErrorText } from '../../foundation/api';
+import { orderErrorText, requestErrorText } from '../../foundation/api';
 import { formatInteger } from '../../foundation/format';
 import { translateCodedText, type Translate } from '../../foundation/i18n';
 import { writeOrderId } from '../order-id';
@@ -36,14 +35,12 @@ const sideOf = ({ action }: OrderEditRequest) => (action === 'SELL' ? 'sell' : '
 
 export const failure = (write: TicketMessage['write']): TicketMessage => ({ tone: 'error', write });
 
-/** An order whose response was lost may still be open at the broker. */
-export function callFailed(error: unknown, mayBeOpen: boolean): TicketMessage {
-  return failure((t) => {
-    const fallback = t('tradingOrders.unableToRoute');
-    const reason = translateCodedText(t, requestErrorText(error, fallback));
-    return mayBeOpen ? joinSentences([reason, t('tradingOrders.mayStand')]) : reason;
+/** `isSent`: the request went out, so it may have been carried out without an answer. */
+export const orderFailed = (error: unknown, isSent: boolean): TicketMessage =>
+  failure((t) => {
+    const describe = isSent ? orderErrorText : requestErrorText;
+    return translateCodedText(t, describe(error, t('tradingOrders.unableToRoute')));
   });
-}
 
 function describeExit(order: BrokerOrder): string {
   const { role, orderType, remaining } = order;
@@ -208,7 +205,6 @@ export function judgeExit(request: ManualOrderRequest, reply: PositionExitReply)
     [
       outcome === 'notSent' && t('ORDER_NOT_SENT'),
       translateCodedText(t, textOfReply(reply)),
-      outcome === 'unknown' && t('tradingOrders.mayStand'),
       ...describeLostExits(reply).map((text) => translateCodedText(t, text)),
     ]
       .filter(Boolean)

@@ -4,7 +4,7 @@ import type { BrokerActionResult, BrokerId } from '../../../shared/broker-record
 import { orderTypeSupport, type ManualOrderRequest } from '../../../shared/manual-orders';
 import { waitsForOpen } from '../../../shared/strategy-order-rules';
 import { isSameSymbol } from '../../../shared/symbols';
-import { apiHttp, ApiRequestError, closePosition, tradingApi } from '../../foundation/api';
+import { apiHttp, closePosition, tradingApi } from '../../foundation/api';
 import { translateCodedText, useI18n } from '../../foundation/i18n';
 import { useMinuteClock } from '../../foundation/layout';
 import { createLogger } from '../../foundation/logger';
@@ -24,12 +24,12 @@ import { findPassedExits } from './passed-exits';
 import { hasSentEntry } from './signal-entry';
 import {
   accountChanged,
-  callFailed,
   exitsPassed,
   failure,
   judgeExit,
   judgeReply,
   modified,
+  orderFailed,
   withRivals,
   type TicketMessage,
 } from './ticket-messages';
@@ -109,19 +109,16 @@ export function useOrderTicket(host: OrderTicketProps) {
     }
   }, [orderToEdit, orderPrefill, symbol]);
 
-  function logFailure(error: unknown, { mayBeOpen = false } = {}): TicketMessage {
+  function logFailure(error: unknown, { isSent = false } = {}): TicketMessage {
     logger.error('Failed to submit order ticket', error);
-    return callFailed(error, mayBeOpen);
+    return orderFailed(error, isSent);
   }
+  const logSentFailure = (error: unknown) => logFailure(error, { isSent: true });
 
   function submit(request: ManualOrderRequest): Promise<TicketMessage> {
-    return tradingApi.submitManualOrder(request).then(
-      (reply) => judgeReply(request, reply),
-      (error: unknown) => {
-        const isAnswered = error instanceof ApiRequestError && error.status !== null;
-        return logFailure(error, { mayBeOpen: !isAnswered });
-      },
-    );
+    return tradingApi
+      .submitManualOrder(request)
+      .then((reply) => judgeReply(request, reply), logSentFailure);
   }
 
   /** A closing order may have failed because of exits that are open for the same shares. */
@@ -136,8 +133,7 @@ export function useOrderTicket(host: OrderTicketProps) {
       const reply = await closePosition({ ...request, account: request.account });
       return judgeExit(request, reply);
     } catch (error) {
-      const isAnswered = error instanceof ApiRequestError && error.status !== null;
-      return logFailure(error, { mayBeOpen: !isAnswered });
+      return logSentFailure(error);
     }
   }
 
@@ -177,7 +173,7 @@ export function useOrderTicket(host: OrderTicketProps) {
     const passed = findPassedExits(host.openOrders, edit, price);
     const answer = changed
       ? accountChanged(changed)
-      : await changeOrder(edit, price, figures.quantity);
+      : await changeOrder(edit, price, figures.quantity).catch(logSentFailure);
     const message =
       answer.tone === 'success' && passed.length > 0 ? exitsPassed(answer, passed) : answer;
     // Another order may have the same id in the other account.
@@ -221,7 +217,7 @@ export function useOrderTicket(host: OrderTicketProps) {
 
     setIsSending(true);
     const message = await (orderToEdit ? sendChange(orderToEdit, price) : sendNewOrder()).catch(
-      (error: unknown) => logFailure(error),
+      logFailure,
     );
     track(message.tone === 'error' ? 'error' : 'success');
     change({ message: message.tone === 'error' ? { ...message, symbol } : message });

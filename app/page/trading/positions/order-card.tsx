@@ -3,7 +3,7 @@ import { textOfReply } from '../../../shared/api';
 import type { AccountName, BrokerOrder, OrderId } from '../../../shared/broker-records';
 import type { CodedText } from '../../../shared/coded-texts';
 import { instrumentListing, instrumentName } from '../../../shared/instruments';
-import { cancelOrder, requestErrorText } from '../../foundation/api';
+import { cancelOrder, orderErrorText } from '../../foundation/api';
 import { formatMoment, formatMoney } from '../../foundation/format';
 import { BidiText, translateCodedText, useI18n } from '../../foundation/i18n';
 import { createLogger } from '../../foundation/logger';
@@ -31,7 +31,7 @@ async function tryToCancel(orderId: OrderId, account?: AccountName): Promise<Cod
     return reply.success ? null : textOfReply(reply);
   } catch (error) {
     logger.error('Failed to cancel order:', error);
-    return requestErrorText(error, '');
+    return orderErrorText(error, '');
   }
 }
 

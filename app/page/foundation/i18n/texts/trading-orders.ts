@@ -164,10 +164,6 @@ export const tradingOrdersTexts = defineTexts({
     en: 'Your {{symbol}} ({{listing}}) is another security. This order is for the US share {{symbol}} and can’t close it.',
     he: 'ה-{{symbol}} שלכם ({{listing}}) הוא נייר ערך אחר. הפקודה היא למניה האמריקאית {{symbol}}, ולא תסגור אותו.',
   },
-  'tradingOrders.mayStand': {
-    en: 'The order may have gone out all the same: check your orders before you send it again.',
-    he: 'ייתכן שהפקודה נשלחה בכל זאת: בדקו את הפקודות שלכם לפני שליחה חוזרת.',
-  },
   'tradingOrders.unableToRoute': { en: 'Unable to route order.', he: 'שליחת הפקודה נכשלה.' },
 
   'tradingOrders.side.buy': { en: 'Buy', he: 'קנייה' },

@@ -1,0 +1,78 @@
+import type { BrokerMeta } from '../../../shared/broker-records';
+import { codedText } from '../../../shared/coded-texts';
+import { AppError, errorText } from '../../../shared/errors';
+import { describeSubmission } from '../../submit-result';
+import type { BrokerAccount, SimulationBrokerConfig } from '../../types';
+import type { AccountKeeper } from './account-keeper';
+import { takeSnapshot } from './account-snapshot';
+import { submitOrder } from './new-orders';
+import { cancelOrder, modifyOrder } from './order-changes';
+import { listDailyTrades, toBrokerOrder } from './order-records';
+import { dateOf, type SimulationContext, type SimulationState } from './state';
+
+interface Surroundings {
+  settings: SimulationBrokerConfig;
+  meta: BrokerMeta;
+  storagePath: string;
+}
+
+/** Opens the account of one epoch. Each reset begins another one, whose order ids may be the same. */
+export function openSimulationAccount(
+  keeper: AccountKeeper,
+  epochId: string,
+  { settings, meta, storagePath }: Surroundings,
+): BrokerAccount {
+  type Use<Result> = (state: SimulationState, context: SimulationContext) => Result;
+  const inEpoch =
+    <Result>(use: Use<Result>): Use<Result> =>
+    (state, context) => {
+      if (state.epochId === epochId) return use(state, context);
+      throw new AppError(codedText('OTHER_ACCOUNT'), { outcome: 'notSent' });
+    };
+  /** An order that can't be saved hasn't happened. */
+  const change = <Result>(use: Use<Result>) =>
+    keeper.change(settings, inEpoch(use)).catch((error: unknown) => {
+      if (error instanceof AppError) throw error;
+      const reason = errorText(error, "The simulation can't be saved.");
+      throw new AppError(reason, { outcome: 'notSent', cause: error });
+    });
+
+  return {
+    broker: meta.broker,
+    accountKey: epochId,
+
+    read: () =>
+      keeper.read(
+        settings,
+        inEpoch((state, context) => {
+          const snapshot = takeSnapshot(state, context);
+          const trades = listDailyTrades(state, dateOf(context.time));
+          const { length: count } = snapshot.positions;
+          return {
+            account: { success: true, count, ...snapshot, epochId, storagePath, ...meta },
+            trades: { success: true, ...trades, epochId, ...meta },
+          };
+        }),
+      ),
+
+    submitOrder: (payload) =>
+      change((state, context) => {
+        const orders = submitOrder(state, payload, context).map(toBrokerOrder);
+        const submission = describeSubmission(payload, orders, meta);
+        return { ...submission, symbol: orders[0]!.symbol, epochId };
+      }),
+
+    cancelOrder: (orderId) =>
+      change((state, { time }) => {
+        cancelOrder(state, String(orderId), time);
+        return { success: true, message: `Order ${orderId} cancelled.`, orderId, ...meta };
+      }),
+
+    modifyOrder: (orderId, terms) =>
+      change((state, context) => {
+        const order = toBrokerOrder(modifyOrder(state, String(orderId), terms, context));
+        const message = `Order ${orderId} modified.`;
+        return { success: true, message, order, orders: [order], ...meta };
+      }),
+  };
+}
