@@ -42,6 +42,7 @@ def read_arguments() -> argparse.Namespace:
     parser.add_argument("--start-time", help="HH:MM:SS, Eastern Time")
     parser.add_argument("--end-time", help="HH:MM:SS, Eastern Time")
     parser.add_argument("--extended-hours", action="store_true")
+    parser.add_argument("--check-only", action="store_true", help="only load the strategy")
     parser.add_argument("--max-bars", default=0, type=float, help="test only the newest bars")
     arguments = parse_arguments(parser)
     if not isinstance(arguments.params, dict):
@@ -86,6 +87,8 @@ def run_backtest() -> Dict[str, Any]:
     schedule = Schedule(arguments.symbol, arguments.bar_size, arguments.params)
     # First, so that code that doesn't parse fails without waiting for bars.
     strategy = Strategy(arguments.strategy, arguments.params, schedule)
+    if arguments.check_only:
+        return {}
     bars, warnings = fetch_bars(arguments)
     if 1 <= arguments.max_bars < len(bars):
         kept = int(arguments.max_bars)
@@ -99,6 +102,7 @@ def run_backtest() -> Dict[str, Any]:
         "summary": summarize(result, schedule, bars, position_notional(arguments.params)),
         "trades": result.trades,
         "problems": result.problems,
+        "output": result.output,
         "warnings": warnings,
     }
 

@@ -257,6 +257,23 @@ def evaluate(bars, position, params):
   expect(result).toMatchObject({ trades: [{ entryPrice: 100, quantity: 100, pnl: 200 }] });
 });
 
+test('a backtest shows the newest lines of print and debug', async () => {
+  const code = `
+def evaluate(bars, position, params):
+    print("bar", len(bars), end=" ")
+    print("closed")
+    return {"debug": {"close": bars[-1]["close"], "rsi": None}}`;
+  const { output } = await backtest(
+    code,
+    Array.from({ length: 60 }, () => at(100)),
+  );
+  expect(output).toHaveLength(100);
+  expect(output.slice(-2)).toEqual([
+    '2026-03-02 10:29  bar 60 closed',
+    '2026-03-02 10:29  close=100 rsi=None',
+  ]);
+});
+
 test.each([
   ['x = 1', 'must define evaluate'],
   ['def evaluate(*_):\n  1 / 0', 'ZeroDivisionError: division by zero (line 2)'],

@@ -89,20 +89,33 @@ export function backtestSavedStrategy(
   return runBacktestScript(args, signal);
 }
 
-/** Tests code without saving it: the agents' loop for tuning. */
-export async function backtestPostedCode(
-  request: Request,
+async function runWithCodeFile(
+  code: unknown,
+  buildArgs: (file: string) => string[],
   signal?: AbortSignal,
 ): Promise<BacktestResult> {
-  const { code } = request;
   if (typeof code !== 'string' || !code.trim()) throw new InvalidInputError('code is required.');
   const folder = await mkdtemp(path.join(tmpdir(), 'py-strategy-adhoc-'));
   try {
     const file = path.join(folder, 'strategy.py');
     await writeFile(file, code);
-    return await runBacktestScript(buildBacktestArgs(file, request), signal);
+    return await runBacktestScript(buildArgs(file), signal);
   } finally {
     // A leftover temporary folder is no reason to lose the result.
     await rm(folder, { recursive: true, force: true }).catch(() => undefined);
   }
+}
+
+/** Tests code without saving it: the agents' loop for tuning. */
+export const backtestPostedCode = (
+  request: Request,
+  signal?: AbortSignal,
+): Promise<BacktestResult> =>
+  runWithCodeFile(request.code, (file) => buildBacktestArgs(file, request), signal);
+
+/** Throws what is wrong with code that the lab couldn't load. */
+export async function assertStrategyLoads(code: string): Promise<void> {
+  const buildArgs = (file: string) => ['--strategy', file, '--check-only'];
+  const { ok, error } = await runWithCodeFile(code, buildArgs);
+  if (ok === false) throw new InvalidInputError(readText(error));
 }

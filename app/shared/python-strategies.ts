@@ -196,7 +196,9 @@ export interface BacktestReply {
   trades: BacktestTrade[];
   /** What the strategy's decisions got wrong, such as a stop on the wrong side of the price. */
   problems: string[];
-  range: { start: string };
+  range: { start: string; bars: number };
+  /** The newest lines that the strategy has printed, and the `debug` values of its decisions. */
+  output: string[];
   warnings: string[];
 }
 

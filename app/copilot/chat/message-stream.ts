@@ -112,7 +112,7 @@ export function streamCopilotMessage(
     // The agent may have finished just as the user pressed Stop.
     stream.signal.throwIfAborted();
     const { toolCalls } = answer;
-    const results = dispatchWatchlistCopilotToolCalls({ toolCalls, context, generatedAt });
+    const results = await dispatchWatchlistCopilotToolCalls({ toolCalls, context, generatedAt });
     return { ...answer, ...results, toolResults: [...results.toolResults, ...failures] };
   }
 

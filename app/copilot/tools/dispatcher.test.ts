@@ -1,10 +1,14 @@
+import { readFileSync } from 'node:fs';
+import path from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { listDeployments, setDeployment } from '../../python_strategy_lab';
+import type { StrategyLabResult } from '../../shared/copilot-messages';
 import type { CopilotToolName } from '../turns';
 import { dispatchWatchlistCopilotToolCalls } from './dispatcher';
 
-await vi.hoisted(() => import('../../../tests/helpers/own-data-root'));
+const { dataRoot } = await vi.hoisted(() => import('../../../tests/helpers/own-data-root'));
 
+const code = 'def evaluate(*_): pass';
 const generatedAt = '2026-03-02T15:00:00.000Z';
 const selected = { selectedSymbol: 'soxl', chart: { barSize: '5 mins' } };
 
@@ -25,19 +29,19 @@ const alert = {
   code: 'exports.evaluate = () => ({});',
   readyToConfirm: true,
 };
-const draftAlert = (changes: object) =>
-  dispatch([['create_informational_alert_draft', { ...alert, ...changes }]]).alertDraft;
+const draftAlert = async (changes: object) =>
+  (await dispatch([['create_informational_alert_draft', { ...alert, ...changes }]])).alertDraft;
 
-test('alert drafts default to the chart on screen, and drop conditions on the symbol', () => {
+test('alert drafts default to the chart on screen, and drop conditions on the symbol', async () => {
   const requiredConditions = ['The selected symbol must be SOXL', ' 1m close above 10 '];
-  expect(draftAlert({ requiredConditions, title: 't'.repeat(200) })).toMatchObject({
+  expect(await draftAlert({ requiredConditions, title: 't'.repeat(200) })).toMatchObject({
     symbol: 'SOXL',
     title: 't'.repeat(120),
     timeframe: '5 mins',
     requiredConditions: ['1m close above 10'],
     readyToConfirm: true,
   });
-  expect(draftAlert({ title: ' ' })).toMatchObject({
+  expect(await draftAlert({ title: ' ' })).toMatchObject({
     title: 'SOXL Copilot Alert',
     readyToConfirm: false,
   });
@@ -51,8 +55,8 @@ test.each([
   [' 2026-03-06T16:00:00-05:00 ', '2026-03-06T16:00:00-05:00'],
   ['tomorrow', null],
   ['March 6', null],
-])('the alert expiry %j becomes %s', (expiresAt, expected) => {
-  expect(draftAlert({ expiresAt })?.expiresAt).toBe(expected);
+])('the alert expiry %j becomes %s', async (expiresAt, expected) => {
+  expect((await draftAlert({ expiresAt }))?.expiresAt).toBe(expected);
 });
 
 const row = { symbol: 'aapl', quantity: '10', averageCost: null, price: 12.5 };
@@ -77,16 +81,16 @@ test.each<[...Call, string]>([
     { portfolioCashDraft: { cashBalance: 0, readyToConfirm: false } },
     'ready',
   ],
-])('%s with %j returns the status %s', (name, args, status) => {
-  expect(dispatch([[name, args]]).toolResults[0]?.status).toBe(status);
+])('%s with %j returns the status %s', async (name, args, status) => {
+  expect((await dispatch([[name, args]])).toolResults[0]?.status).toBe(status);
 });
 
 test.each([
   [{ timeframe: '1 Week' }, 'SOXL 5D'],
   [{ timeframe: '1 min', symbol: 'brk.b' }, 'BRK.B 1M'],
   [{ timeframe: null, period: 'ytd' }, 'SOXL YTD'],
-])('render_chart with %j is labeled %s', (args, label) => {
-  expect(dispatch([['render_chart', args]]).chartRequest?.label).toBe(label);
+])('render_chart with %j is labeled %s', async (args, label) => {
+  expect((await dispatch([['render_chart', args]])).chartRequest?.label).toBe(label);
 });
 
 test.each<[...Call, string]>([
@@ -98,13 +102,13 @@ test.each<[...Call, string]>([
   ['set_simulation_cash', { portfolioCashDraft: 5 }, 'Cash draft arguments were not usable.'],
   ['render_chart', {}, 'Chart request is missing a symbol.'],
   ['create_strategy_draft', { code: ' ' }, 'Strategy draft code is required.'],
-  ['create_strategy_draft', { code: 'x', id: '../x' }, 'Invalid strategy id "../x".'],
+  ['create_strategy_draft', { code, id: '../x' }, 'Invalid strategy id "../x".'],
   ['deploy_strategy', {}, 'Strategy id is required to deploy.'],
   ['deploy_strategy', { id: 'none' }, 'Strategy not found.'],
   ['undeploy_strategy', {}, 'Strategy id is required to stop deployment.'],
   ['undeploy_strategy', { strategyId: 'none' }, 'Strategy was not found.'],
-])('%s with %j fails: %s', (name, args, error) => {
-  expect(dispatch([[name, args]], {})).toMatchObject({
+])('%s with %j fails: %s', async (name, args, error) => {
+  expect(await dispatch([[name, args]], {})).toMatchObject({
     portfolioIntent: 'question',
     toolResults: [
       { status: 'failed', artifact: null, error: expect.stringContaining(error) as string },
@@ -112,8 +116,8 @@ test.each<[...Call, string]>([
   });
 });
 
-test('a failed call keeps earlier results, and later calls still run', () => {
-  const result = dispatch([
+test('a failed call keeps earlier results, and later calls still run', async () => {
+  const result = await dispatch([
     ['create_informational_alert_draft', alert],
     ['create_informational_alert_draft', { ...alert, title: 'Bad', code: 'fetch("x")' }],
     ['draft_simulation_portfolio_import', { positions: [row] }],
@@ -132,44 +136,65 @@ test('a failed call keeps earlier results, and later calls still run', () => {
   });
 });
 
-test('create_strategy_draft saves a revision beside the old strategy, under a name of its own', () => {
-  const save = (strategyName: string, args: object = {}) => {
-    const call: Call = ['create_strategy_draft', { strategyName, code: 'x', ...args }];
-    const { id, name, symbol } = dispatch([call]).strategyLabResult!.strategy;
-    return `${id}: ${name}, ${symbol}`;
-  };
-  expect([
-    save('Gap Fade'),
-    save('gap fade'),
-    save('Gap Fade (2)'),
-    save('Gap Fade', { symbol: 'NVDA' }),
-    save('', { id: 'gap-fade-4' }),
-    save('Gap Fade', { id: 'own-id' }),
-  ]).toEqual([
+test('create_strategy_draft saves a revision beside the old strategy, under a name of its own', async () => {
+  const drafts: [name: string, args?: object][] = [
+    ['Gap Fade'],
+    ['gap fade'],
+    ['Gap Fade (2)'],
+    ['Gap Fade', { symbol: 'NVDA' }],
+    ['', { id: 'gap-fade-4' }],
+    ['Gap Fade', { id: 'own-id' }],
+    // Hebrew letters are no part of an id, so different names can share one.
+    ['פריצה SOXL'],
+    ['היפוך SOXL'],
+  ];
+  const { toolResults } = await dispatch(
+    drafts.map(([strategyName, args]) => [
+      'create_strategy_draft',
+      { strategyName, code, ...args },
+    ]),
+  );
+  const saved = toolResults.map(({ artifact }) => {
+    const { strategy } = (artifact as { result: StrategyLabResult }).result;
+    return `${strategy.id}: ${strategy.name}, ${strategy.symbol}`;
+  });
+  expect(saved).toEqual([
     'gap-fade: Gap Fade, SOXL',
     'gap-fade-2: gap fade (2), SOXL',
     'gap-fade-3: Gap Fade (3), SOXL',
     'gap-fade-4: Gap Fade, NVDA',
     'gap-fade-2-2: Gap Fade (2), NVDA',
     'own-id: Gap Fade (4), SOXL',
-  ]);
-  // Hebrew letters are no part of an id, so different names can share one.
-  expect([save('פריצה SOXL'), save('היפוך SOXL')]).toEqual([
     'soxl: פריצה SOXL, SOXL',
     'soxl-2: היפוך SOXL, SOXL',
   ]);
 });
 
-test('create_strategy_draft rejects CL=F instead of using the symbol on screen', () => {
-  const { toolResults } = dispatch([['create_strategy_draft', { code: 'x', symbol: 'CL=F' }]]);
+test.each([
+  ['```python\ndef evaluate(*_): pass\n```', 'def evaluate(*_): pass\n'],
+  ['def evaluate(*_)\n  pass', /SyntaxError: .*line 1/],
+  ['import pandas_', /No module named 'pandas_'.* standard library/],
+])('create_strategy_draft checks the code %j as the lab does', async (given, expected) => {
+  const draft = { strategyName: 'Checked', code: given };
+  const { toolResults, strategyLabResult } = await dispatch([['create_strategy_draft', draft]]);
+  if (typeof expected === 'string') {
+    const folder = path.join(dataRoot, 'data/python_strategies', strategyLabResult!.strategy.id);
+    expect(readFileSync(path.join(folder, 'strategy.py'), 'utf8')).toBe(expected);
+  } else {
+    expect(toolResults).toMatchObject([{ error: expect.stringMatching(expected) as string }]);
+  }
+});
+
+test('create_strategy_draft rejects CL=F instead of using the symbol on screen', async () => {
+  const { toolResults } = await dispatch([['create_strategy_draft', { code, symbol: 'CL=F' }]]);
   expect(toolResults).toMatchObject([{ status: 'failed', error: '"CL=F" is not a symbol.' }]);
 });
 
-test('proposes to start the draft of the same turn, and changes no deployment itself', () => {
-  const draft = { strategyName: 'Dip', code: 'x', paramsJson: '{"length": 3}' };
-  dispatch([['create_strategy_draft', draft]]);
+test('proposes to start the draft of the same turn, and changes no deployment itself', async () => {
+  const draft = { strategyName: 'Dip', code, paramsJson: '{"length": 3}' };
+  await dispatch([['create_strategy_draft', draft]]);
   setDeployment('dip', {});
-  const { toolResults } = dispatch([
+  const { toolResults } = await dispatch([
     ['create_strategy_draft', draft],
     ['undeploy_strategy', { strategyId: 'dip' }],
     ['deploy_strategy', { strategyId: 'dip', evaluateEverySecs: 0, sessionStart: '04:00' }],
@@ -187,7 +212,7 @@ test('proposes to start the draft of the same turn, and changes no deployment it
     },
   ]);
   expect(listDeployments().map(({ id }) => id)).toEqual(['dip']);
-  expect(dispatch([['undeploy_strategy', { id: 'dip-2' }]]).toolResults).toMatchObject([
+  expect((await dispatch([['undeploy_strategy', { id: 'dip-2' }]])).toolResults).toMatchObject([
     { status: 'failed', error: '"Dip (2)" isn\'t running.' },
   ]);
   expect(() => setDeployment('dip-2', {})).toThrow(
@@ -200,8 +225,10 @@ test.each([
   ['', 'BTC-USD'],
   ['ETH', 'ETH'],
   ['GOLD', 'GOLD'],
-])('with BTC-USD on screen, the symbol %j means %s', (symbol, expected) => {
+])('with BTC-USD on screen, the symbol %j means %s', async (symbol, expected) => {
   const watchlist = [{ symbol: 'ETH-USD' }, { symbol: 'ETH' }, { symbol: 'BTC-USD' }];
   const context = { selectedSymbol: 'BTC-USD', watchlist };
-  expect(dispatch([['render_chart', { symbol }]], context).chartRequest?.symbol).toBe(expected);
+  expect((await dispatch([['render_chart', { symbol }]], context)).chartRequest?.symbol).toBe(
+    expected,
+  );
 });

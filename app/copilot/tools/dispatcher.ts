@@ -57,7 +57,9 @@ const offerRun = (draft: StrategyRunDraft): ToolOutcome => ({
   fields: {},
 });
 
-const tools: Record<CopilotToolName, (args: ToolArguments, turn: Turn) => ToolOutcome> = {
+type Tool = (args: ToolArguments, turn: Turn) => ToolOutcome | Promise<ToolOutcome>;
+
+const tools: Record<CopilotToolName, Tool> = {
   create_informational_alert_draft(args, { context }) {
     const draft =
       normalizeWatchlistCopilotAlertDraft(args['alertDraft'] || args, context) ??
@@ -98,8 +100,8 @@ const tools: Record<CopilotToolName, (args: ToolArguments, turn: Turn) => ToolOu
       fields: { chartRequest: request },
     };
   },
-  create_strategy_draft(args, { context, generatedAt, draftIds }) {
-    const strategy = createStrategyDraft(args, context, draftIds);
+  async create_strategy_draft(args, { context, generatedAt, draftIds }) {
+    const strategy = await createStrategyDraft(args, context, draftIds);
     const result = { change: 'created', detectedAt: generatedAt, strategy } as const;
     return {
       status: 'ready',
@@ -111,11 +113,11 @@ const tools: Record<CopilotToolName, (args: ToolArguments, turn: Turn) => ToolOu
   undeploy_strategy: (args) => offerRun(proposeStop(args)),
 };
 
-/** Runs the calls in order, synchronously. Continues after a failed call. */
-export function dispatchWatchlistCopilotToolCalls({
+/** Runs the calls one after the other. Continues after a failed one. */
+export async function dispatchWatchlistCopilotToolCalls({
   toolCalls,
   ...request
-}: Omit<Turn, 'draftIds'> & { toolCalls: KnownToolCall[] }): CopilotToolDispatchResult {
+}: Omit<Turn, 'draftIds'> & { toolCalls: KnownToolCall[] }): Promise<CopilotToolDispatchResult> {
   const turn: Turn = { ...request, draftIds: new Map() };
   const result: CopilotToolDispatchResult = {
     toolResults: [],
@@ -129,7 +131,7 @@ export function dispatchWatchlistCopilotToolCalls({
   };
   for (const { id: toolCallId, name, arguments: args } of toolCalls) {
     try {
-      const { fields, ...outcome } = tools[name](args, turn);
+      const { fields, ...outcome } = await tools[name](args, turn);
       Object.assign(result, fields);
       result.toolResults.push({ toolCallId, name, ...outcome });
     } catch (cause) {

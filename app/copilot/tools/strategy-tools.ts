@@ -3,6 +3,7 @@
  * never change a saved strategy, and throw on failure.
  */
 import {
+  assertStrategyLoads,
   listDeployments,
   listPythonStrategies,
   nameRevision,
@@ -32,15 +33,22 @@ function findFreeId(id: string, existing: PythonStrategyMeta[]): string {
 /** Maps the ids that the agent expects to the actual ids of this turn's drafts. */
 export type DraftIds = Map<string, string>;
 
-/** Saves a new strategy. A revision of a saved one gets its name with a number. */
-export function createStrategyDraft(
+/** Agents often put code into a Markdown block. */
+const withoutFence = (code: string) => /^```\w*\n(.*)```$/s.exec(code)?.[1] ?? code;
+
+/**
+ * Saves a new strategy, if the lab can load its code. A revision of a saved one gets its name with a
+ * number.
+ */
+export async function createStrategyDraft(
   args: ToolArguments,
   context: CopilotContext,
   draftIds: DraftIds,
-): PythonStrategyMeta {
-  const existing = listPythonStrategies();
-  const code = firstText(args['code']);
+): Promise<PythonStrategyMeta> {
+  const code = withoutFence(firstText(args['code']));
   if (!code) throw new InvalidInputError('Strategy draft code is required.');
+  await assertStrategyLoads(code);
+  const existing = listPythonStrategies();
   const { params, paramsJson, strategyName, title } = args;
   const requestedId = readText(args['id']);
   const revised = existing.find(({ id }) => id === requestedId);

@@ -4,11 +4,13 @@ from __future__ import annotations
 
 import math
 import time
+from contextlib import redirect_stdout
 from typing import Dict, List, NamedTuple, Optional, Set, Tuple
 
 from ..eastern_time import eastern_clock
 from .bar_list import MAX_BARS
 from .decisions import Decision, Problem, Record, to_number
+from .output import Output
 from .reply import LabError
 from .schedule import Schedule, bar_instant
 from .strategy import Strategy
@@ -192,6 +194,7 @@ class Replay(NamedTuple):
     # The largest fall of the account, with open positions valued at the close of each bar.
     max_drawdown: float
     problems: List[str]
+    output: List[str]
 
 
 def replay(
@@ -199,6 +202,7 @@ def replay(
 ) -> Replay:
     account = _Account(params)
     problems = _Problems()
+    output = Output(bars[0]["date"])
     peak = drawdown = 0.0
     waiting: Optional[Tuple[Decision, Record]] = None
     pace = _Pace(len(bars))
@@ -214,7 +218,10 @@ def replay(
             price, reason = level_reached
             account.close((bar["date"], price), reason)
         else:
-            decision, problem = strategy.decide(account.snapshot(bar_count))
+            output.bar_date = bar["date"]
+            with redirect_stdout(output):
+                decision, problem = strategy.decide(account.snapshot(bar_count))
+            output.add_debug(decision.debug)
             if schedule.decides_on(bar):
                 problems.add(problem, bar)
                 if schedule.fills_at_next_open:
@@ -227,4 +234,4 @@ def replay(
         pace.check(done)
     if account.position["side"] != "flat":
         account.close((bars[-1]["date"], bars[-1]["close"]), "end_of_data")
-    return Replay(account.trades, drawdown, problems.list())
+    return Replay(account.trades, drawdown, problems.list(), output.lines())

@@ -56,4 +56,8 @@ class Strategy:
         """Returns Python's error message and the last strategy line that ran."""
         frames = traceback.extract_tb(error.__traceback__)
         lines = [frame.lineno for frame in frames if frame.filename == self._path]
-        return f"{type(error).__name__}: {error}" + (f" (line {lines[-1]})" if lines else "")
+        hint = ""
+        if isinstance(error, ModuleNotFoundError):
+            hint = ". Only Python's standard library is sure to be there"
+        line = f" (line {lines[-1]})" if lines else ""
+        return f"{type(error).__name__}: {error}{line}{hint}"

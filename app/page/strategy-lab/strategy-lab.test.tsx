@@ -167,10 +167,28 @@ describe('lab window', () => {
     expect(posted['/']).toBeUndefined();
 
     const summary = { totalPnl: 0, trades: 0, wins: 0, winRate: 0, maxDrawdown: 0 };
+    replies[`POST ${path}/backtest`] = { summary, range: { start: '2024-05-03', bars: 63 } };
+    await button('3M').click();
+    await button('Run').click();
+    await expect.element(page.getByText('which has 63 bars. If the strategy needs')).toBeVisible();
     replies[`POST ${path}/backtest`] = { summary, problems: ['Unknown action "buy"'] };
     await button('Run').click();
     await expect.element(page.getByText('Unknown action "buy"')).toBeVisible();
     await expect.element(page.getByText('The strategy has mistakes.')).toBeVisible();
+  });
+
+  it('ends a backtest with the window', async () => {
+    await openDetail();
+    let signal: AbortSignal | null | undefined;
+    vi.stubGlobal('fetch', (_: string, request: RequestInit) => {
+      signal = request.signal;
+      return new Promise(() => {});
+    });
+    await button('Run').click();
+    await expect.element(button('Testing…')).toBeVisible();
+    expect(signal?.aborted).toBe(false);
+    show(<StrategyLabModal open={false} onClose={() => {}} defaultSymbol="" />);
+    await expect.poll(() => signal?.aborted).toBe(true);
   });
 
   it('scrolls a failed activation’s error into view', async () => {

@@ -67,8 +67,9 @@ export function postStrategyRunOnce(id: string): Promise<RunOnceReply> {
 export function postStrategyBacktest(
   id: string,
   request: BacktestRequest = {},
+  signal?: AbortSignal,
 ): Promise<BacktestReply> {
-  return apiHttp.post(`${pathOf(id)}/backtest`, request);
+  return apiHttp.post(`${pathOf(id)}/backtest`, request, { signal });
 }
 
 export async function fetchStrategyActivity(id: string): Promise<string> {

@@ -33,11 +33,17 @@ export function BacktestPanel({ strategy, run, onStart, onFinish }: BacktestPane
     if (run && runCount > 0) results.current?.scrollIntoView({ block: 'nearest' });
   }, [run, runCount]);
 
+  // A run ends with the window, where alone its result would be seen.
+  const running = useRef<AbortController>(null);
+  useEffect(() => () => running.current?.abort(), []);
+
   async function start(): Promise<void> {
     setIsRunning(true);
     setRunCount(runCount + 1);
     onStart();
-    onFinish(await runStrategyBacktest(strategy, period, notionalText));
+    running.current = new AbortController();
+    const { signal } = running.current;
+    onFinish(await runStrategyBacktest(strategy, period, notionalText, signal));
     setIsRunning(false);
   }
 

@@ -5,8 +5,10 @@ import { formatPercent, formatSignedPercent } from '../../foundation/format';
 import { BidiText, useI18n, type Translate } from '../../foundation/i18n';
 import { classNames } from '../../foundation/ui';
 import { ErrorBox } from '../common/error-box';
+import { LogBox } from '../common/log-box';
 import { formatSignedUsd, formatUsd, pnlColors, toneOfPnl } from '../common/money';
 import { StatCell } from '../common/stat-cell';
+import { backtestWindows } from './date-window';
 import { buildBacktestEquityCurve } from './equity-curve';
 import { EquityCurveChart } from './equity-curve-chart';
 import type { BacktestRunRecord } from './run-backtest';
@@ -16,11 +18,14 @@ type Summary = BacktestReply['summary'];
 
 function backtestVerdict(
   { totalPnl, trades, winRate }: Summary,
-  hasMistakes: boolean,
+  { period, result }: BacktestRunRecord,
   t: Translate,
 ): string {
   if (trades === 0) {
-    return t(`strategyLab.backtest.${hasMistakes ? 'verdictMistakes' : 'verdictNoTrades'}`);
+    if (result?.problems?.length) return t('strategyLab.backtest.verdictMistakes');
+    const isLongest = period === backtestWindows.at(-1);
+    const key = isLongest ? 'verdictNoTradesInLongest' : 'verdictNoTrades';
+    return t(`strategyLab.backtest.${key}`, { bars: result?.range?.bars ?? 0 });
   }
   const figures = { pnl: formatUsd(totalPnl), trades, winRate: winRate.toFixed(0) };
   return t(`strategyLab.backtest.verdict${totalPnl >= 0 ? 'Profit' : 'Loss'}`, figures);
@@ -41,8 +46,9 @@ function Mistakes({ problems }: { problems: string[] }) {
   );
 }
 
-function SummaryFigures({ summary, problems }: { summary: Summary; problems: string[] }) {
+function SummaryFigures({ summary, run }: { summary: Summary; run: BacktestRunRecord }) {
   const { t } = useI18n();
+  const problems = run.result?.problems ?? [];
   const { positionNotional, avgQuantity, totalPnl, wins, trades, winRate, maxDrawdown } = summary;
   const tone = toneOfPnl(totalPnl);
   return (
@@ -51,7 +57,7 @@ function SummaryFigures({ summary, problems }: { summary: Summary; problems: str
         as="p"
         className={classNames('text-lg font-semibold', trades > 0 && pnlColors[tone])}
       >
-        {backtestVerdict(summary, problems.length > 0, t)}
+        {backtestVerdict(summary, run, t)}
       </BidiText>
       {problems.length > 0 && <Mistakes problems={problems} />}
       <dl className="grid grid-cols-3 gap-2 lg:grid-cols-5">
@@ -106,7 +112,7 @@ export function BacktestResults({ run, defaultNotional, tradesKey }: BacktestRes
       )}
       {result?.summary && (
         <>
-          <SummaryFigures summary={result.summary} problems={result.problems ?? []} />
+          <SummaryFigures summary={result.summary} run={run} />
           {curve && (
             <div className="flex flex-col gap-1 rounded-md border border-line p-3">
               <h5 className="font-medium">{t('strategyLab.backtest.equityTitle')}</h5>
@@ -116,6 +122,12 @@ export function BacktestResults({ run, defaultNotional, tradesKey }: BacktestRes
           )}
           {result.trades && result.trades.length > 0 && (
             <TradesTable key={tradesKey} trades={result.trades} />
+          )}
+          {result.output && result.output.length > 0 && (
+            <div className="flex flex-col gap-1">
+              <h5 className="font-medium">{t('strategyLab.backtest.output')}</h5>
+              <LogBox label={t('strategyLab.backtest.output')} text={result.output.join('\n')} />
+            </div>
           )}
           <p className="text-xs text-muted">{t('strategyLab.backtest.hypothetical')}</p>
         </>

@@ -19,28 +19,31 @@ export async function runStrategyBacktest(
   strategy: PythonStrategyMeta,
   period: BacktestWindow,
   notionalText: string,
+  signal: AbortSignal,
 ): Promise<BacktestRunRecord> {
   const dates = backtestDateWindow(period);
   const typed = Number(notionalText);
   const notional = Number.isFinite(typed) && typed > 0 ? typed : defaultBacktestNotional(strategy);
   const { sessionStart, sessionEnd } = sessionOrDefault(strategy);
   try {
-    const result = await postStrategyBacktest(strategy.id, {
+    const params = {
+      ...strategy.params,
+      // The session from the activation form, since a starter's default hours don't suit crypto
+      // pairs.
+      ...(isCryptoPair(strategy.symbol ?? '') && {
+        session_start: sessionStart,
+        session_end: sessionEnd,
+      }),
+      position_notional: notional,
+    };
+    const request = {
       symbol: strategy.symbol ?? undefined,
       barSize: strategy.barSize,
       ...dates,
       extendedHours: sessionNeedsExtendedHours(sessionStart, sessionEnd),
-      params: {
-        ...strategy.params,
-        // The session from the activation form, since a starter's default hours don't suit crypto
-        // pairs.
-        ...(isCryptoPair(strategy.symbol ?? '') && {
-          session_start: sessionStart,
-          session_end: sessionEnd,
-        }),
-        position_notional: notional,
-      },
-    });
+      params,
+    };
+    const result = await postStrategyBacktest(strategy.id, request, signal);
     return { period, ...dates, result };
   } catch (error) {
     return { period, ...dates, error: requestErrorMessage(error, 'failed') };

@@ -1,6 +1,7 @@
-import { useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { useEffect, useState } from 'react';
 import { fetchStrategyActivity } from '../../foundation/api';
 import { useI18n } from '../../foundation/i18n';
+import { LogBox } from './log-box';
 
 interface ActivityLogProps {
   strategyId: string;
@@ -29,25 +30,11 @@ export function ActivityLog({ strategyId, pollMs, reloadKey }: ActivityLogProps)
     };
   }, [strategyId, pollMs, reloadKey]);
 
-  // Scrolls to the newest line, unless the user has scrolled up.
-  const box = useRef<HTMLPreElement>(null);
-  const isAtEnd = useRef(true);
-  useLayoutEffect(() => {
-    if (isAtEnd.current) box.current?.scrollTo({ top: box.current.scrollHeight });
-  }, [text]);
-
   return (
-    <pre
-      ref={box}
-      role="log"
-      aria-label={t('strategyLab.log')}
-      dir={text ? 'ltr' : undefined}
-      onScroll={({ currentTarget: { scrollHeight, scrollTop, clientHeight } }) => {
-        isAtEnd.current = scrollHeight - scrollTop - clientHeight < 4;
-      }}
-      className="max-h-40 overflow-y-auto rounded-sm border border-line bg-page px-3 py-2 font-mono text-xs break-words whitespace-pre-wrap text-soft"
-    >
-      {text === null ? t('strategyLab.logLoading') : text || t('strategyLab.logEmpty')}
-    </pre>
+    <LogBox
+      label={t('strategyLab.log')}
+      text={text}
+      placeholder={t(text === null ? 'strategyLab.logLoading' : 'strategyLab.logEmpty')}
+    />
   );
 }

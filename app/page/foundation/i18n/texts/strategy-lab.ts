@@ -79,8 +79,8 @@ export const strategyLabTexts = defineTexts({
   'strategyLab.backtest.window': { en: 'Window', he: 'תקופה' },
   'strategyLab.backtest.notional': { en: 'Per trade', he: 'לעסקה' },
   'strategyLab.backtest.sizeHint': {
-    en: 'The amount counts in this test only: live signals use the strategy’s own, {{amount}}, which the copilot can change. Fees and slippage aren’t counted.',
-    he: 'הסכום תקף לבדיקה הזו בלבד: איתותים בזמן אמת משתמשים בסכום של האסטרטגיה עצמה, {{amount}}, שה-Copilot יכול לשנות. עמלות והחלקה במחיר לא נכללות.',
+    en: 'The amount counts in this test only: live signals use the strategy’s own, {{amount}}, which the copilot can change. Each buys whole shares or coins, at least one, whatever it costs. Fees and slippage aren’t counted.',
+    he: 'הסכום תקף לבדיקה הזו בלבד: איתותים בזמן אמת משתמשים בסכום של האסטרטגיה עצמה, {{amount}}, שה-Copilot יכול לשנות. בכל עסקה נקנות מניות או מטבעות שלמים, לפחות אחד, בכל מחיר. עמלות והחלקה במחיר לא נכללות.',
   },
   'strategyLab.backtest.noSummary': {
     en: 'Backtest finished without summary stats.',
@@ -103,8 +103,12 @@ export const strategyLabTexts = defineTexts({
     he: 'הייתה מפסידה {{pnl}} ב-{{trades}} {{trades|עסקה|עסקאות}} ({{winRate}}% הצלחה)',
   },
   'strategyLab.backtest.verdictNoTrades': {
-    en: 'No trades in this window — try a longer period.',
-    he: 'אין עסקאות בתקופה הזו — נסו תקופה ארוכה יותר.',
+    en: 'No trades in this window, which has {{bars}} {{bars|bar|bars}} — try a longer period.',
+    he: 'אין עסקאות בתקופה הזו, שיש בה {{bars}} {{bars|נר|נרות}} — נסו תקופה ארוכה יותר.',
+  },
+  'strategyLab.backtest.verdictNoTradesInLongest': {
+    en: 'No trades in this window, which has {{bars}} {{bars|bar|bars}}. If the strategy needs more, as for a long average, ask the copilot for a longer test.',
+    he: 'אין עסקאות בתקופה הזו, שיש בה {{bars}} {{bars|נר|נרות}}. אם האסטרטגיה צריכה יותר, למשל לממוצע ארוך, בקשו מה-Copilot בדיקה ארוכה יותר.',
   },
   'strategyLab.backtest.verdictMistakes': {
     en: 'No trades in this window. The strategy has mistakes.',
@@ -113,6 +117,10 @@ export const strategyLabTexts = defineTexts({
   'strategyLab.backtest.mistakes': {
     en: 'Mistakes in the strategy’s decisions',
     he: 'טעויות בהחלטות של האסטרטגיה',
+  },
+  'strategyLab.backtest.output': {
+    en: 'Output of the strategy: the newest lines of print and debug',
+    he: 'הפלט של האסטרטגיה: השורות האחרונות של print ו-debug',
   },
   'strategyLab.backtest.equityTitle': {
     en: 'Account value over the test',
