@@ -79,8 +79,8 @@ export const strategyLabTexts = defineTexts({
   'strategyLab.backtest.window': { en: 'Window', he: 'תקופה' },
   'strategyLab.backtest.notional': { en: 'Per trade', he: 'לעסקה' },
   'strategyLab.backtest.sizeHint': {
-    en: 'The amount counts in this test only: live signals use the strategy’s own, {{amount}}, which the copilot can change. Each buys whole shares or coins, at least one, whatever it costs. Fees and slippage aren’t counted.',
-    he: 'הסכום תקף לבדיקה הזו בלבד: איתותים בזמן אמת משתמשים בסכום של האסטרטגיה עצמה, {{amount}}, שה-Copilot יכול לשנות. בכל עסקה נקנות מניות או מטבעות שלמים, לפחות אחד, בכל מחיר. עמלות והחלקה במחיר לא נכללות.',
+    en: 'The amount counts in this test only: live signals use the strategy’s own, {{amount}}, which the copilot can change. A trade is for whole shares or coins, at least one, whatever that costs. Fees and slippage aren’t counted.',
+    he: 'הסכום תקף לבדיקה הזו בלבד: איתותים בזמן אמת משתמשים בסכום של האסטרטגיה עצמה, {{amount}}, שה-Copilot יכול לשנות. כל עסקה היא של מניות או מטבעות שלמים, לפחות אחד, בכל מחיר. עמלות והחלקה במחיר לא נכללות.',
   },
   'strategyLab.backtest.noSummary': {
     en: 'Backtest finished without summary stats.',
