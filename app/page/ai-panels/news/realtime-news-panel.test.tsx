@@ -22,7 +22,6 @@ const show = (props: Props = {}) =>
     <RealtimeNewsPanel
       loading={false}
       refreshing={false}
-      error={null}
       errorCode={null}
       brief={null}
       setupBusy={false}
@@ -86,10 +85,13 @@ it.each<[string, Props, boolean]>([
 ])(
   'shows the available headlines, the setup if needed, and the error: %s',
   async (_, props, isSetup) => {
-    await open({ error: 'It failed.', ...props });
+    await open({ errorCode: 'x_login_failed', ...props });
     expect(page.getByText('Add live X headlines').query() !== null).toBe(isSetup);
     expect(page.getByRole('heading', { name: 'First' }).query() !== null).toBe(!props.items);
-    expect(page.getByRole('alert').element().textContent).toBe('It failed.');
+    const alert = page.getByRole('alert').query()?.textContent;
+    // The setup itself asks for the sign-in.
+    const failure = 'The sign-in at X was not completed. Try again.';
+    expect(alert).toBe(props.errorCode ? undefined : failure);
   },
 );
 

@@ -11,7 +11,7 @@ import { Badge, Button, classNames, Notice, SelectField, StatusDot } from '../..
 import { Prose } from '../parts/prose';
 import { NewsBrief } from './news-brief';
 import { NewsTape } from './news-tape';
-import { newsSourceLabel, truncateWithEllipsis } from './news-texts';
+import { newsErrorKey, newsSourceLabel, truncateWithEllipsis } from './news-texts';
 import { RealtimeNewsSetupCard } from './setup-card';
 import { useNewsTimes } from './use-news-times';
 
@@ -21,7 +21,6 @@ interface RealtimeNewsPanelProps {
   /** True only for the first load; later ones set `refreshing`. */
   loading: boolean;
   refreshing: boolean;
-  error: string | null;
   errorCode: string | null;
   brief: RealtimeNewsBrief | null;
   setup: RealtimeNewsSetupStatus | null;
@@ -66,9 +65,10 @@ const toHebrew = (item: RealtimeNewsItem): RealtimeNewsItem => ({
 
 /** The collapsible feed of live headlines, with its AI brief and the setup of X. */
 export function RealtimeNewsPanel(props: RealtimeNewsPanelProps) {
-  const { items, loading, refreshing, error, brief, setup, selectedPublisherId } = props;
+  const { items, loading, refreshing, errorCode, brief, setup, selectedPublisherId } = props;
   const { t } = useI18n();
   const times = useNewsTimes();
+  const error = errorCode && t(newsErrorKey(errorCode));
   const [isOpen, setOpen] = useExpanded(items[0]?.itemUid);
   const [isBriefShown, setBriefShown] = useState(false);
   const hasHebrew =
@@ -84,7 +84,7 @@ export function RealtimeNewsPanel(props: RealtimeNewsPanelProps) {
     setup !== null &&
     !selectedPublisherId &&
     !loading &&
-    (needsSetup || !lead || props.errorCode === 'x_login_required');
+    (needsSetup || !lead || errorCode === 'x_login_required');
   const publishedAt = toMilliseconds(lead?.publishedAtUtc) ?? 0;
   const isLive = times.now - publishedAt < HOUR_MS;
 
@@ -159,7 +159,7 @@ export function RealtimeNewsPanel(props: RealtimeNewsPanelProps) {
     <RealtimeNewsSetupCard
       setup={setup}
       busy={props.setupBusy}
-      error={error}
+      error={errorCode === 'x_login_required' ? null : error}
       onSaveHandles={props.onSetupSave}
       onConnect={props.onSetupConnect}
       onRefresh={props.onRefresh}

@@ -6,6 +6,7 @@ import { DEFAULT_X_ACCOUNTS } from '../../../shared/settings';
 import { parseRealtimeNewsXHandles } from '../../../shared/x-handles';
 import { useI18n } from '../../foundation/i18n';
 import { Badge, Button, classNames, Notice } from '../../foundation/ui';
+import { newsErrorKey } from './news-texts';
 
 const newsSetupStates = {
   not_started: { label: 'realtimeNews.setup.state.notStarted', tone: 'warn' },
@@ -90,7 +91,8 @@ export function RealtimeNewsSetupCard({
       ? t('realtimeNews.setup.invalidHandles', { handles: invalid.join(', ') })
       : handles.length === 0 && t('realtimeNews.setup.emptyHandles');
   // The card itself asks for the sign-in, so that isn't shown as an error.
-  const lastError = setup?.state !== 'needs_login' && setup?.lastError;
+  const hasFailed = setup?.lastErrorCode && setup.state !== 'needs_login';
+  const lastError = hasFailed && t(newsErrorKey(setup.lastErrorCode));
   const message = problem || error || lastError;
   const state = newsSetupStates[setup?.state ?? 'not_started'];
   const isConnected = setup?.state === 'connected';

@@ -325,7 +325,9 @@ it.each([
   await expect.poll(() => sent).toHaveLength(1);
   flushSync(() => root.render(view));
   refuse(Response.json({ success: false, error: 'No money.' }, { status: 502 }));
-  await expect.poll(() => alert.mock.calls).toEqual([['AAPL: No money.']]);
+  await expect
+    .poll(() => alert.mock.calls)
+    .toEqual([['AAPL: The order was not accepted: No money.']]);
 });
 
 it('closes a held position, and names the exits that it leaves', async () => {

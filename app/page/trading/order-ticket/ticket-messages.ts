@@ -1,6 +1,7 @@
 /** The ticket's messages, translated when they are rendered. */
 import { textOfReply, type ApiErrorReply } from '../../../shared/api';
 import type { BrokerOrder, Instrument, SubmittedOrder } from '../../../shared/broker-records';
+import type { CodedText } from '../../../shared/coded-texts';
 import { instrumentListing } from '../../../shared/instruments';
 import type {
   ManualOrderReply,
@@ -11,7 +12,7 @@ import { describeLostExits, type PositionExitReply } from '../../../shared/posit
 import { judgeSubmission } from '../../../shared/submitted-orders';
 import { orderErrorText, requestErrorText } from '../../foundation/api';
 import { formatInteger } from '../../foundation/format';
-import { translateCodedText, type Translate } from '../../foundation/i18n';
+import { isTextKey, translateCodedText, type Translate } from '../../foundation/i18n';
 import { writeOrderId } from '../order-id';
 import { describeOrderPrice, formatOrderPrice } from '../order-prices';
 import { writeOrderStatus } from '../order-status';
@@ -35,11 +36,19 @@ const sideOf = ({ action }: OrderEditRequest) => (action === 'SELL' ? 'sell' : '
 
 export const failure = (write: TicketMessage['write']): TicketMessage => ({ tone: 'error', write });
 
+/** Others' words, such as a broker's, are in English: they follow what has happened. */
+function describeRefusal(t: Translate, reason: CodedText): string {
+  return reason.code && isTextKey(reason.code)
+    ? translateCodedText(t, reason)
+    : t('tradingOrders.notAccepted', { reason: reason.text });
+}
+
 /** `isSent`: the request went out, so it may have been carried out without an answer. */
 export const orderFailed = (error: unknown, isSent: boolean): TicketMessage =>
   failure((t) => {
+    const code = 'tradingOrders.unableToRoute';
     const describe = isSent ? orderErrorText : requestErrorText;
-    return translateCodedText(t, describe(error, t('tradingOrders.unableToRoute')));
+    return describeRefusal(t, describe(error, { text: t(code), code }));
   });
 
 function describeExit(order: BrokerOrder): string {
@@ -169,7 +178,7 @@ export function judgeReply(
   request: ManualOrderRequest,
   reply: ManualOrderReply | ApiErrorReply,
 ): TicketMessage {
-  if (!reply.success) return failure((t) => translateCodedText(t, textOfReply(reply)));
+  if (!reply.success) return failure((t) => describeRefusal(t, textOfReply(reply)));
   const { parent, status, isRefused, warnings } = judgeSubmission(reply.brokerResponse);
   if (isRefused) return failure((t) => t('ORDER_REJECTED', { status }));
   const { side, symbol, quantity } = request;

@@ -37,6 +37,9 @@ export interface OrderLines {
   remove: () => void;
 }
 
+/** Isolated, because the chart runs from left to right in Hebrew too. */
+const titleOf = (name: string, size: string) => `\u2068${name} ${size}\u2069`;
+
 const exitNames = { 'stop-loss': 'SL', 'take-profit': 'TP' };
 
 function describeOrder(order: BrokerOrder, price: number, t: Translate) {
@@ -47,7 +50,7 @@ function describeOrder(order: BrokerOrder, price: number, t: Translate) {
   return {
     price,
     // Without the price, which the axis shows beside the line.
-    title: t('watchlist.chart.lineTitle', { name, size }),
+    title: titleOf(name, size),
     color: tokenColor(action === 'BUY' ? 'info' : 'loss'),
     lineWidth: 1,
     lineStyle: LineStyle.Dashed,
@@ -59,7 +62,7 @@ function describePosition({ position, averageCost }: BrokerPosition, t: Translat
   const name = t(position > 0 ? 'portfolio.side.long' : 'portfolio.side.short');
   return {
     price: averageCost ?? 0,
-    title: t('watchlist.chart.lineTitle', { name, size: formatFixed(Math.abs(position), 0) }),
+    title: titleOf(name, formatFixed(Math.abs(position), 0)),
     color: tokenColor('muted'),
     lineWidth: 1,
     lineStyle: LineStyle.SparseDotted,

@@ -105,7 +105,9 @@ const chart = () => document.querySelector<HTMLElement>('.tv-lightweight-charts'
 /** Returns the texts drawn onto canvases since the last call. */
 async function read() {
   await drawn();
-  return write.mock.calls.splice(0).map(([text, x, y]) => ({ text, x, y }));
+  return write.mock.calls
+    .splice(0)
+    .map(([text, x, y]) => ({ text: text.replaceAll(/[\u2068\u2069]/g, ''), x, y }));
 }
 
 it('an empty chart questions the symbol’s spelling only without a previous close', async () => {

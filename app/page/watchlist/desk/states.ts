@@ -214,7 +214,7 @@ export interface NewsState {
   /** During the first load; later ones set `isRefreshing`. */
   isLoading: boolean;
   isRefreshing: boolean;
-  error: string | null;
+  /** Why the last request failed. */
   errorCode: string | null;
   setup: RealtimeNewsSetupStatus | null;
   isSetupBusy: boolean;
@@ -229,7 +229,6 @@ export const initialNews: NewsState = {
   updatedAt: null,
   isLoading: false,
   isRefreshing: false,
-  error: null,
   errorCode: null,
   setup: null,
   isSetupBusy: false,

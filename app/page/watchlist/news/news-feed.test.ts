@@ -57,7 +57,6 @@ it('loads the headlines that a refresh stored even though X failed', async () =>
   expect(desk.news.get()).toMatchObject({
     items: [{ sourceId: 'a' }],
     errorCode: code,
-    error: null,
   });
 });
 
@@ -67,14 +66,14 @@ it('keeps its news when a load fails, and applies the X setup from the reply', a
   const setup = { state: 'needs_login' };
   read.mockRejectedValueOnce(refusal({ error: 'Sign in', code: 'x_login_required', setup }));
   await fetchRealtimeNewsFeed(desk);
-  const failed = { error: 'Sign in', errorCode: 'x_login_required', setup };
+  const failed = { errorCode: 'x_login_required', setup };
   expect(desk.news.get()).toMatchObject({ items: [{ sourceId: 'a' }], ...failed });
 
   signIn.mockRejectedValueOnce(refusal({ error: 'Window closed' }));
   await connectNewsXLogin(desk, ['@a']);
-  expect(desk.news.get()).toMatchObject({ error: 'Window closed', isSetupBusy: false, setup });
+  expect(desk.news.get()).toMatchObject({ errorCode: 'x_login_failed', isSetupBusy: false, setup });
   signIn.mockResolvedValueOnce({ setup: { state: 'connected' } } as never);
   read.mockResolvedValueOnce(reply([]));
   await connectNewsXLogin(desk, ['@a']);
-  expect(desk.news.get()).toMatchObject({ error: null, errorCode: null, items: [] });
+  expect(desk.news.get()).toMatchObject({ errorCode: null, items: [] });
 });

@@ -4,7 +4,7 @@ import type {
   RealtimeNewsRefreshReply,
   RealtimeNewsSetupStatus,
 } from '../../../shared/realtime-news';
-import { ApiRequestError, requestErrorMessage, tradingApi } from '../../foundation/api';
+import { ApiRequestError, tradingApi } from '../../foundation/api';
 import { createLogger } from '../../foundation/logger';
 import type { Desk } from '../desk/desk';
 import type { NewsState } from '../desk/states';
@@ -14,14 +14,13 @@ const SHOWN_ITEMS = 36;
 const logger = createLogger('WatchList');
 
 /** A failed reply may include the setup of the X accounts. */
-function describeFailure(error: unknown, fallback: string): Partial<NewsState> {
+function describeFailure(error: unknown, fallbackCode: string): Partial<NewsState> {
   const body = (error instanceof ApiRequestError ? error.body : null) as {
     code?: string;
     setup?: RealtimeNewsSetupStatus;
   } | null;
   return {
-    error: requestErrorMessage(error, fallback),
-    errorCode: body?.code ?? null,
+    errorCode: body?.code ?? fallbackCode,
     ...(body?.setup && { setup: body.setup }),
   };
 }
@@ -57,7 +56,6 @@ async function readFeed({ news }: Desk, runFetcher: boolean): Promise<void> {
       setup,
       updatedAt: refreshedAt ?? reply.updatedAt,
       publishers: addPublishers(news.get().publishers, items),
-      error: null,
       errorCode: null,
     };
   }
@@ -69,7 +67,7 @@ async function readFeed({ news }: Desk, runFetcher: boolean): Promise<void> {
     change = describeReply(reply);
   } catch (error) {
     logger.error('Failed to fetch realtime news feed:', error);
-    change = describeFailure(error, 'Failed to load realtime news feed');
+    change = describeFailure(error, 'realtime_news_load_failed');
     if (runFetcher && change.errorCode === 'x_login_required') {
       // Only X failed: the headlines of the other feeds were stored.
       const reply = await tradingApi.getRealtimeNewsFeed(query).catch(() => null);
@@ -110,34 +108,33 @@ export async function fetchRealtimeNewsFeed(
 
 /** Only sets the choice; `useNewsFeed` then loads the news. */
 export function changeNewsPublisher({ news }: Desk, id: string): void {
-  news.set({ selectedPublisherId: id, error: null, errorCode: null });
+  news.set({ selectedPublisherId: id, errorCode: null });
 }
 
 async function changeSetup(
   { news }: Desk,
-  fallback: string,
+  fallbackCode: string,
   send: () => Promise<RealtimeNewsSetupStatus>,
 ): Promise<boolean> {
-  news.set({ isSetupBusy: true, error: null, errorCode: null });
+  news.set({ isSetupBusy: true, errorCode: null });
   try {
     news.set({ setup: await send(), isSetupBusy: false });
     return true;
   } catch (error) {
-    news.set({ ...describeFailure(error, fallback), isSetupBusy: false });
+    logger.error('Failed to set up the X news:', error);
+    news.set({ ...describeFailure(error, fallbackCode), isSetupBusy: false });
     return false;
   }
 }
 
 /** Saves the X accounts whose posts are shown as news. */
 export async function saveNewsSetup(desk: Desk, handles: string[]): Promise<void> {
-  await changeSetup(desk, 'Failed to save X news setup', () =>
-    tradingApi.saveRealtimeNewsSetup({ handles }),
-  );
+  await changeSetup(desk, 'setup_save_failed', () => tradingApi.saveRealtimeNewsSetup({ handles }));
 }
 
 /** Opens the sign-in at X in a window of its own, which may take the user minutes. */
 export async function connectNewsXLogin(desk: Desk, handles: string[]): Promise<void> {
-  const isDone = await changeSetup(desk, 'Failed to complete X login', async () => {
+  const isDone = await changeSetup(desk, 'x_login_failed', async () => {
     const { setup } = await tradingApi.openXLoginForNewsCatalyst({ handles });
     return setup;
   });

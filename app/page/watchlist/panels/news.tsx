@@ -20,7 +20,6 @@ export function News() {
       items={news.items}
       loading={news.isLoading}
       refreshing={news.isRefreshing}
-      error={news.error}
       errorCode={news.errorCode}
       brief={news.brief}
       setup={news.setup}

@@ -6,7 +6,6 @@ import type {
   AiProviderSelection,
   AiReasoningLevel,
 } from '../../../../shared/ai-providers';
-import { errorMessage } from '../../../../shared/errors';
 import {
   resolveCopilotProviderPreference,
   saveAiAuthoringProvider,
@@ -29,7 +28,8 @@ export interface AgentState {
   configLoading: boolean;
   selectionSaving: boolean;
   cliUpdating: boolean;
-  settingsError: string | null;
+  /** What the user asked for and failed. */
+  failedAction: 'refresh' | 'save' | 'update' | null;
 }
 
 type AgentStore = Store<AgentState>;
@@ -47,7 +47,7 @@ export function createAgentStore(): AgentStore {
     configLoading: false,
     selectionSaving: false,
     cliUpdating: false,
-    settingsError: null,
+    failedAction: null,
   });
 }
 
@@ -93,13 +93,12 @@ function takeConfig(agent: AgentStore, config: Partial<AiProviderConfigPayload>)
 
 /** A failure is shown only when the user asked for the refresh. */
 export async function loadProviderConfig(agent: AgentStore, refresh = false): Promise<void> {
-  agent.set({ configLoading: true, settingsError: null });
+  agent.set({ configLoading: true, failedAction: null });
   try {
     takeConfig(agent, await aiProviderConfigApi.getProviderConfig(refresh));
   } catch (error) {
     logger.warn('Failed to load provider config:', error);
-    if (refresh)
-      agent.set({ settingsError: errorMessage(error, 'Failed to refresh AI settings.') });
+    if (refresh) agent.set({ failedAction: 'refresh' });
   } finally {
     agent.set({ configLoading: false });
   }
@@ -122,12 +121,13 @@ export async function saveProviderSelectionPatch(
   agent.set({
     selections: { ...selections, [selectedProvider]: selection },
     selectionSaving: true,
-    settingsError: null,
+    failedAction: null,
   });
   try {
     takeConfig(agent, await aiProviderConfigApi.saveProviderSelection(selectedProvider, selection));
   } catch (error) {
-    agent.set({ settingsError: errorMessage(error, 'Failed to save AI settings.') });
+    logger.warn('Failed to save the provider config:', error);
+    agent.set({ failedAction: 'save' });
   } finally {
     agent.set({ selectionSaving: false });
   }
@@ -146,11 +146,12 @@ export function selectModel(agent: AgentStore, model: string): Promise<void> {
 
 export async function updateAgentCli(agent: AgentStore): Promise<void> {
   if (agent.get().cliUpdating) return;
-  agent.set({ cliUpdating: true, settingsError: null });
+  agent.set({ cliUpdating: true, failedAction: null });
   try {
     takeConfig(agent, await aiProviderConfigApi.updateProviderCli(agent.get().selectedProvider));
   } catch (error) {
-    agent.set({ settingsError: errorMessage(error, 'Failed to update the AI CLI.') });
+    logger.warn('Failed to update the agent tool:', error);
+    agent.set({ failedAction: 'update' });
   } finally {
     agent.set({ cliUpdating: false });
   }

@@ -35,7 +35,7 @@ it("saves the model with a supported effort, and sends the selected agent's", as
   await button('Claude').click();
   await button('small').click();
   // The selection applies to this panel although saving failed.
-  await seesError('500');
+  await seesError('could not be saved');
   await userEvent.keyboard('{Escape}');
   await ask('Hello');
   const selection = { model: 'small', reasoningEffort: 'high' };

@@ -183,14 +183,14 @@ export function CopilotAgentButton() {
 
 export function AgentSettingsLine() {
   const { t } = useI18n();
-  const { settingsError, selectionSaving } = useAgent();
-  if (!settingsError && !selectionSaving) return null;
+  const { failedAction, selectionSaving } = useAgent();
+  if (!failedAction && !selectionSaving) return null;
   return (
     <p
-      role={settingsError ? 'alert' : 'status'}
-      className={classNames('px-3 pb-2 text-xs', settingsError ? 'text-loss' : 'text-gain')}
+      role={failedAction ? 'alert' : 'status'}
+      className={classNames('px-3 pb-2 text-xs', failedAction ? 'text-loss' : 'text-gain')}
     >
-      {settingsError ?? t('aiProviderConfig.saving')}
+      {t(failedAction ? `aiProviderConfig.failed.${failedAction}` : 'aiProviderConfig.saving')}
     </p>
   );
 }

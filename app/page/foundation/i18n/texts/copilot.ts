@@ -390,6 +390,18 @@ export const copilotTexts = defineTexts({
   'aiProviderConfig.noModelsCached': { en: 'No models cached', he: 'אין מודלים שמורים' },
   'aiProviderConfig.reasoningLabel': { en: 'Reasoning', he: 'חשיבה' },
   'aiProviderConfig.saving': { en: 'Saving...', he: 'שומר…' },
+  'aiProviderConfig.failed.refresh': {
+    en: 'The AI settings could not be refreshed.',
+    he: 'רענון הגדרות ה-AI נכשל.',
+  },
+  'aiProviderConfig.failed.save': {
+    en: 'The AI settings could not be saved. They count until you close this screen.',
+    he: 'שמירת הגדרות ה-AI נכשלה. הן יחולו עד לסגירת המסך.',
+  },
+  'aiProviderConfig.failed.update': {
+    en: 'The update failed. Run it in a terminal to see why.',
+    he: 'העדכון נכשל. הריצו אותו בטרמינל כדי לראות למה.',
+  },
   'aiProviderConfig.cliUpdateAvailable': {
     en: 'A newer {{label}} CLI is available (v{{version}}). New models may require the latest version.',
     he: 'יש גרסה חדשה של {{label}} CLI\u200F (v{{version}}). מודלים חדשים עשויים לדרוש את הגרסה האחרונה.',

@@ -66,6 +66,31 @@ export const realtimeNewsTexts = defineTexts({
   'realtimeNews.setup.state.needsLogin': { en: 'Needs X login', he: 'נדרשת כניסה ל-X' },
   'realtimeNews.setup.state.connected': { en: 'Connected', he: 'מחובר' },
   'realtimeNews.setup.state.error': { en: 'Needs attention', he: 'דורש טיפול' },
+  'realtimeNews.error.realtime_news_load_failed': {
+    en: "The news can't be loaded.",
+    he: 'לא ניתן לטעון את החדשות.',
+  },
+  'realtimeNews.error.realtime_news_refresh_failed': {
+    en: 'The news could not be refreshed. Try again in a minute.',
+    he: 'רענון החדשות נכשל. נסו שוב בעוד דקה.',
+  },
+  'realtimeNews.error.x_login_required': {
+    en: 'Connect X to load its headlines.',
+    he: 'כדי לטעון כותרות מ-X צריך להתחבר אליו.',
+  },
+  'realtimeNews.error.x_login_failed': {
+    en: 'The sign-in at X was not completed. Try again.',
+    he: 'ההתחברות ל-X לא הושלמה. נסו שוב.',
+  },
+  'realtimeNews.error.x_feed_unavailable': {
+    en: 'X shows none of these accounts. Check how they are written.',
+    he: 'X לא מציג אף אחד מהחשבונות האלה. בדקו שהם כתובים נכון.',
+  },
+  'realtimeNews.error.setup_save_failed': {
+    en: 'The accounts could not be saved.',
+    he: 'שמירת החשבונות נכשלה.',
+  },
+
   'realtimeNews.setup.title': { en: 'Add live X headlines', he: 'הוספת כותרות חיות מ-X' },
   'realtimeNews.setup.body': {
     en: 'Connect a local X session to stream market-news accounts straight into your live tape. Research, filings, and fundamentals keep working without it.',

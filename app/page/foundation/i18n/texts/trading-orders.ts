@@ -164,6 +164,10 @@ export const tradingOrdersTexts = defineTexts({
     en: 'Your {{symbol}} ({{listing}}) is another security. This order is for the US share {{symbol}} and can’t close it.',
     he: 'ה-{{symbol}} שלכם ({{listing}}) הוא נייר ערך אחר. הפקודה היא למניה האמריקאית {{symbol}}, ולא תסגור אותו.',
   },
+  'tradingOrders.notAccepted': {
+    en: 'The order was not accepted: {{reason}}',
+    he: 'הפקודה לא התקבלה:\n{{reason}}',
+  },
   'tradingOrders.unableToRoute': { en: 'Unable to route order.', he: 'שליחת הפקודה נכשלה.' },
 
   'tradingOrders.side.buy': { en: 'Buy', he: 'קנייה' },

@@ -112,8 +112,6 @@ export const watchlistTexts = defineTexts({
   'watchlist.chart.aiLevels': { en: 'AI levels', he: 'רמות AI' },
   'watchlist.chart.removeAiLevels': { en: 'Remove AI plotted levels', he: 'הסרת רמות ה-AI מהגרף' },
 
-  // On the chart, which runs from left to right.
-  'watchlist.chart.lineTitle': { en: '{{name}} {{size}}', he: '\u2067{{name}} {{size}}\u2069' },
   'watchlist.chart.dragOrder': { en: 'Drag to update...', he: 'גררו לעדכון…' },
   'watchlist.chart.note': { en: 'Note', he: 'הערה' },
   'watchlist.chart.addNote': { en: 'Add note', he: 'הוספת הערה' },
