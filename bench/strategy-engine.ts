@@ -17,17 +17,19 @@ const built = await build({
   stdin: {
     contents: `
       export { buildStrategyContext } from './context/build-context';
-      export { createEvaluationEngine } from './evaluation/engine';`,
+      export { createEvaluationEngine } from './evaluation/engine';
+      export { planStrategies } from './plan-strategies';`,
     resolveDir: path.join(import.meta.dirname, '../app/page/strategy-engine'),
   },
   bundle: true,
   format: 'esm',
   write: false,
 });
-const { buildStrategyContext, createEvaluationEngine } = (await import(
+const { buildStrategyContext, createEvaluationEngine, planStrategies } = (await import(
   `data:text/javascript;base64,${Buffer.from(built.outputFiles[0]!.contents).toString('base64')}`
 )) as typeof import('../app/page/strategy-engine/context/build-context') &
-  typeof import('../app/page/strategy-engine/evaluation/engine');
+  typeof import('../app/page/strategy-engine/evaluation/engine') &
+  typeof import('../app/page/strategy-engine/plan-strategies');
 
 const STRATEGIES = 50;
 const SYMBOLS = 20;
@@ -115,7 +117,7 @@ function tell(title: string, durations: number[]): void {
 }
 
 const evaluate = createEvaluationEngine();
-const scope = { watchlistSymbols: symbols };
+const plans = planStrategies(strategies, { watchlistSymbols: symbols });
 const durations = { building: [], compiling: [], due: [], unchanged: [] } as Record<
   string,
   number[]
@@ -128,13 +130,13 @@ function measure<Result>(name: string, run: () => Result): Result {
   return result;
 }
 
-measure('compiling', () => evaluate({ contexts: buildContexts(0, 0), strategies, scope }));
+measure('compiling', () => evaluate({ contexts: buildContexts(0, 0), plans }));
 for (let bar = 1; bar <= STEPS; bar += 1) {
   const contexts = measure('building', () => buildContexts(bar, 0));
-  const evaluations = measure('due', () => evaluate({ contexts, strategies, scope }));
+  const evaluations = measure('due', () => evaluate({ contexts, plans }));
   if (!evaluations.every(({ report }) => report?.ok)) throw new Error('A strategy failed.');
   const next = measure('building', () => buildContexts(bar, 1));
-  measure('unchanged', () => evaluate({ contexts: next, strategies, scope }));
+  measure('unchanged', () => evaluate({ contexts: next, plans }));
 }
 
 tell(`${SYMBOLS} contexts built`, durations['building']!);

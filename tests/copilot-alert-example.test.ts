@@ -2,13 +2,14 @@ import { expect, test } from 'vitest';
 import { EXAMPLE_ALERT_MODULE as code } from '../app/copilot/prompt/tool-sections';
 import { createEvaluationEngine } from '../app/page/strategy-engine/evaluation/engine';
 import { makeContext } from '../app/page/strategy-engine/fixtures/make-context';
+import { planStrategies } from '../app/page/strategy-engine/plan-strategies';
 import { validateWatchlistCopilotAlertCode } from '../app/shared/alert-code';
 
 test("the prompt's example alert is valid, and fires once, when its bar has closed", () => {
   expect(validateWatchlistCopilotAlertCode(code)).toBeNull();
 
   const evaluate = createEvaluationEngine();
-  const strategies = [{ id: 'alert', status: 'active' as const, symbols: ['SOXL'], code }];
+  const plans = planStrategies([{ id: 'alert', status: 'active', symbols: ['SOXL'], code }]);
   /** The last close belongs to the open bar. */
   function matches(...closes: number[]) {
     const signalBars = closes.map((close, minute) => ({
@@ -20,7 +21,7 @@ test("the prompt's example alert is valid, and fires once, when its bar has clos
       volume: 1,
     }));
     const context = makeContext(0, { symbol: 'SOXL', signalBars, now: signalBars.at(-1)?.date });
-    const [run] = evaluate({ contexts: [context], strategies, scope: {} });
+    const [run] = evaluate({ contexts: [context], plans });
     expect(run?.report?.ok).toBe(true);
     return run?.report?.result.matched;
   }

@@ -8,7 +8,9 @@ import type { MarketBar } from '../app/shared/market-bars';
 import { etTimeOf } from '../app/shared/market-time';
 import { buildStrategyContext } from '../app/page/strategy-engine/context/build-context';
 import { createEvaluationEngine } from '../app/page/strategy-engine/evaluation/engine';
+import { createStateMemory } from '../app/page/strategy-engine/memory/state-memory';
 import { buildStrategyOrder } from '../app/page/strategy-engine/orders/build-order';
+import { planStrategies } from '../app/page/strategy-engine/plan-strategies';
 import { makePriceHistory, type TradingDay } from './helpers/price-history';
 
 const contract = readFileSync(
@@ -114,7 +116,10 @@ function play({ code, days, held }: Play): string[] {
     code,
     definition: { executionMode: 'live' },
   };
-  let evaluate = createEvaluationEngine(undefined, { storage });
+  const plans = planStrategies([strategy]);
+  /** What a reloaded page begins with. */
+  const openPage = () => createEvaluationEngine(undefined, { memory: createStateMemory(storage) });
+  let evaluate = openPage();
   let position = held;
   const orders: string[] = [];
   const handled = new Set<string>();
@@ -147,7 +152,7 @@ function play({ code, days, held }: Play): string[] {
         : null,
       skipCsv: true,
     })!;
-    const [run] = evaluate({ contexts: [context], strategies: [strategy], scope: {} });
+    const [run] = evaluate({ contexts: [context], plans });
     expect([run?.compilationError, run?.waitsFor, run?.report?.error]).toEqual([
       null,
       null,
@@ -163,7 +168,7 @@ function play({ code, days, held }: Play): string[] {
   }
 
   minutes.forEach((bar, index) => {
-    if (clockOf(bar).endsWith(':20')) evaluate = createEvaluationEngine(undefined, { storage });
+    if (clockOf(bar).endsWith(':20')) evaluate = openPage();
     const complete = minutes.slice(0, index);
     see([...complete, begin(bar)], 0);
     see([...complete, bar], 59);

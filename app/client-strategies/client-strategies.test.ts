@@ -107,7 +107,7 @@ test('a damaged strategies file is backed up before it is replaced', async () =>
   const file = newFile();
   writeFileSync(file, '[{"id":"a"');
   const store = createStrategyStore({ file, ...clock });
-  expect(await store.readAll()).toEqual([]);
+  await expect(store.readAll()).rejects.toThrow(`${file} is damaged`);
   await expect(store.remove('a')).rejects.toThrow('Strategy not found.');
   expect(readFileSync(file, 'utf8')).toBe('[{"id":"a"');
 
@@ -115,6 +115,24 @@ test('a damaged strategies file is backed up before it is replaced', async () =>
   const aside = readdirSync(folder).find((name) => name.includes('damaged'))!;
   expect(readFileSync(path.join(folder, aside), 'utf8')).toBe('[{"id":"a"');
   expect(await store.readAll()).toMatchObject([{ id: 'b' }]);
+});
+
+test('a single symbol may be a text, and what has no prices is refused', async () => {
+  const file = newFile();
+  writeFileSync(file, '[{"id":"a","symbols":"AAPL","contextSymbols":"SPY"}]');
+  const store = createStrategyStore({ file, ...clock });
+  const read = { symbols: ['AAPL'], contextSymbols: ['SPY'] };
+  expect(await store.find('a')).toMatchObject(read);
+  expect(await store.save('b', { id: 'b', symbols: 'AAPL' as never })).toMatchObject({
+    symbols: ['AAPL'],
+  });
+  const refused = [{ symbols: 5 }, { symbols: [''] }, { contextSymbols: ['SPY', '^VIX'] }];
+  for (const fields of refused as object[]) {
+    const strategy = { id: 'c', ...fields };
+    await expect(store.save('c', strategy)).rejects.toMatchObject({ httpStatus: 400 });
+    await expect(store.merge([strategy])).rejects.toMatchObject({ httpStatus: 400 });
+  }
+  expect((await store.readAll()).map(({ id }) => id).sort()).toEqual(['a', 'b']);
 });
 
 const line = (entry: Partial<StrategyExecutionLogEntry>): StrategyExecutionLogEntry => ({

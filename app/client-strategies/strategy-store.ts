@@ -8,8 +8,9 @@ import {
   sortStrategiesByUpdatedAt,
   versionOf,
 } from '../shared/client-strategy-versions';
+import { findSymbolProblem, readSymbolLists } from '../shared/client-strategy-symbols';
 import { codedText } from '../shared/coded-texts';
-import { AppError, errorMessage, NotFoundError } from '../shared/errors';
+import { AppError, errorMessage, InvalidInputError, NotFoundError } from '../shared/errors';
 import { isRecord, toMilliseconds } from '../shared/value-readers';
 import { STRATEGIES_FILE } from './config';
 
@@ -27,17 +28,23 @@ export interface StrategyStoreOptions {
   now?: () => number;
 }
 
-/** Returns null when the text isn't a list of strategies. */
-function parseStrategies(text: string | null): Strategies | null {
+function parseStrategies(file: string, text: string | null): Strategies {
   if (text === null) return [];
   try {
     const list: unknown = JSON.parse(text);
     if (!Array.isArray(list)) throw new Error('It holds no list.');
-    return (list as Strategies).filter(isRecord);
+    return (list as Strategies).filter(isRecord).map(readSymbolLists);
   } catch (error) {
-    logger.error('Failed to read strategies file:', errorMessage(error, 'unreadable'));
-    return null;
+    throw new DamagedFileError(file, error);
   }
+}
+
+/** Refuses a strategy that would trade something else than it says. */
+function checkStrategy(incoming: ClientStrategyDocument): ClientStrategyDocument {
+  const strategy = readSymbolLists(incoming);
+  const problem = findSymbolProblem(strategy);
+  if (problem) throw new InvalidInputError(problem);
+  return strategy;
 }
 
 /** Keeps the stored infographic if the incoming strategy has no such field. */
@@ -74,7 +81,12 @@ export function createStrategyStore({
   async function change(edit: (strategies: Strategies) => Strategies): Promise<Strategies> {
     let changed: Strategies = [];
     await updateFile(file, async (text) => {
-      const strategies = parseStrategies(text);
+      let strategies: Strategies | null = null;
+      try {
+        strategies = parseStrategies(file, text);
+      } catch (error) {
+        logger.error('Failed to read strategies file:', errorMessage(error, 'unreadable'));
+      }
       changed = sortStrategiesByUpdatedAt(edit(strategies ?? []));
       // Keep the damaged file, which may still be recoverable.
       if (!strategies) await copyFile(file, `${file}.damaged-${now()}`);
@@ -94,26 +106,26 @@ export function createStrategyStore({
     return changed.find((strategy) => strategy.id === id)!;
   }
 
+  /** Throws if the file is damaged: to pages, an empty list would mean that all were deleted. */
   async function readAll(): Promise<Strategies> {
-    return sortStrategiesByUpdatedAt(parseStrategies(await readTextFile(file)) ?? []);
+    return sortStrategiesByUpdatedAt(parseStrategies(file, await readTextFile(file)));
+  }
+
+  async function find(id: string): Promise<ClientStrategyDocument | undefined> {
+    return (await readAll()).find((strategy) => strategy.id === id);
   }
 
   return {
     readAll,
 
-    async find(id: string): Promise<ClientStrategyDocument | undefined> {
-      return (await readAll()).find((strategy) => strategy.id === id);
-    },
+    find,
 
     /**
      * Throws unless the stored strategy is active. Pages keep copies of strategies, and may go on
      * running one that was paused or deleted here.
      */
     async assertActive(id: string): Promise<void> {
-      const strategies = parseStrategies(await readTextFile(file));
-      if (!strategies)
-        throw new DamagedFileError(file, new Error('it holds no list of strategies'));
-      if (strategies.find((strategy) => strategy.id === id)?.status === 'active') return;
+      if ((await find(id))?.status === 'active') return;
       throw new AppError(codedText('STRATEGY_NOT_ACTIVE'), {
         httpStatus: 409,
         outcome: 'refused',
@@ -121,7 +133,8 @@ export function createStrategyStore({
     },
 
     /** Stores a change by the user, with a new `updatedAt` and the next version. */
-    save(id: string, strategy: ClientStrategyDocument): Promise<ClientStrategyDocument> {
+    async save(id: string, incoming: ClientStrategyDocument): Promise<ClientStrategyDocument> {
+      const strategy = checkStrategy(incoming);
       return store(id, (held) => ({
         ...preserveExistingInfographic(strategy, held),
         id,
@@ -132,7 +145,8 @@ export function createStrategyStore({
     },
 
     /** Stores a copy from elsewhere, keeping its own `updatedAt` and version. */
-    adopt(strategy: ClientStrategyDocument): Promise<ClientStrategyDocument> {
+    async adopt(incoming: ClientStrategyDocument): Promise<ClientStrategyDocument> {
+      const strategy = checkStrategy(incoming);
       return store(strategy.id, (held) => ({
         ...preserveExistingInfographic(strategy, held),
         createdAt: held?.createdAt ?? strategy.createdAt ?? currentTime(),
@@ -176,6 +190,7 @@ export function createStrategyStore({
       const strategies = await change((held) =>
         (incoming as Strategies)
           .filter((strategy) => isRecord(strategy) && strategy.id)
+          .map(checkStrategy)
           .reduce((merged, strategy) => {
             const known = merged.find(({ id }) => id === strategy.id);
             if (!shouldUseIncomingStrategy(strategy, known)) {

@@ -20,7 +20,7 @@ const orderRoutingWord =
 /** Returns the first finding as a message for the user, or null when the code passes. */
 export function validateWatchlistCopilotAlertCode(code: string): string | null {
   if (!code.trim()) return 'Alert code is empty.';
-  const forbidden = findForbiddenCode(code, 'alert');
+  const forbidden = findForbiddenCode(code, 'alert')?.message;
   if (forbidden) return forbidden;
   if (otherAction.test(blankStringsAndComments(code))) {
     return 'Alert code may only use sdk.actions.alert() or sdk.actions.log().';

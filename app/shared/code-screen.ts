@@ -38,13 +38,21 @@ const forbidden: [pattern: RegExp, what: string, onlyIn?: CodeKind][] = [
 export const describeForbidden = (what: string, kind: CodeKind) =>
   `${what} not allowed inside ${kind} code.`;
 
-/** Returns the message for the first forbidden facility outside strings and comments, or null. */
-export function findForbiddenCode(code: string, kind: CodeKind): string | null {
+/** Finds the first forbidden facility outside strings and comments. */
+export function findForbiddenCode(
+  code: string,
+  kind: CodeKind,
+): { message: string; line: number } | null {
   const text = blankStringsAndComments(code);
-  const found = forbidden.find(
-    ([pattern, , onlyIn = kind]) => onlyIn === kind && pattern.test(text),
-  );
-  return found ? describeForbidden(found[1], kind) : null;
+  for (const [pattern, what, onlyIn = kind] of forbidden) {
+    const index = onlyIn === kind ? text.search(pattern) : -1;
+    if (index < 0) continue;
+    return {
+      message: describeForbidden(what, kind),
+      line: text.slice(0, index).split('\n').length,
+    };
+  }
+  return null;
 }
 
 const blank = (text: string) => text.replace(/[^\n]/g, ' ');

@@ -28,20 +28,3 @@ export function resolveRunScopeSymbols(
       return normalizeSymbolList(symbols);
   }
 }
-
-/**
- * Returns a test for whether the strategy runs on a symbol that has data. With no selection, or an
- * empty watchlist, the strategies that follow them run on every symbol.
- */
-export function createRunScopeTest(
-  strategy: ScopedStrategy,
-  options: RunScopeOptions = {},
-): (symbol: string) => boolean {
-  const symbols = new Set(resolveRunScopeSymbols(strategy, options));
-  const runsEverywhere =
-    symbols.size === 0 && normalizeRunScope(strategy.runScope, strategy.symbols) !== 'symbols';
-  return (symbol) => {
-    const [wanted] = normalizeSymbolList([symbol]);
-    return wanted !== undefined && (runsEverywhere || symbols.has(wanted));
-  };
-}

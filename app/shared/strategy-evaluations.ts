@@ -50,8 +50,10 @@ export interface StrategyEvaluationReport {
   result: StrategyEvaluationResult;
   logs: StrategyLogEntry[];
   nextState: Record<string, unknown>;
-  /** Only when the run failed. */
+  /** Only when the run failed: ends with the line of the code, if that is known. */
   error?: string;
+  /** It took too long and was stopped, so it is repeated. */
+  isStopped?: boolean;
   /** Whether it ran after its trigger window, because its bars or the account were loaded late. */
   isLate?: boolean;
 }
@@ -64,7 +66,7 @@ export interface LateRun {
   /** The session has already ended, so this run won't take place. */
   isMissed: boolean;
   /** `computer`: it slept, or had no time for the app. */
-  missing: 'prices' | 'account' | 'computer';
+  missing: 'prices' | 'account' | 'otherAccount' | 'computer';
 }
 
 export interface StrategyConsoleEvent {
@@ -119,4 +121,10 @@ export interface ClientStrategyEvaluation {
   evaluationKey: string;
   stateKey: string;
   consoleEvents: StrategyConsoleEvent[];
+  /** The strategy only looks after what it has bought: it runs elsewhere now. */
+  isExitOnly: boolean;
+  /** Identifies the code if it, or its parameters, has changed since the account holds these shares. */
+  newRules: string | null;
+  /** The last split at which the strategy forgot the numbers that it had noted. */
+  split: { factor: number; date: string } | null;
 }

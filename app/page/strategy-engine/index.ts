@@ -7,6 +7,10 @@ export { RunningAtr, RunningEma, RunningRsi, RunningVwap } from './indicators/ru
 export { findProblem } from './evaluation/problems';
 export { listRequiredBarSizes } from './evaluation/required-bars';
 export { useClientStrategyEvaluations } from './use-client-strategy-evaluations';
+export { planStrategies } from './plan-strategies';
+export { openStateMemory } from './memory/open-state-memory';
+export type { StateMemory } from './memory/state-memory';
+export type { StrategyPlan } from './types';
 export { isEarlyPremarketBar } from './bar-spikes';
 export { repairBarSpikes } from './repair-spikes';
 export type { PendingApproval } from './execution/types';

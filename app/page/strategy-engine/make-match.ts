@@ -116,5 +116,8 @@ export function makeMatch({
     evaluationKey: `bar_close|1 min|${time}`,
     stateKey: `${document.id}:${symbol}`,
     consoleEvents: [],
+    isExitOnly: false,
+    newRules: null,
+    split: null,
   };
 }

@@ -1,3 +1,4 @@
+import type { ClientStrategyDocument } from '../../shared/client-strategies';
 import type { StrategyContext } from '../../shared/strategy-context';
 import type { EvaluationCadence } from '../../shared/strategy-evaluations';
 import type { StrategySdk } from './sdk';
@@ -42,5 +43,15 @@ export interface StrategyModuleMetadata {
 export interface StrategyModule {
   /** May return anything, since the strategy's author wrote it. */
   evaluate: (context: StrategyContext, sdk: StrategySdk) => unknown;
+  /** Returns the state with which to go on after a split: `factor` is 2 for two shares in place of one. */
+  onSplit?: (state: Record<string, unknown>, factor: number) => unknown;
   metadata?: StrategyModuleMetadata;
+}
+
+/** A strategy, and the symbols on which it runs. */
+export interface StrategyPlan {
+  strategy: ClientStrategyDocument;
+  symbols: readonly string[];
+  /** Those where it only looks after the shares that it has bought before. */
+  exitsOnly: readonly string[];
 }

@@ -1,10 +1,11 @@
-import { act, StrictMode, useEffect } from 'react';
+import { act, StrictMode, useEffect, useState } from 'react';
 import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import type { ClientStrategyDocument } from '../../shared/client-strategies';
 import type { StrategyContext } from '../../shared/strategy-context';
 import type { ClientStrategyEvaluation } from '../../shared/strategy-evaluations';
 import { makeContext } from './fixtures/make-context';
+import { openStateMemory } from './memory/open-state-memory';
+import { planStrategies } from './plan-strategies';
 import { useClientStrategyEvaluations } from './use-client-strategy-evaluations';
 
 /** Counts its runs in a variable, which lasts as long as the page, and in its state. */
@@ -15,16 +16,15 @@ const code = `
     sdk.state.runs = (sdk.state.runs ?? 0) + 1;
     return { summary: [runs, sdk.state.runs, typeof fetch, typeof globalThis].join() };
   };`;
-const strategy: ClientStrategyDocument = { id: 'one', status: 'active', symbols: ['AAPL'], code };
+const plans = planStrategies([{ id: 'one', status: 'active', symbols: ['AAPL'], code }]);
 
 let root: Root;
 let updates: ClientStrategyEvaluation[][];
 
 /** Passes new arrays at every render, like screens without memoization. */
 function Screen({ contexts }: { contexts: (StrategyContext | null)[] }) {
-  const evaluations = useClientStrategyEvaluations([...contexts], [strategy], {
-    watchlistSymbols: ['AAPL'],
-  });
+  const [memory] = useState(() => openStateMemory('client_strategy'));
+  const evaluations = useClientStrategyEvaluations([...contexts], [...plans], { memory });
   useEffect(() => {
     updates.push(evaluations);
   }, [evaluations]);

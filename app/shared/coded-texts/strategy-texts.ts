@@ -44,6 +44,18 @@ export const strategyTexts = defineTexts({
   },
 
   // Why a strategy or an alert isn't evaluated.
+  NO_SYMBOL_LIST: {
+    en: '"{{field}}" must be a list of symbols, such as ["AAPL"].',
+    he: 'השדה "{{field}}" חייב להיות רשימת סימולים, למשל ["AAPL"].',
+  },
+  SYMBOL_WITHOUT_PRICES: {
+    en: '"{{symbol}}" in "{{field}}" has no live prices here. Strategies read shares, funds and pairs such as BTC-USD.',
+    he: 'לסימול "{{symbol}}" בשדה "{{field}}" אין כאן מחירים בזמן אמת. אסטרטגיות קוראות מניות, קרנות וצמדים כמו BTC-USD.',
+  },
+  HELD_ELSEWHERE: {
+    en: '{{symbol}} is held in another account: {{account}}. The strategy goes on when that account is active again.',
+    he: 'הפוזיציה ב-{{symbol}} נמצאת בחשבון אחר: {{account}}. האסטרטגיה תמשיך כשהחשבון ההוא יהיה פעיל שוב.',
+  },
   ACCOUNT_LOADING: { en: 'Your account is loading.', he: 'החשבון שלכם נטען.' },
   ACCOUNT_UNREADABLE: {
     en: "Your positions can't be loaded.",

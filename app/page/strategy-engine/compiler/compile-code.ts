@@ -1,10 +1,11 @@
 import { parse } from 'acorn';
 import { findForbiddenCode, HIDDEN_GLOBALS } from '../../../shared/code-screen';
-import { InvalidInputError } from '../../../shared/errors';
+import { errorMessage, InvalidInputError } from '../../../shared/errors';
 import { findForbiddenName } from '../../../shared/forbidden-names';
 import { readText } from '../../../shared/value-readers';
 import { isPlainRecord } from '../plain-data';
 import type { StrategyModule, StrategyModuleMetadata } from '../types';
+import { sourceNote, StrategyCodeError } from './code-errors';
 import { instrumentCode } from './instrument-code';
 import { checkTime, runWithTimeLimit, StrategyTimeLimitError } from './time-limit';
 import { toOperand } from './unknown-figures';
@@ -19,15 +20,26 @@ type Program = (
 const programs = new Map<string, Program>();
 const MAX_PROGRAMS = 500;
 
+function parseCode(code: string) {
+  try {
+    return parse(code, {
+      ecmaVersion: 'latest',
+      sourceType: 'script',
+      allowReturnOutsideFunction: true,
+    });
+  } catch (error) {
+    // The parser's message ends with line and column, as in "Unexpected token (2:17)".
+    const [, message, line] = /^(.*) \((\d+):\d+\)$/.exec(errorMessage(error, '')) ?? [];
+    if (message === undefined) throw error;
+    throw new StrategyCodeError(message, Number(line));
+  }
+}
+
 function parseProgram(code: string): Program {
   if (!code.trim()) throw new InvalidInputError('Strategy code is empty.');
   const forbidden = findForbiddenCode(code, 'client strategy');
-  if (forbidden) throw new InvalidInputError(forbidden);
-  const parsed = parse(code, {
-    ecmaVersion: 'latest',
-    sourceType: 'script',
-    allowReturnOutsideFunction: true,
-  });
+  if (forbidden) throw new StrategyCodeError(forbidden.message, forbidden.line);
+  const parsed = parseCode(code);
   const forbiddenName = findForbiddenName(parsed, 'client strategy');
   if (forbiddenName) throw new InvalidInputError(forbiddenName);
 
@@ -40,7 +52,7 @@ function parseProgram(code: string): Program {
     names.checkTime,
     names.toOperand,
     ...HIDDEN_GLOBALS,
-    `'use strict';\n${instrumentCode(code, parsed, names)}`,
+    `'use strict';\n${instrumentCode(code, parsed, names)}${sourceNote}`,
   ) as Program;
 
   function findFreeName(name: string): string {
@@ -86,8 +98,8 @@ function readExports(exports: unknown): StrategyModule {
   }
   // Called as a method of the exports, so that `this.metadata` works in the author's code.
   const evaluate: StrategyModule['evaluate'] = (context, sdk) => author.evaluate?.(context, sdk);
-  const metadata = readMetadata(author.metadata);
-  return metadata ? { evaluate, metadata } : { evaluate };
+  const onSplit = typeof author.onSplit === 'function' ? author.onSplit : undefined;
+  return { evaluate, onSplit, metadata: readMetadata(author.metadata) };
 }
 
 /**

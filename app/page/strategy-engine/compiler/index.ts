@@ -1,7 +1,8 @@
 import type { ClientStrategyDocument } from '../../../shared/client-strategies';
-import { errorMessage, InvalidInputError } from '../../../shared/errors';
+import { InvalidInputError } from '../../../shared/errors';
 import { readText } from '../../../shared/value-readers';
 import type { StrategyModule } from '../types';
+import { describeCodeError } from './code-errors';
 import { compileClientStrategyCode } from './compile-code';
 import { compileDecisionDocument } from './decision-document';
 
@@ -32,7 +33,7 @@ export function compileClientStrategies(
     try {
       return { strategy, module: compileStrategyDocument(strategy) };
     } catch (error) {
-      return { strategy, error: errorMessage(error, 'Failed to compile client strategy.') };
+      return { strategy, error: describeCodeError(error, 'Failed to compile client strategy.') };
     }
   });
 }

@@ -2,6 +2,7 @@ import { describe, expect, it } from 'vitest';
 import type { ClientStrategyDocument } from '../../../shared/client-strategies';
 import { makeContext, onNextDay } from '../fixtures/make-context';
 import { counts, evaluates, makeStrategy, startEngine, summaryOf } from '../fixtures/start-engine';
+import { planStrategies } from '../plan-strategies';
 import { createEvaluationEngine } from './engine';
 
 describe('the evaluation engine', () => {
@@ -25,26 +26,6 @@ describe('the evaluation engine', () => {
     expect(summaryOf(evaluate(makeContext(50))[0]!)).toBe('Run 1');
   });
 
-  it('keeps a separate state for each symbol, version, code and set of parameters', () => {
-    const evaluate = createEvaluationEngine();
-    const run = (bars: number, changes: Partial<ClientStrategyDocument>, symbol = 'AAPL') =>
-      summaryOf(
-        evaluate({
-          contexts: [makeContext(bars, { symbol })],
-          strategies: [makeStrategy({ symbols: [symbol], ...changes })],
-          scope: {},
-        })[0]!,
-      );
-    expect(run(50, {})).toBe('Run 1');
-    expect(run(51, { name: 'Renamed' })).toBe('Run 2');
-    expect(run(52, {}, 'MSFT')).toBe('Run 1');
-    expect(run(52, { version: 2 })).toBe('Run 1');
-    expect(run(52, { code: `${counts} ` })).toBe('Run 1');
-    const definition = { parameters: [{ key: 'length', value: 9 }] };
-    expect(run(52, { definition })).toBe('Run 1');
-    expect(run(52, {})).toBe('Run 3');
-  });
-
   it('keeps the variables of a strategy’s code for a day, whatever symbol is selected', () => {
     const code = `let hasBought = false; ${evaluates(`
       const before = hasBought;
@@ -56,8 +37,7 @@ describe('the evaluation engine', () => {
         evaluate({
           contexts: [makeContext(bars, changes)],
           // A new object each time, as when loaded from storage.
-          strategies: [makeStrategy({ code })],
-          scope: { selectedSymbol },
+          plans: planStrategies([makeStrategy({ code })], { selectedSymbol }),
         })[0]!,
       );
     expect(run(50, 'AAPL')).toBe('Buys.');
@@ -90,14 +70,16 @@ describe('the evaluation engine', () => {
       makeStrategy({ id: 'paused', status: 'paused' }),
     ];
     const scope = { selectedSymbol: 'msft', watchlistSymbols: ['AAPL', 'MSFT'] };
-    const evaluations = createEvaluationEngine()({ contexts, strategies, scope });
+    const evaluations = createEvaluationEngine()({
+      contexts,
+      plans: planStrategies(strategies, scope),
+    });
     expect(evaluations.map(({ strategy, context }) => `${strategy.id} ${context.symbol}`)).toEqual([
       'own AAPL',
       'listed AAPL',
       'selected MSFT',
       'listed MSFT',
     ]);
-    expect(createEvaluationEngine()({ contexts: [], strategies, scope })).toEqual([]);
   });
 
   it('resets intraday strategies on a new day', () => {
@@ -139,7 +121,10 @@ describe('the evaluation engine', () => {
       const strategies = [makeStrategy({ definition })];
       return [50, 51, 52].map((bars) =>
         summaryOf(
-          evaluate({ contexts: [makeContext(bars, { barSeries })], strategies, scope: {} })[0]!,
+          evaluate({
+            contexts: [makeContext(bars, { barSeries })],
+            plans: planStrategies(strategies),
+          })[0]!,
         ),
       );
     };

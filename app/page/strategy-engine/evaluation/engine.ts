@@ -1,16 +1,16 @@
 import { compareBarSizes } from '../../../shared/bar-sizes';
 import type { ClientStrategyDocument } from '../../../shared/client-strategies';
 import type { CodedText } from '../../../shared/coded-texts';
-import { createRunScopeTest, type RunScopeOptions } from '../../../shared/run-scope';
 import type { StrategyContext, StrategySchedule } from '../../../shared/strategy-context';
 import type {
   ClientStrategyEvaluation,
   StrategyConsoleEvent,
   StrategyEvaluationReport,
 } from '../../../shared/strategy-evaluations';
-import type { CompiledClientStrategy } from '../compiler';
+import { findHolding } from '../memory/holding';
+import { createStateMemory, stateKeyOf, type StateMemory } from '../memory/state-memory';
 import { copyPlainData } from '../plain-data';
-import type { StrategyModule } from '../types';
+import type { StrategyModule, StrategyPlan } from '../types';
 import {
   appendEvents,
   compileFailureEvent,
@@ -20,29 +20,33 @@ import {
 import { followEarlyClose } from './early-close';
 import {
   buildEvaluationKey,
-  buildStateKey,
   isDueToday,
   isIntradayStrategy,
   resolveCadence,
   resolveEvaluationBarSize,
 } from './keys';
-import { createLateTriggers, findMissingAccount, findMissingPrice } from './late-triggers';
-import { createModuleCache, type ModuleCache } from './module-cache';
-import { createTimeoutGuard } from './timeout-guard';
-import { createStrategyContext } from './strategy-context';
+import { createLateTriggers } from './late-triggers';
+import { createModuleCache, type CachedModule, type ModuleCache } from './module-cache';
 import { findMissingBars, listRequiredBarSizes } from './required-bars';
-import { failedReport, runStrategyEvaluation } from './run-evaluation';
+import { convertAfterSplit, runStrategyEvaluation } from './run-evaluation';
 import { isLate, listStartedTriggers, listTriggerTimes, resolveStrategySchedule } from './schedule';
-import { createStateMemory, type StateStorage } from './state-memory';
+import { createStrategyContext } from './strategy-context';
+import { createTimeoutGuard } from './timeout-guard';
+import { canTrade, findAccountGap, findMissingPrice } from './waits';
 
-/** Data of one strategy on one symbol. */
-interface EngineEntry {
-  strategyId: string;
-  consoleEvents: StrategyConsoleEvent[];
+/** The last run of a strategy on one symbol. */
+interface LastRun {
   report: StrategyEvaluationReport | null;
-  /** Key of the evaluation that produced the report. */
   evaluationKey: string | null;
   lastEvaluatedAt: string | null;
+}
+
+/** Data of one strategy on one symbol. */
+interface EngineEntry extends LastRun {
+  strategyId: string;
+  /** Identifies the code that runs. */
+  rules: string;
+  consoleEvents: StrategyConsoleEvent[];
   waitsFor: CodedText | null;
   waitsSince: string | null;
   lateTriggers: ReturnType<typeof createLateTriggers>;
@@ -50,30 +54,20 @@ interface EngineEntry {
   checkedIn: number;
 }
 
-const blankEntry = (): Omit<
-  EngineEntry,
-  'strategyId' | 'evaluationKey' | 'lateTriggers' | 'checkedIn'
-> => ({
-  consoleEvents: [],
-  report: null,
-  lastEvaluatedAt: null,
-  waitsFor: null,
-  waitsSince: null,
-});
+const noRun: LastRun = { report: null, evaluationKey: null, lastEvaluatedAt: null };
+const noWait = { waitsFor: null, waitsSince: null };
 
-interface PreparedStrategy {
-  compiled: CompiledClientStrategy;
+interface PreparedStrategy extends CachedModule, Pick<StrategyPlan, 'exitsOnly'> {
+  symbols: ReadonlySet<string>;
   evaluationBarSize: string;
   requiredBarSizes: string[];
-  /** By symbol. */
-  stateKeys: Map<string, string>;
 }
 
 export interface EvaluationInputs {
   /** One per symbol. */
   contexts: readonly StrategyContext[];
-  strategies: readonly ClientStrategyDocument[];
-  scope: RunScopeOptions;
+  /** Of all stored strategies: the states of others are dropped. */
+  plans: readonly StrategyPlan[];
 }
 
 function haveSameItems(first: readonly unknown[], second: readonly unknown[]): boolean {
@@ -81,8 +75,8 @@ function haveSameItems(first: readonly unknown[], second: readonly unknown[]): b
 }
 
 export interface EngineOptions {
-  /** Keeps the strategies' states. Without it, they last as long as the engine. */
-  storage?: StateStorage;
+  /** Keeps the strategies' states. By default they last as long as the engine. */
+  memory?: StateMemory;
   /** For alerts: runs them on each one-minute bar, even if they ask for longer ones. */
   runsEachMinute?: boolean;
 }
@@ -93,15 +87,13 @@ export interface EngineOptions {
  */
 export function createEvaluationEngine(
   now: () => number = Date.now,
-  { storage, runsEachMinute = false }: EngineOptions = {},
+  { memory = createStateMemory(), runsEachMinute = false }: EngineOptions = {},
 ) {
   const entries = new Map<string, EngineEntry>();
-  const memory = createStateMemory(storage);
   const timeoutGuard = createTimeoutGuard(now);
   const modules = createModuleCache();
   let contexts: readonly StrategyContext[] = [];
-  let strategies: readonly ClientStrategyDocument[] = [];
-  let scopeKey = '';
+  let plans: readonly StrategyPlan[] = [];
   let prepared: PreparedStrategy[] = [];
   let consoleLength = 0;
   let day = '';
@@ -110,25 +102,20 @@ export function createEvaluationEngine(
   let evaluations: ClientStrategyEvaluation[] = [];
 
   return function evaluate(inputs: EvaluationInputs): ClientStrategyEvaluation[] {
-    const symbols = [...new Set(inputs.contexts.map(({ symbol }) => symbol))].sort();
-    const { selectedSymbol, watchlistSymbols } = inputs.scope;
-    const newScopeKey = JSON.stringify([symbols, selectedSymbol, watchlistSymbols]);
-    const isSamePlan = newScopeKey === scopeKey && haveSameItems(inputs.strategies, strategies);
-    if (isSamePlan && haveSameItems(inputs.contexts, contexts)) return evaluations;
-    scopeKey = newScopeKey;
-    ({ strategies, contexts } = inputs);
+    const areSamePlans = haveSameItems(inputs.plans, plans);
+    if (areSamePlans && haveSameItems(inputs.contexts, contexts)) return evaluations;
+    ({ plans, contexts } = inputs);
     round += 1;
     const isNewDay = startNewDay();
-    if (!isSamePlan || isNewDay) {
-      prepared = prepare(symbols, inputs, modules, runsEachMinute);
-      const pairs = prepared.reduce((sum, { stateKeys }) => sum + stateKeys.size, 0);
+    if (!areSamePlans || isNewDay) {
+      prepared = plans.flatMap((plan) => prepare(plan, modules, runsEachMinute));
+      const pairs = prepared.reduce((sum, { symbols }) => sum + symbols.size, 0);
       consoleLength = consoleLengthFor(pairs);
     }
     evaluations = contexts.flatMap((context) =>
-      prepared.flatMap((strategy) => {
-        const stateKey = strategy.stateKeys.get(context.symbol);
-        return stateKey === undefined ? [] : evaluateStrategy(strategy, context, stateKey);
-      }),
+      prepared
+        .filter(({ symbols }) => symbols.has(context.symbol))
+        .map((strategy) => evaluateStrategy(strategy, context)),
     );
     return evaluations;
   };
@@ -145,91 +132,106 @@ export function createEvaluationEngine(
         .at(-1) ?? '';
     if (newest <= day) return false;
     day = newest;
+    const strategies = plans.map(({ strategy }) => strategy);
     modules.keepOnly(strategies.filter((strategy) => !isIntradayStrategy(strategy)));
+    memory.startNewDay(day, strategies);
     const listed = new Map(strategies.map((strategy) => [strategy.id, strategy]));
-    memory.startNewDay(day, (id) => listed.has(id) && !isIntradayStrategy(listed.get(id)!));
     for (const [stateKey, entry] of entries) {
       const strategy = listed.get(entry.strategyId);
       if (!strategy) entries.delete(stateKey);
       // Keeps the evaluation key, so that the last bar of the evening isn't evaluated again.
-      else if (isIntradayStrategy(strategy)) Object.assign(entry, blankEntry());
+      else if (isIntradayStrategy(strategy)) {
+        const { evaluationKey } = entry;
+        Object.assign(entry, { ...noRun, ...noWait, evaluationKey, consoleEvents: [] });
+      }
     }
     return true;
   }
 
+  /** New code runs anew, also on the present bar. */
+  function findEntry(stateKey: string, strategyId: string, rules: string): EngineEntry {
+    const known = entries.get(stateKey);
+    if (known?.rules === rules) return known;
+    const lateTriggers = known?.lateTriggers ?? createLateTriggers();
+    lateTriggers.repeatFailed();
+    const { consoleEvents = [], checkedIn = 0 } = known ?? {};
+    const entry = {
+      strategyId,
+      rules,
+      consoleEvents,
+      checkedIn,
+      lateTriggers,
+      ...noRun,
+      ...noWait,
+    };
+    entries.set(stateKey, entry);
+    return entry;
+  }
+
   function evaluateStrategy(
-    { compiled, evaluationBarSize, requiredBarSizes }: PreparedStrategy,
+    { compiled, rules, evaluationBarSize, requiredBarSizes, exitsOnly }: PreparedStrategy,
     context: StrategyContext,
-    stateKey: string,
   ): ClientStrategyEvaluation {
     const { strategy, module, error = null } = compiled;
-    let entry = entries.get(stateKey);
-    if (!entry) {
-      const lateTriggers = createLateTriggers();
-      entry = {
-        strategyId: strategy.id,
-        evaluationKey: null,
-        lateTriggers,
-        checkedIn: 0,
-        ...blankEntry(),
-      };
-      entries.set(stateKey, entry);
-    }
+    const { symbol } = context;
+    const today = context.schedule.dateEt;
+    const owner = { strategy, symbol, account: canTrade(strategy) ? context.accountName : null };
+    const stateKey = stateKeyOf(owner);
+    const entry = findEntry(stateKey, strategy.id, rules);
     const { lateTriggers } = entry;
-    const state = memory.get(stateKey);
+    const { saved, elsewhere } = memory.recall(owner, {
+      today,
+      isIntraday: isIntradayStrategy(strategy),
+      rules,
+      holding: canTrade(strategy) ? findHolding(strategy.id, context) : undefined,
+      convert: (state, factor) => convertAfterSplit(module, state, factor),
+    });
+    const accountGap = findAccountGap(strategy, context, elsewhere);
+
     const spec = followEarlyClose(module?.metadata?.schedule, context);
-    const started = listStartedTriggers(spec, context, state);
-    const isNext = entry.checkedIn === round - 1;
-    lateTriggers.recordCheck(started, spec, strategy, context, isNext);
+    const started = listStartedTriggers(spec, context, saved.state);
+    const check = { strategy, context, spec, started, accountGap };
+    lateTriggers.recordCheck(check, entry.checkedIn === round - 1);
     entry.checkedIn = round;
-    const lateKeys = lateTriggers.list(started, strategy, context);
-    const schedule = resolveStrategySchedule(spec, context, state, lateKeys);
+    const schedule = resolveStrategySchedule(spec, context, saved.state, lateTriggers.list(check));
     const waitsFor =
-      findMissingAccount(strategy, context, schedule.isTriggerWindow) ??
+      (accountGap?.isOnlyAtTriggers && !schedule.isTriggerWindow ? null : accountGap?.reason) ??
       findMissingBars(context, strategy.contextSymbols ?? [], requiredBarSizes) ??
       findMissingPrice(strategy, context, schedule.isTriggerWindow);
     if (waitsFor) lateTriggers.recordWait(started);
-    const evaluationKey = buildEvaluationKey(context, schedule, evaluationBarSize, module);
-    const events = entry.consoleEvents;
     const isNewWait = waitsFor?.text !== entry.waitsFor?.text;
     entry.waitsFor = waitsFor;
     entry.waitsSince = waitsFor && (entry.waitsSince ?? context.runtime.generatedAt);
-    if (!module) {
-      const event = compileFailureEvent(strategy, error ?? '');
-      entry.consoleEvents = appendEvents(events, [event], strategy, context, consoleLength);
-    } else if (waitsFor) {
-      if (isNewWait) {
-        const event = { level: 'warn', label: 'WAIT', message: waitsFor.text } as const;
-        entry.consoleEvents = appendEvents(events, [event], strategy, context, consoleLength);
-      }
-    } else if (
+
+    const report = (added: Parameters<typeof appendEvents>[1]) => {
+      const { consoleEvents } = entry;
+      entry.consoleEvents = appendEvents(consoleEvents, added, strategy, context, consoleLength);
+    };
+    const evaluationKey = buildEvaluationKey(context, schedule, evaluationBarSize, module);
+    const isDue =
       schedule.shouldEvaluate &&
-      evaluationKey !== entry.evaluationKey &&
-      isDueToday(context, schedule, evaluationBarSize, module)
-    ) {
+      (evaluationKey !== entry.evaluationKey || entry.report?.isStopped) &&
+      isDueToday(context, schedule, evaluationBarSize, module);
+    if (!module) {
+      report([compileFailureEvent(strategy, error ?? '')]);
+    } else if (waitsFor) {
+      if (isNewWait) report([{ level: 'warn', label: 'WAIT', message: waitsFor.text }]);
+    } else if (isDue && !timeoutGuard.isSuspended(strategy)) {
+      const before = memory.startRun(owner, evaluationKey, today);
+      entry.report = run(strategy, module, context, schedule, before);
+      const { isStopped = false, ok, nextState } = entry.report;
+      timeoutGuard.recordRun(strategy, isStopped);
+      memory.endRun(owner, { evaluationKey, day: today, rules }, before, nextState);
       const { currentTrigger } = schedule;
-      const stateRun = {
-        strategyId: strategy.id,
-        stateKey,
-        evaluationKey,
-        day: context.schedule.dateEt,
-        // Otherwise the order's approval would appear in one window only.
-        isShared: strategy.definition?.executionMode === 'live',
-      };
-      const before = memory.startRun(stateRun);
-      const report = run(strategy, module, context, schedule, before);
-      memory.endRun(stateRun, before, report.nextState);
       if (currentTrigger) {
-        report.isLate = isLate(currentTrigger);
-        lateTriggers.recordRun(currentTrigger.key);
+        entry.report.isLate = isLate(currentTrigger);
+        if (isStopped) lateTriggers.recordStall(currentTrigger.key);
+        else lateTriggers.recordRun(currentTrigger.key, ok);
       }
-      const added = evaluationEvents(strategy, context, schedule, report, before);
-      entry.consoleEvents = appendEvents(events, added, strategy, context, consoleLength);
-      entry.report = report;
+      report(evaluationEvents(strategy, context, schedule, entry.report, before));
       entry.evaluationKey = evaluationKey;
       entry.lastEvaluatedAt = context.runtime.generatedAt;
     }
-    const { report, consoleEvents, lastEvaluatedAt, waitsSince } = entry;
     return {
       strategy,
       context,
@@ -238,56 +240,55 @@ export function createEvaluationEngine(
         barSize: evaluationBarSize,
         triggerTimes: listTriggerTimes(spec),
       },
-      report,
+      report: entry.report,
       compilationError: error,
       waitsFor,
-      waitsSince,
+      waitsSince: entry.waitsSince,
       lateRun: lateTriggers.getLateRun(),
-      lastEvaluatedAt,
+      lastEvaluatedAt: entry.lastEvaluatedAt,
       // The key of the report, even if the current one has changed: it identifies the match.
       evaluationKey: entry.evaluationKey ?? evaluationKey,
       stateKey,
-      consoleEvents,
+      consoleEvents: entry.consoleEvents,
+      isExitOnly: exitsOnly.includes(symbol),
+      newRules: saved.rules === undefined || saved.rules === rules ? null : rules,
+      split: saved.split ?? null,
     };
-  }
-
-  function run(
-    strategy: ClientStrategyDocument,
-    module: StrategyModule,
-    context: StrategyContext,
-    schedule: StrategySchedule,
-    state: Record<string, unknown>,
-  ): StrategyEvaluationReport {
-    if (timeoutGuard.isSuspended(strategy)) {
-      return failedReport(module, state, 'Strategy code keeps running over its time and rests.');
-    }
-    const ownContext = createStrategyContext(context, readParameters(strategy, module), schedule);
-    const report = runStrategyEvaluation(module, ownContext, state);
-    timeoutGuard.recordRun(strategy, report.durationMs);
-    return report;
   }
 }
 
-/** Compiles the active strategies that run on one of the symbols. */
+function run(
+  strategy: ClientStrategyDocument,
+  module: StrategyModule,
+  context: StrategyContext,
+  schedule: StrategySchedule,
+  state: Record<string, unknown>,
+): StrategyEvaluationReport {
+  const ownContext = createStrategyContext(context, readParameters(strategy, module), schedule);
+  return runStrategyEvaluation(module, ownContext, state);
+}
+
+/** Compiles the strategy if it is active and runs anywhere. */
 function prepare(
-  symbols: string[],
-  { strategies, scope }: EvaluationInputs,
+  plan: StrategyPlan,
   modules: ModuleCache,
   runsEachMinute: boolean,
 ): PreparedStrategy[] {
-  return strategies.flatMap((strategy) => {
-    const onSymbols = symbols.filter(createRunScopeTest(strategy, scope));
-    if (strategy.status !== 'active' || onSymbols.length === 0) return [];
-    const compiled = modules.compile(strategy);
-    const barSize = resolveEvaluationBarSize(strategy, compiled.module);
-    return {
-      compiled,
+  const { strategy, exitsOnly } = plan;
+  if (strategy.status !== 'active' || plan.symbols.length === 0) return [];
+  const cached = modules.compile(strategy);
+  const { module } = cached.compiled;
+  const barSize = resolveEvaluationBarSize(strategy, module);
+  return [
+    {
+      ...cached,
+      symbols: new Set(plan.symbols),
+      exitsOnly,
       evaluationBarSize:
         runsEachMinute && compareBarSizes(barSize, '1 min') > 0 ? '1 min' : barSize,
-      requiredBarSizes: listRequiredBarSizes(strategy, compiled.module),
-      stateKeys: new Map(onSymbols.map((symbol) => [symbol, buildStateKey(strategy, symbol)])),
-    };
-  });
+      requiredBarSizes: listRequiredBarSizes(strategy, module),
+    },
+  ];
 }
 
 /** Returns the document's parameters, or else those that the module declares. */

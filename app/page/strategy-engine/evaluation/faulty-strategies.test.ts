@@ -1,7 +1,10 @@
-import { describe, expect, it } from 'vitest';
+import { describe, expect, it, vi } from 'vitest';
+import type { BrokerPosition } from '../../../shared/broker-records';
 import type { ClientStrategyEvaluation } from '../../../shared/strategy-evaluations';
 import { makeContext } from '../fixtures/make-context';
 import { evaluates, makeStrategy, startEngine, summaryOf } from '../fixtures/start-engine';
+import { planStrategies } from '../plan-strategies';
+import { createEvaluationEngine } from './engine';
 
 describe('a faulty strategy', () => {
   const healthy = makeStrategy({
@@ -110,7 +113,7 @@ describe('a faulty strategy', () => {
     const evaluate = startEngine([makeStrategy({ code, symbols })], () => now);
     const step = (bars: number) =>
       evaluate(...symbols.map((symbol) => makeContext(bars, { symbol }))).map(
-        ({ report }) => report!.durationMs >= 250,
+        ({ lastEvaluatedAt, context }) => lastEvaluatedAt === context.runtime.generatedAt,
       );
     expect(step(50)).toEqual([true, true, false, false]);
     now = 29_999;
@@ -120,6 +123,41 @@ describe('a faulty strategy', () => {
     // The clock was set back.
     now = -3_600_000;
     expect(step(53)).toEqual([true, false, false, false]);
+  });
+
+  describe('at a trigger', () => {
+    const closes = (body: string) =>
+      makeStrategy({
+        code: `exports.metadata = { schedule: { triggers: [{ key: 'flat', at: '15:55' }] } };
+          ${evaluates(`${body}\nreturn { matched: true, summary: 'Closes.' };`)}`,
+      });
+    const at = (time: string) =>
+      makeContext(50, {
+        now: `2026-01-05T${time}-05:00`,
+        watchItem: { lastPrice: 1, lastUpdate: `2026-01-05T${time}-05:00`, status: 'streaming' },
+        position: { symbol: 'AAPL', position: 10 } as BrokerPosition,
+      });
+
+    it('is repeated if it was stopped', () => {
+      let isBusy = true;
+      vi.stubGlobal('work', () => {
+        for (const end = performance.now() + 260; isBusy && performance.now() < end;);
+      });
+      const evaluate = startEngine([closes('work();')]);
+      expect(evaluate(at('15:55:10'))[0]!.report).toMatchObject({ ok: false, isStopped: true });
+      isBusy = false;
+      expect(summaryOf(evaluate(at('15:56:00'))[0]!)).toBe('Closes.');
+      vi.unstubAllGlobals();
+    });
+
+    it('runs once its code is mended', () => {
+      const evaluate = createEvaluationEngine();
+      const run = (time: string, body: string) =>
+        evaluate({ contexts: [at(time)], plans: planStrategies([closes(body)]) })[0]!;
+      expect(run('15:55:10', '\nholds;').report?.error).toBe('holds is not defined (line 3)');
+      expect(run('15:55:20', '\nholds;').report?.ok).toBe(false);
+      expect(summaryOf(run('15:57:00', ''))).toBe('Closes.');
+    });
   });
 
   it('reports a compilation error while the others run', () => {

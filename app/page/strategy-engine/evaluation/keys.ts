@@ -92,24 +92,6 @@ export function isDueToday(
   return !day || day >= schedule.dateEt;
 }
 
-/** A short hash, good enough to detect a changed text. */
-export function hashText(text: string): string {
-  let hash = 0;
-  for (let index = 0; index < text.length; index += 1) {
-    hash = (Math.imul(hash, 31) + text.charCodeAt(index)) | 0;
-  }
-  return Math.abs(hash).toString(36);
-}
-
-/**
- * Identifies a strategy's state on a symbol. Changed code or parameters start with an empty one.
- */
-export function buildStateKey(strategy: ClientStrategyDocument, symbol: string): string {
-  const { id, version = '', code, definition } = strategy;
-  const parameters = JSON.stringify(definition?.parameters ?? []);
-  return [id, symbol, version, hashText(readText(code)), hashText(parameters)].join(':');
-}
-
 /** Whether the strategy's state and console are reset every day. */
 export function isIntradayStrategy({ horizon, archetype }: ClientStrategyDocument): boolean {
   if (horizon) return horizon === 'intraday';

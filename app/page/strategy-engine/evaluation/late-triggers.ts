@@ -1,5 +1,4 @@
 import type { ClientStrategyDocument } from '../../../shared/client-strategies';
-import { codedText, type CodedText } from '../../../shared/coded-texts';
 import type {
   StrategyContext,
   StrategySchedule,
@@ -12,6 +11,7 @@ import { positionOf } from '../orders/position';
 import { isPriceCurrent } from '../price-age';
 import type { StrategyScheduleSpec } from '../types';
 import { isLate, listStartedTriggers } from './schedule';
+import { canTrade, type AccountGap } from './waits';
 
 /** Whether the session has closed since the trigger. */
 function isSessionOver(
@@ -23,37 +23,14 @@ function isSessionOver(
   return hasSessionClosed(dateEt, minutes - secondsSince / 60, minutes);
 }
 
-const canTrade = ({ definition }: ClientStrategyDocument) =>
-  definition !== undefined && definition.executionMode !== 'alert';
-
-/**
- * Returns why a strategy can't run before the account has been read, or null if it can. At a
- * trigger, a strategy that trades would mistake a held position for none, and never exit it.
- */
-export function findMissingAccount(
-  strategy: ClientStrategyDocument,
-  { accountStatus }: StrategyContext,
-  isTriggered: boolean,
-): CodedText | null {
-  if (accountStatus === 'loading') return codedText('ACCOUNT_LOADING');
-  const isMissing = accountStatus === 'failed' && isTriggered && canTrade(strategy);
-  return isMissing ? codedText('ACCOUNT_UNREADABLE') : null;
-}
-
-const nowOf = ({ runtime }: StrategyContext) => Date.parse(runtime.generatedAt);
-
-/**
- * Returns why a live strategy can't exit its position at a trigger, or null if it can: its order would
- * be refused for an old price, and the trigger would be over.
- */
-export function findMissingPrice(
-  { definition }: ClientStrategyDocument,
-  context: StrategyContext,
-  isTriggered: boolean,
-): CodedText | null {
-  const couldExit = definition?.executionMode === 'live' && positionOf(context) !== 0;
-  if (!isTriggered || !couldExit || isPriceCurrent(context, nowOf(context))) return null;
-  return codedText('PRICE_OUTDATED', { symbol: context.symbol });
+/** A strategy's triggers on a symbol, now. */
+export interface TriggerCheck {
+  strategy: ClientStrategyDocument;
+  context: StrategyContext;
+  spec: StrategyScheduleSpec | undefined;
+  started: readonly StrategyTriggerMoment[];
+  /** Why its account can't be traded. */
+  accountGap: AccountGap | null;
 }
 
 /** What the last evaluation knew. */
@@ -76,8 +53,10 @@ const SECONDS_OF_DAY = 86_400;
 export function createLateTriggers() {
   const ran = new Set<string>();
   const waiting = new Set<string>();
-  /** Those of `waiting` that no evaluation has seen in time. */
+  /** Those of `waiting` that no evaluation has seen in time, or that had no time to run. */
   const skipped = new Set<string>();
+  /** Those of `ran` whose code has failed. */
+  const failed = new Set<string>();
   let lateRun: LateRun | null = null;
   let last: Check | null = null;
 
@@ -103,23 +82,16 @@ export function createLateTriggers() {
      * Call it at each evaluation: records the triggers whose whole window lies since the last one.
      * `isNext` is false after a pause of the strategy.
      */
-    recordCheck(
-      started: readonly StrategyTriggerMoment[],
-      spec: StrategyScheduleSpec | undefined,
-      strategy: ClientStrategyDocument,
-      context: StrategyContext,
-      isNext: boolean,
-    ): void {
+    recordCheck({ strategy, context, spec, started, accountGap }: TriggerCheck, isNext: boolean) {
       const { dateEt, currentSecondsEt: seconds } = context.schedule;
       if (seconds === null) return;
       const before = last;
-      const isMissing = findMissingAccount(strategy, context, true) !== null;
-      const couldAct = !canTrade(strategy) || isMissing || positionOf(context) !== 0;
+      const couldAct = !canTrade(strategy) || accountGap !== null || positionOf(context) !== 0;
       last = { spec, dateEt, seconds, couldAct };
       const isNewDay = before !== null && before.dateEt !== dateEt;
       if (isNewDay) {
         if (isNext) reportSkippedDay(before, context.symbol);
-        [ran, waiting, skipped].forEach((keys) => keys.clear());
+        [ran, waiting, skipped, failed].forEach((keys) => keys.clear());
       }
       if (!before || !isNext) return;
       const gap = isNewDay ? Infinity : seconds - before.seconds;
@@ -130,10 +102,26 @@ export function createLateTriggers() {
       }
     },
 
-    recordRun(key: string): void {
+    recordRun(key: string, isOk: boolean): void {
       ran.add(key);
       waiting.delete(key);
+      if (!isOk) failed.add(key);
       lateRun = null;
+    },
+
+    /** Records a trigger whose run was stopped because it took too long. */
+    recordStall(key: string): void {
+      waiting.add(key);
+      skipped.add(key);
+    },
+
+    /** Call it when the code has changed: what it failed to do may still be done. */
+    repeatFailed(): void {
+      for (const key of failed) {
+        ran.delete(key);
+        waiting.add(key);
+      }
+      failed.clear();
     },
 
     /**
@@ -141,14 +129,9 @@ export function createLateTriggers() {
      * orders would be refused. Without a position, those of a strategy that trades are dropped: they
      * could only enter, or exit a position that is opened later.
      */
-    list(
-      started: readonly StrategyTriggerMoment[],
-      strategy: ClientStrategyDocument,
-      context: StrategyContext,
-    ): string[] {
+    list({ strategy, context, started, accountGap }: TriggerCheck): string[] {
       const late = started.filter((trigger) => isLate(trigger) && waiting.has(trigger.key));
-      const isAccountMissing = findMissingAccount(strategy, context, true) !== null;
-      if (late.length > 0 && canTrade(strategy) && !isAccountMissing && positionOf(context) === 0) {
+      if (late.length > 0 && canTrade(strategy) && !accountGap && positionOf(context) === 0) {
         late.forEach(({ key }) => waiting.delete(key));
         lateRun = null;
         return [];
@@ -158,7 +141,7 @@ export function createLateTriggers() {
       if (reported) {
         const isMissed = due.length === 0;
         const cause = skipped.has(reported.key) ? 'computer' : 'prices';
-        const missing = isAccountMissing ? 'account' : cause;
+        const missing = accountGap?.kind ?? cause;
         lateRun = {
           dateEt: context.schedule.dateEt,
           at: reported.at,
@@ -169,9 +152,9 @@ export function createLateTriggers() {
       } else if (!lateRun?.isMissed) {
         lateRun = null;
       }
-      return !isAccountMissing && isPriceCurrent(context, nowOf(context))
-        ? due.map(({ key }) => key)
-        : [];
+      const canRun =
+        !accountGap && isPriceCurrent(context, Date.parse(context.runtime.generatedAt));
+      return canRun ? due.map(({ key }) => key) : [];
     },
 
     /** A missed trigger is still reported on the next morning. */

@@ -1,8 +1,15 @@
 import type { ClientStrategyDocument } from '../../../shared/client-strategies';
 import { compileClientStrategies, type CompiledClientStrategy } from '../compiler';
+import { hashText } from '../hash-text';
 
-function rulesOf({ version, source, code, irSpec, definition }: ClientStrategyDocument): string {
-  return JSON.stringify([version, source, code, irSpec, definition?.parameters]);
+/** Identifies a strategy's code and parameters. Its name or picture may change. */
+function rulesOf({ source, code, irSpec, definition }: ClientStrategyDocument): string {
+  return hashText(JSON.stringify([source, code, irSpec, definition?.parameters]));
+}
+
+export interface CachedModule {
+  compiled: CompiledClientStrategy;
+  rules: string;
 }
 
 /**
@@ -10,16 +17,19 @@ function rulesOf({ version, source, code, irSpec, definition }: ClientStrategyDo
  * variables such as `hasBought`, which must survive when the user selects another symbol.
  */
 export function createModuleCache() {
-  const cache = new Map<string, { rules: string; compiled: CompiledClientStrategy }>();
+  const cache = new Map<string, CachedModule>();
 
   return {
-    compile(strategy: ClientStrategyDocument): CompiledClientStrategy {
+    compile(strategy: ClientStrategyDocument): CachedModule {
       const rules = rulesOf(strategy);
       const known = cache.get(strategy.id);
-      if (known?.rules === rules && known.compiled.module) return { ...known.compiled, strategy };
+      if (known?.rules === rules && known.compiled.module) {
+        return { rules, compiled: { ...known.compiled, strategy } };
+      }
       const [compiled] = compileClientStrategies([strategy]);
-      cache.set(strategy.id, { rules, compiled: compiled! });
-      return compiled!;
+      const cached = { rules, compiled: compiled! };
+      cache.set(strategy.id, cached);
+      return cached;
     },
 
     /** Drops all others. They are recompiled when needed. */

@@ -1,31 +1,15 @@
-import { errorMessage } from '../../../shared/errors';
 import type { StrategyContext } from '../../../shared/strategy-context';
 import type {
   StrategyEvaluationReport,
   StrategyLogEntry,
 } from '../../../shared/strategy-evaluations';
-import { runWithTimeLimit } from '../compiler/time-limit';
+import { describeCodeError } from '../compiler/code-errors';
+import { runWithTimeLimit, StrategyTimeLimitError } from '../compiler/time-limit';
 import { createStrategySdk } from '../sdk';
 import { createStrategyState } from '../sdk/strategy-state';
 import type { StrategyModule } from '../types';
+import { copyPlainData, isPlainRecord } from '../plain-data';
 import { normalizeStrategyResult, unmatchedResult } from './result';
-
-/** Keeps the state unchanged. */
-export function failedReport(
-  { metadata }: StrategyModule,
-  state: Record<string, unknown>,
-  error: string,
-): StrategyEvaluationReport {
-  const title = metadata?.name || 'Untitled Strategy';
-  return {
-    ok: false,
-    durationMs: 0,
-    result: unmatchedResult(title, 'Strategy evaluation failed.'),
-    logs: [{ level: 'error', message: error }],
-    nextState: state,
-    error,
-  };
-}
 
 /**
  * Runs a strategy once, on the given context itself and not on a copy. Errors are returned in the
@@ -50,9 +34,31 @@ export function runStrategyEvaluation(
     });
     return { ok: true, durationMs: durationMs(), result, logs, nextState };
   } catch (error) {
-    const message = errorMessage(error, 'Unknown strategy engine error');
-    const report = failedReport(module, state, message);
-    return { ...report, durationMs: durationMs(), logs: [...logs, ...report.logs] };
+    const message = describeCodeError(error, 'Unknown strategy engine error');
+    const title = module.metadata?.name || 'Untitled Strategy';
+    return {
+      ok: false,
+      durationMs: durationMs(),
+      result: unmatchedResult(title, 'Strategy evaluation failed.'),
+      logs: [...logs, { level: 'error', message }],
+      nextState: state,
+      error: message,
+      isStopped: error instanceof StrategyTimeLimitError,
+    };
+  }
+}
+
+/** Returns null if the strategy doesn't convert its state after a split, or fails to. */
+export function convertAfterSplit(
+  module: StrategyModule | undefined,
+  state: Record<string, unknown>,
+  factor: number,
+): Record<string, unknown> | null {
+  try {
+    const converted = runWithTimeLimit(() => module?.onSplit?.(copyPlainData(state), factor));
+    return isPlainRecord(converted) ? copyPlainData(converted) : null;
+  } catch {
+    return null;
   }
 }
 

@@ -3,13 +3,7 @@ import type { ClientStrategyDocument } from '../../../shared/client-strategies';
 import type { EvaluationCadence } from '../../../shared/strategy-evaluations';
 import { makeContext } from '../fixtures/make-context';
 import type { StrategyModuleMetadata, StrategyScheduleSpec } from '../types';
-import {
-  buildEvaluationKey,
-  buildStateKey,
-  hashText,
-  isIntradayStrategy,
-  resolveEvaluationBarSize,
-} from './keys';
+import { buildEvaluationKey, isIntradayStrategy, resolveEvaluationBarSize } from './keys';
 import { resolveStrategySchedule } from './schedule';
 
 const spec: StrategyScheduleSpec = {
@@ -113,15 +107,6 @@ describe('the evaluation key', () => {
 });
 
 describe('strategy documents', () => {
-  it('have a state key with hashes of their code and parameters', () => {
-    expect([hashText(''), hashText('abc')]).toEqual(['0', '22ci']);
-    // Long enough to overflow 32 bits.
-    expect(hashText('a strategy')).toMatch(/^[0-9a-z]{1,7}$/);
-    expect(buildStateKey({ id: 'one', version: 3, code: 'abc' }, 'AAPL')).toBe(
-      `one:AAPL:3:22ci:${hashText('[]')}`,
-    );
-  });
-
   it.each([
     [{ horizon: 'intraday', archetype: 'swing' }, true],
     [{ horizon: 'swing' }, false],

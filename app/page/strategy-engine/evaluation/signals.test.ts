@@ -4,6 +4,7 @@ import type { IrCondition } from '../../../shared/strategy-decisions';
 import { minuteBars } from '../fixtures/candles';
 import { makeContext } from '../fixtures/make-context';
 import signals from '../fixtures/signals.json';
+import { planStrategies } from '../plan-strategies';
 import { createEvaluationEngine } from './engine';
 
 // On a busy machine a strategy may exceed the time limit.
@@ -15,11 +16,9 @@ type Rule = Pick<IrCondition, 'left' | 'operator' | 'right'> & { signals: number
 /** Evaluates the bars one by one, and returns the indexes of those with a signal. */
 function playBars(strategy: Partial<ClientStrategyDocument>): number[] {
   const evaluate = createEvaluationEngine();
-  const strategies: ClientStrategyDocument[] = [
-    { id: 'one', status: 'active', symbols: ['AAPL'], ...strategy },
-  ];
+  const plans = planStrategies([{ id: 'one', status: 'active', symbols: ['AAPL'], ...strategy }]);
   return minuteBars.flatMap((_, index) => {
-    const [evaluation] = evaluate({ contexts: [makeContext(index + 1)], strategies, scope: {} });
+    const [evaluation] = evaluate({ contexts: [makeContext(index + 1)], plans });
     if (!evaluation?.report?.ok) throw new Error(evaluation?.report?.error ?? 'Not evaluated.');
     return evaluation.report.result.signal === 'long' ? [index] : [];
   });

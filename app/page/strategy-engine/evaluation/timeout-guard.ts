@@ -1,6 +1,5 @@
 import type { ClientStrategyDocument } from '../../../shared/client-strategies';
 import { isRecent } from '../../../shared/recency';
-import { CODE_TIMEOUT_MS } from '../compiler/time-limit';
 
 /** How long a strategy is suspended after repeated timeouts. */
 const SUSPENSION_MS = 30_000;
@@ -20,8 +19,8 @@ export function createTimeoutGuard(now: () => number) {
       return consecutive > 1 && isRecent(timedOutAt, SUSPENSION_MS, now());
     },
 
-    recordRun(strategy: ClientStrategyDocument, durationMs: number): void {
-      if (durationMs < CODE_TIMEOUT_MS) {
+    recordRun(strategy: ClientStrategyDocument, isStopped: boolean): void {
+      if (!isStopped) {
         timeouts.delete(strategy);
         return;
       }

@@ -71,9 +71,12 @@ function isForRule({ actions, signal }: StrategyEvaluationResult, side = ''): bo
   return !asksForOther && !signals.some((one) => contrarySignals[side]?.includes(one));
 }
 
-/** Returns null for a match without an order. The key becomes the order's reference. */
+/**
+ * Returns null for a match without an order, and for an entry where the strategy only looks after
+ * what it has bought. The key becomes the order's reference.
+ */
 export function buildStrategyOrder(
-  { strategy, context, report }: ClientStrategyEvaluation,
+  { strategy, context, report, isExitOnly }: ClientStrategyEvaluation,
   executionKey: string,
 ): StrategyOrder | null {
   const { definition } = strategy;
@@ -99,9 +102,8 @@ export function buildStrategyOrder(
     described.find((one) => one.order && one.order.quantity > 0) ??
     described.find((one) => one.order) ??
     {};
-  if (!order) return null;
-
-  const isExit = order.intent === 'exit';
+  const isExit = order?.intent === 'exit';
+  if (!order || (isExitOnly && !isExit)) return null;
   const completed = addLevels(order, result, currentPriceOf(context));
   return {
     intent: {

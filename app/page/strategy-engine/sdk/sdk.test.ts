@@ -34,13 +34,21 @@ describe('the state of a strategy', () => {
     });
     expect(state.all()).toEqual(collect());
     expect(state.get()).toEqual(collect());
-    // `get` returns the stored value until it is set.
-    expect([state.get('old'), state.get('added'), state.get('all'), state.get('none')]).toEqual([
-      1,
+    expect(['old', 'added', 'all', 'none'].map((key) => state.get(key))).toEqual([
+      2,
       3,
       null,
       null,
     ]);
+  });
+
+  it('forgets what was deleted or set to undefined', () => {
+    const { state, collect } = makeSdk({ deleted: 1, assigned: 1, set: 1, kept: 1 });
+    delete state['deleted'];
+    state['assigned'] = undefined;
+    state.set('set', undefined);
+    expect(collect()).toEqual({ kept: 1 });
+    expect(['deleted', 'assigned', 'set'].map((key) => state.get(key))).toEqual([null, null, null]);
   });
 
   it('works on a copy, even of circular data', () => {

@@ -25,32 +25,17 @@ describe('the strategy cache', () => {
     vi.stubGlobal('fetch', vi.fn(reply));
   }
 
-  it('merges newer strategies from the server and notifies subscribers', async () => {
-    const held = [
-      { id: 'a', name: 'mine', updatedAt: at(3) },
-      { id: 'b', name: 'old', updatedAt: at(1) },
-      { id: 'c', updatedAt: at(2) },
-    ];
-    localStorage.setItem(strategiesKey, JSON.stringify(held));
+  it('holds what the server has, and notifies subscribers', async () => {
+    localStorage.setItem(strategiesKey, '[{"id":"deleted"},{"id":"b","name":"old"}]');
     const onChange = vi.fn();
     const stop = subscribeClientStrategyDocuments(onChange);
-    serve([]);
-    expect(await pullClientStrategies()).toEqual(held);
-    expect(onChange).not.toHaveBeenCalled();
-
-    serve([
-      { id: 'a', name: 'theirs', updatedAt: at(2) },
+    const strategies = [
       { id: 'b', name: 'new', updatedAt: at(4) },
-      { id: 'd', updatedAt: at(1) },
-    ]);
-    const merged = await pullClientStrategies();
-    expect(merged.map(({ id, name }) => [id, name])).toEqual([
-      ['b', 'new'],
-      ['a', 'mine'],
-      ['c', undefined],
-      ['d', undefined],
-    ]);
-    expect(readClientStrategyDocuments()).toEqual(merged);
+      { id: 'a', updatedAt: at(2) },
+    ];
+    serve(strategies.toReversed());
+    expect(await pullClientStrategies()).toEqual(strategies);
+    expect(readClientStrategyDocuments()).toEqual(strategies);
     expect(onChange).toHaveBeenCalledTimes(1);
     window.dispatchEvent(new StorageEvent('storage', { key: strategiesKey }));
     window.dispatchEvent(new StorageEvent('storage', { key: 'other' }));
@@ -59,6 +44,10 @@ describe('the strategy cache', () => {
     stop();
     window.dispatchEvent(new StorageEvent('storage', { key: null }));
     expect(onChange).toHaveBeenCalledTimes(3);
+
+    serve([]);
+    expect(await pullClientStrategies()).toEqual([]);
+    expect(readClientStrategyDocuments()).toEqual([]);
   });
 
   it('takes over a file edit that kept its date and version', async () => {
@@ -79,12 +68,13 @@ describe('the strategy cache', () => {
   it('works without the server and with full browser storage', async () => {
     localStorage.setItem(strategiesKey, '[{"id":"a"}]');
     vi.stubGlobal('fetch', vi.fn().mockRejectedValue(new Error('offline')));
-    expect(await pullClientStrategies()).toEqual([{ id: 'a' }]);
+    await expect(pullClientStrategies()).rejects.toThrow('offline');
+    expect(readClientStrategyDocuments()).toEqual([{ id: 'a' }]);
     serve([{ id: 'b', updatedAt: at(1) }]);
     vi.spyOn(Storage.prototype, 'setItem').mockImplementation(() => {
       throw new DOMException('full', 'QuotaExceededError');
     });
-    expect((await pullClientStrategies()).map(({ id }) => id)).toEqual(['b', 'a']);
+    expect((await pullClientStrategies()).map(({ id }) => id)).toEqual(['b']);
     localStorage.removeItem(strategiesKey);
     expect(readClientStrategyDocuments()).toEqual([]);
   });

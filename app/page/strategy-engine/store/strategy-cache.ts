@@ -1,9 +1,6 @@
 /** Caches the server's strategies in the browser, so that the page can start without waiting. */
 import type { ClientStrategyDocument } from '../../../shared/client-strategies';
-import {
-  shouldUseIncomingStrategy,
-  sortStrategiesByUpdatedAt,
-} from '../../../shared/client-strategy-versions';
+import { sortStrategiesByUpdatedAt } from '../../../shared/client-strategy-versions';
 import { isRecord } from '../../../shared/value-readers';
 import { fetchClientStrategies } from '../../foundation/api';
 import { createLogger } from '../../foundation/logger';
@@ -27,29 +24,19 @@ export const readClientStrategyDocuments: () => ClientStrategyDocument[] = cache
 export const subscribeClientStrategyDocuments = cache.subscribe;
 
 /**
- * Merges the server's strategies into the cache, except for those that are older than the cached
- * copy, and returns all. A strategy that was edited in its file keeps its date and version. Never
- * rejects.
+ * Replaces the cache with the server's strategies, so that deleted ones are gone, and returns them.
+ * Rejects if they can't be read: the cached ones go on.
  */
 export async function pullClientStrategies(): Promise<ClientStrategyDocument[]> {
-  let strategies = readClientStrategyDocuments();
+  const strategies = sortStrategiesByUpdatedAt(await fetchClientStrategies());
+  if (JSON.stringify(strategies) === JSON.stringify(readClientStrategyDocuments())) {
+    return strategies;
+  }
+  strategies.forEach(queueStrategyMetadataSync);
   try {
-    const incoming = await fetchClientStrategies();
-    // Read again: another window may have written in the meantime.
-    strategies = readClientStrategyDocuments();
-    if (incoming.length === 0) return strategies;
-    const merged = new Map(strategies.map((strategy) => [strategy.id, strategy]));
-    for (const strategy of incoming) {
-      const known = merged.get(strategy.id);
-      if (!known || !shouldUseIncomingStrategy(known, strategy)) merged.set(strategy.id, strategy);
-    }
-    const current = sortStrategiesByUpdatedAt([...merged.values()]);
-    if (JSON.stringify(current) === JSON.stringify(strategies)) return strategies;
-    strategies = current;
-    strategies.forEach(queueStrategyMetadataSync);
     cache.write(strategies);
   } catch (error) {
-    logger.warn('Pull from server failed:', error);
+    logger.warn('Failed to store strategies:', error);
   }
   return strategies;
 }

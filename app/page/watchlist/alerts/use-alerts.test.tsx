@@ -107,7 +107,7 @@ it('reports why an alert can’t be evaluated, and fires none before its history
   setMinutes({ history: 'loaded' });
   await expect
     .poll(() => container.textContent)
-    .toMatch(/^broken failed: Cannot read .*'price'\) $/);
+    .toMatch(/^broken failed: Cannot read .*'price'\) \(line 1\) $/);
   await expect.poll(() => vi.mocked(playAlertTone).mock.calls).toEqual([['confirmed']]);
   expect(loadCopilotAlerts()).toMatchObject([{ id: 'high', status: 'fired' }, { id: 'broken' }]);
 });

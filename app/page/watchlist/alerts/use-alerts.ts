@@ -3,7 +3,12 @@ import type { ClientStrategyEvaluation } from '../../../shared/strategy-evaluati
 import { copilotAlertToStrategyDocument, showAlertProblems } from '../../foundation/copilot';
 import { useI18n } from '../../foundation/i18n';
 import { claim, useStore } from '../../foundation/store';
-import { findProblem, useClientStrategyEvaluations } from '../../strategy-engine';
+import {
+  findProblem,
+  openStateMemory,
+  planStrategies,
+  useClientStrategyEvaluations,
+} from '../../strategy-engine';
 import type { Desk } from '../desk/desk';
 import { toSignalSide, type SignalEvent } from '../strategies/signal-events';
 import { useSymbolContexts } from '../strategies/use-symbol-contexts';
@@ -24,13 +29,16 @@ export function useAlerts(desk: Desk, addSignal: (...event: SignalEvent) => void
         .map((alert) => ({ alert, document: copilotAlertToStrategyDocument(alert) })),
     [alerts],
   );
-  const documents = useMemo(() => watched.map(({ document }) => document), [watched]);
+  const plans = useMemo(() => planStrategies(watched.map(({ document }) => document)), [watched]);
   const symbols = useMemo(
-    () => [...new Set(documents.flatMap((document) => document.symbols ?? []))].sort(),
-    [documents],
+    () => [...new Set(plans.flatMap((plan) => plan.symbols))].sort(),
+    [plans],
   );
   const contexts = useSymbolContexts(desk, symbols, noSymbols);
-  const runs = useClientStrategyEvaluations(contexts, documents, {}, 'alerts');
+  const [options] = useState(() => {
+    return { memory: openStateMemory('copilot_alert'), runsEachMinute: true };
+  });
+  const runs = useClientStrategyEvaluations(contexts, plans, options);
 
   useEffect(() => {
     const problems = watched.flatMap(({ alert, document }) => {

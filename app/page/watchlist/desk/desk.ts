@@ -7,6 +7,7 @@ import { createContext, use } from 'react';
 import { resolveAiProviderPreference } from '../../foundation/agents';
 import { createLiveSubscriptions, type LiveSubscriptions } from '../../foundation/live';
 import { createStore, type Store } from '../../foundation/store';
+import { openStateMemory, type StateMemory } from '../../strategy-engine';
 import { readPredictions } from '../direction/prediction-store';
 import { isRailStoredCollapsed, loadWatchlist } from '../list/stored-watchlist';
 import {
@@ -47,6 +48,8 @@ export interface Desk {
   panels: Store<PanelsState>;
   /** Live-bar subscriptions, shared by all modules of the screen. */
   subscriptions: LiveSubscriptions;
+  /** What strategies hold and remember. */
+  strategyMemory: StateMemory;
   /** Prices of the last six minutes by symbol, oldest first. Mutated in place. */
   recentPrices: Map<string, PriceSample[]>;
 }
@@ -80,6 +83,7 @@ export function createDesk(): Desk {
       isRailCollapsed: isRailStoredCollapsed(),
     }),
     subscriptions: createLiveSubscriptions(),
+    strategyMemory: openStateMemory('client_strategy'),
     recentPrices: new Map(),
   };
 }

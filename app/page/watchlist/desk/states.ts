@@ -175,6 +175,8 @@ export const initialBroker: BrokerState = {
 /** The user's strategies and alerts, the bars that they read, and their results. */
 export interface StrategiesState {
   documents: ClientStrategyDocument[];
+  /** Why the server can't read them. Those that it has read before go on. */
+  documentsError: CodedText | null;
   alerts: CopilotAlert[];
   /** The live bars that the active strategies and alerts read. */
   strategyPairs: StrategySubscriptionPair[];
@@ -188,6 +190,7 @@ export interface StrategiesState {
 
 export const initialStrategies: StrategiesState = {
   documents: [],
+  documentsError: null,
   alerts: [],
   strategyPairs: [],
   strategyBars: {},

@@ -9,7 +9,7 @@ import { RefusedOrdersNotice } from '../broker/refused-orders-notice';
 import { useDesk } from '../desk/desk';
 import { RunningStrategies } from '../strategies/running-strategies';
 import { StrategyDesk } from '../strategies/strategy-desk';
-import { StrategyWaitsNotice } from '../strategies/strategy-waits-notice';
+import { StrategyNoticeList } from '../strategies/strategy-notice-list';
 import { ChartCard } from './chart-card';
 import { DailyBrief } from './daily-brief';
 import { Direction } from './direction';
@@ -64,7 +64,7 @@ export function MainColumn() {
       >
         <BrokerBanner />
         <RefusedOrdersNotice />
-        <StrategyWaitsNotice />
+        <StrategyNoticeList />
         <StrategyDesk />
       </div>
       <div ref={chart}>

@@ -1,13 +1,14 @@
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
 import { expect, it, vi } from 'vitest';
+import type { ClientStrategyDocument } from '../../../shared/client-strategies';
 import type { StrategyTiming } from '../../../shared/strategy-evaluations';
 import { I18nProvider } from '../../foundation/i18n';
 import { completeDefinition, makeMatch } from '../../strategy-engine/make-match';
 import { createDesk, DeskContext } from '../desk/desk';
 import { RunningStrategies } from './running-strategies';
 
-it('tells when strategies are checked, and which shares a live one may sell', async () => {
+it('tells when strategies are checked, what is wrong with them, and what a live one may sell', async () => {
   vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true);
   const run = (name: string, timing: Partial<StrategyTiming>, isLive = false) => {
     const definition = {
@@ -17,15 +18,25 @@ it('tells when strategies are checked, and which shares a live one may sell', as
     const match = makeMatch({ position: 300, definition, strategy: { id: name, name } });
     return { ...match, timing: { ...match.timing, ...timing } };
   };
+  const runs = [
+    run('A', { barSize: '15 mins' }, true),
+    run('B', { barSize: '1 day' }),
+    run('C', { cadence: 'tick' }),
+    run('D', { cadence: 'scheduled', triggerTimes: ['9:35', '15:55'] }),
+    { ...run('E', {}), compilationError: 'Unexpected token (line 2)' },
+  ];
+  const others: Partial<ClientStrategyDocument>[] = [
+    { id: 'F', symbols: { AAPL: 1 } as never },
+    { id: 'G', contextSymbols: ['^VIX'] },
+    { id: 'H', runScope: 'symbols' },
+    { id: 'I', status: 'paused' },
+  ];
+  const documents = [
+    ...runs.map(({ strategy }) => ({ ...strategy, symbols: ['AAPL'] })),
+    ...others.map((one) => ({ status: 'active' as const, ...one }) as ClientStrategyDocument),
+  ];
   const desk = createDesk();
-  desk.strategies.set({
-    runs: [
-      run('A', { barSize: '15 mins' }, true),
-      run('B', { barSize: '1 day' }),
-      run('C', { cadence: 'tick' }),
-      run('D', { cadence: 'scheduled', triggerTimes: ['9:35', '15:55'] }),
-    ],
-  });
+  desk.strategies.set({ runs, documents });
   const container = document.createElement('div');
   const root = createRoot(container);
   await act(async () =>
@@ -45,5 +56,9 @@ it('tells when strategies are checked, and which shares a live one may sell', as
     'BAAPLChecked every day',
     'CAAPLChecked at every price',
     'DAAPLChecked at 9:35, 15:55 ET',
+    'EAAPLUnexpected token (line 2)',
+    'F"symbols" must be a list of symbols, such as ["AAPL"].',
+    'G"^VIX" in "contextSymbols" has no live prices here. Strategies read shares, funds and pairs such as BTC-USD.',
+    'HRuns on no symbol now',
   ]);
 });

@@ -1,13 +1,16 @@
 import { barSizeToSeconds } from '../../../shared/bar-sizes';
+import { findSymbolProblem } from '../../../shared/client-strategy-symbols';
 import type {
   ClientStrategyEvaluation,
   StrategyTiming,
 } from '../../../shared/strategy-evaluations';
-import { useI18n, type Language } from '../../foundation/i18n';
+import { BidiText, translateCodedText, useI18n, type Language } from '../../foundation/i18n';
 import { useStore } from '../../foundation/store';
 import { Badge, Panel } from '../../foundation/ui';
 import { useDesk } from '../desk/desk';
-import { listSymbols } from './strategy-waits';
+import { findProblem, type StrategyPlan } from '../../strategy-engine';
+import { listSymbols } from './strategy-notices';
+import { useStrategyPlans } from './use-strategy-plans';
 
 const units = [
   ['day', 86_400],
@@ -36,12 +39,18 @@ function Timing({ timing: { cadence, barSize, triggerTimes } }: { timing: Strate
   }
 }
 
-/** One strategy, with its evaluation on each symbol. */
-function Row({ runs }: { runs: readonly ClientStrategyEvaluation[] }) {
+interface RowProps {
+  plan: StrategyPlan;
+  /** Its evaluation on each symbol. */
+  runs: readonly ClientStrategyEvaluation[];
+}
+
+function Row({ plan: { strategy, symbols }, runs }: RowProps) {
   const { t } = useI18n();
-  const { strategy, timing } = runs[0]!;
   const isLive = strategy.definition?.executionMode === 'live';
   const held = isLive ? runs.filter(({ context }) => context.position?.position) : [];
+  const problems = runs.map(findProblem).filter((problem) => problem?.kind === 'failed');
+  const problem = findSymbolProblem(strategy) ?? problems[0]?.reason;
   return (
     <li className="px-4 py-2">
       <p className="flex flex-wrap items-center gap-x-3 gap-y-1">
@@ -49,11 +58,19 @@ function Row({ runs }: { runs: readonly ClientStrategyEvaluation[] }) {
           {strategy.name || strategy.id}
         </span>
         <span className="figure">{listSymbols(runs.map(({ context }) => context.symbol))}</span>
-        <span className="text-sm text-muted">
-          <Timing timing={timing} />
-        </span>
+        {!problem && (
+          <span className="text-sm text-muted">
+            {symbols.length === 0 && t('runningStrategies.nowhere')}
+            {runs[0] && <Timing timing={runs[0].timing} />}
+          </span>
+        )}
         {isLive && <Badge tone="warn">{t('runningStrategies.live')}</Badge>}
       </p>
+      {problem && (
+        <BidiText as="p" className="mt-0.5 text-sm break-words text-loss">
+          {translateCodedText(t, problem)}
+        </BidiText>
+      )}
       {held.map(({ context: { symbol, position } }) => (
         <p key={symbol} className="mt-0.5 text-sm text-warn">
           {t(position!.position > 0 ? 'runningStrategies.holds' : 'runningStrategies.isShort', {
@@ -67,20 +84,31 @@ function Row({ runs }: { runs: readonly ClientStrategyEvaluation[] }) {
 }
 
 /**
- * Lists the strategies that run in this window: when each is checked, and which shares a live one
- * may sell.
+ * Lists the active strategies: when each is checked in this window, what is wrong with it, and which
+ * shares a live one may sell.
  */
 export function RunningStrategies() {
   const { t } = useI18n();
-  const { strategies } = useDesk();
-  const runs = useStore(strategies, (state) => state.runs);
-  if (runs.length === 0) return null;
-  const ids = [...new Set(runs.map(({ strategy }) => strategy.id))];
+  const desk = useDesk();
+  const runs = useStore(desk.strategies, (state) => state.runs);
+  const error = useStore(desk.strategies, (state) => state.documentsError);
+  const active = useStrategyPlans(desk).filter(({ strategy }) => strategy.status === 'active');
+  if (active.length === 0 && !error) return null;
   return (
     <Panel flush title={t('runningStrategies.title')}>
+      {error && (
+        <div className="border-b border-line px-4 py-2 text-sm break-words text-loss">
+          <p>{t('runningStrategies.unreadable')}</p>
+          <BidiText as="p">{translateCodedText(t, error)}</BidiText>
+        </div>
+      )}
       <ul className="divide-y divide-line">
-        {ids.map((id) => (
-          <Row key={id} runs={runs.filter(({ strategy }) => strategy.id === id)} />
+        {active.map((plan) => (
+          <Row
+            key={plan.strategy.id}
+            plan={plan}
+            runs={runs.filter((run) => run.strategy.id === plan.strategy.id)}
+          />
         ))}
       </ul>
     </Panel>

@@ -3,6 +3,7 @@ import type { ClientStrategyDocument } from '../../../shared/client-strategies';
 import type { MarketBar } from '../../../shared/market-bars';
 import type { OhlcDataReply } from '../../../shared/ohlc-data';
 import { tradingApi } from '../../foundation/api';
+import { planStrategies } from '../../strategy-engine';
 import { fetchBackgroundOhlc } from './background-bars';
 import { joinHistory } from './strategy-series';
 import { getStrategyBarSizes, getStrategySubscriptionPairs } from './subscription-pairs';
@@ -30,15 +31,13 @@ test.each([
 
 test('strategies subscribe to each pair once, and only while they are active', () => {
   const scope = { selectedSymbol: 'SPY', watchlistSymbols: ['MSFT', 'AAPL'] };
-  const pairs = getStrategySubscriptionPairs(
-    [
-      strategy('1 min', {}, { runScope: 'watchlist' }),
-      strategy('5 mins', {}, { symbols: [' aapl '], contextSymbols: ['qqq'] }),
-      strategy('5 mins', {}, { symbols: ['TSLA'], status: 'paused' }),
-      strategy('5 mins', {}, { runScope: 'symbols', symbols: [] }),
-    ],
-    scope,
-  );
+  const strategies = [
+    strategy('1 min', {}, { runScope: 'watchlist' }),
+    strategy('5 mins', {}, { symbols: [' aapl '], contextSymbols: ['qqq'] }),
+    strategy('5 mins', {}, { symbols: ['TSLA'], status: 'paused' }),
+    strategy('5 mins', {}, { runScope: 'symbols', symbols: [] }),
+  ];
+  const pairs = getStrategySubscriptionPairs(planStrategies(strategies, scope));
   expect(pairs.map(({ symbol, barSize }) => `${symbol} ${barSize}`)).toEqual([
     'AAPL 1 min',
     'AAPL 5 mins',

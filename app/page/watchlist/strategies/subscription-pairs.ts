@@ -1,31 +1,26 @@
 import { compareBarSizes, type SupportedBarSize } from '../../../shared/bar-sizes';
 import type { ClientStrategyDocument } from '../../../shared/client-strategies';
-import { resolveRunScopeSymbols, type RunScopeOptions } from '../../../shared/run-scope';
 import { normalizeSymbolList } from '../../../shared/symbols';
-import { compileClientStrategies, listRequiredBarSizes } from '../../strategy-engine';
+import {
+  compileClientStrategies,
+  listRequiredBarSizes,
+  type StrategyPlan,
+} from '../../strategy-engine';
 import type { StrategySubscriptionPair } from '../types';
 
 export function getStrategyBarSizes(strategy: ClientStrategyDocument): SupportedBarSize[] {
   return listRequiredBarSizes(strategy, compileClientStrategies([strategy])[0]?.module);
 }
 
-/**
- * Returns the live bars that the active strategies need, without duplicates, by symbol and bar
- * size.
- */
+/** Returns the live bars that strategies need, without duplicates, by symbol and bar size. */
 export function getStrategySubscriptionPairs(
-  strategies: readonly ClientStrategyDocument[],
-  scope: RunScopeOptions,
+  plans: readonly StrategyPlan[],
 ): StrategySubscriptionPair[] {
   const barSizes = new Map<string, Set<SupportedBarSize>>();
-  for (const strategy of strategies) {
-    if (strategy.status !== 'active') continue;
-    const symbols = [
-      ...resolveRunScopeSymbols(strategy, scope),
-      ...(strategy.contextSymbols ?? []),
-    ];
-    const needed = symbols.length > 0 ? getStrategyBarSizes(strategy) : [];
-    for (const symbol of normalizeSymbolList(symbols)) {
+  for (const { strategy, symbols } of plans) {
+    if (symbols.length === 0) continue;
+    const needed = getStrategyBarSizes(strategy);
+    for (const symbol of normalizeSymbolList([...symbols, ...(strategy.contextSymbols ?? [])])) {
       barSizes.set(symbol, new Set([...(barSizes.get(symbol) ?? []), ...needed]));
     }
   }

@@ -1,7 +1,8 @@
 import { useEffect, useMemo, useState } from 'react';
 import { isSameAccount } from '../../../shared/account-names';
-import { resolveRunScopeSymbols } from '../../../shared/run-scope';
+import { etDateOf } from '../../../shared/market-time';
 import type { ClientStrategyEvaluation } from '../../../shared/strategy-evaluations';
+import type { StrategyExecutionRecord } from '../../../shared/strategy-executions';
 import { normalizeSymbolList } from '../../../shared/symbols';
 import { useStore } from '../../foundation/store';
 import {
@@ -12,42 +13,19 @@ import {
 import type { Desk } from '../desk/desk';
 import type { BrokerState } from '../desk/states';
 import { describeExecution, describeMatch, type SignalEvent } from './signal-events';
+import { useStrategyPlans } from './use-strategy-plans';
 import { useSymbolContexts } from './use-symbol-contexts';
 
 function useStrategyRuns(desk: Desk): ClientStrategyEvaluation[] {
-  const documents = useStore(desk.strategies, (state) => state.documents);
-  const watchlistSymbols = useStore(desk.list, (state) => state.symbols);
-  const selectedSymbol = useStore(desk.list, (state) => state.selectedSymbol);
-  const scope = useMemo(
-    () => ({ watchlistSymbols, selectedSymbol }),
-    [watchlistSymbols, selectedSymbol],
-  );
-  // A strategy for the selected symbol doesn't run without a selection; it must not run on the
-  // symbols of the others.
-  const runnable = useMemo(
-    () =>
-      documents.filter(
-        (document) =>
-          document.status === 'active' && resolveRunScopeSymbols(document, scope).length > 0,
-      ),
-    [documents, scope],
-  );
-  // The engine drops what unlisted strategies remember, and a paused one may continue.
-  const listed = useMemo(
-    () =>
-      documents.filter((document) => document.status !== 'active' || runnable.includes(document)),
-    [documents, runnable],
-  );
-  const symbols = useMemo(
-    () => [...new Set(runnable.flatMap((document) => resolveRunScopeSymbols(document, scope)))],
-    [runnable, scope],
-  );
+  const plans = useStrategyPlans(desk);
+  const running = useMemo(() => plans.filter(({ symbols }) => symbols.length > 0), [plans]);
+  const symbols = useMemo(() => [...new Set(running.flatMap((plan) => plan.symbols))], [running]);
   const contextSymbols = useMemo(
-    () => normalizeSymbolList(runnable.flatMap((document) => document.contextSymbols ?? [])),
-    [runnable],
+    () => normalizeSymbolList(running.flatMap(({ strategy }) => strategy.contextSymbols ?? [])),
+    [running],
   );
   const contexts = useSymbolContexts(desk, symbols, contextSymbols);
-  return useClientStrategyEvaluations(contexts, listed, scope);
+  return useClientStrategyEvaluations(contexts, plans, { memory: desk.strategyMemory });
 }
 
 /**
@@ -56,6 +34,18 @@ function useStrategyRuns(desk: Desk): ClientStrategyEvaluation[] {
  */
 const readFills = ({ account, trades, tradesError }: BrokerState) =>
   trades && tradesError === null && isSameAccount(trades, account) ? trades.executions : null;
+
+const mayHaveEntered = ({ status, payload, isUnsent }: StrategyExecutionRecord) =>
+  payload.intent !== 'exit' && !isUnsent && (status === 'live_submitted' || status === 'error');
+
+/** The strategy goes on watching what it has bought, whatever the user selects. */
+function noteEntry(
+  { strategies, strategyMemory }: Desk,
+  { strategyId, symbol, account, createdAt }: StrategyExecutionRecord,
+): void {
+  const strategy = strategies.get().documents.find(({ id }) => id === strategyId);
+  if (strategy) strategyMemory.noteEntry({ strategy, symbol, account }, etDateOf(createdAt)!);
+}
 
 /**
  * Runs the user's strategies, and turns their matches into approvals and orders. Logs each match
@@ -85,10 +75,11 @@ export function useStrategies(desk: Desk, addSignal: (...event: SignalEvent) => 
     for (const record of records.toReversed()) {
       // Still being sent: only the outcome is logged.
       if (record.status === 'submitting' || !isNew(record)) continue;
+      if (mayHaveEntered(record)) noteEntry(desk, record);
       const context = runs.find((run) => run.context.symbol === record.symbol)?.context;
       addSignal(...describeExecution(record, context?.vwap));
     }
-  }, [runs, records, logged, addSignal]);
+  }, [desk, runs, records, logged, addSignal]);
 
   return execution;
 }

@@ -1,21 +1,27 @@
-import { useEffect, useMemo } from 'react';
+import { useEffect } from 'react';
 import type { ClientStrategyDocument } from '../../../shared/client-strategies';
 import { sortStrategiesByUpdatedAt } from '../../../shared/client-strategy-versions';
-import type { RunScopeOptions } from '../../../shared/run-scope';
+import { ApiRequestError, requestErrorText } from '../../foundation/api';
 import {
   copilotAlertToStrategyDocument,
   loadCopilotAlerts,
   subscribeCopilotAlerts,
 } from '../../foundation/copilot';
+import { createLogger } from '../../foundation/logger';
 import { useStore } from '../../foundation/store';
 import {
+  planStrategies,
   pullClientStrategies,
   readClientStrategyDocuments,
   subscribeClientStrategyDocuments,
+  type StrategyPlan,
 } from '../../strategy-engine';
 import type { Desk } from '../desk/desk';
 import type { StrategySubscriptionPair } from '../types';
 import { getStrategySubscriptionPairs, subscriptionPairsKey } from './subscription-pairs';
+import { useStrategyPlans } from './use-strategy-plans';
+
+const logger = createLogger('ClientStrategyStore');
 
 /** How soon a strategy that was edited on the server runs in its new version. */
 const PULL_EVERY_MS = 60_000;
@@ -23,15 +29,15 @@ const PULL_EVERY_MS = 60_000;
 /** Returns the previous list if the same bars are needed, so that they aren't loaded again. */
 function findPairs(
   before: StrategySubscriptionPair[],
-  documents: ClientStrategyDocument[],
-  scope: RunScopeOptions,
+  plans: readonly StrategyPlan[],
 ): StrategySubscriptionPair[] {
-  const pairs = getStrategySubscriptionPairs(documents, scope);
+  const pairs = getStrategySubscriptionPairs(plans);
   return subscriptionPairsKey(pairs) === subscriptionPairsKey(before) ? before : pairs;
 }
 
 /** Follows the stored strategies and alerts, and finds which live bars they need. */
-export function useStrategySources({ strategies, list }: Desk): void {
+export function useStrategySources(desk: Desk): void {
+  const { strategies } = desk;
   useEffect(() => {
     const readDocuments = () =>
       strategies.set({ documents: sortStrategiesByUpdatedAt(readClientStrategyDocuments()) });
@@ -40,9 +46,16 @@ export function useStrategySources({ strategies, list }: Desk): void {
     readAlerts();
     // If the browser has no room to store them, this is the only way to get them.
     const pull = async () => {
-      const documents = await pullClientStrategies();
-      const isNew = JSON.stringify(documents) !== JSON.stringify(strategies.get().documents);
-      if (isNew) strategies.set({ documents });
+      try {
+        const documents = await pullClientStrategies();
+        const isNew = JSON.stringify(documents) !== JSON.stringify(strategies.get().documents);
+        strategies.set({ documentsError: null, ...(isNew && { documents }) });
+      } catch (error) {
+        logger.warn('Pull from server failed:', error);
+        // A server that doesn't answer is reported elsewhere.
+        if (!(error instanceof ApiRequestError) || error.status === null) return;
+        strategies.set({ documentsError: requestErrorText(error, '') });
+      }
     };
     void pull();
     const timer = setInterval(() => void pull(), PULL_EVERY_MS);
@@ -56,19 +69,10 @@ export function useStrategySources({ strategies, list }: Desk): void {
     };
   }, [strategies]);
 
-  const documents = useStore(strategies, (state) => state.documents);
+  const plans = useStrategyPlans(desk);
   const alerts = useStore(strategies, (state) => state.alerts);
-  const watchlistSymbols = useStore(list, (state) => state.symbols);
-  const selectedSymbol = useStore(list, (state) => state.selectedSymbol);
-  const scope = useMemo(
-    () => ({ watchlistSymbols, selectedSymbol }),
-    [watchlistSymbols, selectedSymbol],
-  );
-
   useEffect(() => {
-    const all = [...documents, ...alerts.map(copilotAlertToStrategyDocument)];
-    strategies.set(({ strategyPairs }) => ({
-      strategyPairs: findPairs(strategyPairs, all, scope),
-    }));
-  }, [strategies, documents, alerts, scope]);
+    const all = [...plans, ...planStrategies(alerts.map(copilotAlertToStrategyDocument))];
+    strategies.set(({ strategyPairs }) => ({ strategyPairs: findPairs(strategyPairs, all) }));
+  }, [strategies, plans, alerts]);
 }

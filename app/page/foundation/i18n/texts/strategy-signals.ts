@@ -49,29 +49,45 @@ export const strategySignalsTexts = defineTexts({
   },
   'strategyApprovals.close': { en: 'Close', he: 'סגירה' },
 
-  'strategyWaits.waiting': {
+  'strategyNotices.waiting': {
     en: 'The strategy "{{strategy}}" waits for the price history of {{symbols}}.',
     he: 'האסטרטגיה "\u2068{{strategy}}\u2069" ממתינה להיסטוריית המחירים של \u2066{{symbols}}\u2069.',
   },
-  'strategyWaits.late': {
+  'strategyNotices.late': {
     en: 'The strategy "{{strategy}}" was due at {{time}} ET, but waits for the prices of {{symbols}}. Keep this screen open and don’t reload it: the strategy runs as soon as they arrive, and then only closes positions.',
     he: 'האסטרטגיה "\u2068{{strategy}}\u2069" הייתה אמורה לפעול ב-\u2066{{time}} ET\u2069, אבל ממתינה למחירים של \u2066{{symbols}}\u2069. השאירו את המסך הזה פתוח ואל תרעננו אותו: היא תפעל מיד כשהם יגיעו, ואז רק תסגור פוזיציות.',
   },
-  'strategyWaits.missed': {
+  'strategyNotices.missed': {
     en: 'The strategy "{{strategy}}" didn’t run at {{time}} ET, because the prices of {{symbols}} were missing until the close. Check whether its position is still open.',
     he: 'האסטרטגיה "\u2068{{strategy}}\u2069" לא פעלה ב-\u2066{{time}} ET\u2069, כי המחירים של \u2066{{symbols}}\u2069 לא הגיעו עד הסגירה. בדקו אם הפוזיציה שלה עדיין פתוחה.',
   },
-  'strategyWaits.late.account': {
+  'strategyNotices.lateForAccount': {
     en: 'The strategy "{{strategy}}" was due at {{time}} ET, but your positions haven’t loaded. Keep this screen open and don’t reload it: the strategy runs as soon as they load, and then only closes positions.',
     he: 'האסטרטגיה "\u2068{{strategy}}\u2069" הייתה אמורה לפעול ב-\u2066{{time}} ET\u2069, אבל הפוזיציות שלכם עוד לא נטענו. השאירו את המסך הזה פתוח ואל תרעננו אותו: היא תפעל מיד כשהן ייטענו, ואז רק תסגור פוזיציות.',
   },
-  'strategyWaits.missed.account': {
+  'strategyNotices.missedForAccount': {
     en: 'The strategy "{{strategy}}" didn’t run at {{time}} ET, because your positions couldn’t be loaded before the close. Check whether its position is still open.',
     he: 'האסטרטגיה "\u2068{{strategy}}\u2069" לא פעלה ב-\u2066{{time}} ET\u2069, כי הפוזיציות שלכם לא נטענו עד הסגירה. בדקו אם הפוזיציה שלה עדיין פתוחה.',
   },
-  'strategyWaits.missed.computer': {
+  'strategyNotices.missedByComputer': {
     en: 'The strategy "{{strategy}}" didn’t run at {{time}} ET, because this computer was asleep or too busy. Check whether its position is still open.',
     he: 'האסטרטגיה "\u2068{{strategy}}\u2069" לא פעלה ב-\u2066{{time}} ET\u2069, כי המחשב הזה היה במצב שינה או עמוס מדי. בדקו אם הפוזיציה שלה עדיין פתוחה.',
+  },
+  'strategyNotices.failed': {
+    en: 'The strategy "{{strategy}}" fails on {{symbols}}. It sends no orders, and doesn’t close positions either.',
+    he: 'האסטרטגיה "\u2068{{strategy}}\u2069" נכשלת ב-\u2066{{symbols}}\u2069. היא לא שולחת פקודות, וגם לא סוגרת פוזיציות.',
+  },
+  'strategyNotices.heldElsewhere': {
+    en: 'The strategy "{{strategy}}" waits on {{symbols}}.',
+    he: 'האסטרטגיה "\u2068{{strategy}}\u2069" ממתינה ב-\u2066{{symbols}}\u2069.',
+  },
+  'strategyNotices.changed': {
+    en: 'The strategy "{{strategy}}" was changed while your account holds {{symbols}}. The new version looks after these shares, and remembers what the old one has noted.',
+    he: 'האסטרטגיה "\u2068{{strategy}}\u2069" שונתה בזמן שבחשבון שלכם יש \u2066{{symbols}}\u2069. הגרסה החדשה מטפלת בפוזיציה הזו, וזוכרת את מה שהקודמת רשמה.',
+  },
+  'strategyNotices.split': {
+    en: '{{symbols}} has split, so the strategy "{{strategy}}" has forgotten the prices and quantities that it had noted. Check whether it still does what you want.',
+    he: 'המניה \u2066{{symbols}}\u2069 פוצלה, ולכן האסטרטגיה "\u2068{{strategy}}\u2069" שכחה את המחירים והכמויות שרשמה. בדקו אם היא עדיין עושה את מה שאתם רוצים.',
   },
 
   'runningStrategies.title': { en: 'Rule strategies', he: 'אסטרטגיות כללים' },
@@ -84,6 +100,14 @@ export const strategySignalsTexts = defineTexts({
   'runningStrategies.atTimes': {
     en: 'Checked at {{times}} ET',
     he: 'נבדקת ב-\u2066{{times}} ET\u2069',
+  },
+  'runningStrategies.nowhere': {
+    en: 'Runs on no symbol now',
+    he: 'לא פועלת כרגע על אף סימול',
+  },
+  'runningStrategies.unreadable': {
+    en: 'Nimbrel can’t read your strategies. They run as they were before, but send no orders until this is mended.',
+    he: 'Nimbrel לא מצליחה לקרוא את האסטרטגיות שלכם. הן פועלות כמו קודם, אבל לא ישלחו פקודות עד שהתקלה תתוקן.',
   },
   'runningStrategies.holds': {
     en: 'Your account holds {{shares}} {{symbol}}. This strategy may sell them all, even those that it didn’t buy.',

@@ -2,7 +2,7 @@ import { expect, it } from 'vitest';
 import type { ClientStrategyEvaluation } from '../../../shared/strategy-evaluations';
 import { makeMatch } from '../../strategy-engine/make-match';
 import type { StrategySeries } from '../types';
-import { findStrategyWaits } from './strategy-waits';
+import { findStrategyNotices } from './strategy-notices';
 
 const time = '2026-03-02T20:56:00.000Z';
 const failed: StrategySeries = { bars: [], history: 'failed', error: { text: 'HTTP 429' } };
@@ -41,15 +41,35 @@ it.each([
   [
     'reports no failed history while the account is missing',
     [wait('AAPL', time, { ...late, missing: 'account' })],
-    ['late AAPL 15:55 null'],
+    ['lateForAccount AAPL 15:55 null'],
+  ],
+  [
+    'reports late runs in another account only once they are missed',
+    [
+      wait('AAPL', time, { ...late, missing: 'otherAccount' }),
+      wait('MSFT', time, { ...missed, missing: 'otherAccount' }),
+    ],
+    ['missedForAccount MSFT 2026-02-27 15:55 null'],
   ],
   [
     'keeps reporting a missed run',
     [{ ...wait('AAPL', time, missed), waitsFor: null }],
     ['missed AAPL 2026-02-27 15:55 null'],
   ],
+  [
+    'tells what is wrong, new or forgotten',
+    [
+      {
+        ...makeMatch({ symbol: 'AAPL', time }),
+        compilationError: 'Unexpected token (line 2)',
+        newRules: 'x',
+        split: { factor: 2, date: '2026-03-02' },
+      },
+    ],
+    ['failed AAPL  Unexpected token (line 2)', 'changed AAPL x null', 'split AAPL 2026-03-02 null'],
+  ],
 ])('%s', (_, runs, expected) => {
-  const waits = findStrategyWaits(runs, series);
+  const waits = findStrategyNotices(runs, series);
   expect(
     waits.map(
       ({ kind, symbols, at, error }) => `${kind} ${symbols.join()} ${at} ${error?.text ?? null}`,

@@ -1,0 +1,37 @@
+/** Describes the errors of a strategy's code, with their lines. */
+import { errorMessage, InvalidInputError } from '../../../shared/errors';
+
+/** In the stack of an error, compiled code has this name. */
+const SOURCE_NAME = 'strategy-code';
+
+/** Added to the end of compiled code. */
+export const sourceNote = `\n//# sourceURL=${SOURCE_NAME}`;
+
+/** The lines before the author's code: the function's head, and the strict-mode directive. */
+const LINES_BEFORE = 3;
+
+/** A mistake that was found before the code ran. */
+export class StrategyCodeError extends InvalidInputError {
+  override name = 'StrategyCodeError';
+
+  constructor(
+    message: string,
+    readonly line: number,
+  ) {
+    super(message);
+  }
+}
+
+function findLine(error: unknown): number | null {
+  if (error instanceof StrategyCodeError) return error.line;
+  const stack = error instanceof Error ? error.stack : undefined;
+  const line = new RegExp(`\\b${SOURCE_NAME}:(\\d+):`).exec(stack ?? '')?.[1];
+  return line === undefined ? null : Number(line) - LINES_BEFORE;
+}
+
+/** Returns the message, such as "hold is not defined (line 5)". */
+export function describeCodeError(error: unknown, fallback: string): string {
+  const message = errorMessage(error, fallback);
+  const line = findLine(error);
+  return line === null ? message : `${message} (line ${line})`;
+}

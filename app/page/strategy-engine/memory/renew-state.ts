@@ -1,0 +1,78 @@
+/** What becomes of a strategy's state with a new day, new code, a split, or a closed position. */
+import type { Holding, SavedState, State } from './saved-state';
+
+/** Smaller changes of the average cost come from a stock dividend, if not from a trade. */
+const SPLIT_FROM = 1.1;
+/** A broker's average cost may include fees. */
+const TOLERANCE = 0.01;
+
+export interface Present {
+  /** YYYY-MM-DD, Eastern Time. */
+  today: string;
+  isIntraday: boolean;
+  /** Hash of the strategy's present code and parameters. */
+  rules: string;
+  /** Undefined while the account isn't known. */
+  holding: Omit<Holding, 'since'> | null | undefined;
+  /** Converts a state after a split. Returns null if the strategy leaves that to us. */
+  convert: (state: State, factor: number) => State | null;
+}
+
+/**
+ * Returns 2 if two new shares have replaced each old one, and 1 without a split. No trade changes
+ * quantity and average cost like that, except of a few shares at a fraction of their price.
+ */
+function findSplitFactor(before: Holding, now: Omit<Holding, 'since'>, today: string): number {
+  if (!before.averageCost || !now.averageCost || before.since >= today) return 1;
+  const factor = before.averageCost / now.averageCost;
+  const shares = before.quantity * factor;
+  // Part of a share is paid out in cash.
+  const isWhole = [shares, Math.trunc(shares)].some(
+    (expected) => Math.abs(now.quantity / expected - 1) < TOLERANCE,
+  );
+  return isWhole && Math.abs(Math.log(factor)) > Math.log(SPLIT_FROM) ? factor : 1;
+}
+
+const isNumeric = (value: unknown) => typeof value === 'number' || typeof value === 'object';
+
+/** Numbers may be prices or quantities; texts and flags stay true. */
+function dropNumbers(state: State): State {
+  const kept = Object.entries(state).filter(([, value]) => value === null || !isNumeric(value));
+  return Object.fromEntries(kept);
+}
+
+function follow(saved: SavedState, { holding: now, today, convert }: Present): SavedState {
+  const { holding: before } = saved;
+  if (now === undefined) return saved;
+  if (now === null) {
+    return before ? { ...saved, holding: null, enteredOn: undefined, split: undefined } : saved;
+  }
+  if (before?.quantity === now.quantity && before.averageCost === now.averageCost) return saved;
+  const followed = { ...saved, holding: { ...now, since: today } };
+  const factor = before ? findSplitFactor(before, now, today) : 1;
+  if (factor === 1) return followed;
+  const converted = convert(saved.state, factor);
+  const state = converted ?? dropNumbers(saved.state);
+  const hasLost = !converted && Object.keys(state).length < Object.keys(saved.state).length;
+  const split = hasLost ? { factor, date: today } : undefined;
+  return { ...followed, state, before: state, split };
+}
+
+/**
+ * Returns the state as it is now, or the same object if nothing has changed. New code starts with an
+ * empty state, unless the strategy has shares to look after.
+ */
+export function renewState(saved: SavedState, present: Present): SavedState {
+  const { today, isIntraday, rules } = present;
+  const followed = follow(saved, present);
+  const { holding } = followed;
+  const isInvolved = Boolean(saved.holding ?? holding) || saved.enteredOn === today;
+  const hasNewRules = saved.rules !== undefined && saved.rules !== rules;
+  const firstRules = (holding && saved.rules) ?? rules;
+  if ((isIntraday && saved.day < today) || (hasNewRules && !isInvolved)) {
+    const empty = { state: {}, before: {}, evaluationKey: '', day: today };
+    const enteredOn = holding ? saved.enteredOn : undefined;
+    return { ...followed, ...empty, rules: firstRules, enteredOn };
+  }
+  return followed.rules === firstRules ? followed : { ...followed, rules: firstRules };
+}

@@ -1,0 +1,92 @@
+/** What a strategy holds and remembers of a symbol, as it is stored. */
+import { isSameAccount } from '../../../shared/account-names';
+import type { StrategyAccount } from '../../../shared/strategy-executions';
+import { isRecord, readRecord, readText } from '../../../shared/value-readers';
+import { isJsonSafe } from '../plain-data';
+
+export type State = Record<string, unknown>;
+
+/** The account's position in the symbol; its quantity is 0 while only an own entry is open. */
+export interface Holding {
+  quantity: number;
+  averageCost: number | null;
+  /** YYYY-MM-DD, Eastern Time: its last change. */
+  since: string;
+}
+
+/** Numbers that a strategy lost at a split. */
+export interface SplitNotice {
+  /** 2 for two new shares in place of an old one. */
+  factor: number;
+  /** YYYY-MM-DD, Eastern Time. */
+  date: string;
+}
+
+/** A strategy's memory of one symbol in one account. */
+export interface SavedState {
+  /** Null for strategies that only alert; missing in older versions. */
+  account?: StrategyAccount | null;
+  /** YYYY-MM-DD, Eastern Time: the day to which the state belongs. */
+  day: string;
+  state: State;
+  /** The evaluation that made the last change, and the state before it. */
+  evaluationKey: string;
+  before: State;
+  /** Hash of the code and parameters. While shares are held: of those at the beginning. */
+  rules?: string;
+  holding: Holding | null;
+  /** YYYY-MM-DD, Eastern Time: the last entry that the strategy itself has sent. */
+  enteredOn?: string;
+  split?: SplitNotice;
+}
+
+/** One text in storage: a strategy on a symbol, in each account. */
+export interface StoredStates {
+  strategyId: string;
+  symbol: string;
+  accounts: readonly SavedState[];
+}
+
+function readState(value: unknown): SavedState | null {
+  if (!isRecord(value) || typeof value['day'] !== 'string') return null;
+  return {
+    ...(value as unknown as SavedState),
+    state: readRecord(value['state']),
+    before: readRecord(value['before']),
+    evaluationKey: readText(value['evaluationKey']),
+    holding: isRecord(value['holding']) ? (value['holding'] as unknown as Holding) : null,
+  };
+}
+
+/** Also reads the texts of older versions, which hold the state of a single account. */
+export function parseStates(text: string | null): StoredStates | null {
+  let stored: State;
+  try {
+    stored = readRecord(JSON.parse(text ?? 'null'));
+  } catch {
+    return null;
+  }
+  const { strategyId, symbol, accounts = [stored] } = stored;
+  if (typeof strategyId !== 'string' || !Array.isArray(accounts)) return null;
+  return {
+    strategyId,
+    symbol: readText(symbol),
+    accounts: accounts.map(readState).filter((state) => state !== null),
+  };
+}
+
+const keepSafe = (state: State): State =>
+  Object.fromEntries(Object.entries(state).filter(([, value]) => isJsonSafe(value)));
+
+/** Leaves out what JSON can't hold, such as a circular reference. That lasts as long as the page. */
+export function writeStates({ accounts, ...owner }: StoredStates): string {
+  const safe = accounts.map((saved) => {
+    return { ...saved, state: keepSafe(saved.state), before: keepSafe(saved.before) };
+  });
+  return JSON.stringify({ ...owner, accounts: safe });
+}
+
+/** Whether the state is that of the account. One of an older version fits any. */
+export function isOfAccount({ account: own }: SavedState, account: StrategyAccount | null) {
+  return own === undefined || (account ? isSameAccount(own, account) : own === null);
+}

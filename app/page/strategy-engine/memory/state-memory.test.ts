@@ -1,0 +1,231 @@
+import { describe, expect, it, test } from 'vitest';
+import type { BrokerOrder, BrokerPosition } from '../../../shared/broker-records';
+import type { ClientStrategyDocument } from '../../../shared/client-strategies';
+import type { ClientStrategyEvaluation } from '../../../shared/strategy-evaluations';
+import type { StrategyContextInput } from '../context/context-input';
+import { createEvaluationEngine } from '../evaluation/engine';
+import { makeContext, onNextDay } from '../fixtures/make-context';
+import { planStrategies } from '../plan-strategies';
+import { createStateMemory, type StateStorage } from './state-memory';
+
+type Account = { broker: string; tradingMode?: string; accountKey?: string };
+
+/** What the account holds, in the words of a test. */
+const holds = (
+  position: number,
+  { averageCost = 100, account = { broker: 'alpaca' } as Account, entry = false } = {},
+): Partial<StrategyContextInput> => ({
+  position: position ? ({ symbol: 'AAPL', position, averageCost } as BrokerPosition) : null,
+  portfolioSnapshot: { tradingMode: 'paper', ...account } as never,
+  openOrders: entry
+    ? [{ role: 'parent', orderRef: 'strategy:one:x', action: 'BUY' } as BrokerOrder]
+    : [],
+});
+
+/** A browser whose windows run strategies with this code. */
+function createBrowser(body: string, more = '') {
+  const stored = new Map<string, string>();
+  const storage: StateStorage = {
+    list: () => [...stored.keys()],
+    read: (key) => stored.get(key) ?? null,
+    write: (key, text) => void stored.set(key, text),
+    remove: (key) => void stored.delete(key),
+  };
+  const code = `exports.evaluate = (context, sdk) => { ${body} }; ${more}`;
+  /** Returns a function that evaluates the strategies, and returns their evaluations. */
+  const open = (...strategies: Partial<ClientStrategyDocument>[]) => {
+    const memory = createStateMemory(storage);
+    const evaluate = createEvaluationEngine(undefined, { memory });
+    const plans = planStrategies(
+      (strategies.length > 0 ? strategies : [{}]).map((fields): ClientStrategyDocument => ({
+        id: 'one',
+        status: 'active',
+        symbols: ['AAPL'],
+        code,
+        ...fields,
+      })),
+    );
+    return (bars: number, changes?: Partial<StrategyContextInput>) =>
+      evaluate({ contexts: [makeContext(bars, changes)], plans });
+  };
+  const openWindow = (...strategies: Partial<ClientStrategyDocument>[]) => {
+    const evaluate = open(...strategies);
+    return (...moment: Parameters<typeof evaluate>): string =>
+      evaluate(...moment)
+        .map(({ report }) => report?.result.summary)
+        .join();
+  };
+  return { open, openWindow, stored, code };
+}
+
+const counts = `
+  sdk.state.set('bars', (sdk.state.get('bars') || 0) + 1);
+  return { summary: String(sdk.state.get('bars')) };`;
+const swing = { horizon: 'swing', definition: { executionMode: 'live' } } as const;
+
+test('a strategy goes on after a reload, and counts the bar of the reload once', () => {
+  const { openWindow } = createBrowser(counts);
+  const first = openWindow();
+  expect([first(50), first(51)]).toEqual(['1', '2']);
+  const second = openWindow();
+  expect([second(51), second(52)]).toEqual(['2', '3']);
+});
+
+test('a bar that is evaluated again after a reload keeps what was noted the first time', () => {
+  const { openWindow } = createBrowser(`
+    if (context.price > 100) sdk.state.sold = true;
+    return { summary: String(sdk.state.sold) };`);
+  const at = (lastPrice: number) => ({ watchItem: { lastPrice } });
+  expect(openWindow()(50, at(101))).toBe('true');
+  const reloaded = openWindow();
+  reloaded(50, at(99));
+  expect(reloaded(51, at(99))).toBe('true');
+});
+
+test('what was deleted stays forgotten, also after a reload', () => {
+  const { openWindow } = createBrowser(`
+    const { bought } = sdk.state;
+    if (context.bars.length === 50) sdk.state.bought = 5;
+    else delete sdk.state.bought;
+    return { summary: String(bought) };`);
+  const first = openWindow();
+  expect([first(50), first(51), first(52)]).toEqual(['undefined', '5', 'undefined']);
+  expect(openWindow()(53)).toBe('undefined');
+});
+
+test('on a new day, only swing strategies that still exist go on', () => {
+  const { openWindow, stored } = createBrowser(counts);
+  openWindow({}, { ...swing, id: 'swing' }, { ...swing, id: 'deleted' })(50);
+  expect(stored.size).toBe(3);
+  // One that follows the selection doesn't run before there is one.
+  expect(openWindow({}, { ...swing, id: 'swing', symbols: [] })(51, onNextDay(51))).toBe('1');
+  expect(stored.size).toBe(2);
+  expect(openWindow({}, { ...swing, id: 'swing' })(52, onNextDay(52))).toBe('2,2');
+});
+
+test('a live strategy notices what another open window has done', () => {
+  const run = (executionMode: 'live' | 'manual') => {
+    const { openWindow } = createBrowser(counts);
+    const [first, second] = [1, 2].map(() => openWindow({ definition: { executionMode } }));
+    return [first!(50), second!(50), first!(51), first!(52), second!(53)];
+  };
+  expect(run('live')).toEqual(['1', '1', '2', '3', '4']);
+  // Each window asks for its own approvals.
+  expect(run('manual')).toEqual(['1', '1', '2', '3', '2']);
+});
+
+test('what JSON can’t hold lasts as long as the page', () => {
+  const { openWindow } = createBrowser(`
+    const seen = sdk.state.get('seen') ?? new Set();
+    sdk.state.set('seen', new Set([...seen, context.barTime]));
+    sdk.state.set('last', context.barTime);
+    return { summary: seen.size + typeof sdk.state.all().last };`);
+  const first = openWindow();
+  expect([first(50), first(51), first(52)]).toEqual(['0string', '1string', '2string']);
+  expect(openWindow()(53)).toBe('0string');
+});
+
+test('the state of an older version is read', () => {
+  const { openWindow, stored } = createBrowser('');
+  const saved = { day: '2026-01-05', state: { bought: 20 }, evaluationKey: 'x', before: {} };
+  stored.set('one:AAPL:3:aut8ry:28y', JSON.stringify({ strategyId: 'one', ...saved }));
+  const code = 'exports.evaluate = (c, sdk) => ({ summary: `${sdk.state.bought}` });';
+  const window = openWindow({ ...swing, version: 3, code });
+  expect([window(50, holds(20)), window(51, holds(20))]).toEqual(['20', '20']);
+});
+
+describe('an edited strategy', () => {
+  /** Returns what the strategy remembers after the edit. */
+  function edit(changes: Partial<ClientStrategyDocument>, held: Partial<StrategyContextInput>) {
+    const { open, openWindow, code } = createBrowser(counts);
+    openWindow(swing)(50, held);
+    const [run] = open({ ...swing, code, ...changes })(51, held);
+    return [run!.report?.result.summary, run!.newRules !== null];
+  }
+  const newCode = { code: `exports.evaluate = (context, sdk) => { ${counts} };` };
+
+  it.each<[string, Partial<ClientStrategyDocument>, Partial<StrategyContextInput>, unknown[]]>([
+    ['a name or picture changes nothing', { name: 'New', version: 2 }, holds(0), ['2', false]],
+    ['new code begins anew', newCode, holds(0), ['1', false]],
+    ['new code takes over shares that are held', newCode, holds(10), ['2', true]],
+    ['and an entry that is still open', newCode, holds(0, { entry: true }), ['2', true]],
+  ])('%s', (_, changes, held, expected) => {
+    expect(edit(changes, held)).toEqual(expected);
+  });
+
+  it('keeps what it noted when the shares are sold', () => {
+    const { openWindow } = createBrowser(counts);
+    openWindow(swing)(50, holds(10));
+    const window = openWindow({ ...swing, ...newCode });
+    expect([window(51, holds(10)), window(52, holds(0)), window(53, holds(0))]).toEqual([
+      '2',
+      '3',
+      '4',
+    ]);
+  });
+});
+
+describe('in another account', () => {
+  const other = { account: { broker: 'ib' } };
+  const play = (moments: Partial<StrategyContextInput>[]) => {
+    const window = createBrowser(counts).open(swing);
+    return moments.map((moment, index) => {
+      const [run] = window(50 + index, moment) as [ClientStrategyEvaluation];
+      return run.waitsFor?.code ?? run.report?.result.summary;
+    });
+  };
+
+  it('a strategy waits while it has shares to look after, and then goes on', () => {
+    expect(play([holds(10), holds(0, other), holds(10, other), holds(10)])).toEqual([
+      '1',
+      'HELD_ELSEWHERE',
+      'HELD_ELSEWHERE',
+      '2',
+    ]);
+  });
+
+  it('a strategy without shares runs with a state of its own', () => {
+    expect(play([holds(0), holds(0, other), holds(10, other), holds(0), holds(10, other)])).toEqual(
+      ['1', '1', '2', 'HELD_ELSEWHERE', '3'],
+    );
+  });
+
+  it('shares of a simulation that was reset are gone', () => {
+    const simulation = (accountKey: string) => ({ account: { broker: 'simulation', accountKey } });
+    expect(play([holds(10, simulation('a')), holds(0, simulation('b'))])).toEqual(['1', '1']);
+  });
+});
+
+describe('a split', () => {
+  const notes = `
+    const before = JSON.stringify(sdk.state.all());
+    sdk.state.high ??= 200; sdk.state.sold ??= true; sdk.state.phase ??= 'half';
+    return { summary: before };`;
+  const play = (more: string, ...later: Partial<StrategyContextInput>[]) => {
+    const { open } = createBrowser(notes, more);
+    open(swing)(50, holds(100, { averageCost: 150 }));
+    const runs = later.map((held) => open(swing)(51, { ...onNextDay(51), ...held })[0]!);
+    return [JSON.parse(runs.at(-1)!.report!.result.summary), runs.at(-1)!.split];
+  };
+  const split = holds(200, { averageCost: 75 });
+  const forgotten = { factor: 2, date: '2026-01-06' };
+
+  it('takes the numbers that a strategy has noted, unless it converts them', () => {
+    expect(play('', split)).toEqual([{ sold: true, phase: 'half' }, forgotten]);
+    const convert = 'exports.onSplit = (state, factor) => ({ high: state.high / factor });';
+    expect(play(convert, split)).toEqual([{ high: 100 }, null]);
+    expect(play('exports.onSplit = () => { throw 1; };', split)[1]).toEqual(forgotten);
+  });
+
+  it.each([
+    ['a purchase', holds(200, { averageCost: 125 })],
+    ['a sale', holds(50, { averageCost: 150 })],
+    ['a new position', holds(20, { averageCost: 75 })],
+  ])('is no %s', (_, held) => {
+    expect(play('', held)).toEqual([{ high: 200, sold: true, phase: 'half' }, null]);
+  });
+
+  it('in the other direction may leave part of a share, which is paid out', () => {
+    expect(play('', holds(33, { averageCost: 450 }))[1]).toMatchObject({ factor: 1 / 3 });
+  });
+});

@@ -1,0 +1,214 @@
+/**
+ * Keeps what strategies hold and remember in `sdk.state`, apart for each symbol and account. In the
+ * browser's storage it outlasts a reload, and is there for the next window.
+ */
+import type { ClientStrategyDocument } from '../../../shared/client-strategies';
+import type { StrategyContext } from '../../../shared/strategy-context';
+import type { StrategyAccount } from '../../../shared/strategy-executions';
+import { isIntradayStrategy } from '../evaluation/keys';
+import { hashText } from '../hash-text';
+import { isJsonSafe } from '../plain-data';
+import { renewState, type Present } from './renew-state';
+import {
+  isOfAccount,
+  parseStates,
+  writeStates,
+  type SavedState,
+  type State,
+  type StoredStates,
+} from './saved-state';
+
+/** A part of the browser's storage, by state key. Nothing here throws. */
+export interface StateStorage {
+  list: () => string[];
+  read: (stateKey: string) => string | null;
+  write: (stateKey: string, text: string) => void;
+  remove: (stateKey: string) => void;
+}
+
+/** A strategy on a symbol, in the account that is active. */
+export interface StateOwner {
+  strategy: ClientStrategyDocument;
+  symbol: string;
+  /** Null for a strategy that only alerts, and while it isn't known. */
+  account: StrategyAccount | null;
+}
+
+export const stateKeyOf = ({ strategy, symbol }: Omit<StateOwner, 'account'>) =>
+  `${strategy.id}:${symbol}`;
+
+/** The key of older versions, where every edit began with an empty state. */
+function olderKeyOf({ strategy, symbol }: StateOwner): string {
+  const { id, version = '', code = '', definition } = strategy;
+  const parameters = JSON.stringify(definition?.parameters ?? []);
+  return [id, symbol, version, hashText(code), hashText(parameters)].join(':');
+}
+
+/** Whether other open windows run the strategy with the same state. */
+const isShared = ({ strategy }: StateOwner) => strategy.definition?.executionMode === 'live';
+
+const isEmpty = (state: State) => Object.keys(state).length === 0;
+
+const isBlank = ({ state, before, holding, enteredOn }: SavedState) =>
+  isEmpty(state) && isEmpty(before) && !holding && !enteredOn;
+
+/** A reset simulation is another account, and the old one never returns. */
+const isGone = ({ account }: SavedState, active: StrategyAccount) =>
+  account?.broker === 'simulation' && active.broker === 'simulation';
+
+function isSame(first: unknown, second: unknown): boolean {
+  if (Object.is(first, second)) return true;
+  const isData = isJsonSafe(first) && isJsonSafe(second);
+  return isData && JSON.stringify(first) === JSON.stringify(second);
+}
+
+/** Without a storage, the states last as long as the page. */
+export function createStateMemory(storage?: StateStorage) {
+  /** With the stored text, to notice when another window replaces it. */
+  const known = new Map<string, { stored: StoredStates | null; text: string | null }>();
+
+  function read(stateKey: string): StoredStates | null {
+    const text = storage?.read(stateKey) ?? null;
+    const page = known.get(stateKey);
+    // The page's own objects may hold more than JSON can.
+    if (page?.text === text) return page.stored;
+    const stored = parseStates(text);
+    known.set(stateKey, { stored, text });
+    return stored;
+  }
+
+  function get(stateKey: string): StoredStates | null {
+    const page = known.get(stateKey);
+    return page ? page.stored : read(stateKey);
+  }
+
+  function write(owner: StateOwner, accounts: readonly SavedState[]): void {
+    const { strategy, symbol } = owner;
+    const stateKey = stateKeyOf(owner);
+    const kept = accounts.filter((saved) => !isBlank(saved));
+    const stored = { strategyId: strategy.id, symbol, accounts: kept };
+    if (kept.length === 0) storage?.remove(stateKey);
+    else storage?.write(stateKey, writeStates(stored));
+    // Reads it again, since a full storage keeps the old text.
+    known.set(stateKey, { stored, text: storage?.read(stateKey) ?? null });
+  }
+
+  /** `isFresh` looks for what another window has stored. */
+  function list(owner: StateOwner, isFresh = false): readonly SavedState[] {
+    const stateKey = stateKeyOf(owner);
+    const stored = isFresh ? read(stateKey) : get(stateKey);
+    if (stored) return stored.accounts;
+    const olderKey = olderKeyOf(owner);
+    const accounts = parseStates(storage?.read(olderKey) ?? null)?.accounts ?? [];
+    if (accounts.length > 0) storage?.remove(olderKey);
+    write(owner, accounts);
+    return accounts;
+  }
+
+  const find = (accounts: readonly SavedState[], { account }: StateOwner, day: string) =>
+    accounts.find((saved) => isOfAccount(saved, account)) ?? {
+      account,
+      day,
+      state: {},
+      before: {},
+      evaluationKey: '',
+      holding: null,
+    };
+
+  function change(
+    owner: StateOwner,
+    day: string,
+    edit: (saved: SavedState) => SavedState,
+  ): SavedState {
+    const accounts = list(owner, isShared(owner));
+    const saved = find(accounts, owner, day);
+    const changed = { ...edit(saved), account: owner.account };
+    write(owner, [changed, ...accounts.filter((one) => one !== saved)]);
+    return changed;
+  }
+
+  return {
+    /**
+     * Returns what the strategy holds and remembers. While it holds shares in another account only,
+     * it has to wait for that one.
+     */
+    recall(owner: StateOwner, present: Present): { saved: SavedState; elsewhere?: SavedState } {
+      const { account } = owner;
+      const accounts = list(owner);
+      const saved = find(accounts, owner, present.today);
+      const elsewhere =
+        account && !saved.holding
+          ? accounts.find((one) => one !== saved && one.holding && !isGone(one, account))
+          : undefined;
+      if (elsewhere) return { saved, elsewhere };
+      const renewed = renewState(saved, present);
+      if (renewed === saved || (isBlank(saved) && isBlank(renewed))) return { saved: renewed };
+      return { saved: change(owner, present.today, (one) => renewState(one, present)) };
+    },
+
+    /**
+     * Returns the state for a run. An evaluation that is repeated after a reload starts as it did
+     * the first time: a strategy that counts bars would otherwise count this one twice.
+     */
+    startRun(owner: StateOwner, evaluationKey: string, day: string): State {
+      const saved = find(list(owner, isShared(owner)), owner, day);
+      return saved.evaluationKey === evaluationKey ? saved.before : saved.state;
+    },
+
+    /** Stores what a run has changed. */
+    endRun(
+      owner: StateOwner,
+      { evaluationKey, day, rules }: { evaluationKey: string; day: string; rules: string },
+      before: State,
+      after: State,
+    ): void {
+      const changed = [...new Set([...Object.keys(before), ...Object.keys(after)])].filter(
+        (key) => !isSame(before[key], after[key]),
+      );
+      if (changed.length === 0) return;
+      change(owner, day, (saved) => {
+        const state = { ...saved.state };
+        for (const key of changed) {
+          if (after[key] === undefined) delete state[key];
+          else state[key] = after[key];
+        }
+        return { ...saved, rules: saved.rules ?? rules, day, state, evaluationKey, before };
+      });
+    },
+
+    /** Notes that the strategy itself has entered: it goes on watching those shares. */
+    noteEntry(owner: StateOwner, day: string): void {
+      change(owner, day, (saved) => ({ ...saved, enteredOn: day }));
+    },
+
+    /** Returns the symbols where the strategy itself has entered and may still hold shares. */
+    listEntered(strategyId: string, day: string): string[] {
+      const stored = [...new Set([...known.keys(), ...(storage?.list() ?? [])])].map(get);
+      return stored
+        .filter((one) => one?.strategyId === strategyId)
+        .filter((one) =>
+          one!.accounts.some(
+            ({ enteredOn, holding }) => enteredOn && (holding || enteredOn === day),
+          ),
+        )
+        .map((one) => one!.symbol);
+    },
+
+    /** Drops the states of earlier days, except for what these strategies need later. */
+    startNewDay(today: string, strategies: readonly ClientStrategyDocument[]): void {
+      const listed = new Map(strategies.map((strategy) => [strategy.id, strategy]));
+      for (const stateKey of new Set([...known.keys(), ...(storage?.list() ?? [])])) {
+        const stored = get(stateKey);
+        const strategy = listed.get(stored?.strategyId ?? '');
+        const isLasting = strategy !== undefined && !isIntradayStrategy(strategy);
+        const isNeeded = ({ day, holding }: SavedState) =>
+          day >= today || isLasting || (strategy !== undefined && holding !== null);
+        if (stored?.accounts.some(isNeeded)) continue;
+        known.delete(stateKey);
+        storage?.remove(stateKey);
+      }
+    },
+  };
+}
+
+export type StateMemory = ReturnType<typeof createStateMemory>;

@@ -1,0 +1,109 @@
+/** What the user has to know about strategies that can't do their work, or do it differently. */
+import type { CodedText } from '../../../shared/coded-texts';
+import type { ClientStrategyEvaluation } from '../../../shared/strategy-evaluations';
+import { normalizeSymbol } from '../../../shared/symbols';
+import { findProblem } from '../../strategy-engine';
+import type { BarSeries } from '../types';
+
+/** What passes within seconds, such as the loading of a history, would only flicker. */
+const MIN_WAIT_MS = 10_000;
+const MAX_SYMBOLS = 5;
+
+export function listSymbols(symbols: readonly string[]): string {
+  const more = symbols.length - MAX_SYMBOLS;
+  return symbols.slice(0, MAX_SYMBOLS).join(', ') + (more > 0 ? ` +${more}` : '');
+}
+
+type Kind =
+  | 'failed'
+  | 'waiting'
+  | 'heldElsewhere'
+  | 'late'
+  | 'lateForAccount'
+  | 'missed'
+  | 'missedForAccount'
+  | 'missedByComputer'
+  | 'changed'
+  | 'split';
+
+export interface StrategyNotice {
+  id: string;
+  kind: Kind;
+  strategyName: string;
+  symbols: string[];
+  /** The scheduled time in Eastern Time: H:MM, after the date if the run was missed. */
+  at: string;
+  /** Why its code or the loading of a history has failed. */
+  error: CodedText | null;
+}
+
+/** Whether the user closes the notice, because it tells of something that is over. */
+export const isOfPast = ({ kind }: StrategyNotice) =>
+  kind.startsWith('missed') || kind === 'changed' || kind === 'split';
+
+type Finding = Pick<StrategyNotice, 'kind'> & Partial<Pick<StrategyNotice, 'at' | 'error'>>;
+
+const lateKinds = {
+  prices: ['late', 'missed'],
+  computer: ['late', 'missedByComputer'],
+  account: ['lateForAccount', 'missedForAccount'],
+  // Its own notice tells where the shares are.
+  otherAccount: [null, 'missedForAccount'],
+} as const;
+
+/** Leaves out symbols without trades, which have nothing to load. */
+function findUnloaded({ strategy, context }: ClientStrategyEvaluation, series: BarSeries) {
+  return [context.symbol, ...(strategy.contextSymbols ?? [])]
+    .flatMap((symbol) => Object.values(series[normalizeSymbol(symbol)] ?? {}))
+    .filter(({ history }) => history === 'loading' || history === 'failed');
+}
+
+function* findWaits(run: ClientStrategyEvaluation, series: BarSeries): Generator<Finding> {
+  const { waitsFor, waitsSince, lateRun, context } = run;
+  const unloaded = findUnloaded(run, series);
+  const error = unloaded.find((one) => one.error)?.error ?? null;
+  if (waitsFor?.code === 'HELD_ELSEWHERE') yield { kind: 'heldElsewhere', error: waitsFor };
+  if (lateRun) {
+    const { dateEt, at, isMissed, missing } = lateRun;
+    const [late, missed] = lateKinds[missing];
+    if (isMissed) yield { kind: missed, at: `${dateEt} ${at}` };
+    else if (late) yield { kind: late, at, error: missing === 'prices' ? error : null };
+    if (!isMissed) return;
+  }
+  const waitedMs = Date.parse(context.runtime.generatedAt) - Date.parse(waitsSince ?? '');
+  if (waitsFor && unloaded.length > 0 && waitedMs >= MIN_WAIT_MS) yield { kind: 'waiting', error };
+}
+
+/** A run that took too long is repeated in a moment. */
+function isRepeatedSoon({ report, lastEvaluatedAt, context }: ClientStrategyEvaluation): boolean {
+  const ageMs = Date.parse(context.runtime.generatedAt) - Date.parse(lastEvaluatedAt ?? '');
+  return report?.isStopped === true && ageMs < 1_000;
+}
+
+function* findAll(run: ClientStrategyEvaluation, series: BarSeries): Generator<Finding> {
+  const problem = findProblem(run);
+  if (problem?.kind === 'failed' && !isRepeatedSoon(run))
+    yield { kind: 'failed', error: problem.reason };
+  yield* findWaits(run, series);
+  if (run.newRules) yield { kind: 'changed', at: run.newRules };
+  if (run.split) yield { kind: 'split', at: run.split.date };
+}
+
+/** Returns what to report to the user, once per strategy and reason. */
+export function findStrategyNotices(
+  runs: readonly ClientStrategyEvaluation[],
+  series: BarSeries,
+): StrategyNotice[] {
+  const notices = new Map<string, StrategyNotice>();
+  for (const run of runs) {
+    const { id: strategyId, name: strategyName = strategyId } = run.strategy;
+    for (const { kind, at = '', error = null } of findAll(run, series)) {
+      const id = [kind, strategyId, at].join(' ');
+      const notice = notices.get(id) ?? { id, kind, strategyName, symbols: [], at, error };
+      notice.symbols.push(run.context.symbol);
+      notice.error ??= error;
+      notices.set(id, notice);
+    }
+  }
+  return [...notices.values()];
+}
