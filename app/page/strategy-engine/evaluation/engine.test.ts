@@ -1,5 +1,4 @@
 import { describe, expect, it } from 'vitest';
-import type { ClientStrategyDocument } from '../../../shared/client-strategies';
 import { makeContext, onNextDay } from '../fixtures/make-context';
 import { counts, evaluates, makeStrategy, startEngine, summaryOf } from '../fixtures/start-engine';
 import { planStrategies } from '../plan-strategies';

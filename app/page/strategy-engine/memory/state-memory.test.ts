@@ -5,15 +5,14 @@ import type { ClientStrategyEvaluation } from '../../../shared/strategy-evaluati
 import type { StrategyContextInput } from '../context/context-input';
 import { createEvaluationEngine } from '../evaluation/engine';
 import { makeContext, onNextDay } from '../fixtures/make-context';
+import { buildStrategyOrder } from '../orders/build-order';
 import { planStrategies } from '../plan-strategies';
 import { createStateMemory, type StateStorage } from './state-memory';
-
-type Account = { broker: string; tradingMode?: string; accountKey?: string };
 
 /** What the account holds, in the words of a test. */
 const holds = (
   position: number,
-  { averageCost = 100, account = { broker: 'alpaca' } as Account, entry = false } = {},
+  { averageCost = 100, account = { broker: 'alpaca' }, entry = false } = {},
 ): Partial<StrategyContextInput> => ({
   position: position ? ({ symbol: 'AAPL', position, averageCost } as BrokerPosition) : null,
   portfolioSnapshot: { tradingMode: 'paper', ...account } as never,
@@ -196,6 +195,30 @@ describe('in another account', () => {
   });
 });
 
+test('a strategy goes on watching what it has bought, and enters only where it runs', () => {
+  const now = () => Date.parse('2026-01-05T15:00:00Z');
+  const memory = createStateMemory(undefined, now);
+  const evaluate = createEvaluationEngine(now, { memory });
+  const code = `exports.evaluate = ({ position }, sdk) => position
+    ? sdk.actions.signal('exit', 'Sells.', { orderPayload: { side: 'sell' } })
+    : sdk.actions.signal('long', 'Buys.', { orderPayload: { side: 'buy', quantity: 1 } });`;
+  const strategy = { ...swing, id: 'one', status: 'active', code } as const;
+  /** Returns the orders after the user has selected a symbol. */
+  const select = (selectedSymbol: string, bars: number, held: Partial<StrategyContextInput>) => {
+    const plans = planStrategies([strategy], { selectedSymbol }, (id) => memory.listEntered(id));
+    return evaluate({ contexts: [makeContext(bars, held)], plans }).map(
+      (run) => buildStrategyOrder(run, 'key')?.intent.side ?? 'nothing',
+    );
+  };
+  expect(select('AAPL', 50, holds(0))).toEqual(['buy']);
+  expect(select('MSFT', 51, holds(0))).toEqual([]);
+  memory.noteEntry({ strategy, symbol: 'AAPL', account: makeContext(50, holds(0)).accountName });
+  expect(select('MSFT', 52, holds(0))).toEqual(['nothing']);
+  expect(select('MSFT', 53, holds(5))).toEqual(['sell']);
+  expect(select('MSFT', 54, holds(0))).toEqual(['nothing']);
+  expect(select('MSFT', 55, holds(5))).toEqual([]);
+});
+
 describe('a split', () => {
   const notes = `
     const before = JSON.stringify(sdk.state.all());
@@ -205,7 +228,8 @@ describe('a split', () => {
     const { open } = createBrowser(notes, more);
     open(swing)(50, holds(100, { averageCost: 150 }));
     const runs = later.map((held) => open(swing)(51, { ...onNextDay(51), ...held })[0]!);
-    return [JSON.parse(runs.at(-1)!.report!.result.summary), runs.at(-1)!.split];
+    const { report, split } = runs.at(-1)!;
+    return [JSON.parse(report!.result.summary) as unknown, split];
   };
   const split = holds(200, { averageCost: 75 });
   const forgotten = { factor: 2, date: '2026-01-06' };

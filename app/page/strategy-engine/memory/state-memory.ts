@@ -3,7 +3,7 @@
  * browser's storage it outlasts a reload, and is there for the next window.
  */
 import type { ClientStrategyDocument } from '../../../shared/client-strategies';
-import type { StrategyContext } from '../../../shared/strategy-context';
+import { etDateOf } from '../../../shared/market-time';
 import type { StrategyAccount } from '../../../shared/strategy-executions';
 import { isIntradayStrategy } from '../evaluation/keys';
 import { hashText } from '../hash-text';
@@ -63,7 +63,7 @@ function isSame(first: unknown, second: unknown): boolean {
 }
 
 /** Without a storage, the states last as long as the page. */
-export function createStateMemory(storage?: StateStorage) {
+export function createStateMemory(storage?: StateStorage, now: () => number = Date.now) {
   /** With the stored text, to notice when another window replaces it. */
   const known = new Map<string, { stored: StoredStates | null; text: string | null }>();
 
@@ -177,12 +177,14 @@ export function createStateMemory(storage?: StateStorage) {
     },
 
     /** Notes that the strategy itself has entered: it goes on watching those shares. */
-    noteEntry(owner: StateOwner, day: string): void {
+    noteEntry(owner: StateOwner): void {
+      const day = etDateOf(now())!;
       change(owner, day, (saved) => ({ ...saved, enteredOn: day }));
     },
 
     /** Returns the symbols where the strategy itself has entered and may still hold shares. */
-    listEntered(strategyId: string, day: string): string[] {
+    listEntered(strategyId: string): string[] {
+      const day = etDateOf(now());
       const stored = [...new Set([...known.keys(), ...(storage?.list() ?? [])])].map(get);
       return stored
         .filter((one) => one?.strategyId === strategyId)

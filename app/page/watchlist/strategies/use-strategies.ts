@@ -1,6 +1,5 @@
 import { useEffect, useMemo, useState } from 'react';
 import { isSameAccount } from '../../../shared/account-names';
-import { etDateOf } from '../../../shared/market-time';
 import type { ClientStrategyEvaluation } from '../../../shared/strategy-evaluations';
 import type { StrategyExecutionRecord } from '../../../shared/strategy-executions';
 import { normalizeSymbolList } from '../../../shared/symbols';
@@ -41,10 +40,10 @@ const mayHaveEntered = ({ status, payload, isUnsent }: StrategyExecutionRecord) 
 /** The strategy goes on watching what it has bought, whatever the user selects. */
 function noteEntry(
   { strategies, strategyMemory }: Desk,
-  { strategyId, symbol, account, createdAt }: StrategyExecutionRecord,
+  { strategyId, symbol, account }: StrategyExecutionRecord,
 ): void {
   const strategy = strategies.get().documents.find(({ id }) => id === strategyId);
-  if (strategy) strategyMemory.noteEntry({ strategy, symbol, account }, etDateOf(createdAt)!);
+  if (strategy) strategyMemory.noteEntry({ strategy, symbol, account });
 }
 
 /**

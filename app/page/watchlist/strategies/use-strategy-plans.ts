@@ -1,5 +1,4 @@
 import { useMemo } from 'react';
-import { etDateOf } from '../../../shared/market-time';
 import { useStore } from '../../foundation/store';
 import { planStrategies, type StrategyPlan } from '../../strategy-engine';
 import type { Desk } from '../desk/desk';
@@ -9,10 +8,11 @@ export function useStrategyPlans({ strategies, list, strategyMemory }: Desk): St
   const documents = useStore(strategies, (state) => state.documents);
   const watchlistSymbols = useStore(list, (state) => state.symbols);
   const selectedSymbol = useStore(list, (state) => state.selectedSymbol);
-  return useMemo(() => {
-    const today = etDateOf(Date.now())!;
-    return planStrategies(documents, { watchlistSymbols, selectedSymbol }, (strategyId) =>
-      strategyMemory.listEntered(strategyId, today),
-    );
-  }, [strategyMemory, documents, watchlistSymbols, selectedSymbol]);
+  return useMemo(
+    () =>
+      planStrategies(documents, { watchlistSymbols, selectedSymbol }, (strategyId) =>
+        strategyMemory.listEntered(strategyId),
+      ),
+    [strategyMemory, documents, watchlistSymbols, selectedSymbol],
+  );
 }

@@ -1,5 +1,4 @@
 import { useEffect } from 'react';
-import type { ClientStrategyDocument } from '../../../shared/client-strategies';
 import { sortStrategiesByUpdatedAt } from '../../../shared/client-strategy-versions';
 import { ApiRequestError, requestErrorText } from '../../foundation/api';
 import {
