@@ -5,21 +5,17 @@
 import type { BrokerOrder } from '../shared/broker-records';
 import { codedText } from '../shared/coded-texts';
 import { InvalidInputError } from '../shared/errors';
-import { countExitShares, exitGroupOf, isExitOrder } from '../shared/exit-orders';
-import type { ManualOrderPayload, OrderSide } from '../shared/manual-orders';
+import { countShares, coverOf, groupOf, isLeg, wholeShares } from '../shared/exit-cover';
+import type { ManualOrderPayload } from '../shared/manual-orders';
 import { readSignalReference } from '../shared/python-strategy-signals';
 import { makeOrderRef } from '../shared/strategy-order-rules';
-import { isSameSymbol } from '../shared/symbols';
 import { toAmountOrNull } from '../shared/value-readers';
-import { countClosable, findClosingOrders, isMarketOrder } from './exits/closing-orders';
 import { readWhole } from './open-account';
 import type { BrokerAccount, OrderChange } from './types';
 
-/** Returns the shares that an order on this side would close, and the open orders. */
-async function readClosable(broker: BrokerAccount, symbol: string, side: OrderSide) {
+async function readHoldings(broker: BrokerAccount) {
   const { account, trades } = await readWhole(broker);
-  const position = account.positions.find((one) => isSameSymbol(one.symbol, symbol))?.position;
-  return { held: countClosable(side, position ?? 0), openOrders: trades.openOrders };
+  return { positions: account.positions, openOrders: trades.openOrders };
 }
 
 export function assertExitFits(quantity: number, covered: number, symbol: string): void {
@@ -33,17 +29,8 @@ export async function assertStopLossFits(
   { symbol, side, quantity, stopLossQuantity }: ManualOrderPayload,
 ): Promise<void> {
   if (stopLossQuantity === null || stopLossQuantity <= quantity) return;
-  const { held } = await readClosable(account, symbol, side === 'buy' ? 'sell' : 'buy');
-  assertExitFits(stopLossQuantity, quantity + held, symbol);
-}
-
-/** Returns the shares that an order on this side would close, without those that are being sold. */
-async function countLeft(account: BrokerAccount, symbol: string, side: OrderSide): Promise<number> {
-  const { held, openOrders } = await readClosable(account, symbol, side);
-  const closing = findClosingOrders(side, openOrders).filter(
-    (order) => isSameSymbol(order.symbol, symbol) && isMarketOrder(order),
-  );
-  return held - countExitShares(closing);
+  const { held } = coverOf(await readHoldings(account), symbol, side === 'buy' ? 'sell' : 'buy');
+  assertExitFits(stopLossQuantity, quantity + wholeShares(held), symbol);
 }
 
 /** An order to close a position must not open one, because others have closed it meanwhile. */
@@ -51,9 +38,12 @@ export async function assertStillHeld(
   account: BrokerAccount,
   { symbol, side, quantity }: ManualOrderPayload,
 ): Promise<void> {
+  const holdings = await readHoldings(account).catch(() => null);
   // An account that can't be read doesn't keep anybody from getting out.
-  const left = await countLeft(account, symbol, side).catch(() => Infinity);
-  if (left <= 0) throw new InvalidInputError(codedText('NO_POSITION_LEFT'));
+  if (!holdings) return;
+  const { held, leaving } = coverOf(holdings, symbol, side);
+  const left = wholeShares(held - leaving);
+  if (left === 0) throw new InvalidInputError(codedText('NO_POSITION_LEFT'));
   assertExitFits(quantity, left, symbol);
 }
 
@@ -69,21 +59,15 @@ export async function assertChangeFits(
 ): Promise<void> {
   const wanted = toAmountOrNull(change.quantity);
   if (wanted === null) return;
-  const reading = await readWhole(account);
-  const { openOrders } = reading.trades;
-  const order = openOrders.find((one) => String(one.orderId) === orderId);
-  if (!order || wanted <= order.totalQuantity || !(isExitOrder(order) || isOfStrategy(order)))
-    return;
-  const { symbol, filled } = order;
-  const side = order.action === 'SELL' ? 'sell' : 'buy';
-  const position = reading.account.positions.find((one) => isSameSymbol(one.symbol, symbol));
-  const held = countClosable(side, position?.position ?? 0);
+  const holdings = await readHoldings(account);
+  const order = holdings.openOrders.find((one) => String(one.orderId) === orderId);
+  if (!order || wanted <= order.totalQuantity || !(isLeg(order) || isOfStrategy(order))) return;
+  const { symbol, action, filled } = order;
+  const { held, exits } = coverOf(holdings, symbol, action === 'SELL' ? 'sell' : 'buy');
   // Without a position to close, a strategy's own order is an entry.
-  if (!isExitOrder(order) && held === 0) return;
-  const others = findClosingOrders(side, openOrders).filter(
-    (one) => isSameSymbol(one.symbol, symbol) && exitGroupOf(one) !== exitGroupOf(order),
-  );
-  const arriving = openOrders.find((one) => one.orderId === order.parentId)?.remaining ?? 0;
-  const free = Math.max(0, held - countExitShares(others));
-  assertExitFits(wanted, filled + free + arriving, symbol);
+  if (!isLeg(order) && held === 0) return;
+  const others = exits.filter((one) => groupOf(one) !== groupOf(order));
+  const arriving =
+    holdings.openOrders.find((one) => one.orderId === order.parentId)?.remaining ?? 0;
+  assertExitFits(wanted, filled + wholeShares(held - countShares(others)) + arriving, symbol);
 }

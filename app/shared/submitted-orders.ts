@@ -1,10 +1,18 @@
 import type { BrokerSubmitResult } from './broker-records';
 import { codedText } from './coded-texts';
 
-/** Terminal statuses in which an order is no longer working. */
-const ended = ['inactive', 'apicancelled', 'cancelled', 'canceled', 'rejected', 'expired', 'error'];
+const endedEarly = [
+  'inactive',
+  'apicancelled',
+  'cancelled',
+  'canceled',
+  'rejected',
+  'expired',
+  'error',
+];
 
-export const hasOrderEnded = (status: string) => ended.includes(status.toLowerCase());
+/** Whether an order works no more, although it hasn't filled completely. */
+export const hasEndedEarly = (status: string) => endedEarly.includes(status.toLowerCase());
 
 /**
  * Classifies the result of a submission. A broker may accept the request but reject the order, or
@@ -14,7 +22,7 @@ export function judgeSubmission({ orders, warnings = [] }: BrokerSubmitResult) {
   const parent = orders.find(({ role }) => role === 'parent');
   const status = parent?.status ?? 'Submitted';
   const filled = parent?.filled || 0;
-  const hasEnded = hasOrderEnded(status);
+  const hasEnded = hasEndedEarly(status);
   return {
     parent,
     status,

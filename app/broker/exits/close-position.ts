@@ -3,16 +3,16 @@ import { createLogger } from '../../platform/logger';
 import type { BrokerOrder } from '../../shared/broker-records';
 import { codedText, type CodedText } from '../../shared/coded-texts';
 import { AppError, errorMessage, errorText, outcomeOf } from '../../shared/errors';
-import { isStopOrder } from '../../shared/exit-orders';
+import { isOnSide, isStopOrder, type Reduction } from '../../shared/exit-cover';
 import type { ManualOrderReply, OrderSide } from '../../shared/manual-orders';
 import type { FailedExit, PositionExitReply, StopLossState } from '../../shared/position-exits';
 import type { StrategyExecutionRecord } from '../../shared/strategy-executions';
 import { fillsAtOnce } from '../../shared/strategy-order-rules';
-import { hasOrderEnded, judgeSubmission } from '../../shared/submitted-orders';
+import { hasEndedEarly, judgeSubmission } from '../../shared/submitted-orders';
 import { buildManualOrderReply } from '../manual-order-reply';
 import type { DisplacedExit, Protection } from '../protection';
 import type { BrokerAccount } from '../types';
-import { isOnSide, needsRoom, type Reduction, type Room } from './closing-orders';
+import { needsRoom, type Room } from './closing-orders';
 import { cancelOrders, reduceOrders } from './give-way';
 import { planExit, type PositionExit } from './plan-exit';
 import type { StrategyTools } from './plan-signal-exit';
@@ -138,7 +138,7 @@ export async function closePosition(
     if (isRefused) throw new AppError(codedText('ORDER_REJECTED', { status }));
     return {
       order: buildManualOrderReply(order, summary, result),
-      isOver: hasOrderEnded(status),
+      isOver: hasEndedEarly(status),
       isFilled: filled >= left,
     };
   }

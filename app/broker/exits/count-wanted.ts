@@ -1,8 +1,8 @@
 import type { BrokerExecution } from '../../shared/broker-records';
+import { isOnSide, wholeShares } from '../../shared/exit-cover';
 import { isOrderOf } from '../../shared/strategy-order-rules';
 import { isSameSymbol } from '../../shared/symbols';
 import { toMilliseconds } from '../../shared/value-readers';
-import { countClosable, isOnSide } from './closing-orders';
 import type { PositionExit } from './plan-exit';
 
 /** Pages read the account every 10 seconds, so a strategy may have seen it without its last fills. */
@@ -15,12 +15,12 @@ const MAX_POSITION_AGE_MS = 15_000;
  */
 export function countWanted(
   { quantity, payload: { side, symbol }, execution }: PositionExit,
-  position: number,
+  closable: number,
   executions: readonly BrokerExecution[],
 ): number | null {
   if (quantity === null || !execution?.position) return quantity;
   const { strategyId, createdAt } = execution;
-  const seen = countClosable(side, execution.position.quantity);
+  const seen = wholeShares(Math.abs(execution.position.quantity));
   const since = (toMilliseconds(createdAt) ?? Infinity) - MAX_POSITION_AGE_MS;
   const own = executions.filter(
     (fill) =>
@@ -32,7 +32,7 @@ export function countWanted(
     own
       .filter((fill) => isOnSide(fill, side) === closes)
       .reduce((total, fill) => total + fill.quantity, 0);
-  const change = countClosable(side, position) - seen;
+  const change = closable - seen;
   const bought = quantity >= seen ? sum(false) : 0;
   return Math.max(0, Math.floor(quantity + Math.max(-sum(true), Math.min(bought, change))));
 }

@@ -4,10 +4,10 @@ import { createLogger } from '../../platform/logger';
 import type { BrokerOrder, OrderId } from '../../shared/broker-records';
 import { codedText } from '../../shared/coded-texts';
 import { AppError, errorMessage } from '../../shared/errors';
-import { hasOrderEnded } from '../../shared/submitted-orders';
+import type { Reduction } from '../../shared/exit-cover';
+import { hasEndedEarly } from '../../shared/submitted-orders';
 import { readWhole } from '../open-account';
 import type { BrokerAccount } from '../types';
-import type { Reduction } from './closing-orders';
 
 const logger = createLogger('PositionExits');
 
@@ -25,7 +25,7 @@ async function waitUntilGone(
 ): Promise<BrokerOrder[]> {
   for (let poll = 1; ; poll += 1) {
     const { openOrders } = (await readWhole(account)).trades;
-    const left = openOrders.filter((order) => !hasOrderEnded(order.status) && isInTheWay(order));
+    const left = openOrders.filter((order) => !hasEndedEarly(order.status) && isInTheWay(order));
     if (left.length === 0 || poll === MAX_POLLS) return left;
     await wait(POLL_INTERVAL_MS);
   }

@@ -1,6 +1,6 @@
 import { createLogger } from '../../platform/logger';
 import { errorMessage } from '../../shared/errors';
-import { isStopOrder } from '../../shared/exit-orders';
+import { isStopOrder } from '../../shared/exit-cover';
 import { isSameSymbol } from '../../shared/symbols';
 import { readWhole } from '../open-account';
 import type { Protection } from '../protection';

@@ -2,6 +2,7 @@ import { isSameAccount } from '../../shared/account-names';
 import type { BrokerOrder } from '../../shared/broker-records';
 import { codedText } from '../../shared/coded-texts';
 import { AppError } from '../../shared/errors';
+import { coverOf, wholeShares } from '../../shared/exit-cover';
 import type { ManualOrderPayload, ManualOrderSummary } from '../../shared/manual-orders';
 import type { PositionExitRequest } from '../../shared/position-exits';
 import { readSignalReference } from '../../shared/python-strategy-signals';
@@ -9,13 +10,7 @@ import { isOrderOf } from '../../shared/strategy-order-rules';
 import { isSameSymbol } from '../../shared/symbols';
 import { readWhole } from '../open-account';
 import type { BrokerAccount } from '../types';
-import {
-  countClosable,
-  findReference,
-  isEntryAgainst,
-  needsRoom,
-  type ExitPlan,
-} from './closing-orders';
+import { findReference, isEntryAgainst, needsRoom, type ExitPlan } from './closing-orders';
 import { countWanted } from './count-wanted';
 import { planPositionExit } from './plan-position-exit';
 import { planSignalExit, type StrategyTools } from './plan-signal-exit';
@@ -57,8 +52,9 @@ export async function planExit(
       !cancelled.some(({ orderId }) => orderId === order.orderId),
   );
   const held = snapshot.positions.find((one) => isSameSymbol(one.symbol, symbol));
-  const position = held?.position ?? 0;
-  const quantity = countWanted(exit, position, trades.executions);
+  const holdings = { positions: snapshot.positions, openOrders };
+  const closable = wholeShares(coverOf(holdings, symbol, exit.payload.side).held);
+  const quantity = countWanted(exit, closable, trades.executions);
   const terms = { ...exit.payload, quantity, canFillAtOnce };
   const { signalId } = readSignalReference(orderRef);
   let planned: ExitPlan;
@@ -68,12 +64,12 @@ export async function planExit(
     if (!signal) throw new AppError(codedText('SIGNAL_UNKNOWN'), { outcome: 'refused' });
     const ownShares = countStrategyShares(signal, { ...snapshot, trades });
     const shared = { account: snapshot, trades: { ...trades, openOrders }, signals, ownShares };
-    planned = planSignalExit(terms, signal, symbol, shared);
+    planned = planSignalExit(terms, signal, shared);
   } else {
     const strategyId = hasRoom ? undefined : exit.execution?.strategyId;
     const isOwn = (order: BrokerOrder) =>
       strategyId !== undefined && isOrderOf(strategyId, findReference(order, trades));
-    planned = planPositionExit(terms, { position, openOrders, isOwn });
+    planned = planPositionExit(terms, holdings, isOwn);
   }
   if ('obstacle' in planned) {
     const { obstacle } = planned;
@@ -90,7 +86,7 @@ export async function planExit(
   return {
     ...planned,
     /** The shares that the exit leaves. */
-    rest: countClosable(terms.side, position) - planned.quantity,
+    rest: closable - planned.quantity,
     holder: snapshot,
     averageCost: held?.averageCost ?? null,
   };

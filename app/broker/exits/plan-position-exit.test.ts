@@ -12,6 +12,7 @@ function describePlan({ quantity, replaced, reduced }: Room & { quantity: number
 
 describe('the plan of an exit', () => {
   const all: ExitTerms = {
+    symbol: 'ETH-USD',
     side: 'sell',
     orderType: 'market',
     quantity: null,
@@ -96,7 +97,8 @@ describe('the plan of an exit', () => {
     ['isn’t repeated at the same limit', atLimit, 6, [target], 'ALREADY_EXITING'],
   ])('%s', (_, terms, position, openOrders, expected) => {
     const isOwn = ({ orderId }: BrokerOrder) => orderId === 'own';
-    const plan = planPositionExit(terms, { position, openOrders, isOwn });
+    const positions = [{ symbol: 'ETH-USD', position, marketPrice: null }];
+    const plan = planPositionExit(terms, { positions, openOrders }, isOwn);
     expect('obstacle' in plan ? plan.obstacle : describePlan(plan)).toBe(expected);
   });
 });

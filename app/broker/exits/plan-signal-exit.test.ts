@@ -106,9 +106,10 @@ test.each<[string, Situation, string]>([
     signals,
     ownShares: own,
   } as unknown as SharedAccount;
-  const terms = { side: 'sell', orderType: 'market', limitPrice: null, quantity: wanted } as const;
+  const terms = { symbol: 'BRK-B', side: 'sell', orderType: 'market', limitPrice: null } as const;
   const signal = { ...out, quantity: signalled } as StrategySignal;
-  const plan = planSignalExit({ ...terms, canFillAtOnce: !isLimit }, signal, 'BRK-B', shared);
+  const exit = { ...terms, quantity: wanted, canFillAtOnce: !isLimit };
+  const plan = planSignalExit(exit, signal, shared);
   if ('obstacle' in plan) {
     expect(plan.obstacle).toBe(expected);
   } else {

@@ -3,20 +3,13 @@ import type {
   BrokerOrder,
   DailyTradesSnapshot,
 } from '../../shared/broker-records';
-import { countExitShares } from '../../shared/exit-orders';
+import { countShares, coverOf, isMarketOrder, wholeShares } from '../../shared/exit-cover';
 import type { StrategySignal } from '../../shared/python-strategy-signals';
 import { createSignalFinder } from '../../shared/signal-fills';
-import { hasOrderEnded } from '../../shared/submitted-orders';
+import { hasEndedEarly } from '../../shared/submitted-orders';
 import { isSameSymbol } from '../../shared/symbols';
 import type { StrategyAccount } from '../strategy-runner-feeds';
-import {
-  countClosable,
-  findClosingOrders,
-  isMarketOrder,
-  makeRoom,
-  noRoom,
-  type ExitPlan,
-} from './closing-orders';
+import { makeRoom, noRoom, type ExitPlan } from './closing-orders';
 import type { ExitTerms } from './plan-position-exit';
 
 /** How the broker learns what Python strategies hold. */
@@ -43,31 +36,25 @@ export interface SharedAccount {
  * direction.
  */
 export function planSignalExit(
-  { side, quantity: requested, canFillAtOnce }: ExitTerms,
+  { symbol, side, quantity: requested, canFillAtOnce }: ExitTerms,
   signal: StrategySignal,
-  symbol: string,
   { account, trades, signals, ownShares }: SharedAccount,
 ): ExitPlan {
   const findSignal = createSignalFinder(trades, signals);
   const open = trades.openOrders.filter(
-    (order) => isSameSymbol(order.symbol, symbol) && !hasOrderEnded(order.status),
+    (order) => isSameSymbol(order.symbol, symbol) && !hasEndedEarly(order.status),
   );
   const isOwn = (order: BrokerOrder, kind: StrategySignal['kind']) => {
     const cause = findSignal(order);
     return cause?.strategyId === signal.strategyId && cause.kind === kind;
   };
-  const ownExits = open.filter((order) => isOwn(order, 'exit'));
-  const closing = findClosingOrders(side, open);
-
-  const position =
-    account.positions.find((held) => isSameSymbol(held.symbol, symbol))?.position ?? 0;
-  const othersExiting = countExitShares(
-    closing.filter((order) => isMarketOrder(order) && !ownExits.includes(order)),
-  );
+  const cover = coverOf({ ...account, openOrders: open }, symbol, side);
+  const ownExits = cover.exits.filter((order) => isOwn(order, 'exit'));
+  const othersExiting = cover.leaving - countShares(ownExits.filter(isMarketOrder));
   // What the user or another strategy holds in the opposite direction hides the strategy's shares.
-  const visible = countClosable(side, position);
+  const visible = wholeShares(cover.held);
   const isHidden = ownShares > visible;
-  const held = Math.max(0, Math.max(visible, ownShares) - othersExiting);
+  const held = wholeShares(Math.max(visible, ownShares) - othersExiting);
   const strategyShares = Math.min(ownShares, held);
   const signalled = signal.quantity ? Math.round(signal.quantity) : ownShares;
   // The user may have asked for more.
@@ -76,10 +63,10 @@ export function planSignalExit(
   if (ownShares === 0 || quantity <= 0) return { obstacle: 'NO_POSITION_LEFT' };
 
   // The strategy repeats its exit on every bar, even while a limit order for those shares is open.
-  const exiting = countExitShares(ownExits.filter((order) => closing.includes(order)));
+  const exiting = countShares(ownExits);
   if (exiting > 0 && quantity + exiting > strategyShares) return { obstacle: 'ALREADY_EXITING' };
 
-  const foreignExits = closing.filter((order) => {
+  const foreignExits = cover.exits.filter((order) => {
     const cause = findSignal(order);
     return cause?.kind === 'entry' && cause.side !== side && cause.strategyId !== signal.strategyId;
   });
@@ -89,9 +76,10 @@ export function planSignalExit(
   if (replaced.length === 0) return { quantity, ...noRoom };
   if (!canFillAtOnce) return { obstacle: 'EXITS_IN_THE_WAY' };
 
-  const protecting = ownOrders.filter((order) => closing.includes(order));
-  const covered = countExitShares(protecting);
-  const bare = held - quantity - countExitShares(closing.filter((one) => !ownOrders.includes(one)));
+  const protecting = cover.exits.filter((order) => isOwn(order, 'entry'));
+  const covered = countShares(protecting);
+  const others = cover.exits.filter((order) => !protecting.includes(order));
+  const bare = held - quantity - countShares(others);
   // Its entries may have bought more: since the signal, or what now counts as another strategy's.
   const kept = Math.max(strategyShares - quantity, Math.min(covered - quantity, bare));
   if (kept <= 0) return { quantity, replaced, reduced: [] };

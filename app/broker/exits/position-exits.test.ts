@@ -217,6 +217,15 @@ test('a strategy’s stop-loss doesn’t outlive its exit', async () => {
   expect(broker.calls.slice(1)).toEqual(['cancel stop', 'sell 6']);
 });
 
+test('an exit leaves the orders in other symbols alone', async () => {
+  const reference = { symbol: 'BTC-USD', orderRef: 'strategy:dip:BTC-USD' };
+  const entry = makeOrder('entry', { action: 'BUY', parentId: null, filled: 2, ...reference });
+  broker.openOrders = [entry, target, stop].map((order) => ({ ...order, ...reference }));
+  const close = await openExits();
+  await close({ quantity: 6, execution: { strategyId: 'dip' } });
+  expect(broker.calls).toEqual(['sell 6']);
+});
+
 test('says that the position is bare when its stop-loss is refused, too', async () => {
   broker.onSubmit = () => {
     throw new AppError('Halted.');

@@ -1,11 +1,14 @@
 import type { BrokerExecution, BrokerOrder, BrokerPosition } from '../../shared/broker-records';
 import { outcomeOf } from '../../shared/errors';
 import {
-  countExitShares,
-  exitGroupOf,
+  countShares,
+  coverOf,
+  groupOf,
+  isMarketOrder,
   isStopOrder,
   toStopReference,
-} from '../../shared/exit-orders';
+  wholeShares,
+} from '../../shared/exit-cover';
 import type { ManualOrderPayload, OrderSide } from '../../shared/manual-orders';
 import { countMissingShares } from '../../shared/missing-exits';
 import { roomBeyondTrigger } from '../../shared/price-decimals';
@@ -15,13 +18,7 @@ import { readWhole } from '../open-account';
 import { roundToTick } from '../order-prices';
 import type { DisplacedExit } from '../protection';
 import type { BrokerAccount } from '../types';
-import {
-  countClosable,
-  findClosingOrders,
-  findReference,
-  isLeaving,
-  isMarketOrder,
-} from './closing-orders';
+import { findReference, isLeaving } from './closing-orders';
 
 /** A trailing stop can only be placed on the broker's own platform. */
 const canPlace = ({ orderType, auxPrice }: BrokerOrder) =>
@@ -62,7 +59,7 @@ function makeStopOrder(
 const isIntact = ({ terms }: DisplacedExit, openOrders: readonly BrokerOrder[]) =>
   openOrders.some(
     (order) =>
-      exitGroupOf(order) === exitGroupOf(terms) &&
+      groupOf(order) === groupOf(terms) &&
       isStopOrder(order) === isStopOrder(terms) &&
       order.remaining >= terms.totalQuantity - terms.filled,
   );
@@ -119,10 +116,8 @@ export async function restoreExits(
   const { trades } = reading;
   const { positions } = reading.account;
   const position = positions.find((one) => isSameSymbol(one.symbol, symbol));
-  const held = countClosable(side, position?.position ?? 0);
-  if (!position || held === 0) return { isRestored: false, missing: [] };
-  const open = trades.openOrders.filter((order) => isSameSymbol(order.symbol, symbol));
-  const closing = findClosingOrders(side, open);
+  const { held, exits: closing } = coverOf({ positions, ...trades }, symbol, side);
+  if (!position || wholeShares(held) === 0) return { isRestored: false, missing: [] };
   if (closing.some((order) => isMarketOrder(order) || isLeaving(order))) return null;
 
   const missing = withoutClosed(exits, trades.executions).filter(
@@ -132,7 +127,7 @@ export async function restoreExits(
   );
   if (!isMeant(position)) return { isRestored: false, missing };
   const restored: DisplacedExit[] = [];
-  let bare = held - countExitShares(closing);
+  let bare = wholeShares(held - countShares(closing));
   for (const exit of missing) {
     const { terms } = exit;
     const quantity = Math.min(Math.floor(terms.remaining), bare);

@@ -7,7 +7,7 @@ import type {
   RefusedOrder,
 } from '../../shared/broker-records';
 import { addDays } from '../../shared/calendar-dates';
-import { isActiveExit, isStopOrder } from '../../shared/exit-orders';
+import { isStopOrder } from '../../shared/exit-cover';
 import type { ManualOrderPayload } from '../../shared/manual-orders';
 import { etDateOf, etToInstant } from '../../shared/market-time';
 import { isRecent } from '../../shared/recency';
@@ -110,7 +110,9 @@ export function followStops(
         since: known?.since ?? now,
         state: 'working',
         endsAt: known?.endsAt ?? findDayEnd(toMilliseconds(stop.orderTime) ?? now, stop.outsideRth),
-        ...(!isActiveExit(stop, openOrders) && { heldBefore: held }),
+        ...(openOrders.some((entry) => entry.orderId === stop.parentId && entry.filled === 0) && {
+          heldBefore: held,
+        }),
       };
     });
   const unlisted = stops

@@ -18,7 +18,7 @@ import type {
   DailyTradesReply,
   RefusedOrder,
 } from '../../shared/broker-records';
-import { isStopOrder } from '../../shared/exit-orders';
+import { isStopOrder } from '../../shared/exit-cover';
 import type { ManualOrderPayload } from '../../shared/manual-orders';
 import { etDateOf } from '../../shared/market-time';
 import { countMissingShares } from '../../shared/missing-exits';

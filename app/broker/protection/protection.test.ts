@@ -11,7 +11,6 @@ import type {
   DailyTradesSnapshot,
   RefusedOrder,
 } from '../../shared/broker-records';
-import { countMissingShares } from '../../shared/missing-exits';
 import { buildManualOrderRequest } from '../manual-order';
 import { createProtection } from '.';
 
@@ -27,28 +26,13 @@ const exit = (fields: Partial<BrokerOrder> = {}) =>
     symbol: 'BRK.B',
     action: 'SELL',
     orderType: 'STP LMT',
+    status: 'Submitted',
     auxPrice: 95,
     remaining: 100,
     filled: 0,
     ...fields,
   }) as BrokerOrder;
 const holding = (position: number) => [{ symbol: 'BRK.B', position } as BrokerPosition];
-
-test.each([
-  ['a position without exits', 100, [], 100],
-  ['the second of two brackets', 200, [exit()], 100],
-  ['a part', 150, [exit()], 50],
-  ['a covered position', 100, [exit()], 0],
-  ['a position with a target alone', 100, [exit({ orderType: 'LMT', auxPrice: null })], 100],
-  ['a position with a market-if-touched target', 100, [exit({ orderType: 'MIT' })], 100],
-  ['a position beside a waiting bracket', 100, [exit(), exit({ orderId: 7, action: 'BUY' })], 100],
-  ['a closed position', 0, [], 0],
-  ['a reversed position', -100, [], 0],
-])('counts the bare shares of %s', (_, position, openOrders, count) => {
-  expect(countMissingShares([refused(5)], { positions: holding(position), openOrders })).toBe(
-    count,
-  );
-});
 
 const paper = { broker: 'ib', tradingMode: 'paper', success: true };
 const clock = { time: 0 };

@@ -163,7 +163,7 @@ function Desk() {
           getShownAccount={() => nameAccount(account)}
           openPositionQuantity={held ?? null}
           openOrders={trades?.openOrders ?? noOrders}
-          leftoverExits={noOrders}
+          leftoverExits={[]}
           orderToEdit={orderToEdit}
           onOrderEditComplete={() => setOrderToEdit(null)}
           orderPrefill={orderPrefill}

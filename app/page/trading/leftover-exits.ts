@@ -1,15 +1,17 @@
-import type { BrokerExecution, BrokerOrder, BrokerPosition } from '../../shared/broker-records';
-import { countExitShares, isActiveExit, isExitOrder, isStopOrder } from '../../shared/exit-orders';
+import type { BrokerExecution, BrokerOrder } from '../../shared/broker-records';
+import {
+  countShares,
+  coverOf,
+  isLeg,
+  isStopOrder,
+  shrinkExits,
+  sortByProtection,
+  type Holdings,
+  type Reduction,
+} from '../../shared/exit-cover';
 import type { ManualOrderRequest } from '../../shared/manual-orders';
 import { isSameSymbol } from '../../shared/symbols';
 import { parseBrokerTime } from './broker-time';
-
-interface AccountState {
-  /** Those that can still fill. */
-  orders: readonly BrokerOrder[];
-  positions: readonly BrokerPosition[];
-  executions: readonly BrokerExecution[];
-}
 
 /**
  * Whether a trade has closed the position that the order was there to close: the symbol's last trade
@@ -28,29 +30,28 @@ function hasLostPosition(
 }
 
 /**
- * Returns the exits that could trade more shares than are left to close. Brokers don't cancel them:
- * one that fills opens a position in the opposite direction.
+ * Returns the exits that could trade more shares than are left to close, each with the quantity that
+ * fits. Brokers don't change them: one that fills opens a position in the opposite direction.
  */
-export function findLeftoverExits({ orders, positions, executions }: AccountState): BrokerOrder[] {
-  const entryOf = ({ parentId }: BrokerOrder) =>
-    parentId === null ? undefined : orders.find(({ orderId }) => orderId === parentId);
-  const active = orders.filter((order) => isActiveExit(order, orders));
-
-  return active.filter((order) => {
-    const { symbol, action } = order;
-    const held = positions.find((one) => isSameSymbol(one.symbol, symbol))?.position ?? 0;
-    const isExit =
-      isExitOrder(order) || (held === 0 ? hasLostPosition(order, executions) : isStopOrder(order));
-    if (!isExit) return false;
-    const rivals = active.filter(
-      (other) => other.action === action && isSameSymbol(other.symbol, symbol),
+export function findLeftoverExits(
+  holdings: Holdings,
+  executions: readonly BrokerExecution[],
+): Reduction[] {
+  const { openOrders } = holdings;
+  const isRepeated = ({ symbol, action }: BrokerOrder, index: number) =>
+    openOrders
+      .slice(0, index)
+      .some((order) => order.action === action && isSameSymbol(order.symbol, symbol));
+  return openOrders.flatMap((one, index) => {
+    if (isRepeated(one, index)) return [];
+    const { symbol, action } = one;
+    const side = action === 'SELL' ? 'sell' : 'buy';
+    const { held, exits } = coverOf(holdings, symbol, side);
+    const leftovers = exits.filter(
+      (order) =>
+        isLeg(order) || (held > 0 ? isStopOrder(order) : hasLostPosition(order, executions)),
     );
-    const entries = new Set(rivals.map(entryOf));
-    const arriving = [...entries].reduce((sum, entry) => sum + (entry?.remaining ?? 0), 0);
-    const closable = Math.max(0, action === 'SELL' ? held : -held);
-    // Without a position to close, an ordinary stop order is an entry.
-    if (closable === 0 && held !== 0 && !isExitOrder(order)) return false;
-    return countExitShares(rivals) > closable + arriving;
+    return shrinkExits(countShares(exits) - held, sortByProtection(leftovers));
   });
 }
 
@@ -60,16 +61,9 @@ export function findLeftoverExits({ orders, positions, executions }: AccountStat
  */
 export function findRivalExits(
   { symbol, side, quantity }: Pick<ManualOrderRequest, 'symbol' | 'side' | 'quantity'>,
-  position: number,
-  orders: readonly BrokerOrder[],
+  holdings: Holdings,
 ): BrokerOrder[] {
-  const closable = side === 'sell' ? position : -position;
-  const exits = orders.filter(
-    (order) =>
-      order.action.toLowerCase() === side &&
-      isSameSymbol(order.symbol, symbol) &&
-      (isExitOrder(order) || isStopOrder(order)) &&
-      isActiveExit(order, orders),
-  );
-  return closable > 0 && countExitShares(exits) + quantity > closable ? exits : [];
+  const { held, exits } = coverOf(holdings, symbol, side);
+  const rivals = exits.filter((order) => isLeg(order) || isStopOrder(order));
+  return held > 0 && countShares(rivals) + quantity > held ? rivals : [];
 }

@@ -7,7 +7,7 @@ import {
   type StrategySignal,
 } from '../../shared/python-strategy-signals';
 import { createSignalFinder } from '../../shared/signal-fills';
-import { hasOrderEnded } from '../../shared/submitted-orders';
+import { hasEndedEarly } from '../../shared/submitted-orders';
 import { isSameSymbol } from '../../shared/symbols';
 import { positiveOr } from '../numbers';
 import type { BrokerAccount } from '../runner/types';
@@ -77,7 +77,7 @@ export function readSymbol(symbol: string, { positions, trades }: BrokerAccount)
         Number(next.cause?.isEntry ?? false) - Number(first.cause?.isEntry ?? false),
     ),
     resting: openOrders
-      .filter((order) => isOfSymbol(order) && !hasOrderEnded(order.status))
+      .filter((order) => isOfSymbol(order) && !hasEndedEarly(order.status))
       .map((order) => ({
         ...describe(order),
         shares: signed(order.action, order.remaining),

@@ -1,4 +1,4 @@
-import { isExitOrder } from '../../../shared/exit-orders';
+import { isLeg } from '../../../shared/exit-cover';
 
 /**
  * Alpaca replaces a modified order with a new one, which needs an unused client order id. It gets
@@ -14,7 +14,7 @@ export function readReference(clientOrderId: string): string {
 
 /** A stop-loss that is put back on its own may have been put back before, under the same reference. */
 export const toClientOrderId = (orderRef: string, now: number): string =>
-  isExitOrder({ role: 'parent', orderRef })
+  isLeg({ role: 'parent', orderRef })
     ? renewReference(orderRef, now)
     : orderRef.slice(0, MAX_LENGTH);
 

@@ -1,5 +1,6 @@
 /** The order ticket's state and derived values. Pure: no rendering, no requests. */
 import type { AccountName, BrokerOrder, Instrument } from '../../../shared/broker-records';
+import type { Reduction } from '../../../shared/exit-cover';
 import type { ManualOrderRequest, OrderSide, OrderType } from '../../../shared/manual-orders';
 import { roomBeyondTrigger, tickOf } from '../../../shared/price-decimals';
 import { toSignalReference } from '../../../shared/python-strategy-signals';
@@ -22,8 +23,8 @@ export interface TicketHost {
   foreignListing?: Instrument | undefined;
   /** Of all symbols. */
   openOrders: BrokerOrder[];
-  /** Exits, of all symbols, that could trade more shares than are left to close. */
-  leftoverExits: readonly BrokerOrder[];
+  /** Exits, of all symbols, that are too large for what is left to close. */
+  leftoverExits: readonly Reduction[];
   /** A working order that the ticket changes in place of making a new one. */
   orderToEdit: OrderEditRequest | null;
   orderPrefill: OrderPrefill | null;

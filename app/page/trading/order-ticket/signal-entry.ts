@@ -1,4 +1,4 @@
-import { hasOrderEnded } from '../../../shared/submitted-orders';
+import { hasEndedEarly } from '../../../shared/submitted-orders';
 import { fetchDailyTrades } from '../../foundation/api';
 
 /**
@@ -11,7 +11,7 @@ export async function hasSentEntry(reference: string): Promise<boolean> {
   });
   const isStanding = [...openOrders, ...completedOrders].some(
     ({ role, orderRef, status }) =>
-      role === 'parent' && orderRef === reference && !hasOrderEnded(status),
+      role === 'parent' && orderRef === reference && !hasEndedEarly(status),
   );
   // Alpaca doesn't list a cancelled order, even one that was partially filled.
   return isStanding || executions.some(({ orderRef }) => orderRef === reference);

@@ -123,7 +123,9 @@ export function useOrderTicket(host: OrderTicketProps) {
 
   /** A closing order may have failed because of exits that are open for the same shares. */
   function nameRivals(message: TicketMessage, request: ManualOrderRequest): TicketMessage {
-    const rivals = findRivalExits(request, host.openPositionQuantity ?? 0, host.openOrders);
+    const position = host.openPositionQuantity ?? 0;
+    const positions = [{ symbol, position, marketPrice: lastPrice }];
+    const rivals = findRivalExits(request, { positions, openOrders: host.openOrders });
     return message.tone === 'error' && rivals.length > 0 ? withRivals(message, rivals) : message;
   }
 
@@ -234,7 +236,9 @@ export function useOrderTicket(host: OrderTicketProps) {
 
   const { orderType, locksPrice } = ticket;
   const terms = { symbol, orderType, lockCapturedPrice: locksPrice };
-  const leftoverExits = host.leftoverExits.filter((exit) => isSameSymbol(exit.symbol, symbol));
+  const leftoverExits = host.leftoverExits
+    .map(({ order }) => order)
+    .filter((exit) => isSameSymbol(exit.symbol, symbol));
   return {
     ticket,
     figures,

@@ -8,6 +8,7 @@ import type {
   OrderId,
   RefusedOrder,
 } from '../../../shared/broker-records';
+import type { Reduction } from '../../../shared/exit-cover';
 import { countMissingShares } from '../../../shared/missing-exits';
 import { isSameSymbol } from '../../../shared/symbols';
 import type { AccountView } from '../../foundation/api';
@@ -50,14 +51,15 @@ interface OpenPositionsPanelProps extends PreviousCloseSources {
   refusedOrders?: RefusedOrder[];
   /** Today's fills; null while unknown. */
   executions?: readonly BrokerExecution[] | null;
-  /** Exits that could trade more shares than are left to close. */
-  leftoverExits?: readonly BrokerOrder[];
+  /** Exits that are too large for what is left to close. */
+  leftoverExits?: readonly Reduction[];
   marketPricesBySymbol: Readonly<Record<string, number>>;
   onEditOrder?: (order: OrderEditRequest) => void;
   onOrderCancelled: (orderId: OrderId) => void;
 }
 
 const noOrders: BrokerOrder[] = [];
+const noReductions: Reduction[] = [];
 const noRefusals: RefusedOrder[] = [];
 const noFills: BrokerExecution[] = [];
 const noPositions: AccountView['positions'] = [];
@@ -73,7 +75,7 @@ export function OpenPositionsPanel({
   ordersAccount,
   refusedOrders = noRefusals,
   executions = noFills,
-  leftoverExits = noOrders,
+  leftoverExits = noReductions,
   marketPricesBySymbol,
   onEditOrder,
   onOrderCancelled,
@@ -158,7 +160,7 @@ export function OpenPositionsPanel({
         account={ordersAccount}
         hasExits={externalOrders.some(({ parentId }) => parentId === order.orderId)}
         twin={findTwin(order)}
-        isLeftover={leftoverExits.some(({ orderId }) => orderId === order.orderId)}
+        isLeftover={leftoverExits.some((exit) => exit.order.orderId === order.orderId)}
         isSelected={isSelected(order)}
         onSelect={() => onSelectSymbol(order.symbol)}
         onEdit={

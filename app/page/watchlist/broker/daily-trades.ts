@@ -1,6 +1,6 @@
 import type { BrokerOrder, OrderId } from '../../../shared/broker-records';
 import { codedText } from '../../../shared/coded-texts';
-import { hasOrderEnded } from '../../../shared/submitted-orders';
+import { hasEndedEarly } from '../../../shared/submitted-orders';
 import { fetchDailyTrades, requestErrorText, type DailyTradesView } from '../../foundation/api';
 import { createLogger } from '../../foundation/logger';
 import type { Desk } from '../desk/desk';
@@ -18,7 +18,7 @@ const outdated = new WeakSet<Desk>();
 
 /** A partly filled order, or one whose cancellation is pending, can still fill. */
 function isOver({ status, remaining }: BrokerOrder): boolean {
-  return remaining <= 0 || /^filled$/i.test(status.trim()) || hasOrderEnded(status.trim());
+  return remaining <= 0 || /^filled$/i.test(status.trim()) || hasEndedEarly(status.trim());
 }
 
 function findActiveOrders({

@@ -16,18 +16,17 @@ const SETTLE_MS = 3_000;
 
 const findLeftovers = ({ account, trades, activeOrders }: BrokerState) =>
   account && trades
-    ? findLeftoverExits({
-        orders: activeOrders,
-        positions: account.positions,
-        executions: trades.executions,
-      })
+    ? findLeftoverExits(
+        { positions: account.positions, openOrders: activeOrders },
+        trades.executions,
+      )
     : [];
 
 /** Warns of exits that have too little left to close, once they have stayed for a while. */
 function useLeftoverExits({ broker }: Desk): void {
   const ids = useStore(broker, (state) =>
     findLeftovers(state)
-      .map(({ orderId }) => orderId)
+      .map(({ order }) => order.orderId)
       .join(),
   );
   useEffect(() => {

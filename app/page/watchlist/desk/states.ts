@@ -2,6 +2,7 @@
 import type { BrokerOrder, OrderId } from '../../../shared/broker-records';
 import type { ClientStrategyDocument } from '../../../shared/client-strategies';
 import type { CodedText } from '../../../shared/coded-texts';
+import type { Reduction } from '../../../shared/exit-cover';
 import type { MarketBar } from '../../../shared/market-bars';
 import type {
   RealtimeNewsBrief,
@@ -145,8 +146,8 @@ export interface BrokerState {
   /** Orders that can still fill. */
   activeOrders: BrokerOrder[];
   cancelledOrderIds: ReadonlySet<OrderId>;
-  /** Exits that could trade more shares than are left to close. */
-  leftoverExits: readonly BrokerOrder[];
+  /** Exits that are too large for what is left to close, with the quantity that fits. */
+  leftoverExits: readonly Reduction[];
   /** Shown in the banner above the chart. */
   connectionError: CodedText | null;
   /** Live prices of all positions, on the watchlist or not, keyed by `canonicalSymbol`. */

@@ -54,7 +54,7 @@ export function Ticket({ desk, onRender, onWarning, onLeftoverExit }: TicketProp
   });
   useEffect(() => warn(), [message]);
   const leftovers = useStore(desk.broker, ({ leftoverExits }) => leftoverExits);
-  const mark = useEffectEvent(() => leftovers.forEach(({ symbol: name }) => onLeftoverExit(name)));
+  const mark = useEffectEvent(() => leftovers.forEach(({ order }) => onLeftoverExit(order.symbol)));
   useEffect(() => mark(), [leftovers]);
   onRender({ ...orderTicket, symbol, button });
   return null;

@@ -64,7 +64,7 @@ export function openScreen({ isWatched, ...listeners }: ScreenOptions): Screen {
       return portfolio && 'netLiquidation' in portfolio ? portfolio : null;
     },
     listOrders: () => desk.broker.get().activeOrders,
-    listLeftoverExits: () => desk.broker.get().leftoverExits,
+    listLeftoverExits: () => desk.broker.get().leftoverExits.map(({ order }) => order),
     listRefusedOrders: () => findRefusedOrders(desk.broker.get()),
     listEndedStops: () => findEndedStops(desk.broker.get()),
     listRuns: () => desk.strategies.get().runs,
