@@ -1,7 +1,9 @@
 /** The kinds of random days: at which broker they play, and what happens in them. */
 import fc, { type Arbitrary, type IAsyncProperty } from 'fast-check';
-import { dayPlans, type HappeningKind } from './day/plan';
+import type { AccountId } from './day/accounts';
+import { dayPlans } from './day/plan';
 import { runDay } from './day/run-day';
+import type { GroupWeights } from './happenings';
 import { labPlans } from './lab/plan';
 import { runLabDay } from './lab/run-lab-day';
 
@@ -19,54 +21,37 @@ function days<Plan>(
   });
 }
 
-const tradingDays = (...options: Parameters<typeof dayPlans>) => days(dayPlans(...options), runDay);
+const common = { market: 3, computer: 3, strategies: 2 };
+const withPerson = { ...common, person: 6 };
 
-const times = (count: number, kind: HappeningKind) => Array.from({ length: count }, () => kind);
-
-const clientEvents: readonly HappeningKind[] = [
-  'price jumps',
-  'computer sleeps',
-  'server is killed',
-  'window opens',
-  'window closes',
-  'window reloads',
-  'window loses its connection',
-  'person approves',
-  'person rejects',
-];
-const marketEvents: readonly HappeningKind[] = [
-  ...clientEvents,
-  'price is wrong for a moment',
-  'trading halts',
-  'live prices come late',
-  'live prices are missing',
-];
-const half = clientEvents.length;
-const personEvents = [...clientEvents, ...times(half, 'person trades')];
-const accountEvents = [
-  ...personEvents,
-  ...times(3, 'person changes the account'),
-  ...times(2, 'person enters positions'),
-];
-const signalEvents = [...personEvents, ...times(half, 'person answers a signal')];
-
-const lengths = { minLength: 8, maxLength: 30 };
-const overNight = { lengths, hasNight: true };
+/** Days at one broker, with a person who trades beside strategies. `faults` are the broker's own. */
+const atBroker = (account: AccountId, faults: GroupWeights) => {
+  const happenings = { ...withPerson, ...faults };
+  return fc.oneof(
+    { weight: 3, arbitrary: dayPlans({ account, happenings }) },
+    { weight: 3, arbitrary: dayPlans({ account, happenings, hasNight: true }) },
+    {
+      weight: 1,
+      arbitrary: dayPlans({ account, happenings: { ...happenings, signals: 8 }, hasLab: true }),
+    },
+    { weight: 1, arbitrary: dayPlans({ account, happenings: { ...happenings, accounts: 5 } }) },
+  );
+};
 
 export const dayKinds = {
-  client: tradingDays('simulation', clientEvents),
-  market: tradingDays('simulation', marketEvents, { hasPairs: true }),
-  alpaca: tradingDays('alpaca', [...clientEvents, 'Alpaca fails']),
-  ib: tradingDays('ib', [...clientEvents, 'IB fails']),
+  client: days(
+    dayPlans({
+      account: 'simulation',
+      happenings: common,
+      lengths: { maxLength: 12 },
+      hasPairs: true,
+    }),
+    runDay,
+  ),
+  simulation: days(atBroker('simulation', {}), runDay),
+  alpaca: days(atBroker('alpaca', { alpaca: 5 }), runDay),
+  ib: days(atBroker('ib', { ib: 5 }), runDay),
   lab: days(labPlans, runLabDay),
-  person: tradingDays('simulation', personEvents, { lengths }),
-  personAtAlpaca: tradingDays('alpaca', [...personEvents, 'Alpaca fails'], { lengths }),
-  personAtIb: tradingDays('ib', [...personEvents, 'IB fails'], { lengths }),
-  nights: tradingDays('simulation', personEvents, overNight),
-  nightsAtAlpaca: tradingDays('alpaca', [...personEvents, 'Alpaca fails'], overNight),
-  nightsAtIb: tradingDays('ib', [...personEvents, 'IB fails'], overNight),
-  accounts: tradingDays('simulation', accountEvents, { lengths }),
-  signals: tradingDays('simulation', signalEvents, { lengths, hasLab: true }),
 } satisfies Record<string, IAsyncProperty<[unknown]>>;
 
 export type DayKindName = keyof typeof dayKinds;

@@ -4,12 +4,9 @@ import { playDay } from './play-day';
 /** Quick days that are full of trades. `npm run random-days` plays any number of others. */
 const days = [
   ['client', 7],
+  ['simulation', 7],
+  ['alpaca', 7],
   ['ib', 8],
-  ['person', 7],
-  ['personAtAlpaca', 7],
-  ['accounts', 7],
-  ['signals', 7],
-  ['nights', 7],
   ['lab', 3],
 ] as const;
 

@@ -13,27 +13,13 @@ const FAULT_MS = 120_000;
 const AWAY_MS = 30_000;
 const LATE_MS = 5_000;
 
-/** What goes wrong with the next order, or for a while. */
-export const ALPACA_FAULTS = [
-  'refuses an order',
-  'refuses an exit',
-  'refuses a stop-loss',
-  'fills in parts',
-  'fills late',
-  'answers late',
-  'loses an answer',
-  'is away',
-] as const;
-export type AlpacaFault = (typeof ALPACA_FAULTS)[number];
-
 /** One account at the stand-in for Alpaca, on the day's market and clock. */
 export class DayAlpaca implements DayBroker {
   readonly environment;
   private readonly fills: Fill[] = [];
-  private readonly account: ReturnType<typeof createControlledAccount>;
+  readonly account: ReturnType<typeof createControlledAccount>;
   private readonly changed: readonly EnteredPosition[];
   private isLooking = false;
-  private isAnswerLost = false;
   private awayUntil = 0;
   private lateUntil = 0;
 
@@ -96,33 +82,31 @@ export class DayAlpaca implements DayBroker {
   /** Rejects like `fetch` if it can't be reached or doesn't answer. */
   async handle(request: HttpRequest): Promise<HttpReply> {
     if (!this.isLooking) this.startLooking();
-    if (this.clock.now < this.awayUntil) throw connectionError('ECONNREFUSED');
+    if (this.clock.now < this.awayUntil) throw connectionRefused();
     const reply = await exchange(this.account.application, request);
     if (this.clock.now < this.lateUntil)
       await new Promise<void>((resolve) => this.clock.after(LATE_MS, resolve, { isOutside: true }));
-    if (request.method === 'GET' || !this.isAnswerLost) return reply;
-    this.isAnswerLost = false;
-    throw connectionError('ECONNRESET');
+    return reply;
   }
 
-  fail(fault: AlpacaFault): void {
-    if (fault === 'refuses an order') this.account.rejectNext();
-    else if (fault === 'refuses an exit') this.account.rejectNextExit();
-    else if (fault === 'refuses a stop-loss') this.account.rejectNextStop();
-    else if (fault === 'answers late') this.lateUntil = this.clock.now + FAULT_MS;
-    else if (fault === 'fills in parts') this.limitFills(5);
-    else if (fault === 'fills late') this.limitFills(0);
-    else if (fault === 'loses an answer') this.isAnswerLost = true;
-    else this.awayUntil = this.clock.now + AWAY_MS;
-  }
+  answerLate = () => void (this.lateUntil = this.clock.now + FAULT_MS);
 
-  private limitFills(shares: number): void {
+  goAway = () => void (this.awayUntil = this.clock.now + AWAY_MS);
+
+  limitFills(shares: number): void {
     this.account.setLiquidity(shares);
-    const end = () => this.account.setLiquidity(Infinity);
-    this.clock.after(FAULT_MS, end, { isOutside: true });
+    this.endLater(() => this.account.setLiquidity(Infinity));
   }
+
+  confirmLate(delayMs: number): void {
+    this.account.delayConfirmations(delayMs);
+    this.endLater(() => this.account.delayConfirmations(0));
+  }
+
+  private endLater = (end: () => void) => this.clock.after(FAULT_MS, end, { isOutside: true });
 }
 
-function connectionError(code: string): TypeError {
+function connectionRefused(): TypeError {
+  const code = 'ECONNREFUSED';
   return new TypeError('fetch failed', { cause: Object.assign(new Error(code), { code }) });
 }

@@ -16,7 +16,9 @@ import { Person } from '../people/person';
 import { startDayServer, type DayServer } from '../server';
 import type { DayClock } from '../world/clock';
 import type { HttpReply, HttpRequest } from '../world/http-exchange';
-import { SYMBOLS, type AccountId, type DayPlan } from './plan';
+import type { AccountId } from './accounts';
+import type { DayPlan } from './plan';
+import { SYMBOLS } from './symbols';
 
 /** In memory, where there is such a folder. */
 const fastFolder = existsSync('/dev/shm') ? '/dev/shm' : tmpdir();

@@ -1,17 +1,11 @@
 /** All that decides on a day, as plain data: it is generated, shrunk and printed. */
 import fc from 'fast-check';
-import { ALPACA_FAULTS, type AlpacaFault } from '../brokers/alpaca';
-import { IB_FAULTS, type IbFault } from '../brokers/ib';
-import { enteringActs, personActs, signalActs, type PersonAct } from '../people/person-acts';
+import { happenings, type GroupWeights, type Happening } from '../happenings';
 import { labStrategyDetails, type LabStrategyPlan } from '../lab/plan';
 import { clientStrategies, type ClientStrategyPlan } from '../people/client-strategies';
+import type { AccountId } from './accounts';
+import { PAIR, SYMBOLS } from './symbols';
 import { STRETCH_SECONDS } from './times';
-
-/** The user's accounts. Some have the same broker, and two of them also the same mode. */
-export const ACCOUNTS = ['simulation', 'alpaca', 'alpacaOther', 'alpacaLive', 'ib'] as const;
-export type AccountId = (typeof ACCOUNTS)[number];
-
-export const SYMBOLS = ['AAPL', 'ACME'] as const;
 
 /** When the app is opened. In Eastern Time. */
 const openings = [
@@ -36,35 +30,6 @@ const nights = [
   { date: '2027-03-14', time: '01:50' },
 ] as const;
 
-export const PAIR = 'BTC-USD';
-
-/** What happens in the course of a day. `second` counts from its start. */
-export type Happening = { second: number } & (
-  | { kind: 'price jumps' | 'price is wrong for a moment'; symbol: string; percent: number }
-  | { kind: 'trading halts'; symbol: string; seconds: number }
-  | { kind: 'live prices come late' | 'live prices are missing'; seconds: number }
-  | { kind: 'computer sleeps'; seconds: number }
-  | { kind: 'server is killed'; seconds: number }
-  | { kind: 'window opens' }
-  | {
-      kind: 'person changes the account';
-      account: AccountId;
-      window: number;
-      act: PersonAct | null;
-    }
-  | { kind: 'window closes' | 'window reloads' | 'window loses its connection'; window: number }
-  | { kind: 'person approves' | 'person rejects'; window: number }
-  | {
-      kind: 'person trades' | 'person enters positions' | 'person answers a signal';
-      window: number;
-      act: PersonAct;
-    }
-  | { kind: 'Alpaca fails'; fault: AlpacaFault }
-  | { kind: 'IB fails'; fault: IbFault }
-);
-
-export type HappeningKind = Happening['kind'];
-
 export interface DayPlan {
   seed: number;
   /** The active one when the day begins. */
@@ -84,58 +49,6 @@ export interface DayPlan {
   /** Python strategies. They raise signals, which a person answers. */
   labStrategies: (LabStrategyPlan & { symbol: string })[];
   happenings: Happening[];
-}
-
-const window = fc.nat({ max: 2 });
-const percent = fc.integer({ min: -40, max: 40 }).map((tenths) => tenths / 10);
-
-/** What belongs to each kind, besides its time. */
-const details: { [Kind in HappeningKind]: object } = {
-  'price jumps': { symbol: fc.constantFrom(...SYMBOLS), percent },
-  'price is wrong for a moment': {
-    symbol: fc.constantFrom(...SYMBOLS),
-    percent: fc.constantFrom(-50, -10, 10, 100),
-  },
-  'trading halts': {
-    symbol: fc.constantFrom(...SYMBOLS),
-    seconds: fc.integer({ min: 60, max: 600 }),
-  },
-  'live prices come late': { seconds: fc.integer({ min: 10, max: 300 }) },
-  'live prices are missing': { seconds: fc.integer({ min: 10, max: 300 }) },
-  'computer sleeps': { seconds: fc.integer({ min: 5, max: 600 }) },
-  'server is killed': { seconds: fc.integer({ min: 1, max: 60 }) },
-  'window opens': {},
-  'person changes the account': {
-    account: fc.constantFrom(...ACCOUNTS),
-    window,
-    act: fc.option(personActs(SYMBOLS), { freq: 2 }),
-  },
-  'window closes': { window },
-  'window reloads': { window },
-  'window loses its connection': { window },
-  'person approves': { window },
-  'person rejects': { window },
-  'person trades': { window, act: personActs(SYMBOLS) },
-  'person enters positions': { window, act: enteringActs(SYMBOLS) },
-  'person answers a signal': { window, act: signalActs },
-  'Alpaca fails': { fault: fc.constantFrom(...ALPACA_FAULTS) },
-  'IB fails': { fault: fc.constantFrom(...IB_FAULTS) },
-};
-
-function happenings(
-  kinds: readonly HappeningKind[],
-  lengths: fc.ArrayConstraints,
-  stretches: number,
-): fc.Arbitrary<Happening[]> {
-  const second = fc.integer({ min: 1, max: stretches * STRETCH_SECONDS });
-  const all = kinds.map((kind) => ({
-    // Brokers have many ways to fail.
-    weight: kind.endsWith('fails') ? 5 : 1,
-    arbitrary: fc.record({ second, kind: fc.constant(kind), ...details[kind] }),
-  }));
-  return fc
-    .array(fc.oneof(...all) as fc.Arbitrary<Happening>, lengths)
-    .map((list) => list.toSorted((first, next) => first.second - next.second));
 }
 
 const night = fc.record<NonNullable<DayPlan['night']>>({
@@ -158,11 +71,26 @@ const labStrategies = fc.record({
   movePercent: fc.constantFrom(0, 0.1),
 });
 
-export function dayPlans(
-  account: AccountId,
-  kinds: readonly HappeningKind[],
-  { lengths = { maxLength: 12 }, hasLab = false, hasPairs = false, hasNight = false } = {},
-): fc.Arbitrary<DayPlan> {
+interface DayOptions {
+  /** The active one when the day begins. */
+  account: AccountId;
+  happenings: GroupWeights;
+  /** How much happens. */
+  lengths?: fc.ArrayConstraints;
+  /** Whether Python strategies run, too. */
+  hasLab?: boolean;
+  hasPairs?: boolean;
+  hasNight?: boolean;
+}
+
+export function dayPlans({
+  account,
+  happenings: weights,
+  lengths = { minLength: 8, maxLength: 30 },
+  hasLab = false,
+  hasPairs = false,
+  hasNight = false,
+}: DayOptions): fc.Arbitrary<DayPlan> {
   const stretches = hasNight ? 2 : 1;
   const plans = fc.record<DayPlan>({
     seed: fc.noShrink(fc.nat()),
@@ -182,7 +110,7 @@ export function dayPlans(
     labStrategies: hasLab
       ? fc.array(labStrategies, { minLength: 1, maxLength: 3 })
       : fc.constant([]),
-    happenings: happenings(kinds, lengths, stretches),
+    happenings: happenings(weights, lengths, stretches * STRETCH_SECONDS),
   });
   // Lists would often be short, and numbers at their ends.
   return fc.noBias(plans.map(tradePairsAtNight));

@@ -1,13 +1,14 @@
 import { createBits } from '../../../stand-ins/market-feed/random';
 import { judge } from '../judge';
 import { etToInstant } from '../../../app/shared/market-time';
+import { play } from '../happenings';
 import { toMarketEvents } from '../market/events';
 import { Market } from '../market/market';
 import { toDocument } from '../people/client-strategies';
 import { writeLabStrategy } from '../lab/plan';
 import { DayClock } from '../world/clock';
 import { Computer } from './computer';
-import type { DayPlan, Happening } from './plan';
+import type { DayPlan } from './plan';
 import { startOf, STRETCH_SECONDS, stretchOf, timeOf } from './times';
 
 const SECOND_MS = 1000;
@@ -54,15 +55,15 @@ export async function runDay(plan: DayPlan, console: Partial<Console>): Promise<
         code: writeLabStrategy(strategy, etToInstant(plan.opening.date)!),
       });
     for (let count = 0; count < plan.windows; count += 1) await computer.openWindow();
-    const play = async (stretch: number) => {
+    const playStretch = async (stretch: number) => {
       for (const happening of plan.happenings) {
         if (stretchOf(happening.second) !== stretch) continue;
         await clock.runUntil(timeOf(plan, happening.second));
-        await apply(happening, computer, clock);
+        await play(happening, { computer, clock });
       }
       await clock.runUntil(timeOf(plan, (stretch + 1) * STRETCH_SECONDS));
     };
-    await play(0);
+    await playStretch(0);
     if (plan.night) {
       const morning = startOf(plan, 1);
       if (plan.night.app === 'is closed') computer.closeApp();
@@ -73,7 +74,7 @@ export async function runDay(plan: DayPlan, console: Partial<Console>): Promise<
       } else await clock.sleepThrough(morning);
       await computer.startServer();
       if (computer.windows.length === 0) await computer.openWindow();
-      await play(1);
+      await playStretch(1);
     }
     // In the end somebody looks.
     clock.wake();
@@ -85,66 +86,5 @@ export async function runDay(plan: DayPlan, console: Partial<Console>): Promise<
   } finally {
     computer.shutDown();
     Math.random = realRandom;
-  }
-}
-
-async function apply(happening: Happening, computer: Computer, clock: DayClock): Promise<void> {
-  const window =
-    'window' in happening
-      ? computer.windows[happening.window % computer.windows.length]
-      : undefined;
-  switch (happening.kind) {
-    case 'price jumps':
-    case 'price is wrong for a moment':
-    case 'trading halts':
-    case 'live prices come late':
-    case 'live prices are missing':
-      return;
-    case 'Alpaca fails':
-      computer.alpaca.fail(happening.fault);
-      return;
-    case 'IB fails':
-      computer.ib.fail(happening.fault);
-      return;
-    case 'computer sleeps':
-      clock.sleepUntil(clock.now + happening.seconds * SECOND_MS);
-      return;
-  }
-  // All others need a computer that is awake.
-  clock.wake();
-  switch (happening.kind) {
-    case 'server is killed':
-      computer.killServer();
-      clock.after(happening.seconds * SECOND_MS, () => void computer.startServer());
-      return;
-    case 'person changes the account':
-      await computer.chooseAccount(happening.account);
-      // Perhaps in a window that still shows the other one.
-      if (happening.act && window) await computer.person.act(happening.act, window);
-      return;
-    case 'window opens':
-      return computer.openWindow();
-    case 'window closes':
-      if (window) computer.closeWindow(window);
-      return;
-    case 'window reloads':
-      if (!window) return;
-      computer.closeWindow(window);
-      return computer.openWindow();
-    case 'window loses its connection':
-      window?.loseConnection();
-      return;
-    case 'person trades':
-    case 'person enters positions':
-    case 'person answers a signal':
-      if (window) await computer.person.act(happening.act, window);
-      return;
-    case 'person approves':
-    case 'person rejects': {
-      const [approval] = window?.listApprovals() ?? [];
-      if (!approval) return;
-      if (happening.kind === 'person approves') window?.approve(approval.id);
-      else window?.reject(approval.id);
-    }
   }
 }

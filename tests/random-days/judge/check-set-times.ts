@@ -9,7 +9,7 @@ const MINUTE_MS = 60_000;
 export const checkSetTimes: Check = (evidence) => {
   const { strategies, happenings } = evidence.plan;
   // Another account may have been active at the time.
-  if (happenings.some(({ kind }) => kind === 'person changes the account')) return [];
+  if (happenings.some(({ kind }) => kind === 'person chooses an account')) return [];
   return strategies.flatMap((strategy, index) => {
     if (strategy.kind !== 'flat') return [];
     const { symbol, minute } = strategy;

@@ -93,7 +93,7 @@ async function judgeAccount(day: Day): Promise<string[]> {
 export async function judge(day: Day): Promise<string[]> {
   const { plan, computer } = day;
   const changes = plan.happenings.flatMap((one) =>
-    one.kind === 'person changes the account' ? [one.account] : [],
+    one.kind === 'person chooses an account' ? [one.account] : [],
   );
   if (changes.length === 0) return judgeAccount(day);
   const faults: string[] = [];

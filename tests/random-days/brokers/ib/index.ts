@@ -2,6 +2,7 @@ import { createRequire } from 'node:module';
 import path from 'node:path';
 import { etDateOf, etToInstant } from '../../../../app/shared/market-time';
 import type { IbGatewayStandIn } from '../../../../stand-ins/ib-gateway';
+import type { Refusal } from '../../../../stand-ins/ib-gateway/orders';
 import type { EnteredPosition, Fill } from '../../judge/ledger';
 import { TICK_MS, type Market } from '../../market/market';
 import { clockNames, type DayClock } from '../../world/clock';
@@ -18,24 +19,6 @@ const RESTART_MS = 30_000;
 const RESTART_TIME = '23:45';
 const DAY_MS = 86_400_000;
 const LATE_MS = 5_000;
-
-/** What goes wrong with the next order, with one that is open, or for a while. */
-export const IB_FAULTS = [
-  'refuses an order',
-  'refuses a new exit',
-  'refuses an open exit',
-  'fills in parts',
-  'fills late',
-  'answers late',
-  'answers twice',
-  'never answers',
-  'loses its link to IB',
-  'drops its connections',
-  'restarts',
-] as const;
-export type IbFault = (typeof IB_FAULTS)[number];
-
-const refusal = { code: 201, text: 'Order rejected - reason:The risk check has refused it.' };
 
 const realRequire = createRequire(import.meta.url);
 
@@ -61,9 +44,9 @@ export class DayIb implements DayBroker {
   readonly environment = { BROKER_PROFILE: 'ib', IB_PORT: String(PORT), IB_TRADING_MODE: 'paper' };
   readonly connect;
   private readonly network;
-  private gateway!: IbGatewayStandIn;
+  gateway!: IbGatewayStandIn;
   private opened: Promise<void> | null = null;
-  private refusesExit = false;
+  private exitRefusal: Refusal | null = null;
   private changed: readonly EnteredPosition[] = [];
 
   constructor(private readonly options: DayIbOptions) {
@@ -97,7 +80,7 @@ export class DayIb implements DayBroker {
       clock,
     );
     const trade = () => {
-      if (this.refusesExit) this.refuseOpenExit();
+      if (this.exitRefusal) this.refuseExit(this.exitRefusal);
       for (const symbol of symbols) this.gateway.setPrice(symbol, priceOf(symbol), closeOf(symbol));
     };
     clock.repeat(TICK_MS, trade, TICK_MS - (clock.now % TICK_MS));
@@ -109,12 +92,12 @@ export class DayIb implements DayBroker {
     clock.repeat(DAY_MS, restart, restartsAt - clock.now);
   }
 
-  private refuseOpenExit(): void {
+  private refuseExit(refusal: Refusal): void {
     const exit = this.gateway.orders.find(
       ({ parentId, status }) => parentId && /Submitted$/.test(status),
     );
     if (!exit) return;
-    this.refusesExit = false;
+    this.exitRefusal = null;
     this.gateway.refuseNow(exit.orderRef, refusal);
   }
 
@@ -149,46 +132,40 @@ export class DayIb implements DayBroker {
   /** The portfolio's prices are older than the market's. */
   findPrice = () => undefined;
 
-  fail(fault: IbFault): void {
-    const { gateway, network } = this;
-    const endLater = (end: () => void) =>
-      this.options.clock.after(FAULT_MS, end, { isOutside: true });
-    switch (fault) {
-      case 'refuses an order':
-        return gateway.refuseNext(refusal);
-      case 'refuses a new exit':
-        return gateway.refuseNext({ ...refusal, isExit: true });
-      case 'refuses an open exit':
-        this.refusesExit = true;
-        return;
-      case 'fills in parts':
-        gateway.setLiquidity(5);
-        endLater(() => gateway.setLiquidity(Infinity));
-        return;
-      case 'fills late':
-        gateway.setLiquidity(0);
-        endLater(() => gateway.setLiquidity(Infinity));
-        return;
-      case 'answers late':
-        network.delayMs = LATE_MS;
-        endLater(() => (network.delayMs = 0));
-        return;
-      case 'answers twice':
-        network.repeatsOrders = true;
-        endLater(() => (network.repeatsOrders = false));
-        return;
-      case 'never answers':
-        gateway.fallSilent();
-        endLater(() => gateway.fallSilent(false));
-        return;
-      case 'loses its link to IB':
-        gateway.announce(1100, 'Connectivity between IBKR and Trader Workstation has been lost.');
-        endLater(() => gateway.announce(1102, 'Connectivity has been restored - data maintained.'));
-        return;
-      case 'drops its connections':
-        return network.dropAll();
-      case 'restarts':
-        void gateway.restart(RESTART_MS);
-    }
+  refuseOpenExit = (refusal: Refusal) => void (this.exitRefusal = refusal);
+
+  limitFills(shares: number): void {
+    this.gateway.setLiquidity(shares);
+    this.endLater(() => this.gateway.setLiquidity(Infinity));
   }
+
+  answerLate(): void {
+    this.network.delayMs = LATE_MS;
+    this.endLater(() => (this.network.delayMs = 0));
+  }
+
+  answerTwice(): void {
+    this.network.repeatsOrders = true;
+    this.endLater(() => (this.network.repeatsOrders = false));
+  }
+
+  fallSilent(): void {
+    this.gateway.fallSilent();
+    this.endLater(() => this.gateway.fallSilent(false));
+  }
+
+  loseLink(): void {
+    const { gateway } = this;
+    gateway.announce(1100, 'Connectivity between IBKR and Trader Workstation has been lost.');
+    this.endLater(() =>
+      gateway.announce(1102, 'Connectivity has been restored - data maintained.'),
+    );
+  }
+
+  dropConnections = () => this.network.dropAll();
+
+  restart = () => void this.gateway.restart(RESTART_MS);
+
+  private endLater = (end: () => void) =>
+    this.options.clock.after(FAULT_MS, end, { isOutside: true });
 }

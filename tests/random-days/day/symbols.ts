@@ -1,0 +1,4 @@
+/** The shares of the watchlist. */
+export const SYMBOLS = ['AAPL', 'ACME'] as const;
+
+export const PAIR = 'BTC-USD';

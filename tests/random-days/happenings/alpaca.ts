@@ -1,0 +1,43 @@
+/** What goes wrong at Alpaca with the next order or request, or for a while. */
+import fc from 'fast-check';
+import { defineFault, defineHappening } from './happening';
+
+const SECOND_MS = 1_000;
+
+export const alpacaHappenings = {
+  'Alpaca refuses an order': defineFault(({ computer }) => computer.alpaca.account.rejectNext()),
+  'Alpaca refuses an exit': defineFault(({ computer }) => computer.alpaca.account.rejectNextExit()),
+  'Alpaca refuses a stop-loss': defineFault(({ computer }) =>
+    computer.alpaca.account.rejectNextStop(),
+  ),
+  'Alpaca fills in parts': defineFault(({ computer }) => computer.alpaca.limitFills(5)),
+  'Alpaca fills late': defineFault(({ computer }) => computer.alpaca.limitFills(0)),
+  'Alpaca answers late': defineFault(({ computer }) => computer.alpaca.answerLate()),
+  'Alpaca loses an answer': defineFault(({ computer }) =>
+    computer.alpaca.account.failNext('lost answer', ({ method }) => method !== 'GET'),
+  ),
+  'Alpaca is away': defineFault(({ computer }) => computer.alpaca.goAway()),
+  'Alpaca confirms late': defineHappening({
+    weight: 2,
+    details: { seconds: fc.constantFrom(2, 10, 60) },
+    run: ({ computer }, { seconds }) => computer.alpaca.confirmLate(seconds * SECOND_MS),
+    isOutside: true,
+  }),
+  'Alpaca answers with an error': defineHappening({
+    weight: 2,
+    details: {
+      request: fc.constantFrom('GET', 'POST', 'PATCH', 'DELETE'),
+      // Beyond its rate limit, Alpaca carries out nothing.
+      error: fc.constantFrom(
+        { status: 429, isCarriedOut: false },
+        { status: 503, isCarriedOut: false },
+        { status: 504, isCarriedOut: true },
+      ),
+    },
+    run({ computer }, { request, error }) {
+      const fault = { ...error, body: '{"message":"Try again."}' };
+      computer.alpaca.account.failNext(fault, ({ method }) => method === request);
+    },
+    isOutside: true,
+  }),
+};

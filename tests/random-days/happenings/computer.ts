@@ -1,0 +1,34 @@
+/** What happens to the computer, the app's server and its windows. */
+import fc from 'fast-check';
+import { defineHappening } from './happening';
+
+const SECOND_MS = 1_000;
+
+export const computerHappenings = {
+  'computer sleeps': defineHappening({
+    details: { seconds: fc.integer({ min: 5, max: 600 }) },
+    run: ({ clock }, { seconds }) => clock.sleepUntil(clock.now + seconds * SECOND_MS),
+    isOutside: true,
+  }),
+  'server is killed': defineHappening({
+    details: { seconds: fc.integer({ min: 1, max: 60 }) },
+    run({ computer, clock }, { seconds }) {
+      computer.killServer();
+      clock.after(seconds * SECOND_MS, () => void computer.startServer());
+    },
+  }),
+  'window opens': defineHappening({ run: ({ computer }) => computer.openWindow() }),
+  'window closes': defineHappening({
+    run: ({ computer, window }) => window && computer.closeWindow(window),
+  }),
+  'window reloads': defineHappening({
+    run({ computer, window }) {
+      if (!window) return;
+      computer.closeWindow(window);
+      return computer.openWindow();
+    },
+  }),
+  'window loses its connection': defineHappening({
+    run: ({ window }) => window?.loseConnection(),
+  }),
+};

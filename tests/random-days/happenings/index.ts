@@ -1,0 +1,100 @@
+/** All that can happen in a day. Each entry of a group's table says everything about one thing. */
+import fc, { type Arbitrary } from 'fast-check';
+import type { Computer } from '../day/computer';
+import type { DayClock } from '../world/clock';
+import { accountHappenings } from './accounts';
+import { alpacaHappenings } from './alpaca';
+import { computerHappenings } from './computer';
+import type { HappeningType } from './happening';
+import { ibHappenings } from './ib';
+import { marketHappenings } from './market';
+import { personHappenings } from './person';
+import { signalHappenings } from './signals';
+import { strategyHappenings } from './strategies';
+
+const groups = {
+  market: marketHappenings,
+  computer: computerHappenings,
+  strategies: strategyHappenings,
+  person: personHappenings,
+  signals: signalHappenings,
+  accounts: accountHappenings,
+  alpaca: alpacaHappenings,
+  ib: ibHappenings,
+};
+
+/** How often something of each group happens, compared with the others. */
+export type GroupWeights = { readonly [Group in keyof typeof groups]?: number };
+
+type Intersection<Union> = (Union extends unknown ? (one: Union) => void : never) extends (
+  all: infer All,
+) => void
+  ? All
+  : never;
+type Types = Intersection<(typeof groups)[keyof typeof groups]>;
+type DetailsOf<Type> = Type extends HappeningType<infer Details> ? Details : never;
+
+const types = Object.assign({}, ...Object.values(groups)) as Types;
+
+interface Occasion {
+  /** From the day's start. */
+  second: number;
+  /** Chooses among the windows that are open then. */
+  window: number;
+}
+
+export type Happening = {
+  [Kind in keyof Types]: Occasion & { kind: Kind } & DetailsOf<Types[Kind]>;
+}[keyof Types];
+
+export const typeOf = ({ kind }: Happening) => types[kind] as HappeningType<Happening>;
+
+/**
+ * Much happens around full minutes, when strategies act on new bars, and so in the middle of
+ * something else.
+ */
+const seconds = (max: number) =>
+  fc.oneof(
+    { weight: 2, arbitrary: fc.integer({ min: 1, max }) },
+    {
+      weight: 1,
+      arbitrary: fc
+        .tuple(fc.integer({ min: 1, max: max / 60 - 1 }), fc.integer({ min: 0, max: 4 }))
+        .map(([minute, second]) => minute * 60 + second),
+    },
+  );
+
+export function happenings(
+  weights: GroupWeights,
+  lengths: fc.ArrayConstraints,
+  maxSecond: number,
+): Arbitrary<Happening[]> {
+  const occasion = { second: seconds(maxSecond), window: fc.nat({ max: 2 }) };
+  const ofGroups = Object.entries(weights).map(([group, weight]) => {
+    const entries = Object.entries<HappeningType>(groups[group as keyof typeof groups]);
+    const arbitrary = fc.oneof(
+      ...entries.map(([kind, type]) => ({
+        weight: type.weight ?? 1,
+        arbitrary: fc.record({ ...occasion, kind: fc.constant(kind), ...type.details }),
+      })),
+    );
+    return { weight, arbitrary };
+  });
+  return fc
+    .array(fc.oneof(...ofGroups) as Arbitrary<Happening>, lengths)
+    .map((list) => list.toSorted((first, next) => first.second - next.second));
+}
+
+export async function play(
+  happening: Happening,
+  { computer, clock }: { computer: Computer; clock: DayClock },
+): Promise<void> {
+  const type = typeOf(happening);
+  if (!type.run) return;
+  if (!type.isOutside) clock.wake();
+  const { windows } = computer;
+  await type.run(
+    { computer, clock, window: windows[happening.window % windows.length] },
+    happening,
+  );
+}

@@ -1,0 +1,89 @@
+/** What a person does by hand: sensible, but quick, and not always aware of what strategies do. */
+import fc from 'fast-check';
+import { ORDER_TYPES } from '../../../app/shared/manual-orders';
+import { SYMBOLS } from '../day/symbols';
+import type { TicketEntries } from '../page/screen/types';
+import { defineHappening, percents, type Scene } from './happening';
+
+const symbol = fc.constantFrom(...SYMBOLS);
+const isDoubleClick = fc.boolean();
+/** The place of an order among those that the screen lists. */
+const place = fc.nat({ max: 5 });
+
+const findOrder = ({ window }: Scene, index: number) => {
+  const orders = window?.listOrders() ?? [];
+  return orders[index % orders.length];
+};
+
+export const personHappenings = {
+  'person sends an order': defineHappening({
+    weight: 4,
+    details: {
+      symbol,
+      isDoubleClick,
+      entries: fc.record<TicketEntries>({
+        side: fc.constantFrom('buy', 'buy', 'buy', 'sell'),
+        orderType: fc.constantFrom(...ORDER_TYPES),
+        quantity: fc.integer({ min: 1, max: 40 }),
+        pricePercent: percents(-1, 1),
+        locksPrice: fc.boolean(),
+        stopLossPercent: fc.option(percents(0.2, 2)),
+        takeProfitPercent: fc.option(percents(0.2, 2)),
+      }),
+    },
+    run: ({ computer, window }, order) => window && computer.person.send(window, order),
+  }),
+  'person closes a position': defineHappening({
+    weight: 3,
+    details: { symbol, part: fc.constantFrom('half', 'all'), isDoubleClick },
+    run({ computer, window }, { part, ...order }) {
+      const held = window?.listPositions().find((one) => one.symbol === order.symbol)?.position;
+      if (!held) return;
+      return computer.person.send(window, {
+        ...order,
+        entries: {
+          side: held > 0 ? 'sell' : 'buy',
+          orderType: 'market',
+          quantity: Math.ceil(Math.abs(held) / (part === 'half' ? 2 : 1)),
+          pricePercent: 0,
+          locksPrice: false,
+          stopLossPercent: null,
+          takeProfitPercent: null,
+        },
+      });
+    },
+  }),
+  'person drags an order': defineHappening({
+    weight: 2,
+    details: { place, percent: percents(-1, 1) },
+    run(scene, details) {
+      const order = findOrder(scene, details.place);
+      const price = order?.auxPrice || order?.lmtPrice;
+      // An order without a price has no line on the chart.
+      if (!order || !price) return;
+      const dragged = price * (1 + details.percent / 100);
+      return scene.computer.person.edit(scene.window!, order, { price: dragged });
+    },
+  }),
+  'person resizes an order': defineHappening({
+    details: { place, factor: fc.constantFrom(0.5, 2) },
+    run(scene, { factor, ...details }) {
+      const order = findOrder(scene, details.place);
+      if (!order) return;
+      const quantity = Math.ceil(order.totalQuantity * factor);
+      return scene.computer.person.edit(scene.window!, order, { quantity });
+    },
+  }),
+  'person cancels an order': defineHappening({
+    details: { place },
+    run(scene, details) {
+      const order = findOrder(scene, details.place);
+      if (order) scene.computer.person.cancel(scene.window!, order);
+    },
+  }),
+  'person cancels leftover exits': defineHappening({
+    run({ computer, window }) {
+      for (const order of window?.listLeftoverExits() ?? []) computer.person.cancel(window!, order);
+    },
+  }),
+};

@@ -1,0 +1,26 @@
+/** How the user answers the signals of Python strategies. Some orders are sent long after their signal. */
+import fc from 'fast-check';
+import { defineHappening } from './happening';
+
+const SECOND_MS = 1_000;
+const MAX_SIGNAL_WAIT_MS = 90_000;
+
+export const signalHappenings = {
+  'person reviews a signal': defineHappening({
+    weight: 8,
+    details: { seconds: fc.constantFrom(1, 1, 1, 30, 300), isDoubleClick: fc.boolean() },
+    async run({ computer, clock, window }, { seconds, isDoubleClick }) {
+      const { person } = computer;
+      const until = clock.now + MAX_SIGNAL_WAIT_MS;
+      while (window?.listSignals().length === 0 && clock.now < until) await person.look();
+      const signal = window?.listSignals()[0];
+      if (!signal) return;
+      window.approveSignal(signal);
+      await person.look(seconds * SECOND_MS);
+      await person.click(window, isDoubleClick);
+    },
+  }),
+  'person dismisses a signal': defineHappening({
+    run: ({ window }) => window?.listSignals().slice(0, 1).forEach(window.dismissSignal),
+  }),
+};
