@@ -11,6 +11,7 @@ export interface PlacedOrder {
   isOpen: boolean;
   /** Where it triggers; null for an order that isn't a stop. */
   stopPrice: number | null;
+  limitPrice: number | null;
   /** The order whose position it closes; null for one of its own. */
   entryId: string | null;
   orderRef: string | null;

@@ -9,7 +9,7 @@ type History = Parameters<Stores['appendHistory']>[0];
 
 /** The stored account of the simulation, which outlasts the server. Stored as text, like its file. */
 export class DaySimulation implements DayBroker, Stores {
-  readonly environment = { BROKER_PROFILE: 'simulation' };
+  readonly environment;
   /** The latest price of each symbol that the running server has received live. */
   readonly prices = new Map<string, number>();
   /** When the first price of each day arrived, by symbol and date. */
@@ -17,6 +17,13 @@ export class DaySimulation implements DayBroker, Stores {
   private text = 'null';
   private readonly history: History[] = [];
   private readonly entered: EnteredPosition[] = [];
+
+  constructor(private readonly feePerShare: number) {
+    this.environment = {
+      BROKER_PROFILE: 'simulation',
+      SIM_COMMISSION_PER_SHARE: String(feePerShare),
+    };
+  }
 
   loadAccount = async () => JSON.parse(this.text) as Account | null;
 
@@ -91,6 +98,7 @@ export class DaySimulation implements DayBroker, Stores {
       side: execution.action === 'BUY' ? 'buy' : 'sell',
       quantity: execution.quantity,
       price: execution.price,
+      fee: Math.round(execution.quantity * this.feePerShare * 100) / 100,
       time: Date.parse(execution.execTime),
       orderId: String(execution.orderId),
       orderRef: execution.orderRef,

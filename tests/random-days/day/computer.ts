@@ -34,6 +34,8 @@ export interface ComputerOptions {
   /** Whether the user looks at the windows. */
   isWatched: boolean;
   isLabModelled?: boolean;
+  /** Of the simulation, in dollars. */
+  feePerShare?: number;
   /** More settings of the server. */
   environment?: Record<string, string>;
   clock: DayClock;
@@ -50,7 +52,7 @@ export class Computer {
   broker: DayBroker;
   readonly alpaca: DayAlpaca;
   readonly ib: DayIb;
-  private readonly simulation = new DaySimulation();
+  private readonly simulation: DaySimulation;
   private readonly otherAlpacas: Record<'alpacaOther' | 'alpacaLive', DayAlpaca>;
   private readonly storage = new SharedStorage();
   private readonly locks = new SharedLocks();
@@ -63,6 +65,7 @@ export class Computer {
 
   constructor(private readonly options: ComputerOptions) {
     const { account, market, clock } = options;
+    this.simulation = new DaySimulation(options.feePerShare ?? 0);
     this.alpaca = new DayAlpaca(market, clock);
     this.otherAlpacas = {
       alpacaOther: new DayAlpaca(market, clock, { number: 'PA2' }),

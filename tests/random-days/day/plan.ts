@@ -2,7 +2,7 @@
 import fc from 'fast-check';
 import { happenings, type GroupWeights, type Happening } from '../happenings';
 import { labStrategyDetails, type LabStrategyPlan } from '../lab/plan';
-import { clientStrategies, type ClientStrategyPlan } from '../people/client-strategies';
+import { clientStrategies, type ClientStrategyPlan } from '../strategies';
 import type { AccountId } from './accounts';
 import { PAIR, SYMBOLS } from './symbols';
 import { STRETCH_SECONDS } from './times';
@@ -43,6 +43,8 @@ export interface DayPlan {
   windows: number;
   /** Whether the user looks at them. */
   isWatched: boolean;
+  /** The simulation's, in dollars. */
+  feePerShare: number;
   /** The user's daily limits on what strategies may enter by themselves. */
   limits: { trades: number; loss: number };
   strategies: ClientStrategyPlan[];
@@ -102,6 +104,7 @@ export function dayPlans({
     night: hasNight ? night : fc.constant(null),
     windows: fc.integer({ min: 1, max: 2 }),
     isWatched: fc.constantFrom(false, false, true),
+    feePerShare: fc.constantFrom(0, 0.02),
     limits: fc.record({
       trades: fc.oneof(fc.integer({ min: 1, max: 8 }), fc.integer({ min: 9, max: 40 })),
       loss: fc.integer({ min: 5, max: 500 }),

@@ -4,7 +4,7 @@ import { etToInstant } from '../../../app/shared/market-time';
 import { play } from '../happenings';
 import { toMarketEvents } from '../market/events';
 import { Market } from '../market/market';
-import { toDocument } from '../people/client-strategies';
+import { toDocument } from '../strategies';
 import { writeLabStrategy } from '../lab/plan';
 import { DayClock } from '../world/clock';
 import { Computer } from './computer';
@@ -28,6 +28,7 @@ export async function runDay(plan: DayPlan, console: Partial<Console>): Promise<
   const computer = new Computer({
     account: plan.account,
     isWatched: plan.isWatched,
+    feePerShare: plan.feePerShare,
     clock,
     market,
     console,

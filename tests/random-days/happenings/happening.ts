@@ -1,7 +1,7 @@
-import fc, { type Arbitrary } from 'fast-check';
 import type { Computer } from '../day/computer';
 import type { MarketPlan } from '../market/market';
 import type { DayWindow } from '../page';
+import type { Kind } from '../variants';
 import type { DayClock } from '../world/clock';
 
 /** What the day's plan says about prices and their feed. */
@@ -17,11 +17,7 @@ export interface Scene {
 }
 
 /** Everything about one thing that can happen in a day. */
-export interface HappeningType<Details extends object = object> {
-  /** Compared with the others of its group. Defaults to 1. */
-  weight?: number;
-  /** What a plan decides about it. */
-  details?: { [Name in keyof Details]: Arbitrary<Details[Name]> };
+export interface HappeningType<Details extends object = object> extends Kind<Details> {
   /** For what happens to prices or their feed. All of it is known before the day begins. */
   plan?(events: MarketEvents, details: Details, period: { from: number; to: number }): void;
   /** For everything else. */
@@ -37,7 +33,3 @@ export const defineFault = (run: (scene: Scene) => unknown): HappeningType => ({
   run,
   isOutside: true,
 });
-
-/** Percentages with one decimal. */
-export const percents = (min: number, max: number) =>
-  fc.integer({ min: Math.round(min * 10), max: Math.round(max * 10) }).map((tenths) => tenths / 10);

@@ -2,6 +2,7 @@
 import fc, { type Arbitrary } from 'fast-check';
 import type { Computer } from '../day/computer';
 import type { DayClock } from '../world/clock';
+import { anyOf, type VariantOf } from '../variants';
 import { accountHappenings } from './accounts';
 import { alpacaHappenings } from './alpaca';
 import { computerHappenings } from './computer';
@@ -32,8 +33,6 @@ type Intersection<Union> = (Union extends unknown ? (one: Union) => void : never
   ? All
   : never;
 type Types = Intersection<(typeof groups)[keyof typeof groups]>;
-type DetailsOf<Type> = Type extends HappeningType<infer Details> ? Details : never;
-
 const types = Object.assign({}, ...Object.values(groups)) as Types;
 
 interface Occasion {
@@ -43,9 +42,7 @@ interface Occasion {
   window: number;
 }
 
-export type Happening = {
-  [Kind in keyof Types]: Occasion & { kind: Kind } & DetailsOf<Types[Kind]>;
-}[keyof Types];
+export type Happening = Occasion & VariantOf<Types>;
 
 export const typeOf = ({ kind }: Happening) => types[kind] as HappeningType<Happening>;
 
@@ -69,20 +66,18 @@ export function happenings(
   lengths: fc.ArrayConstraints,
   maxSecond: number,
 ): Arbitrary<Happening[]> {
-  const occasion = { second: seconds(maxSecond), window: fc.nat({ max: 2 }) };
-  const ofGroups = Object.entries(weights).map(([group, weight]) => {
-    const entries = Object.entries<HappeningType>(groups[group as keyof typeof groups]);
-    const arbitrary = fc.oneof(
-      ...entries.map(([kind, type]) => ({
-        weight: type.weight ?? 1,
-        arbitrary: fc.record({ ...occasion, kind: fc.constant(kind), ...type.details }),
-      })),
-    );
-    return { weight, arbitrary };
-  });
+  const occasions = fc.record<Occasion>({ second: seconds(maxSecond), window: fc.nat({ max: 2 }) });
+  const ofGroups = Object.entries(weights).map(([group, weight]) => ({
+    weight,
+    arbitrary: anyOf(groups[group as keyof typeof groups] as Types),
+  }));
   return fc
-    .array(fc.oneof(...ofGroups) as Arbitrary<Happening>, lengths)
-    .map((list) => list.toSorted((first, next) => first.second - next.second));
+    .array(fc.tuple(occasions, fc.oneof(...ofGroups)), lengths)
+    .map((list) =>
+      list
+        .map(([occasion, variant]) => ({ ...occasion, ...variant }))
+        .toSorted((first, next) => first.second - next.second),
+    );
 }
 
 export async function play(

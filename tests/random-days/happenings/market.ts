@@ -2,7 +2,8 @@
 import fc from 'fast-check';
 import { SYMBOLS } from '../day/symbols';
 import { TICK_MS } from '../market/market';
-import { defineHappening, percents } from './happening';
+import { percents } from '../variants';
+import { defineHappening } from './happening';
 
 const symbol = fc.constantFrom(...SYMBOLS);
 const seconds = fc.integer({ min: 10, max: 300 });

@@ -3,7 +3,8 @@ import fc from 'fast-check';
 import { ORDER_TYPES } from '../../../app/shared/manual-orders';
 import { SYMBOLS } from '../day/symbols';
 import type { TicketEntries } from '../page/screen/types';
-import { defineHappening, percents, type Scene } from './happening';
+import { percents } from '../variants';
+import { defineHappening, type Scene } from './happening';
 
 const symbol = fc.constantFrom(...SYMBOLS);
 const isDoubleClick = fc.boolean();

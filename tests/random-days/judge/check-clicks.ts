@@ -2,6 +2,7 @@ import type { PlacedOrder } from '../brokers/broker';
 import type { Click } from '../people/person';
 import type { Check, Evidence } from '.';
 import { findHolding } from './ledger';
+import { areAt, describePrices, isAt, roomOf, type Prices } from './prices';
 import { findClick, groupOrders, isByHand, isChange, NEWS_MS } from './references';
 
 /** How long the server may try to reach the broker. */
@@ -37,21 +38,41 @@ export const checkClicks: Check = (evidence) => {
     if (group.length > sent.length && closesShares(evidence, click))
       faults.push(`${orderRef} closes a position, but has exits for a new one.`);
     const edits = person.clicks.filter(
-      (one) => one.isEdit && one.symbol === symbol && one.side === click.side,
+      (one) => one.editedId !== null && one.symbol === symbol && one.side === click.side,
     );
     const largest = Math.max(click.quantity, ...edits.map((edit) => edit.quantity));
     const size = sent.reduce((sum, order) => sum + sizeOf(order), 0);
     if (size > largest)
       faults.push(`${orderRef} is for ${size} ${symbol}, but the ticket said ${largest}.`);
+    const first = sent.find((order) => !isChange(order));
+    const isRight = (prices: Prices) => first && isAt(first, prices, person);
+    if (first && !click.isSignalExit && !listPrices(click).some(isRight))
+      faults.push(
+        `${orderRef} is at ${describePrices(first)}, but the ticket said ${click.price}.`,
+      );
+    const exits = group.filter((order) => order.entryId !== null && !isChange(order));
+    const { stopLossPrice: stop, takeProfitPrice: target } = click;
+    if (exits.length > 0 && !areAt(exits, { stop, target }, person))
+      faults.push(`${orderRef} has its exits at ${exits.map(describePrices).join(' and ')}.`);
   }
   for (const click of person.clicks) {
-    if (click.isEdit || !isFor(click, account) || used.has(click)) continue;
+    if (click.editedId !== null || !isFor(click, account) || used.has(click)) continue;
     if (isTold(evidence, click) || isInterrupted(evidence, click)) continue;
     const { side, quantity, symbol } = click;
     faults.push(`A click to ${side} ${quantity} ${symbol} led to no order, and nobody is told.`);
   }
   return faults;
 };
+
+/** A stop that closes a position has to fill also when the price runs past the trigger. */
+function listPrices({ orderType, price, isPriceLocked, side }: Click): Prices[] {
+  if (orderType === 'stop') {
+    const room = side === 'buy' ? roomOf(price) : -roomOf(price);
+    return [price, price + room].map((limitPrice) => ({ stopPrice: price, limitPrice }));
+  }
+  const hasLimit = orderType === 'limit' || isPriceLocked;
+  return [{ stopPrice: null, limitPrice: hasLimit ? price : null }];
+}
 
 /** Whether the ticket named the account. One whose positions it didn't know yet has no key. */
 const isFor = ({ account: named }: Click, account: Evidence['account']) =>

@@ -14,7 +14,7 @@ export const checkExits: Check = (evidence) => {
   /** What a person may have made an exit protect beside its entry: all that was held then. */
   const findLargestEdit = (symbol: string) =>
     clicks
-      .filter((click) => click.isEdit && click.symbol === symbol)
+      .filter((click) => click.editedId !== null && click.symbol === symbol)
       .map(({ at }) => Math.abs(findHolding(symbol, at, evidence)?.quantity ?? 0))
       .reduce((largest, held) => Math.max(largest, held), 0);
   for (const { id, symbol, entryId, isOpen, quantity, filled } of orders) {
@@ -96,7 +96,7 @@ function followExits(events: ReturnType<typeof mergeByTime>, { computer }: Evide
     // A strategy's exit takes the place of the stop-losses that cover these shares.
     if (closes) guarded -= closed;
     guarded = Math.max(0, Math.min(guarded, closed > 0 && closed < quantity ? 0 : Math.abs(held)));
-    if (!closes && (click?.hasStopLoss ?? true)) guarded += quantity - closed;
+    if (!closes && click?.stopLossPrice !== null) guarded += quantity - closed;
   }
   return { opened, guarded };
 }

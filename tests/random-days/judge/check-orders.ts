@@ -1,157 +1,134 @@
-import type { PlacedOrder } from '../brokers/broker';
+import { etDateOf } from '../../../app/shared/market-time';
 import { timeOf } from '../day/times';
-import { levelOf, type ClientStrategyPlan, type EntryPlan } from '../people/client-strategies';
+import { conditionOf, type Condition } from '../strategies/conditions';
+import { VISIT } from '../strategies/write-code';
 import type { Check, Evidence } from '.';
 import { findHolding } from './ledger';
-import {
-  ACCOUNT_CHANGE_MS,
-  findMatchTime,
-  findStrategy,
-  groupOrders,
-  isByHand,
-  isChange,
-  mayCloseShort,
-} from './references';
+import { listPrices, MAX_AGE_MS, mayHaveHeld } from './moments';
+import { areAt, describePrices } from './prices';
+import { ACCOUNT_CHANGE_MS, isByHand, isChange } from './references';
+import { isOfStrategy, listStrategyOrders, type StrategyOrder } from './strategy-orders';
 
-/**
- * How old the price and the position may be on which a strategy acts, and how old after a sleep:
- * three minutes, and the time of a bar's last price is known only to the minute.
- */
-const MAX_AWAKE_AGE_MS = 60_000;
-const MAX_AGE_MS = 240_000;
-const SAMPLE_MS = 10_000;
-const ROUNDING = 0.02;
+/** How long a strategy waits after each order in the same symbol. */
+const COOLDOWN_MS = 60_000;
+/** From the match until the order is at the broker, unless a person approves it first. */
+const MAX_WAY_MS = 60_000;
 
-/** Every order of a strategy has a reason in its plan, and exists once. */
+/** Every order of a strategy has a reason in its plan, has what it needs, and exists once. */
 export const checkOrders: Check = (evidence) => {
   const { plan, orders, computer } = evidence;
-  const ofStrategies = orders.filter(({ orderRef }) => !isByHand(orderRef));
-  return [...groupOrders(ofStrategies)].flatMap(([orderRef, group]) => {
-    const { symbol } = group[0]!;
-    const strategy = findStrategy(plan.strategies, orderRef);
-    if (strategy?.symbol !== symbol)
-      return [`Nobody asked for the order ${orderRef} in ${symbol}.`];
-    const faults: string[] = [];
-    const matchedAt = findMatchTime(orderRef);
-    if (!computer.wasActive(plan.account, matchedAt - ACCOUNT_CHANGE_MS, matchedAt))
-      faults.push(`${orderRef} was meant for another account.`);
-    const entries = group.filter(({ side }) => side === 'buy');
-    const sent = (entries.length > 0 ? entries : group).filter((order) => !isChange(order));
-    if (sent.length > 1) faults.push(`${orderRef} was sent ${sent.length} times.`);
-    if (entries.length === 0) faults.push(...checkExit(strategy, orderRef, evidence));
-    else if (strategy.kind === 'entry')
-      faults.push(...checkEntry(strategy, orderRef, group, evidence));
-    else if (!isVisit(strategy, orderRef, evidence))
-      faults.push(`${orderRef} bought without a reason.`);
-    return faults;
-  });
+  const sent = listStrategyOrders(evidence);
+  const strangers = orders
+    .filter(({ orderRef }) => !isByHand(orderRef) && !isOfStrategy(orderRef))
+    .map(({ orderRef, symbol }) => `Nobody asked for the order ${orderRef} in ${symbol}.`);
+  return [
+    ...strangers,
+    ...sent.flatMap((order) => {
+      const { orderRef, strategy, matchedAt, isEntry, group } = order;
+      const count = group.filter((one) => one.side === order.sent.side && !isChange(one)).length;
+      const complaints = {
+        [`was for ${order.sent.symbol}`]: order.sent.symbol !== strategy.symbol,
+        'was meant for another account': !computer.wasActive(
+          plan.account,
+          matchedAt - ACCOUNT_CHANGE_MS,
+          matchedAt,
+        ),
+        [`was sent ${count} times`]: count > 1,
+        'came too soon after another order': sent.some((other) => isTooSoon(order, other)),
+        'had no reason': !(isEntry ? mayEnter(evidence, order) : mayExit(evidence, order)),
+      };
+      const faults = Object.entries(complaints).flatMap(([complaint, isTrue]) =>
+        isTrue ? [complaint] : [],
+      );
+      if (isEntry) faults.push(...checkTerms(evidence, order));
+      faults.push(...checkConsent(evidence, order));
+      return faults.map((fault) => `${orderRef} ${fault}.`);
+    }),
+  ];
 };
 
-/** Whether a strategy has bought what it sells a minute later. It may close a position at any time after. */
-function isVisit(strategy: ClientStrategyPlan, orderRef: string, evidence: Evidence): boolean {
-  if (strategy.kind !== 'flat' || !strategy.buysBefore) return false;
-  const lateMs = findMatchTime(orderRef) + 60_000 - timeOf(evidence.plan, strategy.minute * 60);
-  return Math.abs(lateMs) < 60_000 || (lateMs > 0 && mayCloseShort(evidence, strategy, orderRef));
-}
+const isTooSoon = (order: StrategyOrder, other: StrategyOrder) =>
+  other !== order &&
+  other.strategyId === order.strategyId &&
+  other.matchedAt < order.matchedAt &&
+  order.sent.placedAt - other.matchedAt < COOLDOWN_MS;
 
-function checkEntry(
-  strategy: EntryPlan,
-  orderRef: string,
-  group: readonly PlacedOrder[],
-  evidence: Evidence,
+/** A strategy that asks first has the user's approval, and others act at once. */
+function checkConsent(
+  { clock, computer }: Evidence,
+  { orderRef, strategy, matchedAt, isEntry, sent }: StrategyOrder,
 ): string[] {
-  const { market, startTime } = evidence;
-  const { symbol, side, size } = strategy;
-  const level = levelOf(strategy, market.priceAt(symbol, startTime));
-  const prices = listPrices(evidence, symbol, findMatchTime(orderRef));
-  const { quantity } = group[0]!;
-  const isWanted =
-    'shares' in size
-      ? quantity === size.shares
-      : // Sized by the price of the match.
-        prices.some((price) => quantity === Math.floor(size.cash / price));
-  return [
-    ...(prices.some((price) => isBeyond(strategy, price, level))
-      ? []
-      : [`${orderRef} bought, but the price wasn't ${side} ${level}.`]),
-    ...(isWanted ? [] : [`${orderRef} is for ${quantity} shares, not ${JSON.stringify(size)}.`]),
-    ...checkStopLoss(strategy, orderRef, group, evidence),
-  ];
-}
-
-function checkStopLoss(
-  { symbol, stopPercent, mode }: EntryPlan,
-  orderRef: string,
-  group: readonly PlacedOrder[],
-  evidence: Evidence,
-): string[] {
-  const { placedAt, filled, isOpen } = group[0]!;
-  const stop = group.find(({ stopPrice, side }) => side === 'sell' && stopPrice !== null);
-  // An entry may be cancelled before its exits are sent.
-  if (!stop && !isOpen && filled === 0) return [];
-  if (!stop) return [`${orderRef} was sent without its stop-loss.`];
-  const prices =
-    mode === 'manual'
-      ? listPrices(evidence, symbol, placedAt, evidence.startTime)
-      : listPrices(evidence, symbol, findMatchTime(orderRef));
-  const isRight = prices.some(
-    (price) => Math.abs(price * (1 - stopPercent / 100) - stop.stopPrice!) < ROUNDING,
+  if (etDateOf(matchedAt) !== etDateOf(sent.placedAt)) return ['was sent on another day'];
+  if (strategy.mode === 'live') {
+    const isLate = clock.countAwakeMs(matchedAt, sent.placedAt) > MAX_WAY_MS;
+    return isEntry && isLate ? ['was sent long after its match'] : [];
+  }
+  const approval = computer.person.approvals.findLast(
+    ({ at, record }) => record.payload.orderRef === orderRef && at <= sent.placedAt,
   );
-  return isRight || evidence.computer.person.ownProtection.has(symbol)
-    ? []
-    : [`${orderRef} has its stop-loss at ${stop.stopPrice}, not at ${stopPercent} %.`];
+  if (!approval) return ['was sent without an approval'];
+  const { quantity } = approval.record.payload;
+  return isEntry && sent.quantity !== quantity
+    ? [`is for ${sent.quantity} shares, but ${quantity} were approved`]
+    : [];
 }
 
-const isBeyond = ({ side }: EntryPlan, price: number, level: number) =>
-  side === 'above' ? price > level : price < level;
+const mayHold = (evidence: Evidence, { sent, matchedAt }: StrategyOrder, condition: Condition) =>
+  mayHaveHeld(evidence, sent.symbol, matchedAt, (moment) =>
+    conditionOf(condition).holds(condition, moment),
+  );
 
-/** A strategy closes its position at a set time, at a gain, or when the price is back at its level. */
-function checkExit(strategy: ClientStrategyPlan, orderRef: string, evidence: Evidence): string[] {
-  const { plan, market, startTime } = evidence;
-  const { symbol } = strategy;
-  const matchedAt = findMatchTime(orderRef);
-  if (strategy.kind === 'flat' && matchedAt >= timeOf(plan, strategy.minute * 60)) return [];
-  if (strategy.kind === 'entry') {
-    const prices = listPrices(evidence, symbol, matchedAt);
-    const level = levelOf(strategy, market.priceAt(symbol, startTime));
-    if (strategy.leavesAtLevel && prices.some((price) => !isBeyond(strategy, price, level)))
-      return [];
-    const changes = [...evidence.fills, ...evidence.entered]
-      .filter((one) => one.symbol === symbol && one.time < matchedAt)
-      .map(({ time }) => time)
-      .filter((time) => time > matchedAt - MAX_AGE_MS);
-    // IB adds its fee to the average price some time after the fill.
-    const fills = evidence.fills.map((fill) => ({ ...fill, fee: 0 }));
-    const averagePrices = [matchedAt - MAX_AGE_MS, ...changes].flatMap((time) =>
-      [evidence, { ...evidence, fills }].map(
-        (events) => findHolding(symbol, time, events)?.averagePrice ?? Infinity,
-      ),
-    );
-    const least = (strategy.gainPercent ?? Infinity) - ROUNDING;
-    if (averagePrices.some((paid) => prices.some((price) => (price / paid - 1) * 100 > least)))
-      return [];
+function mayEnter(evidence: Evidence, order: StrategyOrder): boolean {
+  const { strategy, matchedAt } = order;
+  if (strategy.kind === 'rules') {
+    return strategy.entry !== null && mayHold(evidence, order, strategy.entry.when);
   }
-  return [`${orderRef} closed ${symbol} without a reason.`];
+  // It sells a minute later.
+  const lateMs = matchedAt + 60_000 - timeOf(evidence.plan, strategy.minute * 60);
+  return strategy.buysBefore && Math.abs(lateMs) < 60_000;
 }
 
-const sampleTime = (time: number) => Math.floor(time / SAMPLE_MS) * SAMPLE_MS;
+function mayExit(evidence: Evidence, order: StrategyOrder): boolean {
+  const { strategy, matchedAt, sent } = order;
+  if (strategy.kind === 'flat') return matchedAt >= timeOf(evidence.plan, strategy.minute * 60);
+  const holdings = [matchedAt - MAX_AGE_MS, matchedAt, sent.placedAt].map(
+    (time) => findHolding(sent.symbol, time, evidence)?.quantity ?? 0,
+  );
+  const most = Math.max(...holdings);
+  return strategy.exits.some(
+    ({ when, part }) =>
+      mayHold(evidence, order, when) && (part === 'all' || sent.quantity <= Math.ceil(most / 2)),
+  );
+}
 
-/**
- * Returns the prices since a time that a window may have had, latest first: while it slept, its feed
- * was down or nobody traded, it kept older ones.
- */
-function listPrices(
-  { clock, market }: Evidence,
-  symbol: string,
-  time: number,
-  since = time - MAX_AGE_MS,
-): number[] {
-  const prices: number[] = [];
-  let heardMs = 0;
-  for (let at = sampleTime(time); at >= since && heardMs < MAX_AWAKE_AGE_MS; at -= SAMPLE_MS) {
-    prices.push(market.latestPrice(symbol, at));
-    const hasNews = market.isTrading(symbol, at) && !market.findFeedFault(at);
-    if (hasNews) heardMs += clock.countAwakeMs(at, Math.min(at + SAMPLE_MS, time));
-  }
-  return prices;
+/** The quantity of an entry, and the prices of its bracket. */
+function checkTerms(evidence: Evidence, order: StrategyOrder): string[] {
+  const { strategy, matchedAt, sent, group } = order;
+  const { symbol, mode } = strategy;
+  const terms =
+    strategy.kind === 'rules'
+      ? strategy.entry
+      : { size: { shares: VISIT.shares }, stopPercent: VISIT.stopPercent, targetPercent: null };
+  if (!terms) return [];
+  const { size, stopPercent, targetPercent } = terms;
+  const matched = listPrices(evidence, symbol, matchedAt);
+  const isSized =
+    'shares' in size
+      ? sent.quantity === size.shares
+      : matched.some((price) => sent.quantity === Math.floor(size.cash / price));
+  const faults = isSized ? [] : [`is for ${sent.quantity} shares, not ${JSON.stringify(size)}`];
+
+  const exits = group.filter((one) => one.side === 'sell' && !isChange(one));
+  // An entry may be cancelled before its exits are sent.
+  if (exits.length === 0 && !sent.isOpen && sent.filled === 0) return faults;
+  // An approved order counts from the price at which it is sent.
+  const bases =
+    mode === 'live' ? matched : listPrices(evidence, symbol, sent.placedAt, evidence.startTime);
+  const isBracketed = bases.some((price) => {
+    const stop = price * (1 - stopPercent / 100);
+    const target = targetPercent === null ? null : price * (1 + targetPercent / 100);
+    return areAt(exits, { stop, target }, evidence.computer.person);
+  });
+  if (!isBracketed) faults.push(`has its exits at ${exits.map(describePrices).join(' and ')}`);
+  return faults;
 }

@@ -9,9 +9,9 @@ import { STARTING_CASH, type PlacedOrder } from '../brokers/broker';
 import { checkAccount } from './check-account';
 import { checkClicks } from './check-clicks';
 import { checkExits } from './check-exits';
-import { checkGains } from './check-gains';
 import { checkLimits } from './check-limits';
 import { checkOrders } from './check-orders';
+import { checkRules } from './check-rules';
 import { checkSetTimes } from './check-set-times';
 import { checkWindows } from './check-windows';
 import { ACCOUNT_CHANGE_MS } from './references';
@@ -46,7 +46,7 @@ const checks: Check[] = [
   checkExits,
   checkLimits,
   checkSetTimes,
-  checkGains,
+  checkRules,
 ];
 
 function describeFill({ time, side, quantity, symbol, price, orderRef }: Fill): string {

@@ -9,6 +9,8 @@ export interface Fill {
   price: number;
   /** The broker's commission. */
   fee?: number;
+  /** Whether the fee of an opening trade raises the average price, in place of being a loss at once. */
+  isFeeInCost?: boolean;
   /** Milliseconds since 1970. */
   time: number;
   orderId: string;
@@ -35,6 +37,8 @@ export interface Ledger {
   /** Of closed shares, since the first fill. */
   realized: number;
   holdings: Map<string, Holding>;
+  /** What each fill has earned. */
+  results: Map<Fill, number>;
 }
 
 export function keepLedger(
@@ -47,6 +51,7 @@ export function keepLedger(
     cash: startingCash,
     realized: 0,
     holdings: new Map(),
+    results: new Map(),
   };
   for (const event of mergeByTime(fills, entered)) {
     if ('side' in event) book(ledger, event);
@@ -79,7 +84,8 @@ export function findHolding(
 export const mergeByTime = (fills: readonly Fill[], entered: readonly EnteredPosition[]) =>
   [...fills, ...entered].toSorted((first, next) => first.time - next.time);
 
-function book(ledger: Ledger, { symbol, side, quantity, price, fee = 0 }: Fill): void {
+function book(ledger: Ledger, fill: Fill): void {
+  const { symbol, side, quantity, price, fee = 0, isFeeInCost = false } = fill;
   const before = ledger.holdings.get(symbol) ?? { quantity: 0, averagePrice: 0 };
   const change = side === 'buy' ? quantity : -quantity;
   const after = before.quantity + change;
@@ -88,12 +94,14 @@ function book(ledger: Ledger, { symbol, side, quantity, price, fee = 0 }: Fill):
   const isClosing = before.quantity * change < 0;
   const closed = isClosing ? Math.min(Math.abs(before.quantity), quantity) : 0;
   const direction = before.quantity > 0 ? 1 : -1;
-  ledger.realized += closed * (price - before.averagePrice) * direction;
-  if (isClosing) ledger.realized -= fee;
+  const costs = isClosing || !isFeeInCost ? 0 : fee;
+  const result = closed * (price - before.averagePrice) * direction - (fee - costs);
+  ledger.results.set(fill, result);
+  ledger.realized += result;
 
   let averagePrice = before.averagePrice;
   if (!isClosing) {
-    averagePrice = (before.quantity * before.averagePrice + change * price + fee) / after;
+    averagePrice = (before.quantity * before.averagePrice + change * price + costs) / after;
   } else if (quantity > closed) {
     // The rest has opened a position in the other direction.
     averagePrice = price;

@@ -1,9 +1,7 @@
 /** What the references of orders tell. All orders of a bracket share one. */
 import type { PlacedOrder } from '../brokers/broker';
-import type { ClientStrategyPlan } from '../people/client-strategies';
 import type { Evidence } from '.';
 import type { Click, Person } from '../people/person';
-import { findHolding } from './ledger';
 
 /** From the click to the server: the ticket first asks which account is active. */
 const MAX_WAY_MS = 10_000;
@@ -32,36 +30,12 @@ export function groupOrders(orders: readonly PlacedOrder[]): Map<string, PlacedO
 /** Whether a person has sent the order from the ticket, perhaps for a Python strategy's signal. */
 export const isByHand = (orderRef: string | null) => /^(MANUAL|PYSTRAT)-/.test(orderRef ?? '');
 
-/** A client strategy's order names the strategy, the symbol and the time of the match. */
-export const findStrategy = (
-  strategies: readonly ClientStrategyPlan[],
-  orderRef: string | null,
-): ClientStrategyPlan | undefined =>
-  strategies[Number(/^strategy:s(\d+):/.exec(orderRef ?? '')?.[1]) - 1];
-
+/** A client strategy's reference ends with the time of the match. */
 export const findMatchTime = (orderRef: string) =>
   Date.parse(rootOf(orderRef).slice(-'2026-12-28T14:25:00.000Z'.length));
 
 /** As long as windows may need to learn of an order and its fills. */
 export const NEWS_MS = 20_000;
-
-/**
- * Whether the strategy's order may have been to close a short position of the user's. Only `entry`
- * plans say what their orders are for.
- */
-export function mayCloseShort(
-  evidence: Evidence,
-  { kind, symbol }: ClientStrategyPlan,
-  orderRef: string,
-): boolean {
-  const matchedAt = findMatchTime(orderRef);
-  return (
-    kind !== 'entry' &&
-    [matchedAt - NEWS_MS, matchedAt].some(
-      (time) => (findHolding(symbol, time, evidence)?.quantity ?? 0) < 0,
-    )
-  );
-}
 
 /** Whether exits that wait at the broker, such as for the market to open, close the whole position. */
 function isClosing({ orders, ledger }: Evidence, symbol: string): boolean {
@@ -79,32 +53,45 @@ function isClosing({ orders, ledger }: Evidence, symbol: string): boolean {
   return shares > 0 && shares >= (ledger.holdings.get(symbol)?.quantity ?? 0);
 }
 
+interface Owner {
+  id: string;
+  symbol: string;
+}
+
+/** What windows show of a strategy's orders that nobody has sent. */
+const listUnsent = ({ computer }: Evidence, { id, symbol }: Owner) =>
+  computer.windows
+    .flatMap((window) => [
+      ...window.listApprovals(),
+      ...window.listFailures(),
+      ...window
+        .listRecords()
+        .filter(({ status }) => ['rejected', 'expired', 'error'].includes(status)),
+    ])
+    .filter((record) => record.strategyId === id && record.symbol === symbol);
+
 /** Whether a strategy has sent an exit since, or a window shows what became of it. */
-export function isExitHandled(
-  evidence: Evidence,
-  { id: strategyId, symbol }: { id: string; symbol: string },
-  since: number,
-): boolean {
-  const { orders, computer } = evidence;
-  const isSent = orders.some(
+export function isExitHandled(evidence: Evidence, owner: Owner, since: number): boolean {
+  const isSent = evidence.orders.some(
     ({ side, entryId, orderRef }) =>
       side === 'sell' &&
       entryId === null &&
-      orderRef?.startsWith(`strategy:${strategyId}:`) &&
+      orderRef?.startsWith(`strategy:${owner.id}:`) &&
       findMatchTime(orderRef) >= since,
   );
   return (
     isSent ||
-    isClosing(evidence, symbol) ||
-    computer.windows.some((window) =>
-      [
-        ...window.listApprovals(),
-        ...window.listFailures(),
-        ...window.listRecords().filter(({ status }) => ['rejected', 'expired'].includes(status)),
-      ].some((record) => record.strategyId === strategyId && record.payload.intent === 'exit'),
-    )
+    isClosing(evidence, owner.symbol) ||
+    listUnsent(evidence, owner).some(({ payload }) => payload.intent === 'exit')
   );
 }
+
+/** Whether an entry works at the broker, or a window shows why there is none. */
+export const isEntryHandled = (evidence: Evidence, owner: Owner): boolean =>
+  evidence.orders.some(
+    ({ side, isOpen, orderRef }) =>
+      side === 'buy' && isOpen && orderRef?.startsWith(`strategy:${owner.id}:`),
+  ) || listUnsent(evidence, owner).some(({ payload }) => payload.intent !== 'exit');
 
 /** A fill doesn't tell when its order was placed. */
 type Traded = Pick<PlacedOrder, 'orderRef' | 'symbol' | 'side'> & { placedAt?: number };
@@ -119,7 +106,7 @@ export function findClick(
   const sentAt = Number(/^MANUAL-(\d+)$/.exec(reference)?.[1]);
   return clicks.findLast(
     (click) =>
-      !click.isEdit &&
+      click.editedId === null &&
       click.symbol === symbol &&
       (sentAt
         ? click.orderRef === null &&

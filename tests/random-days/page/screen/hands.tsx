@@ -124,14 +124,18 @@ export function createHands(
     },
     readTicket() {
       const { symbol, ticket, figures, account, button } = getTicket();
-      if (button.busy || !figures.isComplete) return null;
-      const { quantity, stopLoss } = figures;
+      const { quantity, price, stopLoss, takeProfit } = figures;
+      if (button.busy || !figures.isComplete || price === null) return null;
       return {
         symbol,
         side: ticket.side,
         quantity,
-        hasStopLoss: stopLoss !== null,
-        isEdit: ticket.edit !== null,
+        orderType: ticket.orderType,
+        price,
+        isPriceLocked: ticket.locksPrice,
+        stopLossPrice: stopLoss?.price ?? null,
+        takeProfitPrice: takeProfit?.price ?? null,
+        editedId: ticket.edit && String(ticket.edit.orderId),
         account: nameShownAccount(account),
         orderRef: ticket.orderRef,
         isSignalExit: ticket.signalExit?.side === ticket.side,

@@ -27,9 +27,15 @@ export interface ShownTicket {
   symbol: string;
   side: OrderSide;
   quantity: number;
-  hasStopLoss: boolean;
-  /** Whether it changes an order in place of sending a new one. */
-  isEdit: boolean;
+  orderType: OrderType;
+  /** The limit or trigger, or for a market order the last price. */
+  price: number;
+  /** Whether a market order is sent with that price as its limit. */
+  isPriceLocked: boolean;
+  stopLossPrice: number | null;
+  takeProfitPrice: number | null;
+  /** The order that it changes, in place of sending a new one. */
+  editedId: string | null;
   /** The account that the ticket names. Its key is that of the positions beside it, if they are its own. */
   account: { [Field in keyof AccountName]: string | null };
   /** The reference of a signal's order. */

@@ -1,0 +1,52 @@
+import type { ClientStrategyPlan } from '../strategies';
+import { conditionOf, type Condition } from '../strategies/conditions';
+import type { Check, Evidence } from '.';
+import { findHolding } from './ledger';
+import { hasHeldSince } from './moments';
+import { isEntryHandled, isExitHandled } from './references';
+
+/** At the day's end, windows have been open for longer, and strategies have run several times. */
+const PERIOD_MS = 3 * 60_000;
+
+/** A strategy that is to trade under some condition does so, or somebody is told. */
+export const checkRules: Check = (evidence) =>
+  evidence.plan.strategies.flatMap((strategy, index) => {
+    const rule = findDueRule(evidence, strategy, `s${index + 1}`);
+    return rule
+      ? [`s${index + 1} was to ${rule} ${strategy.symbol}. It didn't, and nobody is told.`]
+      : [];
+  });
+
+function findDueRule(
+  evidence: Evidence,
+  strategy: ClientStrategyPlan,
+  id: string,
+): 'buy' | 'close' | null {
+  if (strategy.kind !== 'rules') return null;
+  const { symbol, entry, exits } = strategy;
+  const since = evidence.clock.now - PERIOD_MS;
+  const isDue = (condition: Condition, isRight: (held: number) => boolean) =>
+    hasHeldSince(evidence, symbol, since, (moment) =>
+      conditionOf(condition).holds(condition, moment),
+    ) &&
+    evidence.fills.every((fill) => fill.symbol !== symbol || fill.time < since) &&
+    isRight(findHolding(symbol, since, evidence)?.quantity ?? 0);
+
+  const dueExit = exits.find(({ when }) => isDue(when, (held) => held > 0));
+  if (dueExit) {
+    // A half is sold once.
+    const soldSince = dueExit.part === 'half' ? findOpening(evidence, symbol) : since;
+    return isExitHandled(evidence, { id, symbol }, soldSince) ? null : 'close';
+  }
+  if (!entry) return null;
+  const price = evidence.market.latestPrice(symbol, since);
+  const size = 'shares' in entry.size ? entry.size.shares : Math.floor(entry.size.cash / price);
+  const isWanted = isDue(entry.when, (held) => size > 0 && held < size * (entry.steps - 0.5) - 1);
+  return isWanted && !isEntryHandled(evidence, { id, symbol }) ? 'buy' : null;
+}
+
+/** When the present position was opened. */
+function findOpening(evidence: Evidence, symbol: string): number {
+  const times = evidence.fills.filter((fill) => fill.symbol === symbol).map(({ time }) => time);
+  return times.findLast((time) => !findHolding(symbol, time - 1, evidence)) ?? 0;
+}

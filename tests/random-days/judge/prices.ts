@@ -1,0 +1,55 @@
+/** Where an order and the exits of its bracket belong. */
+import type { PlacedOrder } from '../brokers/broker';
+import type { Person } from '../people/person';
+
+/** Prices are in cents, and computed from prices in cents. */
+const TOLERANCE = 0.015;
+
+/** How far beyond its trigger the limit of a stop-loss lies. */
+export const roomOf = (trigger: number) => Math.max(0.05, trigger * 0.0002);
+
+/** The trigger and the limit; null for what the order doesn't have. */
+export type Prices = Pick<PlacedOrder, 'stopPrice' | 'limitPrice'>;
+
+export const describePrices = ({ stopPrice, limitPrice }: Prices) =>
+  [stopPrice, limitPrice].filter((price) => price !== null).join('/') || 'the market';
+
+const isNear = (price: number | null, expected: number | null) =>
+  price === expected ||
+  (price !== null && expected !== null && Math.abs(price - expected) < TOLERANCE);
+
+/** Whether an order has these prices, or the one to which the person has moved it. */
+export function isAt(order: PlacedOrder, prices: Prices, { clicks }: Person): boolean {
+  const own = order.stopPrice ?? order.limitPrice;
+  return (
+    (isNear(order.stopPrice, prices.stopPrice) && isNear(order.limitPrice, prices.limitPrice)) ||
+    clicks.some(({ editedId, price }) => editedId === order.id && isNear(own, price))
+  );
+}
+
+/** Null for an exit that the bracket doesn't have. */
+export interface ExitPrices {
+  stop: number | null;
+  target: number | null;
+}
+
+export function areAt(
+  exits: readonly PlacedOrder[],
+  { stop, target }: ExitPrices,
+  person: Person,
+): boolean {
+  const isExitAt = (exit: PlacedOrder | undefined, prices: Prices | null) =>
+    exit && prices ? isAt(exit, prices, person) : !exit && !prices;
+  const isStop = ({ stopPrice }: PlacedOrder) => stopPrice !== null;
+  const sign = exits[0]?.side === 'buy' ? -1 : 1;
+  return (
+    isExitAt(
+      exits.find(isStop),
+      stop === null ? null : { stopPrice: stop, limitPrice: stop - sign * roomOf(stop) },
+    ) &&
+    isExitAt(
+      exits.find((exit) => !isStop(exit)),
+      target === null ? null : { stopPrice: null, limitPrice: target },
+    )
+  );
+}

@@ -1,0 +1,37 @@
+import type { PlacedOrder } from '../brokers/broker';
+import type { ClientStrategyPlan } from '../strategies';
+import type { Evidence } from '.';
+import { findMatchTime, groupOrders, isByHand, isChange } from './references';
+
+/** An order of a client strategy, with its bracket and whatever has taken their place. */
+export interface StrategyOrder {
+  orderRef: string;
+  strategyId: string;
+  strategy: ClientStrategyPlan;
+  matchedAt: number;
+  isEntry: boolean;
+  sent: PlacedOrder;
+  group: readonly PlacedOrder[];
+}
+
+/** Its reference names the strategy, the symbol and the time of the match. */
+const referencePattern = /^strategy:(s(\d+)):/;
+
+export const isOfStrategy = (orderRef: string | null) => referencePattern.test(orderRef ?? '');
+
+/** Oldest first. */
+export function listStrategyOrders({ plan, orders }: Pick<Evidence, 'plan' | 'orders'>) {
+  const ofStrategies = orders.filter(({ orderRef }) => !isByHand(orderRef));
+  return [...groupOrders(ofStrategies)].flatMap(([orderRef, group]): StrategyOrder[] => {
+    const [, strategyId = '', number] = referencePattern.exec(orderRef) ?? [];
+    const strategy = plan.strategies[Number(number) - 1];
+    if (!strategy) return [];
+    // Strategies buy to enter.
+    const entries = group.filter(({ side }) => side === 'buy');
+    const isEntry = entries.length > 0;
+    const own = isEntry ? entries : group;
+    const sent = own.find((order) => !isChange(order)) ?? own[0]!;
+    const matchedAt = findMatchTime(orderRef);
+    return [{ orderRef, strategyId, strategy, matchedAt, isEntry, sent, group }];
+  });
+}

@@ -1,0 +1,145 @@
+/** Client strategies as people have them written. */
+import fc, { type Arbitrary } from 'fast-check';
+import type { ClientStrategyDocument } from '../../../app/shared/client-strategies';
+import { STRETCH_SECONDS } from '../day/times';
+import { anyOf, percents, type VariantOf } from '../variants';
+import { entryConditions, exitConditions } from './conditions';
+import { writeFlat, writeRules } from './write-code';
+
+interface CommonPlan {
+  symbol: string;
+  mode: 'live' | 'manual';
+}
+
+export interface EntryRule {
+  when: VariantOf<typeof entryConditions>;
+  size: { shares: number } | { cash: number };
+  /** The bracket that goes to the broker with the entry. */
+  stopPercent: number;
+  targetPercent: number | null;
+  /** Buys again each minute, until it holds this many times its size. */
+  steps: number;
+}
+
+export interface ExitRule {
+  when: VariantOf<typeof exitConditions>;
+  /** It sells a half once, and notes that until nothing is held any more. */
+  part: 'half' | 'all';
+}
+
+/** Watches prices. The first exit whose condition holds comes before the entry. */
+export interface RulesPlan extends CommonPlan {
+  kind: 'rules';
+  entry: EntryRule | null;
+  exits: ExitRule[];
+  /** How its code deletes what it has noted. */
+  forgetsBy: 'delete' | 'undefined' | 'null';
+  /** A swing strategy remembers the day before. */
+  horizon: 'intraday' | 'swing';
+}
+
+/** Closes its position at a set time. */
+export interface FlatPlan extends CommonPlan {
+  kind: 'flat';
+  /** Minutes after the day's start, without a night. */
+  minute: number;
+  /** Buys the position a minute before. */
+  buysBefore: boolean;
+}
+
+export type ClientStrategyPlan = RulesPlan | FlatPlan;
+
+const entry = fc.record<EntryRule>({
+  when: anyOf(entryConditions),
+  size: fc.oneof(
+    fc.record({ shares: fc.integer({ min: 1, max: 40 }) }),
+    fc.record({ cash: fc.integer({ min: 500, max: 5000 }) }),
+  ),
+  // Close enough to be reached in the course of a day.
+  stopPercent: percents(0.1, 1),
+  targetPercent: fc.option(percents(0.1, 1)),
+  steps: fc.constantFrom(1, 1, 1, 2, 3),
+});
+
+export function clientStrategies(
+  symbols: readonly string[],
+  stretches: number,
+): Arbitrary<ClientStrategyPlan[]> {
+  const common = {
+    symbol: fc.constantFrom(...symbols),
+    mode: fc.constantFrom<CommonPlan['mode']>('live', 'live', 'live', 'manual'),
+  };
+  const rules = (hasEntry: boolean) =>
+    fc.record<RulesPlan>({
+      kind: fc.constant('rules'),
+      ...common,
+      entry: hasEntry ? entry : fc.constant(null),
+      exits: fc.array(
+        fc.record<ExitRule>({
+          when: anyOf(exitConditions),
+          part: fc.constantFrom('half', 'all', 'all'),
+        }),
+        { minLength: hasEntry ? 0 : 1, maxLength: 3 },
+      ),
+      // Known: 'delete' and 'undefined' are ignored.
+      forgetsBy: fc.constantFrom('null'),
+      horizon: fc.constantFrom('intraday', 'swing'),
+    });
+  const flat = fc.record<FlatPlan>({
+    kind: fc.constant('flat'),
+    ...common,
+    // People choose round times, so that several strategies act in the same minute.
+    minute: fc
+      .tuple(fc.constantFrom(5, 10, 15), fc.nat({ max: stretches - 1 }))
+      .map(([minute, stretch]) => minute + (stretch * STRETCH_SECONDS) / 60),
+    buysBefore: fc.boolean(),
+  });
+  const others = fc.oneof<fc.MaybeWeightedArbitrary<ClientStrategyPlan>[]>(
+    { weight: 6, arbitrary: rules(true) },
+    { weight: 1, arbitrary: rules(false) },
+    { weight: 2, arbitrary: flat },
+  );
+  return fc
+    .tuple(rules(true), fc.array(others, { minLength: 1, maxLength: 4 }))
+    .map(([first, rest]) => [first, ...rest]);
+}
+
+export interface StrategyDay {
+  startPrice: number;
+  startTime: number;
+  /** Returns the time of a second of the plan. */
+  timeOf: (second: number) => number;
+}
+
+/** The strategy as the server stores it. */
+export function toDocument(
+  plan: ClientStrategyPlan,
+  id: string,
+  day: StrategyDay,
+): ClientStrategyDocument {
+  const time = new Date(day.startTime).toISOString();
+  return {
+    id,
+    name: id,
+    status: 'active',
+    runScope: 'symbols',
+    symbols: [plan.symbol],
+    horizon: plan.kind === 'rules' ? plan.horizon : 'intraday',
+    code: plan.kind === 'flat' ? writeFlat(plan, day) : writeRules(plan, day),
+    definition: {
+      executionMode: plan.mode,
+      initialCash: 10_000,
+      trigger: { summary: 'See its code.' },
+      entry: { enabled: false, summary: 'See its code.' },
+      stopLoss: {
+        enabled: true,
+        summary: '2 % below the entry.',
+        priceReference: 'percent_from_entry',
+        percentOffset: -2,
+      },
+    },
+    createdAt: time,
+    updatedAt: time,
+    version: 1,
+  };
+}
