@@ -1,9 +1,10 @@
 /** The user's computer: a server with its files, and the windows that are open. */
-import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import type { ClientStrategyDocument } from '../../../app/shared/client-strategies';
 import type { StrategyDeploymentRequest } from '../../../app/shared/python-strategies';
+import type { StrategyExecutionLogEntry } from '../../../app/shared/strategy-executions';
 import { DayAlpaca } from '../brokers/alpaca';
 import type { DayBroker } from '../brokers/broker';
 import { DayIb } from '../brokers/ib';
@@ -225,6 +226,13 @@ export class Computer {
   storeLimits({ trades, loss }: DayPlan['limits']): void {
     const limits = { maxTradesPerDay: trades, maxDailyLoss: loss };
     this.storage.write('pre_live_risk_limits_v1', JSON.stringify(limits));
+  }
+
+  /** What strategies have asked for. */
+  readExecutionLog(): StrategyExecutionLogEntry[] {
+    const file = path.join(this.folder, 'data/strategy_executions.jsonl');
+    const lines = existsSync(file) ? readFileSync(file, 'utf8').trim().split('\n') : [];
+    return lines.map((line) => JSON.parse(line) as StrategyExecutionLogEntry);
   }
 
   storeStrategies(strategies: readonly ClientStrategyDocument[]): void {

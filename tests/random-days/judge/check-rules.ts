@@ -34,9 +34,8 @@ function findDueRule(
 
   const dueExit = exits.find(({ when }) => isDue(when, (held) => held > 0));
   if (dueExit) {
-    // A half is sold once.
-    const soldSince = dueExit.part === 'half' ? findOpening(evidence, symbol) : since;
-    return isExitHandled(evidence, { id, symbol }, soldSince) ? null : 'close';
+    const isDone = dueExit.part === 'half' && hasAskedToSell(evidence, { id, symbol });
+    return isDone || isExitHandled(evidence, { id, symbol }, since) ? null : 'close';
   }
   if (!entry) return null;
   const price = evidence.market.latestPrice(symbol, since);
@@ -45,8 +44,17 @@ function findDueRule(
   return isWanted && !isEntryHandled(evidence, { id, symbol }) ? 'buy' : null;
 }
 
-/** When the present position was opened. */
-function findOpening(evidence: Evidence, symbol: string): number {
+/** A half is sold once, and the code notes that it has asked, whatever became of it. */
+function hasAskedToSell(
+  evidence: Evidence,
+  { id, symbol }: { id: string; symbol: string },
+): boolean {
   const times = evidence.fills.filter((fill) => fill.symbol === symbol).map(({ time }) => time);
-  return times.findLast((time) => !findHolding(symbol, time - 1, evidence)) ?? 0;
+  const openedAt = times.findLast((time) => !findHolding(symbol, time - 1, evidence)) ?? 0;
+  return evidence.computer
+    .readExecutionLog()
+    .some(
+      ({ strategyId, payload, createdAt }) =>
+        strategyId === id && payload?.intent === 'exit' && Date.parse(createdAt ?? '') >= openedAt,
+    );
 }
