@@ -6,16 +6,18 @@ Standard output: {"requestId": ..., "data": {...}}      the reply; `success` fal
                  {"requestId": ..., "error": "..."}     a malformed command
                  {"event": "broker_update", "payload": {"scopes": ["orders", "positions"]}}
 
-| action              | parameters                       | data                                    |
-| ping                |                                  | connected                               |
-| get_account         |                                  | accountId                               |
-| get_positions       |                                  | account figures and positions           |
-| get_orders          |                                  | as get_daily_trades                     |
-| get_daily_trades    |                                  | openOrders, completedOrders, executions |
-| get_executions_since| sinceTime or null, overlapSeconds| executions, count                       |
-| submit_manual_order | payload, timeout in seconds      | orders, the parent first; warnings      |
-| modify_order        | orderId, price?, quantity?       | order, message                          |
-| cancel_order        | orderId                          | status, message                         |
+| action              | parameters                            | data                                |
+| ping                |                                       | connected                           |
+| get_account         |                                       | accountId                           |
+| read_account        | account                               | account figures and positions,      |
+|                     |                                       | trades: orders and today's fills    |
+| get_executions_since| account?, sinceTime?, overlapSeconds? | executions, count                   |
+| submit_manual_order | account, payload, timeout in seconds  | orders, the parent first; warnings  |
+| modify_order        | account, orderId, price?, quantity?   | order, message                      |
+| cancel_order        | account, orderId                      | status, message                     |
+
+`account` is the number of the account that a command is meant for. While the Gateway is logged in to
+another one, the command fails, and nothing is sent.
 
 Order ids: the orders that this service places use IB's order id. All others (another program's,
 or entered in TWS) use their permanent id, negated, since IB's order ids repeat from client to
@@ -53,15 +55,13 @@ class Service:
         self._actions = {
             "ping": lambda _: self._desk.ping(),
             "get_account": lambda _: self._desk.account(),
-            "get_positions": lambda _: self._desk.positions(),
-            "get_orders": lambda _: self._desk.daily_trades(),
-            "get_daily_trades": lambda _: self._desk.daily_trades(),
+            "read_account": lambda one: self._desk.read(one["account"]),
             "get_executions_since": self._executions_since,
             "submit_manual_order": lambda one: self._desk.submit(
-                one["payload"], float(one.get("timeout") or 15)
+                one["account"], one["payload"], float(one.get("timeout") or 15)
             ),
             "modify_order": self._modify,
-            "cancel_order": lambda one: self._desk.cancel(int(one["orderId"])),
+            "cancel_order": lambda one: self._desk.cancel(one["account"], int(one["orderId"])),
         }
 
     async def carry_out(self, command: Record) -> None:
@@ -72,24 +72,19 @@ class Service:
             answer: Record = {"data": await action(command)}
             self._told = ""
         except IbError as problem:
-            failure = {"error": problem.to_record(), "code": problem.code}
-            answer = {"data": {"success": False, "outcome": problem.outcome, **failure}}
+            answer = {"data": problem.to_reply()}
         except Exception as fault:
             answer = {"error": f"{command.get('action')}: {fault!r}"}
         write_line({"requestId": command.get("requestId"), **answer})
 
     async def _executions_since(self, command: Record) -> Record:
-        """Today's fills; IB keeps no older ones for the API."""
-        answer = await self._desk.executions()
+        fills = await self._desk.executions(command.get("account"))
         if command.get("sinceTime"):
             since = datetime.fromisoformat(command["sinceTime"].replace("Z", "+00:00"))
             since -= timedelta(seconds=float(command.get("overlapSeconds") or 0))
             earliest = f"{since.astimezone(timezone.utc):%Y-%m-%dT%H:%M:%SZ}"
-            answer["executions"] = [
-                one for one in answer["executions"] if one["execTime"] >= earliest
-            ]
-            answer["count"] = len(answer["executions"])
-        return answer
+            fills = [one for one in fills if one["execTime"] >= earliest]
+        return {"success": True, "executions": fills, "count": len(fills)}
 
     async def _modify(self, command: Record) -> Record:
         price, quantity = (
@@ -101,7 +96,9 @@ class Service:
         quantity = quantity and int(quantity)
         if quantity == 0:
             raise IbError("QUANTITY_BELOW_ONE")
-        return await self._desk.modify(int(command["orderId"]), price, quantity)
+        return await self._desk.modify(
+            command["account"], int(command["orderId"]), price, quantity
+        )
 
     def _push_soon(self, scope: str) -> None:
         if not self._scopes:

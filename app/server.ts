@@ -24,7 +24,7 @@ import {
   guardApi,
   openPageBuild,
 } from './server-core';
-import { describeIbConnection, readIbAddress } from './ib-connection';
+import { readIbAddress } from './ib-connection';
 import { createLocalTradeStoreService } from './local_trade_store_service';
 import { createMarketDataProviders, registerMarketDataRoutes } from './market_data';
 import { registerMarketStatusRoute } from './market_status_service';
@@ -127,16 +127,14 @@ application.use('/api', guardApi(checkToken));
 registerAccountRoute(application);
 registerSettingsRoutes(application, {
   settings,
-  isIbLost: () => ib.getStatus().blocked,
-  resetIb: ib.resetIBPersistentService,
+  followIbSettings: ib.followSettings,
   refreshRuntime,
 });
 registerOnboardingRoutes(application, {
   settings,
   resolveAlpacaTestTarget,
-  describeIbConnection,
-  resetIBService: ib.resetIBPersistentService,
-  noteIbTradingMode: (mode) => trading.ibBroker.noteTradingMode(mode),
+  followIbSettings: ib.followSettings,
+  noteIbTradingMode: ib.noteTradingMode,
   refreshRuntime,
 });
 registerStrategyLabServer({ app: application, aiProviders });

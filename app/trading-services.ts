@@ -64,13 +64,12 @@ export function createTradingServices({
   const marketDataHooks = followMarketData(ib);
   const marketData = createMarketDataRouter({ providers: marketDataProviders, ...marketDataHooks });
 
-  const ibBroker = new IBBrokerProvider(ib);
   const protection = createProtection();
   const brokers = createBrokerRouter({
     protection,
     assertSettings: () => settings.assertSettingsReadable(),
     providers: {
-      ib: ibBroker,
+      ib: new IBBrokerProvider(ib),
       alpaca: new AlpacaBrokerProvider(),
       simulation: new SimulationBrokerProvider({
         stores: simulationStores,
@@ -110,7 +109,6 @@ export function createTradingServices({
 
   return {
     ib,
-    ibBroker,
     brokers,
     marketData,
     /** Makes services that cache settings reload them. */

@@ -15,10 +15,13 @@ type Unstamped<Reply> = Omit<Reply, keyof BrokerMeta>;
 export interface IbServiceAnswers {
   ping: { success: true; connected: boolean };
   get_account: { success: true; accountId: string };
-  get_positions: Unstamped<AccountSnapshot>;
-  get_orders: Unstamped<DailyTradesSnapshot>;
-  get_daily_trades: Unstamped<DailyTradesSnapshot>;
-  /** Fills since `sinceTime` (ISO 8601; null for the whole day), minus `overlapSeconds`. */
+  /** A read-only Gateway tells the account, but no orders. */
+  read_account: {
+    success: true;
+    account: Unstamped<AccountSnapshot>;
+    trades: Unstamped<DailyTradesSnapshot> | IbServiceFailure;
+  };
+  /** Fills since `sinceTime` (ISO 8601; null for all of the last days), minus `overlapSeconds`. */
   get_executions_since: { success: true; executions: BrokerExecution[]; count: number };
   submit_manual_order: Unstamped<BrokerSubmitResult>;
   cancel_order: { success: true; orderId: number; status: string; message: string };

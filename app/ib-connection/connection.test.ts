@@ -61,3 +61,20 @@ test('switches to the port where the API answers, even if it can’t be saved', 
   expect(second.connectedClients()).toContain(910);
   expect(ib.getStatus().available).toBe(true);
 });
+
+test('a save reconnects if it names another connection, or if the old one is lost', async () => {
+  vi.mocked(detectIBPort).mockResolvedValue({ success: false, attemptedPorts: [], error: '' });
+  const isKept = async () => {
+    ib.noteTradingMode('paper');
+    ib.followSettings('Settings changed.');
+    await ib.sendIBServiceCommand('ping');
+    return ib.getTradingMode() === 'paper';
+  };
+  await ib.sendIBServiceCommand('ping');
+  expect(await isKept()).toBe(true);
+  ib.setError('not connected');
+  expect(await isKept()).toBe(false);
+  vi.stubEnv('IB_PORT', String(gateways[1]!.port));
+  expect(await isKept()).toBe(false);
+  expect(gateways[1]!.connectedClients()).toContain(910);
+});

@@ -5,6 +5,7 @@
 import type { AppSettings } from '../app-settings';
 import { createLogger } from '../platform/logger';
 import type { SendIbServiceCommand } from './commands';
+import { describeIbConnection } from './config';
 import { createIbPortFinder } from './port';
 import { createIbPreflight } from './preflight';
 import { createIbServiceLink, type IbServiceLinkOptions } from './service-link';
@@ -35,6 +36,8 @@ export interface IbConnection extends IbConnectionState {
   findPort: () => Promise<number | null>;
   /** Rejects all pending commands. The next command restarts the service. */
   resetIBPersistentService: (reason: string) => void;
+  /** Call it after a save: resets the service if its connection is lost, or no longer the right one. */
+  followSettings: (reason: string) => void;
   stop: () => void;
 }
 
@@ -83,6 +86,7 @@ export function createIbConnection({
     ports.forgetFailure();
     link.reset(reason);
     preflight.forget();
+    state.noteTradingMode(null);
   }
 
   /** The user may have switched from TWS to IB Gateway, which uses another port. */
@@ -90,8 +94,8 @@ export function createIbConnection({
     if (isRecent(searchedAt, SEARCH_INTERVAL_MS, now())) return;
     searchedAt = now();
     const port = await ports.find();
-    const oldPort = link.getPort();
-    if (port !== null && oldPort !== null && port !== oldPort) {
+    const connection = link.getConnection();
+    if (port !== null && connection !== null && connection !== describeIbConnection()) {
       reset(`IBKR API detected on port ${port}; reconnecting.`);
     }
   }
@@ -102,6 +106,10 @@ export function createIbConnection({
     probe: preflight.check,
     findPort: ports.find,
     resetIBPersistentService: reset,
+    followSettings(reason) {
+      const isCurrent = link.getConnection() === describeIbConnection();
+      if (!isCurrent || state.getStatus().blocked) reset(reason);
+    },
     stop: link.stop,
   };
 }

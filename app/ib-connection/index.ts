@@ -3,10 +3,4 @@ export { discoverIBConnection, normalizePortCandidates, resolveIbHost } from './
 export { registerIbConnectionRoutes } from './routes';
 export { followMarketData, type IbConnectionState } from './state';
 export type { IbServiceFailure, SendIbServiceCommand } from './commands';
-export {
-  describeIbConnection,
-  isIbPortSet,
-  readIbAddress,
-  readIbOrderTimeoutSeconds,
-  readIbTradingMode,
-} from './config';
+export { isIbPortSet, readIbAddress, readIbOrderTimeoutSeconds, readIbTradingMode } from './config';

@@ -60,16 +60,19 @@ const received = (count: number) => vi.waitFor(() => expect(readActions()).toHav
 const submit = (plan: object) => link.send('submit_manual_order', plan as Record<string, unknown>);
 
 test('shares a concurrent read, but submits every order', async () => {
-  const answers = [link.send('get_positions', { after: 200 }), link.send('get_positions')];
+  const answers = [
+    link.send('read_account', { after: 200 }),
+    link.send('read_account', { after: 200 }),
+  ];
   const orders = [submit({}), submit({})];
   expect(await answers[1]).toBe(await answers[0]);
   await Promise.all(orders);
   expect(readActions().sort()).toEqual([
-    'get_positions',
+    'read_account',
     'submit_manual_order',
     'submit_manual_order',
   ]);
-  expect(readLines('commands')[0]).toMatch(/^{"requestId":"req_1_5","action":"get_positions"/);
+  expect(readLines('commands')[0]).toMatch(/^{"requestId":"req_1_5","action":"read_account"/);
   expect(readLines('starts')).toEqual([
     expect.stringMatching(
       /ib_persistent_service\.py --host 127\.0\.0\.1 --port 7497 --client-id 910 --submit-client-id 1233 --cancel-client-id 101$/,
@@ -80,11 +83,11 @@ test('shares a concurrent read, but submits every order', async () => {
 test("a read after a change doesn't reuse an older reply", async () => {
   const change = JSON.stringify({ event: 'broker_update', payload: { scopes: ['orders'] } });
   await link.send('ping');
-  const before = link.send('get_orders', { after: 300 });
+  const before = link.send('get_account', { after: 300 });
   await link.send('ping', { say: [change, 'no JSON', { data: {} }] });
   expect(onEvent).toHaveBeenCalledExactlyOnceWith('broker_update', { scopes: ['orders'] });
-  await Promise.all([before, link.send('get_orders')]);
-  expect(readActions()).toEqual(['ping', 'get_orders', 'ping', 'get_orders']);
+  await Promise.all([before, link.send('get_account')]);
+  expect(readActions()).toEqual(['ping', 'get_account', 'ping', 'get_account']);
 });
 
 test('drops a late reply and keeps the service running', async () => {
@@ -92,7 +95,7 @@ test('drops a late reply and keeps the service running', async () => {
   const late = link.send('submit_manual_order', { after: 300 }, 50);
   const { text: message } = codedText('IB_SERVICE_TIMEOUT', { action: 'submit_manual_order' });
   await expect(late).rejects.toMatchObject({ message, outcome: 'unknown' });
-  await link.send('get_orders', { after: 400 });
+  await link.send('get_account', { after: 400 });
   expect(readLines('starts')).toHaveLength(1);
 });
 
@@ -111,16 +114,16 @@ test('a reset rejects all pending commands, and ignores the old process', async 
   ib.setError('not connected');
   link.reset('Settings changed.');
   await expect(order).rejects.toThrow('Settings changed.');
-  expect([link.getPort(), ib.getStatus().status]).toEqual([null, 'ok']);
-  const next = link.send('get_orders', { after: 1_000 });
+  expect([link.getConnection(), ib.getStatus().status]).toEqual([null, 'ok']);
+  const next = link.send('get_account', { after: 1_000 });
   expect(await next).toEqual({ success: true });
-  expect([link.getPort(), ib.getStatus().status]).toEqual([7497, 'ok']);
+  expect([link.getConnection(), ib.getStatus().status]).toEqual(['ib at 127.0.0.1:7497', 'ok']);
 });
 
 test('reports a lost connection when the service exits, and restarts it with the next command', async () => {
-  const waiting = [link.send('get_orders'), link.send('ping', { after: 60_000 })];
+  const waiting = [link.send('get_account'), link.send('ping', { after: 60_000 })];
   await waiting[0];
-  const last = link.send('get_daily_trades', { exits: true, say: [] });
+  const last = link.send('ping', { exits: true, say: [] });
   for (const one of [waiting[1], last]) {
     await expect(one).rejects.toThrow('IB service process exited');
   }
@@ -130,18 +133,6 @@ test('reports a lost connection when the service exits, and restarts it with the
   link.stop();
   await expect(link.send('ping')).rejects.toThrow('The server is shutting down.');
 });
-
-test.each(['submit_manual_order', 'modify_order', 'cancel_order'] as const)(
-  '%s for one account never reaches another that was detected meanwhile',
-  async (action) => {
-    prepare = async () => vi.stubEnv('IB_PORT', '4001');
-    await expect(link.send(action)).rejects.toThrow(
-      'Interactive Brokers is reached another way now.',
-    );
-    await link.send('get_orders');
-    expect(readActions()).toEqual(['get_orders']);
-  },
-);
 
 test('an invalid port is an error and never falls back to the default', async () => {
   vi.stubEnv('IB_PORT', '70000');

@@ -16,15 +16,8 @@ const ANSWER_TIMEOUT_MS = 15_000;
 
 type Action = keyof IbServiceAnswers;
 
-/** Reads without parameters. Concurrent calls share one reply. */
-const sharedReads: readonly Action[] = [
-  'ping',
-  'get_account',
-  'get_positions',
-  'get_orders',
-  'get_daily_trades',
-];
-const changes: readonly Action[] = ['submit_manual_order', 'modify_order', 'cancel_order'];
+/** Concurrent calls with the same parameters share one reply. */
+const sharedReads: readonly Action[] = ['ping', 'get_account', 'read_account'];
 
 const notSent = (reason: string | CodedText) => new AppError(reason, { outcome: 'notSent' });
 
@@ -38,8 +31,8 @@ export interface IbServiceLinkOptions {
 
 export interface IbServiceLink {
   send: SendIbServiceCommand;
-  /** The port that the running service was started with; null if it isn't running. */
-  getPort: () => number | null;
+  /** What `describeIbConnection` returned when the running service was started; null if none runs. */
+  getConnection: () => string | null;
   /**
    * Stops the service and rejects all pending commands with the reason. The next command restarts
    * it.
@@ -55,13 +48,13 @@ export function createIbServiceLink({
   onEvent,
   now = Date.now,
 }: IbServiceLinkOptions): IbServiceLink {
-  let service: { process: IbServiceProcess; port: number } | null = null;
+  let service: { process: IbServiceProcess; connection: string } | null = null;
   let commandsSent = 0;
   let isStopped = false;
-  const underWay = new Map<Action, Promise<unknown>>();
+  const underWay = new Map<string, Promise<unknown>>();
 
-  function launch(interpreter: string, port: number): IbServiceProcess {
-    const { host } = readIbAddress();
+  function launch(interpreter: string): IbServiceProcess {
+    const { host, port } = readIbAddress();
     const clientIds = readIbClientIds();
     const launched = startIbServiceProcess({
       interpreter,
@@ -97,23 +90,17 @@ export function createIbServiceLink({
     if (isStopped) throw notSent('The server is shutting down.');
     if (!existsSync(SCRIPT)) throw notSent('IB persistent service script not found.');
     assertValidIbPort();
-    const { port } = readIbAddress();
-    const process = launch(interpreter, port);
+    const process = launch(interpreter);
     if (!process.isRunning) throw notSent('Failed to start IB persistent service.');
     logger.info('Started persistent IB service');
-    service = { process, port };
+    service = { process, connection: describeIbConnection() };
     return process;
   }
 
-  async function ensure(action: Action): Promise<IbServiceProcess> {
+  async function ensure(): Promise<IbServiceProcess> {
     if (service?.process.isRunning) return service.process;
-    const connection = describeIbConnection();
     const interpreter = await findPython();
     await prepare();
-    // Another port means another account, and the order was meant for the first one.
-    if (changes.includes(action) && describeIbConnection() !== connection) {
-      throw notSent(codedText('IB_CONNECTION_CHANGED'));
-    }
     // Another command may have started it meanwhile.
     return service?.process.isRunning ? service.process : start(interpreter);
   }
@@ -123,18 +110,18 @@ export function createIbServiceLink({
     parameters: Record<string, unknown>,
     timeoutMs: number,
   ): Promise<unknown> {
-    const process = await ensure(action);
+    const process = await ensure();
     const requestId = `req_${++commandsSent}_${now()}`;
     return process.ask({ requestId, action, ...parameters }, timeoutMs);
   }
 
-  function share(action: Action, ask: () => Promise<unknown>): Promise<unknown> {
-    const shared = underWay.get(action);
+  function share(question: string, ask: () => Promise<unknown>): Promise<unknown> {
+    const shared = underWay.get(question);
     if (shared) return shared;
     const answer = ask().finally(() => {
-      if (underWay.get(action) === answer) underWay.delete(action);
+      if (underWay.get(question) === answer) underWay.delete(question);
     });
-    underWay.set(action, answer);
+    underWay.set(question, answer);
     return answer;
   }
 
@@ -150,13 +137,13 @@ export function createIbServiceLink({
     timeoutMs = ANSWER_TIMEOUT_MS,
   ): Promise<unknown> => {
     const ask = () => dispatch(action, parameters, timeoutMs);
-    return sharedReads.includes(action) ? share(action, ask) : ask();
+    return sharedReads.includes(action) ? share(JSON.stringify([action, parameters]), ask) : ask();
   };
 
   return {
     // Replies aren't validated: the script is ours.
     send: send as SendIbServiceCommand,
-    getPort: () => (service?.process.isRunning ? service.port : null),
+    getConnection: () => service?.connection ?? null,
     reset(reason) {
       if (service?.process.isRunning) logger.info(`Restart requested: ${reason}`);
       end(reason);

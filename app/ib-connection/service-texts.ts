@@ -25,6 +25,8 @@ function readText({ text, values }: ServiceText): CodedText {
 export function readReply(reply: unknown): unknown {
   if (!isRecord(reply)) return reply;
   const { error, warnings } = reply as { error?: ServiceText; warnings?: ServiceText[] };
+  // A part of a reading may have failed alone.
+  if ('trades' in reply) return { ...reply, trades: readReply(reply['trades']) };
   if (warnings) return { ...reply, warnings: warnings.map(readText) };
   if (!error) return reply;
   const reason = readText(error);

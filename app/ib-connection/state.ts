@@ -5,6 +5,7 @@
 import { textOfReply } from '../shared/api';
 import { codedText, type CodedText } from '../shared/coded-texts';
 import type { ProviderRuntimeStatus } from '../shared/market-data-providers';
+import type { TradingMode } from '../shared/onboarding';
 
 /** Error texts of a lost connection. Other errors leave the state unchanged. */
 const connectionFailure =
@@ -44,6 +45,9 @@ export interface IbConnectionState {
    */
   markResult: (result: IbCommandResult, options?: { connectionErrorOnly?: boolean }) => void;
   getStatus: () => ProviderRuntimeStatus;
+  /** Of the connected account; null while unknown. */
+  getTradingMode: () => TradingMode | null;
+  noteTradingMode: (mode: TradingMode | null) => void;
 }
 
 export interface IbConnectionStateOptions {
@@ -60,6 +64,7 @@ export function createIbConnectionState({
   now = Date.now,
 }: IbConnectionStateOptions = {}): IbConnectionState {
   let status = reachable;
+  let tradingMode: TradingMode | null = null;
 
   function setError(message: string | CodedText = ''): void {
     const given = readMessage(message);
@@ -96,6 +101,8 @@ export function createIbConnectionState({
       else setError(textOfReply(failure));
     },
     getStatus: () => status,
+    getTradingMode: () => tradingMode,
+    noteTradingMode: (mode) => void (tradingMode = mode),
   };
 }
 

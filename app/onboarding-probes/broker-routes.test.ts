@@ -6,7 +6,6 @@ import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { SETTING_KEYS } from '../app-settings';
 import { createAppSettings } from '../app-settings/store';
 import { resolveAlpacaTestTarget } from '../broker';
-import { describeIbConnection } from '../ib-connection';
 import { createHttpApplication, parseJsonBodies } from '../platform/http-application';
 import { closeNow, listenOnLoopback } from '../platform/listening';
 import { createMemorySecretStore, type SecretStore } from '../platform/secret-store';
@@ -16,7 +15,7 @@ import { SECRET_VALUE_MASK } from '../shared/settings';
 import { registerOnboardingRoutes } from './routes';
 
 const SECRET = 'ALPACA_API_SECRET_KEY';
-const resetIBService = vi.fn();
+const followIbSettings = vi.fn();
 const refreshRuntime = vi.fn();
 let folder: string;
 let secretStore: SecretStore;
@@ -40,10 +39,10 @@ beforeEach(async () => {
   settings = createAppSettings({ ...files, secretStore });
   const { application, httpServer } = createHttpApplication();
   application.use(parseJsonBodies());
-  const shared = { settings, refreshRuntime };
-  const brokers = { resolveAlpacaTestTarget, describeIbConnection, resetIBService };
-  registerOnboardingRoutes(application, { ...shared, ...brokers, noteIbTradingMode: () => {} });
-  registerSettingsRoutes(application, { ...shared, isIbLost: () => false, resetIb: () => {} });
+  const shared = { settings, refreshRuntime, followIbSettings };
+  const noteIbTradingMode = () => undefined;
+  registerOnboardingRoutes(application, { ...shared, resolveAlpacaTestTarget, noteIbTradingMode });
+  registerSettingsRoutes(application, shared);
   application.use(answerApiErrors(() => {}));
   servers = [];
   url = await listen(httpServer);
@@ -167,7 +166,7 @@ describe('the IB test', () => {
     return { reply, release: () => rmSync(inFolder('hold')) };
   }
 
-  test('saves the detected port, and resets the service only for a new connection', async () => {
+  test('saves the detected port, which IB’s connection then follows', async () => {
     stubProbe(7496);
     expect(await post('ib/test', { host: ' ', port: '4002x', persist: false })).toMatchObject({
       port: 7496,
@@ -186,7 +185,7 @@ describe('the IB test', () => {
       IB_HOST: '127.0.0.1',
       IB_PORT: '7496',
     });
-    expect(resetIBService).toHaveBeenCalledOnce();
+    expect(followIbSettings).toHaveBeenCalledTimes(2);
     expect(refreshRuntime).toHaveBeenCalledTimes(2);
   });
 

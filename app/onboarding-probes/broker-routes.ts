@@ -25,7 +25,7 @@ export function registerBrokerTestRoutes(
   application: Express,
   options: OnboardingRouteOptions,
 ): void {
-  const { settings, describeIbConnection, resetIBService, refreshRuntime } = options;
+  const { settings, refreshRuntime } = options;
 
   /**
    * The user may choose another broker while a test runs. `persist` then saves nothing and returns
@@ -118,14 +118,11 @@ export function registerBrokerTestRoutes(
     const { port, attemptedPorts, latencyMs, sample: account, python } = found;
     const sample = [`Detected port ${port}`, account].filter(Boolean).join(' · ');
     const wantedSample = readText(body['sample']);
-    const connectionBefore = describeIbConnection();
     const persisted =
       (!wantedSample || wantedSample === sample) &&
       persist({ BROKER_PROFILE: 'ib', IB_HOST: host, IB_PORT: String(port) });
-    if (describeIbConnection() !== connectionBefore) {
-      resetIBService('IB settings changed during onboarding.');
-    }
     if (persisted) {
+      options.followIbSettings('IB settings changed during onboarding.');
       options.noteIbTradingMode(account === 'paper account' ? 'paper' : 'live');
       refreshRuntime();
     }

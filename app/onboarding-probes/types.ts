@@ -11,9 +11,8 @@ export interface AlpacaTestTarget {
 export interface OnboardingRouteOptions {
   settings: Pick<AppSettings, 'readSavedSettings' | 'mergeAndWriteSettings' | 'beginSave'>;
   resolveAlpacaTestTarget: (mode: string) => AlpacaTestTarget;
-  /** Changes with the active broker and with IB's host or port. */
-  describeIbConnection: () => string;
-  resetIBService: (reason: string) => void;
+  /** Reconnects to Interactive Brokers if needed. */
+  followIbSettings: (reason: string) => void;
   /** Until the account is known, paper or live would depend on the port alone. */
   noteIbTradingMode: (mode: TradingMode) => void;
   /** Makes services that cache settings reload them. */

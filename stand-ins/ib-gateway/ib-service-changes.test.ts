@@ -6,6 +6,8 @@ import {
   openOrders,
   placed,
   placingClient,
+  readAccount,
+  readTrades,
   runServiceForEachTest,
   service,
   startService,
@@ -25,7 +27,7 @@ test('a rejected change is reported, and the order stays unchanged', async () =>
   });
   expect(await openOrders()).toMatchObject([{ orderId: 1, lmtPrice: 90 }]);
   await service.ask('cancel_order', { orderId: 1 });
-  expect(await service.ask('get_orders')).toMatchObject({ openCount: 0, refusedOrders: [] });
+  expect(await readTrades()).toMatchObject({ openCount: 0, refusedOrders: [] });
 });
 
 describe('when the quantity of an entry changes', () => {
@@ -50,7 +52,7 @@ describe('when the quantity of an entry changes', () => {
     expect(await resize(10, 100)).toMatchObject({ success: true });
     gateway.setPrice('AAPL', 110);
     await vi.waitFor(async () => expect(await quantities()).toEqual([]));
-    expect(await service.ask('get_positions')).toMatchObject({ positions: [] });
+    expect(await readAccount()).toMatchObject({ positions: [] });
   });
 
   test.each(['MANUAL-1', 'MANUAL-1-SL'])(

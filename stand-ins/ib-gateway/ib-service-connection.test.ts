@@ -7,6 +7,8 @@ import {
   gateway,
   openOrders,
   placed,
+  readAccount,
+  readTrades,
   runServiceForEachTest,
   service,
   startGateway,
@@ -78,7 +80,7 @@ test('keeps the New York day’s fills when the Gateway’s own day ends, and ov
   startService({ dataRoot });
   await submit(ticket);
   gateway.startNewDay();
-  const readFills = async () => (await service.ask('get_daily_trades')).executions;
+  const readFills = async () => (await readTrades()).executions;
   const first = { quantity: 100, price: 100, commission: 1 };
   expect(await readFills()).toMatchObject([first]);
   await gateway.restart();
@@ -91,19 +93,33 @@ test('keeps the New York day’s fills when the Gateway’s own day ends, and ov
   gateway.correctLastFill(100.5);
   await submit({ ...ticket, quantity: 7 });
   expect(await readFills()).toMatchObject([{ ...first, price: 100.5 }, { quantity: 7 }]);
-  expect(await service.ask('get_positions')).toMatchObject({ positions: [{ position: 107 }] });
+  expect(await readAccount()).toMatchObject({ positions: [{ position: 107 }] });
 });
 
 test('reports why a read-only Gateway returns no orders', async () => {
   gateway.refuseOrderReads();
   await gateway.restart();
   await vi.waitFor(() => expect(gateway.connectedClients()).toHaveLength(3));
-  expect(await service.ask('get_orders')).toMatchObject({
+  expect(await readTrades()).toMatchObject({
     success: false,
     ibCode: 321,
     error: expect.stringContaining('Read-Only mode') as string,
   });
-  expect(await service.ask('get_positions')).toMatchObject({ success: true });
+  expect(await readAccount()).toMatchObject({ success: true });
+});
+
+test('reads and trades while the Gateway sends no end of its empty lists', async () => {
+  gateway.omitEnds('openOrders', 'executions', 'completedOrders');
+  await gateway.restart();
+  await vi.waitFor(async () =>
+    expect(await readTrades()).toMatchObject({ success: true, openCount: 0, executions: [] }),
+  );
+  gateway.setLiquidity(0);
+  await submit(ticket);
+  expect(await readTrades()).toMatchObject({ openCount: 1, completedCount: 0 });
+  gateway.setLiquidity(Infinity);
+  gateway.setPrice('AAPL', 100);
+  expect(await readTrades()).toMatchObject({ openCount: 0, executions: [{ quantity: 100 }] });
 });
 
 test('uses a client id as soon as another program releases it', async () => {
@@ -129,6 +145,6 @@ test("tells how far the computer's clock is ahead of IB's", async () => {
   await startGateway({ now: () => Date.now() - 300_000 });
   startService();
   await service.ask('ping');
-  const { clockAheadSeconds } = await service.ask('get_positions');
+  const { clockAheadSeconds } = await readAccount();
   expect(clockAheadSeconds).toBeGreaterThanOrEqual(300);
 });

@@ -3,7 +3,8 @@ import type { Line } from './helper-process';
 import {
   gateway,
   openOrders,
-  service,
+  readAccount,
+  readTrades,
   startGateway,
   startService,
   stopBoth,
@@ -31,17 +32,17 @@ beforeEach(async () => {
 afterEach(stopBoth);
 
 const heldOf = async (symbol: string) => {
-  const { positions } = await service.ask('get_positions');
+  const { positions } = await readAccount();
   return (positions as Line[]).find((one) => one.symbol === symbol);
 };
 
 test("tells other contracts from the US share, with IB's own amounts", async () => {
   gateway.hold('AAPL', 10, 200);
-  await service.ask('get_positions');
+  await readAccount();
   await vi.waitFor(async () =>
     expect(await heldOf('AAPL=712345671')).toMatchObject({ dailyPnL: 100 }),
   );
-  const positions = (await service.ask('get_positions')).positions as Line[];
+  const positions = (await readAccount()).positions as Line[];
   expect(positions).toMatchObject([
     {
       ...toronto,
@@ -79,14 +80,14 @@ test("tells other contracts from the US share, with IB's own amounts", async () 
 });
 
 test('names the listing in orders and fills, and sells the US share alone', async () => {
-  await service.ask('get_positions');
+  await readAccount();
   const sale = { ...typedOrder, symbol: 'AAPL in Toronto', action: 'SELL', totalQuantity: 40 };
   gateway.placeManually({ ...sale, lmtPrice: 40 });
   expect(await openOrders()).toMatchObject([{ ...toronto, totalQuantity: 40 }]);
 
   gateway.setPrice('AAPL in Toronto', 41);
   await vi.waitFor(async () => {
-    const { executions } = await service.ask('get_daily_trades');
+    const { executions } = await readTrades();
     expect(executions).toMatchObject([{ ...toronto, quantity: 40, price: 41 }]);
   });
   expect(await heldOf(toronto.symbol)).toMatchObject({ position: 60 });
@@ -97,14 +98,14 @@ test('names the listing in orders and fills, and sells the US share alone', asyn
 });
 
 test('counts a spread by its options, and an exchange of currencies by the portfolio', async () => {
-  await service.ask('get_positions');
+  await readAccount();
   const purchase = { ...typedOrder, action: 'BUY', orderType: 'MKT', outsideRth: true };
   gateway.placeManually({ ...purchase, symbol: 'AAPL spread' });
   gateway.placeManually({ ...purchase, symbol: 'dollars in shekels', totalQuantity: 5000 });
   gateway.setPrice('AAPL', 301);
   const bought = ['AAPL=712345671', 'AAPL=712345672', 'USD=44495102'];
   await vi.waitFor(async () => {
-    const { executions } = await service.ask('get_daily_trades');
+    const { executions } = await readTrades();
     expect((executions as Line[]).map(({ symbol }) => symbol)).toEqual(bought);
     expect(await heldOf('AAPL=712345671')).toMatchObject({ position: 3, marketValue: 3750 });
     expect(await heldOf('USD=44495102')).toMatchObject({ position: 5000, marketValue: 18_250 });

@@ -59,8 +59,8 @@ export function startService({ listeningClient = 101, dataRoot = '' } = {}): voi
     listeningClient,
   ];
   const helper = startHelper('ib_persistent_service.py', args, dataRoot);
-  const ask = async (...command: Parameters<HelperProcess['ask']>) =>
-    readReply(await helper.ask(...command)) as Line;
+  const ask = async (action: string, parameters: Line = {}) =>
+    readReply(await helper.ask(action, { account: 'DU1234567', ...parameters })) as Line;
   service = { ...helper, ask };
 }
 
@@ -82,7 +82,6 @@ export const placed = () =>
   gateway.received.filter(({ fields }) => fields[0] === '3').map(({ clientId }) => clientId);
 export const submit = (payload: Line) =>
   service.ask('submit_manual_order', { payload, timeout: 15 });
-export const openOrders = async () => {
-  const { openOrders } = await service.ask('get_orders');
-  return openOrders as Line[];
-};
+export const readAccount = async () => (await service.ask('read_account')).account as Line;
+export const readTrades = async () => (await service.ask('read_account')).trades as Line;
+export const openOrders = async () => (await readTrades()).openOrders as Line[];

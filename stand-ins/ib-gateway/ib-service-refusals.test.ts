@@ -6,6 +6,8 @@ import {
   exits,
   gateway,
   openOrders,
+  readAccount,
+  readTrades,
   runServiceForEachTest,
   service,
   startService,
@@ -60,8 +62,8 @@ describe('an inactive order', () => {
     expect(await openOrders()).toMatchObject([{ orderId: 1, status: 'Held', remaining: 100 }]);
     gateway.reviveOrders();
     await vi.waitFor(async () => expect(await openOrders()).toEqual([]));
-    expect(await service.ask('get_positions')).toMatchObject({ positions: [{ position: -100 }] });
-    expect(await service.ask('get_daily_trades')).toMatchObject({ refusedOrders: [] });
+    expect(await readAccount()).toMatchObject({ positions: [{ position: -100 }] });
+    expect(await readTrades()).toMatchObject({ refusedOrders: [] });
   });
 
   test.each([
@@ -77,7 +79,7 @@ describe('an inactive order', () => {
     const [entry, target, stop] = gateway.orders;
     await vi.waitFor(() => expect(stop!.status).toBe('Cancelled'));
     expect([entry!.status, target!.status]).toEqual(['Filled', 'Submitted']);
-    const { openOrders: open, refusedOrders } = await service.ask('get_daily_trades');
+    const { openOrders: open, refusedOrders } = await readTrades();
     expect(open).toMatchObject([{ role: 'take-profit', status: 'Submitted' }]);
     expect(refusedOrders).toMatchObject([
       { orderId: 3, symbol: 'AAPL', action: 'SELL', quantity: 100, role: 'stop-loss' },
@@ -85,7 +87,7 @@ describe('an inactive order', () => {
     if (!interrupted) expect(refusedOrders).toMatchObject([{ reason: 'No stop today.' }]);
     gateway.reviveOrders();
     gateway.setPrice('AAPL', 90);
-    expect(await service.ask('get_positions')).toMatchObject({ positions: [{ position: 100 }] });
+    expect(await readAccount()).toMatchObject({ positions: [{ position: 100 }] });
   });
 });
 
@@ -94,7 +96,7 @@ test('a refusal that nobody has seen is still reported after a restart', async (
   onTestFinished(() => rmSync(dataRoot, { recursive: true, force: true }));
   await service.stop();
   startService({ dataRoot });
-  await service.ask('get_positions');
+  await readAccount();
   await submit({ ...ticket, ...exits, limitPrice: 99 });
   gateway.setPrice('AAPL', 99);
   gateway.refuseNow('MANUAL-1-SL', { code: 201, text: 'No stop today.' });
@@ -102,7 +104,7 @@ test('a refusal that nobody has seen is still reported after a restart', async (
   await vi.waitFor(() => expect(readFileSync(file, 'utf8')).toContain('No stop today.'));
   await service.stop();
   startService({ dataRoot });
-  expect(await service.ask('get_daily_trades')).toMatchObject({
+  expect(await readTrades()).toMatchObject({
     refusedOrders: [{ orderId: 3, role: 'stop-loss', reason: 'No stop today.' }],
   });
 });

@@ -5,6 +5,8 @@ import {
   openOrders,
   placed,
   placingClient,
+  readAccount,
+  readTrades,
   runServiceForEachTest,
   service,
   startGateway,
@@ -20,7 +22,7 @@ runServiceForEachTest();
 test('submits, changes, fills and cancels a bracket', async () => {
   expect(await service.ask('ping')).toEqual({ success: true, connected: true });
   expect(await service.ask('get_account')).toMatchObject({ accountId: 'DU1234567' });
-  expect(await service.ask('get_positions')).toMatchObject({
+  expect(await readAccount()).toMatchObject({
     success: true,
     accountId: 'DU1234567',
     positions: [],
@@ -58,7 +60,7 @@ test('submits, changes, fills and cancels a bracket', async () => {
   const push = { event: 'broker_update', payload: { scopes: ['orders', 'positions'] } };
   await vi.waitFor(() => expect(service.lines).toEqual([push]));
   expect((await openOrders())[0]).toMatchObject({ orderId: 1, filled: 40, remaining: 60 });
-  expect(await service.ask('get_positions')).toMatchObject({
+  expect(await readAccount()).toMatchObject({
     positions: [{ symbol: 'AAPL', position: 40, marketPrice: 100, account: 'DU1234567' }],
   });
 
@@ -74,7 +76,7 @@ test('submits, changes, fills and cancels a bracket', async () => {
     status: 'Cancelled',
   });
   gateway.setPrice('AAPL', 94);
-  const trades = await service.ask('get_daily_trades');
+  const trades = await readTrades();
   expect(trades).toMatchObject({ openCount: 0, completedCount: 3 });
   expect(trades.completedOrders).toMatchObject([
     { orderId: 1, status: 'Filled', filled: 100, avgFillPrice: 100, role: 'parent' },
@@ -95,9 +97,7 @@ test('accepts concurrent orders', async () => {
   const answers = await Promise.all([...orders, { ...ticket, orderRef: 'D' }].map(submit));
   expect(answers).toMatchObject(Array(4).fill({ success: true }));
   // An accepted order may fill a moment later.
-  await expect
-    .poll(() => service.ask('get_positions'))
-    .toMatchObject({ positions: [{ position: 400 }] });
+  await expect.poll(readAccount).toMatchObject({ positions: [{ position: 400 }] });
 });
 
 test('pushes nothing about orders that the service has already returned', async () => {
@@ -106,7 +106,7 @@ test('pushes nothing about orders that the service has already returned', async 
   await new Promise((resolve) => setTimeout(resolve, 300));
   service.lines.length = 0;
   await openOrders();
-  await service.ask('get_positions');
+  await readAccount();
   await new Promise((resolve) => setTimeout(resolve, 300));
   expect(service.lines).toEqual([]);
 });
@@ -115,16 +115,16 @@ test('ignores orders and fills of another account of the same login', async () =
   await stopBoth();
   await startGateway({ otherAccountIds: ['DU7654321'] });
   startService();
-  await service.ask('get_positions');
+  await readAccount();
   await submit({ ...ticket, ...exits });
   const typed = { ...typedOrder, symbol: 'AAPL', account: 'DU7654321' };
   gateway.placeManually({ ...typed, action: 'BUY', lmtPrice: 101 });
   gateway.placeManually({ ...typed, action: 'SELL', lmtPrice: 120 });
   gateway.setPrice('AAPL', 100);
-  const trades = await service.ask('get_daily_trades');
+  const trades = await readTrades();
   expect(trades).toMatchObject({ openCount: 2, completedCount: 1, executions: [{ orderId: 1 }] });
   expect(trades.openOrders).toMatchObject([{ role: 'take-profit' }, { role: 'stop-loss' }]);
-  expect(await service.ask('get_positions')).toMatchObject({ positions: [{ position: 100 }] });
+  expect(await readAccount()).toMatchObject({ positions: [{ position: 100 }] });
   expect(gateway.orders.map(({ status }) => status)).toEqual([
     'Filled',
     'Submitted',
@@ -139,18 +139,18 @@ test('updates a position at once, although the portfolio lags behind its stop', 
   await startGateway({ portfolioLagMs: 3_600_000 });
   gateway.hold('AAPL', 100, 90);
   startService();
-  await service.ask('get_positions');
+  await readAccount();
   const stop = { ...typedOrder, action: 'SELL', orderType: 'STP', auxPrice: 95 };
   gateway.placeManually({ ...stop, symbol: 'AAPL', totalQuantity: 100 });
   gateway.setPrice('AAPL', 94);
-  expect(await service.ask('get_positions')).toMatchObject({ success: true, positions: [] });
+  expect(await readAccount()).toMatchObject({ success: true, positions: [] });
 });
 
 test('a corrected fill keeps its commission and realized P&L', async () => {
   gateway.hold('AAPL', 100, 90);
   await submit({ ...ticket, side: 'sell' });
   gateway.correctLastFill(100.5);
-  const { executions } = await service.ask('get_daily_trades');
+  const { executions } = await readTrades();
   expect(executions).toMatchObject([{ price: 100.5, commission: 1, realizedPnL: 999 }]);
 });
 

@@ -1,3 +1,4 @@
+import asyncio
 import sys
 import unittest
 from datetime import date
@@ -7,18 +8,24 @@ from unittest import mock
 sys.path.insert(0, str(Path(__file__).resolve().parents[2] / "app"))
 
 from helper_lib.eastern_time import eastern_instant  # noqa: E402
-from helper_lib.ib.account import AccountView  # noqa: E402
+from helper_lib.ib.account import Account  # noqa: E402
 from helper_lib.ib.contracts import Contracts  # noqa: E402
-from helper_lib.ib.ledger import OrderLedger, day_start  # noqa: E402
+from helper_lib.ib.fill_file import FillFile  # noqa: E402
+from helper_lib.ib.ledger import OrderLedger  # noqa: E402
 from helper_lib.ib.position import PositionSize  # noqa: E402
 
 SHARE = {"conId": 1, "symbol": "AAPL", "localSymbol": "AAPL", "secType": "STK", "currency": "USD"}
 SHARE["primaryExchange"] = "NASDAQ"
 
 
+async def open_account():
+    trouble = unittest.TestCase().fail
+    return Account("DU1", 1, Contracts(), lambda _: None, FillFile(None, "DU1", trouble))
+
+
 class Figures(unittest.TestCase):
     def test_the_sum_of_all_currencies_counts_and_stays_up_to_date(self):
-        view = AccountView("DU1", Contracts(), on_positions_changed=lambda: None)
+        account = asyncio.run(open_account())
         messages = [
             ("NetLiquidation", "1000", "EUR", "DU1"),
             ("UnrealizedPnL", "7", "USD", "DU1"),
@@ -29,8 +36,8 @@ class Figures(unittest.TestCase):
         ]
         for values in messages:
             names = ("key", "value", "currency", "account")
-            view.on_message("accountValue", dict(zip(names, values)))
-        figures = view.snapshot()
+            account.on_message("accountValue", dict(zip(names, values)))
+        figures = account.portfolio.snapshot()
         self.assertEqual(
             [figures[name] for name in ("netLiquidation", "baseCurrency", "unrealizedPnL")],
             [1000, "EUR", 20],
@@ -43,34 +50,24 @@ def report(exec_id, time="20260302 10:31:02 US/Eastern", **more):
     return {**SHARE, **order, **figures, "execId": exec_id, "time": time, **more}
 
 
-class FillsOfTheDay(unittest.TestCase):
-    def test_a_fill_counts_until_midnight_in_new_york_though_the_gateway_lists_it_no_more(self):
-        evening = report("a.01.01", "20260301 23:30:00 UTC")  # 18:30 in New York
-        morning = report("b.01.01", "20260302 15:31:02 UTC")
-        corrected = report("b.01.02", morning["time"], price=11)
-        late = report("c.01.01", "20260302 22:30:00 UTC")
-        steps = [
-            # Minutes after midnight in New York, the account, the Gateway's list, what counts, and
-            # how much of it is of today.
-            (11 * 60, "DU1", [evening, morning], "a.01.01 b.01.01", 1),
-            (17 * 60, "DU1", [], "b.01.01", 1),
-            (17 * 60 + 31, "DU1", [corrected, late], "b.01.02 c.01.01", 2),
-            (17 * 60 + 32, "DU1", [morning, late], "b.01.02 c.01.01", 2),
-            (24 * 60 - 1, "DU1", [late], "b.01.02 c.01.01", 2),
-            (24 * 60, "DU1", [late], "c.01.01", 0),
-            (24 * 60 + 1, "DU2", [], "", 0),
-        ]
+class Fills(unittest.TestCase):
+    def test_one_counts_until_midnight_in_new_york_and_is_kept_for_a_week(self):
         ledger = OrderLedger(1, Contracts(), on_changed=lambda: None)
-        for minutes, account, listed, expected, of_today in steps:
-            now = eastern_instant(date(2026, 3, 2), minutes)
-            with self.subTest(minutes=minutes), mock.patch("time.time", lambda: now):
-                counted = ledger.update_fills(account, listed)
-                self.assertEqual(" ".join(sorted(one["execId"] for one in counted)), expected)
-                self.assertEqual(len(ledger.executions()), len(counted))
-                self.assertEqual(len(ledger.executions(since=day_start())), of_today)
+        ledger.add_fill(report("a.01.01", "20260301 23:30:00 UTC"))  # 18:30 in New York
+        ledger.add_fill(report("b.01.01", "20260302 15:31:02 UTC"))
+        steps = [
+            # Hours after midnight in New York, what is of today, and what is kept.
+            (11, ["b.01.01"], ["a.01.01", "b.01.01"]),
+            (24, [], ["a.01.01", "b.01.01"]),
+            (7 * 24, [], ["b.01.01"]),
+        ]
+        for hours, of_today, kept in steps:
+            now = eastern_instant(date(2026, 3, 2), hours * 60)
+            with self.subTest(hours=hours), mock.patch("time.time", lambda: now):
+                ids = [one["execId"] for one in ledger.trades([], [])["executions"]]
+                self.assertEqual(ids, of_today)
+                self.assertEqual([one["execId"] for one in ledger.to_saved()["fills"]], kept)
 
-
-class CorrectedFills(unittest.TestCase):
     def test_the_last_correction_holds_with_all_known_figures(self):
         first, second = report("a.01.01"), report("a.01.02", price=11)
         booked = {"execId": "a.01.01", "commission": 1, "realizedPnL": 7}
@@ -78,18 +75,13 @@ class CorrectedFills(unittest.TestCase):
         for fills in ([first, second], [second, first]):
             for figures in ([booked, rebooked], [rebooked, booked]):
                 ledger = OrderLedger(1, Contracts(), on_changed=lambda: None)
-                ledger.on_message("execution", fills[0])
-                ledger.on_message("execution", fills[1])
+                self.assertEqual([ledger.add_fill(one) for one in fills], [5, 0])
                 for one in figures:
                     ledger.on_message("commission", one)
-                for fill in [*ledger.executions(), *self.read_again(ledger, fills)]:
-                    names = ("execId", "price", "commission", "realizedPnL")
-                    self.assertEqual([fill[name] for name in names], ["a.01.02", 11, 2, 7])
+                names = ("execId", "price", "commission", "realizedPnL")
+                (fill,) = ledger.executions()
+                self.assertEqual([fill[name] for name in names], ["a.01.02", 11, 2, 7])
                 self.assertFalse(ledger.lacks_commissions())
-
-    def read_again(self, ledger, fills):
-        ledger.update_fills("DU1", fills)
-        return ledger.executions()
 
 
 class PositionSizes(unittest.TestCase):
@@ -121,20 +113,21 @@ class PositionSizes(unittest.TestCase):
                         self.assertEqual(size.shares, float(expected))
 
     def test_a_correction_replaces_the_shares_of_its_fill(self):
-        view = AccountView("DU1", Contracts(), on_positions_changed=lambda: None)
-        fill = {**SHARE, "side": "BOT", "price": 10}
-        old = {**fill, "account": "DU1", "execId": "a.01.01", "shares": 30}
-        new = {**old, "execId": "a.02.01", "shares": 50}
-        view.take_fills([old])
-        held = {**old, "position": 30, "marketPrice": 10, "marketValue": 300, "averageCost": 10}
-        view.on_message("portfolioValue", {**held, "unrealizedPnL": 0, "realizedPnL": 0})
-        view.on_message("accountDownloadEnd", {"account": "DU1"})
-        view.take_fills([old, new])
-        view.on_message("execution", new)
-        self.assertEqual(view.snapshot()["positions"][0]["position"], 80)
-        view.take_fills([old, {**new, "execId": "a.02.02", "shares": 40}, new])
-        position = view.snapshot()["positions"][0]
-        self.assertEqual((position["position"], position["marketValue"]), (70, 700))
+        account = asyncio.run(open_account())
+        account.on_message("execution", report("a.01.01", shares=30))
+        held = {**SHARE, "position": 30, "marketPrice": 10, "marketValue": 300, "averageCost": 10}
+        account.on_message("portfolioValue", {**held, "unrealizedPnL": 0, "realizedPnL": 0})
+        account.on_message("accountDownloadEnd", {"account": "DU1"})
+        account.portfolio.settle()
+        for exec_id, shares, position in [
+            ("a.01.01", 30, 30),
+            ("a.02.01", 50, 80),
+            ("a.02.02", 40, 70),
+            ("a.02.01", 50, 70),
+        ]:
+            account.on_message("execution", report(exec_id, shares=shares))
+            (held,) = account.portfolio.snapshot()["positions"]
+            self.assertEqual((held["position"], held["marketValue"]), (position, 10 * position))
 
 
 if __name__ == "__main__":

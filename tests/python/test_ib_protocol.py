@@ -1,3 +1,4 @@
+import asyncio
 import os
 import sys
 import time
@@ -7,12 +8,12 @@ from unittest import mock
 
 sys.path.insert(0, str(Path(__file__).resolve().parents[2] / "app"))
 
-from helper_lib.ib import stock  # noqa: E402
+from helper_lib.ib import IbClient, IbError, stock  # noqa: E402
 from helper_lib.ib.contracts import Contracts  # noqa: E402
 from helper_lib.ib.messages import decode  # noqa: E402
 from helper_lib.ib.requests import encode  # noqa: E402
 from helper_lib.ib.times import iso_time  # noqa: E402
-from helper_lib.ib.wire import field_text  # noqa: E402
+from helper_lib.ib.wire import field_text, split_fields  # noqa: E402
 
 UNSET = "1.7976931348623157E308"
 
@@ -98,6 +99,37 @@ class Requests(unittest.TestCase):
         }
         for number, text in cases.items():
             self.assertEqual(field_text(number), text)
+
+
+class Lists(unittest.TestCase):
+    def test_a_list_without_an_end_is_empty_if_the_gateway_answers_the_next_question(self):
+        order, end, time_of_day = open_order(), ["53", "1"], ["49", "1", "1700000000"]
+        cases = [
+            # The answers to the request for open orders and to the next one, and the listed orders.
+            ("complete", [order, end], [], 1),
+            ("late", [], [order, end, time_of_day], 1),
+            ("no end", [], [time_of_day], 0),
+            ("no answer at all", [], [], None),
+            ("broken off", [order], [time_of_day], None),
+        ]
+        for name, listed, next_answer, expected in cases:
+            with self.subTest(name), mock.patch("helper_lib.ib.connection.LIST_SECONDS", 0.01):
+                answer = asyncio.run(self.list_orders({"16": listed, "49": next_answer}))
+                self.assertEqual(answer, expected)
+
+    async def list_orders(self, answers):
+        client = IbClient("", 0, 1)
+
+        async def send(message):
+            for fields in answers[split_fields(message[4:])[0]]:
+                asyncio.get_running_loop().call_soon(client._dispatch, fields)
+
+        client.send = send
+        try:
+            request = ("allOpenOrders", {}, "openOrder", "openOrdersEnd")
+            return len(await client.snapshot(*request, timeout=0.1))
+        except IbError:
+            return None
 
 
 class Times(unittest.TestCase):

@@ -1,199 +1,158 @@
-"""The account as the Gateway reports it: values, open positions and daily P&L."""
+"""What is known about one account, gathered from all our connections."""
 
 from __future__ import annotations
 
-from functools import partial
-from typing import Callable, Dict, List, Optional, Tuple
+import asyncio
+from typing import Awaitable, Callable, List
 
 from .client import IbClient
-from .contracts import Contracts
-from .ledger import fill_key
+from .contracts import Contracts, is_combination
+from .errors import IbError
+from .fill_file import FillFile
+from .ledger import OrderLedger
 from .messages import Record
-from .position import PositionSize
-from .wire import read_number
+from .portfolio import Portfolio
+from .refusal_guard import RefusalGuard
 
-# Our name -> IB's.
-_FIGURES = {
-    "netLiquidation": "NetLiquidation",
-    "priorDayNetLiquidation": "PreviousDayEquityWithLoanValue",
-    "buyingPower": "BuyingPower",
-    "cashBalance": "TotalCashValue",
-    "realizedPnL": "RealizedPnL",
-    "unrealizedPnL": "UnrealizedPnL",
-    "availableFunds": "AvailableFunds",
-    "excessLiquidity": "ExcessLiquidity",
-}
+# A busy account may change during each reading.
+MAX_READINGS = 3
+COMMISSIONS_SECONDS = 0.5
+
+OnChanged = Callable[[str], None]
 
 
-class AccountView:
-    """`on_positions_changed` fires when a quantity changes, but not on price changes.
+class Account:
+    """The first account of a login. The Gateway reports the orders and fills of the others, too, but
+    only the first one's positions, so nothing else counts.
 
-    Call `take_fills` before the portfolio is read: it includes the fills up to then. Later ones of
-    shares count toward the positions at once. For anything else the portfolio alone counts: an
-    exchange of currencies, for one, may never appear there.
+    `on_changed` receives "orders" or "positions".
     """
 
     def __init__(
-        self, account: str, contracts: Contracts, on_positions_changed: Callable[[], None]
+        self,
+        number: str,
+        placing_client_id: int,
+        contracts: Contracts,
+        on_changed: OnChanged,
+        fill_file: FillFile,
     ) -> None:
-        self.account = account
+        self.number = number
+        self.ledger = OrderLedger(placing_client_id, contracts, lambda: self._change("orders"))
+        self.guard = RefusalGuard(self._note_refusal)
         self._contracts = contracts
-        self._on_positions_changed = on_positions_changed
-        self._values: Dict[str, Tuple[str, str]] = {}
-        # In the base currency. IB tells it once the account has something in dollars.
-        self._dollar_rate: Optional[float] = None
-        self._positions: Dict[int, Record] = {}
-        self._sizes: Dict[int, PositionSize] = {}
-        # The last correction of each fill.
-        self._fills: Dict[str, Record] = {}
-        self._knows_fills = False
-        self._is_downloaded = False
-        self._pnl: Record = {}
-        # By contract id. For US shares it is computed from prices instead.
-        self._daily_results: Dict[int, Optional[float]] = {}
+        self._on_changed = on_changed
+        self._changes = 0
+        self._fill_file = fill_file
+        self.ledger.restore(fill_file.load())
+        self._start_portfolio()
+
+    def _start_portfolio(self) -> None:
+        self.portfolio = Portfolio(
+            self.number, self._contracts, lambda: self._change("positions")
+        )
+
+    def _change(self, scope: str) -> None:
+        self._changes += 1
+        self._on_changed(scope)
+
+    async def follow(self, client: IbClient) -> None:
+        """Reads the positions of a new connection."""
+        self._start_portfolio()
+        await _unless_refused(self._read_fills(client))
+        await self.portfolio.follow(client)
 
     def on_message(self, name: str, record: Record) -> None:
-        if record.get("account") != self.account:
+        if not self._is_own(record):
             return
-        if name == "accountValue":
-            # Newly installed Gateways put this prefix before the per-currency values.
-            key, currency = record["key"].removeprefix("$LEDGER-"), record["currency"]
-            # Some figures come once per currency, and once for all in the base currency.
-            if (key, currency) == ("ExchangeRate", "USD"):
-                self._dollar_rate = read_number(record["value"])
-            elif currency == "BASE" or self._values.get(key, ("", ""))[1] != "BASE":
-                self._values[key] = (record["value"], currency)
-        elif name == "portfolioValue":
-            self._contracts.note(record)
-            self._positions[record["conId"]] = record
-            if self._is_downloaded:
-                self._change_size(record["conId"], lambda size: size.report(record["position"]))
-            else:
-                self._sizes[record["conId"]] = PositionSize(record["position"])
-        elif name == "accountDownloadEnd":
-            self._is_downloaded = True
-            self._on_positions_changed()
-        elif name == "execution":
-            self._count(record)
+        if name == "execution":
+            self._take_fill(record)
+        else:
+            self.ledger.on_message(name, record)
+            self.portfolio.on_message(name, record)
 
-    def take_fills(self, fills: List[Record]) -> None:
-        """Takes the day's fills of all clients."""
-        for one in fills:
-            self._count(one)
-        self._knows_fills = True
-        for size in self._sizes.values():
-            size.settle()
+    def _is_own(self, record: Record) -> bool:
+        return (record.get("account") or self.number) == self.number
 
-    def _count(self, fill: Record) -> None:
-        if fill["secType"] != "STK":
+    def own(self, records: List[Record]) -> List[Record]:
+        """Leaves out what belongs to the login's other accounts."""
+        return [one for one in records if self._is_own(one)]
+
+    def _take_fill(self, fill: Record) -> None:
+        # IB reports the fill of a whole combination beside those of its contracts.
+        if is_combination(fill):
             return
-        known = self._fills.get(fill_key(fill))
-        if known and known["execId"] >= fill["execId"]:
-            return
-        self._fills[fill_key(fill)] = fill
-        # A correction may change the number of shares.
-        shares = _shares_of(fill) - (_shares_of(known) if known else 0)
-        if not shares or not self._knows_fills or not self._is_downloaded:
-            return
-        if not self._positions.get(fill["conId"], {}).get("position"):
-            price = {"marketPrice": fill["price"], "averageCost": fill["price"]}
-            results = {"marketValue": 0, "unrealizedPnL": 0, "realizedPnL": 0}
-            self._positions[fill["conId"]] = {**fill, **price, **results, "position": 0}
-        self._change_size(fill["conId"], lambda size: size.fill(shares))
+        shares = self.ledger.add_fill(fill)
+        if shares:
+            self.portfolio.add_fill(fill, shares)
 
-    def _change_size(self, contract_id: int, change: Callable[[PositionSize], None]) -> None:
-        size = self._sizes.setdefault(contract_id, PositionSize(0))
-        before = size.shares
-        change(size)
-        if size.shares != before:
-            self._on_positions_changed()
+    async def _read_fills(self, client: IbClient) -> List[Record]:
+        fills = self.own(await client.executions())
+        for fill in fills:
+            self._take_fill(fill)
+        self.portfolio.settle()
+        return fills
 
-    def hear_pnl(self, name: str, record: Record) -> None:
-        if name == "dailyPnL":
-            self._pnl = record
-
-    def held(self) -> List[Record]:
-        """The Gateway's last message about each open position."""
-        return [one for key, one in self._positions.items() if self._sizes[key].shares]
-
-    async def follow_instruments(self, client: IbClient) -> None:
-        """Subscribes to the daily P&L of positions in anything but US shares."""
-        for one in self.held():
-            contract = one["conId"]
-            if contract in self._daily_results or "instrument" not in self._contracts.describe(one):
-                continue
-            self._daily_results[contract] = None
-            listener = partial(self._hear_daily_result, contract)
-            await client.follow_position_pnl(self.account, contract, listener)
-
-    def _hear_daily_result(self, contract: int, _: str, record: Record) -> None:
-        self._daily_results[contract] = record.get("dailyPnL")
-
-    def contract_of(self, symbol: str) -> Optional[int]:
-        """Returns the contract id of a US share that is held."""
-        canonical = symbol.replace("-", ".")
-        for one in self.held():
-            if self._contracts.describe(one) == {"symbol": canonical}:
-                return int(one["conId"])
-        return None
-
-    def snapshot(self) -> Record:
-        """Look up the contracts of `held` before."""
-        positions = [self._position(one, self._sizes[one["conId"]].shares) for one in self.held()]
-        daily, realized = self._pnl.get("dailyPnL"), self._pnl.get("realizedPnL")
+    async def read(self, client: IbClient) -> Record:
+        """Returns the positions, orders and fills of one moment."""
+        await self._contracts.look_up(client, self.portfolio.held)
+        await self.portfolio.follow_instruments(client)
+        try:
+            trades = await self._read_trades(client)
+        except IbError as refusal:
+            if refusal.code is None:
+                raise
+            trades = refusal.to_reply()
+        # No message can arrive between the two.
+        snapshot = self.portfolio.snapshot()
+        await self._save()
         return {
             "success": True,
-            "positions": positions,
-            "count": len(positions),
-            **{ours: self._figure(theirs) for ours, theirs in _FIGURES.items()},
-            "baseCurrency": self._currency,
-            "dollarRate": 1 if self._currency == "USD" else self._dollar_rate,
-            "dailyPnL": daily,
-            # Sent every second, while the positions' prices can be three minutes old.
-            "dailyPnLSource": None if daily is None else "live",
-            "dailyRealizedPnL": realized,
-            "dailyUnrealizedPnL": (
-                None if daily is None or realized is None else round(daily - realized, 2)
-            ),
-            "accountId": self.account,
+            "account": {**snapshot, "clockAheadSeconds": client.clock_ahead_seconds},
+            "trades": trades,
         }
 
-    def _position(self, record: Record, shares: float) -> Record:
-        described = self._contracts.describe(record)
-        value, unrealized = record["marketValue"], record["unrealizedPnL"]
-        cost = record["averageCost"]
-        if shares != record["position"]:
-            # Until the portfolio's next message, a second or two later.
-            if "instrument" in described:
-                value = unrealized = cost = None  # only IB knows what a contract is worth
-            else:
-                value = record["marketPrice"] * shares
-                unrealized = round((record["marketPrice"] - cost) * shares, 2)
-        return {
-            **described,
-            "position": shares,
-            "marketPrice": record["marketPrice"],
-            "marketValue": value,
-            "averageCost": cost,
-            "unrealizedPnL": unrealized,
-            "realizedPnL": record["realizedPnL"],
-            "dailyPnL": self._daily_result_of(record),
-            "account": self.account,
-            "openTime": None,
-        }
+    async def _read_trades(self, client: IbClient) -> Record:
+        """Reads again if anything has changed meanwhile."""
+        for _ in range(MAX_READINGS):
+            changes = self._changes
+            # The fills come last: they show which of the orders have filled since they were listed.
+            listed = self.own(await client.open_orders())
+            ended = self.own(await _unless_refused(client.completed_orders()))
+            await _unless_refused(self._read_fills(client))
+            await self._contracts.look_up(
+                client,
+                lambda: [*listed, *ended, *self.ledger.records(), *self.portfolio.held()],
+            )
+            if self._changes == changes:
+                break
+        return self.ledger.trades(listed, ended)
 
-    @property
-    def _currency(self) -> str:
-        return self._values.get("NetLiquidation", ("", "USD"))[1]
+    async def executions(self, client: IbClient) -> List[Record]:
+        """Returns all fills that are known."""
+        await self._read_fills(client)
+        for _ in range(5):
+            # They follow the fills.
+            if not self.ledger.lacks_commissions():
+                break
+            await asyncio.sleep(COMMISSIONS_SECONDS / 5)
+        await self._contracts.look_up(client, self.ledger.records)
+        await self._save()
+        return self.ledger.executions()
 
-    def _daily_result_of(self, position: Record) -> Optional[float]:
-        """IB doesn't say whether it is in the contract's currency or in the account's."""
-        is_clear = position["currency"] == self._currency
-        return self._daily_results.get(position["conId"]) if is_clear else None
+    def _note_refusal(self, order: Record, reason: str) -> None:
+        self.ledger.refuse(order, reason)
+        # IB lists it no more, and perhaps nobody looks before the app ends.
+        self._saving = asyncio.create_task(self._save())
 
-    def _figure(self, key: str) -> Optional[float]:
-        return read_number(self._values.get(key, ("", ""))[0])
+    async def _save(self) -> None:
+        await self._fill_file.save(self.ledger.to_saved())
 
 
-def _shares_of(fill: Record) -> float:
-    return fill["shares"] if fill["side"] == "BOT" else -fill["shares"]
+async def _unless_refused(reading: Awaitable[List[Record]]) -> List[Record]:
+    """A list that the Gateway refuses, as one that is read-only may do, doesn't hold up the others."""
+    try:
+        return await reading
+    except IbError as refusal:
+        if refusal.code is None:
+            raise
+        return []

@@ -15,6 +15,11 @@ Listener = Callable[[str, Record], None]
 
 CONNECT_SECONDS = 10.0
 ANSWER_SECONDS = 12.0
+# How long a list may take to begin, and how long where its end has been missing before.
+LIST_SECONDS = 2.0
+ENDLESS_LIST_SECONDS = 0.1
+
+_LISTS = {"openOrders", "allOpenOrders", "completedOrders", "executions"}
 
 
 class _Answer:
@@ -24,14 +29,18 @@ class _Answer:
         self.request_id = request_id
         self._rows = rows
         self._last = end
-        self._records: List[Record] = []
+        self.records: List[Record] = []
         self.done: asyncio.Future[List[Record]] = asyncio.get_running_loop().create_future()
 
     def take(self, name: str, record: Record) -> None:
         if name == self._rows:
-            self._records.append(record)
-        if name == self._last and not self.done.done():
-            self.done.set_result(self._records)
+            self.records.append(record)
+        if name == self._last:
+            self.finish()
+
+    def finish(self) -> None:
+        if not self.done.done():
+            self.done.set_result(self.records)
 
     def fail(self, problem: IbError) -> None:
         if not self.done.done():
@@ -54,6 +63,8 @@ class IbConnection:
         self._has_ended = asyncio.Event()
         self._next_id = 0
         self._answers: List[_Answer] = []
+        # Requests whose empty lists have had no end.
+        self._endless: Set[str] = set()
         self._streams: Dict[int, Listener] = {}
         self._snapshot_turn = asyncio.Lock()
         self._pacer = MessagePacer()
@@ -150,11 +161,29 @@ class IbConnection:
         self._answers.append(answer)
         try:
             await self.send(encode(request, values))
+            if request in _LISTS:
+                await self._end_if_empty(answer, request, timeout)
             return await asyncio.wait_for(answer.done, timeout)
         except asyncio.TimeoutError:
             raise IbError(f"IB Gateway did not answer within {timeout:g} s ({request}).") from None
         finally:
             self._answers.remove(answer)
+
+    async def _end_if_empty(self, answer: _Answer, request: str, timeout: float) -> None:
+        """Some Gateways send no end of a list while it is empty, and some never answer about
+        completed orders. One that answers the next question instead has nothing to list.
+        """
+        is_endless = request in self._endless
+        await asyncio.wait(
+            {answer.done}, timeout=ENDLESS_LIST_SECONDS if is_endless else LIST_SECONDS
+        )
+        if answer.done.done():
+            return
+        time = _Answer("currentTime", "currentTime", None)
+        await self._await_answer(time, "currentTime", {}, timeout - LIST_SECONDS)
+        if not (answer.done.done() or answer.records):
+            self._endless.add(request)
+            answer.finish()
 
     async def start_stream(
         self, request: str, values: Mapping[str, Any], listener: Listener

@@ -49,6 +49,11 @@ class IbError(Exception):
         }
         return {"text": str(self), "values": values}
 
+    def to_reply(self) -> Dict[str, Any]:
+        """Returns the reply to a command that has failed with it."""
+        failure = {"error": self.to_record(), "code": self.code, "outcome": self.outcome}
+        return {"success": False, **failure}
+
 
 class IbNotConnected(IbError):
     """There is no connection, or it closed before the response arrived."""

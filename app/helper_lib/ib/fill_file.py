@@ -1,4 +1,4 @@
-"""Keeps the day's fills and refusals over a restart of the app. The Gateway may list them no more."""
+"""Keeps an account's fills and refusals over a restart of the app. The Gateway may list them no more."""
 
 from __future__ import annotations
 
@@ -13,21 +13,23 @@ from .messages import Record
 
 
 class FillFile:
-    """One file for each account. Without a folder nothing is kept. A failure only costs the fills
-    that the Gateway doesn't list, so it is reported to `on_trouble` and never raised.
+    """Without a folder nothing is kept. A failure only costs the fills that the Gateway doesn't list, so
+    it is reported to `on_trouble` and never raised.
     """
 
-    def __init__(self, folder: Optional[str], on_trouble: Callable[[IbError], None]) -> None:
-        self._folder = folder
+    def __init__(
+        self, folder: Optional[str], account: str, on_trouble: Callable[[IbError], None]
+    ) -> None:
+        self._path = folder and os.path.join(folder, f"ib-fills-{account}.json")
         self._on_trouble = on_trouble
         self._saved = ""
         self._saving = asyncio.Lock()
 
-    def load(self, account: str) -> Record:
-        if not self._folder:
+    def load(self) -> Record:
+        if not self._path:
             return {}
         try:
-            with open(self._path(account), encoding="utf-8") as file:
+            with open(self._path, encoding="utf-8") as file:
                 return dict(json.load(file))
         except FileNotFoundError:
             return {}
@@ -35,16 +37,13 @@ class FillFile:
             self._on_trouble(IbError(f"The day's fills can't be read: {problem}"))
             return {}
 
-    async def save(self, account: str, day: Record) -> None:
+    async def save(self, saved: Record) -> None:
         async with self._saving:
-            text = json.dumps(day)
-            if not self._folder or text == self._saved:
+            text = json.dumps(saved)
+            if not self._path or text == self._saved:
                 return
             try:
-                await asyncio.to_thread(replace_file, self._path(account), text)
+                await asyncio.to_thread(replace_file, self._path, text)
                 self._saved = text
             except OSError as problem:
                 self._on_trouble(IbError(f"The day's fills can't be saved: {problem}"))
-
-    def _path(self, account: str) -> str:
-        return os.path.join(self._folder or "", f"ib-fills-{account}.json")

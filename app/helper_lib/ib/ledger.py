@@ -1,4 +1,4 @@
-"""The orders and fills of the day, gathered from all our connections, as the app's records."""
+"""An account's orders and fills, gathered from all our connections, as the app's records."""
 
 from __future__ import annotations
 
@@ -8,12 +8,17 @@ from typing import Callable, Dict, List, Optional
 from ..eastern_time import eastern_date, eastern_instant
 
 from .contracts import Contracts
+from .errors import IbError
 from .messages import Record
 from .times import iso_time, read_time
 
 
 # An open order that IB calls inactive waits until shares are found for a short sale.
 HELD = "Held"
+
+# The Gateway lists the fills since midnight in its own time zone, which is 17:00 in New York for a user
+# in Israel. Those before are kept for whoever looks only after a weekend or a holiday.
+KEPT_SECONDS = 7 * 86_400
 
 
 class OrderLedger:
@@ -45,53 +50,39 @@ class OrderLedger:
             self._keep(self._terms, record["permId"], terms)
         elif name == "orderStatus":
             self._keep(self._statuses, record["permId"], record)
-        elif name == "execution":
-            self._note_id(record)
-            key = fill_key(record)
-            self._keep(self._fills, key, _merged(self._fills.get(key), {**record, "reqId": None}))
         elif name == "commission":
             key = fill_key(record)
             self._keep(self._commissions, key, _merged(self._commissions.get(key), record))
 
+    def add_fill(self, fill: Record) -> float:
+        """Returns the shares that it adds to what is known, negative for a sale. Each fill is reported
+        several times, and a correction may change its size.
+        """
+        self._note_id(fill)
+        key = fill_key(fill)
+        known = self._fills.get(key)
+        merged = _merged(known, {**fill, "reqId": None})
+        self._keep(self._fills, key, merged)
+        return _signed_shares(merged) - (_signed_shares(known) if known else 0)
+
     def restore(self, saved: Record) -> None:
-        """Adds what `day` returned before a restart."""
+        """Adds what `to_saved` returned before a restart."""
         for fill in saved.get("fills", []):
             self._note_id(fill)
-            self._fills.setdefault(fill_key(fill), fill)
-        for one in saved.get("commissions", []):
-            self._commissions.setdefault(fill_key(one), one)
-        for one in saved.get("refused", []):
-            self._refused.setdefault(one["orderId"], one)
+            self._fills[fill_key(fill)] = fill
+        self._commissions = {fill_key(one): one for one in saved.get("commissions", [])}
+        self._refused = {one["orderId"]: one for one in saved.get("refused", [])}
 
-    def day(self) -> Record:
-        """Returns the known fills and their commissions, and today's refusals."""
+    def to_saved(self) -> Record:
+        """Forgets what is too old, and returns the rest."""
+        since = time.time() - KEPT_SECONDS
+        self._fills = {key: one for key, one in self._fills.items() if _is_since(since, one)}
         commissions = [one for key, one in self._commissions.items() if key in self._fills]
         return {
             "fills": list(self._fills.values()),
             "commissions": commissions,
             "refused": self._refused_today(),
         }
-
-    def update_fills(self, account: str, listed: List[Record]) -> List[Record]:
-        """Takes the Gateway's list of the account's fills, and returns all that count.
-
-        The list begins at midnight in the Gateway's own time zone, which is 17:00 in New York for
-        a user in Israel. So the known fills of the New York day stay, listed or not.
-        """
-        midnight = day_start()
-        fills = {
-            key: one
-            for key, one in self._fills.items()
-            if one["account"] == account and _is_since(midnight, one)
-        }
-        for fill in listed:
-            self._note_id(fill)
-            key = fill_key(fill)
-            fills[key] = _merged(self._fills.get(key), {**fill, "reqId": None})
-        if fills != self._fills:
-            self._fills = fills
-            self._on_changed()
-        return list(fills.values())
 
     def refuse(self, order: Record, reason: str) -> None:
         """Notes one of our own orders that IB refused after it was submitted."""
@@ -102,40 +93,63 @@ class OrderLedger:
         today = str(eastern_date(time.time()))
         return [one for one in self._refused.values() if one["day"] == today]
 
-    def refused_orders(self) -> List[Record]:
-        """Returns those of today."""
-        return [
-            {
-                "orderId": one["orderId"],
-                **self._contracts.describe(one),
-                "action": one["action"],
-                "quantity": one["totalQuantity"],
-                "role": _role_of(one.get("parentId"), one),
-                "entryId": one.get("parentId") or None,
-                "reason": one["reason"],
-            }
-            for one in self._refused_today()
-        ]
-
-    def fills_and_refusals(self) -> List[Record]:
-        """Their contracts must be looked up before they are returned as our records."""
+    def records(self) -> List[Record]:
+        """Their contracts must be looked up before they are returned as ours."""
         return [*self._fills.values(), *self._refused.values()]
+
+    def find(self, listed: List[Record], order_id: int) -> Record:
+        """Returns the listed order with this public id."""
+        for order in listed:
+            if self.public_id(order) == order_id:
+                return order
+        raise IbError("IB_ORDER_NOT_OPEN", id=order_id)
+
+    def trades(self, listed: List[Record], ended: List[Record]) -> Record:
+        """Returns the orders that the Gateway lists, with today's fills and refusals."""
+        open_orders = self._open_orders(listed)
+        completed = [self._completed_order(one) for one in ended]
+        return {
+            "success": True,
+            "openOrders": open_orders,
+            "openCount": len(open_orders),
+            "completedOrders": completed,
+            "completedCount": len(completed),
+            "refusedOrders": [self._refused_order(one) for one in self._refused_today()],
+            "executions": self.executions(since=eastern_instant(eastern_date(time.time()))),
+        }
+
+    def _refused_order(self, order: Record) -> Record:
+        return {
+            "orderId": order["orderId"],
+            **self._contracts.describe(order),
+            "action": order["action"],
+            "quantity": order["totalQuantity"],
+            "role": _role_of(order.get("parentId"), order),
+            "entryId": order.get("parentId") or None,
+            "reason": order["reason"],
+        }
 
     def public_id(self, order: Record) -> int:
         if order.get("clientId") == self._own_client_id and (order.get("orderId") or 0) > 0:
             return order["orderId"]
         return self._ids.get(order["permId"]) or -int(order["permId"] or 0)
 
-    def open_orders(self, listed: List[Record]) -> List[Record]:
-        """The Gateway may list an order twice, and a refused one until its cancel arrives."""
+    def _open_orders(self, listed: List[Record]) -> List[Record]:
+        """The Gateway may list an order twice, one that has just filled, and a refused one until its
+        cancel arrives.
+        """
         orders = {self.public_id(one): self.open_order(one) for one in listed}
         return [
-            one for key, one in orders.items() if one["status"] != HELD or key not in self._refused
+            one
+            for key, one in orders.items()
+            if one["status"] != "Filled" and (one["status"] != HELD or key not in self._refused)
         ]
 
     def open_order(self, order: Record) -> Record:
         status = self._statuses.get(order["permId"], {})
-        filled = status.get("filled") or 0
+        last = self._last_fill(order)
+        # The order's status and its fills arrive in any order.
+        filled = max(status.get("filled") or 0, last["cumQty"] if last else 0)
         reported = status.get("status") or order["status"]
         parent = order["parentId"]
         if parent and order["clientId"] != self._own_client_id:
@@ -152,15 +166,9 @@ class OrderLedger:
             "execTime": None,
         }
 
-    def completed_order(self, order: Record) -> Record:
-        fills = [
-            one
-            for one in self._fills.values()
-            # The fills of a combination's contracts have its permanent id, too.
-            if (one["permId"], one["conId"]) == (order["permId"], order["conId"])
-        ]
-        filled = max([one["cumQty"] for one in fills], default=order["filledQuantity"] or 0)
-        last = max(fills, key=lambda one: one["cumQty"], default=None)
+    def _completed_order(self, order: Record) -> Record:
+        last = self._last_fill(order)
+        filled = last["cumQty"] if last else order["filledQuantity"] or 0
         # The Gateway lists a filled order with a total of 0.
         total = max(order["totalQuantity"] or 0, filled)
         parent = self._ids.get(order["parentPermId"])
@@ -176,6 +184,15 @@ class OrderLedger:
             "role": _role_of(parent, order),
             "execTime": iso_time(last["time"]) if last else None,
         }
+
+    def _last_fill(self, order: Record) -> Optional[Record]:
+        fills = [
+            one
+            for one in self._fills.values()
+            # The fills of a combination's contracts have its permanent id, too.
+            if (one["permId"], one["conId"]) == (order["permId"], order["conId"])
+        ]
+        return max(fills, key=lambda one: one["cumQty"], default=None)
 
     def executions(self, since: float = 0) -> List[Record]:
         """Returns the fills since that time, in epoch seconds, oldest first."""
@@ -239,14 +256,13 @@ class OrderLedger:
             self._on_changed()
 
 
-def day_start() -> int:
-    """Returns the last midnight in New York, in epoch seconds."""
-    return eastern_instant(eastern_date(time.time()))
-
-
 def fill_key(record: Record) -> str:
     """The id of a fill that all its corrections share. Each repeats it with a higher ending."""
     return record["execId"].rpartition(".")[0]
+
+
+def _signed_shares(fill: Record) -> float:
+    return fill["shares"] if fill["side"] == "BOT" else -fill["shares"]
 
 
 def _is_since(instant: float, fill: Record) -> bool:

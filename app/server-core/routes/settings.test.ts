@@ -22,14 +22,13 @@ const settings = createAppSettings({
   secretStore,
 });
 const { application, httpServer } = createHttpApplication();
-const isIbLost = vi.fn(() => false);
-const resetIb = vi.fn();
+const followIbSettings = vi.fn();
 const refreshRuntime = vi.fn();
 let url = '';
 
 beforeAll(async () => {
   application.use(parseJsonBodies());
-  registerSettingsRoutes(application, { settings, isIbLost, resetIb, refreshRuntime });
+  registerSettingsRoutes(application, { settings, followIbSettings, refreshRuntime });
   httpServer.listen(0, '127.0.0.1');
   await once(httpServer, 'listening');
   url = `http://127.0.0.1:${(httpServer.address() as AddressInfo).port}/api/settings`;
@@ -75,22 +74,14 @@ test('saving the unchanged form changes nothing and exposes no secret', async ()
   });
   expect(JSON.stringify([loaded, body])).not.toContain('hunter2');
   expect(secretStore.get(SECRET)).toBe('hunter2');
-  expect(resetIb).not.toHaveBeenCalled();
   expect(refreshRuntime).toHaveBeenCalledOnce();
 });
 
-test.each([
-  ['another IB port', { IB_PORT: '4002' }, false, 1],
-  ['another broker', { IB_PORT: '7497', BROKER_PROFILE: 'simulation' }, false, 1],
-  ['another slippage', { IB_PORT: '7497', SIM_SLIPPAGE_BPS: '7' }, false, 0],
-  ['another slippage while IB is lost', { IB_PORT: '7497', SIM_SLIPPAGE_BPS: '7' }, true, 1],
-])('%s applies immediately, and reconnects IB if needed', async (...given) => {
-  const [, values, isLost, resets] = given;
-  isIbLost.mockReturnValue(isLost);
+test('a save applies immediately, before IB’s connection follows it', async () => {
+  const values = { IB_PORT: '4002', SIM_SLIPPAGE_BPS: '7' };
+  followIbSettings.mockImplementation(() => expect(process.env).toMatchObject(values));
   expect(await save({ values })).toMatchObject({ status: 200 });
-  expect(process.env).toMatchObject(values);
-  expect(resetIb).toHaveBeenCalledTimes(resets);
-  if (resets) expect(resetIb).toHaveBeenCalledWith('IB connection settings changed in Settings.');
+  expect(followIbSettings).toHaveBeenCalledOnce();
 });
 
 test.each([
@@ -106,7 +97,7 @@ test.each([
   expect(readFileSync(settingsFile, 'utf8')).toBe(saved);
   expect(secretStore.get(SECRET)).toBe('hunter2');
   expect(process.env['IB_PORT']).toBe('7497');
-  expect(resetIb).not.toHaveBeenCalled();
+  expect(followIbSettings).not.toHaveBeenCalled();
   expect(refreshRuntime).not.toHaveBeenCalled();
 });
 

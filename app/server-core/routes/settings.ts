@@ -1,7 +1,6 @@
 import type { Express } from 'express';
 import * as z from 'zod';
 import type { AppSettings } from '../../app-settings';
-import { describeIbConnection } from '../../ib-connection';
 import { createLogger } from '../../platform/logger';
 import { sendFailure } from '../../platform/send-failure';
 import { InvalidInputError, toApiErrorReply } from '../../shared/errors';
@@ -11,9 +10,8 @@ const logger = createLogger('Settings');
 
 export interface SettingsRouteOptions {
   settings: AppSettings;
-  isIbLost: () => boolean;
-  /** Reconnects to Interactive Brokers. */
-  resetIb: (reason: string) => void;
+  /** Reconnects to Interactive Brokers if needed. */
+  followIbSettings: (reason: string) => void;
   /** Makes services that cache settings reload them. */
   refreshRuntime: () => void;
 }
@@ -22,21 +20,18 @@ const saveRequestSchema = z.object({ values: z.record(z.string(), z.unknown()) }
 
 export function registerSettingsRoutes(
   application: Express,
-  { settings, isIbLost, resetIb, refreshRuntime }: SettingsRouteOptions,
+  { settings, followIbSettings, refreshRuntime }: SettingsRouteOptions,
 ): void {
   /** Synchronous, so that the reply shows the result of this save. */
   function save(body: unknown): SettingsSaveReply {
     const { success, data } = saveRequestSchema.safeParse(body);
     // An empty record clears all settings, so a missing one must be an error.
     if (!success) throw new InvalidInputError('values must be a record of settings.');
-    const connectionBefore = describeIbConnection();
     const savedValues = settings.writeSavedSettings(data.values);
     // Pending connection tests won't save their result.
     settings.beginSave().markWritten();
     settings.applySavedSettingsToEnv({ override: true });
-    if (describeIbConnection() !== connectionBefore || isIbLost()) {
-      resetIb('IB connection settings changed in Settings.');
-    }
+    followIbSettings('IB connection settings changed in Settings.');
     refreshRuntime();
     const payload = settings.getSettingsPayload();
     return { success: true, savedValues, settings: payload, restartRequired: true };

@@ -125,10 +125,6 @@ export const brokerTexts = defineTexts({
     en: 'IB service process stopped. Reconnecting automatically.',
     he: 'החיבור ל-Interactive Brokers נקטע, ומתחדש מעצמו.',
   },
-  IB_CONNECTION_CHANGED: {
-    en: 'Interactive Brokers is reached another way now. Check the account, then try again.',
-    he: 'החיבור ל-Interactive Brokers השתנה. בדקו את החשבון ונסו שוב.',
-  },
 
   // Those of the IB service, which names them by their codes.
   IB_UNREACHABLE: {

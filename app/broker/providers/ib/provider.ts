@@ -1,24 +1,13 @@
-import type { IbConnectionState } from '../../../ib-connection';
 import {
-  type IbServiceFailure,
-  type SendIbServiceCommand,
-  describeIbConnection,
   readIbOrderTimeoutSeconds,
+  type IbConnection,
+  type IbServiceFailure,
 } from '../../../ib-connection';
-import type {
-  AccountReply,
-  BrokerActionResult,
-  BrokerHealth,
-  BrokerMeta,
-  BrokerSubmitResult,
-  DailyTradesReply,
-  OrderId,
-} from '../../../shared/broker-records';
-import { AppError, InvalidInputError } from '../../../shared/errors';
+import type { BrokerHealth, BrokerMeta, OrderId } from '../../../shared/broker-records';
+import { AppError, errorText, InvalidInputError } from '../../../shared/errors';
 import type { TradingMode } from '../../../shared/onboarding';
-import type { ManualOrderPayload } from '../../../shared/manual-orders';
 import { readBrokerMeta } from '../../broker-meta';
-import type { BrokerAccount, BrokerConfig, BrokerProvider, OrderChange } from '../../types';
+import type { BrokerAccount, BrokerConfig, BrokerProvider } from '../../types';
 
 /** Added to the service's own order timeout, to leave time for its response. */
 const MARGIN_MS = 5_000;
@@ -29,9 +18,10 @@ const MODIFY_TIMEOUT_MS = 35_000;
 /** The first letter of the account number shows paper or live more reliably than the port. */
 const modeByAccountLetter: Record<string, TradingMode> = { D: 'paper', U: 'live' };
 
-export interface IbAccess extends Pick<IbConnectionState, 'getStatus' | 'markResult'> {
-  sendIBServiceCommand: SendIbServiceCommand;
-}
+export type IbAccess = Pick<
+  IbConnection,
+  'getStatus' | 'markResult' | 'getTradingMode' | 'noteTradingMode' | 'sendIBServiceCommand'
+>;
 
 /** Accepts only an integer: another broker's order id may start with the digits of an IB id. */
 function readOrderId(orderId: OrderId): number {
@@ -39,28 +29,23 @@ function readOrderId(orderId: OrderId): number {
   return Number(orderId);
 }
 
-function toOrderError({ error, code, values, outcome }: IbServiceFailure): AppError {
+function assertDone<Answer extends { success: true }>(answer: Answer | IbServiceFailure): Answer {
+  if (answer.success) return answer;
+  const { error, code, values, outcome } = answer;
   const message = { text: error || 'Order router reported failure.', code, values };
-  return new AppError(message, { outcome });
+  throw new AppError(message, { outcome });
 }
 
 /** The user's account at Interactive Brokers, through IB Gateway or TWS. */
 export class IBBrokerProvider implements BrokerProvider {
   readonly id = 'ib';
   readonly label = 'Interactive Brokers';
-  /** The trading mode detected last, and the connection on which it was detected. */
-  private account: { mode: TradingMode | undefined; connection: string } | null = null;
 
   constructor(private readonly ib: IbAccess) {}
 
-  /** Stores the trading mode that a connection test detected with the current settings. */
-  noteTradingMode(mode: TradingMode): void {
-    this.account = { mode, connection: describeIbConnection() };
-  }
-
   private readMeta(config: BrokerConfig): BrokerMeta {
     const meta = readBrokerMeta(this.id, config);
-    const mode = this.account?.connection === describeIbConnection() && this.account.mode;
+    const mode = this.ib.getTradingMode();
     return mode ? { ...meta, tradingMode: mode, paper: mode === 'paper' } : meta;
   }
 
@@ -84,76 +69,54 @@ export class IBBrokerProvider implements BrokerProvider {
     };
   }
 
-  private noteAccount(accountId: string | null, connection: string): void {
-    const letter = (accountId ?? '').charAt(0).toUpperCase();
-    this.account = { mode: modeByAccountLetter[letter], connection };
+  private async findAccount(): Promise<string> {
+    try {
+      return assertDone(await this.ib.sendIBServiceCommand('get_account')).accountId;
+    } catch (error) {
+      const reason = errorText(error, 'The account is unknown.');
+      throw new AppError(reason, { outcome: 'notSent', cause: error });
+    }
   }
 
+  /** Each command names the account, since the service may be connected to another one by then. */
   async openAccount(config: BrokerConfig): Promise<BrokerAccount> {
-    const connection = describeIbConnection();
-    const answer = await this.ib.sendIBServiceCommand('get_account');
-    if (answer.success) this.noteAccount(answer.accountId, connection);
+    const { ib } = this;
+    const account = await this.findAccount();
+    ib.noteTradingMode(modeByAccountLetter[account.charAt(0).toUpperCase()] ?? null);
+    const meta = this.readMeta(config);
+
+    async function ask<Action extends 'read_account' | 'cancel_order' | 'modify_order'>(
+      action: Action,
+      parameters: object,
+      timeoutMs?: number,
+    ) {
+      const answer = await ib.sendIBServiceCommand(action, { account, ...parameters }, timeoutMs);
+      ib.markResult(answer, { connectionErrorOnly: true });
+      return assertDone(answer);
+    }
+
     return {
       broker: this.id,
-      accountKey: answer.success ? answer.accountId : null,
-      read: async () => {
-        const trades = await this.getDailyTrades(config);
-        return { trades, account: await this.getPositions(config) };
+      accountKey: account,
+      async read() {
+        const reading = await ask('read_account', {});
+        ib.markResult(reading.trades);
+        return { account: { ...reading.account, ...meta }, trades: { ...reading.trades, ...meta } };
       },
-      submitOrder: (payload) => this.submitOrder(payload, config),
-      cancelOrder: (orderId) => this.cancelOrder(orderId, config),
-      modifyOrder: (orderId, change) => this.modifyOrder(orderId, change, config),
+      async submitOrder(payload) {
+        const timeout = readIbOrderTimeoutSeconds();
+        const limitMs = Math.max(timeout * 1000 + MARGIN_MS, MIN_ORDER_TIMEOUT_MS);
+        const parameters = { account, payload, timeout };
+        const answer = await ib.sendIBServiceCommand('submit_manual_order', parameters, limitMs);
+        return { ...assertDone(answer), ...meta };
+      },
+      async cancelOrder(orderId) {
+        return { ...(await ask('cancel_order', { orderId: readOrderId(orderId) })), ...meta };
+      },
+      async modifyOrder(orderId, { price, quantity }) {
+        const parameters = { orderId: readOrderId(orderId), price, quantity };
+        return { ...(await ask('modify_order', parameters, MODIFY_TIMEOUT_MS)), ...meta };
+      },
     };
-  }
-
-  private async getPositions(config: BrokerConfig): Promise<AccountReply> {
-    const connection = describeIbConnection();
-    const answer = await this.ib.sendIBServiceCommand('get_positions');
-    this.ib.markResult(answer, { connectionErrorOnly: true });
-    if (answer.success) this.noteAccount(answer.accountId, connection);
-    return { ...answer, ...this.readMeta(config) };
-  }
-
-  private async getDailyTrades(config: BrokerConfig): Promise<DailyTradesReply> {
-    const answer = await this.ib.sendIBServiceCommand('get_daily_trades');
-    this.ib.markResult(answer);
-    return { ...answer, ...this.readMeta(config) };
-  }
-
-  private async submitOrder(
-    payload: ManualOrderPayload,
-    config: BrokerConfig,
-  ): Promise<BrokerSubmitResult> {
-    const timeout = readIbOrderTimeoutSeconds();
-    const limitMs = Math.max(timeout * 1000 + MARGIN_MS, MIN_ORDER_TIMEOUT_MS);
-    const parameters = { payload, timeout };
-    const answer = await this.ib.sendIBServiceCommand('submit_manual_order', parameters, limitMs);
-    if (!answer.success) throw toOrderError(answer);
-    return { ...answer, ...this.readMeta(config) };
-  }
-
-  private async cancelOrder(orderId: OrderId, config: BrokerConfig): Promise<BrokerActionResult> {
-    const answer = await this.ib.sendIBServiceCommand('cancel_order', {
-      orderId: readOrderId(orderId),
-    });
-    this.ib.markResult(answer, { connectionErrorOnly: true });
-    if (!answer.success) throw toOrderError(answer);
-    return { ...answer, ...this.readMeta(config) };
-  }
-
-  private async modifyOrder(
-    orderId: OrderId,
-    { price, quantity }: OrderChange,
-    config: BrokerConfig,
-  ): Promise<BrokerActionResult> {
-    const parameters = { orderId: readOrderId(orderId), price, quantity };
-    const answer = await this.ib.sendIBServiceCommand(
-      'modify_order',
-      parameters,
-      MODIFY_TIMEOUT_MS,
-    );
-    this.ib.markResult(answer, { connectionErrorOnly: true });
-    if (!answer.success) throw toOrderError(answer);
-    return { ...answer, ...this.readMeta(config) };
   }
 }
