@@ -2,6 +2,7 @@
 import type {
   AccountReply,
   BrokerActionResult,
+  BrokerExecution,
   BrokerHealth,
   BrokerId,
   BrokerMeta,
@@ -83,6 +84,8 @@ export interface BrokerAccount {
   /** Null if the broker doesn't tell it. */
   readonly accountKey: string | null;
   read(): Promise<AccountReading>;
+  /** The fills since then, earlier days included, as far as the broker still lists them. */
+  listFills?(since: number): Promise<BrokerExecution[]>;
   submitOrder(payload: ManualOrderPayload): Promise<BrokerSubmitResult>;
   cancelOrder(orderId: OrderId): Promise<BrokerActionResult>;
   modifyOrder(orderId: OrderId, change: OrderChange): Promise<BrokerActionResult>;

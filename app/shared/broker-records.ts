@@ -91,7 +91,7 @@ export interface BrokerOrder extends Traded {
   /** `MKT`, `LMT`, `STP LMT`, `STP`, or another type of the broker's. */
   orderType: string;
   totalQuantity: number;
-  /** The dollar amount of an Alpaca order by amount, whose quantity isn't a number of shares. */
+  /** Of an Alpaca order by amount, in dollars. Its quantities are estimates at the latest price. */
   notional?: number | null;
   lmtPrice: number | null;
   /** Stop price. */

@@ -70,6 +70,14 @@ export interface Order extends OrderTerms {
   legs: Order[];
 }
 
+/** A part of an order that has traded. */
+export interface Fill {
+  order: Order;
+  quantity: number;
+  price: number;
+  time: number;
+}
+
 export function createOrder(terms: OrderTerms, now: number, parent: Order | null = null): Order {
   return {
     ...terms,

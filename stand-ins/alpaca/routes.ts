@@ -1,7 +1,7 @@
 import { json, Router, type ErrorRequestHandler, type Request, type RequestHandler } from 'express';
 import type { Account } from './account';
 import { AlpacaError } from './errors';
-import { isOpen, writeOrder, type Order } from './orders';
+import { isOpen, writeOrder, type Fill, type Order } from './orders';
 import type { TradingDesk } from './trading-desk';
 
 export interface KeyPair {
@@ -10,15 +10,23 @@ export interface KeyPair {
 }
 
 const maxOrders = 500;
+const maxFills = 100;
+
+const readQuery = ({ originalUrl }: Request) => new URLSearchParams(originalUrl.split('?')[1]);
+
+/** When what is listed may have happened. */
+const readPeriod = (query: URLSearchParams) => ({
+  after: Date.parse(query.get('after') ?? '1970-01-01'),
+  until: Date.parse(query.get('until') ?? '9999-01-01'),
+});
 
 function listOrders(orders: Order[], request: Request): Record<string, unknown>[] {
-  const query = new URLSearchParams(request.originalUrl.split('?')[1]);
+  const query = readQuery(request);
   const status = query.get('status') ?? 'open';
   if (!['open', 'closed', 'all'].includes(status)) {
     throw new AlpacaError(422, 40010001, `invalid status: ${status}`);
   }
-  const after = Date.parse(query.get('after') ?? '1970-01-01');
-  const until = Date.parse(query.get('until') ?? '9999-01-01');
+  const { after, until } = readPeriod(query);
   const nested = query.get('nested') === 'true';
   const matching = new Set(
     orders.filter(
@@ -36,6 +44,28 @@ function listOrders(orders: Order[], request: Request): Record<string, unknown>[
     .map((order) => writeOrder(order, nested));
   if (query.get('direction') !== 'asc') listed.reverse();
   return listed.slice(0, Math.min(maxOrders, Number(query.get('limit') ?? 50)));
+}
+
+/** Newest first. A page begins after the fill that the last one has ended with. */
+function listFills(fills: Fill[], request: Request): Record<string, unknown>[] {
+  const query = readQuery(request);
+  const { after, until } = readPeriod(query);
+  const size = Math.min(maxFills, Number(query.get('page_size') ?? maxFills));
+  const listed = fills
+    .map(({ order, quantity, price, time }, index) => ({
+      id: `${time}::${index}`,
+      activity_type: 'FILL',
+      transaction_time: new Date(time).toISOString(),
+      order_id: order.id,
+      symbol: order.symbol,
+      side: order.side,
+      qty: String(quantity),
+      price: String(price),
+    }))
+    .filter((_, index) => fills[index]!.time > after && fills[index]!.time < until)
+    .reverse();
+  const start = listed.findIndex(({ id }) => id === query.get('page_token')) + 1;
+  return listed.slice(start, start + size);
 }
 
 function checkKeys({ keyId, secretKey }: KeyPair): RequestHandler {
@@ -68,6 +98,9 @@ export function tradingRoutes(desk: TradingDesk, account: Account, keys: KeyPair
   });
   router.get('/v2/positions', (_request, response) => {
     response.json(account.writePositions());
+  });
+  router.get('/v2/account/activities/FILL', (request, response) => {
+    response.json(listFills(desk.fills, request));
   });
   router.get('/v2/orders', (request, response) => {
     response.json(listOrders(desk.orders, request));

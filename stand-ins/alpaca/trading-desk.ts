@@ -7,6 +7,7 @@ import {
   isOpen,
   remainingOf,
   roundShares,
+  type Fill,
   type Order,
   type OrderStatus,
   type OrderTerms,
@@ -42,6 +43,8 @@ export function createTradingDesk({
   onFill,
 }: TradingDeskOptions) {
   const orders: Order[] = [];
+  /** Oldest first. */
+  const fills: Fill[] = [];
   /** Accepted replacements that aren't confirmed yet, with the status of the old order. */
   const replacements = new Map<Order, { replaced: Order; status: OrderStatus }>();
   let confirmationDelayMs = 0;
@@ -80,6 +83,7 @@ export function createTradingDesk({
   function fill(order: Order, quantity: number, price: number): void {
     const at = now();
     portfolio.fill(order.symbol, order.side, quantity, price);
+    fills.push({ order, quantity, price, time: at });
     onFill?.(order, quantity, price);
     order.filled = roundShares(order.filled + quantity);
     order.filledValue += quantity * price;
@@ -271,6 +275,7 @@ export function createTradingDesk({
 
   return {
     orders,
+    fills,
     find,
 
     submit: (body: unknown): Order => {

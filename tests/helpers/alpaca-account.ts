@@ -20,8 +20,9 @@ export async function makeAccount(options: Parameters<typeof startAlpacaStandIn>
   const now = () => clock.now;
   const alpaca = await startAlpacaStandIn({ now, ...options });
   /** The stand-in confirms an order at its next market check. */
-  const wait = async () => {
+  const wait = async (timeoutMs: number) => {
     account.beforeConfirmation();
+    clock.now += timeoutMs;
     alpaca.look();
   };
   const open = () => new AlpacaBrokerProvider({ timeoutMs: 5_000, now, wait });
@@ -36,14 +37,21 @@ export async function makeAccount(options: Parameters<typeof startAlpacaStandIn>
     /** Simulates a restart of the app. */
     reopen: () => void (account.provider = open()),
     quoteOf: (symbol: string) => alpaca.market.quote(alpaca.market.find(symbol)!, clock.now),
+    /** The market fills up to this many shares of each order, at once. */
+    fill: (shares: number) => {
+      alpaca.setLiquidity(shares);
+      alpaca.look();
+      alpaca.setLiquidity(0);
+    },
     openAccount: (env = {}) => account.provider.openAccount(configure(env)),
     submit: async (terms: object, env = {}) =>
       (await account.openAccount(env)).submitOrder(makeOrder(terms).payload),
     modify: async (orderId: OrderId, change: object) =>
       (await account.openAccount()).modifyOrder(orderId, change),
     cancel: async (orderId: OrderId) => (await account.openAccount()).cancelOrder(orderId),
-    trades: async () => (await readWhole(await account.openAccount())).trades,
-    positions: async () => (await readWhole(await account.openAccount())).account,
+    read: async () => readWhole(await account.openAccount()),
+    trades: async () => (await account.read()).trades,
+    positions: async () => (await account.read()).account,
   };
   // The account's number is asked for once.
   await account.openAccount();

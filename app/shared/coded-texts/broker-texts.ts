@@ -108,13 +108,21 @@ export const brokerTexts = defineTexts({
     en: 'Alpaca has refused the change. The order stays as it was.',
     he: 'Alpaca דחתה את השינוי. הפקודה נשארה כפי שהייתה.',
   },
-  ALPACA_FILLED_DURING_CHANGE: {
-    en: '{{filled}} shares were filled during the change, and Alpaca may fill them again. So the order was cancelled, with its stop-loss if it had one. Send the rest as a new order.',
-    he: '{{filled}} מניות בוצעו בזמן השינוי, ו-Alpaca עלולה לבצע אותן שוב. לכן הפקודה בוטלה, יחד עם הסטופ-לוס שלה אם היה לה. שלחו את היתרה כפקודה חדשה.',
+  ALPACA_CHANGE_SLOW: {
+    en: "Alpaca hasn't confirmed the change yet",
+    he: 'Alpaca עדיין לא אישרה את השינוי',
   },
-  ALPACA_MAY_FILL_AGAIN: {
-    en: "{{filled}} shares were filled during the change, and Alpaca may fill them again. The order couldn't be cancelled: {{reason}}",
-    he: '{{filled}} מניות בוצעו בזמן השינוי, ו-Alpaca עלולה לבצע אותן שוב. ביטול הפקודה נכשל: {{reason}}',
+  ALPACA_CANCEL_SLOW: {
+    en: "Alpaca is still cancelling the order, so the changed one wasn't sent. Send it as a new order once the old one is gone.",
+    he: 'Alpaca עדיין מבטלת את הפקודה, ולכן הפקודה המעודכנת לא נשלחה. שלחו אותה כפקודה חדשה אחרי שהקודמת תיעלם.',
+  },
+  ALPACA_FILLED_DURING_CHANGE: {
+    en: '{{filled}} shares were filled before the change, and what was left is cancelled. Send it as a new order.',
+    he: '{{filled}} מניות בוצעו לפני השינוי, והיתרה בוטלה. שלחו אותה כפקודה חדשה.',
+  },
+  ALPACA_STILL_FILLS: {
+    en: 'Orders are being filled at this moment. Try again shortly.',
+    he: 'פקודות מתבצעות ברגע זה. נסו שוב בעוד רגע.',
   },
 
   IB_CONNECTION_LOST: {

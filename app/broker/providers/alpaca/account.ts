@@ -1,59 +1,164 @@
-import type { AccountSnapshot, BrokerMeta, BrokerPosition } from '../../../shared/broker-records';
-import { toFiniteNumberOrNull } from '../../../shared/value-readers';
-import { describeAsset } from './instruments';
-import type { AlpacaAccount, AlpacaPosition } from './records';
+import * as z from 'zod';
+import type {
+  AccountSnapshot,
+  BrokerActionResult,
+  BrokerMeta,
+  BrokerPosition,
+  BrokerReadFailure,
+  BrokerSubmitResult,
+  DailyTradesSnapshot,
+  OrderId,
+} from '../../../shared/broker-records';
+import { codedText } from '../../../shared/coded-texts';
+import { AppError, toApiErrorReply } from '../../../shared/errors';
+import type { ManualOrderPayload } from '../../../shared/manual-orders';
+import { toAmountOrNull } from '../../../shared/value-readers';
+import { describeSubmission } from '../../submit-result';
+import type { AccountReading, AlpacaBrokerConfig, OrderChange } from '../../types';
+import { convertAccount, readAccountNumber } from './account-snapshot';
+import { createAlpacaClient } from './client';
+import { createOrderReader } from './daily-trades';
+import { buildOrderBody } from './order-body';
+import { assertChangeable, changePrice } from './order-changes';
+import { createOrderDesk } from './order-desk';
+import { flattenOrder, isStop } from './orders';
+import { accountSchema, positionSchema, type AlpacaOrder } from './records';
 
-function convertPosition(position: AlpacaPosition, account: string): BrokerPosition {
-  const quantity = toFiniteNumberOrNull(position.qty) ?? 0;
-  const asset = describeAsset(position.symbol);
-  return {
-    ...asset,
-    position: position.side === 'short' ? -Math.abs(quantity) : quantity,
-    marketPrice: toFiniteNumberOrNull(position.current_price),
-    marketValue: toFiniteNumberOrNull(position.market_value),
-    averageCost: toFiniteNumberOrNull(position.avg_entry_price),
-    unrealizedPnL: toFiniteNumberOrNull(position.unrealized_pl),
-    realizedPnL: null,
-    account,
-    openTime: null,
-    ...(asset.instrument && { dailyPnL: toFiniteNumberOrNull(position.unrealized_intraday_pl) }),
-    assetClass: position.asset_class ?? null,
-    exchange: position.exchange ?? null,
-  };
+/** Until no order fills while the account is read. */
+const MAX_READS = 4;
+const IDENTIFY_TIMEOUT_MS = 5_000;
+
+export interface AlpacaAccountOptions {
+  access: AlpacaBrokerConfig;
+  meta: BrokerMeta;
+  /** Applies to each request, including its response body. */
+  timeoutMs: number;
+  now: () => number;
+  wait: (timeoutMs: number) => Promise<unknown>;
 }
 
-export const readAccountNumber = ({ account_number: number, id }: AlpacaAccount) => number ?? id;
+/** The account of one pair of keys, which its number may not tell yet. */
+export function createAlpacaAccount({ access, meta, timeoutMs, now, wait }: AlpacaAccountOptions) {
+  let clockAheadSeconds: number | null = null;
+  const request = createAlpacaClient(access, timeoutMs, (date) => {
+    const seconds = Math.round((now() - date) / 1000);
+    clockAheadSeconds = Number.isFinite(seconds) ? seconds : null;
+  });
+  const orders = createOrderReader(request, now);
+  const desk = createOrderDesk({ request, now, wait });
+  let accountNumber: string | null = null;
+  /**
+   * Changes of orders that end to be sent again. If one looked cancelled meanwhile, a strategy would send
+   * its entry once more.
+   */
+  const resent = new Map<string, Promise<AlpacaOrder>>();
+  /** The day's fills when the orders were last read. */
+  let fills = '';
 
-export function convertAccount(
-  account: AlpacaAccount,
-  alpacaPositions: AlpacaPosition[],
-  meta: BrokerMeta,
-): AccountSnapshot {
-  const accountId = readAccountNumber(account);
-  const positions = alpacaPositions.map((position) => convertPosition(position, accountId));
-  const equity = toFiniteNumberOrNull(account.equity ?? account.portfolio_value);
-  const lastEquity = toFiniteNumberOrNull(account.last_equity);
-  const adjustments = toFiniteNumberOrNull(account.intraday_adjustments);
-  // Without the day's deposits and withdrawals, a deposit would count as profit.
-  const isDayKnown = equity !== null && lastEquity !== null && adjustments !== null;
-  const buyingPower = toFiniteNumberOrNull(account.buying_power);
-  return {
-    success: true,
-    positions,
-    count: positions.length,
-    netLiquidation: equity,
-    priorDayNetLiquidation: isDayKnown ? lastEquity + adjustments : null,
-    baseCurrency: account.currency ?? 'USD',
-    buyingPower,
-    cashBalance: toFiniteNumberOrNull(account.cash),
-    realizedPnL: null,
-    unrealizedPnL: positions.reduce((sum, { unrealizedPnL }) => sum + (unrealizedPnL ?? 0), 0),
-    availableFunds: buyingPower,
-    excessLiquidity: buyingPower,
-    dailyPnL: isDayKnown ? equity - lastEquity - adjustments : null,
-    dailyRealizedPnL: null,
-    dailyUnrealizedPnL: toFiniteNumberOrNull(account.unrealized_intraday_pl),
-    accountId,
+  async function readAccount(terms: { timeoutMs?: number } = {}) {
+    const path = '/v2/account';
+    const account = await request({ method: 'GET', path, answer: accountSchema, ...terms });
+    accountNumber = readAccountNumber(account);
+    return account;
+  }
+
+  const listPositions = () =>
+    request({ method: 'GET', path: '/v2/positions', answer: z.array(positionSchema) });
+
+  async function readPositions(): Promise<AccountSnapshot> {
+    const [account, positions] = await Promise.all([readAccount(), listPositions()]);
+    return { ...convertAccount(account, positions, meta), clockAheadSeconds };
+  }
+
+  async function readTrades(positions: readonly BrokerPosition[]): Promise<DailyTradesSnapshot> {
+    const changes = [...resent];
+    const day = await orders.readDay(positions);
+    const isOpen = (id: string) => day.openOrders.some(({ orderId }) => orderId === id);
+    const ended = changes.filter(([id]) => !isOpen(id)).map(([, change]) => change);
+    if (ended.length > 0) {
+      await Promise.allSettled(ended);
+      return readTrades(positions);
+    }
+    fills = day.executions.map(({ execId, quantity }) => `${execId} ${quantity}`).join();
+    return { success: true, ...day, ...meta };
+  }
+
+  const toFailure = (error: unknown): BrokerReadFailure => ({
+    ...toApiErrorReply(error, "Alpaca can't be read."),
     ...meta,
+  });
+
+  /** Whether the order closes a position. */
+  async function closes({ symbol, side }: AlpacaOrder): Promise<boolean> {
+    const position = (await listPositions()).find((one) => one.symbol === symbol);
+    return position !== undefined && (position.side === 'short') === (side === 'buy');
+  }
+
+  return {
+    /** Returns the account's number, or null while it can't be read. */
+    async findNumber(): Promise<string | null> {
+      const terms = { timeoutMs: IDENTIFY_TIMEOUT_MS };
+      accountNumber ??= await readAccount(terms).then(readAccountNumber, () => null);
+      return accountNumber;
+    },
+
+    async read(): Promise<AccountReading> {
+      for (let count = 1; ; count += 1) {
+        const before = fills;
+        const account = await readPositions().catch(toFailure);
+        const positions = account.success ? account.positions : [];
+        const trades = await readTrades(positions).catch((error: unknown) => {
+          if (account.success) return toFailure(error);
+          throw error;
+        });
+        // The positions hold what had filled before, and nothing has filled since.
+        if (!account.success || !trades.success || fills === before) return { account, trades };
+        if (count === MAX_READS)
+          return { account: toFailure(new AppError(codedText('ALPACA_STILL_FILLS'))), trades };
+      }
+    },
+
+    listFills: orders.listFills,
+
+    async submitOrder(payload: ManualOrderPayload): Promise<BrokerSubmitResult> {
+      if (!access.paper && !access.liveTradingAcknowledged)
+        throw new AppError(codedText('ALPACA_LIVE_BLOCKED'));
+      const order = await desk.place(buildOrderBody(payload, now()));
+      return {
+        ...describeSubmission(payload, flattenOrder(order), meta),
+        // At Alpaca, exits always cover the whole order.
+        stopLossQuantity: payload.stopLossTriggerPrice === null ? null : payload.quantity,
+        outsideRth: order.extended_hours ?? false,
+        rawOrder: order,
+      };
+    },
+
+    async cancelOrder(orderId: OrderId): Promise<BrokerActionResult> {
+      await desk.cancel(orderId);
+      return { success: true, message: `Order ${orderId} cancelled.`, orderId, ...meta };
+    },
+
+    async modifyOrder(orderId: OrderId, change: OrderChange): Promise<BrokerActionResult> {
+      const price = toAmountOrNull(change.price);
+      const quantity = Math.floor(toAmountOrNull(change.quantity) ?? 0);
+      if (price === null && quantity < 1)
+        throw new AppError('Price or quantity is required for Alpaca order modification.');
+      const found = (await orders.list()).find(({ order }) => order.id === String(orderId));
+      if (!found) throw new AppError(`Alpaca has no order "${orderId}".`);
+      const order = { ...found.order, client_order_id: found.first.client_order_id };
+      // What protects shares must not be away for a moment, and a leg would take the other one along.
+      const isInPlace = found.entry !== null || (isStop(order) && (await closes(order)));
+      assertChangeable(order, isInPlace);
+      const terms = {
+        ...(price !== null && changePrice(order, price)),
+        ...(quantity >= 1 && quantity !== Number(order.qty) && { qty: String(quantity) }),
+      };
+      const changing = isInPlace ? desk.replace(order, terms) : desk.resend(order, terms);
+      if (!isInPlace) resent.set(order.id, changing);
+      const changed = await changing.finally(() => resent.delete(order.id));
+      const [parent, ...legs] = flattenOrder(changed);
+      const message = `Order ${orderId} modified.`;
+      return { success: true, message, order: parent, orders: [parent!, ...legs], ...meta };
+    },
   };
 }

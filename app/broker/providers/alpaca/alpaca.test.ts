@@ -139,22 +139,6 @@ describe('Alpaca trading API', () => {
     expect((await trades()).executions).toMatchObject([{ quantity: held }]);
   });
 
-  test('a working order that is partially filled has an execution', async () => {
-    const working = { id: '7', symbol: 'AAPL', side: 'buy', status: 'partially_filled' };
-    const fill = {
-      qty: '10',
-      filled_qty: '4',
-      filled_avg_price: '50',
-      updated_at: new Date(wednesday),
-    };
-    account.alpaca.failNext({ status: 200, body: JSON.stringify([{ ...working, ...fill }]) });
-    expect(await trades()).toMatchObject({
-      openOrders: [{ remaining: 6 }],
-      completedOrders: [],
-      executions: [{ orderId: '7', quantity: 4, price: 50 }],
-    });
-  });
-
   test('orders fill on a weekend when the stand-in is always open', async () => {
     await account.alpaca.stop();
     account = await makeAccount({ alwaysOpen: true });

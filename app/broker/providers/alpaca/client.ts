@@ -13,14 +13,13 @@ export interface AlpacaRequest<Answer> {
   path: string;
   query?: Record<string, string>;
   body?: object;
+  /** Shortens the usual timeout. */
+  timeoutMs?: number;
   /** The expected schema: a reply of any other shape is an error, never an empty result. */
   answer: z.ZodType<Answer>;
 }
 
-export type AlpacaClient = <Answer>(
-  access: AlpacaBrokerConfig,
-  request: AlpacaRequest<Answer>,
-) => Promise<Answer>;
+export type AlpacaClient = <Answer>(request: AlpacaRequest<Answer>) => Promise<Answer>;
 
 const refusalSchema = z.object({
   message: z.string().optional().catch(undefined),
@@ -107,14 +106,14 @@ function hideKeysIn(error: unknown, access: AlpacaBrokerConfig): unknown {
  * receives Alpaca's time with each reply.
  */
 export function createAlpacaClient(
-  timeoutMs: number,
-  onDate: (date: number) => void = () => undefined,
+  access: AlpacaBrokerConfig,
+  maxTimeoutMs: number,
+  onDate: (date: number) => void,
 ): AlpacaClient {
   async function exchange(
-    access: AlpacaBrokerConfig,
     request: AlpacaRequest<unknown>,
   ): Promise<{ status: number; text: string }> {
-    const { method, path, query, body } = request;
+    const { method, path, query, body, timeoutMs = maxTimeoutMs } = request;
     const search = query ? `?${new URLSearchParams(query).toString()}` : '';
     try {
       const response = await fetch(`${access.baseUrl}${path}${search}`, {
@@ -128,7 +127,7 @@ export function createAlpacaClient(
         ...(body && { body: JSON.stringify(body) }),
         // Following a redirect would send the keys to another host, and turn a POST into a GET.
         redirect: 'manual',
-        signal: AbortSignal.timeout(timeoutMs),
+        signal: AbortSignal.timeout(Math.min(timeoutMs, maxTimeoutMs)),
       });
       onDate(Date.parse(response.headers.get('date') ?? ''));
       return { status: response.status, text: await response.text() };
@@ -137,8 +136,8 @@ export function createAlpacaClient(
     }
   }
 
-  const carryOut: AlpacaClient = async (access, request) => {
-    const { status, text } = await exchange(access, request);
+  const carryOut: AlpacaClient = async (request) => {
+    const { status, text } = await exchange(request);
     const answer = text === '' ? null : parseJson(text);
     if (status < 200 || status > 299) {
       const reason = describeRefusal(status, text, answer);
@@ -153,8 +152,8 @@ export function createAlpacaClient(
     });
   };
 
-  return (access, request) =>
-    carryOut(access, request).catch((error: unknown) => {
+  return (request) =>
+    carryOut(request).catch((error: unknown) => {
       throw hideKeysIn(error, access);
     });
 }

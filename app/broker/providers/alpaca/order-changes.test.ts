@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, describe, expect, test } from 'vitest';
 import { makeAccount, type TestAccount } from '../../../../tests/helpers/alpaca-account';
 import { readReference, renewReference } from './order-reference';
 
@@ -60,11 +60,10 @@ test('a modified order keeps its reference, even after a rejected modification',
   const id = orders[0]!.orderId;
   account.alpaca.rejectNext();
   await expect(account.modify(id, { price: 101 })).rejects.toThrow('The order stays as it was.');
-  expect(await find(id)).toMatchObject({ lmtPrice: 100, status: 'New', orderRef });
-  expect(await account.trades()).toMatchObject({ refusedOrders: [] });
+  const [same] = (await account.trades()).openOrders;
+  expect(same).toMatchObject({ lmtPrice: 100, status: 'New' });
 
-  account.clock.now += 1;
-  const { order } = await account.modify(id, { price: 102 });
+  const { order } = await account.modify(same!.orderId, { price: 102 });
   const [open, ...others] = (await account.trades()).openOrders;
   expect(others).toEqual([]);
   expect(open).toMatchObject({ orderId: order!.orderId, lmtPrice: 102 });
@@ -91,31 +90,17 @@ test.each([
     { filled: 4, status: 'partially_filled', filledAt: 1 },
     '4 shares of this order are filled',
   ],
-  ['before the open', { status: 'accepted' }, 'still waits for the market to open'],
+  ['that is being cancelled', { status: 'pending_cancel' }, 'is being cancelled'],
   ['for a fractional quantity', { quantity: 1.5, status: 'new' }, 'a part of a share'],
-] as const)(
-  'modifying an order %s is rejected and leaves it unchanged',
-  async (_name, state, message) => {
-    // While the market is closed, the stand-in neither fills nor updates orders.
-    account.clock.now = Date.parse('2026-12-16T22:00:00Z');
-    const { orders } = await account.submit({ limitPrice: 100 });
-    const record = Object.assign(recordOf(orders[0]!.orderId), state);
-    await expect(account.modify(record.id, { price: 101 })).rejects.toThrow(message);
-    expect(account.alpaca.orders).toEqual([record]);
-  },
-);
-
-test.each([
-  [
-    'by dollar amount',
-    { notional: '1000', qty: null, type: 'limit' },
-    "can't change an order by amount",
-  ],
-  ['with a trailing stop', { type: 'trailing_stop', qty: '10' }, 'A trailing stop moves by itself'],
-])('modifying an order %s is rejected', async (_name, terms, message) => {
-  const body = JSON.stringify({ id: '7', symbol: 'AAPL', side: 'buy', status: 'new', ...terms });
-  account.alpaca.failNext({ status: 200, body });
-  await expect(account.modify('7', { price: 101 })).rejects.toThrow(message);
+  ['by dollar amount', { notional: 1000 }, "can't change an order by amount"],
+  ['with a trailing stop', { type: 'trailing_stop' }, 'A trailing stop moves by itself'],
+])('modifying an order %s is rejected and leaves it unchanged', async (_name, state, message) => {
+  // While the market is closed, the stand-in neither fills nor updates orders.
+  account.clock.now = Date.parse('2026-12-16T22:00:00Z');
+  const { orders } = await account.submit({ limitPrice: 100 });
+  const record = Object.assign(recordOf(orders[0]!.orderId), state);
+  await expect(account.modify(record.id, { price: 101 })).rejects.toThrow(message);
+  expect(account.alpaca.orders).toEqual([record]);
 });
 
 test('an exit keeps what is left of it, and a new one covers no more than its entry', async () => {
@@ -132,12 +117,92 @@ test('an exit keeps what is left of it, and a new one covers no more than its en
   await expect(oversized).rejects.toThrow('10 AAPL at most');
 });
 
-test('an order that partially fills during its modification is cancelled, not filled twice', async () => {
+test('before the open, an entry can be changed, but no stop-loss', async () => {
+  account.alpaca.receive('AAPL', 10, 50);
+  account.clock.now = Date.parse('2026-12-16T22:00:00Z');
+  const [entry, stop] = [
+    await account.submit({ limitPrice: 100, stopLossTriggerPrice: 60 }),
+    await account.submit({ side: 'sell', orderType: 'stop', stopPrice: 70 }),
+  ];
+  const changed = await account.modify(entry.orders[0]!.orderId, { price: 101, quantity: 5 });
+  expect(changed.orders).toMatchObject([
+    { lmtPrice: 101, totalQuantity: 5, status: 'Accepted' },
+    { auxPrice: 60, totalQuantity: 5, status: 'Held' },
+  ]);
+  const moving = account.modify(stop.orders[0]!.orderId, { price: 71 });
+  await expect(moving).rejects.toThrow('still waits for the market to open');
+});
+
+test('an entry never looks cancelled while it is changed', async () => {
   const { orders } = await account.submit({ limitPrice: 100 });
-  const record = recordOf(orders[0]!.orderId);
-  account.beforeConfirmation = () => Object.assign(record, { filled: 4, filledValue: 400 });
-  const changing = account.modify(record.id, { price: 101 });
-  await expect(changing).rejects.toThrow('4 shares were filled during the change');
-  await expect.poll(async () => (await account.trades()).openOrders).toEqual([]);
-  expect((await account.trades()).executions).toMatchObject([{ orderId: record.id, quantity: 4 }]);
+  const readings: ReturnType<typeof account.trades>[] = [];
+  // At each step of the change.
+  account.alpaca.failNext({ status: 500, body: '' }, ({ method, path }) => {
+    if (method !== 'GET' || path.startsWith('/v2/orders/')) readings.push(account.trades());
+    return false;
+  });
+  await account.modify(orders[0]!.orderId, { price: 101 });
+  const counts = (await Promise.all(readings)).map(({ openCount }) => openCount);
+  expect(new Set(counts)).toEqual(new Set([1]));
+});
+
+describe('while Alpaca takes its time', () => {
+  test.each([5_000, 60_000])(
+    'an entry that fills during its change buys no more than it was for (%s ms)',
+    async (delayMs) => {
+      account.alpaca.setLiquidity(0);
+      const limitPrice = Math.ceil(account.quoteOf('AAPL').ask) + 5;
+      const terms = { quantity: 100, limitPrice, stopLossTriggerPrice: 60 };
+      const { orders } = await account.submit(terms);
+      account.alpaca.delayConfirmations(delayMs);
+      // The first shares are filled two seconds after the change.
+      const fillsFrom = account.clock.now + 2_000;
+      const fill = () => void (account.clock.now >= fillsFrom && account.fill(40));
+      account.beforeConfirmation = () => {
+        fill();
+        account.alpaca.failNext({ status: 429, body: '{}' }, ({ method }) => method === 'GET');
+        account.beforeConfirmation = fill;
+      };
+      await account.modify(orders[0]!.orderId, { price: limitPrice + 1 }).catch(() => undefined);
+      for (let count = 0; count < 100; count += 1) {
+        account.clock.now += 1_000;
+        fill();
+      }
+      const { positions } = await account.positions();
+      expect(positions[0]!.position).toBeLessThanOrEqual(100);
+    },
+  );
+
+  test.each([
+    ['take-profit', 3_000],
+    ['stop-loss', 3_000],
+    ['take-profit', 60_000],
+    ['stop-loss', 60_000],
+  ])('a %s is moved while 20 of 100 shares are sold (%s ms)', async (role, delayMs) => {
+    const exits = { takeProfitPrice: 9000, stopLossTriggerPrice: 60 };
+    const bracket = await account.submit({ quantity: 100, orderType: 'market', ...exits });
+    const [entry, target, stop] = bracket.orders.map(({ orderId }) => recordOf(orderId));
+    await expect.poll(() => entry!.status).toBe('filled');
+    account.alpaca.setLiquidity(0);
+    account.alpaca.delayConfirmations(delayMs);
+    let isSold = false;
+    account.beforeConfirmation = () => {
+      if (isSold) return;
+      isSold = true;
+      target!.limitPrice = 1;
+      account.fill(20);
+      target!.limitPrice = 9000;
+    };
+    const moved = role === 'stop-loss' ? stop! : target!;
+    const moving = account.modify(moved.id, { price: role === 'stop-loss' ? 61 : 9001 });
+    if (delayMs === 60_000)
+      await expect(moving).rejects.toMatchObject({
+        outcome: 'unknown',
+        code: 'ALPACA_CHANGE_SLOW',
+      });
+    else await moving;
+    const open = async () =>
+      (await account.trades()).openOrders.map((order) => `${order.role} ${order.remaining}`).sort();
+    await expect.poll(open).toEqual(['stop-loss 80', 'take-profit 80']);
+  });
 });

@@ -4,35 +4,40 @@ import { AppError } from '../../../shared/errors';
 import type { OrderSide } from '../../../shared/manual-orders';
 import { toFiniteNumberOrNull } from '../../../shared/value-readers';
 import { followTrigger } from '../../order-prices';
-import { isOpen } from './orders';
+import { countFilled, isOpen, isStop } from './orders';
 import type { AlpacaOrder } from './records';
 
-const unchangeableStates: Record<string, CodedText> = {
-  accepted: codedText('ALPACA_WAITS_FOR_OPEN'),
-  pending_new: codedText('ALPACA_ORDER_ON_ITS_WAY'),
+const pendingStates: Record<string, CodedText> = {
   pending_replace: codedText('ALPACA_CHANGE_UNDER_WAY'),
   pending_cancel: codedText('ALPACA_CANCEL_UNDER_WAY'),
 };
-
-export const countFilled = (order: AlpacaOrder): number =>
-  toFiniteNumberOrNull(order.filled_qty) ?? 0;
+/** Alpaca replaces only an order that has reached the market. */
+const earlyStates: Record<string, CodedText> = {
+  accepted: codedText('ALPACA_WAITS_FOR_OPEN'),
+  pending_new: codedText('ALPACA_ORDER_ON_ITS_WAY'),
+};
 
 /** Throws for an order that Alpaca can't modify, or whose filled shares it could fill again. */
-export function assertChangeable(order: AlpacaOrder): void {
-  const { status, notional, type } = order;
+export function assertChangeable(order: AlpacaOrder, isInPlace: boolean): void {
+  const { notional, type } = order;
+  const status = order.status ?? '';
   const quantity = toFiniteNumberOrNull(order.qty);
   const filled = countFilled(order);
   const refusal =
     (filled > 0 && isOpen(order) && codedText('ALPACA_PARTLY_FILLED', { filled })) ||
-    unchangeableStates[status ?? ''] ||
+    pendingStates[status] ||
+    (isInPlace && earlyStates[status]) ||
     (notional != null && codedText('ALPACA_ORDER_BY_AMOUNT')) ||
     (quantity !== null && quantity % 1 !== 0 && codedText('ALPACA_PART_OF_SHARE')) ||
     (type === 'trailing_stop' && codedText('ALPACA_TRAILING_STOP'));
   if (refusal) throw new AppError(refusal);
 }
 
+/** In Alpaca's fields. */
+export type NewTerms = Partial<Record<'qty' | 'limit_price' | 'stop_price', string>>;
+
 /** Returns the new price in the field that the order type uses. */
-export function changePrice(order: AlpacaOrder, price: number): Record<string, string> {
+export function changePrice(order: AlpacaOrder, price: number): NewTerms {
   switch (order.type) {
     case 'limit':
       return { limit_price: String(price) };
@@ -50,4 +55,27 @@ export function changePrice(order: AlpacaOrder, price: number): Record<string, s
     default:
       throw new AppError(codedText('ALPACA_CHANGE_IT_THERE'));
   }
+}
+
+/** Returns the request body that sends an unfilled order again, with its legs. */
+export function repeatOrder(order: AlpacaOrder): Record<string, unknown> {
+  const { symbol, qty, side, type, time_in_force, extended_hours, order_class } = order;
+  const target = order.legs?.find((leg) => !isStop(leg));
+  const stop = order.legs?.find(isStop);
+  const pricesOf = ({ limit_price, stop_price }: AlpacaOrder) => ({
+    limit_price: limit_price ?? undefined,
+    stop_price: stop_price ?? undefined,
+  });
+  return {
+    symbol,
+    qty,
+    side,
+    type,
+    time_in_force,
+    extended_hours,
+    order_class,
+    ...pricesOf(order),
+    take_profit: target && pricesOf(target),
+    stop_loss: stop && pricesOf(stop),
+  };
 }

@@ -1,15 +1,49 @@
 /** Converts Alpaca's orders to the format that all brokers share. */
-import type {
-  BrokerExecution,
-  BrokerOrder,
-  OrderAction,
-  OrderRole,
-  RefusedOrder,
-} from '../../../shared/broker-records';
-import { toFiniteNumberOrNull } from '../../../shared/value-readers';
+import type { BrokerOrder, OrderAction, RefusedOrder } from '../../../shared/broker-records';
+import { toFiniteNumberOrNull, toMilliseconds } from '../../../shared/value-readers';
 import { describeAsset } from './instruments';
 import { readReference } from './order-reference';
 import type { AlpacaOrder } from './records';
+
+/** An order with what only other orders tell about it. */
+export interface LinkedOrder {
+  order: AlpacaOrder;
+  /** Of a bracket's leg. */
+  entry: AlpacaOrder | null;
+  /** What the order, or a leg's entry, was before all changes. It alone surely has our reference. */
+  first: AlpacaOrder;
+  /** It is to take the place of an order that still works. */
+  isAwaited: boolean;
+}
+
+/** A multi-leg option order has no symbol or side of its own. Its legs count as orders. */
+const isSpread = ({ order_class, legs }: AlpacaOrder) => order_class === 'mleg' && legs?.length;
+
+function listLegs(order: AlpacaOrder): Pick<LinkedOrder, 'order' | 'entry'>[] {
+  const legs = order.legs ?? [];
+  if (isSpread(order)) return legs.map((leg) => ({ order: leg, entry: null }));
+  return [{ order, entry: null }, ...legs.map((leg) => ({ order: leg, entry: order }))];
+}
+
+/** Returns the orders and their legs. */
+export function linkOrders(orders: readonly AlpacaOrder[]): LinkedOrder[] {
+  const listed = orders.flatMap(listLegs);
+  const byId = new Map(listed.map(({ order }) => [order.id, order]));
+  const findReplaced = ({ replaces }: AlpacaOrder) => byId.get(replaces ?? '');
+  const findFirst = (order: AlpacaOrder): AlpacaOrder => {
+    const replaced = findReplaced(order);
+    return replaced ? findFirst(replaced) : order;
+  };
+  return listed.map(({ order, entry }) => {
+    const replaced = findReplaced(order);
+    return {
+      order,
+      entry,
+      first: findFirst(entry ?? order),
+      isAwaited: replaced !== undefined && isOpen(replaced),
+    };
+  });
+}
 
 const orderTypes: Record<string, string> = {
   market: 'MKT',
@@ -28,10 +62,26 @@ function titleStatus(status: string): string {
     .join('');
 }
 
-function convertOrder(order: AlpacaOrder, role: OrderRole, parentId: string | null): BrokerOrder {
+export const isStop = ({ type }: AlpacaOrder) => type === 'stop' || type === 'stop_limit';
+
+export const countFilled = (order: AlpacaOrder): number =>
+  toFiniteNumberOrNull(order.filled_qty) ?? 0;
+
+export const countLeft = (order: AlpacaOrder): number => Number(order.qty) - countFilled(order);
+
+/** Alpaca gives an order that is changed at its own site, and a leg, a random id. */
+export const referenceOf = ({ first }: LinkedOrder): string | null =>
+  readReference(first.client_order_id ?? '') || null;
+
+/** `price` is the latest: it makes shares of the dollars that an order by amount is for. */
+export function convertOrder(linked: LinkedOrder, price?: number | null): BrokerOrder {
+  const { order, entry } = linked;
   const notional = toFiniteNumberOrNull(order.notional);
-  const total = toFiniteNumberOrNull(order.qty) ?? notional ?? 0;
-  const filled = toFiniteNumberOrNull(order.filled_qty) ?? 0;
+  const filled = countFilled(order);
+  const avgFillPrice = toFiniteNumberOrNull(order.filled_avg_price);
+  const unspent = Math.max(0, (notional ?? 0) - filled * (avgFillPrice ?? 0));
+  const estimate = filled + (price && isOpen(order) ? unspent / price : 0);
+  const total = toFiniteNumberOrNull(order.qty) ?? estimate;
   const type = order.type ?? '';
   const orderClass = order.order_class;
   return {
@@ -48,41 +98,22 @@ function convertOrder(order: AlpacaOrder, role: OrderRole, parentId: string | nu
     status: titleStatus(order.status || 'unknown'),
     filled,
     remaining: Math.max(total - filled, 0),
-    avgFillPrice: toFiniteNumberOrNull(order.filled_avg_price),
-    parentId,
+    avgFillPrice,
+    parentId: entry?.id ?? null,
     tif: (order.time_in_force ?? 'day').toUpperCase(),
     outsideRth: order.extended_hours ?? false,
     permId: null,
-    orderRef: readReference(order.client_order_id ?? '') || null,
+    orderRef: referenceOf(linked),
     execTime: isOpen(order) ? null : (order.filled_at ?? null),
     orderTime: order.submitted_at ?? order.created_at ?? null,
     orderClass: orderClass === 'bracket' || orderClass === 'oto' ? orderClass : null,
-    role,
+    role: !entry ? 'parent' : isStop(order) ? 'stop-loss' : 'take-profit',
   };
 }
 
-/** A multi-leg option order has no symbol or side of its own. */
-const isSpread = ({ order_class, legs }: AlpacaOrder) => order_class === 'mleg' && legs?.length;
-
-/** Returns the order and its exits, or only the legs of an option spread. */
-export function listOrderAndLegs(order: AlpacaOrder): AlpacaOrder[] {
-  const legs = order.legs ?? [];
-  return isSpread(order) ? legs : [order, ...legs];
-}
-
-/**
- * Like `listOrderAndLegs`, converted. The legs of an option spread count as orders, not as exits.
- */
-export function flattenOrder(order: AlpacaOrder): BrokerOrder[] {
-  if (isSpread(order)) {
-    return listOrderAndLegs(order).map((leg) => convertOrder(leg, 'parent', null));
-  }
-  const legs = (order.legs ?? []).map((leg) => {
-    const isStop = leg.type === 'stop' || leg.type === 'stop_limit';
-    return convertOrder(leg, isStop ? 'stop-loss' : 'take-profit', order.id);
-  });
-  return [convertOrder(order, 'parent', null), ...legs];
-}
+/** Converts an order and its legs. */
+export const flattenOrder = (order: AlpacaOrder): BrokerOrder[] =>
+  linkOrders([order]).map((one) => convertOrder(one));
 
 /**
  * `held` is open: an exit is held while its entry or the other exit is working. `replaced` is
@@ -91,61 +122,28 @@ export function flattenOrder(order: AlpacaOrder): BrokerOrder[] {
 const openStatuses = [
   'new',
   'accepted',
-  'pendingnew',
-  'acceptedforbidding',
-  'partiallyfilled',
-  'doneforday',
+  'pending_new',
+  'accepted_for_bidding',
+  'partially_filled',
+  'done_for_day',
   'stopped',
   'suspended',
   'held',
-  'pendingreplace',
-  'pendingcancel',
+  'pending_replace',
+  'pending_cancel',
 ];
 
-/** Takes a status of Alpaca's or of ours. */
-export const isOpen = ({ status }: { status?: string | null }): boolean =>
-  openStatuses.includes((status ?? '').replaceAll('_', '').toLowerCase());
-export const isFilled = ({ status }: BrokerOrder): boolean => status === 'Filled';
+export const isOpen = ({ status }: AlpacaOrder): boolean =>
+  openStatuses.includes((status ?? '').toLowerCase());
+
+/** When the order ended, else when it last changed. An order that still works may have `filled_at`. */
+export function changedAt(order: AlpacaOrder): number {
+  const { filled_at, canceled_at, expired_at, failed_at, replaced_at, updated_at } = order;
+  const endedAt = filled_at ?? canceled_at ?? expired_at ?? failed_at ?? replaced_at;
+  return toMilliseconds((isOpen(order) ? null : endedAt) ?? updated_at) ?? 0;
+}
 
 export function toRefusedOrder(order: BrokerOrder): RefusedOrder {
   const { orderId, action, totalQuantity: quantity, role, parentId: entryId } = order;
   return { orderId, ...describeAsset(order.symbol), action, quantity, role, entryId, reason: null };
-}
-
-/**
- * When the order was filled, cancelled, expired or replaced. Alpaca may also set these times for an
- * open order: a partly filled one can have `filled_at`.
- */
-const endedAt = (order: AlpacaOrder) =>
-  isOpen(order)
-    ? null
-    : (order.filled_at ?? order.canceled_at ?? order.expired_at ?? order.replaced_at);
-
-/**
- * Combines an order's fills so far into one execution at their average price. Returns null when
- * nothing was filled. `now` replaces a missing time. A bracket's exit gets the reference of its
- * entry.
- */
-export function toExecution(
-  order: AlpacaOrder,
-  now: string,
-  entry: AlpacaOrder | undefined,
-): BrokerExecution | null {
-  const converted = convertOrder(order, 'parent', null);
-  const { filled, avgFillPrice } = converted;
-  if (filled <= 0) return null;
-  return {
-    execId: order.id,
-    orderId: order.id,
-    ...describeAsset(converted.symbol),
-    action: converted.action,
-    quantity: filled,
-    price: avgFillPrice ?? 0,
-    avgPrice: avgFillPrice ?? 0,
-    cumQty: filled,
-    execTime: endedAt(order) ?? order.updated_at ?? now,
-    commission: null,
-    realizedPnL: null,
-    orderRef: readReference(entry?.client_order_id ?? '') || converted.orderRef,
-  };
 }

@@ -36,12 +36,22 @@ export const orderSchema = z.looseObject({
   replaced_at: text,
   /** The id of the order that this one replaced. */
   replaces: text,
+  replaced_by: text,
   /** The exits of a bracket, or the legs of an option spread. */
   get legs() {
     return z.array(orderSchema).nullish();
   },
 });
 export type AlpacaOrder = z.infer<typeof orderSchema>;
+
+/** What an order has traded at one moment. */
+export const fillSchema = z.looseObject({
+  id: z.string(),
+  order_id: z.string(),
+  qty: z.coerce.number(),
+  price: z.coerce.number(),
+});
+export type AlpacaFill = z.infer<typeof fillSchema>;
 
 export const positionSchema = z.looseObject({
   symbol: z.string(),
