@@ -48,7 +48,7 @@ test('returns the reason of a rejected order, and logs no API key', async () => 
   const order = { symbol: 'AAPL', quantity: 1_000_000, limitPrice: 1000 };
   expect(await server.call('/api/manual-orders', { method: 'POST', body: order })).toEqual({
     status: 502,
-    body: { success: false, error: 'insufficient buying power' },
+    body: { success: false, error: 'insufficient buying power', outcome: 'refused' },
   });
   expect(server.getOutput()).toContain('insufficient buying power');
   expect(server.getOutput()).not.toContain(alpaca.environment.ALPACA_API_SECRET_KEY);

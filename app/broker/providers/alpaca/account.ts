@@ -118,7 +118,7 @@ export function createAlpacaAccount({ access, meta, timeoutMs, now, wait }: Alpa
       }
     },
 
-    listFills: orders.listFills,
+    listFills: (since: number) => orders.listFills(since),
 
     async submitOrder(payload: ManualOrderPayload): Promise<BrokerSubmitResult> {
       if (!access.paper && !access.liveTradingAcknowledged)

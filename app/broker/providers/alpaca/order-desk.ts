@@ -153,9 +153,9 @@ export function createOrderDesk({ request, now, wait }: OrderDeskOptions) {
           if (now() < answerBy) return;
           reject(new AppError(codedText('ALPACA_CHANGE_SLOW'), { outcome: 'unknown' }));
         };
-        replace(order, terms, tellIfLate).then(resolve, (error: unknown) => {
+        replace(order, terms, tellIfLate).then(resolve, (error: Error) => {
           logger.warn(`Order ${order.id} isn't changed:`, errorMessage(error, 'no reason'));
-          reject(error as Error);
+          reject(error);
         });
       });
     },

@@ -50,7 +50,6 @@ export class AlpacaBrokerProvider implements BrokerProvider {
       account = createAlpacaAccount({ ...this.options, access: config.alpaca, meta });
       this.accounts.set(key, account);
     }
-    const { findNumber, ...operations } = account;
-    return { broker: this.id, accountKey: await findNumber(), ...operations };
+    return { broker: this.id, accountKey: await account.findNumber(), ...account };
   }
 }
