@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import type { Line } from './helper-process';
 import {
   exits,
   gateway,
@@ -149,9 +150,33 @@ test('updates a position at once, although the portfolio lags behind its stop', 
 test('a corrected fill keeps its commission and realized P&L', async () => {
   gateway.hold('AAPL', 100, 90);
   await submit({ ...ticket, side: 'sell' });
-  gateway.correctLastFill(100.5);
-  const { executions } = await readTrades();
-  expect(executions).toMatchObject([{ price: 100.5, commission: 1, realizedPnL: 999 }]);
+  gateway.correctLastFill(100.5, { isListedFirst: true });
+  const corrected = [{ price: 100.5, commission: 1, realizedPnL: 999 }];
+  expect(await readTrades()).toMatchObject({ executions: corrected });
+  // One that has heard of neither before.
+  await service.stop();
+  startService();
+  expect(await readTrades()).toMatchObject({ executions: corrected });
+});
+
+test('says how much of an entry has filled, also while it is being cancelled', async () => {
+  gateway.setLiquidity(0);
+  await submit({ ...ticket, ...exits });
+  const fillMore = (shares: number) => {
+    gateway.setLiquidity(shares);
+    gateway.setPrice('AAPL', 100);
+    gateway.setLiquidity(0);
+  };
+  fillMore(30);
+  expect((await openOrders())[0]).toMatchObject({ filled: 30, remaining: 70 });
+  // These shares come when the last reading is over.
+  fillMore(20);
+  await service.ask('cancel_order', { orderId: 1 });
+  const { account, trades } = await service.ask('read_account');
+  expect(account).toMatchObject({ positions: [{ position: 50 }] });
+  expect((trades as Line).completedOrders).toContainEqual(
+    expect.objectContaining({ orderId: 1, status: 'Cancelled', filled: 50, remaining: 50 }),
+  );
 });
 
 test('shows a trailing stop at its price, not its distance', async () => {

@@ -67,6 +67,8 @@ class Fills(unittest.TestCase):
                 ids = [one["execId"] for one in ledger.trades([], [])["executions"]]
                 self.assertEqual(ids, of_today)
                 self.assertEqual([one["execId"] for one in ledger.to_saved()["fills"]], kept)
+                # The Gateway may list it again: it must not count as a new one.
+                self.assertEqual(ledger.add_fill(report("a.01.01", "20260301 23:30:00 UTC")), 0)
 
     def test_the_last_correction_holds_with_all_known_figures(self):
         first, second = report("a.01.01"), report("a.01.02", price=11)
@@ -128,6 +130,13 @@ class PositionSizes(unittest.TestCase):
             account.on_message("execution", report(exec_id, shares=shares))
             (held,) = account.portfolio.snapshot()["positions"]
             self.assertEqual((held["position"], held["marketValue"]), (position, 10 * position))
+
+    def test_shares_without_a_cost_have_no_gain(self):
+        account = asyncio.run(open_account())
+        moved = {**SHARE, "position": 150, "marketPrice": 10, "marketValue": 1500, "averageCost": 0}
+        account.on_message("portfolioValue", {**moved, "unrealizedPnL": 1500, "realizedPnL": 0})
+        (held,) = account.portfolio.snapshot()["positions"]
+        self.assertEqual((held["averageCost"], held["unrealizedPnL"]), (None, None))
 
 
 if __name__ == "__main__":

@@ -74,12 +74,12 @@ class OrderLedger:
         self._refused = {one["orderId"]: one for one in saved.get("refused", [])}
 
     def to_saved(self) -> Record:
-        """Forgets what is too old, and returns the rest."""
+        """Returns what is to outlive a restart. The rest stays known: the Gateway may list it again."""
         since = time.time() - KEPT_SECONDS
-        self._fills = {key: one for key, one in self._fills.items() if _is_since(since, one)}
-        commissions = [one for key, one in self._commissions.items() if key in self._fills]
+        fills = {key: one for key, one in self._fills.items() if _is_since(since, one)}
+        commissions = [one for key, one in self._commissions.items() if key in fills]
         return {
-            "fills": list(self._fills.values()),
+            "fills": list(fills.values()),
             "commissions": commissions,
             "refused": self._refused_today(),
         }
