@@ -17,6 +17,7 @@ import { readBrokerMeta } from './broker-meta';
 import { getBrokerConfig } from './config';
 import { assertChangeFits, assertStillHeld, assertStopLossFits } from './exit-size';
 import { keepStops } from './exits/keep-stops';
+import { createLatestPrices } from './latest-prices';
 import { assertMeant, openAccount, type ProtectionWatch } from './open-account';
 import { createTurns } from './turns';
 import type {
@@ -68,6 +69,7 @@ const noWatch: ProtectionWatch = {
 export class BrokerRouter {
   private readonly options: Required<BrokerRouterOptions>;
   private readonly runInTurn: ReturnType<typeof createTurns>;
+  private readonly latestPrices = createLatestPrices();
   /** By broker and order id. An order that no reading has shown yet needs no turn. */
   private readonly symbolsOfOrders = new Map<string, string>();
   private toldPriceFailure = '';
@@ -193,6 +195,7 @@ export class BrokerRouter {
     { closesOnly = false } = {},
   ): Promise<BrokerSubmitResult> {
     return this.takeTurn(payload.symbol, choice, async (account) => {
+      this.latestPrices.assertStopHolds(payload, this.options.now());
       await assertStopLossFits(account, payload);
       if (closesOnly) await assertStillHeld(account, payload);
       return account.submitOrder(payload);
@@ -230,7 +233,8 @@ export class BrokerRouter {
    * repeated one is logged once, since thousands of prices arrive each second.
    */
   onMarketPrice(event: MarketPriceEvent): void {
-    const { providers, getConfig } = this.options;
+    const { providers, getConfig, now } = this.options;
+    this.latestPrices.take(event, now());
     providers.simulation?.onMarketPrice(event, getConfig).then(
       () => (this.toldPriceFailure = ''),
       (error: unknown) => {

@@ -221,6 +221,20 @@ test('cancels and modifies orders by id, and schedules a broker refresh', async 
   expect(schedule).toHaveBeenCalledTimes(3);
 });
 
+test('an entry whose stop-loss the market has passed is refused before it is sent', async () => {
+  router.onMarketPrice({ symbol: 'NVDA', price: 131.99 } as MarketPriceEvent);
+  asked = [];
+  const order = { symbol: 'NVDA', quantity: 10, orderType: 'market', referencePrice: 141.84 };
+  const { body } = await call('manual-orders', {
+    ...order,
+    stopLoss: { triggerPrice: 135.64 },
+    broker: 'simulation',
+  });
+  const values = { symbol: 'NVDA', price: 131.99, stop: 135.64 };
+  expect(body).toMatchObject({ code: 'STOP_LOSS_PASSED', outcome: 'refused', values });
+  expect(asked).toEqual([]);
+});
+
 test('validates an order, submits it, and returns the prices reported by the broker', async () => {
   outcome = {
     ...readBrokerMeta('simulation', getBrokerConfig({})),
@@ -312,7 +326,8 @@ test('the broker status lists every broker and names the active one', async () =
 });
 
 test('the simulation receives every price and can be reset, whichever broker is active', async () => {
-  const price = (amount: number) => router.onMarketPrice({ price: amount } as MarketPriceEvent);
+  const price = (amount: number) =>
+    router.onMarketPrice({ symbol: 'QQQ', price: amount } as MarketPriceEvent);
   price(5);
   await router.useSimulation((account, config) => account.reset(config, 'test'));
   expect(asked).toEqual([
@@ -328,6 +343,6 @@ test('the simulation receives every price and can be reset, whichever broker is 
     ['[SimulationBroker]', 'Market price hook failed:', 'store is damaged'],
   ]);
   expect(() =>
-    new BrokerRouter({ providers: {} }).onMarketPrice({} as MarketPriceEvent),
+    new BrokerRouter({ providers: {} }).onMarketPrice({ symbol: 'QQQ' } as MarketPriceEvent),
   ).not.toThrow();
 });

@@ -86,6 +86,10 @@ export const orderTexts = defineTexts({
     en: 'The quantity or a price of the order is too large.',
     he: 'הכמות או אחד המחירים של הפקודה גדולים מדי.',
   },
+  STOP_LOSS_PASSED: {
+    en: 'The market has already passed the stop-loss at {{stop}}: {{symbol}} is at {{price}}, so it would sell as soon as the order fills. Nothing was sent.',
+    he: 'השוק כבר עבר את הסטופ-לוס ב-{{stop}}: {{symbol}} נסחרת ב-{{price}}, והוא היה מופעל מיד עם ביצוע הפקודה. דבר לא נשלח.',
+  },
   EXIT_TOO_LARGE: {
     en: 'The exit can be for {{quantity}} {{symbol}} at most.',
     he: 'פקודת היציאה יכולה להיות לכל היותר על {{quantity}} {{symbol}}.',

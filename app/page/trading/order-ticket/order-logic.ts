@@ -2,6 +2,7 @@
 import type { AccountName, BrokerOrder, Instrument } from '../../../shared/broker-records';
 import type { Reduction } from '../../../shared/exit-cover';
 import type { ManualOrderRequest, OrderSide, OrderType } from '../../../shared/manual-orders';
+import { isStopLossPassed } from '../../../shared/passed-stops';
 import { roomBeyondTrigger, tickOf } from '../../../shared/price-decimals';
 import { toSignalReference } from '../../../shared/python-strategy-signals';
 import { isCryptoPair, isSameSymbol } from '../../../shared/symbols';
@@ -309,9 +310,11 @@ export function computeFigures(
     stopLoss,
     isStopPassed:
       stopLoss !== null &&
-      lastPrice !== null &&
-      orderType === 'limit' &&
-      (side === 'buy' ? stopLoss.price >= lastPrice : stopLoss.price <= lastPrice),
+      isStopLossPassed(
+        { side, orderType, limitPrice: price, stopPrice: price },
+        stopLoss.price,
+        lastPrice,
+      ),
     isComplete:
       quantity > 0 &&
       isPositive(price) &&

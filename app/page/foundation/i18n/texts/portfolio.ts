@@ -130,8 +130,8 @@ export const portfolioTexts = defineTexts({
     he: 'לבטל את הפקודה {{id}} של {{symbol}}?',
   },
   'portfolio.confirmCancelPartlyFilled': {
-    en: 'It is partly filled. Its stop-loss and take-profit are cancelled with it, so the filled shares will have no exits.',
-    he: 'הפקודה בוצעה חלקית. הסטופ-לוס והטייק-פרופיט שלה מתבטלים יחד איתה, ולמניות שכבר בוצעו לא יהיו פקודות יציאה.',
+    en: "It is partly filled. Its exits are cancelled with it. A stop-loss for the filled shares is put back within a minute, a take-profit isn't.",
+    he: 'הפקודה בוצעה חלקית, ופקודות היציאה שלה מתבטלות יחד איתה. סטופ-לוס למניות שכבר בוצעו יוחזר תוך דקה, טייק-פרופיט לא.',
   },
   'portfolio.confirmCancelBoth': {
     en: 'Cancel both exits for {{symbol}}: the {{first}} and the {{second}}? Alpaca cancels them together.',

@@ -1,0 +1,34 @@
+import { codedText } from '../shared/coded-texts';
+import { InvalidInputError } from '../shared/errors';
+import type { MarketPriceEvent } from '../shared/live-bars';
+import type { ManualOrderPayload } from '../shared/manual-orders';
+import { isStopLossPassed } from '../shared/passed-stops';
+import { isRecent } from '../shared/recency';
+import { canonicalSymbol } from '../shared/symbols';
+
+/** Then the sender's own price is the newer one. */
+const MAX_AGE_MS = 60_000;
+
+/** Remembers the newest price of each symbol that streams. */
+export function createLatestPrices() {
+  const prices = new Map<string, { price: number; at: number }>();
+  return {
+    take({ symbol, price }: Pick<MarketPriceEvent, 'symbol' | 'price'>, now: number): void {
+      prices.set(canonicalSymbol(symbol), { price, at: now });
+    },
+
+    /**
+     * Throws if the market has passed the order's stop-loss. The sender may have seen the price long ago:
+     * the user may approve a strategy's order much later.
+     */
+    assertStopHolds(order: ManualOrderPayload, now: number): void {
+      const { symbol, stopLossTriggerPrice: stop } = order;
+      const latest = prices.get(canonicalSymbol(symbol));
+      const isKnown = latest && isRecent(latest.at, MAX_AGE_MS, now);
+      const price = isKnown ? latest.price : order.referencePrice;
+      if (stop === null || !isStopLossPassed(order, stop, price)) return;
+      const values = { symbol, stop, price: price ?? order.limitPrice ?? stop };
+      throw new InvalidInputError(codedText('STOP_LOSS_PASSED', values), { outcome: 'refused' });
+    },
+  };
+}
