@@ -216,6 +216,7 @@ export class BrokerRouter {
   ): Promise<BrokerActionResult> {
     return this.changeOrder(orderId, choice, async (account) => {
       await assertChangeFits(account, orderId, change);
+      await keepStops(account, orderId, this.options.protection);
       return account.modifyOrder(orderId, change);
     });
   }

@@ -200,8 +200,7 @@ test('cancels and modifies orders by id, and schedules a broker refresh', async 
   const refused = { status: 200, body: { success: false, error: 'Too late' } };
   expect(await call('orders/%2012%20/cancel', { broker: 'simulation' })).toEqual(refused);
   expect(await call('orders/12/modify?broker=simulation', { price: 0 })).toEqual(refused);
-  expect(asked).toEqual([
-    ['simulation', 'read'],
+  expect(asked.filter(([, operation]) => operation !== 'read')).toEqual([
     ['simulation', 'cancel', '12'],
     ['simulation', 'modify', '12', { price: 0, quantity: undefined }],
   ]);

@@ -24,7 +24,7 @@ export interface PositionExitRequest extends Omit<
  */
 export type StopLossState = 'kept' | 'restored' | 'missing';
 
-interface ExitEffects {
+export interface ExitEffects {
   /** The orders that the exit replaced, as they were. Not those that it only reduced. */
   cancelledOrders: BrokerOrder[];
   stopLoss: StopLossState;

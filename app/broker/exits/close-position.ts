@@ -3,18 +3,23 @@ import { createLogger } from '../../platform/logger';
 import type { BrokerOrder } from '../../shared/broker-records';
 import { codedText, type CodedText } from '../../shared/coded-texts';
 import { AppError, errorMessage, errorText, outcomeOf } from '../../shared/errors';
-import { isOnSide, isStopOrder, type Reduction } from '../../shared/exit-cover';
-import type { ManualOrderReply, OrderSide } from '../../shared/manual-orders';
-import type { FailedExit, PositionExitReply, StopLossState } from '../../shared/position-exits';
+import { isOnSide, isStopOrder } from '../../shared/exit-cover';
+import type { ManualOrderReply } from '../../shared/manual-orders';
+import type {
+  ExitEffects,
+  FailedExit,
+  PositionExitReply,
+  StopLossState,
+} from '../../shared/position-exits';
 import type { StrategyExecutionRecord } from '../../shared/strategy-executions';
 import { fillsAtOnce } from '../../shared/strategy-order-rules';
 import { hasEndedEarly, judgeSubmission } from '../../shared/submitted-orders';
 import { buildManualOrderReply } from '../manual-order-reply';
 import type { DisplacedExit, Protection } from '../protection';
 import type { BrokerAccount } from '../types';
-import { needsRoom, type Room } from './closing-orders';
+import { needsRoom } from './closing-orders';
 import { cancelOrders, reduceOrders } from './give-way';
-import { planExit, type PositionExit } from './plan-exit';
+import { planExit, type PlannedExit, type PositionExit } from './plan-exit';
 import type { StrategyTools } from './plan-signal-exit';
 import { restoreExits } from './restore-exits';
 
@@ -27,149 +32,147 @@ export interface ExitTools extends StrategyTools {
   now: () => number;
 }
 
-/**
- * Returns the exits that give way, with the shares that each gives up. Those of an entry that has filled
- * further while it was cancelled were to protect the new shares, too.
- */
-function listDisplaced(
-  { replaced, reduced }: Room,
-  side: OrderSide,
-  grownBy: number,
-): BrokerOrder[] {
-  const widen = (order: BrokerOrder) =>
-    replaced.some(({ orderId }) => orderId === order.parentId)
-      ? { ...order, remaining: order.remaining + grownBy }
-      : order;
-  const shrink = ({ order, quantity }: Reduction) => ({
-    ...order,
-    remaining: order.totalQuantity - quantity,
-  });
-  return [...replaced.map(widen), ...reduced.map(shrink)].filter((order) => isOnSide(order, side));
-}
+type Failure = Pick<FailedExit, 'outcome' | 'error' | 'code' | 'values'>;
 
-type Failure = Omit<FailedExit, 'success' | 'cancelledOrders' | 'stopLoss' | 'wasAnnounced'>;
-
-function describeFailure(error: unknown, isSubmitted: boolean): Failure {
+function describeFailure(error: unknown, outcome: FailedExit['outcome']): Failure {
   const { text, code, values } = errorText(error, 'The broker gave no reason.');
-  const early = error instanceof AppError ? error.outcome : undefined;
-  const outcome = isSubmitted ? outcomeOf(error) : (early ?? 'notSent');
   return { outcome, error: text, code, values };
 }
 
-interface Submission {
+/** Of an error before the exit was sent. */
+const failBefore = (error: unknown): Failure =>
+  describeFailure(error, (error instanceof AppError && error.outcome) || 'notSent');
+
+/** Getting out is worth more than the log line. Returns a warning if that couldn't be written. */
+async function announceExit(
+  record: StrategyExecutionRecord | undefined,
+  announce: ExitTools['announce'],
+): Promise<{ wasAnnounced: boolean; warnings: CodedText[] }> {
+  if (!record) return { wasAnnounced: false, warnings: [] };
+  try {
+    await announce(record);
+    return { wasAnnounced: true, warnings: [] };
+  } catch (error) {
+    if (error instanceof AppError && error.outcome) throw error;
+    logger.error('An exit is missing in the log:', errorMessage(error, 'unwritable'));
+    const code = isDiskFull(error) ? 'EXIT_NOT_LOGGED_DISK_FULL' : 'EXIT_NOT_LOGGED';
+    return { wasAnnounced: false, warnings: [codedText(code)] };
+  }
+}
+
+interface Room {
+  /** What is left to close once the other orders have given way; or why they haven't. */
+  result: number | Failure;
+  cancelled: BrokerOrder[];
+  /** Enlarges the reduced orders again. */
+  takeBack: () => Promise<void>;
+}
+
+async function makeWay(
+  account: BrokerAccount,
+  { replaced, reduced }: PlannedExit,
+  planAgain: () => Promise<PlannedExit>,
+): Promise<Room> {
+  let takeBack = async () => {};
+  const cancelled: BrokerOrder[] = [];
+  try {
+    takeBack = await reduceOrders(account, reduced);
+    cancelled.push(...replaced);
+    await cancelOrders(account, replaced);
+    const left = await planAgain();
+    // Somebody else has placed new ones meanwhile.
+    if (needsRoom(left)) throw new AppError(codedText('EXITS_IN_THE_WAY'), { outcome: 'refused' });
+    return { result: left.quantity, cancelled, takeBack };
+  } catch (error) {
+    return { result: failBefore(error), cancelled, takeBack };
+  }
+}
+
+interface SentOrder {
   order: ManualOrderReply;
   /** Whether the order works no more. */
   isOver: boolean;
-  isFilled: boolean;
+}
+
+async function sendExit(
+  account: BrokerAccount,
+  { payload, summary }: PositionExit,
+  quantity: number,
+  warnings: readonly CodedText[],
+): Promise<SentOrder | Failure> {
+  const order = { ...payload, quantity };
+  try {
+    const answer = await account.submitOrder(order);
+    const result = { ...answer, warnings: [...(answer.warnings ?? []), ...warnings] };
+    const { isRefused, status, filled } = judgeSubmission(result);
+    if (isRefused) throw new AppError(codedText('ORDER_REJECTED', { status }));
+    const isOver = hasEndedEarly(status) || filled >= quantity;
+    return { order: buildManualOrderReply(order, summary, result), isOver };
+  } catch (error) {
+    return describeFailure(error, outcomeOf(error));
+  }
+}
+
+/** Protects again what the exit has left open. */
+async function restoreStops(
+  account: BrokerAccount,
+  displaced: readonly DisplacedExit[],
+  isOver: boolean,
+  protection: ExitTools['protection'],
+): Promise<StopLossState> {
+  if (displaced.length === 0) return 'kept';
+  const restoration = isOver ? await restoreExits(account, displaced).catch(() => null) : null;
+  // Without a result, the exit may still fill, so the server looks again later.
+  const { isRestored, missing } = restoration ?? { isRestored: false, missing: displaced };
+  if (restoration) protection.settle(displaced, missing);
+  if (missing.some(({ terms }) => isStopOrder(terms))) return 'missing';
+  return isRestored ? 'restored' : 'kept';
 }
 
 /**
- * Closes a position, or a part of it. Must have the symbol's turn: nothing else may trade it
- * meanwhile. Never rejects.
+ * Closes a position, or a part of it: plans the exit, writes it to the log, makes other orders give way,
+ * sends it, and protects what is left. Must have the symbol's turn: nothing else may trade it meanwhile.
+ * Never rejects.
  */
 export async function closePosition(
   account: BrokerAccount,
   exit: PositionExit,
   { protection, announce, now, ...strategies }: ExitTools,
 ): Promise<PositionExitReply> {
-  const { payload, summary, execution } = exit;
-  const { side } = payload;
+  const { payload, execution } = exit;
   // Decided once: the session may end while the replaced orders are being cancelled.
   const canFillAtOnce = fillsAtOnce(payload, account.broker, now());
-  const progress = {
-    wasAnnounced: false,
-    warnings: [] as CodedText[],
-    cancelled: [] as readonly BrokerOrder[],
-    hasRoom: false,
-    /** An entry has filled further while it was cancelled with its exits. */
-    hasGrown: false,
-    restoreReduced: async () => {},
-    displaced: [] as readonly DisplacedExit[],
-    isSubmitted: false,
-  };
-  const planNow = () => planExit(account, exit, { canFillAtOnce, ...progress }, strategies);
+  const plan = (cancelled: readonly BrokerOrder[] | null) =>
+    planExit(account, exit, { canFillAtOnce, cancelled }, strategies);
+  const untouched: ExitEffects = { cancelledOrders: [], stopLoss: 'kept', wasAnnounced: false };
 
-  /** Returns the quantity that is left to close once the other orders have given way. */
-  async function makeWay(planned: Awaited<ReturnType<typeof planNow>>): Promise<number> {
-    const { replaced, reduced, holder, averageCost } = planned;
-    const displace = (grownBy: number) => {
-      const exits = listDisplaced(planned, side, grownBy);
-      progress.displaced = protection.displace(holder, exits, {
-        averageCost,
-        gaveWayTo: payload.orderRef,
-      });
-    };
-    displace(0);
-    progress.restoreReduced = await reduceOrders(account, reduced);
-    progress.cancelled = replaced;
-    await cancelOrders(account, replaced);
-    progress.hasRoom = true;
-    const left = await planNow();
-    // Somebody else has placed new ones meanwhile.
-    if (needsRoom(left)) throw new AppError(codedText('EXITS_IN_THE_WAY'), { outcome: 'refused' });
-    progress.hasGrown = left.rest > planned.rest;
-    if (progress.hasGrown) displace(left.rest - planned.rest);
-    return left.quantity;
-  }
+  const planned = await plan(null).catch(failBefore);
+  if ('error' in planned) return { success: false, ...planned, ...untouched };
 
-  /** Getting out is worth more than the log line. */
-  async function announceOrWarn(record: StrategyExecutionRecord): Promise<void> {
-    try {
-      await announce(record);
-      progress.wasAnnounced = true;
-    } catch (error) {
-      if (error instanceof AppError && error.outcome) throw error;
-      logger.error('An exit is missing in the log:', errorMessage(error, 'unwritable'));
-      progress.warnings.push(
-        codedText(isDiskFull(error) ? 'EXIT_NOT_LOGGED_DISK_FULL' : 'EXIT_NOT_LOGGED'),
-      );
-    }
-  }
+  const announced = await announceExit(execution, announce).catch(failBefore);
+  if ('error' in announced) return { success: false, ...announced, ...untouched };
+  const { wasAnnounced, warnings } = announced;
 
-  async function send(): Promise<Submission> {
-    const planned = await planNow();
-    if (execution) await announceOrWarn(execution);
-    const left = needsRoom(planned) ? await makeWay(planned) : planned.quantity;
-    const order = { ...payload, quantity: left };
-    progress.isSubmitted = true;
-    const answer = await account.submitOrder(order);
-    const result = { ...answer, warnings: [...(answer.warnings ?? []), ...progress.warnings] };
-    const { isRefused, status, filled } = judgeSubmission(result);
-    if (isRefused) throw new AppError(codedText('ORDER_REJECTED', { status }));
-    return {
-      order: buildManualOrderReply(order, summary, result),
-      isOver: hasEndedEarly(status),
-      isFilled: filled >= left,
-    };
-  }
-
-  /** Protects again what the exit has left open. */
-  async function restoreStops(isOver: boolean): Promise<StopLossState> {
-    const { displaced } = progress;
-    if (displaced.length === 0) return 'kept';
-    const restoration = isOver ? await restoreExits(account, displaced).catch(() => null) : null;
-    // Without a result, the exit may still fill, so the server looks again later.
-    const { isRestored, missing } = restoration ?? { isRestored: false, missing: displaced };
-    if (restoration) protection.settle(displaced, missing);
-    if (missing.some(({ terms }) => isStopOrder(terms))) return 'missing';
-    return isRestored ? 'restored' : 'kept';
-  }
-
-  const attempt = await send().catch((error: unknown) =>
-    describeFailure(error, progress.isSubmitted),
+  const { replaced, reduced, holder, averageCost, quantity } = planned;
+  const yielding = [...replaced, ...reduced.map(({ order }) => order)].filter((order) =>
+    isOnSide(order, payload.side),
   );
-  const { wasAnnounced } = progress;
-  if ('order' in attempt) {
-    const { order, isOver, isFilled } = attempt;
-    const isSettled = isFilled && !progress.hasGrown;
-    if (isSettled) protection.settle(progress.displaced, []);
-    const stopLoss = isSettled ? 'kept' : await restoreStops(isOver);
-    const cancelledOrders = [...progress.cancelled];
-    return { success: true, outcome: 'sent', order, stopLoss, cancelledOrders, wasAnnounced };
-  }
-  const isOver = attempt.outcome !== 'unknown';
-  if (isOver) await progress.restoreReduced();
-  const stopLoss = await restoreStops(isOver);
-  const cancelledOrders = [...progress.cancelled];
-  return { success: false, ...attempt, stopLoss, cancelledOrders, wasAnnounced };
+  const reason = { averageCost, gaveWayTo: payload.orderRef };
+  const displaced = yielding.length > 0 ? protection.displace(holder, yielding, reason) : [];
+  const room: Room = needsRoom(planned)
+    ? await makeWay(account, planned, () => plan(replaced))
+    : { result: quantity, cancelled: [], takeBack: async () => {} };
+  const { result, cancelled: cancelledOrders, takeBack } = room;
+
+  const sent =
+    typeof result === 'number' ? await sendExit(account, exit, result, warnings) : result;
+
+  const hasFailed = 'error' in sent;
+  const isOver = hasFailed ? sent.outcome !== 'unknown' : sent.isOver;
+  if (hasFailed && isOver) await takeBack();
+  const stopLoss = await restoreStops(account, displaced, isOver, protection);
+  const effects = { stopLoss, cancelledOrders, wasAnnounced };
+  return hasFailed
+    ? { success: false, ...sent, ...effects }
+    : { success: true, outcome: 'sent', order: sent.order, ...effects };
 }

@@ -3,8 +3,8 @@ import { isOnSide, shrinkExits, type Reduction } from '../../shared/exit-cover';
 import type { OrderSide } from '../../shared/manual-orders';
 import { hasEndedEarly } from '../../shared/submitted-orders';
 
-/** Whether the broker has accepted the order's cancel. Until that is done, the order may fill. */
-export const isLeaving = ({ status }: BrokerOrder) => /^pending_?cancel$/i.test(status);
+/** Whether the broker still has to carry out a cancel or a change. Until then, the order may fill. */
+export const isChanging = ({ status }: BrokerOrder) => /^pending_?(cancel|replace)$/i.test(status);
 
 /** Whether the order opens a position, or enlarges it, that orders on this side close. */
 export const isEntryAgainst = (order: BrokerOrder, side: OrderSide) =>

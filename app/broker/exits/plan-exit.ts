@@ -26,16 +26,17 @@ export interface PositionExit extends Pick<PositionExitRequest, 'account' | 'exe
 
 export interface PlanOptions {
   canFillAtOnce: boolean;
-  cancelled: readonly BrokerOrder[];
-  /** Other orders have given way already. */
-  hasRoom: boolean;
+  /** Those that have given way already; null before any has. */
+  cancelled: readonly BrokerOrder[] | null;
 }
+
+export type PlannedExit = Awaited<ReturnType<typeof planExit>>;
 
 /** Reads the account afresh and plans the exit, as if the cancelled orders were gone. */
 export async function planExit(
   account: BrokerAccount,
   exit: PositionExit,
-  { canFillAtOnce, cancelled, hasRoom }: PlanOptions,
+  { canFillAtOnce, cancelled }: PlanOptions,
   { readSignals, countStrategyShares }: StrategyTools,
 ) {
   const { symbol, orderRef } = exit.payload;
@@ -49,7 +50,7 @@ export async function planExit(
       isSameSymbol(order.symbol, symbol) &&
       // Interactive Brokers may still list one that has just filled.
       order.remaining > 0 &&
-      !cancelled.some(({ orderId }) => orderId === order.orderId),
+      !cancelled?.some(({ orderId }) => orderId === order.orderId),
   );
   const held = snapshot.positions.find((one) => isSameSymbol(one.symbol, symbol));
   const holdings = { positions: snapshot.positions, openOrders };
@@ -66,7 +67,7 @@ export async function planExit(
     const shared = { account: snapshot, trades: { ...trades, openOrders }, signals, ownShares };
     planned = planSignalExit(terms, signal, shared);
   } else {
-    const strategyId = hasRoom ? undefined : exit.execution?.strategyId;
+    const strategyId = cancelled ? undefined : exit.execution?.strategyId;
     const isOwn = (order: BrokerOrder) =>
       strategyId !== undefined && isOrderOf(strategyId, findReference(order, trades));
     planned = planPositionExit(terms, holdings, isOwn);
@@ -85,9 +86,7 @@ export async function planExit(
     throw new AppError(codedText('ALPACA_WASH_TRADE'), { outcome: 'notSent' });
   return {
     ...planned,
-    /** The shares that the exit leaves. */
-    rest: closable - planned.quantity,
-    holder: snapshot,
+    holder: trades,
     averageCost: held?.averageCost ?? null,
   };
 }

@@ -281,12 +281,13 @@ test.each([
 test('an entry that fills while it gives way doesn’t leave bare shares behind', async () => {
   const entry = makeOrder('entry', { action: 'BUY', parentId: null, filled: 2, remaining: 4 });
   Object.assign(broker, { position: 2, openOrders: [entry, stop] });
-  broker.onCancel = () => (broker.position = 6);
+  broker.onCancel = () => {
+    broker.position = 6;
+    broker.executions = [{ ...fill('BUY', 6), orderId: 'entry' }];
+  };
   const close = await openExits();
-  expect(await close({ quantity: 2 })).toMatchObject({ outcome: 'sent', stopLoss: 'missing' });
-  expect(broker.calls.at(-1)).toBe('sell 2');
-  await lookLater();
-  expect(broker.calls.at(-1)).toBe('sell 4 at 95');
+  expect(await close({ quantity: 2 })).toMatchObject({ outcome: 'sent', stopLoss: 'restored' });
+  expect(broker.calls.slice(-2)).toEqual(['sell 2', 'sell 4 at 95']);
   expect(readFile()).toEqual([]);
 });
 
@@ -412,6 +413,42 @@ test('the stop-loss of what an entry has bought outlives the cancel of the rest'
   await lookLater();
   expect(broker.calls).toEqual(['cancel entry', 'sell 2 at 95']);
   expect(readFile()).toEqual([]);
+});
+
+test.each(['cancelOrder', 'modifyOrder'] as const)(
+  'an entry that fills during %s, which the broker carries out late, gets its stop-loss back',
+  async (act) => {
+    const entry = makeOrder('entry', { action: 'BUY', parentId: null, remaining: 6 });
+    Object.assign(broker, { position: 0, openOrders: [entry, target, stop], isSlow: true });
+    const router = openRouter(createProtection({ file, now }));
+    await router[act]('entry', { price: 99 });
+    const pending = {
+      ...entry,
+      status: act === 'cancelOrder' ? 'PendingCancel' : 'PendingReplace',
+    };
+    broker.openOrders = [pending, target, stop];
+    await lookLater();
+    const executions = [{ ...fill('BUY', 2), orderId: 'entry' }];
+    // The user's own shares have no stop-loss.
+    Object.assign(broker, { position: 62, openOrders: [], executions, calls: [] });
+    await lookLater();
+    expect(broker.calls).toEqual(['sell 2 at 95']);
+    expect(readFile()).toEqual([]);
+  },
+);
+
+test('an exit that the broker reduces late, although it was given up, is made good', async () => {
+  broker.openOrders = [stop];
+  const pending = { ...stop, status: 'PendingReplace' };
+  broker.onModify = () => {
+    broker.openOrders = [pending];
+    throw new AppError('No answer.', { outcome: 'unknown' });
+  };
+  const close = await openExits();
+  expect(await close({ quantity: 2 })).toMatchObject({ code: 'EXITS_NOT_CANCELLED' });
+  broker.openOrders = [{ ...stop, totalQuantity: 4, remaining: 4 }];
+  await lookLater();
+  expect(broker.calls).toEqual(['stop for 4', 'sell 2 at 95']);
 });
 
 test.each([

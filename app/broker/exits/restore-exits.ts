@@ -18,7 +18,7 @@ import { readWhole } from '../open-account';
 import { roundToTick } from '../order-prices';
 import type { DisplacedExit } from '../protection';
 import type { BrokerAccount } from '../types';
-import { findReference, isLeaving } from './closing-orders';
+import { findReference, isChanging } from './closing-orders';
 
 /** A trailing stop can only be placed on the broker's own platform. */
 const canPlace = ({ orderType, auxPrice }: BrokerOrder) =>
@@ -55,40 +55,51 @@ function makeStopOrder(
   };
 }
 
-/** Whether the broker still has the exit as it was: not every cancel or reduction takes place. */
-const isIntact = ({ terms }: DisplacedExit, openOrders: readonly BrokerOrder[]) =>
-  openOrders.some(
-    (order) =>
-      groupOf(order) === groupOf(terms) &&
-      isStopOrder(order) === isStopOrder(terms) &&
-      order.remaining >= terms.totalQuantity - terms.filled,
-  );
+const sum = (amounts: readonly number[]) => amounts.reduce((total, amount) => total + amount, 0);
+
+/** Whether it is the exit, or what a change has made of it: Alpaca gives that a new id. */
+const isSameExit = (order: BrokerOrder, terms: BrokerOrder) =>
+  isStopOrder(order) === isStopOrder(terms) &&
+  (groupOf(order) === groupOf(terms) ||
+    (order.parentId === null && order.orderRef !== null && order.orderRef === terms.orderRef));
 
 /**
- * Returns the exits for the shares that are still to be protected. Some may be closed: by the order to
- * which the exits gave way, or by one of these that has filled first.
+ * Returns the exits with the shares that lack them now. Some shares may be closed: by the order to which
+ * the exits gave way, or by one of these that has filled first. An entry may have filled further.
  */
-function withoutClosed(
+function findLacking(
   exits: readonly DisplacedExit[],
+  closing: readonly BrokerOrder[],
   executions: readonly BrokerExecution[],
 ): DisplacedExit[] {
   const { gaveWayTo, order } = exits[0]!;
+  const countFilled = (isMeant: (fill: BrokerExecution) => unknown) =>
+    sum(executions.filter(isMeant).map(({ quantity }) => quantity));
   const isClosing = ({ orderRef, orderId, action }: BrokerExecution) =>
     action === order.action &&
     // Alpaca shortens long references.
     ((orderRef && gaveWayTo?.startsWith(orderRef)) ||
       exits.some(({ terms }) => String(terms.orderId) === String(orderId)));
-  const filledBefore = exits.reduce((sum, { terms }) => sum + terms.filled, 0);
-  const filled = executions.filter(isClosing).reduce((sum, { quantity }) => sum + quantity, 0);
-  const closed = Math.max(0, filled - filledBefore);
+  const filledBefore = sum(exits.map(({ terms }) => terms.filled));
+  const closed = Math.max(0, countFilled(isClosing) - filledBefore);
   const left = { 'stop-loss': closed, 'take-profit': closed };
   return exits.flatMap((exit) => {
-    const role = isStopOrder(exit.terms) ? 'stop-loss' : 'take-profit';
-    const quantity = Math.max(0, exit.order.quantity - left[role]);
-    left[role] -= exit.order.quantity - quantity;
-    const { order, terms } = exit;
+    const { terms, entryFilled } = exit;
+    const role = isStopOrder(terms) ? 'stop-loss' : 'take-profit';
+    const ofEntry = countFilled(({ orderId }) => String(orderId) === String(terms.parentId));
+    const opened = entryFilled === undefined ? 0 : Math.max(0, ofEntry - entryFilled);
+    const working = closing
+      .filter((one) => isSameExit(one, terms))
+      .map(({ remaining }) => remaining);
+    const lacking = Math.max(0, terms.remaining + opened - sum(working));
+    const quantity = Math.max(0, lacking - left[role]);
+    left[role] -= lacking - quantity;
     if (quantity === 0) return [];
-    return { ...exit, order: { ...order, quantity }, terms: { ...terms, remaining: quantity } };
+    return {
+      ...exit,
+      order: { ...exit.order, quantity },
+      terms: { ...terms, remaining: quantity },
+    };
   });
 }
 
@@ -117,13 +128,12 @@ export async function restoreExits(
   const { positions } = reading.account;
   const position = positions.find((one) => isSameSymbol(one.symbol, symbol));
   const { held, exits: closing } = coverOf({ positions, ...trades }, symbol, side);
+  const open = trades.openOrders.filter((order) => isSameSymbol(order.symbol, symbol));
+  if (closing.some(isMarketOrder) || open.some(isChanging)) return null;
   if (!position || wholeShares(held) === 0) return { isRestored: false, missing: [] };
-  if (closing.some((order) => isMarketOrder(order) || isLeaving(order))) return null;
 
-  const missing = withoutClosed(exits, trades.executions).filter(
-    (exit) =>
-      !isIntact(exit, closing) &&
-      countMissingShares([exit.order], { positions, openOrders: closing }) > 0,
+  const missing = findLacking(exits, closing, trades.executions).filter(
+    (exit) => countMissingShares([exit.order], { positions, openOrders: closing }) > 0,
   );
   if (!isMeant(position)) return { isRestored: false, missing };
   const restored: DisplacedExit[] = [];

@@ -16,6 +16,7 @@ import type {
   BrokerPosition,
   BrokerSubmitResult,
   DailyTradesReply,
+  DailyTradesSnapshot,
   RefusedOrder,
 } from '../../shared/broker-records';
 import { isStopOrder } from '../../shared/exit-cover';
@@ -160,16 +161,17 @@ export function createProtection({
     },
 
     /**
-     * Notes the exits that are about to give way to another one, so that the next start of the server
-     * finds what a crash has left bare. A file that can't be written doesn't hold up the exit.
+     * Notes the exits that an act of our own is about to change, so that the next start of the server
+     * finds what a crash has left bare. A file that can't be written doesn't hold up the act.
      */
     displace(
-      source: AccountName,
+      source: AccountName & Pick<DailyTradesSnapshot, 'openOrders'>,
       exits: readonly BrokerOrder[],
       reason: Pick<DisplacedExit, 'averageCost' | 'gaveWayTo'>,
     ): DisplacedExit[] {
       const { account, now: since } = view(source);
       const displaced = exits.map((terms): DisplacedExit => {
+        const entryFilled = source.openOrders.find((one) => one.orderId === terms.parentId)?.filled;
         const { orderId, symbol, action, remaining: quantity } = terms;
         const role = isStopOrder(terms) ? 'stop-loss' : 'take-profit';
         const order = { orderId, symbol, action, quantity, role, reason: null } as const;
@@ -179,6 +181,7 @@ export function createProtection({
           since,
           state: 'displaced',
           terms,
+          ...(entryFilled !== undefined && { entryFilled }),
           ...reason,
         };
       });

@@ -27,11 +27,13 @@ export interface DayStop extends ProtectiveExit {
   heldBefore?: number | null;
 }
 
-/** It was cancelled or reduced for another exit, whose outcome isn't settled yet. */
+/** An act of our own changes it, or may take it away, and the outcome isn't settled yet. */
 export interface DisplacedExit extends ProtectiveExit {
   state: 'displaced';
-  /** As it was. `remaining` are the shares that it has given up. */
+  /** As it was. `remaining` are the shares that it protected. */
   terms: BrokerOrder;
+  /** Only if its entry was still open: how many shares had filled. More may follow. */
+  entryFilled?: number;
   /** Of the position. Another cost means another position, for which the exit may be wrong. */
   averageCost: number | null;
   /** The reference of the order that it gave way to. Missing in older records. */
