@@ -130,10 +130,10 @@ export interface RefusedOrder extends Traded {
   /** The broker's message. Null at Alpaca, which gives none. */
   reason: string | null;
   /**
-   * Why an exit is missing that wasn't refused: it gave way to an exit that failed, or the day to which
-   * the broker had limited it is over.
+   * Why an exit is missing that wasn't refused: it gave way to an exit that failed, the day to which
+   * the broker had limited it is over, or the price has jumped over its limit, beyond which it waits.
    */
-  cause?: 'exit' | 'day';
+  cause?: 'exit' | 'day' | 'gap';
 }
 
 /** One fill. */

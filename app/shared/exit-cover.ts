@@ -79,7 +79,7 @@ function countClosing(
 }
 
 /** Whether the price has jumped over a stop-limit order, which then waits beyond its limit. */
-function isJumpedOver(
+export function isJumpedOver(
   { action, orderType, auxPrice, lmtPrice }: BrokerOrder,
   price: number | null,
 ): boolean {

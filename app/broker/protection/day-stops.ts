@@ -12,7 +12,7 @@ import type { ManualOrderPayload } from '../../shared/manual-orders';
 import { etDateOf, etToInstant } from '../../shared/market-time';
 import { isRecent } from '../../shared/recency';
 import { judgeSubmission } from '../../shared/submitted-orders';
-import { isSameSymbol } from '../../shared/symbols';
+import { canonicalSymbol, isSameSymbol } from '../../shared/symbols';
 import { toMilliseconds } from '../../shared/value-readers';
 import { nextTradingDay, regularCloseOn, sessionMinutes } from '../../shared/trading-calendar';
 import { SETTLING_MS, type DayStop, type MissingExit } from './records';
@@ -110,19 +110,31 @@ export function followStops(
         since: known?.since ?? now,
         state: 'working',
         endsAt: known?.endsAt ?? findDayEnd(toMilliseconds(stop.orderTime) ?? now, stop.outsideRth),
+        ...(positions && { held: countHeld(order, positions) }),
         ...(openOrders.some((entry) => entry.orderId === stop.parentId && entry.filled === 0) && {
           heldBefore: held,
         }),
       };
     });
+  /** By symbol: the shares that have been sold since the stops were listed. */
+  const sold = new Map<string, number>();
+  function endWithDay(stop: DayStop): MissingExit[] {
+    const { order, held } = stop;
+    const key = canonicalSymbol(order.symbol);
+    const left = sold.get(key) ?? Math.max(0, (held ?? 0) - countHeld(order, positions ?? []));
+    const filled = positions ? Math.min(left, order.quantity) : 0;
+    sold.set(key, left - filled);
+    const quantity = order.quantity - filled;
+    return quantity > 0 ? [toMissing({ ...stop, order: { ...order, quantity } }, now)] : [];
+  }
   const unlisted = stops
     .filter(({ order }) => openOrders.every(({ orderId }) => orderId !== order.orderId))
-    .flatMap((stop) => {
+    .flatMap((stop): (DayStop | MissingExit)[] => {
       const { endsAt, answeredAt = -Infinity } = stop;
       // It has filled or was cancelled, unless the orders were read before it was placed.
       if (now < endsAt) return isRecent(answeredAt, SETTLING_MS, now) ? [stop] : [];
       // If its entry was unfilled, the positions will tell whether there is anything to protect.
-      return [stop.heldBefore === undefined ? toMissing(stop, now) : stop];
+      return stop.heldBefore === undefined ? endWithDay(stop) : [stop];
     });
   return [...listed, ...unlisted];
 }

@@ -19,7 +19,7 @@ import type {
   DailyTradesSnapshot,
   RefusedOrder,
 } from '../../shared/broker-records';
-import { isStopOrder } from '../../shared/exit-cover';
+import { coverOf, isJumpedOver, isStopOrder } from '../../shared/exit-cover';
 import type { ManualOrderPayload } from '../../shared/manual-orders';
 import { etDateOf } from '../../shared/market-time';
 import { countMissingShares } from '../../shared/missing-exits';
@@ -45,6 +45,20 @@ function listRefused(
     .filter(({ role, orderId }) => role !== 'parent' && !ids.includes(orderId))
     .map((order) => ({ account, order, since, state: 'missing' }));
 }
+
+/** Returns the stop-losses that work on, but can't fill any more. */
+const findJumpedOver = (
+  openOrders: readonly BrokerOrder[],
+  positions: readonly BrokerPosition[],
+): RefusedOrder[] =>
+  positions.flatMap(({ symbol, marketPrice }) =>
+    coverOf({ positions, openOrders }, symbol)
+      .exits.filter((order) => isJumpedOver(order, marketPrice))
+      .map(({ orderId, symbol: name, action, remaining: quantity }) => {
+        const order = { orderId, symbol: name, action, quantity, reason: null };
+        return { ...order, role: 'stop-loss', cause: 'gap' };
+      }),
+  );
 
 export interface ProtectionOptions {
   file?: string;
@@ -112,6 +126,7 @@ export function createProtection({
         .get()
         .filter(({ state, account }) => state === 'missing' && isSameAccount(account, reply))
         .map(({ order }) => order);
+      missing.push(...findJumpedOver(openOrders, current.positions ?? []));
       const entries = refusedOrders.filter(({ role }) => role === 'parent');
       return entries.length + missing.length > 0 || reply.refusedOrders
         ? { ...reply, refusedOrders: [...entries, ...missing] }

@@ -55,8 +55,11 @@ function open() {
       const { refusedOrders } = reply as DailyTradesSnapshot;
       return refusedOrders?.map(({ orderId, quantity }) => ({ orderId, quantity }));
     },
-    hold: (position: number) =>
-      exits.followPositions({ ...paper, positions: holding(position) } as unknown as AccountReply),
+    hold: (position: number, marketPrice = 100) =>
+      exits.followPositions({
+        ...paper,
+        positions: holding(position).map((one) => ({ ...one, marketPrice })),
+      } as unknown as AccountReply),
     /** Buys 100 with a stop-loss. */
     buy(filled = 0, answerDelayMs = 0) {
       const terms = { symbol: 'BRK.B', side: 'buy', orderType: 'market', quantity: 100 };
@@ -142,6 +145,39 @@ test.each([
   const restarted = open();
   expect(restarted.list()).toBeUndefined();
   restarted.hold(position);
+  expect(restarted.describe()).toEqual(expected);
+});
+
+test('reports a stop-loss that the price has jumped over, as long as it is there', () => {
+  const exits = open();
+  const openOrders = [exit({ lmtPrice: 94.95 })];
+  exits.hold(100, 94.9);
+  expect(exits.list({ openOrders })).toEqual([1]);
+  exits.hold(100, 95.5);
+  expect(exits.list({ openOrders })).toBeUndefined();
+});
+
+test.each([
+  ['one of two has filled', 150, [{ orderId: 2, quantity: 50 }]],
+  ['both have filled', 100, undefined],
+  [
+    'none has filled',
+    200,
+    [
+      { orderId: 1, quantity: 50 },
+      { orderId: 2, quantity: 50 },
+    ],
+  ],
+])('of 200 shares with stop-losses for 100, %s while the app was closed', (_, held, expected) => {
+  const stops = [1, 2].map((orderId) =>
+    exit({ orderId, parentId: null, tif: 'DAY', remaining: 50 }),
+  );
+  const exits = open();
+  exits.hold(200);
+  exits.list({ openOrders: stops });
+  clock.time = Date.parse('2026-03-03T15:00:00Z');
+  const restarted = open();
+  restarted.hold(held);
   expect(restarted.describe()).toEqual(expected);
 });
 

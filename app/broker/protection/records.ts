@@ -25,6 +25,11 @@ export interface DayStop extends ProtectiveExit {
    * while nobody looks, and more shares tell so.
    */
   heldBefore?: number | null;
+  /**
+   * The shares held when the broker last listed it. Fewer after its day mean that it has filled, perhaps
+   * while the app was closed. Missing in older records.
+   */
+  held?: number;
 }
 
 /** An act of our own changes it, or may take it away, and the outcome isn't settled yet. */

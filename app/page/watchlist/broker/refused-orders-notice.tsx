@@ -42,7 +42,8 @@ export function RefusedOrdersNotice() {
   const notices = findRefusedOrders(state).map((order): NoticeText => {
     const { orderId, role, reason, cause } = order;
     const gaveWay = role === 'take-profit' ? 'targetGaveWay' : 'stopGaveWay';
-    const known = t(`portfolio.refused.${cause ? gaveWay : 'noReason'}`);
+    const lost = cause === 'gap' ? 'jumpedOver' : gaveWay;
+    const known = t(`portfolio.refused.${cause ? lost : 'noReason'}`);
     return { id: orderId, title: describe(t, order), reason: reason ?? known };
   });
   const ended = findEndedStops(state);

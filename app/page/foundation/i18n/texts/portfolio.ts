@@ -100,6 +100,10 @@ export const portfolioTexts = defineTexts({
     en: 'The stop loss was cancelled for an exit that failed, and could not be put back.',
     he: 'הסטופ-לוס בוטל לטובת פקודת יציאה שנכשלה, ולא ניתן היה להחזיר אותו.',
   },
+  'portfolio.refused.jumpedOver': {
+    en: "The price has jumped over the stop loss, beyond its limit, so it can't fill. Sell at market, or move it.",
+    he: 'המחיר קפץ מעבר ללימיט של הסטופ-לוס, ולכן הוא לא יכול להתבצע. סגרו בפקודת שוק, או הזיזו אותו.',
+  },
   'portfolio.refused.noReason': {
     en: 'The broker refused the order without a reason.',
     he: 'הברוקר דחה את הפקודה בלי לציין סיבה.',
