@@ -1,4 +1,4 @@
-import type { BrokerOrder, DailyTradesSnapshot } from '../../shared/broker-records';
+import type { BrokerOrder } from '../../shared/broker-records';
 import { isOnSide, shrinkExits, type Reduction } from '../../shared/exit-cover';
 import type { OrderSide } from '../../shared/manual-orders';
 import { hasEndedEarly } from '../../shared/submitted-orders';
@@ -9,15 +9,6 @@ export const isChanging = ({ status }: BrokerOrder) => /^pending_?(cancel|replac
 /** Whether the order opens a position, or enlarges it, that orders on this side close. */
 export const isEntryAgainst = (order: BrokerOrder, side: OrderSide) =>
   !isOnSide(order, side) && order.parentId === null && !hasEndedEarly(order.status);
-
-/** Returns the reference of an order, or of its entry, because Alpaca's legs have none of their own. */
-export function findReference(
-  { parentId, orderRef }: BrokerOrder,
-  { openOrders, completedOrders }: Pick<DailyTradesSnapshot, 'openOrders' | 'completedOrders'>,
-): string | null {
-  const entry = [...openOrders, ...completedOrders].find(({ orderId }) => orderId === parentId);
-  return entry?.orderRef ?? orderRef;
-}
 
 /** How resting orders give way to an exit. */
 export interface Room {

@@ -10,7 +10,7 @@ import { isOrderOf } from '../../shared/strategy-order-rules';
 import { isSameSymbol } from '../../shared/symbols';
 import { readWhole } from '../open-account';
 import type { BrokerAccount } from '../types';
-import { findReference, isEntryAgainst, needsRoom, type ExitPlan } from './closing-orders';
+import { isEntryAgainst, needsRoom, type ExitPlan } from './closing-orders';
 import { countWanted } from './count-wanted';
 import { planPositionExit } from './plan-position-exit';
 import { planSignalExit, type StrategyTools } from './plan-signal-exit';
@@ -69,7 +69,7 @@ export async function planExit(
   } else {
     const strategyId = cancelled ? undefined : exit.execution?.strategyId;
     const isOwn = (order: BrokerOrder) =>
-      strategyId !== undefined && isOrderOf(strategyId, findReference(order, trades));
+      strategyId !== undefined && isOrderOf(strategyId, order.orderRef);
     planned = planPositionExit(terms, holdings, isOwn);
   }
   if ('obstacle' in planned) {

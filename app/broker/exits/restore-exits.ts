@@ -18,7 +18,7 @@ import { readWhole } from '../open-account';
 import { roundToTick } from '../order-prices';
 import type { DisplacedExit } from '../protection';
 import type { BrokerAccount } from '../types';
-import { findReference, isChanging } from './closing-orders';
+import { isChanging } from './closing-orders';
 
 /** A trailing stop can only be placed on the broker's own platform. */
 const canPlace = ({ orderType, auxPrice }: BrokerOrder) =>
@@ -143,7 +143,7 @@ export async function restoreExits(
     const quantity = Math.min(Math.floor(terms.remaining), bare);
     if (!isStopOrder(terms) || !canPlace(terms) || quantity < 1) continue;
     // Keeps the order recognizable as the strategy's.
-    const orderRef = toStopReference(findReference(terms, trades) ?? 'STOP');
+    const orderRef = toStopReference(terms.orderRef ?? 'STOP');
     try {
       const result = await account.submitOrder(makeStopOrder(terms, quantity, orderRef));
       if (judgeSubmission(result).isRefused) break;
