@@ -161,6 +161,13 @@ it('shows the amount of a dollar order, and rejected orders with their reason', 
   await expect.element(cards.last()).toHaveTextContent('Rejected10 sharesNo stop today.');
 });
 
+it('never takes orders that can’t be read for none', async () => {
+  show({ externalOrders: null, ordersError: 'No answer.' });
+  await page.getByRole('tab', { name: 'Orders (—)' }).click();
+  await expect.element(page.getByRole('alert')).toHaveTextContent('No answer.');
+  await expect.element(page.getByText('No submitted orders')).not.toBeInTheDocument();
+});
+
 it('hides a cancelled order, and shows it again if it is still open after 15 seconds', async () => {
   vi.spyOn(window, 'confirm').mockReturnValue(true);
   const alert = vi.spyOn(window, 'alert').mockReturnValue();

@@ -12,6 +12,7 @@ import type { Reduction } from '../../../shared/exit-cover';
 import { countMissingShares } from '../../../shared/missing-exits';
 import { isSameSymbol } from '../../../shared/symbols';
 import type { AccountView } from '../../foundation/api';
+import { absentFigure } from '../../foundation/format';
 import { useI18n } from '../../foundation/i18n';
 import { EmptyState, Spinner, Tabs } from '../../foundation/ui';
 import type { OrderEditRequest } from '../types';
@@ -44,8 +45,10 @@ interface OpenPositionsPanelProps extends PreviousCloseSources {
   externalSnapshot: AccountView | null;
   externalSnapshotLoading?: boolean;
   externalSnapshotError?: string | null;
-  /** Orders that can still fill. */
-  externalOrders?: BrokerOrder[];
+  /** Orders that can still fill; null until loaded. */
+  externalOrders?: BrokerOrder[] | null;
+  /** Why the orders can't be read now. Those in the list may have changed since. */
+  ordersError?: string | null;
   /** Where those orders work. */
   ordersAccount?: AccountName;
   refusedOrders?: RefusedOrder[];
@@ -71,7 +74,8 @@ export function OpenPositionsPanel({
   externalSnapshot,
   externalSnapshotLoading = false,
   externalSnapshotError = null,
-  externalOrders = noOrders,
+  externalOrders: loadedOrders = noOrders,
+  ordersError = null,
   ordersAccount,
   refusedOrders = noRefusals,
   executions = noFills,
@@ -88,28 +92,40 @@ export function OpenPositionsPanel({
   const positions = account?.positions ?? noPositions;
   const findClose = usePreviousCloses(positions, closeSources);
   const { isHidden, hide } = useJustCancelled();
+  const externalOrders = loadedOrders ?? noOrders;
   const orders = externalOrders.filter((order) => !isHidden(order));
 
   const isSelected = (item: { symbol: string }) => isSameSymbol(item.symbol, selectedSymbol ?? '');
 
+  const spinner = (
+    <div className="grid h-32 place-items-center">
+      <Spinner label={t('portfolio.loading')} />
+    </div>
+  );
+  const describeError = (title: string, error: string) => (
+    <div role="alert">
+      <EmptyState icon={<CircleAlert size={18} />} title={title}>
+        {/* English, from the server or the broker. */}
+        <bdi>{error}</bdi>
+      </EmptyState>
+    </div>
+  );
+
   /** Shown in place of both lists, unless null. */
   function describeTrouble(): ReactNode {
-    if (externalSnapshotLoading && positions.length === 0 && orders.length === 0) {
-      return (
-        <div className="grid h-32 place-items-center">
-          <Spinner label={t('portfolio.loading')} />
-        </div>
-      );
-    }
-    return (
-      externalSnapshotError && (
-        <div role="alert">
-          <EmptyState icon={<CircleAlert size={18} />} title={t('portfolio.loadError')}>
-            {/* English, from the server or the broker. */}
-            <bdi>{externalSnapshotError}</bdi>
-          </EmptyState>
-        </div>
-      )
+    if (externalSnapshotLoading && positions.length === 0 && orders.length === 0) return spinner;
+    return externalSnapshotError && describeError(t('portfolio.loadError'), externalSnapshotError);
+  }
+
+  /** An unread list isn't an empty one: the user would send its orders again. */
+  function describeNoOrders(): ReactNode {
+    if (ordersError) return null;
+    return loadedOrders === null ? (
+      spinner
+    ) : (
+      <EmptyState icon={<ClipboardList size={18} />} title={t('portfolio.emptyOrdersTitle')}>
+        {t('portfolio.emptyOrdersBody')}
+      </EmptyState>
     );
   }
 
@@ -202,12 +218,12 @@ export function OpenPositionsPanel({
         },
         {
           id: 'orders',
-          label: t('portfolio.ordersTab', { count: orders.length }),
-          content: list(
-            [...orderCards, ...refusedCards],
-            <EmptyState icon={<ClipboardList size={18} />} title={t('portfolio.emptyOrdersTitle')}>
-              {t('portfolio.emptyOrdersBody')}
-            </EmptyState>,
+          label: t('portfolio.ordersTab', { count: loadedOrders ? orders.length : absentFigure }),
+          content: (
+            <>
+              {ordersError && describeError(t('portfolio.ordersNotLoaded'), ordersError)}
+              {list([...orderCards, ...refusedCards], describeNoOrders())}
+            </>
           ),
         },
       ]}

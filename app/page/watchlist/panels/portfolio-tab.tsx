@@ -49,7 +49,8 @@ export function PortfolioTab() {
         {...actions}
         {...prices}
         selectedSymbol={selectedSymbol}
-        externalOrders={broker.activeOrders}
+        externalOrders={trades && broker.activeOrders}
+        ordersError={broker.tradesError && translateCodedText(t, broker.tradesError)}
         ordersAccount={ordersAccount}
         refusedOrders={trades?.refusedOrders}
         executions={trades?.executions ?? null}

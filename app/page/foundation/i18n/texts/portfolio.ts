@@ -47,6 +47,10 @@ export const portfolioTexts = defineTexts({
     en: 'Could not load your positions and orders.',
     he: 'לא הצלחנו לטעון את הפוזיציות והפקודות.',
   },
+  'portfolio.ordersNotLoaded': {
+    en: "Your open orders can't be read now. Don't send them again before you have checked.",
+    he: 'אי אפשר לקרוא עכשיו את הפקודות הפתוחות. בדקו לפני שאתם שולחים אותן שוב.',
+  },
   'portfolio.emptyPositionsTitle': { en: 'No open positions', he: 'אין פוזיציות פתוחות' },
   'portfolio.emptyPositionsBody': {
     en: 'Active positions will appear here',
