@@ -2,5 +2,5 @@ export { createIbConnection, type IbConnection } from './connection';
 export { discoverIBConnection, normalizePortCandidates, resolveIbHost } from './port-detection';
 export { registerIbConnectionRoutes } from './routes';
 export { followMarketData, type IbConnectionState } from './state';
-export type { IbServiceFailure, SendIbServiceCommand } from './commands';
+export type { IbServiceAnswers, IbServiceFailure, SendIbServiceCommand } from './commands';
 export { isIbPortSet, readIbAddress, readIbOrderTimeoutSeconds, readIbTradingMode } from './config';

@@ -74,6 +74,7 @@ test.each([
     () => account.cancelOrder(orderId),
     () => account.modifyOrder(orderId, { price: 90 }),
     () => account.read(),
+    () => account.listFills!(0),
   ]) {
     await vi.waitFor(() =>
       expect(attempt()).rejects.toMatchObject({ code: 'OTHER_ACCOUNT', outcome: 'notSent' }),

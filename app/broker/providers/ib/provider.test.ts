@@ -41,6 +41,14 @@ test('an order names its account, and times out 5 s after the configured order t
   expect(send).toHaveBeenLastCalledWith('submit_manual_order', parameters, 65_000);
 });
 
+test('lists the fills since a time, earlier days included', async () => {
+  answers['get_executions_since'] = { success: true, executions: [{ execId: 'a' }], count: 1 };
+  const account = await provider.openAccount(getBrokerConfig());
+  expect(await account.listFills!(Date.parse('2026-03-02T15:00:00Z'))).toEqual([{ execId: 'a' }]);
+  const parameters = { account: 'U1234567', sinceTime: '2026-03-02T15:00:00.000Z' };
+  expect(send).toHaveBeenLastCalledWith('get_executions_since', parameters, undefined);
+});
+
 test.each([
   [
     { error: 'Too much.', outcome: 'refused' },

@@ -1,6 +1,7 @@
 import {
   readIbOrderTimeoutSeconds,
   type IbConnection,
+  type IbServiceAnswers,
   type IbServiceFailure,
 } from '../../../ib-connection';
 import type { BrokerHealth, BrokerMeta, OrderId } from '../../../shared/broker-records';
@@ -85,7 +86,7 @@ export class IBBrokerProvider implements BrokerProvider {
     ib.noteTradingMode(modeByAccountLetter[account.charAt(0).toUpperCase()] ?? null);
     const meta = this.readMeta(config);
 
-    async function ask<Action extends 'read_account' | 'cancel_order' | 'modify_order'>(
+    async function ask<Action extends Exclude<keyof IbServiceAnswers, 'submit_manual_order'>>(
       action: Action,
       parameters: object,
       timeoutMs?: number,
@@ -102,6 +103,10 @@ export class IBBrokerProvider implements BrokerProvider {
         const reading = await ask('read_account', {});
         ib.markResult(reading.trades);
         return { account: { ...reading.account, ...meta }, trades: { ...reading.trades, ...meta } };
+      },
+      async listFills(since) {
+        const sinceTime = new Date(since).toISOString();
+        return (await ask('get_executions_since', { sinceTime })).executions;
       },
       async submitOrder(payload) {
         const timeout = readIbOrderTimeoutSeconds();
