@@ -33,14 +33,17 @@ export function defineTexts<const Texts extends Checked<Texts>>(texts: Texts): T
 
 type Value = string | number | null | undefined;
 
-export function fillText(text: string, values: Readonly<Partial<Record<string, Value>>>): string {
+export function fillText(
+  text: string,
+  values: Readonly<Partial<Record<string, Value>>>,
+  write: (value: string) => string = (value) => value,
+): string {
   return text.replace(
     /\{\{(\w+)(?:\|([^|}]*)\|([^|}]*))?\}\}/g,
     (_, name: string, singular?: string, plural?: string) => {
-      const value = values[name];
-      return String(
-        (singular === undefined ? value : String(value) === '1' ? singular : plural) ?? '',
-      );
+      const value = String(values[name] ?? '');
+      if (singular === undefined) return write(value);
+      return (value === '1' ? singular : plural) ?? '';
     },
   );
 }

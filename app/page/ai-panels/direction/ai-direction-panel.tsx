@@ -69,7 +69,7 @@ function Choices(props: AiDirectionPanelProps) {
             aria-pressed={minutes === props.horizonMinutes}
             onClick={() => props.onHorizonChange(minutes)}
           >
-            {minutes}m
+            {t('common.minutes', { count: minutes })}
           </Button>
         ))}
       </div>

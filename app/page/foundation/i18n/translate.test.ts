@@ -11,6 +11,10 @@ describe('translate', () => {
     );
     expect(english('portfolio.positionsTab', { count: 0 })).toBe('Positions (0)');
     expect(hebrew('portfolio.positionsTab', { count: 3 })).toBe('פוזיציות (3)');
+    // A bracket at its end would otherwise jump to the other side.
+    expect(hebrew('watchlist.removeSymbol', { symbol: 'VOD (LSE)' })).toBe(
+      'הסרת \u2068VOD (LSE)\u2069',
+    );
     expect([0, 1, 2].map((count) => english('portfolio.shares', { count }))).toEqual([
       '0 shares',
       '1 share',

@@ -27,11 +27,17 @@ export function isTextKey<Key extends string>(key: Key): key is Key & TextKey {
   return Object.hasOwn(texts, key);
 }
 
+/**
+ * Keeps a name or figure such as "Dip (2)" or "-$5" together in the Hebrew around it. A plain number
+ * must join what stands beside it, such as a percent sign.
+ */
+const isolate = (value: string) => (/^[\d.,]*$/.test(value) ? value : `\u2068${value}\u2069`);
+
 /** An unknown key, built from unexpected data, is returned unchanged. */
 export function createTranslate(language: Language): Translate {
   return (key, ...[values]) => {
     const entry = Object.hasOwn(entries, key) ? entries[key]! : key;
     const text = typeof entry === 'string' ? entry : entry[language];
-    return values ? fillText(text, values) : text;
+    return values ? fillText(text, values, language === 'he' ? isolate : undefined) : text;
   };
 }

@@ -93,9 +93,11 @@ export function OpenPositionsPanel({
   const findClose = usePreviousCloses(positions, closeSources);
   const { isHidden, hide } = useJustCancelled();
   const externalOrders = loadedOrders ?? noOrders;
-  const orders = externalOrders.filter((order) => !isHidden(order));
-
   const isSelected = (item: { symbol: string }) => isSameSymbol(item.symbol, selectedSymbol ?? '');
+  // Those of the selected symbol first.
+  const orders = externalOrders
+    .filter((order) => !isHidden(order))
+    .toSorted((one, other) => Number(isSelected(other)) - Number(isSelected(one)));
 
   const spinner = (
     <div className="grid h-32 place-items-center">

@@ -1,3 +1,4 @@
+import { etDateOf } from '../../../shared/market-time';
 import { formatCompactUsd, formatCount } from '../../foundation/format';
 import { classNames, Money, Panel } from '../../foundation/ui';
 import { monthLabel } from './labels';
@@ -126,7 +127,9 @@ function DayCell({ day: { date, inMonth, result }, isSelected, onSelect }: DayCe
         )}
       </span>
       {result && <DayFigures {...result} />}
-      {!result && inMonth && <span className="mt-auto text-soft">No trades</span>}
+      {!result && inMonth && date <= etDateOf(Date.now())! && (
+        <span className="mt-auto text-soft">No trades</span>
+      )}
     </button>
   );
 }

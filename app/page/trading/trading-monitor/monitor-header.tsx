@@ -1,5 +1,6 @@
 import { ChartSpline, RefreshCw } from 'lucide-react';
 import type { ReactNode } from 'react';
+import { absentFigure } from '../../foundation/format';
 import { Button, SelectField, StatusDot } from '../../foundation/ui';
 import { dayLabel, scopeLabel } from './labels';
 import type { MonitorState, MonitorStore } from './monitor-store';
@@ -54,7 +55,7 @@ export function MonitorHeader({ state, store }: MonitorHeaderProps) {
           <Readout name="Scope:">{scopeLabel(selectedSymbol)}</Readout>
           <Readout name="Day:">{dayLabel(selectedDate)}</Readout>
           <Readout name="Broker:">
-            {summary?.brokerLabel ?? monthly?.brokerLabel ?? 'Broker'}
+            {summary?.brokerLabel ?? monthly?.brokerLabel ?? absentFigure}
           </Readout>
         </dl>
       </div>

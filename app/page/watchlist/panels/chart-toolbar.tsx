@@ -19,12 +19,12 @@ import { useDesk } from '../desk/desk';
 import { launchStockAnalysis } from './stock-analysis';
 
 const barSizes = [
-  ['1m', '1 min'],
-  ['2m', '2 mins'],
-  ['5m', '5 mins'],
-  ['15m', '15 mins'],
-  ['30m', '30 mins'],
-  ['60m', '1 hour'],
+  [1, '1 min'],
+  [2, '2 mins'],
+  [5, '5 mins'],
+  [15, '15 mins'],
+  [30, '30 mins'],
+  [60, '1 hour'],
 ] as const;
 
 const chartTypes: [PriceChartType, LucideIcon][] = [
@@ -41,7 +41,7 @@ function ViewButtons() {
   return (
     <>
       <div className="flex">
-        {barSizes.map(([label, size]) => (
+        {barSizes.map(([count, size]) => (
           <Button
             key={size}
             size="small"
@@ -49,7 +49,7 @@ function ViewButtons() {
             aria-pressed={size === barSize}
             onClick={() => chart.set({ barSize: size })}
           >
-            {label}
+            {t('common.minutes', { count })}
           </Button>
         ))}
       </div>

@@ -32,12 +32,13 @@ export async function sendCopilotMessage(
   const { chat } = copilot;
   const { t } = copilot.host.get();
   const { composerText, activeAbort, convertingImage } = chat.get();
-  const message = (text ?? composerText).trim();
+  // Hebrew suggestions have marks that keep names together on the screen.
+  const message = (text ?? composerText).replaceAll(/[\u2066-\u2069]/g, '').trim();
   if ((!message && !image) || activeAbort || convertingImage) return;
 
   chat.set({ strategyIntroVisible: false });
   const request = buildRequest(copilot, message);
-  if (!request) return chat.set({ errorText: 'No watchlist context is available yet.' });
+  if (!request) return chat.set({ errorText: t('copilot.noContext') });
 
   const imagePreviewUrl = image && URL.createObjectURL(image);
   if (imagePreviewUrl) copilot.previewUrls.push(imagePreviewUrl);
@@ -48,7 +49,7 @@ export async function sendCopilotMessage(
     composerText: '',
     errorText: null,
     liveText: '',
-    statusText: image ? t('copilot.import.imageUploading') : 'Reading current watchlist context...',
+    statusText: image ? t('copilot.import.imageUploading') : t('copilot.readingContext'),
     activeAbort: abort,
   });
 
@@ -140,7 +141,7 @@ function reportFailure(copilot: Copilot, error: unknown): void {
   const { t } = copilot.host.get();
   if (!(error instanceof CopilotStreamError) || error.code !== 'agent_not_installed') {
     return copilot.chat.set({
-      errorText: explainStreamFailure(error, t, 'AI copilot request failed.'),
+      errorText: explainStreamFailure(error, t, t('copilot.requestFailed')),
     });
   }
   const installAgent = error.agent ?? copilot.agent.get().selectedProvider;

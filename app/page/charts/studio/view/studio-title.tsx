@@ -8,9 +8,12 @@ const dataKinds: Partial<Record<LoadedChartInfo['mode'], string>> = {
   historical: 'Historical data',
 };
 
-function describeData({ loadedInfo, mode }: StudioState): string {
+const chartNames = { candle: 'candlestick', mountain: 'mountain', line: 'line' };
+
+function describeData({ loadedInfo, mode, rthOnly, chartType }: StudioState): string {
   if (!loadedInfo) {
-    return `${mode === 'realtime' ? 'Streaming' : 'Extended trading hours'} candlestick chart`;
+    const hours = rthOnly ? 'Regular trading hours' : 'Extended trading hours';
+    return `${mode === 'realtime' ? 'Streaming' : hours} ${chartNames[chartType]} chart`;
   }
   const kind = dataKinds[loadedInfo.mode] ?? 'Live data';
   return `${loadedInfo.barSize} · ${kind}${loadedInfo.rthOnly ? ' · RTH only' : ''}`;

@@ -27,9 +27,9 @@ export const aiDirectionTexts = defineTexts({
   'aiDirection.verdict': { en: 'Verdict', he: 'תחזית' },
   'aiDirection.horizonBadge': { en: '{{minutes}}m horizon', he: 'טווח {{minutes}} דק׳' },
   'aiDirection.resolve': { en: 'Resolve', he: 'תוצאה' },
-  'aiDirection.matched': { en: 'Matched', he: 'פגע' },
-  'aiDirection.missed': { en: 'Missed', he: 'החטיא' },
-  'aiDirection.pending': { en: 'Pending', he: 'ממתין' },
+  'aiDirection.matched': { en: 'Matched', he: 'פגעה' },
+  'aiDirection.missed': { en: 'Missed', he: 'החטיאה' },
+  'aiDirection.pending': { en: 'Pending', he: 'ממתינה' },
   'aiDirection.actual': { en: 'Actual', he: 'בפועל' },
   'aiDirection.waiting': { en: 'Waiting', he: 'ממתין' },
   'aiDirection.expires': { en: 'Expires', he: 'מסתיים' },
@@ -48,8 +48,8 @@ export const aiDirectionTexts = defineTexts({
     he: 'קבלו הערכת יתרון ל-{{minutes}} דקות עבור {{symbol}}, עם יעד של {{target}}%.',
   },
 
-  'aiDirection.probability.upFirst': { en: 'Up First', he: 'עולה קודם' },
-  'aiDirection.probability.downFirst': { en: 'Down First', he: 'יורד קודם' },
+  'aiDirection.probability.upFirst': { en: 'Up First', he: 'קודם למעלה' },
+  'aiDirection.probability.downFirst': { en: 'Down First', he: 'קודם למטה' },
   'aiDirection.probability.noEdge': { en: 'No Edge', he: 'אין יתרון' },
 
   'aiDirection.error.invalidTarget': {
@@ -58,7 +58,7 @@ export const aiDirectionTexts = defineTexts({
   },
   'aiDirection.error.invalidTargetHint': {
     en: 'client: Enter a numeric target percent such as 0.5',
-    he: 'client: הזינו יעד מספרי באחוזים, למשל 0.5',
+    he: 'הזינו יעד מספרי באחוזים, למשל 0.5',
   },
   'aiDirection.error.partial': { en: 'Partial AI prediction result', he: 'התקבלה רק אחת מהתחזיות' },
   'aiDirection.error.generateFailed': {
@@ -66,8 +66,8 @@ export const aiDirectionTexts = defineTexts({
     he: 'לא הצלחנו לקבל תחזית כיוון מה-AI',
   },
 
-  'aiDirection.verdict.upFirst': { en: 'Up First', he: 'עולה קודם' },
-  'aiDirection.verdict.downFirst': { en: 'Down First', he: 'יורד קודם' },
+  'aiDirection.verdict.upFirst': { en: 'Up First', he: 'קודם למעלה' },
+  'aiDirection.verdict.downFirst': { en: 'Down First', he: 'קודם למטה' },
   'aiDirection.verdict.insufficientData': { en: 'Insufficient Data', he: 'אין די נתונים' },
   'aiDirection.verdict.noEdge': { en: 'No Edge', he: 'אין יתרון' },
 

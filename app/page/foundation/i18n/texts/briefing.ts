@@ -4,7 +4,7 @@ export const briefingTexts = defineTexts({
   'briefing.title': { en: 'Daily briefing', he: 'סקירה יומית' },
   'briefing.marketWide': { en: 'Market-wide', he: 'כלל השוק' },
   'briefing.loading': { en: 'Loading your briefing...', he: 'טוען את הסקירה…' },
-  'briefing.generate': { en: 'Generate', he: 'יצירה' },
+  'briefing.generate': { en: 'Generate', he: 'יצירת סקירה' },
   'briefing.empty': {
     en: 'Get a snapshot of the market, the news and what it means for your portfolio.',
     he: 'תמונת מצב של השוק, החדשות ומה הן אומרות על התיק שלכם.',

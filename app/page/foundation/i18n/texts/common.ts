@@ -19,6 +19,7 @@ export const commonTexts = defineTexts({
   'common.language': { en: 'Language', he: 'שפה' },
   'common.match': { en: 'match', he: 'תוצאה' },
   'common.matches': { en: 'matches', he: 'תוצאות' },
+  'common.minutes': { en: '{{count}}m', he: '{{count}} דק׳' },
   'common.reload': { en: 'Reload', he: 'רענון' },
   'common.resetting': { en: 'Resetting...', he: 'מאפס…' },
   'common.saveChanges': { en: 'Save changes', he: 'שמירת שינויים' },

@@ -19,7 +19,10 @@ export const copilotTexts = defineTexts({
   'copilot.alert.defaultTitle': { en: 'Copilot Alert', he: 'התראה של Copilot' },
   'copilot.alert.oneShot': { en: 'one-shot', he: 'חד-פעמית' },
   'copilot.alert.active': { en: 'active', he: 'פעילה' },
-  'copilot.alert.triggered': { en: 'triggered {{time}} ET', he: 'הופעלה ב-{{time}} ET' },
+  'copilot.alert.triggered': {
+    en: 'triggered {{time}} ET',
+    he: 'הופעלה ב-\u2066{{time}} ET\u2069',
+  },
   'copilot.alert.notificationTitle': {
     en: 'Copilot alert fired',
     he: 'התראה של Copilot הופעלה',
@@ -27,7 +30,7 @@ export const copilotTexts = defineTexts({
   'copilot.alert.fired': { en: 'Fired', he: 'הופעלה' },
   'copilot.alert.firedAt': {
     en: '{{symbol}} fired {{time}} ET',
-    he: '{{symbol}}: הופעלה ב-{{time}} ET',
+    he: '{{symbol}}: הופעלה ב-\u2066{{time}} ET\u2069',
   },
   'copilot.alert.now': { en: 'now', he: 'עכשיו' },
   'copilot.alert.acknowledge': { en: 'Ack', he: 'ראיתי' },
@@ -68,6 +71,15 @@ export const copilotTexts = defineTexts({
   },
   'copilot.alert.draftCancelled': { en: 'Alert draft cancelled.', he: 'טיוטת ההתראה בוטלה.' },
   'copilot.alert.cancelled': { en: 'Alert cancelled: {{title}}', he: 'ההתראה בוטלה: {{title}}' },
+  'copilot.noContext': {
+    en: 'No watchlist context is available yet.',
+    he: 'נתוני רשימת המעקב עוד לא נטענו. נסו שוב עוד רגע.',
+  },
+  'copilot.readingContext': {
+    en: 'Reading current watchlist context...',
+    he: 'קורא את נתוני רשימת המעקב…',
+  },
+  'copilot.requestFailed': { en: 'AI copilot request failed.', he: 'הפנייה ל-Copilot נכשלה.' },
   'copilot.copy': { en: 'Copy', he: 'העתקה' },
   'copilot.copied': { en: 'Copied', he: 'הועתק' },
   'copilot.closeFullScreen': { en: 'Close full screen', he: 'יציאה ממסך מלא' },

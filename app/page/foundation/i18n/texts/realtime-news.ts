@@ -50,8 +50,8 @@ export const realtimeNewsTexts = defineTexts({
   'realtimeNews.invalidDate': { en: 'Invalid date', he: 'תאריך לא תקין' },
   'realtimeNews.justNow': { en: 'just now', he: 'ממש עכשיו' },
   'realtimeNews.minutesAgo': { en: '{{count}}m ago', he: 'לפני {{count}} דק׳' },
-  'realtimeNews.hoursAgo': { en: '{{count}}h ago', he: 'לפני {{count}} שע׳' },
-  'realtimeNews.daysAgo': { en: '{{count}}d ago', he: 'לפני {{count}} ימ׳' },
+  'realtimeNews.hoursAgo': { en: '{{count}}h ago', he: 'לפני {{count}} {{count|שעה|שעות}}' },
+  'realtimeNews.daysAgo': { en: '{{count}}d ago', he: 'לפני {{count}} {{count|יום|ימים}}' },
   'realtimeNews.briefSourceCount': {
     en: '{{count}} {{count|feed|feeds}}',
     he: '{{count}} {{count|מקור|מקורות}}',

@@ -51,27 +51,27 @@ export const strategySignalsTexts = defineTexts({
 
   'strategyNotices.waiting': {
     en: 'The strategy "{{strategy}}" waits for the price history of {{symbols}}.',
-    he: 'האסטרטגיה "\u2068{{strategy}}\u2069" ממתינה להיסטוריית המחירים של \u2066{{symbols}}\u2069.',
+    he: 'האסטרטגיה "{{strategy}}" ממתינה להיסטוריית המחירים של {{symbols}}.',
   },
   'strategyNotices.late': {
     en: 'The strategy "{{strategy}}" was due at {{time}} ET, but waits for the prices of {{symbols}}. Keep this screen open and don’t reload it: the strategy runs as soon as they arrive, and then only closes positions.',
-    he: 'האסטרטגיה "\u2068{{strategy}}\u2069" הייתה אמורה לפעול ב-\u2066{{time}} ET\u2069, אבל ממתינה למחירים של \u2066{{symbols}}\u2069. השאירו את המסך הזה פתוח ואל תרעננו אותו: היא תפעל מיד כשהם יגיעו, ואז רק תסגור פוזיציות.',
+    he: 'האסטרטגיה "{{strategy}}" הייתה אמורה לפעול ב-\u2066{{time}} ET\u2069, אבל ממתינה למחירים של {{symbols}}. השאירו את המסך הזה פתוח ואל תרעננו אותו: היא תפעל מיד כשהם יגיעו, ואז רק תסגור פוזיציות.',
   },
   'strategyNotices.missed': {
     en: 'The strategy "{{strategy}}" didn’t run at {{time}} ET, because the prices of {{symbols}} were missing until the close. Check whether its position is still open.',
-    he: 'האסטרטגיה "\u2068{{strategy}}\u2069" לא פעלה ב-\u2066{{time}} ET\u2069, כי המחירים של \u2066{{symbols}}\u2069 לא הגיעו עד הסגירה. בדקו אם הפוזיציה שלה עדיין פתוחה.',
+    he: 'האסטרטגיה "{{strategy}}" לא פעלה ב-\u2066{{time}} ET\u2069, כי המחירים של {{symbols}} לא הגיעו עד הסגירה. בדקו אם הפוזיציה שלה עדיין פתוחה.',
   },
   'strategyNotices.lateForAccount': {
     en: 'The strategy "{{strategy}}" was due at {{time}} ET, but your positions haven’t loaded. Keep this screen open and don’t reload it: the strategy runs as soon as they load, and then only closes positions.',
-    he: 'האסטרטגיה "\u2068{{strategy}}\u2069" הייתה אמורה לפעול ב-\u2066{{time}} ET\u2069, אבל הפוזיציות שלכם עוד לא נטענו. השאירו את המסך הזה פתוח ואל תרעננו אותו: היא תפעל מיד כשהן ייטענו, ואז רק תסגור פוזיציות.',
+    he: 'האסטרטגיה "{{strategy}}" הייתה אמורה לפעול ב-\u2066{{time}} ET\u2069, אבל הפוזיציות שלכם עוד לא נטענו. השאירו את המסך הזה פתוח ואל תרעננו אותו: היא תפעל מיד כשהן ייטענו, ואז רק תסגור פוזיציות.',
   },
   'strategyNotices.missedForAccount': {
     en: 'The strategy "{{strategy}}" didn’t run at {{time}} ET, because your positions couldn’t be loaded before the close. Check whether its position is still open.',
-    he: 'האסטרטגיה "\u2068{{strategy}}\u2069" לא פעלה ב-\u2066{{time}} ET\u2069, כי הפוזיציות שלכם לא נטענו עד הסגירה. בדקו אם הפוזיציה שלה עדיין פתוחה.',
+    he: 'האסטרטגיה "{{strategy}}" לא פעלה ב-\u2066{{time}} ET\u2069, כי הפוזיציות שלכם לא נטענו עד הסגירה. בדקו אם הפוזיציה שלה עדיין פתוחה.',
   },
   'strategyNotices.missedByComputer': {
     en: 'The strategy "{{strategy}}" didn’t run at {{time}} ET, because this computer was asleep or too busy. Check whether its position is still open.',
-    he: 'האסטרטגיה "\u2068{{strategy}}\u2069" לא פעלה ב-\u2066{{time}} ET\u2069, כי המחשב הזה היה במצב שינה או עמוס מדי. בדקו אם הפוזיציה שלה עדיין פתוחה.',
+    he: 'האסטרטגיה "{{strategy}}" לא פעלה ב-\u2066{{time}} ET\u2069, כי המחשב הזה היה במצב שינה או עמוס מדי. בדקו אם הפוזיציה שלה עדיין פתוחה.',
   },
   'strategyNotices.failed': {
     en: 'The strategy "{{strategy}}" fails on {{symbols}}. It sends no orders, and doesn’t close positions either.',

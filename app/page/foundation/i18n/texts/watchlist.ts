@@ -10,7 +10,7 @@ export const watchlistTexts = defineTexts({
   },
   'watchlist.unsupportedSymbol': {
     en: '{{symbol}}: only stocks, funds and pairs such as BTC-USD',
-    he: '\u2066{{symbol}}\u2069: רק מניות, קרנות וצמדים כמו BTC-USD',
+    he: '{{symbol}}: רק מניות, קרנות וצמדים כמו BTC-USD',
   },
   'watchlist.brokerConnectionError': { en: 'Broker connection error', he: 'שגיאה בחיבור לברוקר' },
   'watchlist.brokerConnectionHint': {
@@ -94,7 +94,7 @@ export const watchlistTexts = defineTexts({
   },
   'watchlist.chart.unsupported': {
     en: "{{symbol}} trades outside New York's hours",
-    he: '\u2066{{symbol}}\u2069 נסחר מחוץ לשעות המסחר של ניו יורק',
+    he: '{{symbol}} נסחר מחוץ לשעות המסחר של ניו יורק',
   },
   'watchlist.chart.usMarketOnly': {
     en: 'Only symbols of the US market have charts here.',
@@ -102,7 +102,7 @@ export const watchlistTexts = defineTexts({
   },
   'watchlist.chart.loadFailed': {
     en: "The price history of {{symbol}} can't be loaded",
-    he: 'לא ניתן לטעון את היסטוריית המחירים של \u2066{{symbol}}\u2069',
+    he: 'לא ניתן לטעון את היסטוריית המחירים של {{symbol}}',
   },
   'watchlist.chart.triesAgain': {
     en: 'Nimbrel tries again every few seconds.',
