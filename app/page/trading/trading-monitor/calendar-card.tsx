@@ -1,5 +1,6 @@
 import { etDateOf } from '../../../shared/market-time';
 import { formatCompactUsd, formatCount } from '../../foundation/format';
+import { useMinuteClock } from '../../foundation/layout';
 import { classNames, Money, Panel } from '../../foundation/ui';
 import { monthLabel } from './labels';
 import {
@@ -21,6 +22,7 @@ interface CalendarCardProps {
 
 /** The month as a calendar; clicking a day shows its trades. */
 export function CalendarCard({ state, store, daily }: CalendarCardProps) {
+  const today = etDateOf(useMinuteClock())!;
   const { monthly, selectedMonth, selectedDate, monthlyLoading, monthlyError } = state;
   return (
     <Panel
@@ -51,6 +53,7 @@ export function CalendarCard({ state, store, daily }: CalendarCardProps) {
         <CalendarWeekRow
           key={week.label}
           week={week}
+          today={today}
           selectedDate={selectedDate}
           onSelect={(date) => void store.selectDay(date)}
         />
@@ -61,11 +64,13 @@ export function CalendarCard({ state, store, daily }: CalendarCardProps) {
 
 interface CalendarWeekRowProps {
   week: CalendarWeek;
+  /** The date in New York. */
+  today: string;
   selectedDate: string;
   onSelect: (date: string) => void;
 }
 
-function CalendarWeekRow({ week, selectedDate, onSelect }: CalendarWeekRowProps) {
+function CalendarWeekRow({ week, today, selectedDate, onSelect }: CalendarWeekRowProps) {
   const { label, days, netPnl, executions } = week;
   const isSelected = days.some(({ date }) => date === selectedDate);
   return (
@@ -80,6 +85,7 @@ function CalendarWeekRow({ week, selectedDate, onSelect }: CalendarWeekRowProps)
         <DayCell
           key={day.date}
           day={day}
+          today={today}
           isSelected={day.date === selectedDate}
           onSelect={onSelect}
         />
@@ -95,11 +101,13 @@ function CalendarWeekRow({ week, selectedDate, onSelect }: CalendarWeekRowProps)
 
 interface DayCellProps {
   day: CalendarDay;
+  today: string;
   isSelected: boolean;
   onSelect: (date: string) => void;
 }
 
-function DayCell({ day: { date, inMonth, result }, isSelected, onSelect }: DayCellProps) {
+function DayCell({ day, today, isSelected, onSelect }: DayCellProps) {
+  const { date, inMonth, result } = day;
   return (
     <button
       type="button"
@@ -127,9 +135,7 @@ function DayCell({ day: { date, inMonth, result }, isSelected, onSelect }: DayCe
         )}
       </span>
       {result && <DayFigures {...result} />}
-      {!result && inMonth && date <= etDateOf(Date.now())! && (
-        <span className="mt-auto text-soft">No trades</span>
-      )}
+      {!result && inMonth && date <= today && <span className="mt-auto text-soft">No trades</span>}
     </button>
   );
 }
