@@ -54,6 +54,8 @@ const exit = {
   orderType: 'STP LMT',
   role: 'stop-loss',
   auxPrice: 95.5,
+  status: 'Submitted',
+  totalQuantity: 100,
   remaining: 100,
   filled: 0,
   parentId: 8,
@@ -339,9 +341,11 @@ it('closes a held position, and names the exits that it leaves', async () => {
   // A second click would open a short position.
   await expect.element(page.getByLabelText('Quantity')).toHaveValue(null);
 
-  const warning = page.getByText('Exits still open: SL 100 @ $95.50.');
+  const warning = page.getByText('Your exits could trade more than you hold.');
   root.render(<Host key="reloaded" leftoverExits={[{ order: exit, quantity: 0 }]} />);
-  await expect.element(warning).toBeVisible();
+  await expect.element(warning).toHaveTextContent(/under Orders: cancel SL.100.@.\$95\.50\./);
+  root.render(<Host leftoverExits={[{ order: exit, quantity: 50 }]} />);
+  await expect.element(warning).toHaveTextContent(/: reduce SL.100.@.\$95\.50 to 50\./);
   root.render(<Host symbol="MSFT" leftoverExits={[{ order: exit, quantity: 0 }]} />);
   await expect.element(warning).not.toBeInTheDocument();
 });

@@ -89,7 +89,7 @@ it('asks the server for the exit, and clears the quantity after it', async () =>
   await expect.element(page.getByText(/Sell 7 BRK-B/)).toBeVisible();
   // A second click would open a short position.
   await expect.element(page.getByLabelText('Quantity')).toHaveValue(null);
-  await expect.element(page.getByText(/Exits still open/)).not.toBeInTheDocument();
+  await expect.element(page.getByText(/could trade more than you hold/)).not.toBeInTheDocument();
   const account = { broker: 'simulation', tradingMode: 'simulation' };
   const exit = { symbol: 'BRK-B', side: 'sell', quantity: 10, orderRef: 'PYSTRAT-out', account };
   expect(requests).toEqual([['/api/position-exits', expect.objectContaining(exit)]]);

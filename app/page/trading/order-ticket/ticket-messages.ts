@@ -2,6 +2,7 @@
 import { textOfReply, type ApiErrorReply } from '../../../shared/api';
 import type { BrokerOrder, Instrument, SubmittedOrder } from '../../../shared/broker-records';
 import type { CodedText } from '../../../shared/coded-texts';
+import type { Reduction } from '../../../shared/exit-cover';
 import { instrumentListing } from '../../../shared/instruments';
 import type {
   ManualOrderReply,
@@ -62,10 +63,18 @@ function describeExit(order: BrokerOrder): string {
 
 const describeExits = (exits: BrokerOrder[]) => exits.map(describeExit).join(', ');
 
-/** Names the exits that go on working although there is too little left to close. */
-export const exitsStillOpen = (exits: BrokerOrder[]): TicketMessage => ({
+/** Says how to change the exits that could trade more shares than are left to close. */
+export const exitsTooLarge = (exits: readonly Reduction[]): TicketMessage => ({
   tone: 'warning',
-  write: (t) => t('tradingOrders.exitsStillOpen', { exits: describeExits(exits) }),
+  write: (t) => {
+    const steps = exits.map(({ order, quantity }) => {
+      const exit = describeExit(order);
+      return quantity > 0
+        ? t('tradingOrders.reduceExit', { exit, quantity })
+        : t('tradingOrders.cancelExit', { exit });
+    });
+    return t('tradingOrders.exitsTooLarge', { steps: steps.join(', ') });
+  },
 });
 
 export const heldUntilOpen: TicketMessage = {

@@ -13,7 +13,7 @@ import { useExplainer } from './explainer';
 import { chooseSide, enterPrice, enterQuantity } from './field-changes';
 import { quantityPresets } from './order-logic';
 import {
-  exitsStillOpen,
+  exitsTooLarge,
   heldUntilOpen,
   isOtherSecurity,
   stopPassed,
@@ -256,7 +256,7 @@ export function TradingOrdersPanel(props: OrderTicketProps & MarketReadout) {
         )}
         {ticket.message && <TicketMessageLine {...ticket.message} shownSymbol={symbol} />}
         {leftoverExits.length > 0 && (
-          <TicketMessageLine {...exitsStillOpen(leftoverExits)} shownSymbol={symbol} />
+          <TicketMessageLine {...exitsTooLarge(leftoverExits)} shownSymbol={symbol} />
         )}
         {closesShares && figures.quantity > Math.abs(held) && (
           <TicketMessageLine {...turnsPosition(held, figures.quantity)} shownSymbol={symbol} />

@@ -236,9 +236,9 @@ export function useOrderTicket(host: OrderTicketProps) {
 
   const { orderType, locksPrice } = ticket;
   const terms = { symbol, orderType, lockCapturedPrice: locksPrice };
-  const leftoverExits = host.leftoverExits
-    .map(({ order }) => order)
-    .filter((exit) => isSameSymbol(exit.symbol, symbol));
+  const leftoverExits = host.leftoverExits.filter(({ order }) =>
+    isSameSymbol(order.symbol, symbol),
+  );
   return {
     ticket,
     figures,

@@ -178,7 +178,9 @@ export function OpenPositionsPanel({
         account={ordersAccount}
         hasExits={externalOrders.some(({ parentId }) => parentId === order.orderId)}
         twin={findTwin(order)}
-        isLeftover={leftoverExits.some((exit) => exit.order.orderId === order.orderId)}
+        fittingQuantity={
+          leftoverExits.find((exit) => exit.order.orderId === order.orderId)?.quantity ?? null
+        }
         isSelected={isSelected(order)}
         onSelect={() => onSelectSymbol(order.symbol)}
         onEdit={

@@ -43,8 +43,8 @@ interface OpenOrderCardProps {
   hasExits: boolean;
   /** The bracket's other exit, if the broker cancels it too. */
   twin: BrokerOrder | undefined;
-  /** It could trade more shares than are left to close. */
-  isLeftover: boolean;
+  /** Its largest total quantity, if it could trade more shares than are left to close. */
+  fittingQuantity: number | null;
   isSelected: boolean;
   onSelect: () => void;
   onEdit?: (() => void) | null;
@@ -56,7 +56,7 @@ export function OpenOrderCard({
   account,
   hasExits,
   twin,
-  isLeftover,
+  fittingQuantity,
   isSelected,
   onSelect,
   onEdit,
@@ -144,9 +144,13 @@ export function OpenOrderCard({
           </CardFigure>
         )}
       </div>
-      {isLeftover && (
+      {fittingQuantity !== null && (
         <p role="alert" className="mx-3 mt-2 rounded-sm bg-warn/10 px-2 py-1.5 text-sm text-warn">
-          <BidiText>{t('portfolio.leftoverExit')}</BidiText>
+          <BidiText>
+            {fittingQuantity > 0
+              ? t('portfolio.reduceExit', { count: fittingQuantity.toLocaleString('en-US') })
+              : t('portfolio.cancelExit')}
+          </BidiText>
         </p>
       )}
       <div className="flex gap-2 px-3 pt-2 pb-2.5">

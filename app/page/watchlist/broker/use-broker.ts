@@ -22,24 +22,30 @@ const findLeftovers = ({ account, trades, activeOrders }: BrokerState) =>
       )
     : [];
 
-/** Warns of exits that have too little left to close, once they have stayed for a while. */
+/**
+ * Warns of exits that have too little left to close, once they have stayed for a while. A warning
+ * that is shown changes and ends at once.
+ */
 function useLeftoverExits({ broker }: Desk): void {
-  const ids = useStore(broker, (state) =>
+  const key = useStore(broker, (state) =>
     findLeftovers(state)
-      .map(({ order }) => order.orderId)
+      .map(({ order, quantity }) => [order.orderId, order.remaining, quantity].join(' '))
       .join(),
   );
   useEffect(() => {
-    if (!ids) {
-      broker.set({ leftoverExits: [] });
-      return;
-    }
+    const found = findLeftovers(broker.get());
+    broker.set(({ leftoverExits: shown }) => ({
+      leftoverExits: found.filter(({ order }) =>
+        shown.some((exit) => exit.order.orderId === order.orderId),
+      ),
+    }));
+    if (!key) return;
     const timer = setTimeout(
       () => broker.set({ leftoverExits: findLeftovers(broker.get()) }),
       SETTLE_MS,
     );
     return () => clearTimeout(timer);
-  }, [broker, ids]);
+  }, [broker, key]);
 }
 
 /** Keeps the account and the day's orders up to date, also while the user is idle. */

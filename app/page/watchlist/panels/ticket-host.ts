@@ -1,6 +1,7 @@
 import { isSameSymbol } from '../../../shared/symbols';
 import { nameAccount } from '../../foundation/api';
 import { useStore } from '../../foundation/store';
+import { loadDailyTrades } from '../broker/daily-trades';
 import { useSelectedQuote } from '../chart-data/selected-quote';
 import type { Desk } from '../desk/desk';
 
@@ -36,7 +37,11 @@ export function useTicketHost(desk: Desk, symbol: string) {
     openOrders,
     leftoverExits,
     orderToEdit,
-    onOrderEditComplete: () => desk.panels.set({ orderToEdit: null }),
+    onOrderEditComplete: () => {
+      desk.panels.set({ orderToEdit: null });
+      // Not every broker reports a change by itself.
+      void loadDailyTrades(desk, { forceRefresh: true });
+    },
     orderPrefill,
     onOrderPrefillConsumed: () => desk.panels.set({ orderPrefill: null }),
   };

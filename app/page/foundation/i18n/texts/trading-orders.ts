@@ -132,10 +132,15 @@ export const tradingOrdersTexts = defineTexts({
     en: 'Not sent: the account is now {{account}} ({{kind}}). Check the order and send it again.',
     he: 'הפקודה לא נשלחה: החשבון הוא עכשיו {{account}} ({{kind}}). בדקו אותה ושלחו שוב.',
   },
-  'tradingOrders.exitsStillOpen': {
-    en: 'Exits still open: {{exits}}. Cancel them in Portfolio, under Orders: one that fills after the position is closed opens a new one.',
-    he: 'פקודות יציאה שעדיין פתוחות: {{exits}}. בטלו אותן בלשונית תיק, תחת פקודות: פקודה שתתבצע אחרי סגירת הפוזיציה תפתח פוזיציה חדשה.',
+  'tradingOrders.exitsTooLarge': {
+    en: 'Your exits could trade more than you hold. In Portfolio, under Orders: {{steps}}. Otherwise, one that fills may open a new position.',
+    he: 'פקודות היציאה שלכם גדולות ממה שאתם מחזיקים. בלשונית תיק, תחת פקודות, צריך {{steps}}. אחרת, פקודה שתתבצע עלולה לפתוח פוזיציה חדשה.',
   },
+  'tradingOrders.reduceExit': {
+    en: 'reduce {{exit}} to {{quantity}}',
+    he: 'להקטין את {{exit}} ל-{{quantity}}',
+  },
+  'tradingOrders.cancelExit': { en: 'cancel {{exit}}', he: 'לבטל את {{exit}}' },
   'tradingOrders.exitsForSameShares': {
     en: 'Exits are open for the same shares: {{exits}}. If they are in the way, cancel them in Portfolio, under Orders, and send this order again.',
     he: 'פקודות יציאה פתוחות על אותן מניות: {{exits}}. אם הן מפריעות, בטלו אותן בלשונית תיק, תחת פקודות, ושלחו את הפקודה שוב.',
