@@ -1,6 +1,7 @@
 import type {
   AccountReply,
   BrokerActionResult,
+  BrokerExecution,
   BrokerId,
   BrokerStatusReport,
   BrokerSubmitResult,
@@ -143,6 +144,12 @@ export class BrokerRouter {
       this.symbolsOfOrders.set(`${provider.id} ${orderId}`, symbol);
     }
     return reading;
+  }
+
+  async listFills(since: number): Promise<BrokerExecution[]> {
+    const [provider, config] = this.resolve({});
+    const account = await provider.openAccount(config);
+    return account.listFills?.(since) ?? [];
   }
 
   async getPositions(choice: BrokerChoice = {}): Promise<AccountReply> {

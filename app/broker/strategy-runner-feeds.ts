@@ -3,7 +3,11 @@
  * read has a timeout, and all strategies share one reading of the account.
  */
 import { createLogger } from '../platform/logger';
-import type { BrokerPosition, DailyTradesSnapshot } from '../shared/broker-records';
+import type {
+  BrokerExecution,
+  BrokerPosition,
+  DailyTradesSnapshot,
+} from '../shared/broker-records';
 import { errorMessage } from '../shared/errors';
 import type { MarketBar } from '../shared/market-bars';
 import { isRecent } from '../shared/recency';
@@ -35,6 +39,8 @@ export interface StrategyRunnerFeeds {
   getBars(request: StrategyBarsRequest): Promise<MarketBar[]>;
   /** Rejects when the broker can't be read. */
   getAccount(): Promise<StrategyAccount>;
+  /** Lists the fills since then, as far as the broker still knows them. */
+  getFills(since: number): Promise<BrokerExecution[]>;
 }
 
 /** The account at one moment: the positions include these fills. */
@@ -99,5 +105,8 @@ export function createStrategyRunnerFeeds({
     },
 
     getAccount: share(readAccount),
+
+    getFills: (since) =>
+      within(brokerTimeoutMs, 'Strategy runner broker fills check', router.listFills(since)),
   };
 }

@@ -23,6 +23,7 @@ function order(
   };
 }
 const entry = order('entry', 100, 10, { isEntry: true });
+const target = { ...order('target', -100, 12), reason: 'broker_take_profit' };
 const byUser = (shares: number) => order('hand', shares, 12, { owner: 'user' });
 
 type Step = Partial<Reading>;
@@ -32,7 +33,15 @@ function follow(steps: Step[], user = 0) {
   let ledger = openLedger(TODAY, user);
   for (const step of steps) {
     const date = step.date ?? TODAY;
-    const none = { shares: 0, averageCost: null, fills: [], resting: [], approved: [] };
+    const none = {
+      shares: 0,
+      averageCost: null,
+      fills: [],
+      earlierFills: [],
+      filled: [],
+      resting: [],
+      approved: [],
+    };
     ledger = followAccount(ledger, { ...none, date, time: `${date}T21:00:00.000Z`, ...step });
   }
   const balance = currentBalance(ledger);
@@ -134,6 +143,24 @@ test.each<[string, Step, Step, object, unknown[][]?]>([
     { user: 300 },
     [['a', 100, 10, 8]],
   ],
+  [
+    'a target',
+    {
+      shares: 400,
+      fills: [entry],
+      resting: [order('stop', -100, 8), target],
+    },
+    { shares: 300, filled: [target] },
+    { user: 300 },
+    [['a', 100, 10, 12]],
+  ],
+  [
+    'a stop that the broker still lists',
+    { shares: 400, fills: [entry], resting: [order('stop', -100, 8)] },
+    { shares: 300, earlierFills: [entry, order('stop', -100, 7.9)] },
+    { user: 300 },
+    [['a', 100, 10, 7.9]],
+  ],
   ['no order, but the user bought', {}, { shares: 50, averageCost: 9 }, { user: 50 }],
 ])('overnight, %s filled', (_, evening, morning, held, trades = []) => {
   const { shares: before = 0, fills = [] } = evening;
@@ -154,7 +181,7 @@ test.each([
   ['1:10, with parts of shares paid out', 0.1, { a: 10, user: 30 }],
   ['3:2', 1.5, { a: 150, user: 450 }],
 ])('a split %s changes shares and prices', (_, factor, held) => {
-  const evening = { ...bought, averageCost: 40 };
+  const evening = { ...bought, averageCost: 40, resting: [order('stop', -100, 8)] };
   const shares = Math.trunc(400 * factor);
   const morning = { date: TOMORROW, shares, averageCost: 40 / factor };
   const { ledger, ...result } = follow([evening, morning], 300);

@@ -30,6 +30,10 @@ export interface Ledger {
 export interface Reading extends Pick<Ledger, 'date' | 'fills' | 'resting' | 'averageCost'> {
   time: string;
   shares: number;
+  /** Since the ledger's day, without today's, as far as the broker still lists them. */
+  earlierFills: OrderFill[];
+  /** The strategies' completed orders that have filled. Some brokers list those of earlier days. */
+  filled: Pick<OrderFill, 'cause' | 'reason'>[];
   /** The orders of approved signals. Some were never sent. */
   approved: OrderFill[];
 }
@@ -112,15 +116,25 @@ function explain(missing: number, held: number, earlier: Ledger, now: Reading): 
   );
   const cost = (now.averageCost ?? 0) * now.shares - (earlier.averageCost ?? 0) * held;
   const isCostKnown = now.fills.length === 0 && cost / missing > 0;
+  // Either exit of a bracket may have closed the position.
+  const rankOf = ({ cause, reason }: OrderFill) => {
+    const isThis = (order: Reading['filled'][number]) =>
+      order.cause?.signalId === cause?.signalId && order.reason === reason;
+    return now.filled.some(isThis) ? 0 : reason === 'broker_take_profit' ? 2 : 1;
+  };
+  const resting = earlier.resting.toSorted((first, next) => rankOf(first) - rankOf(next));
   const { time } = now;
   const fills: OrderFill[] = [];
   let left = missing;
-  for (const order of [...earlier.resting, ...justSent]) {
+  for (const order of [...resting, ...justSent]) {
     const isThis = isSameOrder(order);
     const ended =
       order.shares - sumFills([...now.resting.filter(isThis), ...now.fills.filter(isThis)]);
-    if (ended * left <= 0) continue;
-    const shares = Math.sign(left) * Math.min(Math.abs(left), Math.abs(ended));
+    const direction = Math.sign(left);
+    const quantity = Math.min(Math.abs(left), direction * ended);
+    // Parts of shares come from dividends and splits.
+    const shares = direction * Math.floor(quantity + MIN_SHARES);
+    if (quantity < 1) continue;
     const price = order.cause?.isEntry && isCostKnown ? cost / missing : order.price;
     fills.push({ ...order, shares, price, time });
     left -= shares;
@@ -129,22 +143,32 @@ function explain(missing: number, held: number, earlier: Ledger, now: Reading): 
   return left === 0 ? fills : [...fills, { ...byHand, shares: left, time }];
 }
 
-const startNewDay = (ledger: Ledger, date: string): Ledger => ({
-  ...ledger,
-  date,
-  opening: currentBalance(ledger),
-  fills: [],
-  trades: listTrades(ledger),
-});
+/** Adds the listed fills to the known ones. A broker that has restarted may list fewer than before. */
+function mergeFills(known: readonly OrderFill[], listed: readonly OrderFill[]): OrderFill[] {
+  const unlisted = known.filter((fill) => !listed.some(isSameOrder(fill)));
+  const isExit = ({ cause }: OrderFill) => Number(cause?.isEntry !== true);
+  // An exit may have the time of its entry.
+  return [...unlisted, ...listed].sort(
+    (first, next) => Date.parse(first.time) - Date.parse(next.time) || isExit(first) - isExit(next),
+  );
+}
+
+function startNewDay(ledger: Ledger, { date, earlierFills }: Reading): Ledger {
+  // Later, only the resting order tells a stop from a target.
+  const listed = earlierFills.map((fill) => ({
+    ...fill,
+    reason: ledger.resting.find(isSameOrder(fill))?.reason ?? fill.reason,
+  }));
+  const past = { ...ledger, fills: mergeFills(ledger.fills, listed) };
+  return { ...past, date, opening: currentBalance(past), fills: [], trades: listTrades(past) };
+}
 
 /** Returns the ledger as of a new reading of the account. */
 export function followAccount(earlier: Ledger, now: Reading): Ledger {
   const { date, resting, averageCost } = now;
   const isNewDay = date !== earlier.date;
-  let ledger = isNewDay ? startNewDay(earlier, date) : earlier;
-  // A broker that has restarted may list fewer of the day's fills.
-  const unlisted = ledger.fills.filter((fill) => !now.fills.some(isSameOrder(fill)));
-  const fills = [...unlisted, ...now.fills];
+  let ledger = isNewDay ? startNewDay(earlier, now) : earlier;
+  const fills = mergeFills(ledger.fills, now.fills);
   const held = now.shares - sumFills(fills);
   if (isNewDay || fills.length === 0) ledger = split(ledger, findSplit(ledger, averageCost, held));
   const before = countAll(ledger.opening);

@@ -19,8 +19,7 @@ export function readLedgers(): Ledgers {
 }
 
 export function writeLedgers(ledgers: Ledgers): void {
-  const text = JSON.stringify(ledgers);
-  if (text !== readLatestText(POSITIONS_FILE)) saveText(POSITIONS_FILE, text);
+  saveText(POSITIONS_FILE, JSON.stringify(ledgers));
 }
 
 /** Returns the whole shares that a strategy's orders have opened and not closed, in any account. */

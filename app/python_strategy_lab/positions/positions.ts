@@ -1,4 +1,6 @@
 /** What each strategy holds. The runner, the scoreboard and the exits all ask here. */
+import type { BrokerExecution } from '../../shared/broker-records';
+import { etDateOf, etToInstant } from '../../shared/market-time';
 import {
   MAX_SIGNALS,
   toHoldingKey,
@@ -64,14 +66,15 @@ function toPosition(id: string, symbol: string, ledger: Ledger): RunnerPosition 
   return { ...position, side, quantity: Math.abs(shares), entry_price };
 }
 
+const placeOf = (symbol: string, { accountId, trades }: BrokerAccount) =>
+  toHoldingKey({ broker: trades.broker, accountId }, symbol);
+
 /** Follows the account's shares in one symbol, without storing anything. */
-function follow(symbol: string, account: BrokerAccount) {
-  const { accountId, trades } = account;
-  const reading = readSymbol(symbol, account);
-  const place = toHoldingKey({ broker: trades.broker, accountId }, symbol);
-  const earlier =
-    readLedgers()[place] ?? openLedger(reading.date, reading.shares - sumFills(reading.fills));
-  return { place, reading, earlier, ledger: followAccount(earlier, reading) };
+function follow(symbol: string, account: BrokerAccount, earlierFills?: BrokerExecution[]) {
+  const reading = readSymbol(symbol, account, earlierFills);
+  const known = readLedgers()[placeOf(symbol, account)];
+  const before = known ?? openLedger(reading.date, reading.shares - sumFills(reading.fills));
+  return { reading, before, ledger: followAccount(before, reading) };
 }
 
 /** What a strategy holds in one symbol of one account. */
@@ -96,15 +99,23 @@ export function readHolding(id: string, place: string | null): Holding {
   };
 }
 
+/** Returns the beginning of the day since which nobody has followed the account; null for today. */
+export function findMissedDay(symbol: string, account: BrokerAccount): number | null {
+  const date = readLedgers()[placeOf(symbol, account)]?.date;
+  return date && date !== etDateOf(Date.now()) ? etToInstant(date) : null;
+}
+
 /** Returns the trades of all strategies that are new, or have grown. */
 export function followBroker(
   { id, symbol }: PythonStrategyMeta,
   account: BrokerAccount,
+  earlierFills?: BrokerExecution[],
 ): { place: string; trades: ClosedTrade[] } {
-  const { place, earlier, ledger } = follow(symbol ?? '', account);
+  const place = placeOf(symbol ?? '', account);
+  const { before, ledger } = follow(symbol ?? '', account, earlierFills);
   const positions = { ...ledger.positions, [id]: toPosition(id, symbol ?? '', ledger) };
   writeLedgers({ ...readLedgers(), [place]: { ...ledger, positions } });
-  const known = listTrades(earlier).map((trade) => JSON.stringify(trade));
+  const known = listTrades(before).map((trade) => JSON.stringify(trade));
   const trades = listTrades(ledger).filter((trade) => !known.includes(JSON.stringify(trade)));
   return { place, trades };
 }
@@ -124,8 +135,8 @@ export function countClosableShares(
   { strategyId, symbol, side, quantity, createdAt, heldIn }: StrategySignal,
   account: BrokerAccount,
 ): number {
-  const { place, ledger, reading } = follow(symbol ?? '', account);
-  if (!strategyId || (heldIn && heldIn !== place)) return 0;
+  if (!strategyId || (heldIn && heldIn !== placeOf(symbol ?? '', account))) return 0;
+  const { ledger, reading } = follow(symbol ?? '', account);
   const direction = side === 'sell' ? 1 : -1;
   const balance = currentBalance(ledger);
   const own = direction * countShares(strategyId, symbol ?? '', balance);

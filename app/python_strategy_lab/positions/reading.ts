@@ -1,5 +1,5 @@
 /** Reads from the broker's orders and fills what each strategy has traded in one symbol. */
-import type { BrokerOrder, OrderAction } from '../../shared/broker-records';
+import type { BrokerExecution, BrokerOrder, OrderAction } from '../../shared/broker-records';
 import { etDateOf } from '../../shared/market-time';
 import {
   MAX_SIGNALS,
@@ -32,7 +32,12 @@ function causeOf(
   return { cause: { signalId, strategyId, isEntry } };
 }
 
-export function readSymbol(symbol: string, { positions, trades }: BrokerAccount): Reading {
+/** `earlier` lists fills of days that nobody has followed to their end. */
+export function readSymbol(
+  symbol: string,
+  { positions, trades }: BrokerAccount,
+  earlier: BrokerExecution[] = [],
+): Reading {
   const isOfSymbol = (one: { symbol: string | null }) => isSameSymbol(one.symbol ?? '', symbol);
   const signals = listSignals({ limit: MAX_SIGNALS });
   const findSignal = createSignalFinder(trades, signals);
@@ -52,39 +57,43 @@ export function readSymbol(symbol: string, { positions, trades }: BrokerAccount)
     };
   };
 
-  const fills = new Map<string, OrderFill & { price: number }>();
-  for (const execution of executions.filter(isOfSymbol)) {
-    const { action, price, execTime: time } = execution;
-    const shares = signed(action, execution.quantity);
-    const order = describe(execution);
-    const known = fills.get(order.orderId) ?? { ...order, shares: 0, price, time };
-    known.shares += shares;
-    known.price += ((price - known.price) * shares) / known.shares;
-    if (time < known.time) known.time = time;
-    fills.set(order.orderId, known);
-  }
+  const toFills = (list: BrokerExecution[]) => {
+    const fills = new Map<string, OrderFill & { price: number }>();
+    for (const execution of list.filter(isOfSymbol)) {
+      const { action, price, execTime: time } = execution;
+      const shares = signed(action, execution.quantity);
+      const order = describe(execution);
+      const known = fills.get(order.orderId) ?? { ...order, shares: 0, price, time };
+      known.shares += shares;
+      known.price += ((price - known.price) * shares) / known.shares;
+      if (time < known.time) known.time = time;
+      fills.set(order.orderId, known);
+    }
+    return [...fills.values()];
+  };
   const held = positions.find(isOfSymbol);
   const now = new Date();
+  const date = etDateOf(now)!;
+  // A computer may have slept for a night since the broker was asked.
+  const isOfToday = ({ execTime }: BrokerExecution) => etDateOf(execTime) === date;
+  const listed = [...new Map([...executions, ...earlier].map((one) => [one.execId, one])).values()];
   return {
     time: now.toISOString(),
-    date: etDateOf(now)!,
+    date,
     shares: held?.position ?? 0,
     averageCost: positiveOr(held?.averageCost, null),
-    // An exit may have the time of its entry.
-    fills: [...fills.values()].sort(
-      (first, next) =>
-        Date.parse(first.time) - Date.parse(next.time) ||
-        Number(next.cause?.isEntry ?? false) - Number(first.cause?.isEntry ?? false),
-    ),
+    fills: toFills(listed.filter(isOfToday)),
+    earlierFills: toFills(listed.filter((one) => !isOfToday(one))),
     resting: openOrders
       .filter((order) => isOfSymbol(order) && !hasEndedEarly(order.status))
       .map((order) => ({
         ...describe(order),
         shares: signed(order.action, order.remaining),
-        price: order.lmtPrice ?? order.auxPrice,
+        price: order.auxPrice ?? order.lmtPrice,
         time: order.orderTime ?? '',
       }))
       .filter(({ cause }) => cause),
+    filled: completedOrders.filter((order) => isOfSymbol(order) && order.filled > 0).map(describe),
     approved: signals
       .filter((signal) => signal.status === 'approved' && isOfSymbol(signal))
       .map((signal) => ({

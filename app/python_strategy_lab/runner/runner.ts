@@ -4,6 +4,7 @@ import { createLogger } from '../../platform/logger';
 import { errorMessage } from '../../shared/errors';
 import { readRunnerConfig } from '../config';
 import { positiveOr } from '../numbers';
+import { findOpenShares } from '../positions/ledgers';
 import { followBroker } from '../positions/positions';
 import { appendActivity } from '../storage/activity-log';
 import { isDeployed, listDeployments } from '../storage/deployments';
@@ -125,6 +126,7 @@ export function createPythonStrategyRunner({ barFeed, ...sources }: RunnerOption
 
     /** Nobody follows a stopped strategy's position, which may have been closed since. */
     async followStopped(id: string): Promise<void> {
+      if (findOpenShares(id) === 0) return;
       const account = await sources.getAccount?.().catch(() => null);
       const strategy = readMeta(id);
       if (account && strategy) followBroker(strategy, account);

@@ -1,8 +1,15 @@
 /** The state of one strategy during one tick, and the effects that the tick can have. */
 import { InvalidInputError } from '../../shared/errors';
+import type { BrokerExecution } from '../../shared/broker-records';
 import type { MarketBar } from '../../shared/market-bars';
 import type { StrategySignal } from '../../shared/python-strategy-signals';
-import { changePosition, followBroker, readHolding, type Holding } from '../positions/positions';
+import {
+  changePosition,
+  findMissedDay,
+  followBroker,
+  readHolding,
+  type Holding,
+} from '../positions/positions';
 import { appendActivity } from '../storage/activity-log';
 import { isDeployed } from '../storage/deployments';
 import { readMeta } from '../storage/registry';
@@ -97,8 +104,11 @@ export class TickContext {
     const reading = this.sources.getAccount?.();
     const account = reading && (await this.waitFor(reading.catch(() => null)));
     if (!account) return;
+    const missedDay = findMissedDay(this.strategy.symbol ?? '', account);
+    const listing = missedDay === null ? undefined : this.sources.getFills?.(missedDay);
+    const earlier = listing && (await this.waitFor(listing.catch(() => undefined)));
     const before = this.position;
-    this.follow(account);
+    this.follow(account, earlier);
     if (this.position.side === before.side) return;
     const change = this.isFlat
       ? `dropped intended ${before.side} (broker flat)`
@@ -106,9 +116,9 @@ export class TickContext {
     this.log(`reconciled with broker — ${change}`);
   }
 
-  private follow(account: BrokerAccount): void {
+  private follow(account: BrokerAccount, earlier?: BrokerExecution[]): void {
     const { id } = this.strategy;
-    const { place, trades } = followBroker(this.strategy, account);
+    const { place, trades } = followBroker(this.strategy, account, earlier);
     for (const { strategyId, reason, side, quantity, exitPrice } of trades) {
       const line = `broker fill recorded — ${reason} ${side} ${quantity} @ ${exitPrice}`;
       appendActivity(strategyId, line);

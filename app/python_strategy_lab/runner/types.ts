@@ -1,4 +1,8 @@
-import type { BrokerPosition, DailyTradesSnapshot } from '../../shared/broker-records';
+import type {
+  BrokerExecution,
+  BrokerPosition,
+  DailyTradesSnapshot,
+} from '../../shared/broker-records';
 import type { MarketBar } from '../../shared/market-bars';
 import type { RunOnceReply } from '../../shared/python-strategies';
 import type { StrategySignal } from '../../shared/python-strategy-signals';
@@ -31,6 +35,8 @@ export interface TickSources {
   getBars: (request: StrategyFeedRequest) => Promise<MarketBar[]>;
   /** Rejects when the broker can't be read. Without it the position is modelled. */
   getAccount?: () => Promise<BrokerAccount>;
+  /** Lists the fills since then, as far as the broker still knows them. */
+  getFills?: (since: number) => Promise<BrokerExecution[]>;
   onSignal?: (signal: StrategySignal) => void;
 }
 

@@ -17,6 +17,7 @@ export function readLatestText(file: string): string | null {
 
 /** With `isRequired`, a full disk is an error, too. */
 export function saveText(file: string, text: string, { isRequired = false } = {}): void {
+  if (!unsaved.has(file) && readTextFileSync(file) === text) return;
   try {
     replaceFileSync(file, text);
     unsaved.delete(file);

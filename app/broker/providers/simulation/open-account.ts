@@ -9,18 +9,20 @@ import { submitOrder } from './new-orders';
 import { cancelOrder, modifyOrder } from './order-changes';
 import { listDailyTrades, toBrokerOrder } from './order-records';
 import { dateOf, type SimulationContext, type SimulationState } from './state';
+import type { SimulationStores } from './stores';
 
 interface Surroundings {
   settings: SimulationBrokerConfig;
   meta: BrokerMeta;
   storagePath: string;
+  readHistoryFills: SimulationStores['readHistoryFills'];
 }
 
 /** Opens the account of one epoch. Each reset begins another one, whose order ids may be the same. */
 export function openSimulationAccount(
   keeper: AccountKeeper,
   epochId: string,
-  { settings, meta, storagePath }: Surroundings,
+  { settings, meta, storagePath, readHistoryFills }: Surroundings,
 ): BrokerAccount {
   type Use<Result> = (state: SimulationState, context: SimulationContext) => Result;
   const inEpoch =
@@ -53,6 +55,16 @@ export function openSimulationAccount(
             trades: { success: true, ...trades, epochId, ...meta },
           };
         }),
+      ),
+
+    listFills: (since) =>
+      keeper.read(
+        settings,
+        inEpoch(async ({ executions }) =>
+          [...(await readHistoryFills(epochId)), ...executions].filter(
+            ({ execTime }) => Date.parse(execTime) >= since,
+          ),
+        ),
       ),
 
     submitOrder: (payload) =>

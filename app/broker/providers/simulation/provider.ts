@@ -74,6 +74,7 @@ export class SimulationBrokerProvider implements SimulationProvider {
       settings: config.simulation,
       meta: readBrokerMeta(this.id, config),
       storagePath: this.folders.account,
+      readHistoryFills: (epoch) => this.stores.readHistoryFills(epoch),
     });
   }
 
