@@ -116,6 +116,10 @@ export const brokerTexts = defineTexts({
     en: "Alpaca is still cancelling the order, so the changed one wasn't sent. Send it as a new order once the old one is gone.",
     he: 'Alpaca עדיין מבטלת את הפקודה, ולכן הפקודה המעודכנת לא נשלחה. שלחו אותה כפקודה חדשה אחרי שהקודמת תיעלם.',
   },
+  ALPACA_ORDER_GONE: {
+    en: 'The order was cancelled for the change, and Alpaca takes neither the new nor the old one: {{reason}}. Send it as a new order.',
+    he: 'הפקודה בוטלה לצורך השינוי, ו-Alpaca לא מקבלת לא את החדשה ולא את הקודמת: {{reason}}. שלחו אותה כפקודה חדשה.',
+  },
   ALPACA_FILLED_DURING_CHANGE: {
     en: '{{filled}} shares were filled before the change, and what was left is cancelled. Send it as a new order.',
     he: '{{filled}} מניות בוצעו לפני השינוי, והיתרה בוטלה. שלחו אותה כפקודה חדשה.',

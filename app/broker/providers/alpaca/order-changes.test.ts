@@ -133,6 +133,16 @@ test('before the open, an entry can be changed, but no stop-loss', async () => {
   await expect(moving).rejects.toThrow('still waits for the market to open');
 });
 
+test('an order that Alpaca takes neither changed nor as it was is reported as gone', async () => {
+  const { orders } = await account.submit({ limitPrice: 100 });
+  const tooMany = { status: 429, body: '{"message":"too many requests."}' };
+  for (let count = 0; count < 2; count += 1)
+    account.alpaca.failNext(tooMany, ({ method }) => method === 'POST');
+  const changing = account.modify(orders[0]!.orderId, { price: 101 });
+  await expect(changing).rejects.toMatchObject({ code: 'ALPACA_ORDER_GONE' });
+  expect(await account.trades()).toMatchObject({ openCount: 0 });
+});
+
 test('an entry never looks cancelled while it is changed', async () => {
   const { orders } = await account.submit({ limitPrice: 100 });
   const readings: ReturnType<typeof account.trades>[] = [];

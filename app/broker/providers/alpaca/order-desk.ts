@@ -3,7 +3,7 @@ import * as z from 'zod';
 import { createLogger } from '../../../platform/logger';
 import type { OrderId } from '../../../shared/broker-records';
 import { codedText } from '../../../shared/coded-texts';
-import { AppError, errorMessage, outcomeOf } from '../../../shared/errors';
+import { AppError, errorMessage, errorText, outcomeOf } from '../../../shared/errors';
 import type { AlpacaClient } from './client';
 import { repeatOrder, type NewTerms } from './order-changes';
 import { renewReference } from './order-reference';
@@ -97,7 +97,11 @@ export function createOrderDesk({ request, now, wait }: OrderDeskOptions) {
       if (changed.status !== 'rejected') return changed;
       throw new AppError(codedText('ALPACA_CHANGE_REFUSED'));
     } catch (error) {
-      if (outcomeOf(error) !== 'unknown') await send({});
+      if (outcomeOf(error) === 'unknown') throw error;
+      await send({}).catch(() => {
+        const reason = [errorText(error, 'no reason')];
+        throw new AppError(codedText('ALPACA_ORDER_GONE', { reason }), { cause: error });
+      });
       throw error;
     }
   }

@@ -28,21 +28,16 @@ function listLegs(order: AlpacaOrder): Pick<LinkedOrder, 'order' | 'entry'>[] {
 /** Returns the orders and their legs. */
 export function linkOrders(orders: readonly AlpacaOrder[]): LinkedOrder[] {
   const listed = orders.flatMap(listLegs);
-  const byId = new Map(listed.map(({ order }) => [order.id, order]));
-  const findReplaced = ({ replaces }: AlpacaOrder) => byId.get(replaces ?? '');
-  const findFirst = (order: AlpacaOrder): AlpacaOrder => {
-    const replaced = findReplaced(order);
-    return replaced ? findFirst(replaced) : order;
+  const byId = new Map(listed.map((one) => [one.order.id, one]));
+  const link = ({ order, entry }: (typeof listed)[number]): LinkedOrder => {
+    const replaced = byId.get(order.replaces ?? '');
+    const earlier = replaced && link(replaced);
+    const first = entry ? link(byId.get(entry.id)!).first : (earlier?.first ?? order);
+    const isAwaited = replaced !== undefined && isOpen(replaced.order);
+    // A leg's replacement may stand alone.
+    return { order, entry: entry ?? earlier?.entry ?? null, first, isAwaited };
   };
-  return listed.map(({ order, entry }) => {
-    const replaced = findReplaced(order);
-    return {
-      order,
-      entry,
-      first: findFirst(entry ?? order),
-      isAwaited: replaced !== undefined && isOpen(replaced),
-    };
-  });
+  return listed.map(link);
 }
 
 const orderTypes: Record<string, string> = {

@@ -38,6 +38,23 @@ test('fills of a replaced order and of its replacement are each counted once', a
   ]);
 });
 
+test('a changed leg that is listed on its own still belongs to its entry', async () => {
+  const leg = { ...order, side: 'sell', type: 'stop' };
+  const { openOrders } = await readDay([
+    { ...leg, id: '3', status: 'new', replaces: '2' },
+    {
+      ...order,
+      id: '1',
+      client_order_id: 'mine',
+      status: 'filled',
+      legs: [{ ...leg, id: '2', status: 'replaced' }],
+    },
+  ]);
+  expect(openOrders).toMatchObject([
+    { orderId: '3', parentId: '1', role: 'stop-loss', orderRef: 'mine' },
+  ]);
+});
+
 test.each([
   ['2026-12-15 23:59:59', '2026-12-16 00:00:00', false],
   ['2026-12-16 00:00:00', '2026-12-16 23:59:59', true],
