@@ -5,6 +5,7 @@ import { afterAll, expect, test } from 'vitest';
 import type { ClientStrategyDocument } from '../shared/client-strategies';
 import { shouldUseIncomingStrategy } from '../shared/client-strategy-versions';
 import type { StrategyExecutionLogEntry } from '../shared/strategy-executions';
+import { rulesOf } from '../shared/strategy-rules';
 import { createExecutionLog } from './execution-log';
 import { aggregatePerformance } from './performance';
 import { createStrategyStore } from './strategy-store';
@@ -276,17 +277,28 @@ test('an order may be sent again after its withdrawal, but not after another win
   await expect(add({ status: 'submitting' })).rejects.toMatchObject({ code: 'ORDER_SENT_BEFORE' });
 });
 
-test('assertActive throws for paused, deleted and unreadable strategies', async () => {
+test('only what the stored strategy may still send goes out', async () => {
   const file = newFile();
   const store = createStrategyStore({ file, ...clock });
-  await store.save('a', { id: 'a', status: 'active' });
-  await store.assertActive('a');
-  await store.save('a', { id: 'a', status: 'paused' });
-  const refusal = { httpStatus: 409, code: 'STRATEGY_NOT_ACTIVE' };
-  await expect(store.assertActive('a')).rejects.toMatchObject(refusal);
-  await expect(store.assertActive('b')).rejects.toMatchObject(refusal);
+  const live = { id: 'a', status: 'active', definition: { executionMode: 'live' } } as const;
+  const order = line({ strategyId: 'a', strategyRules: rulesOf(live) });
+  const exit = { ...order, payload: { intent: 'exit' } as never };
+  const refuses = (one: typeof order, code: string) =>
+    expect(store.assertMaySend(one)).rejects.toMatchObject({ httpStatus: 409, code });
+
+  await store.save('a', { ...live, name: 'Renamed' });
+  await store.assertMaySend(order);
+  await store.save('a', { ...live, code: 'new' });
+  await refuses(order, 'STRATEGY_CHANGED');
+  await store.assertMaySend(exit);
+  await store.save('a', { ...live, definition: { executionMode: 'manual' } });
+  await refuses(exit, 'APPROVAL_NEEDED');
+  await store.assertMaySend({ ...order, isApproved: true });
+  await store.save('a', { ...live, status: 'paused' });
+  await refuses({ ...exit, isApproved: true }, 'STRATEGY_NOT_ACTIVE');
+  await refuses({ ...order, strategyId: 'b' }, 'STRATEGY_NOT_ACTIVE');
   writeFileSync(file, '[{"id":"a"');
-  await expect(store.assertActive('a')).rejects.toThrow(`${file} is damaged`);
+  await expect(store.assertMaySend(order)).rejects.toThrow(`${file} is damaged`);
 });
 
 test('the performance counts each execution once and ignores pending orders', () => {

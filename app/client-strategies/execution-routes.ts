@@ -83,7 +83,7 @@ function readLogEntry(body: unknown): StrategyExecutionLogEntry {
 
 /**
  * Appends a status change to the log. An order is sent only after its `submitting` line is written,
- * which the log refuses for a second order, and this function for an inactive strategy.
+ * which the log refuses for a second order, and this function for a strategy that has changed.
  */
 export async function recordExecution(
   record: unknown,
@@ -91,7 +91,7 @@ export async function recordExecution(
   store: StrategyStore,
 ): Promise<void> {
   const entry = readLogEntry(record);
-  if (entry.status === 'submitting') await store.assertActive(entry.strategyId);
+  if (entry.status === 'submitting') await store.assertMaySend(entry);
   await log.append(entry);
 }
 

@@ -9,8 +9,10 @@ import {
   versionOf,
 } from '../shared/client-strategy-versions';
 import { findSymbolProblem, readSymbolLists } from '../shared/client-strategy-symbols';
-import { codedText } from '../shared/coded-texts';
+import { codedText, type CodedText } from '../shared/coded-texts';
 import { AppError, errorMessage, InvalidInputError, NotFoundError } from '../shared/errors';
+import type { StrategyExecutionLogEntry } from '../shared/strategy-executions';
+import { rulesOf } from '../shared/strategy-rules';
 import { isRecord, toMilliseconds } from '../shared/value-readers';
 import { STRATEGIES_FILE } from './config';
 
@@ -121,15 +123,20 @@ export function createStrategyStore({
     find,
 
     /**
-     * Throws unless the stored strategy is active. Pages keep copies of strategies, and may go on
-     * running one that was paused or deleted here.
+     * Throws unless the stored strategy may send this order. Pages keep copies of strategies, and may
+     * go on running one that was paused, edited or deleted here. An exit isn't held up by an edit.
      */
-    async assertActive(id: string): Promise<void> {
-      if ((await find(id))?.status === 'active') return;
-      throw new AppError(codedText('STRATEGY_NOT_ACTIVE'), {
-        httpStatus: 409,
-        outcome: 'refused',
-      });
+    async assertMaySend(order: StrategyExecutionLogEntry): Promise<void> {
+      const { strategyId, strategyRules, payload, isApproved } = order;
+      const strategy = await find(strategyId);
+      const refuse = (reason: CodedText) => {
+        throw new AppError(reason, { httpStatus: 409, outcome: 'refused' });
+      };
+      if (strategy?.status !== 'active') return refuse(codedText('STRATEGY_NOT_ACTIVE'));
+      const isAutomatic = strategy.definition?.executionMode === 'live';
+      if (!isAutomatic && !isApproved) refuse(codedText('APPROVAL_NEEDED'));
+      const isSame = strategyRules === undefined || strategyRules === rulesOf(strategy);
+      if (!isSame && payload?.intent !== 'exit') refuse(codedText('STRATEGY_CHANGED'));
     },
 
     /** Stores a change by the user, with a new `updatedAt` and the next version. */

@@ -54,6 +54,8 @@ export interface StrategyEvaluationReport {
   error?: string;
   /** It took too long and was stopped, so it is repeated. */
   isStopped?: boolean;
+  /** It has changed its state, or runs once a day: it may not ask for the same again. */
+  asksOnce?: boolean;
   /** Whether it ran after its trigger window, because its bars or the account were loaded late. */
   isLate?: boolean;
 }

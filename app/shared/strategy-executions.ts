@@ -1,3 +1,4 @@
+import type { FailedOutcome } from './api';
 import type { AccountName } from './broker-records';
 import type { CodedText } from './coded-texts';
 import type { ManualOrderReply, ManualOrderRequest } from './manual-orders';
@@ -35,8 +36,12 @@ export interface StrategyExecutionRecord {
   evaluationKey: string;
   strategyId: string;
   strategyName: string;
-  /** Rises with each change of the strategy. Missing in older records. */
-  strategyVersion?: number;
+  /** `rulesOf` the strategy when it matched. Missing in older records. */
+  strategyRules?: string;
+  /** The strategy has noted that it has asked, so it won't ask for this order again. */
+  asksOnce?: boolean;
+  /** The user has approved the order. */
+  isApproved?: boolean;
   symbol: string;
   /** ISO 8601 UTC. */
   createdAt: string;
@@ -51,9 +56,9 @@ export interface StrategyExecutionRecord {
   error: string | null;
   /** The sentences of `error`, for the user's language. Missing in older records. */
   reasons?: readonly CodedText[];
-  /** The order was never sent. */
-  isUnsent?: boolean;
-  /** The order wasn't sent after its `submitting` line was written, so that line doesn't count. */
+  /** For the status `error`: `notSent` never reached the broker. */
+  outcome?: FailedOutcome;
+  /** No order stands after its `submitting` line was written, so that line doesn't count. */
   isWithdrawn?: boolean;
   /** The page asks the server again for this exit until the close. */
   isRetried?: boolean;
@@ -63,6 +68,8 @@ export interface StrategyExecutionRecord {
 export interface StrategyExecutionLogEntry extends Partial<StrategyExecutionRecord> {
   strategyId: string;
   serverReceivedAt: string;
+  /** In older versions: the outcome `notSent`. */
+  isUnsent?: boolean;
   // Set once the trade is closed.
   exitPrice?: number;
   pnl?: number;

@@ -27,7 +27,7 @@ export function isOrderOf(strategyId: string, orderRef: string | null): boolean 
   return orderRef?.startsWith(makeOrderRef(`${strategyId}:`)) ?? false;
 }
 
-type Exit = Partial<Pick<StrategyExecutionRecord, 'payload' | 'position'>>;
+type Exit = Partial<Pick<StrategyExecutionRecord, 'payload' | 'position' | 'asksOnce'>>;
 
 /** Returns how many shares an exit leaves of the position, or null for an entry. */
 function sharesLeft({ payload, position }: Exit): number | null {
@@ -35,11 +35,14 @@ function sharesLeft({ payload, position }: Exit): number | null {
   return Math.abs(position.quantity) - payload.quantity;
 }
 
-/** Whether an earlier exit already closes everything that a later one would. */
+/**
+ * Whether an earlier exit already closes everything that a later one would. Both may have seen the
+ * same position. So one that the strategy asks for only once is for further shares, if any are left.
+ */
 export function coversExit(earlier: Exit, later: Exit): boolean {
   const [left, wanted] = [sharesLeft(earlier), sharesLeft(later)];
   const isSameSide = earlier.payload?.side === later.payload?.side;
-  return isSameSide && left !== null && wanted !== null && left <= wanted;
+  return isSameSide && left !== null && wanted !== null && left <= (later.asksOnce ? 0 : wanted);
 }
 
 /**

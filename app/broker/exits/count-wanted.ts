@@ -1,4 +1,4 @@
-import type { BrokerExecution } from '../../shared/broker-records';
+import type { BrokerExecution, DailyTradesSnapshot } from '../../shared/broker-records';
 import { isOnSide, wholeShares } from '../../shared/exit-cover';
 import { isOrderOf } from '../../shared/strategy-order-rules';
 import { isSameSymbol } from '../../shared/symbols';
@@ -16,14 +16,25 @@ const MAX_POSITION_AGE_MS = 15_000;
 export function countWanted(
   { quantity, payload: { side, symbol }, execution }: PositionExit,
   closable: number,
-  executions: readonly BrokerExecution[],
+  { executions, completedOrders }: Pick<DailyTradesSnapshot, 'executions' | 'completedOrders'>,
 ): number | null {
   if (quantity === null || !execution?.position) return quantity;
-  const { strategyId, createdAt } = execution;
+  const { strategyId, createdAt, asksOnce } = execution;
   const seen = wholeShares(Math.abs(execution.position.quantity));
   const since = (toMilliseconds(createdAt) ?? Infinity) - MAX_POSITION_AGE_MS;
+  /** "Sell 50 at +3%, 30 more at +5%": the first exit doesn't sell the shares of the second. */
+  const isOtherPart = ({ orderId, orderRef }: BrokerExecution) =>
+    asksOnce === true &&
+    completedOrders.some(
+      (order) =>
+        order.orderId === orderId &&
+        order.orderRef === orderRef &&
+        order.role === 'parent' &&
+        order.action === (side === 'sell' ? 'SELL' : 'BUY'),
+    );
   const own = executions.filter(
     (fill) =>
+      !isOtherPart(fill) &&
       isSameSymbol(fill.symbol, symbol) &&
       isOrderOf(strategyId, fill.orderRef) &&
       (toMilliseconds(fill.execTime) ?? 0) >= since,

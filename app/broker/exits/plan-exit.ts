@@ -55,7 +55,7 @@ export async function planExit(
   const held = snapshot.positions.find((one) => isSameSymbol(one.symbol, symbol));
   const holdings = { positions: snapshot.positions, openOrders };
   const closable = wholeShares(coverOf(holdings, symbol, exit.payload.side).held);
-  const quantity = countWanted(exit, closable, trades.executions);
+  const quantity = countWanted(exit, closable, trades);
   const terms = { ...exit.payload, quantity, canFillAtOnce };
   const { signalId } = readSignalReference(orderRef);
   let planned: ExitPlan;

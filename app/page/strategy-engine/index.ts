@@ -7,6 +7,7 @@ export { RunningAtr, RunningEma, RunningRsi, RunningVwap } from './indicators/ru
 export { findProblem } from './evaluation/problems';
 export { listRequiredBarSizes } from './evaluation/required-bars';
 export { useClientStrategyEvaluations } from './use-client-strategy-evaluations';
+export { describePassedStop } from './orders/passed-stop';
 export { planStrategies } from './plan-strategies';
 export { openStateMemory } from './memory/open-state-memory';
 export type { StateMemory } from './memory/state-memory';

@@ -31,6 +31,8 @@ export interface Match {
   actions?: StrategyAction[];
   isMatched?: boolean;
   isLate?: boolean;
+  /** Whether the strategy has noted that it has asked. */
+  asksOnce?: boolean;
 }
 
 export const paperAccount: StrategyAccount = {
@@ -69,6 +71,7 @@ export function makeMatch({
   actions = [],
   isMatched = true,
   isLate,
+  asksOnce,
 }: Match = {}): ClientStrategyEvaluation {
   const bar = { date: time, open: 99, high: 101, low: 98, close: 100, volume: 5000 };
   const context = buildStrategyContext({
@@ -107,7 +110,7 @@ export function makeMatch({
     strategy: document,
     context,
     timing: { cadence: 'bar_close', barSize: '1 min', triggerTimes: [] },
-    report: { ok: true, durationMs: 1, result, logs: [], nextState: {}, isLate },
+    report: { ok: true, durationMs: 1, result, logs: [], nextState: {}, isLate, asksOnce },
     compilationError: null,
     waitsFor: null,
     waitsSince: null,

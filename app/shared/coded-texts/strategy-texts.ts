@@ -18,6 +18,10 @@ export const strategyTexts = defineTexts({
     en: 'The strategy is paused or deleted.',
     he: 'האסטרטגיה מושהית או נמחקה.',
   },
+  APPROVAL_NEEDED: {
+    en: 'The strategy now asks before it sends an order.',
+    he: 'האסטרטגיה מבקשת עכשיו אישור לפני שליחת פקודה.',
+  },
   SIGNAL_UNKNOWN: {
     en: 'This signal is too old. Close the position with an order of your own.',
     he: 'האיתות ישן מדי. סגרו את הפוזיציה בפקודה משלכם.',
@@ -102,6 +106,18 @@ export const strategyTexts = defineTexts({
   NO_VALID_ORDER: {
     en: "Order not sent. The strategy's action describes no valid order.",
     he: 'הפקודה לא נשלחה. הפעולה של האסטרטגיה לא מתארת פקודה תקינה.',
+  },
+  ORDER_FOR_OTHER_SYMBOL: {
+    en: 'Order not sent. The strategy runs on {{symbol}}, and can trade nothing else.',
+    he: 'הפקודה לא נשלחה. האסטרטגיה פועלת על {{symbol}}, ולא יכולה לסחור בשום דבר אחר.',
+  },
+  STOP_LOSS_PASSED: {
+    en: '{{symbol}} is at {{price}} now, beyond the stop-loss at {{stop}}. The position would be closed at once, or lose more and more.',
+    he: 'המחיר של {{symbol}} עכשיו הוא {{price}}, מעבר לסטופ לוס ב-{{stop}}. הפוזיציה הייתה נסגרת מיד, או ממשיכה להפסיד.',
+  },
+  CANCEL_FAILED: {
+    en: "The strategy wanted to cancel this order, but couldn't: {{reason}}",
+    he: 'האסטרטגיה רצתה לבטל את הפקודה הזו, ולא הצליחה: {{reason}}',
   },
   TOO_LATE_FOR_ENTRY: {
     en: 'The strategy ran after its set time, which is too late for an entry.',

@@ -221,8 +221,10 @@ export function createEvaluationEngine(
       entry.report = run(strategy, module, context, schedule, before);
       const { isStopped = false, ok, nextState } = entry.report;
       timeoutGuard.recordRun(strategy, isStopped);
-      memory.endRun(owner, { evaluationKey, day: today, rules }, before, nextState);
+      const moment = { evaluationKey, day: today, rules };
+      const hasChanged = memory.endRun(owner, moment, before, nextState);
       const { currentTrigger } = schedule;
+      entry.report.asksOnce = hasChanged || currentTrigger !== null;
       if (currentTrigger) {
         entry.report.isLate = isLate(currentTrigger);
         if (isStopped) lateTriggers.recordStall(currentTrigger.key);

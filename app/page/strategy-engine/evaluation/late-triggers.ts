@@ -7,6 +7,7 @@ import type {
 import type { LateRun } from '../../../shared/strategy-evaluations';
 import { isCryptoPair } from '../../../shared/symbols';
 import { hasSessionClosed } from '../../../shared/trading-calendar';
+import { isEntryPending } from '../orders/order-reference';
 import { positionOf } from '../orders/position';
 import { isPriceCurrent } from '../price-age';
 import type { StrategyScheduleSpec } from '../types';
@@ -22,6 +23,10 @@ function isSessionOver(
   const minutes = currentSecondsEt / 60;
   return hasSessionClosed(dateEt, minutes - secondsSince / 60, minutes);
 }
+
+/** Whether the strategy has nothing to exit or to cancel. */
+const isFlat = ({ id }: ClientStrategyDocument, context: StrategyContext) =>
+  positionOf(context) === 0 && !isEntryPending(context, id);
 
 /** A strategy's triggers on a symbol, now. */
 export interface TriggerCheck {
@@ -86,7 +91,7 @@ export function createLateTriggers() {
       const { dateEt, currentSecondsEt: seconds } = context.schedule;
       if (seconds === null) return;
       const before = last;
-      const couldAct = !canTrade(strategy) || accountGap !== null || positionOf(context) !== 0;
+      const couldAct = !canTrade(strategy) || accountGap !== null || !isFlat(strategy, context);
       last = { spec, dateEt, seconds, couldAct };
       const isNewDay = before !== null && before.dateEt !== dateEt;
       if (isNewDay) {
@@ -131,7 +136,7 @@ export function createLateTriggers() {
      */
     list({ strategy, context, started, accountGap }: TriggerCheck): string[] {
       const late = started.filter((trigger) => isLate(trigger) && waiting.has(trigger.key));
-      if (late.length > 0 && canTrade(strategy) && !accountGap && positionOf(context) === 0) {
+      if (late.length > 0 && canTrade(strategy) && !accountGap && isFlat(strategy, context)) {
         late.forEach(({ key }) => waiting.delete(key));
         lateRun = null;
         return [];

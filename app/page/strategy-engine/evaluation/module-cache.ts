@@ -1,11 +1,6 @@
 import type { ClientStrategyDocument } from '../../../shared/client-strategies';
+import { rulesOf } from '../../../shared/strategy-rules';
 import { compileClientStrategies, type CompiledClientStrategy } from '../compiler';
-import { hashText } from '../hash-text';
-
-/** Identifies a strategy's code and parameters. Its name or picture may change. */
-function rulesOf({ source, code, irSpec, definition }: ClientStrategyDocument): string {
-  return hashText(JSON.stringify([source, code, irSpec, definition?.parameters]));
-}
 
 export interface CachedModule {
   compiled: CompiledClientStrategy;
@@ -13,7 +8,7 @@ export interface CachedModule {
 }
 
 /**
- * Caches the compiled module of each strategy until its code or parameters change. The code may keep
+ * Caches the compiled module of each strategy until its code, parameters or order terms change. The code may keep
  * variables such as `hasBought`, which must survive when the user selects another symbol.
  */
 export function createModuleCache() {

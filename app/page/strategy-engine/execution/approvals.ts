@@ -1,20 +1,19 @@
 import { isSameAccount } from '../../../shared/account-names';
-import { codedText } from '../../../shared/coded-texts';
+import type { ClientStrategyDocument } from '../../../shared/client-strategies';
+import { codedText, type CodedText } from '../../../shared/coded-texts';
 import type {
   StrategyExecutionRecord,
   StrategyOrderIntent,
 } from '../../../shared/strategy-executions';
 import { isCoolingDown } from '../../../shared/strategy-order-rules';
+import { rulesOf } from '../../../shared/strategy-rules';
+import { describePassedStop } from '../orders/passed-stop';
 import type { DeskRecords } from './desk-records';
 import type { OrderSender } from './order-sender';
 import { explain, isSameEtDayRecord, orderIntentKey, pendingIntentKey } from './records';
 import { findOverlap, refuse, type RefusalLog } from './refusals';
 
 type Execution = StrategyExecutionRecord;
-
-/** The user has changed the strategy since, perhaps its quantity or stop-loss. */
-const isOfOlderVersion = (earlier: Execution, later: Execution) =>
-  (earlier.strategyVersion ?? 0) < (later.strategyVersion ?? 0);
 
 /**
  * The percentages of a market order's stop-loss and take-profit count from the price at which it is
@@ -25,6 +24,17 @@ function atPrice(order: StrategyOrderIntent, price: number | null): StrategyOrde
   return orderType === 'market' && !lockCapturedPrice && price
     ? { ...order, referencePrice: price }
     : order;
+}
+
+/** Returns why the strategy would no longer ask for this order, or null. */
+function findChange(
+  { strategyId, strategyRules }: Execution,
+  strategies: readonly ClientStrategyDocument[],
+): CodedText | null {
+  const strategy = strategies.find(({ id }) => id === strategyId);
+  if (strategy?.status !== 'active') return codedText('STRATEGY_NOT_ACTIVE');
+  const isSame = strategyRules === undefined || strategyRules === rulesOf(strategy);
+  return isSame ? null : codedText('STRATEGY_CHANGED');
 }
 
 interface ApprovalsOptions {
@@ -52,43 +62,57 @@ export function createApprovals({
   /** When an entry or exit was last rejected. Milliseconds since 1970. */
   const rejectedAt = new Map<string, number>();
 
-  function expireOld(): void {
+  /** `strategies` is undefined while the stored ones aren't known. */
+  function expireOutdated(strategies?: readonly ClientStrategyDocument[]): void {
     for (const record of records.getPending()) {
-      if (isSameEtDayRecord(record, now())) continue;
-      records.settle({ ...record, status: 'expired', ...explain([codedText('APPROVAL_EXPIRED')]) });
+      const reason = isSameEtDayRecord(record, now())
+        ? strategies && findChange(record, strategies)
+        : codedText('APPROVAL_EXPIRED');
+      if (reason) records.settle({ ...record, status: 'expired', ...explain([reason]) });
     }
   }
 
   return {
-    expireOld,
+    /** Withdraws orders of earlier days, and of strategies that have changed since. */
+    expireOutdated,
 
     request(record: Execution): void {
       // The account may have become known only on the next day.
       if (!isSameEtDayRecord(record, now())) return;
+      const key = pendingIntentKey(record);
       const pending = records.getPending();
-      const waiting = pending.filter((one) => pendingIntentKey(one) === pendingIntentKey(record));
-      const outdated = waiting.filter((one) => isOfOlderVersion(one, record));
-      const current = pending.filter((one) => !outdated.includes(one));
       const isDuplicate = (one: Execution) =>
-        orderIntentKey(one) === orderIntentKey(record) &&
-        isSameAccount(one.account, record.account);
-      if (waiting.length > outdated.length || [...current, ...approved].some(isDuplicate)) return;
+        pendingIntentKey(one) === key ||
+        (!(record.asksOnce && record.payload.intent === 'exit') &&
+          orderIntentKey(one) === orderIntentKey(record) &&
+          isSameAccount(one.account, record.account));
+      if ([...pending, ...approved].some(isDuplicate)) return;
       // The last order may not show in the position yet: approved later, this one would double it.
       if (record.payload.intent !== 'exit' && sender.findRefusal(record)) return;
       // A strategy that matches at every price would request it again immediately.
-      if (isCoolingDown(rejectedAt.get(pendingIntentKey(record)) ?? -Infinity, now())) return;
-      for (const one of outdated) {
-        records.settle({ ...one, status: 'expired', ...explain([codedText('STRATEGY_CHANGED')]) });
-      }
+      if (isCoolingDown(rejectedAt.get(key) ?? -Infinity, now())) return;
       records.addApproval(record);
     },
 
     async approve(id: string): Promise<void> {
-      expireOld();
+      expireOutdated();
       const approval = records.getPending().find((one) => one.id === id);
       if (!approval) return;
       const payload = atPrice(approval.payload, findPrice(approval));
-      const record = { ...approval, payload, isForOtherAccount: undefined };
+      const record = {
+        ...approval,
+        ...explain([]),
+        payload,
+        isForOtherAccount: undefined,
+        isApproved: true,
+      };
+      const passedStop = describePassedStop(payload, findPrice(approval));
+      if (passedStop) {
+        // The user decides again, perhaps when the price has come back.
+        records.takeApproval(approval);
+        records.returnApproval({ ...approval, ...explain([passedStop]) });
+        return;
+      }
       const refusal = findOverlap(sender, record);
       if (refusal) {
         records.settleAttempt(refuse(record, refusal));
@@ -103,7 +127,7 @@ export function createApprovals({
       approved.delete(record);
       if (reason === 'OTHER_ACCOUNT') {
         sender.release(record);
-        records.returnApproval({ ...record, isForOtherAccount: true });
+        records.returnApproval({ ...approval, isForOtherAccount: true });
       } else if (reason === 'ORDER_SENT_BEFORE') {
         followOther(record);
       } else {

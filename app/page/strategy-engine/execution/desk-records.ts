@@ -5,7 +5,7 @@ import type {
 import type { ExecutionApi } from './execution-api';
 import { addOutcome, findFailedOrders } from './failed-orders';
 import { findOpenApprovals } from './open-approvals';
-import { evaluationOfDay, pendingIntentKey } from './records';
+import { evaluationOfDay, hasNoOrder, pendingIntentKey } from './records';
 import type { PendingApproval } from './types';
 
 type Execution = StrategyExecutionRecord;
@@ -80,11 +80,13 @@ export function createDeskRecords(log: ExecutionApi['log'], onChange: () => void
 
     /** Drops the record of an order that this page hasn't sent. */
     dropUnsent({ id }: Execution): void {
-      recent = recent.filter((one) => one.id !== id || (one.status === 'error' && !one.isUnsent));
+      recent = recent.filter(
+        (one) => one.id !== id || (one.status === 'error' && !hasNoOrder(one)),
+      );
     },
     /** Drops the card of an order that this page hasn't sent. */
     dropCard({ id }: Execution): void {
-      failed = failed.filter((one) => one.id !== id || !one.isUnsent);
+      failed = failed.filter((one) => one.id !== id || !hasNoOrder(one));
     },
 
     /**

@@ -1,5 +1,5 @@
 import { isSameAccount } from '../../../shared/account-names';
-import type { BrokerExecution } from '../../../shared/broker-records';
+import type { BrokerExecution, OrderId } from '../../../shared/broker-records';
 import type { ManualOrderReply } from '../../../shared/manual-orders';
 import type { PositionExitReply, PositionExitRequest } from '../../../shared/position-exits';
 import type {
@@ -11,6 +11,7 @@ import type {
 import { isSameSymbol, normalizeSymbol } from '../../../shared/symbols';
 import {
   apiHttp,
+  cancelOrder,
   closePosition,
   fetchDailyTrades,
   fetchPositions,
@@ -18,6 +19,7 @@ import {
   postStrategyExecution,
   tradingApi,
 } from '../../foundation/api';
+import { nameAccount } from '../../foundation/api/broker-replies';
 import { OtherAccountError, readStrategyAccount, type AccountSource } from '../strategy-account';
 
 /** The server calls that order execution needs. */
@@ -32,6 +34,8 @@ export interface ExecutionApi {
    */
   announce(record: StrategyExecutionRecord): Promise<void>;
   submitOrder(order: StrategyOrderIntent): Promise<ManualOrderReply>;
+  /** Rejects if the order may still fill. */
+  cancelOrder(orderId: OrderId, account: StrategyAccount | null): Promise<unknown>;
   /** Logs and sends an exit. The server decides how much there is to close. */
   closePosition(exit: PositionExitRequest): Promise<PositionExitReply>;
   /**
@@ -55,6 +59,7 @@ export const executionApi: ExecutionApi = {
   announce: (record) =>
     apiHttp.post('/api/client-strategy-executions', record, { timeoutMs: ANNOUNCE_TIMEOUT_MS }),
   submitOrder: tradingApi.submitManualOrder,
+  cancelOrder: (orderId, account) => cancelOrder(orderId, nameAccount(account)),
   closePosition,
   async readPosition(symbol, account) {
     const active = await fetchPositions({ forceRefresh: true });

@@ -23,15 +23,49 @@ describe('an approval', () => {
     await first.evaluate([manual]);
     const page = await openPage();
     vi.advanceTimersByTime(60_000);
+    const { strategy } = makeMatch(manual);
+    await page.evaluate([], [], [{ ...strategy, name: 'Renamed', version: 2 }]);
+    expect(page.getView().pendingManualRecords).toMatchObject([{ payload: { quantity: 10 } }]);
     const { definition } = manual;
     const fewer = { ...definition, entry: { ...completeDefinition.entry, quantity: 5 } };
-    await page.evaluate([{ definition: fewer, strategy: { version: 2 } }]);
+    await page.evaluate([{ definition: fewer }], [], [{ ...strategy, definition: fewer }]);
     expect(page.getView().pendingManualRecords).toMatchObject([{ payload: { quantity: 5 } }]);
+    await page.evaluate([], [], []);
+    expect(page.getView().pendingManualRecords).toEqual([]);
     expect(server.lines.map(({ status }) => status)).toEqual([
       'pending_manual',
       'expired',
       'pending_manual',
+      'expired',
     ]);
+  });
+
+  test('of an exit and one of an entry both come back after a reload', async () => {
+    const page = await openPage();
+    await page.evaluate([manual]);
+    await vi.advanceTimersByTimeAsync(1000);
+    const entry = { enabled: true, side: 'close', quantity: 10 } as const;
+    await page.evaluate([{ definition: { ...manual.definition, entry }, position: 10 }]);
+    const sides = (await openPage())
+      .getView()
+      .pendingManualRecords.map(({ payload }) => payload.side);
+    expect(sides.sort()).toEqual(['buy', 'sell']);
+  });
+
+  test('is asked for again while the market has passed its stop-loss', async () => {
+    const page = await openPage();
+    const stopLoss = { enabled: true, priceReference: 'fixed_price', fixedPrice: 95 } as const;
+    await page.evaluate([{ definition: { ...manual.definition, stopLoss } }]);
+    const [{ id }] = page.getView().pendingManualRecords as [StrategyExecutionRecord];
+    await page.evaluate([{ ...manual, price: 90 }]);
+    await page.approveRecord(id);
+    expect(server.orders).toEqual([]);
+    expect(page.getView().pendingManualRecords).toMatchObject([
+      { id, reasons: [{ code: 'STOP_LOSS_PASSED' }] },
+    ]);
+    await page.evaluate([{ ...manual, price: 96 }]);
+    await page.approveRecord(id);
+    expect(page.outcomes()).toEqual([['live_submitted', null]]);
   });
 
   test('waits until the account and its positions are known', async () => {
@@ -77,7 +111,7 @@ describe('an approval', () => {
 
   test.each([
     ['sent it', 'ORDER_SENT_BEFORE', []],
-    ['blocks it', undefined, [{ isUnsent: true }]],
+    ['blocks it', undefined, [{ outcome: 'notSent' }]],
   ])('counts as a trade, although another window %s', async (_, code, cards) => {
     const first = await openPage();
     await first.evaluate([manual]);

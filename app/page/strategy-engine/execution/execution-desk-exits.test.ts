@@ -58,7 +58,7 @@ describe('an exit', () => {
     await page.evaluate([leave]);
     await vi.advanceTimersByTimeAsync(22_000);
     expect(page.getView().failedRecords).toMatchObject([
-      { isUnsent: true, isRetried: true, error: 'Order not sent. Away.' },
+      { outcome: 'notSent', isRetried: true, error: 'Order not sent. Away.' },
     ]);
 
     const next = await openPage();
@@ -83,7 +83,7 @@ describe('an exit', () => {
     await vi.advanceTimersByTimeAsync(600_000);
     expect(server.orders).toEqual([]);
     for (const { getView } of [page, reloaded]) {
-      expect(getView().failedRecords).toMatchObject([{ isUnsent: true, isRetried: false }]);
+      expect(getView().failedRecords).toMatchObject([{ outcome: 'notSent', isRetried: false }]);
     }
   });
 
@@ -129,7 +129,7 @@ describe('an exit', () => {
     await vi.advanceTimersByTimeAsync(20_000);
     server.exitFailure = { outcome: 'notSent', code: 'ORDER_TOO_SOON' };
     await page.evaluate([{ ...leave, position: 10 }]);
-    expect(page.getView().failedRecords).toMatchObject([{ isUnsent: true, isRetried: true }]);
+    expect(page.getView().failedRecords).toMatchObject([{ outcome: 'notSent', isRetried: true }]);
     await vi.advanceTimersByTimeAsync(40_000);
     server.exitFailure = null;
     await vi.advanceTimersByTimeAsync(60_000);
@@ -168,7 +168,7 @@ describe('an exit', () => {
     await page.evaluate([position]);
     const card = {
       payload: { side: 'sell', quantity: 10 },
-      isUnsent: true,
+      outcome: 'notSent',
       error: expect.stringContaining('locked for 30s') as string,
     };
     expect(page.getView().failedRecords).toMatchObject([card]);
@@ -179,6 +179,47 @@ describe('an exit', () => {
     expect(server.lastOrder).toBe('sell 10');
     expect(next.getView().failedRecords).toEqual([]);
     expect((await openPage()).getView().failedRecords).toEqual([]);
+  });
+
+  test.each([
+    ['while the first is under way', null],
+    ['while the broker is away', { outcome: 'notSent' } as const],
+  ])('is sent beside an earlier part of the position, %s', async (_, failure) => {
+    const page = await openPage();
+    server.positions = { AAPL: 100 };
+    server.exitFailure = failure;
+    const sell = (quantity: number, asksOnce: boolean) =>
+      page.evaluate([
+        {
+          position: 100,
+          signal: 'exit',
+          asksOnce,
+          actions: [{ type: 'signal', summary: '', payload: { orderPayload: { quantity } } }],
+        },
+      ]);
+    await sell(50, true);
+    await vi.advanceTimersByTimeAsync(500);
+    await sell(30, true);
+    // A strategy that matches at every price asks for the same again and again.
+    await vi.advanceTimersByTimeAsync(500);
+    await sell(20, false);
+    server.exitFailure = null;
+    const close = vi.spyOn(server.api, 'closePosition');
+    await vi.advanceTimersByTimeAsync(130_000);
+    const sent = close.mock.calls.map(([{ quantity }]) => quantity).sort();
+    expect(sent.filter((quantity) => quantity !== 20)).toEqual(failure ? [30, 50] : [30]);
+    expect(page.getView().failedRecords).toEqual([]);
+  });
+
+  test('that may no longer go out by itself waits for the user', async () => {
+    const page = await openPage();
+    server.positions = { AAPL: 100 };
+    server.exitFailure = { outcome: 'refused', code: 'APPROVAL_NEEDED' };
+    await page.evaluate([leave]);
+    expect(page.getView()).toMatchObject({
+      failedRecords: [],
+      pendingManualRecords: [{ payload: { side: 'sell', quantity: 100 } }],
+    });
   });
 
   test('has no card while another exit is in flight, except for remaining shares', async () => {
@@ -208,7 +249,7 @@ describe('an exit', () => {
     await page.evaluate([{ position: 100, actions }]);
     expect(server.orders).toEqual([]);
     expect(page.getView().failedRecords).toMatchObject([
-      { payload: { side: 'sell', quantity: 100 }, isUnsent: true },
+      { payload: { side: 'sell', quantity: 100 }, outcome: 'notSent' },
     ]);
   });
 

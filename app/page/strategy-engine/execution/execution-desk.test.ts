@@ -17,6 +17,21 @@ import { OtherAccountError } from '../strategy-account';
 
 setUpServerAndClock();
 
+test('cancels the strategy’s own entries when it asks for that, each once', async () => {
+  const page = await openPage();
+  const entry = { role: 'parent', action: 'BUY', orderRef: 'strategy:s1:AAPL:x' } as const;
+  const openOrders = [
+    { ...entry, orderId: 1 },
+    { ...entry, orderId: 2, orderRef: 'MANUAL-1' },
+    { ...entry, orderId: 3, action: 'SELL' as const, role: 'stop-loss' as const },
+  ];
+  const actions = [{ type: 'cancel_order' as const, summary: 'Flat.' }];
+  await page.evaluate([{ actions, openOrders }]);
+  await vi.advanceTimersByTimeAsync(1000);
+  await page.evaluate([{ actions, openOrders }]);
+  expect([server.cancelled, server.orders]).toEqual([[1], []]);
+});
+
 describe('a live strategy', () => {
   test.each([
     ['failed', () => Promise.reject(new Error('Bad gateway')), ['Bad gateway']],

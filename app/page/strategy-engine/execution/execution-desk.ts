@@ -9,6 +9,7 @@ import type {
 import { toMilliseconds } from '../../../shared/value-readers';
 import { currentPriceOf } from '../orders/position';
 import { createApprovals } from './approvals';
+import { createEntryCancels } from './entry-cancels';
 import { createDeskRecords } from './desk-records';
 import type { ExecutionApi } from './execution-api';
 import { createLiveOrders } from './live-orders';
@@ -34,14 +35,25 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
   const log = createLogReader({ api, now, restore, onRead });
   const isLogLoaded = () => log.getState() === 'loaded';
   const shared = { records, sender, refusals, followOther, now };
-  const liveOrders = createLiveOrders({ ...shared, api, onChange: publish });
+  const liveOrders = createLiveOrders({
+    ...shared,
+    api,
+    askUser: (record) => approvals.request(record),
+    onChange: publish,
+  });
   const approvals = createApprovals({
     ...shared,
     findPrice: ({ symbol }) => lastPrices.get(symbol)?.price ?? null,
   });
+  const entryCancels = createEntryCancels({
+    api,
+    report: (record) => records.settleAttempt(record),
+    now,
+  });
   const handleMatch = createMatchHandler({
     ...shared,
     api,
+    entryCancels,
     liveOrders,
     approvals,
     getInputs: () => inputs,
@@ -81,7 +93,7 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
 
   function onRead(): void {
     handleMatches();
-    publish();
+    expireOutdated();
   }
 
   /**
@@ -94,8 +106,8 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
     publish();
   }
 
-  function expireOld(): void {
-    approvals.expireOld();
+  function expireOutdated(): void {
+    approvals.expireOutdated(inputs.strategies);
     publish();
   }
 
@@ -110,7 +122,7 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
     /** Loads the log and starts the expiry timer. Returns the stop function. */
     open(): () => void {
       log.open();
-      const clock = setInterval(expireOld, EXPIRY_CHECK_MS);
+      const clock = setInterval(expireOutdated, EXPIRY_CHECK_MS);
       return () => {
         log.close();
         clearInterval(clock);
@@ -120,7 +132,7 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
 
     /** Processes new evaluations, risk limits and fills. */
     update(changed: ExecutionInputs): void {
-      const { fills } = inputs;
+      const { fills, strategies } = inputs;
       inputs = changed;
       for (const { context } of changed.runs) {
         const price = currentPriceOf(context);
@@ -130,6 +142,7 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
         if (price && updatedAt > knownSince - BAR_MS)
           lastPrices.set(context.symbol, { price, updatedAt });
       }
+      if (changed.strategies !== strategies) approvals.expireOutdated(changed.strategies);
       handleMatches();
       if (changed.fills !== fills) publish();
     },

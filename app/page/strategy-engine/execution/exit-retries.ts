@@ -3,7 +3,7 @@ import { etDateOf, etMinutesOfDay } from '../../../shared/market-time';
 import type { StrategyExecutionRecord } from '../../../shared/strategy-executions';
 import { isCryptoPair, isSameSymbol } from '../../../shared/symbols';
 import { hasSessionClosed } from '../../../shared/trading-calendar';
-import { strategySymbolKey } from './records';
+import { pendingIntentKey } from './records';
 
 const FIRST_RETRY_MS = 5_000;
 const MAX_RETRY_MS = 60_000;
@@ -38,7 +38,7 @@ export function wasClosedSince(
     });
 }
 
-/** Repeats exits that haven't been sent, until the close. One for each strategy and symbol. */
+/** Repeats exits that haven't been sent, until the close. */
 export function createExitRetries(
   retry: (record: StrategyExecutionRecord) => void,
   now: () => number,
@@ -46,7 +46,7 @@ export function createExitRetries(
   const waiting = new Map<string, { timer: ReturnType<typeof setTimeout>; delayMs: number }>();
 
   function cancel(record: StrategyExecutionRecord): void {
-    const key = strategySymbolKey(record);
+    const key = pendingIntentKey(record);
     clearTimeout(waiting.get(key)?.timer);
     waiting.delete(key);
   }
@@ -56,7 +56,7 @@ export function createExitRetries(
 
     /** Returns false after the close. */
     schedule(record: StrategyExecutionRecord): boolean {
-      const key = strategySymbolKey(record);
+      const key = pendingIntentKey(record);
       const last = waiting.get(key);
       clearTimeout(last?.timer);
       const delayMs = last ? Math.min(2 * last.delayMs, MAX_RETRY_MS) : FIRST_RETRY_MS;

@@ -7,8 +7,10 @@ import { isCoolingDown } from '../../../shared/strategy-order-rules';
 import {
   executionIdOf,
   explain,
+  hasNoOrder,
   loggedAt,
   pendingIntentKey,
+  readOutcome,
   restoreRecord,
   sortByLogTime,
 } from './records';
@@ -31,7 +33,8 @@ export function dropOutdated(
 ): StrategyExecutionRecord[] {
   return failures.filter(
     (one) =>
-      one.id !== newer.id && !(one.isUnsent && pendingIntentKey(one) === pendingIntentKey(newer)),
+      one.id !== newer.id &&
+      !(hasNoOrder(one) && pendingIntentKey(one) === pendingIntentKey(newer)),
   );
 }
 
@@ -54,12 +57,12 @@ const outcomes = ['error', 'live_submitted', 'submitting', 'expired'];
 function findOutcomes(entries: readonly StrategyExecutionLogEntry[]): StrategyExecutionLogEntry[] {
   const latest = new Map<string, StrategyExecutionLogEntry>();
   for (const entry of sortByLogTime(entries)) {
-    const { status = '', isUnsent, isWithdrawn } = entry;
+    const { status = '', isWithdrawn } = entry;
     if (!outcomes.includes(status)) continue;
     const id = executionIdOf(entry);
     const earlier = latest.get(id);
     // Another window may have sent the order that this one refused.
-    if (isUnsent && !isWithdrawn && earlier && !earlier.isUnsent) continue;
+    if (hasNoOrder(entry) && !isWithdrawn && earlier && !hasNoOrder(earlier)) continue;
     latest.delete(id);
     latest.set(id, entry);
   }
@@ -77,7 +80,8 @@ export function findFailedOrders(
   return findOutcomes(entries.filter((entry) => now - loggedAt(entry) < MAX_AGE_MS))
     .filter(({ status }) => status !== 'expired')
     .flatMap((entry) => {
-      if (entry.status !== 'submitting') return entry.isUnsent && !isExit(entry) ? [] : entry;
+      if (entry.status !== 'submitting')
+        return readOutcome(entry) === 'notSent' && !isExit(entry) ? [] : entry;
       const unknown = { ...entry, status: 'error' as const, ...explain([outcomeUnknown]) };
       return isInFlight(entry, now) ? [] : unknown;
     })

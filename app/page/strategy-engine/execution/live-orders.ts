@@ -5,7 +5,7 @@ import type { DeskRecords } from './desk-records';
 import type { ExecutionApi } from './execution-api';
 import { createExitRetries, wasClosedSince } from './exit-retries';
 import type { OrderSender, SendOutcome } from './order-sender';
-import { explain } from './records';
+import { explain, hasNoOrder } from './records';
 import { refuse, type Refusal, type RefusalLog } from './refusals';
 
 type Execution = StrategyExecutionRecord;
@@ -17,6 +17,8 @@ interface LiveOrdersOptions {
   refusals: RefusalLog;
   /** Called for an order that another window has sent. */
   followOther: (record: Execution) => void;
+  /** Called for an order that the strategy may not send by itself any more. */
+  askUser: (record: Execution) => void;
   /** Called when the number of today's orders may have changed. */
   onChange: () => void;
   now: () => number;
@@ -32,6 +34,7 @@ export function createLiveOrders({
   sender,
   refusals,
   followOther,
+  askUser,
   onChange,
   now,
 }: LiveOrdersOptions) {
@@ -47,7 +50,11 @@ export function createLiveOrders({
     if (isHeld && !outcome.record.error) {
       Object.assign(outcome.record, explain([codedText('WAITS_FOR_OPEN')]));
     }
-    if (record.payload.intent === 'exit') settleExit(record, outcome);
+    if (outcome.refusal === 'APPROVAL_NEEDED') {
+      exitRetries.cancel(record);
+      sender.release(record);
+      askUser(record);
+    } else if (record.payload.intent === 'exit') settleExit(record, outcome);
     else settleEntry(record, outcome);
     onChange();
   }
@@ -92,9 +99,10 @@ export function createLiveOrders({
     const isRetried = canRetry === true && exitRetries.schedule(record);
     if (!isRetried) exitRetries.cancel(record);
     const hasGivenUp = card?.isRetried === true && !isRetried;
-    if (!outcome.isUnsent) refusals.forget(record);
+    const isWithout = hasNoOrder(outcome);
+    if (!isWithout) refusals.forget(record);
     // A repeated exit fails for the same reason again and again.
-    const isKnown = outcome.isUnsent && !refusals.note(outcome);
+    const isKnown = isWithout && !refusals.note(outcome);
     if (!isKnown || hasGivenUp || outcome.isWithdrawn) {
       records.settleAttempt({ ...outcome, isRetried });
     }
@@ -112,7 +120,7 @@ export function createLiveOrders({
     /** Goes on with an exit that an earlier page load was still trying to send. */
     resumeRetries(record: Execution): Execution {
       if (!record.isRetried) return record;
-      const exit = { ...record, error: null, isUnsent: undefined, isRetried: undefined };
+      const exit = { ...record, error: null, outcome: undefined, isRetried: undefined };
       return { ...record, isRetried: exitRetries.schedule(exit) };
     },
 

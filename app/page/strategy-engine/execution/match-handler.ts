@@ -7,9 +7,13 @@ import {
   ORDER_COOLDOWN_MS,
   repeatsExit,
 } from '../../../shared/strategy-order-rules';
-import { buildStrategyOrder, findUnclearExit } from '../orders/build-order';
+import { buildStrategyOrder } from '../orders/build-order';
+import { describePassedStop } from '../orders/passed-stop';
+import { currentPriceOf } from '../orders/position';
+import { findRefusedOrder } from '../orders/refused-order';
 import { isAccountKnown } from '../safety/broker-checks';
 import type { Approvals } from './approvals';
+import type { createEntryCancels } from './entry-cancels';
 import type { DeskRecords } from './desk-records';
 import type { ExecutionApi } from './execution-api';
 import type { LiveOrders } from './live-orders';
@@ -22,8 +26,6 @@ import {
   lateEntry,
   refuse,
   signalUsed,
-  tooLittleCash,
-  unclearExit,
   type Refusal,
   type RefusalLog,
 } from './refusals';
@@ -33,6 +35,7 @@ type Execution = StrategyExecutionRecord;
 
 interface MatchHandlerOptions {
   api: Pick<ExecutionApi, 'loadHistory' | 'readFills'>;
+  entryCancels: ReturnType<typeof createEntryCancels>;
   records: DeskRecords;
   sender: OrderSender;
   refusals: RefusalLog;
@@ -46,6 +49,7 @@ interface MatchHandlerOptions {
 /** Returns the function that turns a match into an order, an approval or a refusal, each once. */
 export function createMatchHandler({
   api,
+  entryCancels,
   records,
   sender,
   refusals,
@@ -70,7 +74,9 @@ export function createMatchHandler({
       overlapCooldownSeconds: ORDER_COOLDOWN_MS / 1000,
     };
     const { riskLimits } = getInputs();
-    return findRefusal(run, record, { riskLimits, riskRuntime, now: now() });
+    const refusal = findRefusal(run, record, { riskLimits, riskRuntime, now: now() });
+    const passedStop = describePassedStop(record.payload, currentPriceOf(run.context));
+    return refusal ?? (passedStop && { reason: passedStop, needsCard: true });
   }
 
   /**
@@ -134,18 +140,13 @@ export function createMatchHandler({
     // An approval waits until the account is known: what it holds, and where the order would go.
     if (!isLive && !(context.accountName && isAccountKnown(context))) return;
     lastProcessed.set(place, executionKey);
-    if (!order) {
-      const exit = isLive && findUnclearExit(run);
-      if (exit) {
-        reportRefusal(makeRecord(run, executionKey, exit), unclearExit);
-      } else if (isLive && described) {
-        // Its card shows the order for one share.
-        const intent = { ...described.intent, quantity: 1 };
-        const refusal = tooLittleCash(intent, strategy.definition);
-        reportRefusal(makeRecord(run, executionKey, intent), refusal);
-      }
-      return;
+    entryCancels.cancel(run);
+    const refused = findRefusedOrder(run, described?.intent);
+    if (refused && (refused.intent.intent === 'exit' || !run.isExitOnly)) {
+      const key = order ? `${executionKey}:${refused.intent.symbol}` : executionKey;
+      reportRefusal(makeRecord(run, key, refused.intent), { ...refused, needsCard: true });
     }
+    if (!order) return;
     const record = makeRecord(run, executionKey, order.intent);
     if (report.isLate && record.payload.intent !== 'exit') {
       if (!records.findEarlier(record)) reportRefusal(record, lateEntry);

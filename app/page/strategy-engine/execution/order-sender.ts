@@ -1,5 +1,5 @@
 import type { BrokerExecution } from '../../../shared/broker-records';
-import { textOfReply } from '../../../shared/api';
+import { textOfReply, type FailedOutcome } from '../../../shared/api';
 import { codedText, type CodedText } from '../../../shared/coded-texts';
 import { AppError, outcomeOf } from '../../../shared/errors';
 import { describeLostExits } from '../../../shared/position-exits';
@@ -14,7 +14,7 @@ import { ApiRequestError } from '../../foundation/api/http-client';
 import { orderErrorText, requestErrorText } from '../../foundation/api/error-texts';
 import type { ExecutionApi } from './execution-api';
 import { createOverlapGuard } from './overlap-guard';
-import { executionIdOf, explain, findSentIds, loggedAt } from './records';
+import { executionIdOf, explain, findSentIds, hasNoOrder, loggedAt } from './records';
 import { createSentOrders } from './sent-orders';
 import { OtherAccountError } from '../strategy-account';
 
@@ -48,19 +48,15 @@ export function createOrderSender(api: ExecutionApi, now: () => number) {
   const guard = createOverlapGuard(now);
   const sentOrders = createSentOrders();
 
-  function refuse(
+  function fail(
     record: StrategyExecutionRecord,
+    outcome: FailedOutcome,
     reasons: readonly CodedText[],
-    isWithdrawn: boolean,
+    isWithdrawn = false,
   ): StrategyExecutionRecord {
-    return { ...record, status: 'error', ...explain(reasons), isUnsent: true, isWithdrawn };
+    const explanation = explain(outcome === 'notSent' ? [notSent, ...reasons] : reasons);
+    return { ...record, status: 'error', outcome, ...explanation, isWithdrawn };
   }
-
-  const fail = (record: StrategyExecutionRecord, reason: CodedText) => ({
-    ...record,
-    status: 'error' as const,
-    ...explain([reason]),
-  });
 
   async function sendEntry(
     record: StrategyExecutionRecord,
@@ -89,12 +85,13 @@ export function createOrderSender(api: ExecutionApi, now: () => number) {
       const sent = { ...record, status: 'live_submitted' as const, response };
       return { record: { ...sent, ...explain(warnings) } };
     } catch (error) {
-      if (isSubmitted && outcomeOf(error) !== 'notSent') {
-        return { record: fail(record, orderErrorText(error, fallback)) };
+      const outcome = isSubmitted ? outcomeOf(error) : 'notSent';
+      if (outcome === 'unknown') {
+        return { record: fail(record, outcome, [orderErrorText(error, fallback)]) };
       }
       const reason = requestErrorText(error, fallback);
       const refusal = findRefusal(error, reason);
-      return { record: refuse(record, [notSent, reason], isAnnounced), refusal };
+      return { record: fail(record, outcome, [reason], isAnnounced), refusal };
     }
   }
 
@@ -105,7 +102,7 @@ export function createOrderSender(api: ExecutionApi, now: () => number) {
     const { account, payload } = record;
     if (!account) {
       const reason = codedText('ACCOUNT_UNKNOWN');
-      return { record: refuse(record, [notSent, reason], false), refusal: 'OTHER_ACCOUNT' };
+      return { record: fail(record, 'notSent', [reason]), refusal: 'OTHER_ACCOUNT' };
     }
     try {
       const reply = await api.closePosition({ ...payload, account, execution: record });
@@ -118,16 +115,13 @@ export function createOrderSender(api: ExecutionApi, now: () => number) {
       }
       const { outcome, code: refusal, wasAnnounced } = reply;
       const reasons = [textOfReply(reply), ...describeLostExits(reply)];
-      if (outcome === 'unknown') {
-        return { record: { ...record, status: 'error', ...explain(reasons) } };
-      }
       const canRetry = outcome === 'notSent';
-      if (canRetry) reasons.unshift(notSent);
-      return { record: refuse(record, reasons, canRetry && wasAnnounced), refusal, canRetry };
+      const failed = fail(record, outcome, reasons, canRetry && wasAnnounced);
+      return outcome === 'unknown' ? { record: failed } : { record: failed, refusal, canRetry };
     } catch (error) {
       // Asking again is safe: once the server has logged the exit, it refuses a second one.
       return {
-        record: fail(record, orderErrorText(error, fallback)),
+        record: fail(record, outcomeOf(error), [orderErrorText(error, fallback)]),
         canRetry: isUnanswered(error),
       };
     }
@@ -148,12 +142,13 @@ export function createOrderSender(api: ExecutionApi, now: () => number) {
       sentOrders.add(record.id, record);
       const isExit = record.payload.intent === 'exit';
       const outcome = await (isExit ? sendExit : sendEntry)(record, options);
-      const { isUnsent, response } = outcome.record;
+      const { response } = outcome.record;
+      const isWithout = hasNoOrder(outcome.record);
       if (response) sentOrders.add(record.id, outcome.record);
       // Another window may have sent it before.
-      if (isUnsent && !wasSent) sentOrders.remove(record.id);
+      if (isWithout && !wasSent) sentOrders.remove(record.id);
       guard.lock(record, now());
-      if (isUnsent && isExit && !outcome.canRetry) guard.allowOthers(record);
+      if (isWithout && isExit && !outcome.canRetry) guard.allowOthers(record);
       return outcome;
     },
 

@@ -1,5 +1,5 @@
 /** Execution records, and the keys that identify them. */
-import { versionOf } from '../../../shared/client-strategy-versions';
+import type { FailedOutcome } from '../../../shared/api';
 import { codedText, joinSentences, type CodedText } from '../../../shared/coded-texts';
 import { isOrderType } from '../../../shared/manual-orders';
 import { etDateOf } from '../../../shared/market-time';
@@ -9,6 +9,7 @@ import type {
   StrategyExecutionRecord,
   StrategyOrderIntent,
 } from '../../../shared/strategy-executions';
+import { rulesOf } from '../../../shared/strategy-rules';
 import { canonicalSymbol } from '../../../shared/symbols';
 import { toMilliseconds } from '../../../shared/value-readers';
 import { positionOf } from '../orders/position';
@@ -32,15 +33,21 @@ export function orderIntentKey({ payload, ...owner }: StrategyOrderOwner): strin
   return [strategySymbolKey(owner), ...terms].join(':');
 }
 
-/** A strategy has at most one pending entry and one pending exit per symbol and account. */
+/**
+ * A strategy has at most one pending entry and one pending exit per symbol and account. An exit that
+ * it asks for only once stands beside the others: "sell 50 at +3%, 30 more at +5%".
+ */
 export function pendingIntentKey({
   payload,
   account,
+  asksOnce,
+  id,
   ...owner
-}: StrategyOrderOwner & Pick<StrategyExecutionRecord, 'account'>): string {
+}: StrategyOrderOwner & Pick<StrategyExecutionRecord, 'id' | 'account' | 'asksOnce'>): string {
   const { broker, tradingMode, accountKey } = account ?? {};
   const place = [broker, tradingMode, accountKey];
-  return [strategySymbolKey(owner), payload.intent || 'entry', ...place].join(':');
+  const own = asksOnce && payload.intent === 'exit' ? id : '';
+  return [strategySymbolKey(owner), payload.intent || 'entry', ...place, own].join(':');
 }
 
 /** Identifies an evaluation per day: daily and weekly bars keep their key for longer. */
@@ -67,6 +74,21 @@ export function sortByLogTime(
   entries: readonly StrategyExecutionLogEntry[],
 ): StrategyExecutionLogEntry[] {
   return entries.toSorted((first, second) => loggedAt(first) - loggedAt(second));
+}
+
+/** Whether there is certainly no order at the broker. */
+export function hasNoOrder(entry: Partial<StrategyExecutionLogEntry>): boolean {
+  return entry.status === 'error' && readOutcome(entry) !== 'unknown';
+}
+
+/** Before outcomes were logged, an order that reached the broker may have been refused or not. */
+export function readOutcome({
+  status,
+  outcome,
+  isUnsent,
+}: Partial<StrategyExecutionLogEntry>): FailedOutcome | undefined {
+  if (status !== 'error') return undefined;
+  return outcome ?? (isUnsent ? 'notSent' : 'unknown');
 }
 
 /**
@@ -120,7 +142,8 @@ export function makeRecord(
     evaluationKey,
     strategyId: strategy.id,
     strategyName: strategy.name || strategy.id,
-    strategyVersion: versionOf(strategy),
+    strategyRules: rulesOf(strategy),
+    asksOnce: report?.asksOnce,
     symbol: context.symbol,
     createdAt: lastEvaluatedAt ?? context.runtime.generatedAt,
     account: context.accountName,
@@ -142,13 +165,6 @@ const readOlderReasons = (error?: string | null) =>
     ? [codedText('WAITS_FOR_OPEN')]
     : undefined;
 
-/** Returns the pending approval of a log line, or null when the line isn't one. */
-export function restorePendingManualRecord(
-  entry: StrategyExecutionLogEntry,
-): StrategyExecutionRecord | null {
-  return entry.status === 'pending_manual' ? restoreRecord(entry) : null;
-}
-
 /** Restores a record from a log line. Returns null if the line has no complete order. */
 export function restoreRecord(entry: StrategyExecutionLogEntry): StrategyExecutionRecord | null {
   const { id, strategyId, symbol, createdAt, payload, status } = entry;
@@ -166,7 +182,8 @@ export function restoreRecord(entry: StrategyExecutionLogEntry): StrategyExecuti
     evaluationKey: entry.evaluationKey ?? id,
     strategyId,
     strategyName: entry.strategyName ?? strategyId,
-    strategyVersion: entry.strategyVersion,
+    strategyRules: entry.strategyRules,
+    asksOnce: entry.asksOnce,
     symbol,
     createdAt,
     account: entry.account ?? null,
@@ -177,7 +194,7 @@ export function restoreRecord(entry: StrategyExecutionLogEntry): StrategyExecuti
     response: null,
     error: entry.error ?? null,
     reasons: entry.reasons ?? readOlderReasons(entry.error),
-    isUnsent: entry.isUnsent,
+    outcome: readOutcome(entry),
     isRetried: entry.isRetried,
   };
 }

@@ -1,14 +1,9 @@
 /** Why an order that needs no approval isn't sent. */
-import type { ClientStrategyDefinition } from '../../../shared/client-strategies';
 import { codedText, type CodedText } from '../../../shared/coded-texts';
 import { etDateOf } from '../../../shared/market-time';
 import type { ClientStrategyEvaluation } from '../../../shared/strategy-evaluations';
-import type {
-  StrategyExecutionRecord,
-  StrategyOrderIntent,
-} from '../../../shared/strategy-executions';
-import { resolvePositionCash } from '../orders/position-cash';
-import { moneyText, type SafetyInput } from '../safety/checks';
+import type { StrategyExecutionRecord } from '../../../shared/strategy-executions';
+import type { SafetyInput } from '../safety/checks';
 import { buildPreLiveSafetyReport, findBlockers, needsUser } from '../safety/safety-report';
 import type { OrderSender } from './order-sender';
 import { explain, strategySymbolKey } from './records';
@@ -18,11 +13,6 @@ export interface Refusal {
   /** Whether the user gets a card, because nothing else on the screen shows the reason. */
   needsCard: boolean;
 }
-
-export const unclearExit: Refusal = {
-  reason: codedText('NO_VALID_ORDER'),
-  needsCard: true,
-};
 
 /** An entry at a set time is meant for that time's price, so it isn't sent later. An exit is. */
 export const lateEntry: Refusal = {
@@ -35,16 +25,6 @@ export const signalUsed: Refusal = {
   reason: codedText('SIGNAL_USED'),
   needsCard: true,
 };
-
-/** Takes an entry whose quantity is 0. */
-export function tooLittleCash(
-  { symbol, positionCash, referencePrice, limitPrice }: StrategyOrderIntent,
-  definition: ClientStrategyDefinition | undefined,
-): Refusal {
-  const cash = moneyText(positionCash ?? resolvePositionCash(definition));
-  const price = moneyText(referencePrice ?? limitPrice);
-  return { reason: codedText('CASH_BELOW_ONE_SHARE', { cash, symbol, price }), needsCard: true };
-}
 
 export function findRefusal(
   run: ClientStrategyEvaluation,
@@ -78,7 +58,7 @@ export function refuse(
   record: StrategyExecutionRecord,
   { reason }: Refusal,
 ): StrategyExecutionRecord {
-  return { ...record, status: 'error', ...explain([reason]), isUnsent: true };
+  return { ...record, status: 'error', outcome: 'notSent', ...explain([reason]) };
 }
 
 /**

@@ -1,4 +1,5 @@
 import type { BrokerExecution } from '../../../shared/broker-records';
+import type { ClientStrategyDocument } from '../../../shared/client-strategies';
 import type { ClientStrategyEvaluation } from '../../../shared/strategy-evaluations';
 import type { StrategyExecutionRecord } from '../../../shared/strategy-executions';
 import type { PreLiveRiskLimits } from '../safety/risk-limits';
@@ -6,6 +7,8 @@ import type { PreLiveRiskLimits } from '../safety/risk-limits';
 export interface ExecutionInputs {
   runs: readonly ClientStrategyEvaluation[];
   riskLimits: PreLiveRiskLimits | null;
+  /** All that are stored; missing until the server has been asked. */
+  strategies?: readonly ClientStrategyDocument[] | undefined;
   /** Today's fills of the account; null if they can't be read. */
   fills: readonly BrokerExecution[] | null;
 }

@@ -4,10 +4,18 @@ import { createExecutionDesk } from './execution-desk';
 import type { ExecutionInputs } from './types';
 
 /** Turns strategy matches into approvals and orders while the component is mounted. */
-export function useClientStrategyExecution({ runs, riskLimits, fills }: ExecutionInputs) {
+export function useClientStrategyExecution({
+  runs,
+  riskLimits,
+  fills,
+  strategies,
+}: ExecutionInputs) {
   const [desk] = useState(() => createExecutionDesk(executionApi));
   useEffect(() => desk.open(), [desk]);
-  useEffect(() => desk.update({ runs, riskLimits, fills }), [desk, runs, riskLimits, fills]);
+  useEffect(
+    () => desk.update({ runs, riskLimits, fills, strategies }),
+    [desk, runs, riskLimits, fills, strategies],
+  );
   const view = useSyncExternalStore(desk.subscribe, desk.getView);
   const { approveRecord, rejectRecord, consumePreparedRecord } = desk;
   return { ...view, approveRecord, rejectRecord, consumePreparedRecord };

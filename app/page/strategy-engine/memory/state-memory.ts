@@ -3,10 +3,10 @@
  * browser's storage it outlasts a reload, and is there for the next window.
  */
 import type { ClientStrategyDocument } from '../../../shared/client-strategies';
+import { hashText } from '../../../shared/hash-text';
 import { etDateOf } from '../../../shared/market-time';
 import type { StrategyAccount } from '../../../shared/strategy-executions';
 import { isIntradayStrategy } from '../evaluation/keys';
-import { hashText } from '../hash-text';
 import { isJsonSafe } from '../plain-data';
 import { renewState, type Present } from './renew-state';
 import {
@@ -155,17 +155,17 @@ export function createStateMemory(storage?: StateStorage, now: () => number = Da
       return saved.evaluationKey === evaluationKey ? saved.before : saved.state;
     },
 
-    /** Stores what a run has changed. */
+    /** Stores what a run has changed, and returns whether there was anything. */
     endRun(
       owner: StateOwner,
       { evaluationKey, day, rules }: { evaluationKey: string; day: string; rules: string },
       before: State,
       after: State,
-    ): void {
+    ): boolean {
       const changed = [...new Set([...Object.keys(before), ...Object.keys(after)])].filter(
         (key) => !isSame(before[key], after[key]),
       );
-      if (changed.length === 0) return;
+      if (changed.length === 0) return false;
       change(owner, day, (saved) => {
         const state = { ...saved.state };
         for (const key of changed) {
@@ -174,6 +174,7 @@ export function createStateMemory(storage?: StateStorage, now: () => number = Da
         }
         return { ...saved, rules: saved.rules ?? rules, day, state, evaluationKey, before };
       });
+      return true;
     },
 
     /** Notes that the strategy itself has entered: it goes on watching those shares. */

@@ -12,6 +12,7 @@ import {
 import type { StrategyContext } from '../../../shared/strategy-context';
 import type { StrategyAction, StrategySignalDirection } from '../../../shared/strategy-evaluations';
 import type { StrategyOrderIntent } from '../../../shared/strategy-executions';
+import { isSameSymbol, normalizeSymbol } from '../../../shared/symbols';
 import { isRecord, readText } from '../../../shared/value-readers';
 import { describesExit } from './exit-words';
 import { isEntryPending } from './order-reference';
@@ -92,11 +93,13 @@ export function actionToOrderIntent(
 ): StrategyOrderIntent | null {
   const described = readDescription(action);
   if (!described || action.type === 'cancel_order') return null;
+  const named = readText(described.symbol);
+  if (named && !isSameSymbol(normalizeSymbol(named), context.symbol)) return null;
 
   const position = positionOf(context);
-  const named = readText(described.intent).trim();
+  const intent = readText(described.intent).trim();
   const signal = action.signal ?? matchSignal;
-  const isClosing = asksToClose(action) || (!named && signal === 'exit');
+  const isClosing = asksToClose(action) || (!intent && signal === 'exit');
   const side = readChoice(
     described.side,
     isClosing && position > 0 ? ['sell', 'buy'] : ['buy', 'sell'],
@@ -111,7 +114,7 @@ export function actionToOrderIntent(
     isClosing ||
     // Caps a sell against a long position at the position, whatever intent the strategy names.
     (isAgainst && side === 'sell') ||
-    (!named && (isAgainst || describesExit(action, described.reason, isPurchase)));
+    (!intent && (isAgainst || describesExit(action, described.reason, isPurchase)));
   // Cash is for entries: at today's price it would close another number of shares.
   const closesAll = isClosing && described.quantity == null;
   const wanted = closesAll
@@ -129,7 +132,7 @@ export function actionToOrderIntent(
   return {
     symbol: context.symbol,
     side,
-    intent: isExit ? 'exit' : named || 'entry',
+    intent: isExit ? 'exit' : intent || 'entry',
     orderType,
     quantity,
     positionCash: price('positionCash') ?? price('notional'),

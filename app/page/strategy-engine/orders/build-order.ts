@@ -5,7 +5,7 @@ import type {
 } from '../../../shared/strategy-evaluations';
 import type { StrategyOrderIntent } from '../../../shared/strategy-executions';
 import { makeOrderRef } from '../../../shared/strategy-order-rules';
-import { actionToOrderIntent, asksToClose, readDescription } from './action-order';
+import { actionToOrderIntent, readDescription } from './action-order';
 import { entryRuleToOrderIntent } from './entry-rule-order';
 import { addExitRules } from './exit-rules';
 import { toPositive } from './position-cash';
@@ -122,7 +122,7 @@ export function buildStrategyOrder(
 }
 
 /** The market order for the whole position; null without one. */
-function buildClosingOrder(context: StrategyContext): StrategyOrderIntent | null {
+export function buildClosingOrder(context: StrategyContext): StrategyOrderIntent | null {
   const position = positionOf(context);
   if (position === 0) return null;
   return {
@@ -132,15 +132,4 @@ function buildClosingOrder(context: StrategyContext): StrategyOrderIntent | null
     orderType: 'market',
     quantity: Math.abs(position),
   };
-}
-
-/**
- * For a match without an order: returns the exit that its actions ask for, if it can't be sent as
- * described, for example because of an unknown order type. Returns null if they ask for none.
- */
-export function findUnclearExit({
-  context,
-  report,
-}: ClientStrategyEvaluation): StrategyOrderIntent | null {
-  return report?.result.actions.some(asksToClose) ? buildClosingOrder(context) : null;
 }

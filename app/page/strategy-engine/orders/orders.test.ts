@@ -4,6 +4,7 @@ import type { StrategyAction } from '../../../shared/strategy-evaluations';
 import { makeMatch, paperAccount, type Match } from '../make-match';
 import { buildStrategyOrder } from './build-order';
 import { isPositionCashParameter, resolvePositionCash } from './position-cash';
+import { findRefusedOrder } from './refused-order';
 
 const orderOf = (match: Match) => buildStrategyOrder(makeMatch(match), 'key')?.intent ?? null;
 
@@ -122,6 +123,18 @@ test('a request to close without an order closes the position, unless it would b
   expect(close({ position: -3 }, 'alert')).toBe('exit buy 3');
   expect(close({})).toBeNull();
   expect(close({ position: 40 }, 'live')).toBeNull();
+});
+
+test('an order for another symbol is never redirected to the strategy’s own', () => {
+  const run = makeMatch({ actions: [act({ symbol: 'SQQQ', side: 'buy', quantity: 10 })] });
+  expect(buildStrategyOrder(run, 'key')).toBeNull();
+  expect(findRefusedOrder(run, undefined)).toMatchObject({
+    intent: { symbol: 'SQQQ', side: 'buy', quantity: 10 },
+    reason: { code: 'ORDER_FOR_OTHER_SYMBOL' },
+  });
+  const own = makeMatch({ actions: [act({ symbol: ' aapl', side: 'buy', quantity: 10 })] });
+  const order = buildStrategyOrder(own, 'key')?.intent;
+  expect([order?.symbol, findRefusedOrder(own, order)]).toEqual(['AAPL', null]);
 });
 
 test.each<[object, string | null]>([

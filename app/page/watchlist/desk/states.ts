@@ -176,6 +176,8 @@ export const initialBroker: BrokerState = {
 /** The user's strategies and alerts, the bars that they read, and their results. */
 export interface StrategiesState {
   documents: ClientStrategyDocument[];
+  /** Whether the server has sent them; until then, they are those of the last visit. */
+  isPulled: boolean;
   /** Why the server can't read them. Those that it has read before go on. */
   documentsError: CodedText | null;
   alerts: CopilotAlert[];
@@ -191,6 +193,7 @@ export interface StrategiesState {
 
 export const initialStrategies: StrategiesState = {
   documents: [],
+  isPulled: false,
   documentsError: null,
   alerts: [],
   strategyPairs: [],

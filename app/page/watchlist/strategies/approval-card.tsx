@@ -4,11 +4,13 @@ import { etDateOf, etTimeOf } from '../../../shared/market-time';
 import type { StrategyOrderIntent } from '../../../shared/strategy-executions';
 import { waitsForOpen } from '../../../shared/strategy-order-rules';
 import { formatInteger } from '../../foundation/format';
-import { BidiText, useI18n } from '../../foundation/i18n';
+import { BidiText, translateCodedText, useI18n } from '../../foundation/i18n';
 import { useMinuteClock } from '../../foundation/layout';
+import { useStore } from '../../foundation/store';
 import { Badge, Button, classNames } from '../../foundation/ui';
-import type { PendingApproval } from '../../strategy-engine';
+import { describePassedStop, type PendingApproval } from '../../strategy-engine';
 import { describeOrderPrice, formatOrderPrice } from '../../trading';
+import { useDesk } from '../desk/desk';
 import { describeError, isHeldUntilOpen } from './record-error';
 
 /** A market order has no price: adds the one that the strategy saw. */
@@ -35,6 +37,15 @@ function describeTime(createdAt: string): string {
   return date === etDateOf(Date.now()) ? time : `${date} ${time}`;
 }
 
+/** The price that the strategies on this symbol see. */
+function usePresentPrice(symbol: string): number | null {
+  const { strategies } = useDesk();
+  return useStore(
+    strategies,
+    ({ runs }) => runs.find(({ context }) => context.symbol === symbol)?.context.price ?? null,
+  );
+}
+
 interface ApprovalCardProps {
   record: PendingApproval;
   onApprove: (event: MouseEvent) => void;
@@ -47,9 +58,10 @@ interface ApprovalCardProps {
 export function ApprovalCard({ record, onApprove, onReject, onClose }: ApprovalCardProps) {
   const { t } = useI18n();
   const now = useMinuteClock();
-  const { symbol, strategyName, summary, status, payload, createdAt } = record;
-  const { isUnsent, isRetried } = record;
-  const { side, quantity, takeProfit, stopLoss, enableTakeProfit, enableStopLoss } = payload;
+  const { strategyName, summary, status, payload, createdAt } = record;
+  const { outcome, isRetried } = record;
+  const { symbol, side, quantity, takeProfit, stopLoss, enableTakeProfit, enableStopLoss } =
+    payload;
   const profit = enableTakeProfit && describeExit(takeProfit?.targetPrice, takeProfit?.percent);
   const loss = enableStopLoss && describeExit(stopLoss?.triggerPrice, stopLoss?.percent);
   const { account, isForOtherAccount } = record;
@@ -57,7 +69,14 @@ export function ApprovalCard({ record, onApprove, onReject, onClose }: ApprovalC
   const isAccepted = status === 'live_submitted';
   const isWaiting = status === 'pending_manual' || isSending;
   const willBeHeld = isWaiting && waitsForOpen(payload, account?.broker, now.getTime());
-  const warning = willBeHeld ? t('WAITS_FOR_OPEN') : describeError(t, record);
+  const price = usePresentPrice(symbol);
+  const passedStop = isWaiting ? describePassedStop(payload, price) : null;
+  const error = isWaiting && price ? null : describeError(t, record);
+  const warning = willBeHeld
+    ? t('WAITS_FOR_OPEN')
+    : passedStop
+      ? translateCodedText(t, passedStop)
+      : error;
   return (
     <article
       aria-label={`${side.toUpperCase()} ${quantity} ${symbol}`}
@@ -70,13 +89,16 @@ export function ApprovalCard({ record, onApprove, onReject, onClose }: ApprovalC
             {formatInteger(quantity)} {symbol}
           </span>
           <span className="figure">{describePrice(payload)}</span>
+          {isWaiting && price && (
+            <span className="text-sm text-soft">
+              {t('strategyApprovals.now', { price: formatOrderPrice(price) })}
+            </span>
+          )}
           {profit && <span className="figure text-sm text-soft">TP {profit}</span>}
           {loss && <span className="figure text-sm text-soft">SL {loss}</span>}
           {isAccepted && <Badge tone="info">{t('strategyApprovals.sent')}</Badge>}
           {status === 'error' && (
-            <Badge tone="warn">
-              {t(isUnsent ? 'strategyApprovals.notSent' : 'strategyApprovals.failed')}
-            </Badge>
+            <Badge tone="warn">{t(`strategyApprovals.${outcome ?? 'unknown'}`)}</Badge>
           )}
         </p>
         <div className="mt-0.5 flex gap-2 text-sm text-muted">
@@ -108,7 +130,7 @@ export function ApprovalCard({ record, onApprove, onReject, onClose }: ApprovalC
             {warning}
           </BidiText>
         )}
-        {isUnsent && payload.intent === 'exit' && (
+        {outcome && outcome !== 'unknown' && payload.intent === 'exit' && (
           <p dir="auto" className="mt-1 text-sm text-soft">
             {t(isRetried ? 'strategyApprovals.exitRetried' : 'strategyApprovals.exitNotSent')}
           </p>

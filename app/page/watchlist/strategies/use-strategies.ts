@@ -34,8 +34,8 @@ function useStrategyRuns(desk: Desk): ClientStrategyEvaluation[] {
 const readFills = ({ account, trades, tradesError }: BrokerState) =>
   trades && tradesError === null && isSameAccount(trades, account) ? trades.executions : null;
 
-const mayHaveEntered = ({ status, payload, isUnsent }: StrategyExecutionRecord) =>
-  payload.intent !== 'exit' && !isUnsent && (status === 'live_submitted' || status === 'error');
+const mayHaveEntered = ({ status, payload, outcome }: StrategyExecutionRecord) =>
+  payload.intent !== 'exit' && (status === 'live_submitted' || outcome === 'unknown');
 
 /** The strategy goes on watching what it has bought, whatever the user selects. */
 function noteEntry(
@@ -54,7 +54,10 @@ export function useStrategies(desk: Desk, addSignal: (...event: SignalEvent) => 
   const runs = useStrategyRuns(desk);
   const riskLimits = usePreLiveRiskLimits();
   const fills = useStore(desk.broker, readFills);
-  const execution = useClientStrategyExecution({ runs, riskLimits, fills });
+  const strategies = useStore(desk.strategies, ({ documents, isPulled }) =>
+    isPulled ? documents : undefined,
+  );
+  const execution = useClientStrategyExecution({ runs, riskLimits, fills, strategies });
   const { records } = execution;
 
   useEffect(() => desk.strategies.set({ runs }), [desk, runs]);

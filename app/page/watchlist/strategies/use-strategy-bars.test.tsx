@@ -73,7 +73,10 @@ beforeEach(async () => {
   vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true);
   vi.useFakeTimers({ now: Date.parse('2026-01-05T15:30:10Z') });
   vi.spyOn(console, 'error').mockReturnValue();
-  vi.spyOn(apiHttp, 'get').mockResolvedValue({ success: true, strategies: [] });
+  // The server has the same strategies as the browser.
+  vi.spyOn(apiHttp, 'get').mockImplementation(async () => {
+    return { strategies: JSON.parse(localStorage.getItem(storageKey)!) as unknown } as never;
+  });
   getDay.mockReset();
   getPast.mockReset();
   getPast.mockResolvedValue({ success: true, data: history, cache: {} } as never);

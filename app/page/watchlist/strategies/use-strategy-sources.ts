@@ -48,7 +48,7 @@ export function useStrategySources(desk: Desk): void {
       try {
         const documents = await pullClientStrategies();
         const isNew = JSON.stringify(documents) !== JSON.stringify(strategies.get().documents);
-        strategies.set({ documentsError: null, ...(isNew && { documents }) });
+        strategies.set({ isPulled: true, documentsError: null, ...(isNew && { documents }) });
       } catch (error) {
         logger.warn('Pull from server failed:', error);
         // A server that doesn't answer is reported elsewhere.

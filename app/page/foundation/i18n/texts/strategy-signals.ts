@@ -27,8 +27,10 @@ export const strategySignalsTexts = defineTexts({
 
   'strategyApprovals.title': { en: 'Strategy orders', he: 'פקודות של אסטרטגיות' },
   'strategyApprovals.approve': { en: 'Approve', he: 'אישור' },
+  'strategyApprovals.now': { en: 'now {{price}}', he: 'עכשיו \u2066{{price}}\u2069' },
   'strategyApprovals.reject': { en: 'Reject', he: 'דחייה' },
-  'strategyApprovals.failed': { en: 'Order not confirmed', he: 'הפקודה לא אושרה אצל הברוקר' },
+  'strategyApprovals.refused': { en: 'Refused', he: 'נדחתה' },
+  'strategyApprovals.unknown': { en: 'Order not confirmed', he: 'הפקודה לא אושרה אצל הברוקר' },
   'strategyApprovals.sent': { en: 'Sent', he: 'נשלחה' },
   'strategyApprovals.hasSent': {
     en: 'Sent an order: {{side}} {{quantity}} {{symbol}}',

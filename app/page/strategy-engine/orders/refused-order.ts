@@ -1,0 +1,55 @@
+import { codedText, type CodedText } from '../../../shared/coded-texts';
+import type { OrderSide } from '../../../shared/manual-orders';
+import type { ClientStrategyEvaluation } from '../../../shared/strategy-evaluations';
+import type { StrategyOrderIntent } from '../../../shared/strategy-executions';
+import { isSameSymbol, normalizeSymbol } from '../../../shared/symbols';
+import { readText } from '../../../shared/value-readers';
+import { moneyText } from '../safety/checks';
+import { asksToClose, readDescription } from './action-order';
+import { buildClosingOrder } from './build-order';
+import { resolvePositionCash, toPositive } from './position-cash';
+
+export interface RefusedOrder {
+  intent: StrategyOrderIntent;
+  reason: CodedText;
+}
+
+/** A strategy trades the symbol on which it runs. An order for another one is never redirected. */
+function findOtherSymbol({ report, context }: ClientStrategyEvaluation): RefusedOrder | null {
+  for (const action of report?.result.actions ?? []) {
+    const { symbol: named, side, quantity } = readDescription(action) ?? {};
+    const symbol = normalizeSymbol(named);
+    if (!readText(named) || isSameSymbol(symbol, context.symbol)) continue;
+    return {
+      intent: {
+        symbol: symbol || readText(named),
+        side: (readText(side).trim().toLowerCase() === 'sell' ? 'sell' : 'buy') satisfies OrderSide,
+        intent: 'entry',
+        orderType: 'market',
+        quantity: toPositive(quantity) ?? 1,
+      },
+      reason: codedText('ORDER_FOR_OTHER_SYMBOL', { symbol: context.symbol }),
+    };
+  }
+  return null;
+}
+
+/** Returns what a match asks for and can't be sent. `order` is what can be, perhaps for 0 shares. */
+export function findRefusedOrder(
+  run: ClientStrategyEvaluation,
+  order: StrategyOrderIntent | undefined,
+): RefusedOrder | null {
+  const { context, report, strategy } = run;
+  const other = findOtherSymbol(run);
+  if (other) return other;
+  if (order?.quantity === 0) {
+    const { symbol, positionCash, referencePrice, limitPrice } = order;
+    const cash = moneyText(positionCash ?? resolvePositionCash(strategy.definition));
+    const price = moneyText(referencePrice ?? limitPrice);
+    // Its card shows the order for one share.
+    const intent = { ...order, quantity: 1 };
+    return { intent, reason: codedText('CASH_BELOW_ONE_SHARE', { cash, symbol, price }) };
+  }
+  const intent = !order && report?.result.actions.some(asksToClose) && buildClosingOrder(context);
+  return intent ? { intent, reason: codedText('NO_VALID_ORDER') } : null;
+}
