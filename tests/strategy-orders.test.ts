@@ -60,7 +60,10 @@ afterAll(async () => {
 
 /** Changes a strategy like another window or tool, while a page still runs its old copy. */
 const storeStrategy = (status: ClientStrategyDocument['status']) =>
-  server.call('/api/client-strategies/s1', { method: 'PUT', body: { id: 's1', status } });
+  server.call('/api/client-strategies/s1', {
+    method: 'PUT',
+    body: { ...makeMatch().strategy, status },
+  });
 
 const account = {
   broker: 'alpaca',
