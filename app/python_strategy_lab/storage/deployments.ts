@@ -16,7 +16,7 @@ import { chooseLookback } from './lookback';
 import { listPythonStrategies, readMeta, requireStrategy, writeMeta } from './registry';
 import { restartRuntimeState } from './runtime-state';
 import { dropPendingEntries } from './signals';
-import { isRevisionOf } from './strategy-names';
+import { areRevisions } from './strategy-names';
 
 const DEFAULT_CADENCE_SECS = 60;
 
@@ -30,9 +30,10 @@ export function listDeployments(): DeployedStrategy[] {
 
 /** Two revisions of a strategy would raise the same signals, and double every order. */
 function refuseSecondRevision(strategy: PythonStrategyMeta): void {
-  const running = listDeployments().find(
-    (other) => other.id !== strategy.id && isRevisionOf(other, strategy),
-  );
+  const existing = listPythonStrategies();
+  const running = existing
+    .filter(isDeployed)
+    .find((other) => other.id !== strategy.id && areRevisions(other, strategy, existing));
   if (!running) return;
   const { name, symbol } = running;
   const reason = symbol

@@ -5,23 +5,35 @@ import { readText } from '../../shared/value-readers';
 
 type Named = Pick<PythonStrategyMeta, 'name' | 'symbol'>;
 
-const withoutNumber = (name: string): string => name.replace(/\s*\(\d+\)\s*$/, '').trim();
+const nameOf = ({ name }: Named) => readText(name).trim();
 
-/** Whether both have the same symbol and the same name, regardless of a revision's number. */
-export function isRevisionOf(first: Named, second: Named): boolean {
-  const nameOf = ({ name }: Named) => withoutNumber(readText(name)).toLowerCase();
-  return nameOf(first) === nameOf(second) && isSameSymbol(first.symbol ?? '', second.symbol ?? '');
+const isNamed = (strategy: Named, name: string, { symbol }: Named) =>
+  nameOf(strategy).toLowerCase() === name.toLowerCase() &&
+  isSameSymbol(strategy.symbol ?? '', symbol ?? '');
+
+/**
+ * Returns the name without a revision's number. A number may also belong to the name: "RSI (14)" is
+ * a revision only if there is an "RSI".
+ */
+function findOriginalName(strategy: Named, existing: readonly Named[]): string {
+  const name = nameOf(strategy);
+  const original = name.replace(/\s*\(\d+\)$/, '');
+  return existing.some((other) => isNamed(other, original, strategy)) ? original : name;
+}
+
+/** Whether both are revisions of one strategy, among all that exist. */
+export function areRevisions(first: Named, second: Named, existing: readonly Named[]): boolean {
+  const original = findOriginalName(first, existing);
+  return isNamed({ ...second, name: findOriginalName(second, existing) }, original, first);
 }
 
 /** Returns the name itself if it is free, else the name with the next number. */
 export function nameRevision(strategy: Named, existing: readonly Named[]): string {
-  const names = existing
-    .filter((other) => isRevisionOf(other, strategy))
-    .map(({ name }) => name.toLowerCase());
-  const isFree = (name: string) => !names.includes(name.toLowerCase());
+  const isFree = (name: string) => !existing.some((other) => isNamed(other, name, strategy));
   if (isFree(strategy.name)) return strategy.name;
+  const original = findOriginalName(strategy, existing);
   for (let number = 2; ; number += 1) {
-    const name = `${withoutNumber(strategy.name)} (${number})`;
+    const name = `${original} (${number})`;
     if (isFree(name)) return name;
   }
 }

@@ -75,7 +75,7 @@ beforeEach(async () => {
   vi.spyOn(console, 'error').mockReturnValue();
   // The server has the same strategies as the browser.
   vi.spyOn(apiHttp, 'get').mockImplementation(async () => {
-    return { strategies: JSON.parse(localStorage.getItem(storageKey)!) as unknown } as never;
+    return { strategies: JSON.parse(localStorage.getItem(storageKey)!) as unknown };
   });
   getDay.mockReset();
   getPast.mockReset();
