@@ -25,7 +25,7 @@ const order = (orderId: string, orderRef: string, fields: Partial<BrokerOrder> =
     ...fields,
   }) as BrokerOrder;
 const ibBracket = ['TP', 'SL'].map((leg) => order(leg, `PYSTRAT-in-${leg}`, { parentId: 'entry' }));
-const alpacaBracket = ['TP', 'SL'].map((leg) => order(leg, leg, { parentId: 'entry' }));
+const alpacaBracket = ['TP', 'SL'].map((leg) => order(leg, 'PYSTRAT-in', { parentId: 'entry' }));
 const foreign = [order('manual', 'MANUAL-1'), order('other', 'PYSTRAT-theirs-SL')];
 /** An unfilled entry, whose stop is inactive until it fills. */
 const foreignEntry = [
@@ -66,7 +66,7 @@ test.each<[string, Situation, string]>([
     '10 instead of TP SL',
   ],
   [
-    'finds a bracket by its parent id',
+    'finds a bracket whose legs have the reference of their entry',
     { position: 7, own: 7, open: alpacaBracket },
     '7 instead of TP SL',
   ],

@@ -40,7 +40,7 @@ export function planSignalExit(
   signal: StrategySignal,
   { account, trades, signals, ownShares }: SharedAccount,
 ): ExitPlan {
-  const findSignal = createSignalFinder(trades, signals);
+  const findSignal = createSignalFinder(signals);
   const open = trades.openOrders.filter(
     (order) => isSameSymbol(order.symbol, symbol) && !hasEndedEarly(order.status),
   );

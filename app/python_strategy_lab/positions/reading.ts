@@ -40,7 +40,7 @@ export function readSymbol(
 ): Reading {
   const isOfSymbol = (one: { symbol: string | null }) => isSameSymbol(one.symbol ?? '', symbol);
   const signals = listSignals({ limit: MAX_SIGNALS });
-  const findSignal = createSignalFinder(trades, signals);
+  const findSignal = createSignalFinder(signals);
   const { openOrders, completedOrders, executions } = trades;
   const roles = new Map(
     [...openOrders, ...completedOrders].map(({ orderId, role }) => [String(orderId), role]),
