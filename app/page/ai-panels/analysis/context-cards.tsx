@@ -38,7 +38,11 @@ export function FollowUpsCard({ questions, onAsk }: FollowUpsCardProps) {
           onClick={() => onAsk(question)}
           className="flex gap-2 rounded-sm bg-white/3 px-3 py-2 text-start text-sm text-soft transition-colors hover:bg-white/6 hover:text-ink"
         >
-          <CornerDownRight size={13} aria-hidden className="mt-0.5 shrink-0 text-muted" />
+          <CornerDownRight
+            size={13}
+            aria-hidden
+            className="mt-0.5 shrink-0 text-muted rtl:-scale-x-100"
+          />
           <Prose text={question} />{' '}
         </button>
       ))}

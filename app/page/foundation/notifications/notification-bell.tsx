@@ -68,9 +68,7 @@ export function NotificationBell({
     infrastructure.length + failed.length + fired.length + unread.length + signals.length;
   const isEmpty = count + messages.length + watching.length === 0;
   const label =
-    count > 0
-      ? `${count} ${count === 1 ? 'notification' : 'notifications'}`
-      : t('layout.noActiveNotifications');
+    count > 0 ? t('layout.notificationCount', { count }) : t('layout.noActiveNotifications');
 
   return (
     <>

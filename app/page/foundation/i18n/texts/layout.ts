@@ -33,6 +33,10 @@ export const layoutTexts = defineTexts({
     en: 'Messages, infrastructure, and Copilot alerts',
     he: 'הודעות, מצב המערכת והתראות Copilot',
   },
+  'layout.notificationCount': {
+    en: '{{count}} {{count|notification|notifications}}',
+    he: '{{count}} {{count|התראה|התראות}}',
+  },
   'layout.notifications': { en: 'Notifications', he: 'התראות' },
   'layout.noProvider': { en: 'No provider', he: 'אין ספק נתונים' },
   'layout.notReady': { en: '{{name}} runtime is not ready.', he: 'אין כרגע חיבור ל-{{name}}.' },

@@ -9,7 +9,7 @@ const names = new Set(
   `Nimbrel Strategy Lab Copilot Agent Paper Live
   Alpaca Markets Interactive Brokers IB Gateway Trader Workstation API Key Keys Secret
   Claude Code Codex Gemini Anthropic OpenAI ChatGPT Google Chrome Mac iPhone Ctrl WebP
-  Python python org print alpaca gateway cash remove sudo env bps client v`.split(/\s+/),
+  Python python org print debug alpaca gateway cash remove sudo env bps client v`.split(/\s+/),
 );
 
 const placeholder = /\{\{\w+(\|[^{|}]+\|[^{|}]+)?\}\}/g;
