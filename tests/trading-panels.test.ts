@@ -158,7 +158,7 @@ test('shows and cancels a partially filled order, and notices a switch to real m
   expect(await card.innerText()).toMatch(/Filled\s+[\d,]+ \/ 9,000 @ \$/);
   const question = page.waitForEvent('dialog');
   await card.getByRole('button', { name: 'Cancel' }).click();
-  expect((await question).message()).toContain('the filled shares will have no exits');
+  expect((await question).message()).toContain('Its exits are cancelled with it');
   await page.getByText('No submitted orders').waitFor();
   await tab(page, /Positions \(1\)/).click();
   expect(await page.getByRole('tabpanel').innerText()).toMatch(/COST\s+LONG\s+[\d,]+ shares/);
