@@ -10,12 +10,9 @@ import { codedText } from '../shared/coded-texts';
 import { AppError, errorText, outcomeOf } from '../shared/errors';
 import { readRecord } from '../shared/value-readers';
 import type { Protection } from './protection';
-import type { AccountReading, BrokerAccount, BrokerConfig, BrokerProvider } from './types';
+import type { BrokerAccount, BrokerConfig, BrokerProvider } from './types';
 
-export type ProtectionWatch = Pick<
-  Protection,
-  'followOrders' | 'followPositions' | 'followSubmission' | 'displace'
->;
+export type ProtectionWatch = Pick<Protection, 'watch' | 'followSubmission' | 'displace'>;
 
 /** A failed read must not be mistaken for a flat account. */
 function assertRead<Snapshot extends { success: true }>(
@@ -72,12 +69,11 @@ export async function openAccount(
   const name = <Reply extends object>(reply: Reply): Reply =>
     accountKey === null ? reply : { ...reply, accountKey };
 
-  async function read(): Promise<AccountReading> {
-    const reading = await account.read();
-    const positions = name(reading.account);
-    protection.followPositions(positions);
-    return { account: positions, trades: protection.followOrders(name(reading.trades)) };
-  }
+  const read = () =>
+    protection.watch(async () => {
+      const reading = await account.read();
+      return { account: name(reading.account), trades: name(reading.trades) };
+    });
 
   return {
     broker,

@@ -57,8 +57,7 @@ export interface BrokerChoice {
 }
 
 const noWatch: ProtectionWatch = {
-  followOrders: (reply) => reply,
-  followPositions: () => undefined,
+  watch: (read) => read(),
   followSubmission: () => () => undefined,
   displace: () => [],
 };

@@ -11,21 +11,18 @@ import { resolveRuntimeDataPath } from '../../python-runtime';
 import { isSameAccount } from '../../shared/account-names';
 import type {
   AccountName,
-  AccountReply,
   BrokerOrder,
-  BrokerPosition,
   BrokerSubmitResult,
-  DailyTradesReply,
   DailyTradesSnapshot,
   RefusedOrder,
 } from '../../shared/broker-records';
-import { coverOf, isJumpedOver, isStopOrder } from '../../shared/exit-cover';
+import { coverOf, isJumpedOver, isStopOrder, type Holdings } from '../../shared/exit-cover';
 import type { ManualOrderPayload } from '../../shared/manual-orders';
 import { etDateOf } from '../../shared/market-time';
 import { countMissingShares } from '../../shared/missing-exits';
-import { isRecent } from '../../shared/recency';
-import { compareStop, findSubmittedStop, followStops, type AccountView } from './day-stops';
-import { SETTLING_MS, type DisplacedExit, type ExitRecord, type MissingExit } from './records';
+import type { AccountReading } from '../types';
+import { findSubmittedStop, followStops } from './day-stops';
+import type { DisplacedExit, ExitRecord, MissingExit } from './records';
 
 export type { DisplacedExit } from './records';
 
@@ -38,7 +35,8 @@ const isDisplaced = (record: ExitRecord) => record.state === 'displaced';
 function listRefused(
   refusedOrders: readonly RefusedOrder[],
   known: readonly ExitRecord[],
-  { account, now: since }: AccountView,
+  account: AccountName,
+  since: number,
 ): MissingExit[] {
   const ids = known.map(({ order }) => order.orderId);
   return refusedOrders
@@ -47,12 +45,9 @@ function listRefused(
 }
 
 /** Returns the stop-losses that work on, but can't fill any more. */
-const findJumpedOver = (
-  openOrders: readonly BrokerOrder[],
-  positions: readonly BrokerPosition[],
-): RefusedOrder[] =>
-  positions.flatMap(({ symbol, marketPrice }) =>
-    coverOf({ positions, openOrders }, symbol)
+const findJumpedOver = (holdings: Holdings): RefusedOrder[] =>
+  holdings.positions.flatMap(({ symbol, marketPrice }) =>
+    coverOf(holdings, symbol)
       .exits.filter((order) => isJumpedOver(order, marketPrice))
       .map(({ orderId, symbol: name, action, remaining: quantity }) => {
         const order = { orderId, symbol: name, action, quantity, reason: null };
@@ -75,16 +70,17 @@ export function createProtection({
       [account.broker, account.accountKey, order.orderId, state, since].join(' '),
     logger,
   });
-  const latestPositions = new Map<string, readonly BrokerPosition[]>();
-  const latestOrders = new Map<string, readonly BrokerOrder[]>();
+  /** The accounts as they were last read. */
+  const latest = new Map<string, Holdings>();
 
   const keyOf = ({ broker, tradingMode, accountKey }: AccountName) =>
     [broker, tradingMode, accountKey].join(' ');
 
-  function view({ broker, tradingMode, accountKey }: AccountName): AccountView {
-    const account = { broker, tradingMode, accountKey };
-    return { account, positions: latestPositions.get(keyOf(account)) ?? null, now: now() };
-  }
+  const nameOf = ({ broker, tradingMode, accountKey }: AccountName): AccountName => ({
+    broker,
+    tradingMode,
+    accountKey,
+  });
 
   /** The broker may list a refused exit until the day ends. */
   const isKept = ({ state, since }: ExitRecord) =>
@@ -103,66 +99,48 @@ export function createProtection({
   }
 
   return {
-    /** Takes an account's orders. Returns them with all exits that it misses. */
-    followOrders(reply: DailyTradesReply): DailyTradesReply {
-      if (!reply.success) return reply;
-      const { openOrders, refusedOrders = [] } = reply;
-      latestOrders.set(keyOf(reply), openOrders);
-      const current = view(reply);
+    /** Reads an account. Returns it with all exits that it misses. */
+    async watch(read: () => Promise<AccountReading>): Promise<AccountReading> {
+      const startedAt = now();
+      const { account, trades } = await read();
+      if (!trades.success) return { account, trades };
+      const { openOrders, refusedOrders = [] } = trades;
+      const name = nameOf(trades);
+      const holdings = { positions: account.success ? account.positions : [], openOrders };
       const refusedIds = refusedOrders.map(({ orderId }) => orderId);
-      change(reply, (own) => {
-        const others = own.filter((record) => !isDayStop(record));
-        const stops = own
-          .filter(isDayStop)
-          .filter(({ order }) => !refusedIds.includes(order.orderId));
-        return [
-          ...others,
-          ...listRefused(refusedOrders, others, current),
-          // The simulation's orders never end by themselves.
-          ...(reply.broker === 'simulation' ? [] : followStops(stops, openOrders, current)),
-        ];
-      });
+      /** Whether the exit's shares are covered or closed, and no more can come. */
+      const isSettled = ({ order }: ExitRecord) =>
+        openOrders.every(({ orderId }) => orderId !== order.entryId) &&
+        countMissingShares([order], holdings) === 0;
+      if (account.success) {
+        latest.set(keyOf(name), holdings);
+        change(name, (own) => {
+          const others = own.filter((record) => !isDayStop(record));
+          const stops = own
+            .filter(isDayStop)
+            .filter(({ order }) => !refusedIds.includes(order.orderId));
+          return [
+            ...others.map((record) =>
+              record.state === 'missing' && isSettled(record)
+                ? { ...record, state: 'settled' as const }
+                : record,
+            ),
+            ...listRefused(refusedOrders, others, name, now()),
+            // The simulation's orders never end by themselves.
+            ...(name.broker === 'simulation'
+              ? []
+              : followStops(stops, holdings, name, { startedAt, now: now() })),
+          ];
+        });
+      }
       const missing = records
         .get()
-        .filter(({ state, account }) => state === 'missing' && isSameAccount(account, reply))
+        .filter((record) => record.state === 'missing' && isSameAccount(record.account, name))
         .map(({ order }) => order);
-      missing.push(...findJumpedOver(openOrders, current.positions ?? []));
       const entries = refusedOrders.filter(({ role }) => role === 'parent');
-      return entries.length + missing.length > 0 || reply.refusedOrders
-        ? { ...reply, refusedOrders: [...entries, ...missing] }
-        : reply;
-    },
-
-    /** Takes an account's positions. Settles the exits whose shares are covered or closed. */
-    followPositions(reply: AccountReply): void {
-      if (!reply.success) return;
-      const { positions } = reply;
-      latestPositions.set(keyOf(reply), positions);
-      const openOrders = latestOrders.get(keyOf(reply));
-      /** Whether the exit's entry may still fill. After a start, the orders are unknown at first. */
-      const isAwaited = ({ entryId }: RefusedOrder) =>
-        openOrders?.some(({ orderId }) => orderId === entryId) ?? true;
-      const settle = (record: MissingExit): MissingExit => {
-        const { order, since, coveredSince = now() } = record;
-        // The position may not show the fill yet that has caused the exit's refusal.
-        if (!openOrders || isRecent(since, SETTLING_MS, now())) return record;
-        const isBareBeside = (orders: readonly BrokerOrder[]) =>
-          countMissingShares([order], { positions, openOrders: orders }) > 0;
-        if (isAwaited(order)) return { ...record, coveredSince: undefined, awaitsEntry: true };
-        // The position follows the fill.
-        if (record.awaitsEntry) return { ...record, awaitsEntry: undefined, since: now() };
-        if (isBareBeside(openOrders)) return { ...record, coveredSince: undefined };
-        return isBareBeside([]) && isRecent(coveredSince, SETTLING_MS, now())
-          ? { ...record, coveredSince }
-          : { ...record, state: 'settled' };
-      };
-      change(reply, (own) =>
-        own.flatMap((record): ExitRecord[] => {
-          if (record.state === 'working')
-            return compareStop(record, positions, isAwaited(record.order), now());
-          return [record.state === 'missing' ? settle(record) : record];
-        }),
-      );
+      const reported = [...entries, ...missing, ...findJumpedOver(holdings)];
+      const isSilent = reported.length === 0 && !trades.refusedOrders;
+      return { account, trades: isSilent ? trades : { ...trades, refusedOrders: reported } };
     },
 
     /** Call it before an order is sent. Returns the function that takes what the broker has made of it. */
@@ -170,8 +148,10 @@ export function createProtection({
       const sentAt = now();
       return (result) => {
         if (result.broker === 'simulation') return;
-        const stop = findSubmittedStop(payload, result, view(result), sentAt);
-        if (stop) change(result, (own) => [...own, stop]);
+        const name = nameOf(result);
+        const times = { sentAt, now: now(), before: latest.get(keyOf(name)) };
+        const stop = findSubmittedStop(payload, result, name, times);
+        if (stop) change(name, (own) => [...own, stop]);
       };
     },
 
@@ -184,7 +164,8 @@ export function createProtection({
       exits: readonly BrokerOrder[],
       reason: Pick<DisplacedExit, 'averageCost' | 'gaveWayTo'>,
     ): DisplacedExit[] {
-      const { account, now: since } = view(source);
+      const account = nameOf(source);
+      const since = now();
       const displaced = exits.map((terms): DisplacedExit => {
         const entryFilled = source.openOrders.find((one) => one.orderId === terms.parentId)?.filled;
         const { orderId, symbol, action, remaining: quantity } = terms;
