@@ -19,19 +19,6 @@ export const orderTypeLabels: Readonly<Record<OrderType, string>> = {
   stop: 'STP LMT',
 };
 
-interface OrderTypeSupport {
-  /** Those that fill outside regular hours too. The others wait for the open. */
-  extendedHours: readonly OrderType[];
-  /** Those that may have a take-profit and a stop-loss of their own. */
-  withExits: readonly OrderType[];
-}
-
-export const orderTypeSupport: Readonly<Record<BrokerId, OrderTypeSupport>> = {
-  simulation: { extendedHours: ORDER_TYPES, withExits: ORDER_TYPES },
-  ib: { extendedHours: ['limit', 'stop'], withExits: ORDER_TYPES },
-  alpaca: { extendedHours: ['limit'], withExits: ['market', 'limit'] },
-};
-
 export interface TakeProfitRequest {
   enabled?: boolean;
   percent?: number | null;

@@ -1,6 +1,7 @@
 /** Rules for strategy orders that server and page share. */
 import type { BrokerId } from './broker-records';
-import { orderTypeSupport, type ManualOrderRequest } from './manual-orders';
+import { brokerTraits } from './broker-traits';
+import type { ManualOrderRequest } from './manual-orders';
 import type { StrategyExecutionRecord } from './strategy-executions';
 import { isCryptoPair } from './symbols';
 import { isRegularSession } from './trading-calendar';
@@ -68,7 +69,7 @@ const isMarketOrder = ({ orderType, lockCapturedPrice }: FillTerms) =>
 export function fillsAtOnce(order: FillTerms, broker: BrokerId | undefined, now: number): boolean {
   const isAlwaysOpen =
     isCryptoPair(order.symbol) ||
-    (broker !== undefined && orderTypeSupport[broker].extendedHours.includes('market'));
+    (broker !== undefined && brokerTraits[broker].extendedHours.includes('market'));
   return isMarketOrder(order) && (isAlwaysOpen || isRegularSession(now));
 }
 

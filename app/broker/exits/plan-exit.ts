@@ -1,5 +1,6 @@
 import { isSameAccount } from '../../shared/account-names';
 import type { BrokerOrder } from '../../shared/broker-records';
+import { brokerTraits } from '../../shared/broker-traits';
 import { codedText } from '../../shared/coded-texts';
 import { AppError } from '../../shared/errors';
 import { coverOf, wholeShares } from '../../shared/exit-cover';
@@ -81,8 +82,8 @@ export async function planExit(
   const isAgainst = openOrders.some(
     (order) => isEntryAgainst(order, terms.side) && !replaced.includes(order),
   );
-  // Alpaca would refuse the exit as a wash trade, so the shares keep what protects them.
-  if (isAgainst && account.broker === 'alpaca' && needsRoom(planned))
+  // The exit would be refused, so the shares keep what protects them.
+  if (isAgainst && brokerTraits[account.broker].refusesWashTrades && needsRoom(planned))
     throw new AppError(codedText('ALPACA_WASH_TRADE'), { outcome: 'notSent' });
   return {
     ...planned,

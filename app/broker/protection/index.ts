@@ -16,6 +16,7 @@ import type {
   DailyTradesSnapshot,
   RefusedOrder,
 } from '../../shared/broker-records';
+import { brokerTraits } from '../../shared/broker-traits';
 import { coverOf, isJumpedOver, isStopOrder, type Holdings } from '../../shared/exit-cover';
 import type { ManualOrderPayload } from '../../shared/manual-orders';
 import { etDateOf } from '../../shared/market-time';
@@ -126,10 +127,9 @@ export function createProtection({
                 : record,
             ),
             ...listRefused(refusedOrders, others, name, now()),
-            // The simulation's orders never end by themselves.
-            ...(name.broker === 'simulation'
-              ? []
-              : followStops(stops, holdings, name, { startedAt, now: now() })),
+            ...(brokerTraits[name.broker].endsDayOrders
+              ? followStops(stops, holdings, name, { startedAt, now: now() })
+              : []),
           ];
         });
       }
@@ -147,7 +147,7 @@ export function createProtection({
     followSubmission(payload: ManualOrderPayload): (result: BrokerSubmitResult) => void {
       const sentAt = now();
       return (result) => {
-        if (result.broker === 'simulation') return;
+        if (!brokerTraits[result.broker].endsDayOrders) return;
         const name = nameOf(result);
         const times = { sentAt, now: now(), before: latest.get(keyOf(name)) };
         const stop = findSubmittedStop(payload, result, name, times);

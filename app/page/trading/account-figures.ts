@@ -1,3 +1,4 @@
+import { brokerTraits } from '../../shared/broker-traits';
 import { dollarRateOf } from '../../shared/dollar-rate';
 import type { AccountView } from '../foundation/api';
 import { isFigure } from '../foundation/format';
@@ -7,8 +8,8 @@ import { symbolOf } from './positions/use-previous-closes';
 /** Today's profit or loss; null when the broker's reply doesn't allow to compute it. */
 function readDailyPnL(account: AccountView): number | null {
   const { dailyPnL, netLiquidation, priorDayNetLiquidation, positions } = account;
-  // Alpaca's equity change includes deposits, which its reply doesn't list.
-  if (isFigure(dailyPnL) || account.broker === 'alpaca') return dailyPnL;
+  const isPnL = !account.broker || brokerTraits[account.broker].hasEquityWithoutDeposits;
+  if (isFigure(dailyPnL) || !isPnL) return dailyPnL;
   const ofPositions = positions.map((position) => position.dailyPnL).filter(isFigure);
   if (ofPositions.length > 0) return ofPositions.reduce((sum, result) => sum + result, 0);
   if (!isFigure(netLiquidation) || !isFigure(priorDayNetLiquidation)) return null;

@@ -1,11 +1,8 @@
+import { brokerTraits } from '../../../shared/broker-traits';
 import { codedText } from '../../../shared/coded-texts';
 import { AppError } from '../../../shared/errors';
 import { isOptionCode } from '../../../shared/instruments';
-import {
-  orderTypeSupport,
-  type ManualOrderPayload,
-  type OrderType,
-} from '../../../shared/manual-orders';
+import { type ManualOrderPayload, type OrderType } from '../../../shared/manual-orders';
 import { canonicalSymbol } from '../../../shared/symbols';
 import { assertExitFits } from '../../exit-size';
 import { toClientOrderId } from './order-reference';
@@ -35,7 +32,7 @@ export function buildOrderBody(payload: ManualOrderPayload, now: number): Record
   const symbol = readStockSymbol(payload.symbol);
   assertExitFits(payload.stopLossQuantity ?? 0, payload.quantity, symbol);
   const tif = payload.tif.trim().toLowerCase();
-  const { alpaca: support } = orderTypeSupport;
+  const { alpaca: support } = brokerTraits;
   const extendedHours = support.extendedHours.includes(orderType) && payload.outsideRth;
   const exits = [takeProfitPrice, stopLossTriggerPrice].filter((price) => price !== null).length;
   if (exits > 0 && extendedHours) {

@@ -1,3 +1,4 @@
+import { brokerTraits } from '../../../shared/broker-traits';
 import type { StrategyContext } from '../../../shared/strategy-context';
 import type {
   ClientStrategyEvaluation,
@@ -103,6 +104,7 @@ export function buildStrategyOrder(
     described.find((one) => one.order) ??
     {};
   const isExit = order?.intent === 'exit';
+  const broker = context.accountName?.broker;
   if (!order || (isExitOnly && !isExit)) return null;
   const completed = addLevels(order, result, currentPriceOf(context));
   return {
@@ -110,7 +112,7 @@ export function buildStrategyOrder(
       ...(isExit ? { ...completed, ...withoutExits } : addExitRules(completed, definition)),
       // Alpaca rejects brackets outside the regular session, so entries wait for it, as in the
       // order ticket.
-      ...(!isExit && context.accountName?.broker === 'alpaca'
+      ...(!isExit && broker && !brokerTraits[broker].hasExtendedBrackets
         ? { includeOutsideRth: false, outsideRth: false }
         : {}),
       // The reference identifies the order's fills. Brokers truncate long ones: Alpaca keeps 128

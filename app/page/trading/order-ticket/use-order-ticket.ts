@@ -1,7 +1,8 @@
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { textOfReply } from '../../../shared/api';
 import type { BrokerActionResult, BrokerId } from '../../../shared/broker-records';
-import { orderTypeSupport, type ManualOrderRequest } from '../../../shared/manual-orders';
+import { brokerTraits } from '../../../shared/broker-traits';
+import type { ManualOrderRequest } from '../../../shared/manual-orders';
 import { waitsForOpen } from '../../../shared/strategy-order-rules';
 import { isSameSymbol } from '../../../shared/symbols';
 import { apiHttp, closePosition, tradingApi } from '../../foundation/api';
@@ -73,9 +74,9 @@ export function useOrderTicket(host: OrderTicketProps) {
   if (ticket !== stored) setTicket(ticket);
   const figures = computeFigures(ticket, lastPrice, host.openPositionQuantity);
   const takesOrder = (broker: BrokerId) =>
-    !figures.hasExits || orderTypeSupport[broker].withExits.includes(ticket.orderType);
+    !figures.hasExits || brokerTraits[broker].withExits.includes(ticket.orderType);
   const { account, findChange } = useTradingAccount(takesOrder);
-  const outsideRth = account.broker !== 'alpaca';
+  const outsideRth = !account.broker || brokerTraits[account.broker].hasExtendedBrackets;
   const change = (fields: Partial<Ticket>) => setTicket((current) => ({ ...current, ...fields }));
 
   const latestHost = useRef(host);

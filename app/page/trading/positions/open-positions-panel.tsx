@@ -8,6 +8,7 @@ import type {
   OrderId,
   RefusedOrder,
 } from '../../../shared/broker-records';
+import { brokerTraits } from '../../../shared/broker-traits';
 import type { Reduction } from '../../../shared/exit-cover';
 import { countMissingShares } from '../../../shared/missing-exits';
 import { isSameSymbol } from '../../../shared/symbols';
@@ -160,9 +161,8 @@ export function OpenPositionsPanel({
     );
   });
 
-  /** Alpaca cancels both exits of a bracket together; other brokers leave the second one open. */
   const findTwin = ({ orderId, parentId }: BrokerOrder) =>
-    account?.broker === 'alpaca' && parentId !== null
+    account?.broker && brokerTraits[account.broker].cancelsLegsTogether && parentId !== null
       ? orders.find((other) => other.parentId === parentId && other.orderId !== orderId)
       : undefined;
 

@@ -1,0 +1,53 @@
+import type { BrokerId } from './broker-records';
+import { ORDER_TYPES, type OrderType } from './manual-orders';
+
+/**
+ * How brokers differ in what they do with orders. Code asks here and compares no names, so that the
+ * compiler names what a new broker or order type still needs.
+ */
+export interface BrokerTraits {
+  /** Those that fill outside regular hours too. The others wait for the open. */
+  extendedHours: readonly OrderType[];
+  /** Those that may have a take-profit and a stop-loss of their own. */
+  withExits: readonly OrderType[];
+  /** An order with exits may fill outside regular hours. */
+  hasExtendedBrackets: boolean;
+  /** Orders for a day end with it. */
+  endsDayOrders: boolean;
+  /** Cancelling one leg of a bracket cancels the other, too. */
+  cancelsLegsTogether: boolean;
+  /** Refuses an order beside an open one in the other direction, which it might trade with. */
+  refusesWashTrades: boolean;
+  /** The day's change in equity is its P&L. Elsewhere it may include deposits. */
+  hasEquityWithoutDeposits: boolean;
+}
+
+export const brokerTraits: Readonly<Record<BrokerId, BrokerTraits>> = {
+  simulation: {
+    extendedHours: ORDER_TYPES,
+    withExits: ORDER_TYPES,
+    hasExtendedBrackets: true,
+    endsDayOrders: false,
+    cancelsLegsTogether: false,
+    refusesWashTrades: false,
+    hasEquityWithoutDeposits: true,
+  },
+  ib: {
+    extendedHours: ['limit', 'stop'],
+    withExits: ORDER_TYPES,
+    hasExtendedBrackets: true,
+    endsDayOrders: true,
+    cancelsLegsTogether: false,
+    refusesWashTrades: false,
+    hasEquityWithoutDeposits: true,
+  },
+  alpaca: {
+    extendedHours: ['limit'],
+    withExits: ['market', 'limit'],
+    hasExtendedBrackets: false,
+    endsDayOrders: true,
+    cancelsLegsTogether: true,
+    refusesWashTrades: true,
+    hasEquityWithoutDeposits: false,
+  },
+};
