@@ -58,7 +58,7 @@ export function createTradingServices({
   const ib = createIbConnection({
     settings,
     refreshRuntime,
-    onEvent: (event, payload) => brokerPush.handleIbEvent(event, payload),
+    onEvent: (event) => brokerPush.handleIbEvent(event),
     onChange: () => liveStreams.reconcileActiveProviders(),
   });
   const marketDataHooks = followMarketData(ib);

@@ -77,7 +77,7 @@ await stores.saveAccount(state);
 let saves = 0;
 const simulation = new SimulationBrokerProvider({ onStateChanged: () => (saves += 1) });
 const router = createBrokerRouter({ providers: { simulation } });
-await router.getPositions();
+await router.readAccount();
 
 let prices = 0;
 function tell(symbol: string, price: number): void {
@@ -110,13 +110,14 @@ for (let passedMs = 0; passedMs < endMs; passedMs = performance.now() - start) {
     tell(symbolOf(turns), 49.995);
     turns += 1;
     const askedAt = performance.now();
-    void router.getPositions().then(() => waits.push(performance.now() - askedAt));
+    void router.readAccount().then(() => waits.push(performance.now() - askedAt));
   }
   await wait(TURN_MS);
 }
 delay.disable();
 const { user, system } = process.cpuUsage(usage);
-const { executions } = (await router.getDailyTrades()) as { executions: unknown[] };
+const { trades } = await router.readAccount();
+const { executions } = trades as { executions: unknown[] };
 const ms = (nanoseconds: number): string => `${(nanoseconds / 1e6).toFixed(1)} ms`;
 console.log(
   `${prices} prices in ${endMs / 1000} s: ${executions.length} orders filled, ${saves} saves\n` +

@@ -35,14 +35,16 @@ afterEach(() => void vi.useRealTimers());
 async function changeAt(...times: number[]): Promise<void> {
   for (const time of times) {
     await vi.advanceTimersByTimeAsync(time - Date.now());
-    push.schedule(['orders']);
+    push.schedule();
   }
 }
 
-test('pushes simultaneous changes together', async () => {
+const both = (time: number) => [`${time} positions-updated`, `${time} daily-trades-updated`];
+
+test('pushes simultaneous changes together, both parts of one reading', async () => {
   await changeAt(0, 300, 700, 800);
   await vi.advanceTimersByTimeAsync(5_000);
-  expect(emitted).toEqual(['750 daily-trades-updated', '1550 daily-trades-updated']);
+  expect(emitted).toEqual([...both(750), ...both(1550)]);
 });
 
 test('pushes a change made during a push once, after it', async () => {
@@ -50,11 +52,7 @@ test('pushes a change made during a push once, after it', async () => {
   push.schedule();
   await changeAt(800, 1_600, 2_700);
   await vi.advanceTimersByTimeAsync(5_000);
-  expect(emitted).toEqual([
-    '2750 positions-updated',
-    '2750 daily-trades-updated',
-    '5500 daily-trades-updated',
-  ]);
+  expect(emitted).toEqual([...both(2750), ...both(5500)]);
 });
 
 test('a failed read pushes nothing, and without clients nothing is read', async () => {
@@ -74,20 +72,12 @@ test('a failed read pushes nothing, and without clients nothing is read', async 
   expect(readAccount).toHaveBeenCalledOnce();
 });
 
-test.each([
-  ['broker_update', { scopes: ['orders'] }, ['daily-trades-updated']],
-  ['broker_update', { scopes: [] }, ['positions-updated', 'daily-trades-updated']],
-  ['broker_update', {}, ['positions-updated', 'daily-trades-updated']],
-  ['heartbeat', {}, []],
-])(
-  'the Interactive Brokers event %s with %j is pushed only while that broker is active',
-  async (event, payload, expected) => {
-    push.handleIbEvent(event, payload);
-    await vi.advanceTimersByTimeAsync(750);
-    expect(emitted.map((line) => line.split(' ')[1])).toEqual(expected);
-    activeBroker = 'simulation';
-    push.handleIbEvent(event, payload);
-    await vi.advanceTimersByTimeAsync(750);
-    expect(emitted).toHaveLength(expected.length);
-  },
-);
+test('an event of Interactive Brokers is pushed only while that broker is active', async () => {
+  push.handleIbEvent('heartbeat');
+  push.handleIbEvent('broker_update');
+  await vi.advanceTimersByTimeAsync(750);
+  activeBroker = 'simulation';
+  push.handleIbEvent('broker_update');
+  await vi.advanceTimersByTimeAsync(750);
+  expect(emitted).toEqual(both(750));
+});

@@ -8,14 +8,11 @@ const logger = createLogger('BrokerPush');
 /** A bracket that fills changes three orders and a position within moments. */
 const GATHER_MS = 750;
 
-const allScopes = ['orders', 'positions'] as const;
-export type BrokerPushScope = (typeof allScopes)[number];
-
 export interface BrokerPush {
   /** Schedules a push. Later changes join the pending push without delaying it. */
-  schedule(scopes?: readonly BrokerPushScope[]): void;
+  schedule(): void;
   /** Handles an unsolicited event from the IB service. */
-  handleIbEvent(event: string, payload: { scopes?: unknown }): void;
+  handleIbEvent(event: string): void;
 }
 
 export interface BrokerPushOptions {
@@ -23,21 +20,23 @@ export interface BrokerPushOptions {
   eventChannel: EventChannel;
 }
 
-/** Emits the active broker's positions and orders to every open page, batching changes. */
+/**
+ * Emits the active broker's positions and then its orders to every open page, batching changes. Both
+ * are of one reading, whichever has changed: pages show them together.
+ */
 export function createBrokerPush({ router, eventChannel }: BrokerPushOptions): BrokerPush {
-  const pending = new Set<BrokerPushScope>();
+  let isPending = false;
   let timer: NodeJS.Timeout | null = null;
   let isReading = false;
 
   async function push(): Promise<void> {
-    const scopes = new Set(pending);
-    pending.clear();
+    isPending = false;
     // No page is connected, and one that connects later fetches the state itself.
     if (eventChannel.engine.clientsCount === 0) return;
     try {
       const { account, trades } = await router.readAccount();
-      if (scopes.has('positions')) eventChannel.emit('positions-updated', account);
-      if (scopes.has('orders')) eventChannel.emit('daily-trades-updated', trades);
+      eventChannel.emit('positions-updated', account);
+      eventChannel.emit('daily-trades-updated', trades);
     } catch (error) {
       logger.warn('Failed to push the account:', errorMessage(error, 'unknown failure'));
     }
@@ -53,21 +52,19 @@ export function createBrokerPush({ router, eventChannel }: BrokerPushOptions): B
 
   /** Changes during a push are sent with the next one. */
   function arm(): void {
-    if (timer || isReading || pending.size === 0) return;
+    if (timer || isReading || !isPending) return;
     timer = setTimeout(() => void pushOnce(), GATHER_MS).unref();
   }
 
-  function schedule(scopes: readonly BrokerPushScope[] = allScopes): void {
-    for (const scope of scopes) pending.add(scope);
+  function schedule(): void {
+    isPending = true;
     arm();
   }
 
   return {
     schedule,
-    handleIbEvent(event, { scopes }) {
-      if (event !== 'broker_update' || router.nameBroker() !== 'ib') return;
-      const named = allScopes.filter((scope) => Array.isArray(scopes) && scopes.includes(scope));
-      schedule(named.length > 0 ? named : allScopes);
+    handleIbEvent(event) {
+      if (event === 'broker_update' && router.nameBroker() === 'ib') schedule();
     },
   };
 }

@@ -1,11 +1,9 @@
 import type {
-  AccountReply,
   BrokerActionResult,
   BrokerExecution,
   BrokerId,
   BrokerStatusReport,
   BrokerSubmitResult,
-  DailyTradesReply,
 } from '../shared/broker-records';
 import { createLogger } from '../platform/logger';
 import { codedText } from '../shared/coded-texts';
@@ -149,14 +147,6 @@ export class BrokerRouter {
     const [provider, config] = this.resolve({});
     const account = await provider.openAccount(config);
     return account.listFills?.(since) ?? [];
-  }
-
-  async getPositions(choice: BrokerChoice = {}): Promise<AccountReply> {
-    return (await this.readAccount(choice)).account;
-  }
-
-  async getDailyTrades(choice: BrokerChoice = {}): Promise<DailyTradesReply> {
-    return (await this.readAccount(choice)).trades;
   }
 
   /** Opens the account for a request that trades. */

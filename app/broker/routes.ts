@@ -9,8 +9,8 @@ import { toAmountOrNull } from '../shared/value-readers';
 import { hasOversizedFigure } from './figure-limit';
 import { registerManualOrderRoute } from './manual-order-route';
 import type { BrokerRouteContext } from './route-context';
-import type { BrokerChoice } from './router';
-import type { OrderChange } from './types';
+import type { BrokerChoice, BrokerRouter } from './router';
+import type { AccountReading, OrderChange } from './types';
 
 export type BrokerRouteDependencies = Omit<BrokerRouteContext, 'now'> & { now?: () => number };
 
@@ -23,11 +23,33 @@ interface ReadRoute {
   path: string;
   subject: string;
   logger: Logger;
-  read: (choice: BrokerChoice) => Promise<object>;
+  part: keyof AccountReading;
   /** Records why an IB read failed. */
   noteIbFailure: (message: CodedText) => void;
   /** The empty lists of a failure reply, for callers that read only those. */
   nothing: object;
+}
+
+/**
+ * Positions and orders that are asked for at the same moment are of one reading. Each path gets it once,
+ * so that nobody who asks again is told what was true before.
+ */
+function shareReadings(router: BrokerRouter) {
+  const latest = new Map<string, { reading: Promise<AccountReading>; paths: string[] }>();
+  return (path: string, choice: BrokerChoice): Promise<AccountReading> => {
+    const broker = router.nameBroker(choice);
+    const shared = latest.get(broker);
+    if (shared && !shared.paths.includes(path)) {
+      shared.paths.push(path);
+      return shared.reading;
+    }
+    const reading = router.readAccount(choice);
+    const question = { reading, paths: [path] };
+    latest.set(broker, question);
+    const end = () => void (latest.get(broker) === question && latest.delete(broker));
+    reading.then(end, end);
+    return reading;
+  };
 }
 
 /** Broker failures are returned with status 200. */
@@ -37,7 +59,7 @@ function registerReadRoutes(application: Express, { router, ib }: BrokerRouteCon
       path: '/api/positions',
       subject: 'positions',
       logger: createLogger('Positions'),
-      read: (choice) => router.getPositions(choice),
+      part: 'account',
       noteIbFailure: ib.detectError,
       nothing: { positions: [] },
     },
@@ -45,7 +67,7 @@ function registerReadRoutes(application: Express, { router, ib }: BrokerRouteCon
       path: '/api/orders',
       subject: 'orders',
       logger: createLogger('Orders'),
-      read: (choice) => router.getDailyTrades(choice),
+      part: 'trades',
       noteIbFailure: ib.setError,
       nothing: { orders: [] },
     },
@@ -53,16 +75,17 @@ function registerReadRoutes(application: Express, { router, ib }: BrokerRouteCon
       path: '/api/orders/daily-trades',
       subject: 'daily trades',
       logger: createLogger('DailyTrades'),
-      read: (choice) => router.getDailyTrades(choice),
+      part: 'trades',
       noteIbFailure: ib.setError,
       nothing: { openOrders: [], completedOrders: [], openCount: 0, completedCount: 0 },
     },
   ];
-  for (const { path, subject, logger, read, noteIbFailure, nothing } of routes) {
+  const read = shareReadings(router);
+  for (const { path, subject, logger, part, noteIbFailure, nothing } of routes) {
     application.get(path, async (request, reply) => {
       const choice = { broker: request.query['broker'] };
       try {
-        reply.json(await read(choice));
+        reply.json((await read(path, choice))[part]);
       } catch (error) {
         const failure = toApiErrorReply(error, `Failed to fetch ${subject}`);
         if (router.nameBroker(choice) === 'ib') noteIbFailure(textOfReply(failure));

@@ -229,7 +229,7 @@ describe('Alpaca trading API', () => {
       getConfig: () => getBrokerConfig({ BROKER_PROFILE: 'alpaca', ...environment }),
     });
     const order = () => makeOrder({ orderType: 'market' }).payload;
-    const shown = await router.getPositions();
+    const { account: shown } = await router.readAccount();
     expect(shown).toMatchObject({ tradingMode: 'paper', accountKey: 'PA3LOCAL0001' });
     await router.submitOrder(order(), { account: shown });
 
@@ -238,7 +238,7 @@ describe('Alpaca trading API', () => {
       outcome: 'notSent',
     });
     expect(other.alpaca.orders).toEqual([]);
-    await router.submitOrder(order(), { account: await router.getDailyTrades() });
+    await router.submitOrder(order(), { account: (await router.readAccount()).trades });
     expect([account, other].map(({ alpaca }) => alpaca.orders.length)).toEqual([1, 1]);
     await other.alpaca.stop();
   });

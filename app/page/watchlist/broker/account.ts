@@ -1,7 +1,7 @@
 import { codedText } from '../../../shared/coded-texts';
 import { isRecent } from '../../../shared/recency';
 import { canonicalSymbol } from '../../../shared/symbols';
-import { fetchPositions, requestErrorText, type AccountView } from '../../foundation/api';
+import { requestErrorText, type AccountView } from '../../foundation/api';
 import { refreshWorkspaceStatus } from '../../foundation/layout';
 import { createLogger } from '../../foundation/logger';
 import { computeLiveGain } from '../../trading';
@@ -13,9 +13,6 @@ import { getPositionPrices } from './position-prices';
 const GRACE_MS = 120_000;
 
 const logger = createLogger('WatchList');
-
-/** Desks with a request in flight; a second one isn't started. */
-const loading = new WeakSet<Desk>();
 
 type Prices = BrokerState['marketPrices'];
 
@@ -56,7 +53,8 @@ export function applyAccount(desk: Desk, reported: AccountView): void {
   });
 }
 
-function applyFailure({ broker }: Desk, error: unknown): void {
+/** Keeps the last account. The failure is shown only if it persists. */
+export function applyAccountFailure({ broker }: Desk, error: unknown): void {
   const { account, accountFailures: before } = broker.get();
   const count = before.count + 1;
   const since = before.count === 0 ? Date.now() : before.since;
@@ -73,35 +71,4 @@ function applyFailure({ broker }: Desk, error: unknown): void {
   );
   // Without an earlier account the panels keep showing that they load.
   if (account) broker.set({ isAccountLoading: false });
-}
-
-interface LoadOptions {
-  /** Sets no loading state. */
-  silent?: boolean;
-  /** Bypasses the cached reply. */
-  forceRefresh?: boolean;
-}
-
-/**
- * Loads the account with its positions. A failure keeps the last account and is shown only if it
- * persists.
- */
-export async function loadAccount(
-  desk: Desk,
-  { silent = false, forceRefresh = false }: LoadOptions = {},
-): Promise<void> {
-  const { broker } = desk;
-  if (loading.has(desk)) return;
-  loading.add(desk);
-  if (!silent) broker.set({ isAccountLoading: true, accountError: null });
-  const before = broker.get().account;
-  try {
-    const account = await fetchPositions({ forceRefresh });
-    // An account that was pushed meanwhile is newer.
-    if (broker.get().account === before) applyAccount(desk, account);
-  } catch (error) {
-    applyFailure(desk, error);
-  } finally {
-    loading.delete(desk);
-  }
 }

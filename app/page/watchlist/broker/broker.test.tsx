@@ -11,9 +11,10 @@ import { createTranslate } from '../../foundation/i18n/translate';
 import { refreshWorkspaceStatus } from '../../foundation/layout';
 import { createDesk, type Desk } from '../desk/desk';
 import { initialBroker } from '../desk/states';
-import { applyAccount, loadAccount } from './account';
-import { applyDailyTrades, loadDailyTrades, markOrderCancelled } from './daily-trades';
+import { applyAccount } from './account';
+import { applyDailyTrades, markOrderCancelled } from './daily-trades';
 import { canRestartIbGateway, restartIbGateway } from './ib-gateway';
+import { loadBroker } from './load-broker';
 import { findRefusedOrders } from './refused-orders';
 import { useBroker } from './use-broker';
 
@@ -72,12 +73,17 @@ beforeEach(() => {
 describe('the account', () => {
   const load = async (atMs: number) => {
     vi.setSystemTime(1 + atMs);
-    await loadAccount(desk, { silent: true, forceRefresh: true });
+    await loadBroker(desk, { silent: true, forceRefresh: true });
   };
 
   it('is kept while loading fails, with an error only after two minutes', async () => {
     applyAccount(desk, readAccount('SPY'));
-    get.mockRejectedValue(new Error('Gateway is closed'));
+    const fail = () =>
+      get.mockImplementation(async (path) => {
+        if (path === '/api/positions') throw new Error('Gateway is closed');
+        return readTrades([]);
+      });
+    fail();
     await load(0);
     await load(119_999);
     expect(state()).toMatchObject({ accountError: null, connectionError: null });
@@ -88,7 +94,7 @@ describe('the account', () => {
     get.mockResolvedValue({ success: true, positions: [] });
     await load(130_000);
     expect(state()).toMatchObject({ accountError: null, connectionError: null });
-    get.mockRejectedValue(new Error('Gateway is closed'));
+    fail();
     await load(140_000);
     await load(200_000);
     expect(state().connectionError).toBeNull();
@@ -96,7 +102,7 @@ describe('the account', () => {
 
   it('stays in its loading state until a failure is shown', async () => {
     get.mockResolvedValue({ success: false, error: 'Not logged in' });
-    await loadAccount(desk, { forceRefresh: true });
+    await loadBroker(desk, { forceRefresh: true });
     expect(state()).toMatchObject({ isAccountLoading: true, accountError: null });
     await load(150_000);
     expect(state()).toMatchObject({
@@ -107,7 +113,7 @@ describe('the account', () => {
 
   it('is not overwritten by a reply to an older request once it was pushed', async () => {
     const resolveReply = deferReply();
-    const loading = loadAccount(desk, { forceRefresh: true });
+    const loading = loadBroker(desk, { forceRefresh: true });
     applyAccount(desk, readAccount('SPY', 'QQQ'));
     resolveReply({ success: true, positions: [] });
     await loading;
@@ -153,7 +159,7 @@ describe('the day’s orders', () => {
 
   it('are not overwritten by a reply to an older request once they were pushed', async () => {
     const resolveReply = deferReply();
-    const loading = loadDailyTrades(desk, { forceRefresh: true });
+    const loading = loadBroker(desk, { forceRefresh: true });
     applyDailyTrades(desk, readTrades([order({})]));
     resolveReply(readTrades([]));
     await loading;
@@ -162,8 +168,8 @@ describe('the day’s orders', () => {
 
   it('load once more if they have changed during a request', async () => {
     const resolveReply = deferReply();
-    const loading = loadDailyTrades(desk);
-    await loadDailyTrades(desk, { forceRefresh: true });
+    const loading = loadBroker(desk);
+    await loadBroker(desk, { forceRefresh: true });
     get.mockResolvedValue(readTrades([order({})]));
     resolveReply(readTrades([]));
     await loading;
@@ -180,11 +186,10 @@ describe('the day’s orders', () => {
     expect(state().activeOrders).toHaveLength(1);
     get.mockResolvedValue(trades);
     await vi.advanceTimersByTimeAsync(15_000);
-    expect(get).toHaveBeenCalledWith('/api/orders/daily-trades');
     expect(state().activeOrders).toHaveLength(2);
   });
 
-  it('reload when a position changes, even if no fill was pushed', async () => {
+  it('load together with the positions, even if no fill was pushed', async () => {
     const filled = order({ status: 'Filled', remaining: 0 });
     let [account, trades]: object[] = [readAccount(), readTrades([order({})])];
     get.mockImplementation(async (path) => (path === '/api/positions' ? account : trades));
@@ -194,10 +199,11 @@ describe('the day’s orders', () => {
       return null;
     };
     flushSync(() => root.render(<Work />));
-    await vi.advanceTimersByTimeAsync(9_000);
+    await vi.advanceTimersByTimeAsync(11_000);
     expect(state().activeOrders).toHaveLength(1);
     [account, trades] = [readAccount('SPY'), readTrades([], [filled])];
-    await vi.advanceTimersByTimeAsync(2_000);
+    await vi.advanceTimersByTimeAsync(10_000);
+    expect(state().account?.positions).toHaveLength(1);
     expect(state().activeOrders).toEqual([]);
     root.unmount();
   });
@@ -239,7 +245,7 @@ describe('the day’s orders', () => {
   it('show a failed load at once, and clear the connection error with the next success', async () => {
     const noAnswer = { text: 'No answer' };
     get.mockRejectedValue(new Error(noAnswer.text));
-    await loadDailyTrades(desk, { forceRefresh: true });
+    await loadBroker(desk, { forceRefresh: true });
     expect(state()).toMatchObject({ tradesError: noAnswer, connectionError: noAnswer });
     applyAccount(desk, readAccount());
     expect(state()).toMatchObject({ tradesError: noAnswer, connectionError: null });

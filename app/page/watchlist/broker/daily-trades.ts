@@ -1,7 +1,7 @@
 import type { BrokerOrder, OrderId } from '../../../shared/broker-records';
 import { codedText } from '../../../shared/coded-texts';
 import { hasEndedEarly } from '../../../shared/submitted-orders';
-import { fetchDailyTrades, requestErrorText, type DailyTradesView } from '../../foundation/api';
+import { requestErrorText, type DailyTradesView } from '../../foundation/api';
 import { createLogger } from '../../foundation/logger';
 import type { Desk } from '../desk/desk';
 import type { BrokerState } from '../desk/states';
@@ -10,11 +10,6 @@ import type { BrokerState } from '../desk/states';
 const CANCEL_GRACE_MS = 15_000;
 
 const logger = createLogger('WatchList');
-
-/** Desks with a request in flight. */
-const loading = new WeakSet<Desk>();
-/** Those whose orders have changed since it was sent. */
-const outdated = new WeakSet<Desk>();
 
 /** A partly filled order, or one whose cancellation is pending, can still fill. */
 function isOver({ status, remaining }: BrokerOrder): boolean {
@@ -43,28 +38,11 @@ export function applyDailyTrades({ broker }: Desk, trades: DailyTradesView): voi
   }));
 }
 
-/** Loads the day's orders and fills. A failure is shown at once and keeps the last ones. */
-export async function loadDailyTrades(desk: Desk, { forceRefresh = false } = {}): Promise<void> {
-  const { broker } = desk;
-  if (loading.has(desk)) {
-    if (forceRefresh) outdated.add(desk);
-    return;
-  }
-  loading.add(desk);
-  const before = broker.get().trades;
-  broker.set({ areTradesLoading: before === null });
-  try {
-    const trades = await fetchDailyTrades({ forceRefresh });
-    // Trades that were pushed meanwhile are newer.
-    if (broker.get().trades === before) applyDailyTrades(desk, trades);
-  } catch (error) {
-    logger.error('Failed to fetch daily trades', error);
-    const message = requestErrorText(error, codedText('TRADES_NOT_LOADED'));
-    broker.set({ tradesError: message, connectionError: message, areTradesLoading: false });
-  } finally {
-    loading.delete(desk);
-    if (outdated.delete(desk)) void loadDailyTrades(desk, { forceRefresh: true });
-  }
+/** Is shown at once, and keeps the last orders and fills. */
+export function applyTradesFailure({ broker }: Desk, error: unknown): void {
+  logger.error('Failed to fetch daily trades', error);
+  const message = requestErrorText(error, codedText('TRADES_NOT_LOADED'));
+  broker.set({ tradesError: message, connectionError: message, areTradesLoading: false });
 }
 
 function setCancelled({ broker }: Desk, change: (ids: Set<OrderId>) => void): void {
@@ -78,8 +56,5 @@ function setCancelled({ broker }: Desk, change: (ids: Set<OrderId>) => void): vo
 /** Hides a cancelled order at once; after the grace period the broker's list decides. */
 export function markOrderCancelled(desk: Desk, orderId: OrderId): void {
   setCancelled(desk, (ids) => ids.add(orderId));
-  setTimeout(() => {
-    setCancelled(desk, (ids) => ids.delete(orderId));
-    void loadDailyTrades(desk, { forceRefresh: true });
-  }, CANCEL_GRACE_MS);
+  setTimeout(() => setCancelled(desk, (ids) => ids.delete(orderId)), CANCEL_GRACE_MS);
 }

@@ -6,8 +6,7 @@ import { createLogger } from '../../foundation/logger';
 import { restoreLiveData } from '../connection/restore-live-data';
 import type { Desk } from '../desk/desk';
 import { initialBroker, type BrokerState } from '../desk/states';
-import { loadAccount } from './account';
-import { loadDailyTrades } from './daily-trades';
+import { loadBroker } from './load-broker';
 
 /** After a restart, IB Gateway needs some seconds before it accepts requests. */
 const RELOAD_DELAY_MS = 5_000;
@@ -52,7 +51,6 @@ export async function restartIbGateway(desk: Desk, t: Translate): Promise<void> 
   });
   restoreLiveData(desk, 'ib-gateway-action');
   setTimeout(() => {
-    void loadAccount(desk, { silent: true });
-    void loadDailyTrades(desk);
+    void loadBroker(desk, { silent: true, forceRefresh: true });
   }, RELOAD_DELAY_MS);
 }

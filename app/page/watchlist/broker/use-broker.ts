@@ -6,12 +6,12 @@ import { useStore } from '../../foundation/store';
 import { findLeftoverExits } from '../../trading';
 import type { Desk } from '../desk/desk';
 import type { BrokerState } from '../desk/states';
-import { applyAccount, loadAccount } from './account';
-import { applyDailyTrades, loadDailyTrades } from './daily-trades';
+import { applyAccount } from './account';
+import { applyDailyTrades } from './daily-trades';
+import { loadBroker } from './load-broker';
 
-const ACCOUNT_POLL_MS = 10_000;
-const TRADES_POLL_MS = 60_000;
-/** Positions and orders arrive one after the other, so they may contradict each other for a moment. */
+const POLL_MS = 10_000;
+/** Brokers cancel a bracket's other leg a moment after one has filled. */
 const SETTLE_MS = 3_000;
 
 const findLeftovers = ({ account, trades, activeOrders }: BrokerState) =>
@@ -52,48 +52,24 @@ function useLeftoverExits({ broker }: Desk): void {
 export function useBroker(desk: Desk): void {
   useLeftoverExits(desk);
   useEffect(() => {
-    void loadAccount(desk);
-    void loadDailyTrades(desk);
-    const timers = [
-      setInterval(() => void loadAccount(desk, { silent: true }), ACCOUNT_POLL_MS),
-      setInterval(() => void loadDailyTrades(desk), TRADES_POLL_MS),
-    ];
-    return () => timers.forEach(clearInterval);
+    void loadBroker(desk);
+    const timer = setInterval(() => void loadBroker(desk, { silent: true }), POLL_MS);
+    return () => clearInterval(timer);
   }, [desk]);
-
-  // Reload the orders when a position changes, since not every broker pushes fills, and when the
-  // account changes.
-  const holdings = useStore(
-    desk.broker,
-    ({ account }) =>
-      account &&
-      [
-        `${account.broker} ${account.tradingMode} ${account.accountKey}`,
-        ...account.positions.map(({ symbol, position }) => `${symbol} ${position}`),
-      ].join(),
-  );
-  useEffect(() => {
-    if (holdings !== null) void loadDailyTrades(desk, { forceRefresh: true });
-  }, [desk, holdings]);
 
   const socket = useStore(desk.connection, (connection) => connection.socket);
   useEffect(() => {
     if (!socket) return;
-    const onAccount = (reply: AccountReply) => {
-      if (reply.success) applyAccount(desk, normalizePositionsResponse(reply));
-    };
-    const onTrades = (reply: DailyTradesReply) => {
-      if (reply.success) applyDailyTrades(desk, normalizeDailyTradesResponse(reply));
-    };
-    /** Loads what was pushed while disconnected. */
-    const catchUp = () => {
-      void loadAccount(desk, { silent: true });
-      void loadDailyTrades(desk);
-    };
+    /** The orders of the same reading follow at once. */
+    let pushed: AccountReply | undefined;
     return listen(socket, {
-      'positions-updated': onAccount,
-      'daily-trades-updated': onTrades,
-      connect: catchUp,
+      'positions-updated': (account: AccountReply) => void (pushed = account),
+      'daily-trades-updated': (trades: DailyTradesReply) => {
+        if (pushed?.success) applyAccount(desk, normalizePositionsResponse(pushed));
+        if (trades.success) applyDailyTrades(desk, normalizeDailyTradesResponse(trades));
+      },
+      // Loads what was pushed while disconnected.
+      connect: () => void loadBroker(desk, { silent: true }),
     });
   }, [desk, socket]);
 }

@@ -2,7 +2,7 @@
 import { isSameSymbol } from '../../../shared/symbols';
 import { WatchlistCopilot } from '../../ai-panels';
 import { useStore } from '../../foundation/store';
-import { loadAccount } from '../broker/account';
+import { loadBroker } from '../broker/load-broker';
 import { toListedSymbol } from '../broker/position-prices';
 import { buildCopilotContext } from '../copilot-context/build-copilot-context';
 import { useDesk } from '../desk/desk';
@@ -19,7 +19,7 @@ function useCopilotHost() {
       if (account?.broker !== 'simulation') return null;
       return account.positions.find((held) => isSameSymbol(held.symbol, symbol))?.position ?? null;
     },
-    onPortfolioImported: () => void loadAccount(desk, { forceRefresh: true }),
+    onPortfolioImported: () => void loadBroker(desk, { forceRefresh: true }),
     onOpenStrategyLab: () => desk.panels.set({ isStrategyLabOpen: true }),
   };
 }

@@ -4,7 +4,7 @@ import { translateCodedText, useI18n } from '../../foundation/i18n';
 import { useStore } from '../../foundation/store';
 import { DailyTradesPanel } from '../../trading';
 import { BrokerBanner } from '../broker/broker-banner';
-import { loadDailyTrades } from '../broker/daily-trades';
+import { loadBroker } from '../broker/load-broker';
 import { RefusedOrdersNotice } from '../broker/refused-orders-notice';
 import { useDesk } from '../desk/desk';
 import { RunningStrategies } from '../strategies/running-strategies';
@@ -30,7 +30,7 @@ function DailyTrades() {
       externalLoading={isLoading}
       externalError={error && translateCodedText(t, error)}
       findStrategyName={(orderRef) => strategies.find(({ id }) => isOrderOf(id, orderRef))?.name}
-      onRefresh={() => void loadDailyTrades(desk, { forceRefresh: true })}
+      onRefresh={() => void loadBroker(desk, { silent: true, forceRefresh: true })}
     />
   );
 }

@@ -1,8 +1,7 @@
 /** Actions by which panels of the home screen open one another and pass data along. */
 import { nameAccount } from '../../foundation/api';
 import type { OrderEditRequest, OrderPrefill } from '../../trading';
-import { loadAccount } from '../broker/account';
-import { loadDailyTrades } from '../broker/daily-trades';
+import { loadBroker } from '../broker/load-broker';
 import type { Desk } from '../desk/desk';
 import type { PanelsState } from '../desk/states';
 import { selectSymbol } from '../list/select-symbol';
@@ -43,8 +42,7 @@ export function importPortfolio(desk: Desk): void {
 /** Opens the portfolio tab and reloads the account. */
 export function openPortfolio(desk: Desk): void {
   desk.panels.set({ leftTab: 'portfolio' });
-  void loadAccount(desk, { forceRefresh: true });
-  void loadDailyTrades(desk, { forceRefresh: true });
+  void loadBroker(desk, { forceRefresh: true });
 }
 
 /** Opens a working order in the ticket, to change it there. */
