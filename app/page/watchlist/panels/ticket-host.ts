@@ -1,7 +1,7 @@
 import { isSameSymbol } from '../../../shared/symbols';
 import { nameAccount } from '../../foundation/api';
 import { useStore } from '../../foundation/store';
-import { loadDailyTrades } from '../broker/daily-trades';
+import { loadBroker } from '../broker/load-broker';
 import { useSelectedQuote } from '../chart-data/selected-quote';
 import type { Desk } from '../desk/desk';
 
@@ -40,7 +40,7 @@ export function useTicketHost(desk: Desk, symbol: string) {
     onOrderEditComplete: () => {
       desk.panels.set({ orderToEdit: null });
       // Not every broker reports a change by itself.
-      void loadDailyTrades(desk, { forceRefresh: true });
+      void loadBroker(desk, { silent: true, forceRefresh: true });
     },
     orderPrefill,
     onOrderPrefillConsumed: () => desk.panels.set({ orderPrefill: null }),
