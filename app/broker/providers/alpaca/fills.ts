@@ -1,10 +1,13 @@
 import * as z from 'zod';
+import { createLogger } from '../../../platform/logger';
 import type { BrokerExecution } from '../../../shared/broker-records';
+import { errorMessage, outcomeOf } from '../../../shared/errors';
 import type { AlpacaClient } from './client';
 import { earliestSubmission, submittedAt } from './order-list';
 import { changedAt, convertOrder, type LinkedOrder } from './orders';
 import { fillSchema, type AlpacaFill } from './records';
 
+const logger = createLogger('AlpacaBroker');
 const PAGE_SIZE = 100;
 
 async function readFills(
@@ -80,7 +83,12 @@ export function createFillLister(request: AlpacaClient) {
     );
     if (unknown.length > 0) {
       const sentAt = earliestSubmission(unknown.map(({ order }) => order));
-      const fills = await readFills(request, sentAt, since);
+      const fills = await readFills(request, sentAt, since).catch((error: unknown) => {
+        // Orders must stay readable where Alpaca doesn't list single fills. They then count whole.
+        if (outcomeOf(error) !== 'refused') throw error;
+        logger.warn("Alpaca doesn't list earlier fills:", errorMessage(error, 'no reason'));
+        return [];
+      });
       for (const one of unknown) {
         const parts = fills.filter((fill) => fill.order_id === one.order.id);
         const quantity = parts.reduce((sum, fill) => sum + fill.qty, 0);

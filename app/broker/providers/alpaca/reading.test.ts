@@ -71,6 +71,11 @@ test('an order that fills over two days counts on each with what it has filled t
   expect(others).toEqual([]);
   const since = account.clock.now - 2 * DAY_MS;
   expect(await (await account.openAccount()).listFills!(since)).toMatchObject([{ quantity: 100 }]);
+
+  account.reopen();
+  const refusal = { status: 403, body: '{"message":"forbidden"}' };
+  account.alpaca.failNext(refusal, ({ path }) => path.endsWith('FILL'));
+  expect((await account.trades()).executions).toMatchObject([{ quantity: 100 }]);
 });
 
 test('an order by amount is for as many shares as its dollars buy', async () => {
