@@ -188,3 +188,19 @@ test.each([
   expect(result).toMatchObject({ held, trades: [] });
   expect(currentBalance(ledger).strategies['a']?.price).toBeCloseTo(10 / factor);
 });
+
+test('a split is told from a stop that fills in the same night', () => {
+  const evening = { ...bought, averageCost: 40, resting: [order('stop', -100, 8)] };
+  const morning = { date: TOMORROW, shares: 600, averageCost: 20 };
+  expect(follow([evening, morning], 300)).toMatchObject({
+    held: { user: 600 },
+    trades: [['a', 200, 5, 4]],
+  });
+});
+
+test('a purchase after the last look is no split, however much it changes the average cost', () => {
+  const later = { ...byUser(100), price: 50 };
+  const morning = { date: TOMORROW, shares: 110, averageCost: 54.5, earlierFills: [later] };
+  const { held } = follow([{ shares: 10, averageCost: 100 }, morning], 10);
+  expect(held).toEqual({ user: 110 });
+});

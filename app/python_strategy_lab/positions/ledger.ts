@@ -65,16 +65,29 @@ const isSameOrder =
   (other: OrderFill) =>
     other.orderId === orderId;
 
+/** The smallest change of the average cost that must come from a split, if nothing was bought. */
+const MIN_SPLIT = 1.4;
+
 /**
- * Returns the factor by which a split has multiplied the shares, or 1. Only a split changes their
- * number but not what they have cost.
+ * Returns the factor by which a split has multiplied the shares, or 1. Sales leave the average cost as
+ * it is, and purchases bring more shares than a split that would change it as much.
  */
-function findSplit(ledger: Ledger, averageCost: number | null, shares: number): number {
+function findSplit(
+  ledger: Ledger,
+  averageCost: number | null,
+  shares: number,
+  isCostCurrent: boolean,
+): number {
   const held = countAll(ledger.opening);
-  if (!ledger.averageCost || !averageCost || Math.abs(shares - held) < 1) return 1;
+  if (!ledger.averageCost || !averageCost) return 1;
   const factor = ledger.averageCost / averageCost;
   // Parts of shares are paid out.
-  return Math.abs(held * factor - shares) < 1 ? factor : 1;
+  const isWhole = Math.abs(shares - held) >= 1 && Math.abs(held * factor - shares) < 1;
+  const isPartlySold =
+    isCostCurrent &&
+    Math.max(factor, 1 / factor) >= MIN_SPLIT &&
+    Math.abs(shares) < Math.abs(held * factor) + 1;
+  return isWhole || isPartlySold ? factor : 1;
 }
 
 function mapValues<Value>(record: Record<string, Value>, change: (value: Value) => Value) {
@@ -94,6 +107,11 @@ function split(ledger: Ledger, factor: number): Ledger {
         price: toPrice(own.price),
       })),
     },
+    resting: ledger.resting.map((order) => ({
+      ...order,
+      shares: order.shares * factor,
+      price: toPrice(order.price),
+    })),
     positions: mapValues(ledger.positions, (position) => ({
       ...position,
       stop_loss: toPrice(position.stop_loss),
@@ -106,7 +124,7 @@ function split(ledger: Ledger, factor: number): Ledger {
  * Explains shares that came or went while nobody looked, as when an order fills after the app was
  * closed: by the strategies' orders of that time, else by the user.
  */
-function explain(missing: number, held: number, earlier: Ledger, now: Reading): OrderFill[] {
+function explain(missing: number, ledger: Ledger, earlier: Ledger, now: Reading): OrderFill[] {
   if (Math.abs(missing) < MIN_SHARES) return [];
   const known = [...earlier.fills, ...earlier.resting, ...now.fills, ...now.resting];
   const justSent = now.approved.filter(
@@ -114,7 +132,8 @@ function explain(missing: number, held: number, earlier: Ledger, now: Reading): 
       (etDateOf(time) ?? '') >= earlier.date &&
       !known.some((order) => order.cause?.signalId === cause?.signalId),
   );
-  const cost = (now.averageCost ?? 0) * now.shares - (earlier.averageCost ?? 0) * held;
+  const cost =
+    (now.averageCost ?? 0) * now.shares - (earlier.averageCost ?? 0) * countAll(ledger.opening);
   const isCostKnown = now.fills.length === 0 && cost / missing > 0;
   // Either exit of a bracket may have closed the position.
   const rankOf = ({ cause, reason }: OrderFill) => {
@@ -122,7 +141,7 @@ function explain(missing: number, held: number, earlier: Ledger, now: Reading): 
       order.cause?.signalId === cause?.signalId && order.reason === reason;
     return now.filled.some(isThis) ? 0 : reason === 'broker_take_profit' ? 2 : 1;
   };
-  const resting = earlier.resting.toSorted((first, next) => rankOf(first) - rankOf(next));
+  const resting = ledger.resting.toSorted((first, next) => rankOf(first) - rankOf(next));
   const { time } = now;
   const fills: OrderFill[] = [];
   let left = missing;
@@ -170,9 +189,13 @@ export function followAccount(earlier: Ledger, now: Reading): Ledger {
   let ledger = isNewDay ? startNewDay(earlier, now) : earlier;
   const fills = mergeFills(ledger.fills, now.fills);
   const held = now.shares - sumFills(fills);
-  if (isNewDay || fills.length === 0) ledger = split(ledger, findSplit(ledger, averageCost, held));
-  const before = countAll(ledger.opening);
-  const changes = () => explain(held - before, before, earlier, now);
+  if (isNewDay || fills.length === 0) {
+    // A purchase after the last reading changes the average cost, too, as does the user's own entry.
+    const isCostCurrent =
+      isNewDay && now.earlierFills.every((fill) => earlier.fills.some(isSameOrder(fill)));
+    ledger = split(ledger, findSplit(ledger, averageCost, held, isCostCurrent));
+  }
+  const changes = () => explain(held - countAll(ledger.opening), ledger, earlier, now);
   if (isNewDay) {
     const { balance, trades } = applyFills(ledger.opening, changes());
     ledger = { ...ledger, opening: balance, trades: [...ledger.trades, ...trades] };
