@@ -56,7 +56,11 @@ export default defineConfig({
             enabled: true,
             headless: true,
             screenshotFailures: false,
-            provider: playwright({ launchOptions: { executablePath } }),
+            provider: playwright({
+              launchOptions: { executablePath },
+              // Without a graphics card, each frame of an animation costs processor time.
+              contextOptions: { reducedMotion: 'reduce' },
+            }),
             instances: [{ browser: 'chromium', viewport: { width: 1440, height: 960 } }],
           },
         },
