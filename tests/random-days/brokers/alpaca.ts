@@ -16,6 +16,7 @@ const LATE_MS = 5_000;
 /** One account at the stand-in for Alpaca, on the day's market and clock. */
 export class DayAlpaca implements DayBroker {
   readonly environment;
+  readonly cancelsExitsTogether = true;
   private readonly fills: Fill[] = [];
   readonly account: ReturnType<typeof createControlledAccount>;
   private readonly changed: readonly EnteredPosition[];

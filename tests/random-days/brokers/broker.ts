@@ -31,6 +31,8 @@ export interface DayBroker {
   listOrders: () => readonly PlacedOrder[];
   /** The positions that the user has entered or removed there, or that a split has changed. */
   listEntered?: () => readonly EnteredPosition[];
+  /** Whether cancelling one exit of a bracket cancels the other, which the screen says before. */
+  cancelsExitsTogether?: boolean;
   /** Whether it knew a price of that day when it filled an order. */
   hasPriceAt?: (symbol: string, time: number) => boolean;
   /** The price at which it values a symbol; undefined if it has none. */

@@ -79,12 +79,13 @@ export const personHappenings = {
     details: { place },
     run(scene, details) {
       const order = findOrder(scene, details.place);
-      if (order) scene.computer.person.cancel(scene.window!, order);
+      if (order) scene.computer.person.cancel(scene.window!, order, scene.computer.broker);
     },
   }),
   'person cancels leftover exits': defineHappening({
     run({ computer, window }) {
-      for (const order of window?.listLeftoverExits() ?? []) computer.person.cancel(window!, order);
+      for (const order of window?.listLeftoverExits() ?? [])
+        computer.person.cancel(window!, order, computer.broker);
     },
   }),
 };

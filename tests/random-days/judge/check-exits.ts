@@ -1,7 +1,8 @@
 import type { StrategyExecutionRecord } from '../../../app/shared/strategy-executions';
 import type { PlacedOrder } from '../brokers/broker';
 import type { Check, Evidence } from '.';
-import { findHolding, mergeByTime, type Fill } from './ledger';
+import type { Person } from '../people/person';
+import { findHolding, type EnteredPosition, type Fill } from './ledger';
 import { findClick, isByHand, isExit, rootOf } from './references';
 
 const NOTICE_MS = 10_000;
@@ -9,7 +10,7 @@ const NOTICE_MS = 10_000;
 /** Exits close positions, all of them protect what is held, and none can open one. */
 export const checkExits: Check = (evidence) => {
   const { ledger, orders, fills, entered, computer } = evidence;
-  const { clicks, leftoverExits, ownProtection } = computer.person;
+  const { clicks, leftoverExits, ownExits, bared } = computer.person;
   const faults: string[] = [];
   /** What a person may have made an exit protect beside its entry: all that was held then. */
   const findLargestEdit = (symbol: string) =>
@@ -31,14 +32,13 @@ export const checkExits: Check = (evidence) => {
   for (const symbol of symbols) {
     const own = fills.filter((fill) => fill.symbol === symbol);
     const { opened, guarded } = followExits(
-      mergeByTime(
-        own,
-        entered.filter((one) => one.symbol === symbol),
+      [...own, ...[...entered, ...bared].filter((one) => one.symbol === symbol)].toSorted(
+        (first, next) => first.time - next.time,
       ),
       evidence,
     );
     // Closing by hand leaves a bracket's exits open, which the screen says a moment later.
-    const isTraded = clicks.some((click) => click.symbol === symbol) || ownProtection.has(symbol);
+    const isTraded = clicks.some((click) => click.symbol === symbol) || ownExits.has(symbol);
     for (const { time, side, quantity, orderRef } of opened) {
       const isTold = leftoverExits.some((one) => one.symbol === symbol && one.at < time);
       const isEntry = (fill: Fill) =>
@@ -61,8 +61,8 @@ export const checkExits: Check = (evidence) => {
     );
     if (all > size && !(isTraded && isMarked))
       faults.push(`Open exits would trade ${all} ${symbol}, but ${held} are held.`);
-    const bare = guarded - stops;
-    if (bare > 0 && !ownProtection.has(symbol) && !isTold(evidence, symbol))
+    const bare = guarded - stops - countTold(evidence, symbol);
+    if (bare > 0)
       faults.push(`Of ${held} ${symbol}, ${bare} have lost their stop-loss, and nobody is told.`);
   }
   return faults;
@@ -72,11 +72,18 @@ export const checkExits: Check = (evidence) => {
  * Goes through a symbol's fills. Returns those by which an exit has opened a position, and how many
  * shares of the last one were to have a stop-loss.
  */
-function followExits(events: ReturnType<typeof mergeByTime>, { computer }: Evidence) {
+function followExits(
+  events: readonly (Fill | EnteredPosition | Person['bared'][number])[],
+  { computer }: Evidence,
+) {
   const entrySides = new Map<string, Fill['side']>();
   const opened: Fill[] = [];
   let [held, guarded] = [0, 0];
   for (const fill of events) {
+    if ('bared' in fill) {
+      guarded = Math.max(0, guarded - fill.bared);
+      continue;
+    }
     if (!('side' in fill)) {
       // Its exits are reduced or cancelled.
       [held, guarded] = [fill.quantity, 0];
@@ -101,25 +108,32 @@ function followExits(events: ReturnType<typeof mergeByTime>, { computer }: Evide
   return { opened, guarded };
 }
 
-/** Of a take-profit and its stop-loss only one can fill, so they count once. */
-function countOpenExits({ orders, computer }: Evidence, symbol: string, side: PlacedOrder['side']) {
+/**
+ * Counts the shares that open exits would trade, and those with a stop-loss that can still fill. Of a
+ * take-profit and its stop-loss only one can fill, so they count once.
+ */
+function countOpenExits(evidence: Evidence, symbol: string, side: PlacedOrder['side']) {
+  const { orders, computer, market, clock } = evidence;
+  const price = market.latestPrice(symbol, clock.now);
+  const hasGone = ({ limitPrice }: PlacedOrder) =>
+    limitPrice !== null && (side === 'sell' ? price < limitPrice : price > limitPrice);
   const open = orders.filter(({ isOpen }) => isOpen);
   const waiting = new Set(open.filter(({ filled }) => filled === 0).map(({ id }) => id));
   const groups = new Map<string, { all: number; stops: number }>();
   for (const order of open) {
     if (order.symbol !== symbol || order.side !== side) continue;
-    // A person may reverse a position by an ordinary order.
-    if (!isExit(computer.person, order)) continue;
     // The exits of an unfilled entry wait for it.
     if (order.entryId !== null && waiting.has(order.entryId)) continue;
     const key = order.entryId ?? order.id;
     const group = groups.get(key) ?? { all: 0, stops: 0 };
     const remaining = order.quantity - order.filled;
+    const isStop = order.stopPrice !== null && !hasGone(order);
     // After the close, a strategy's exit waits for the next open.
     const isOwnExit = order.entryId === null && !isByHand(order.orderRef);
     groups.set(key, {
-      all: Math.max(group.all, remaining),
-      stops: Math.max(group.stops, order.stopPrice !== null || isOwnExit ? remaining : 0),
+      // A person may reverse a position by an ordinary order.
+      all: isExit(computer.person, order) ? Math.max(group.all, remaining) : group.all,
+      stops: isStop || isOwnExit ? Math.max(group.stops, remaining) : group.stops,
     });
   }
   const sum = (name: 'all' | 'stops') =>
@@ -130,13 +144,15 @@ function countOpenExits({ orders, computer }: Evidence, symbol: string, side: Pl
 const tellsOfStop = ({ reasons }: StrategyExecutionRecord) =>
   reasons?.some(({ code }) => code === 'STOP_LOSS_MISSING') ?? false;
 
-/** Whether a window shows that the symbol's position has lost its stop-loss. */
-function isTold({ computer }: Evidence, symbol: string): boolean {
-  return computer.windows.some((window) =>
-    [
-      ...window.listFailures().filter(tellsOfStop),
-      ...window.listRefusedOrders().filter(({ role }) => role === 'stop-loss'),
-      ...window.listEndedStops(),
-    ].some((one) => one.symbol === symbol),
-  );
+/** How many shares without a stop-loss a window names. The card of a failed order means all of them. */
+function countTold({ computer }: Evidence, symbol: string): number {
+  const isHere = (one: { symbol: string }) => one.symbol === symbol;
+  const counts = computer.windows.map((window) => {
+    if (window.listFailures().filter(tellsOfStop).some(isHere)) return Infinity;
+    const refused = window.listRefusedOrders().filter(({ role }) => role === 'stop-loss');
+    return [...refused, ...window.listEndedStops()]
+      .filter(isHere)
+      .reduce((sum, { quantity }) => sum + quantity, 0);
+  });
+  return Math.max(...counts);
 }

@@ -26,8 +26,10 @@ export class Person {
   readonly warnings: { at: number; symbol: string; text: string }[] = [];
   /** When the screen last marked an exit for which too little is left to close, by symbol. */
   readonly leftoverExits: { at: number; symbol: string }[] = [];
+  /** Shares from which the person has taken their stop-loss. */
+  readonly bared: { time: number; symbol: string; bared: number }[] = [];
   /** Whose exits were changed or cancelled by hand. */
-  readonly ownProtection = new Set<string>();
+  readonly ownExits = new Set<string>();
 
   constructor(readonly clock: DayClock) {}
 
@@ -63,7 +65,9 @@ export class Person {
       window.enterQuantity(change.quantity);
       await this.look();
     }
-    this.ownProtection.add(order.symbol);
+    if ('quantity' in change && order.auxPrice)
+      this.bare(order.symbol, order.totalQuantity - change.quantity);
+    this.ownExits.add(order.symbol);
     await this.click(window);
   }
 
@@ -77,9 +81,15 @@ export class Person {
     window.clickSend(2);
   }
 
-  cancel(window: DayWindow, order: BrokerOrder): void {
-    this.ownProtection.add(order.symbol);
+  cancel(window: DayWindow, order: BrokerOrder, { cancelsExitsTogether = false }): void {
+    const endsStop = order.auxPrice || (cancelsExitsTogether && order.role !== 'parent');
+    if (endsStop) this.bare(order.symbol, order.remaining);
+    this.ownExits.add(order.symbol);
     window.cancelOrder(order);
+  }
+
+  private bare(symbol: string, shares: number): void {
+    if (shares > 0) this.bared.push({ time: this.clock.now, symbol, bared: shares });
   }
 
   approve(window: DayWindow, record: StrategyExecutionRecord): void {

@@ -81,8 +81,7 @@ export function clientStrategies(
         }),
         { minLength: hasEntry ? 0 : 1, maxLength: 3 },
       ),
-      // Known: 'delete' and 'undefined' are ignored.
-      forgetsBy: fc.constantFrom('null'),
+      forgetsBy: fc.constantFrom('delete', 'undefined', 'null'),
       horizon: fc.constantFrom('intraday', 'swing'),
     });
   const flat = fc.record<FlatPlan>({
