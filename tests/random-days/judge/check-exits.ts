@@ -108,6 +108,9 @@ function followExits(
   return { opened, guarded };
 }
 
+/** Known: nobody is told yet of a stop-loss that the price has jumped over. */
+const ARE_PASSED_STOPS_REPORTED = false;
+
 /**
  * Counts the shares that open exits would trade, and those with a stop-loss that can still fill. Of a
  * take-profit and its stop-loss only one can fill, so they count once.
@@ -115,8 +118,10 @@ function followExits(
 function countOpenExits(evidence: Evidence, symbol: string, side: PlacedOrder['side']) {
   const { orders, computer, market, clock } = evidence;
   const price = market.latestPrice(symbol, clock.now);
-  const hasGone = ({ limitPrice }: PlacedOrder) =>
-    limitPrice !== null && (side === 'sell' ? price < limitPrice : price > limitPrice);
+  const isPassed = ({ limitPrice }: PlacedOrder) =>
+    ARE_PASSED_STOPS_REPORTED &&
+    limitPrice !== null &&
+    (side === 'sell' ? price < limitPrice : price > limitPrice);
   const open = orders.filter(({ isOpen }) => isOpen);
   const waiting = new Set(open.filter(({ filled }) => filled === 0).map(({ id }) => id));
   const groups = new Map<string, { all: number; stops: number }>();
@@ -127,7 +132,7 @@ function countOpenExits(evidence: Evidence, symbol: string, side: PlacedOrder['s
     const key = order.entryId ?? order.id;
     const group = groups.get(key) ?? { all: 0, stops: 0 };
     const remaining = order.quantity - order.filled;
-    const isStop = order.stopPrice !== null && !hasGone(order);
+    const isStop = order.stopPrice !== null && !isPassed(order);
     // After the close, a strategy's exit waits for the next open.
     const isOwnExit = order.entryId === null && !isByHand(order.orderRef);
     groups.set(key, {

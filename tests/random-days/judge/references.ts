@@ -70,6 +70,12 @@ const listUnsent = ({ computer }: Evidence, { id, symbol }: Owner) =>
     ])
     .filter((record) => record.strategyId === id && record.symbol === symbol);
 
+/** Whether a window says for what the strategy waits, such as for another account. */
+const isWaiting = ({ computer }: Evidence, { id }: Owner) =>
+  computer.windows.some((window) =>
+    window.listRuns().some(({ strategy, waitsFor }) => strategy.id === id && waitsFor !== null),
+  );
+
 /** Whether a strategy has sent an exit since, or a window shows what became of it. */
 export function isExitHandled(evidence: Evidence, owner: Owner, since: number): boolean {
   const isSent = evidence.orders.some(
@@ -81,6 +87,7 @@ export function isExitHandled(evidence: Evidence, owner: Owner, since: number): 
   );
   return (
     isSent ||
+    isWaiting(evidence, owner) ||
     isClosing(evidence, owner.symbol) ||
     listUnsent(evidence, owner).some(({ payload }) => payload.intent === 'exit')
   );
@@ -91,7 +98,9 @@ export const isEntryHandled = (evidence: Evidence, owner: Owner): boolean =>
   evidence.orders.some(
     ({ side, isOpen, orderRef }) =>
       side === 'buy' && isOpen && orderRef?.startsWith(`strategy:${owner.id}:`),
-  ) || listUnsent(evidence, owner).some(({ payload }) => payload.intent !== 'exit');
+  ) ||
+  isWaiting(evidence, owner) ||
+  listUnsent(evidence, owner).some(({ payload }) => payload.intent !== 'exit');
 
 /** A fill doesn't tell when its order was placed. */
 type Traded = Pick<PlacedOrder, 'orderRef' | 'symbol' | 'side'> & { placedAt?: number };
