@@ -48,6 +48,7 @@ export function createControlledAccount(options: AccountOptions) {
     deposit: account.deposit,
     /** Adds shares that no order has bought. An average price of 0 is that of transferred ones. */
     receive: portfolio.receive,
+    hold: portfolio.hold,
     /** Each share becomes `factor` shares. A reverse split also ends the symbol's orders. */
     split: (symbol: string, factor: number, price: number): void => {
       if (factor < 1) desk.endAll(symbol);

@@ -47,6 +47,9 @@ export function createPortfolio(startingCash: number) {
       cash += quantity * averagePrice;
       fill(symbol, 'buy', quantity, averagePrice);
     },
+    /** Replaces a position. */
+    hold: (symbol: string, quantity: number, averagePrice: number): void =>
+      void positions.set(symbol, { symbol, quantity, averagePrice }),
     /** Keeps whole shares, and pays the price for the rest. */
     split(symbol: string, factor: number, price: number): void {
       const position = positions.get(symbol);

@@ -181,6 +181,11 @@ export class Gateway {
     return [this.account.id, ...this.options.otherAccountIds];
   }
 
+  hold(symbol: string, quantity: number, averageCost: number): void {
+    this.account.hold(symbol, quantity, averageCost);
+    this.tellHoldings();
+  }
+
   private tellHoldings(): void {
     for (const session of this.sessions) {
       if (session.followsAccount) this.tellAccount(session);

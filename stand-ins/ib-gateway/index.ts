@@ -72,7 +72,7 @@ export async function startIbGatewayStandIn({
     executions: gateway.book.executions as readonly Execution[],
     connectedClients: () => [...gateway.sessions].map(({ clientId }) => clientId),
     hold: (symbol: string, quantity: number, averageCost: number) =>
-      gateway.account.hold(symbol, quantity, averageCost),
+      gateway.hold(symbol, quantity, averageCost),
     /** Before the first trade of a day, each share becomes `factor` shares. */
     split: (symbol: string, factor: number, price: number) =>
       gateway.account.split(symbol, factor, price),

@@ -1,12 +1,12 @@
 import { createControlledAccount } from '../../../stand-ins/alpaca/controls';
 import { isOpen } from '../../../stand-ins/alpaca/orders';
-import type { EnteredPosition, Fill } from '../judge/ledger';
+import type { Fill } from '../judge/ledger';
 import type { Market } from '../market/market';
 import { toStandInMarket } from '../market/stand-in-market';
 import type { DayClock } from '../world/clock';
 import { exchange, type HttpReply, type HttpRequest } from '../world/http-exchange';
 import { STARTING_CASH, type DayBroker, type PlacedOrder } from './broker';
-import { followSplits } from './splits';
+import { UnorderedChanges } from './unordered-changes';
 
 const LOOK_EVERY_MS = 1_000;
 const FAULT_MS = 120_000;
@@ -19,7 +19,7 @@ export class DayAlpaca implements DayBroker {
   readonly cancelsExitsTogether = true;
   private readonly fills: Fill[] = [];
   readonly account: ReturnType<typeof createControlledAccount>;
-  private readonly changed: readonly EnteredPosition[];
+  private readonly changes: UnorderedChanges;
   private isLooking = false;
   private awayUntil = 0;
   private lateUntil = 0;
@@ -50,8 +50,8 @@ export class DayAlpaca implements DayBroker {
         this.fills.push({ symbol, side, quantity, price, time: now(), orderId: id, orderRef });
       },
     });
-    const { split } = this.account;
-    this.changed = followSplits({ listFills: this.listFills, split }, market, clock);
+    const { split, hold } = this.account;
+    this.changes = new UnorderedChanges({ listFills: this.listFills, split, hold }, market, clock);
   }
 
   /** Fills orders as the prices move, from the first request on. */
@@ -63,7 +63,10 @@ export class DayAlpaca implements DayBroker {
 
   listFills = () => this.fills;
 
-  listEntered = () => this.changed;
+  listEntered = () => this.changes.list;
+
+  receive = (symbol: string, quantity: number, price: number) =>
+    this.changes.receive(symbol, quantity, price);
 
   listOrders = (): PlacedOrder[] =>
     this.account.orders.map((order) => ({

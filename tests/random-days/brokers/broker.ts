@@ -33,6 +33,8 @@ export interface DayBroker {
   listEntered?: () => readonly EnteredPosition[];
   /** Whether cancelling one exit of a bracket cancels the other, which the screen says before. */
   cancelsExitsTogether?: boolean;
+  /** Adds shares that no order has bought. The simulation has none. */
+  receive?: (symbol: string, quantity: number, price: number) => void;
   /** Whether it knew a price of that day when it filled an order. */
   hasPriceAt?: (symbol: string, time: number) => boolean;
   /** The price at which it values a symbol; undefined if it has none. */

@@ -60,7 +60,7 @@ export async function runDay(plan: DayPlan, console: Partial<Console>): Promise<
       for (const happening of plan.happenings) {
         if (stretchOf(happening.second) !== stretch) continue;
         await clock.runUntil(timeOf(plan, happening.second));
-        await play(happening, { computer, clock });
+        await play(happening, { computer, clock, market });
       }
       await clock.runUntil(timeOf(plan, (stretch + 1) * STRETCH_SECONDS));
     };

@@ -1,5 +1,5 @@
 import type { Computer } from '../day/computer';
-import type { MarketPlan } from '../market/market';
+import type { Market, MarketPlan } from '../market/market';
 import type { DayWindow } from '../page';
 import type { Kind } from '../variants';
 import type { DayClock } from '../world/clock';
@@ -12,6 +12,7 @@ export type MarketEvents = {
 export interface Scene {
   computer: Computer;
   clock: DayClock;
+  market: Market;
   /** The one that the user has before them; undefined if all are closed. */
   window: DayWindow | undefined;
 }

@@ -1,12 +1,11 @@
 /** All that can happen in a day. Each entry of a group's table says everything about one thing. */
 import fc, { type Arbitrary } from 'fast-check';
-import type { Computer } from '../day/computer';
-import type { DayClock } from '../world/clock';
 import { anyOf, type VariantOf } from '../variants';
 import { accountHappenings } from './accounts';
 import { alpacaHappenings } from './alpaca';
 import { computerHappenings } from './computer';
-import type { HappeningType } from './happening';
+import type { HappeningType, Scene } from './happening';
+import { holdingHappenings } from './holdings';
 import { ibHappenings } from './ib';
 import { marketHappenings } from './market';
 import { personHappenings } from './person';
@@ -20,6 +19,7 @@ const groups = {
   person: personHappenings,
   signals: signalHappenings,
   accounts: accountHappenings,
+  holdings: holdingHappenings,
   alpaca: alpacaHappenings,
   ib: ibHappenings,
 };
@@ -80,16 +80,10 @@ export function happenings(
     );
 }
 
-export async function play(
-  happening: Happening,
-  { computer, clock }: { computer: Computer; clock: DayClock },
-): Promise<void> {
+export async function play(happening: Happening, day: Omit<Scene, 'window'>): Promise<void> {
   const type = typeOf(happening);
   if (!type.run) return;
-  if (!type.isOutside) clock.wake();
-  const { windows } = computer;
-  await type.run(
-    { computer, clock, window: windows[happening.window % windows.length] },
-    happening,
-  );
+  if (!type.isOutside) day.clock.wake();
+  const { windows } = day.computer;
+  await type.run({ ...day, window: windows[happening.window % windows.length] }, happening);
 }

@@ -39,13 +39,14 @@ export const personHappenings = {
     details: { symbol, part: fc.constantFrom('half', 'all'), isDoubleClick },
     run({ computer, window }, { part, ...order }) {
       const held = window?.listPositions().find((one) => one.symbol === order.symbol)?.position;
-      if (!held) return;
+      // The ticket takes whole shares.
+      if (!held || Math.abs(held) < 1) return;
       return computer.person.send(window, {
         ...order,
         entries: {
           side: held > 0 ? 'sell' : 'buy',
           orderType: 'market',
-          quantity: Math.ceil(Math.abs(held) / (part === 'half' ? 2 : 1)),
+          quantity: Math.ceil(Math.floor(Math.abs(held)) / (part === 'half' ? 2 : 1)),
           pricePercent: 0,
           locksPrice: false,
           stopLossPercent: null,

@@ -62,7 +62,8 @@ export const checkExits: Check = (evidence) => {
     if (all > size && !(isTraded && isMarked))
       faults.push(`Open exits would trade ${all} ${symbol}, but ${held} are held.`);
     const bare = guarded - stops - countTold(evidence, symbol);
-    if (bare > 0)
+    // No broker takes a stop-loss for a part of a share.
+    if (bare >= 1)
       faults.push(`Of ${held} ${symbol}, ${bare} have lost their stop-loss, and nobody is told.`);
   }
   return faults;
@@ -79,14 +80,22 @@ function followExits(
   const entrySides = new Map<string, Fill['side']>();
   const opened: Fill[] = [];
   let [held, guarded] = [0, 0];
+  /** Shares whose stop-loss the person took away before they were bought. */
+  let waived = 0;
+  const guard = (shares: number) => {
+    guarded += Math.max(0, shares - waived);
+    waived = Math.max(0, waived - shares);
+  };
   for (const fill of events) {
     if ('bared' in fill) {
+      waived += Math.max(0, fill.bared - guarded);
       guarded = Math.max(0, guarded - fill.bared);
       continue;
     }
     if (!('side' in fill)) {
-      // Its exits are reduced or cancelled.
-      [held, guarded] = [fill.quantity, 0];
+      // The exits of what was there before are reduced or cancelled.
+      held = fill.quantity;
+      if (!fill.isAdded) guarded = 0;
       continue;
     }
     const { side, quantity, orderRef } = fill;
@@ -103,7 +112,7 @@ function followExits(
     // A strategy's exit takes the place of the stop-losses that cover these shares.
     if (closes) guarded -= closed;
     guarded = Math.max(0, Math.min(guarded, closed > 0 && closed < quantity ? 0 : Math.abs(held)));
-    if (!closes && click?.stopLossPrice !== null) guarded += quantity - closed;
+    if (!closes && click?.stopLossPrice !== null) guard(quantity - closed);
   }
   return { opened, guarded };
 }

@@ -32,7 +32,7 @@ function findDueRule(
     evidence.fills.every((fill) => fill.symbol !== symbol || fill.time < since) &&
     isRight(findHolding(symbol, since, evidence)?.quantity ?? 0);
 
-  const dueExit = exits.find(({ when }) => isDue(when, (held) => held > 0));
+  const dueExit = exits.find(({ when }) => isDue(when, (held) => held >= 1));
   if (dueExit) {
     const isDone = dueExit.part === 'half' && hasAskedToSell(evidence, { id, symbol });
     return isDone || isExitHandled(evidence, { id, symbol }, since) ? null : 'close';

@@ -37,7 +37,7 @@ function wasHeld(evidence: Evidence, symbol: string, time: number): boolean {
   if (isNews) return false;
   const trades = evidence.fills.filter((fill) => fill.symbol === symbol && fill.time > time);
   return [time, ...trades.map((fill) => fill.time)].every(
-    (moment) => (findHolding(symbol, moment, evidence)?.quantity ?? 0) > 0,
+    (moment) => (findHolding(symbol, moment, evidence)?.quantity ?? 0) >= 1,
   );
 }
 

@@ -23,6 +23,8 @@ export interface EnteredPosition extends Holding {
   time: number;
   /** What the broker has paid for a part of a share. */
   cash?: number;
+  /** Whether shares have only come to those that were there, with their exits. */
+  isAdded?: boolean;
 }
 
 export interface Holding {

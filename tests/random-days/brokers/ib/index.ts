@@ -3,12 +3,12 @@ import path from 'node:path';
 import { etDateOf, etToInstant } from '../../../../app/shared/market-time';
 import type { IbGatewayStandIn } from '../../../../stand-ins/ib-gateway';
 import type { Refusal } from '../../../../stand-ins/ib-gateway/orders';
-import type { EnteredPosition, Fill } from '../../judge/ledger';
+import type { Fill } from '../../judge/ledger';
 import { TICK_MS, type Market } from '../../market/market';
 import { clockNames, type DayClock } from '../../world/clock';
 import { buildProgram, type Program } from '../../world/program';
 import { STARTING_CASH, type DayBroker, type PlacedOrder } from '../broker';
-import { followSplits } from '../splits';
+import { UnorderedChanges } from '../unordered-changes';
 import { GatewayNetwork } from './gateway-socket';
 import type { startIbGatewayStandIn } from './program';
 
@@ -47,7 +47,7 @@ export class DayIb implements DayBroker {
   gateway!: IbGatewayStandIn;
   private opened: Promise<void> | null = null;
   private exitRefusal: Refusal | null = null;
-  private changed: readonly EnteredPosition[] = [];
+  private changes: UnorderedChanges | null = null;
 
   constructor(private readonly options: DayIbOptions) {
     this.network = new GatewayNetwork(options.clock);
@@ -74,11 +74,8 @@ export class DayIb implements DayBroker {
       portfolioLagMs,
       cash: STARTING_CASH,
     });
-    this.changed = followSplits(
-      { listFills: this.listFills, split: this.gateway.split },
-      market,
-      clock,
-    );
+    const { split, hold } = this.gateway;
+    this.changes = new UnorderedChanges({ listFills: this.listFills, split, hold }, market, clock);
     const trade = () => {
       if (this.exitRefusal) this.refuseExit(this.exitRefusal);
       for (const symbol of symbols) this.gateway.setPrice(symbol, priceOf(symbol), closeOf(symbol));
@@ -114,7 +111,10 @@ export class DayIb implements DayBroker {
       orderRef: order.orderRef,
     }));
 
-  listEntered = () => this.changed;
+  listEntered = () => this.changes?.list ?? [];
+
+  receive = (symbol: string, quantity: number, price: number) =>
+    this.changes?.receive(symbol, quantity, price);
 
   listOrders = (): PlacedOrder[] =>
     this.gateway.orders.map((order) => ({
