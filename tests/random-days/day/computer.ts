@@ -26,7 +26,7 @@ const fastFolder = existsSync('/dev/shm') ? '/dev/shm' : tmpdir();
 
 const LAB_PATH = '/api/python-strategies';
 
-const MAX_READ_MS = 1_000;
+const STEP_MS = 100;
 /** How far positions at Interactive Brokers are behind their fills. */
 const PORTFOLIO_LAG_MS = 2_000;
 
@@ -194,14 +194,19 @@ export class Computer {
 
   wait = (delayMs: number) => this.options.clock.runUntil(this.options.clock.now + delayMs);
 
-  /** Calls a route of the running server, without the way there. */
-  read = async <Reply>(url: string): Promise<Reply> => {
-    const reply = this.call<Reply>({ method: 'GET', url, headers: {}, body: '' });
-    // The broker's answers take their time.
-    await this.wait(MAX_READ_MS);
-    return reply;
-  };
+  read = <Reply>(url: string): Promise<Reply> =>
+    this.letTimePass(this.call<Reply>({ method: 'GET', url, headers: {}, body: '' }));
 
+  /** Until the server has answered, which may ask the broker first. */
+  private async letTimePass<Reply>(asked: Promise<Reply>): Promise<Reply> {
+    let isAnswered = false;
+    const reply = asked.finally(() => (isAnswered = true));
+    do await this.wait(STEP_MS);
+    while (!isAnswered);
+    return reply;
+  }
+
+  /** Calls a route of the running server, without the way there. */
   post = <Reply>(url: string, body: object): Promise<Reply> => {
     const headers = { 'content-type': 'application/json' };
     return this.call<Reply>({ method: 'POST', url, headers, body: JSON.stringify(body) });
@@ -211,8 +216,8 @@ export class Computer {
     { id, symbol, barSize, code }: Record<'id' | 'symbol' | 'barSize' | 'code', string>,
     deployment: StrategyDeploymentRequest = {},
   ): Promise<void> {
-    await this.post(LAB_PATH, { id, name: id, symbol, barSize, code });
-    await this.post(`${LAB_PATH}/${id}/deploy`, deployment);
+    await this.letTimePass(this.post(LAB_PATH, { id, name: id, symbol, barSize, code }));
+    await this.letTimePass(this.post(`${LAB_PATH}/${id}/deploy`, deployment));
   }
 
   private async call<Reply>(request: HttpRequest): Promise<Reply> {
