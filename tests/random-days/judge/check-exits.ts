@@ -117,9 +117,6 @@ function followExits(
   return { opened, guarded };
 }
 
-/** Known: nobody is told yet of a stop-loss that the price has jumped over. */
-const ARE_PASSED_STOPS_REPORTED = false;
-
 /**
  * Counts the shares that open exits would trade, and those with a stop-loss that can still fill. Of a
  * take-profit and its stop-loss only one can fill, so they count once.
@@ -128,9 +125,7 @@ function countOpenExits(evidence: Evidence, symbol: string, side: PlacedOrder['s
   const { orders, computer, market, clock } = evidence;
   const price = market.latestPrice(symbol, clock.now);
   const isPassed = ({ limitPrice }: PlacedOrder) =>
-    ARE_PASSED_STOPS_REPORTED &&
-    limitPrice !== null &&
-    (side === 'sell' ? price < limitPrice : price > limitPrice);
+    limitPrice !== null && (side === 'sell' ? price < limitPrice : price > limitPrice);
   const open = orders.filter(({ isOpen }) => isOpen);
   const waiting = new Set(open.filter(({ filled }) => filled === 0).map(({ id }) => id));
   const groups = new Map<string, { all: number; stops: number }>();
