@@ -72,6 +72,7 @@ export class DayAlpaca implements DayBroker {
     this.account.orders.map((order) => ({
       ...order,
       isOpen: isOpen(order),
+      isRefused: order.status === 'rejected',
       entryId: order.parent?.id ?? null,
       orderRef: order.parent?.clientOrderId ?? order.clientOrderId,
       placedAt: order.submittedAt,

@@ -9,6 +9,8 @@ export interface PlacedOrder {
   filled: number;
   /** Whether it can still trade. */
   isOpen: boolean;
+  /** Whether the broker has refused what it had accepted. */
+  isRefused: boolean;
   /** Where it triggers; null for an order that isn't a stop. */
   stopPrice: number | null;
   limitPrice: number | null;

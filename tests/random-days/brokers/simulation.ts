@@ -69,6 +69,7 @@ export class DaySimulation implements DayBroker, Stores {
         ...order,
         id: order.orderId,
         isOpen: order.status === 'Submitted' || order.status === 'Held',
+        isRefused: false,
         entryId: order.parentId,
         placedAt: Date.parse(order.createdAt),
       }));

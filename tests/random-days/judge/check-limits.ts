@@ -12,7 +12,10 @@ export const checkLimits: Check = (evidence) => {
     if (!isEntry || strategy.mode !== 'live') return [];
     const isKnown = (time: number) => clock.countAwakeMs(time, matchedAt) >= NEWS_MS;
     const count = sent.filter(
-      (one) => isKnown(one.sent.placedAt) && etDateOf(one.matchedAt) === etDateOf(matchedAt),
+      (one) =>
+        !one.sent.isRefused &&
+        isKnown(one.sent.placedAt) &&
+        etDateOf(one.matchedAt) === etDateOf(matchedAt),
     ).length;
     const loss = findLeastLoss(evidence, matchedAt, isKnown);
     return [

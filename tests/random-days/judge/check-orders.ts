@@ -9,8 +9,8 @@ import { areAt, describePrices } from './prices';
 import { ACCOUNT_CHANGE_MS, isByHand, isChange } from './references';
 import { isOfStrategy, listStrategyOrders, type StrategyOrder } from './strategy-orders';
 
-/** How long a strategy waits after each order in the same symbol. */
-const COOLDOWN_MS = 60_000;
+/** A strategy waits a minute after each order in the same symbol. One may take a while to the broker. */
+const MIN_PAUSE_MS = 45_000;
 /** From the match until the order is at the broker, unless a person approves it first. */
 const MAX_WAY_MS = 60_000;
 
@@ -50,8 +50,8 @@ export const checkOrders: Check = (evidence) => {
 const isTooSoon = (order: StrategyOrder, other: StrategyOrder) =>
   other !== order &&
   other.strategyId === order.strategyId &&
-  other.matchedAt < order.matchedAt &&
-  order.sent.placedAt - other.matchedAt < COOLDOWN_MS;
+  other.sent.placedAt <= order.sent.placedAt &&
+  order.sent.placedAt - other.sent.placedAt < MIN_PAUSE_MS;
 
 /** A strategy that asks first has the user's approval, and others act at once. */
 function checkConsent(

@@ -40,7 +40,11 @@ function findDueRule(
   if (!entry) return null;
   const price = evidence.market.latestPrice(symbol, since);
   const size = 'shares' in entry.size ? entry.size.shares : Math.floor(entry.size.cash / price);
-  const isWanted = isDue(entry.when, (held) => size > 0 && held < size * (entry.steps - 0.5) - 1);
+  // With a part of a share, its code would go on to ask for an exit.
+  const isWanted = isDue(
+    entry.when,
+    (held) => size > 0 && held < size * (entry.steps - 0.5) - 1 && (held <= 0 || held >= 1),
+  );
   return isWanted && !isEntryHandled(evidence, { id, symbol }) ? 'buy' : null;
 }
 
