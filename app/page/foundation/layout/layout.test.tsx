@@ -332,10 +332,12 @@ it('starts with the navigation collapsed to icons', async () => {
   const navigation = page.getByRole('navigation', { name: 'Navigation' });
   const research = navigation.getByRole('link', { name: 'AI Research' });
   await expect.element(research).toHaveAttribute('aria-current', 'page');
-  expect(research.element().getBoundingClientRect().width).toBeLessThan(50);
+  const width = () => research.element().getBoundingClientRect().width;
+  expect(width()).toBeLessThan(50);
   await navigation.getByRole('button', { name: 'Expand navigation' }).click();
-  expect(research.element().getBoundingClientRect().width).toBeGreaterThan(150);
+  await expect.poll(width).toBeGreaterThan(150);
   await navigation.getByRole('button', { name: 'Collapse navigation' }).click();
+  await expect.poll(width).toBeLessThan(50);
 });
 
 it.each([
