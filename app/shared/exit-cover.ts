@@ -56,6 +56,10 @@ const TRACE = 1e-9;
 
 export const wholeShares = (shares: number) => Math.max(0, Math.floor(shares + TRACE));
 
+/** The shares of a position that orders can close; negative is short. */
+export const wholePosition = (shares: number) =>
+  shares < 0 ? 0 - wholeShares(-shares) : wholeShares(shares);
+
 /** Names the one-cancels-other group of a bracket's legs. */
 export const groupOf = ({ parentId, orderId }: BrokerOrder) => parentId ?? orderId;
 

@@ -1,5 +1,6 @@
 import { isSameAccount } from '../../../shared/account-names';
 import type { BrokerExecution, OrderId } from '../../../shared/broker-records';
+import { wholePosition } from '../../../shared/exit-cover';
 import type { ManualOrderReply } from '../../../shared/manual-orders';
 import type { PositionExitReply, PositionExitRequest } from '../../../shared/position-exits';
 import type {
@@ -39,7 +40,7 @@ export interface ExecutionApi {
   /** Logs and sends an exit. The server decides how much there is to close. */
   closePosition(exit: PositionExitRequest): Promise<PositionExitReply>;
   /**
-   * Returns the broker's current position in shares; negative is short. Rejects with an
+   * Returns the broker's current position in whole shares; negative is short. Rejects with an
    * `OtherAccountError` unless the account is the active one.
    */
   readPosition(symbol: string, account: StrategyAccount | null): Promise<number>;
@@ -66,7 +67,7 @@ export const executionApi: ExecutionApi = {
     assertAccount(active, account);
     const isMeant = (held: { symbol: string }) =>
       isSameSymbol(normalizeSymbol(held.symbol), normalizeSymbol(symbol));
-    return active.positions.find(isMeant)?.position ?? 0;
+    return wholePosition(active.positions.find(isMeant)?.position ?? 0);
   },
   async readFills(account) {
     const active = await fetchDailyTrades({ forceRefresh: true });

@@ -78,6 +78,7 @@ describe('an action’s order never reverses a position', () => {
     [{ quantity: 100 }, { type: 'close_position' }, long, 'exit sell 40'],
     [{ quantity: 100, intent: 'exit' }, {}, short, 'exit buy 30'],
     [{ side: 'sell', quantity: 9, intent: 'entry' }, { type: 'close_position' }, {}, null],
+    [{ side: 'sell' }, { type: 'close_position' }, { position: 10.3 }, 'exit sell 10'],
   ])('%j %j %j: %s', (payload, action, match, expected) => {
     expect(summarize({ definition: shares, ...match, actions: [act(payload, action)] })).toBe(
       expected,
@@ -123,6 +124,13 @@ test('a request to close without an order closes the position, unless it would b
   expect(close({ position: -3 }, 'alert')).toBe('exit buy 3');
   expect(close({})).toBeNull();
   expect(close({ position: 40 }, 'live')).toBeNull();
+});
+
+test('part of a share, as from a dividend, is nothing to close', () => {
+  const held = { position: 0.3, actions: [{ type: 'close_position', summary: 'Out.' } as const] };
+  const ofRule = { position: 0.3, definition: { entry: { enabled: true, side: 'close' } } } as const;
+  for (const match of [held, ofRule, { ...held, actions: [act({}, held.actions[0])] }])
+    expect([orderOf(match), findRefusedOrder(makeMatch(match), undefined)]).toEqual([null, null]);
 });
 
 test('an order for another symbol is never redirected to the strategy’s own', () => {

@@ -1,9 +1,10 @@
+import { wholePosition } from '../../../shared/exit-cover';
 import type { OrderSide } from '../../../shared/manual-orders';
 import type { StrategyContext } from '../../../shared/strategy-context';
 
-/** The symbol's position in shares; negative is short. */
+/** The symbol's position in whole shares; negative is short. Nobody can sell the part of a share. */
 export function positionOf({ position }: StrategyContext): number {
-  return position?.position ?? 0;
+  return wholePosition(position?.position ?? 0);
 }
 
 export function currentPriceOf({ realtime, price }: StrategyContext): number | null {
