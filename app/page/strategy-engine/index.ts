@@ -14,7 +14,6 @@ export type { StateMemory } from './memory/state-memory';
 export type { StrategyPlan } from './types';
 export { isEarlyPremarketBar } from './bar-spikes';
 export { repairBarSpikes } from './repair-spikes';
-export type { PendingApproval } from './execution/types';
 export { useClientStrategyExecution } from './execution/use-client-strategy-execution';
 export { usePreLiveRiskLimits } from './safety/risk-limits';
 export type { SignalDetails, SignalLogEntry } from './signal-log/signal-log';

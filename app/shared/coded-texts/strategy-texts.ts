@@ -103,6 +103,10 @@ export const strategyTexts = defineTexts({
     en: '{{strategy}} on {{symbol}} is locked for {{seconds}}s after a recent strategy order attempt',
     he: 'האסטרטגיה {{strategy}} שלחה פקודה על {{symbol}} לפני רגע, וצריך להמתין עוד {{seconds}} שניות',
   },
+  EXIT_WAITING: {
+    en: 'an exit of this strategy is still to be sent',
+    he: 'יציאה של אותה אסטרטגיה עדיין ממתינה לשליחה',
+  },
   NO_VALID_ORDER: {
     en: "Order not sent. The strategy's action describes no valid order.",
     he: 'הפקודה לא נשלחה. הפעולה של האסטרטגיה לא מתארת פקודה תקינה.',

@@ -8,10 +8,17 @@ import type {
 import { isCoolingDown } from '../../../shared/strategy-order-rules';
 import { rulesOf } from '../../../shared/strategy-rules';
 import { describePassedStop } from '../orders/passed-stop';
-import type { DeskRecords } from './desk-records';
-import type { OrderSender } from './order-sender';
-import { explain, isSameEtDayRecord, orderIntentKey, pendingIntentKey } from './records';
-import { findOverlap, refuse, type RefusalLog } from './refusals';
+import type { Journal } from './journal';
+import type { SendOrder } from './order-sender';
+import { findOverlap } from './overlap-guard';
+import {
+  explain,
+  isRefusedFor,
+  isSameEtDayRecord,
+  orderIntentKey,
+  pendingIntentKey,
+} from './records';
+import { refuse, type RefusalLog } from './refusals';
 
 type Execution = StrategyExecutionRecord;
 
@@ -38,9 +45,10 @@ function findChange(
 }
 
 interface ApprovalsOptions {
-  records: DeskRecords;
-  sender: OrderSender;
+  journal: Journal;
+  sendOrder: SendOrder;
   refusals: RefusalLog;
+  listPending: () => readonly Execution[];
   /** Called for an order that another window has sent. */
   followOther: (record: Execution) => void;
   /** Returns the present price of the order's symbol. */
@@ -50,26 +58,40 @@ interface ApprovalsOptions {
 
 /** Holds orders until the user approves or rejects them, at most until the end of the day. */
 export function createApprovals({
-  records,
-  sender,
+  journal,
+  sendOrder,
   refusals,
+  listPending,
   followOther,
   findPrice,
   now,
 }: ApprovalsOptions) {
-  /** Those whose orders are being sent. */
-  const approved = new Set<Execution>();
-  /** When an entry or exit was last rejected. Milliseconds since 1970. */
-  const rejectedAt = new Map<string, number>();
-
   /** `strategies` is undefined while the stored ones aren't known. */
   function expireOutdated(strategies?: readonly ClientStrategyDocument[]): void {
-    for (const record of records.getPending()) {
+    for (const record of listPending()) {
       const reason = isSameEtDayRecord(record, now())
         ? strategies && findChange(record, strategies)
         : codedText('APPROVAL_EXPIRED');
-      if (reason) records.settle({ ...record, status: 'expired', ...explain([reason]) });
+      if (reason) journal.note({ ...record, status: 'expired', ...explain([reason]) });
     }
+  }
+
+  /** Whether the user is being asked for this order, or has just decided about it. */
+  function isKnown(record: Execution): boolean {
+    const isFurtherPart = record.asksOnce && record.payload.intent === 'exit';
+    return journal.list().some(({ record: one, changedAt }) => {
+      if (one.strategyId !== record.strategyId) return false;
+      const isSameIntent = pendingIntentKey(one) === pendingIntentKey(record);
+      // A strategy that matches at every price would request it again immediately.
+      if (one.status === 'rejected') return isSameIntent && isCoolingDown(changedAt, now());
+      const isOpen =
+        one.status === 'pending_manual' || (one.status === 'submitting' && one.isApproved);
+      const isSameOrder =
+        !isFurtherPart &&
+        orderIntentKey(one) === orderIntentKey(record) &&
+        isSameAccount(one.account, record.account);
+      return isOpen && (isSameIntent || isSameOrder);
+    });
   }
 
   return {
@@ -78,70 +100,46 @@ export function createApprovals({
 
     request(record: Execution): void {
       // The account may have become known only on the next day.
-      if (!isSameEtDayRecord(record, now())) return;
-      const key = pendingIntentKey(record);
-      const pending = records.getPending();
-      const isDuplicate = (one: Execution) =>
-        pendingIntentKey(one) === key ||
-        (!(record.asksOnce && record.payload.intent === 'exit') &&
-          orderIntentKey(one) === orderIntentKey(record) &&
-          isSameAccount(one.account, record.account));
-      if ([...pending, ...approved].some(isDuplicate)) return;
+      if (!isSameEtDayRecord(record, now()) || isKnown(record)) return;
       // The last order may not show in the position yet: approved later, this one would double it.
-      if (record.payload.intent !== 'exit' && sender.findRefusal(record)) return;
-      // A strategy that matches at every price would request it again immediately.
-      if (isCoolingDown(rejectedAt.get(key) ?? -Infinity, now())) return;
-      records.addApproval(record);
+      const isExit = record.payload.intent === 'exit';
+      if (isExit || !findOverlap(journal.list(), record, now())) journal.note(record);
     },
 
     async approve(id: string): Promise<void> {
       expireOutdated();
-      const approval = records.getPending().find((one) => one.id === id);
+      const approval = listPending().find((one) => one.id === id);
       if (!approval) return;
-      const payload = atPrice(approval.payload, findPrice(approval));
-      const record = {
-        ...approval,
-        ...explain([]),
-        payload,
-        isForOtherAccount: undefined,
-        isApproved: true,
-      };
-      const passedStop = describePassedStop(payload, findPrice(approval));
+      const price = findPrice(approval);
+      const payload = atPrice(approval.payload, price);
+      const passedStop = describePassedStop(payload, price);
       if (passedStop) {
         // The user decides again, perhaps when the price has come back.
-        records.takeApproval(approval);
-        records.returnApproval({ ...approval, ...explain([passedStop]) });
+        journal.returnApproval({ ...approval, ...explain([passedStop]) });
         return;
       }
-      const refusal = findOverlap(sender, record);
-      if (refusal) {
-        records.settleAttempt(refuse(record, refusal));
+      const record: Execution = { ...approval, ...explain([]), payload, isApproved: true };
+      const reason = findOverlap(journal.list(), record, now());
+      if (reason) {
+        const refused = refuse(record, codedText('OVERLAP_GUARD', { reason: [reason] }));
+        journal.note(refused, { hasCard: true });
         return;
       }
-      records.takeApproval(approval);
-      approved.add(record);
-      records.show({ ...record, status: 'submitting' });
-      const { record: outcome, refusal: reason } = await sender.send(record, {
-        fallback: 'Failed to submit manual strategy order.',
-      });
-      approved.delete(record);
-      if (reason === 'OTHER_ACCOUNT') {
-        sender.release(record);
-        records.returnApproval({ ...approval, isForOtherAccount: true });
-      } else if (reason === 'ORDER_SENT_BEFORE') {
+      const outcome = await sendOrder({ ...record, status: 'submitting' });
+      if (isRefusedFor(outcome, 'ORDERS_GO_ELSEWHERE', 'OTHER_ACCOUNT', 'ACCOUNT_UNKNOWN')) {
+        journal.returnApproval(approval);
+      } else if (isRefusedFor(outcome, 'ORDER_SENT_BEFORE')) {
         followOther(record);
       } else {
         refusals.forget(record);
-        records.settleAttempt(outcome);
+        journal.note({ ...outcome, isRetried: undefined }, { hasCard: true });
       }
     },
 
     /** `handled`: the user has sent the prepared order manually. */
     decide(id: string, status: 'rejected' | 'handled'): void {
-      const record = records.getPending().find((one) => one.id === id);
-      if (!record) return;
-      if (status === 'rejected') rejectedAt.set(pendingIntentKey(record), now());
-      records.settle({ ...record, status });
+      const record = listPending().find((one) => one.id === id);
+      if (record) journal.note({ ...record, status });
     },
   };
 }

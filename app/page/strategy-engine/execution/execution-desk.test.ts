@@ -12,7 +12,7 @@ import {
 } from '../fixtures/desk-page';
 import { makeMatch, completeDefinition, paperAccount, type Match } from '../make-match';
 import { createExecutionDesk } from './execution-desk';
-import { outcomeUnknown } from './failed-orders';
+import { outcomeUnknown } from './journal';
 import { OtherAccountError } from '../strategy-account';
 
 setUpServerAndClock();
@@ -247,7 +247,7 @@ test.each([
   vi.advanceTimersByTime(500);
   await late.evaluate([{}]);
   expect(server.orders).toHaveLength(1);
-  expect(late.getView()).toMatchObject({ records: [], failedRecords: [], liveTradesToday: 1 });
+  expect(late.getView()).toMatchObject({ records: [], failedRecords: cards, liveTradesToday: 1 });
   // The other window is closed by now.
   await vi.advanceTimersByTimeAsync(60_000);
   expect(late.getView().failedRecords).toMatchObject(cards);
@@ -293,7 +293,7 @@ describe('after a change of account', () => {
     server.account = live;
     await later.approveRecord(id);
     expect(server.orders).toEqual([]);
-    expect(later.getView().pendingManualRecords).toMatchObject([{ id, isForOtherAccount: true }]);
+    expect(later.getView().pendingManualRecords).toMatchObject([{ id }]);
     // The strategy may request approval for the new account, too.
     vi.advanceTimersByTime(1000);
     await later.evaluate([manual]);

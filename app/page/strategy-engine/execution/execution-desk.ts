@@ -10,17 +10,25 @@ import { toMilliseconds } from '../../../shared/value-readers';
 import { currentPriceOf } from '../orders/position';
 import { createApprovals } from './approvals';
 import { createEntryCancels } from './entry-cancels';
-import { createDeskRecords } from './desk-records';
+import { listRecords } from './desk-view';
 import type { ExecutionApi } from './execution-api';
+import { createJournal } from './journal';
 import { createLiveOrders } from './live-orders';
 import { createLogReader } from './log-reader';
 import { createMatchHandler } from './match-handler';
 import { createOrderSender } from './order-sender';
 import { createRefusalLog } from './refusals';
+import { countTrades, sumResults } from './trades-today';
 import type { ExecutionInputs, ExecutionView } from './types';
 
 const EXPIRY_CHECK_MS = 60_000;
 const BAR_MS = 60_000;
+
+/** Whether a value of the view is the same, or a list of the same records. */
+function isSame(first: unknown, second: unknown): boolean {
+  if (!Array.isArray(first) || !Array.isArray(second)) return first === second;
+  return first.length === second.length && first.every((item, index) => item === second[index]);
+}
 
 export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.now) {
   const listeners = new Set<() => void>();
@@ -29,45 +37,43 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
   /** By symbol. While the window is offline, strategies see none, or a much older one. */
   const lastPrices = new Map<string, { price: number; updatedAt: number }>();
 
-  const sender = createOrderSender(api, now);
+  const journal = createJournal({ log: (record) => api.log(record), now, onChange: publish });
   const refusals = createRefusalLog(now);
-  const records = createDeskRecords((record) => api.log(record), publish);
   const log = createLogReader({ api, now, restore, onRead });
   const isLogLoaded = () => log.getState() === 'loaded';
-  const shared = { records, sender, refusals, followOther, now };
+  const sendOrder = createOrderSender({ api, journal, now });
+  const shared = { api, journal, sendOrder, refusals, followOther, now };
   const liveOrders = createLiveOrders({
     ...shared,
-    api,
     askUser: (record) => approvals.request(record),
-    onChange: publish,
   });
   const approvals = createApprovals({
     ...shared,
+    listPending: () => view.pendingManualRecords,
     findPrice: ({ symbol }) => lastPrices.get(symbol)?.price ?? null,
   });
   const entryCancels = createEntryCancels({
     api,
-    report: (record) => records.settleAttempt(record),
+    report: (record) => journal.note(record, { hasCard: true }),
     now,
   });
   const handleMatch = createMatchHandler({
     ...shared,
-    api,
     entryCancels,
     liveOrders,
     approvals,
     getInputs: () => inputs,
     isLogLoaded,
+    restore,
   });
   let view = makeView();
 
   function makeView(): ExecutionView {
+    const executions = journal.list();
     return {
-      records: records.getRecent(),
-      pendingManualRecords: records.getPending(),
-      failedRecords: records.getFailed(),
-      liveTradesToday: sender.countToday(),
-      strategyDailyPnlToday: sender.sumResultsToday(inputs.fills),
+      ...listRecords(executions, now()),
+      liveTradesToday: countTrades(executions, now()),
+      strategyDailyPnlToday: sumResults(executions, inputs.fills, now()),
       executionHistoryLoaded: isLogLoaded(),
     };
   }
@@ -75,7 +81,7 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
   function publish(): void {
     const next = makeView();
     const names = Object.keys(next) as (keyof ExecutionView)[];
-    if (names.every((name) => next[name] === view[name])) return;
+    if (names.every((name) => isSame(next[name], view[name]))) return;
     view = next;
     for (const listener of listeners) listener();
   }
@@ -87,8 +93,7 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
 
   /** Restores the state of other windows and earlier page loads. */
   function restore(entries: readonly StrategyExecutionLogEntry[]): void {
-    sender.restoreHistory(entries);
-    records.restore(entries, now(), (record) => liveOrders.resumeRetries(record));
+    journal.restore(entries, (record) => liveOrders.resumeRetries(record));
   }
 
   function onRead(): void {
@@ -96,14 +101,10 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
     expireOutdated();
   }
 
-  /**
-   * Another window has sent the order, and may be closed before its user has seen the outcome. So
-   * this one takes that from the log, unless it has sent the order itself and lost the answer.
-   */
+  /** For an order that another window has sent. */
   function followOther(record: StrategyExecutionRecord): void {
-    records.dropUnsent(record);
+    journal.leaveToLog(record);
     log.readAgain();
-    publish();
   }
 
   function expireOutdated(): void {

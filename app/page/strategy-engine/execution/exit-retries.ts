@@ -3,7 +3,7 @@ import { etDateOf, etMinutesOfDay } from '../../../shared/market-time';
 import type { StrategyExecutionRecord } from '../../../shared/strategy-executions';
 import { isCryptoPair, isSameSymbol } from '../../../shared/symbols';
 import { hasSessionClosed } from '../../../shared/trading-calendar';
-import { pendingIntentKey } from './records';
+import { pendingIntentKey, strategySymbolKey } from './records';
 
 const FIRST_RETRY_MS = 5_000;
 const MAX_RETRY_MS = 60_000;
@@ -43,7 +43,10 @@ export function createExitRetries(
   retry: (record: StrategyExecutionRecord) => void,
   now: () => number,
 ) {
-  const waiting = new Map<string, { timer: ReturnType<typeof setTimeout>; delayMs: number }>();
+  const waiting = new Map<
+    string,
+    { place: string; timer: ReturnType<typeof setTimeout>; delayMs: number }
+  >();
 
   function cancel(record: StrategyExecutionRecord): void {
     const key = pendingIntentKey(record);
@@ -53,6 +56,10 @@ export function createExitRetries(
 
   return {
     cancel,
+
+    /** Whether an exit of the same strategy and symbol is to be sent. */
+    isWaiting: (record: StrategyExecutionRecord): boolean =>
+      [...waiting.values()].some(({ place }) => place === strategySymbolKey(record)),
 
     /** Returns false after the close. */
     schedule(record: StrategyExecutionRecord): boolean {
@@ -64,7 +71,8 @@ export function createExitRetries(
         waiting.delete(key);
         return false;
       }
-      waiting.set(key, { timer: setTimeout(() => retry(record), delayMs), delayMs });
+      const timer = setTimeout(() => retry(record), delayMs);
+      waiting.set(key, { place: strategySymbolKey(record), timer, delayMs });
       return true;
     },
 

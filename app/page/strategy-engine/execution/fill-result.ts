@@ -1,7 +1,8 @@
 import type { BrokerExecution } from '../../../shared/broker-records';
 import type { OrderSide } from '../../../shared/manual-orders';
+import type { StrategyExecutionRecord } from '../../../shared/strategy-executions';
 import { isSameSymbol } from '../../../shared/symbols';
-import type { SentOrder } from './sent-orders';
+import { referenceOf } from './records';
 
 const changeBy = ({ action, quantity }: BrokerExecution) =>
   action === 'BUY' ? quantity : -quantity;
@@ -12,12 +13,14 @@ const isOfSide = ({ action }: BrokerExecution, side: OrderSide | undefined) =>
 /** Returns the symbol's fills between an order and one of its fills, oldest first. */
 function listFillsBefore(
   fill: BrokerExecution,
-  { createdAt, orderRef, payload, position }: SentOrder,
+  order: StrategyExecutionRecord,
   fills: readonly BrokerExecution[],
 ): BrokerExecution[] {
-  const sentAt = Date.parse(createdAt ?? '');
+  const { createdAt, payload, position } = order;
+  const reference = referenceOf(order);
+  const sentAt = Date.parse(createdAt);
   const filledAt = Date.parse(fill.execTime);
-  const isBracketExit = !isOfSide(fill, payload?.side);
+  const isBracketExit = !isOfSide(fill, payload.side);
   const isClosingOrder = !isBracketExit && (position?.quantity ?? 0) * changeBy(fill) < 0;
   return fills
     .filter((one) => isSameSymbol(one.symbol, fill.symbol))
@@ -25,7 +28,7 @@ function listFillsBefore(
     .filter(({ one, time }) => {
       const isOpposite = one.action !== fill.action;
       // The broker's clock may differ.
-      const isSince = time >= sentAt || one.orderRef?.startsWith(orderRef!);
+      const isSince = time >= sentAt || one.orderRef?.startsWith(reference!);
       const isBefore = time < filledAt || (time === filledAt && isBracketExit && isOpposite);
       // The position may already lack the shares of an exit that gave way to this order: at Alpaca,
       // their fill has the time of its cancellation.
@@ -42,7 +45,7 @@ function listFillsBefore(
  */
 export function computeFillResult(
   fill: BrokerExecution,
-  order: SentOrder,
+  order: StrategyExecutionRecord,
   fills: readonly BrokerExecution[],
 ): number | null {
   const { payload, position } = order;
@@ -56,7 +59,7 @@ export function computeFillResult(
     held = after;
   }
   if (held * changeBy(fill) >= 0) {
-    const isEntry = isOfSide(fill, payload?.side) && payload?.intent !== 'exit';
+    const isEntry = isOfSide(fill, payload.side) && payload.intent !== 'exit';
     return isEntry ? 0 : null;
   }
   if (cost === null || !(fill.price > 0)) return null;

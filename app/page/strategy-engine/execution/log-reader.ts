@@ -3,7 +3,7 @@ import type { StrategyExecutionLogEntry } from '../../../shared/strategy-executi
 import { ORDER_COOLDOWN_MS } from '../../../shared/strategy-order-rules';
 import { createLogger } from '../../foundation/logger';
 import type { ExecutionApi } from './execution-api';
-import { isInFlight } from './failed-orders';
+import { isInFlight } from './journal';
 
 export const MAX_HISTORY = 2000;
 const READ_AGAIN_AFTER_MS = 30_000;

@@ -1,12 +1,11 @@
 import { codedText } from '../../../shared/coded-texts';
 import { AppError } from '../../../shared/errors';
 import type { ClientStrategyEvaluation } from '../../../shared/strategy-evaluations';
-import type { StrategyExecutionRecord } from '../../../shared/strategy-executions';
-import {
-  isCoolingDown,
-  ORDER_COOLDOWN_MS,
-  repeatsExit,
-} from '../../../shared/strategy-order-rules';
+import type {
+  StrategyExecutionLogEntry,
+  StrategyExecutionRecord,
+} from '../../../shared/strategy-executions';
+import { ORDER_COOLDOWN_MS, repeatsExit } from '../../../shared/strategy-order-rules';
 import { buildStrategyOrder } from '../orders/build-order';
 import { describePassedStop } from '../orders/passed-stop';
 import { currentPriceOf } from '../orders/position';
@@ -14,14 +13,13 @@ import { findRefusedOrder } from '../orders/refused-order';
 import { isAccountKnown } from '../safety/broker-checks';
 import type { Approvals } from './approvals';
 import type { createEntryCancels } from './entry-cancels';
-import type { DeskRecords } from './desk-records';
 import type { ExecutionApi } from './execution-api';
+import type { Journal } from './journal';
 import type { LiveOrders } from './live-orders';
 import { MAX_HISTORY } from './log-reader';
-import type { OrderSender } from './order-sender';
-import { executionKeyOf, loggedAt, makeRecord, strategySymbolKey } from './records';
+import { findOverlap, isExitUnderway } from './overlap-guard';
+import { executionKeyOf, makeRecord, strategySymbolKey } from './records';
 import {
-  findOverlap,
   findRefusal,
   lateEntry,
   refuse,
@@ -29,6 +27,7 @@ import {
   type Refusal,
   type RefusalLog,
 } from './refusals';
+import { countTrades, sumResults } from './trades-today';
 import type { ExecutionInputs } from './types';
 
 type Execution = StrategyExecutionRecord;
@@ -36,13 +35,13 @@ type Execution = StrategyExecutionRecord;
 interface MatchHandlerOptions {
   api: Pick<ExecutionApi, 'loadHistory' | 'readFills'>;
   entryCancels: ReturnType<typeof createEntryCancels>;
-  records: DeskRecords;
-  sender: OrderSender;
+  journal: Journal;
   refusals: RefusalLog;
   liveOrders: LiveOrders;
   approvals: Approvals;
   getInputs: () => ExecutionInputs;
   isLogLoaded: () => boolean;
+  restore: (entries: readonly StrategyExecutionLogEntry[]) => void;
   now: () => number;
 }
 
@@ -50,13 +49,13 @@ interface MatchHandlerOptions {
 export function createMatchHandler({
   api,
   entryCancels,
-  records,
-  sender,
+  journal,
   refusals,
   liveOrders,
   approvals,
   getInputs,
   isLogLoaded,
+  restore,
   now,
 }: MatchHandlerOptions): (run: ClientStrategyEvaluation) => void {
   /** The last processed match, by strategy and symbol. */
@@ -68,8 +67,8 @@ export function createMatchHandler({
     fills = getInputs().fills,
   ): Refusal | null {
     const riskRuntime = {
-      liveTradesToday: sender.countToday(record.id),
-      strategyDailyPnlToday: sender.sumResultsToday(fills),
+      liveTradesToday: countTrades(journal.list(), now(), record.id),
+      strategyDailyPnlToday: sumResults(journal.list(), fills, now()),
       executionHistoryLoaded: isLogLoaded(),
       overlapCooldownSeconds: ORDER_COOLDOWN_MS / 1000,
     };
@@ -88,43 +87,43 @@ export function createMatchHandler({
       api.loadHistory(MAX_HISTORY),
       api.readFills(record.account),
     ]);
-    sender.restoreHistory(entries);
-    const isSent = entries.some(
-      (entry) =>
-        entry.status === 'submitting' &&
-        strategySymbolKey({ symbol: '', ...entry }) === strategySymbolKey(record) &&
-        isCoolingDown(loggedAt(entry), now()),
-    );
-    if (isSent) throw new AppError(codedText('ORDER_SENT_BEFORE'));
+    restore(entries);
+    if (findOverlap(journal.list(), record, now())) {
+      throw new AppError(codedText('ORDER_SENT_BEFORE'));
+    }
     const refusal = checkOrder(run, record, fills);
     if (refusal) throw new AppError(refusal.reason);
   }
 
-  function reportRefusal(record: Execution, refusal: Refusal): void {
-    const refused = refuse(record, refusal);
-    if (!refusals.note(refused)) return;
-    if (refusal.needsCard) records.settleAttempt(refused);
-    else records.settle(refused);
+  function reportRefusal(record: Execution, { reason, needsCard }: Refusal): void {
+    const refused = refuse(record, reason);
+    if (refusals.note(refused)) journal.note(refused, { hasCard: needsCard });
+  }
+
+  /** Returns why the order comes too soon after another one of the strategy. */
+  function findEarlierOrder(record: Execution, isExit: boolean): Refusal | null {
+    const isWaiting = !isExit && liveOrders.isExiting(record);
+    const reason = isWaiting
+      ? codedText('EXIT_WAITING')
+      : findOverlap(journal.list(), record, now());
+    return reason && { reason: codedText('OVERLAP_GUARD', { reason: [reason] }), needsCard: false };
   }
 
   /** Sends the order unless something forbids it. */
   function handleLive(run: ClientStrategyEvaluation, record: Execution): void {
     const isExit = record.payload.intent === 'exit';
-    const isClosing = isExit && sender.isExitUnderway(record);
-    const earlier = records.findEarlier(record);
+    const isClosing = isExit && isExitUnderway(journal.list(), record, now());
+    const earlier = journal.findEarlier(record);
     if (earlier) {
       if (isExit && !isClosing && !repeatsExit(earlier, record)) reportRefusal(record, signalUsed);
       return;
     }
     const refusal = checkOrder(run, record);
-    const overlap = refusal ? null : findOverlap(sender, record);
+    const overlap = refusal ? null : findEarlierOrder(record, isExit);
     if (refusal || (overlap && !isExit)) {
       if (!isClosing) reportRefusal(record, (refusal ?? overlap)!);
-      return;
-    }
-    if (isClosing) return;
-    records.claimEvaluation(record);
-    if (overlap) liveOrders.sendExitLater(record, overlap);
+    } else if (isClosing) return;
+    else if (overlap) liveOrders.sendExitLater(record, overlap);
     else void liveOrders.send(record, () => recheck(run, record));
   }
 
@@ -149,10 +148,10 @@ export function createMatchHandler({
     if (!order) return;
     const record = makeRecord(run, executionKey, order.intent);
     if (report.isLate && record.payload.intent !== 'exit') {
-      if (!records.findEarlier(record)) reportRefusal(record, lateEntry);
+      if (!journal.findEarlier(record)) reportRefusal(record, lateEntry);
     } else if (isLive) {
       handleLive(run, record);
-    } else if (!records.findEarlier(record)) {
+    } else if (!journal.findEarlier(record)) {
       approvals.request(record);
     }
   };

@@ -1,65 +1,62 @@
-import { codedText, type CodedText } from '../../../shared/coded-texts';
-import type { StrategyExecutionLogEntry } from '../../../shared/strategy-executions';
-import { coversExit, isCoolingDown, ORDER_COOLDOWN_MS } from '../../../shared/strategy-order-rules';
-import { orderIntentKey, strategySymbolKey, type StrategyOrderOwner } from './records';
-
-type GuardedOrder = StrategyOrderOwner & Pick<StrategyExecutionLogEntry, 'position'>;
-
-interface Lock {
-  order: GuardedOrder;
-  /** Milliseconds since 1970; null while the order is in flight. */
-  endedAt: number | null;
-}
-
 /**
  * Keeps a strategy from sending two orders for a symbol at once or shortly one after the other: the
  * first may not show in the position yet.
  */
-export function createOverlapGuard(now: () => number) {
-  const locks = new Map<string, Lock>();
+import { codedText, type CodedText } from '../../../shared/coded-texts';
+import type { StrategyExecutionRecord } from '../../../shared/strategy-executions';
+import { coversExit, isCoolingDown, ORDER_COOLDOWN_MS } from '../../../shared/strategy-order-rules';
+import { isSameSymbol } from '../../../shared/symbols';
+import type { Execution } from './journal';
+import { orderIntentKey } from './records';
 
-  /** Returns null when the key isn't locked. */
-  function secondsLeft(key: string): number | null {
-    const lock = locks.get(key);
-    if (!lock) return null;
-    const { endedAt } = lock;
-    if (endedAt === null) return ORDER_COOLDOWN_MS / 1000;
-    if (!isCoolingDown(endedAt, now())) return null;
-    return Math.ceil((endedAt + ORDER_COOLDOWN_MS - now()) / 1000);
-  }
+const isExit = ({ payload }: StrategyExecutionRecord) => payload.intent === 'exit';
 
-  return {
-    lock(order: GuardedOrder, endedAt: number | null): void {
-      locks.set(orderIntentKey(order), { order, endedAt });
-      locks.set(strategySymbolKey(order), { order, endedAt });
-    },
-
-    release: (order: GuardedOrder): void => {
-      locks.delete(orderIntentKey(order));
-      locks.delete(strategySymbolKey(order));
-    },
-
-    /** After an exit that wasn't sent: only the same one has to wait. */
-    allowOthers: (order: GuardedOrder): void => {
-      locks.delete(strategySymbolKey(order));
-    },
-
-    /** Whether an exit that holds a lock closes, or has just tried to close, these shares. */
-    isExitUnderway: (order: GuardedOrder): boolean =>
-      [orderIntentKey(order), strategySymbolKey(order)].some(
-        (key) => secondsLeft(key) !== null && coversExit(locks.get(key)!.order, order),
-      ),
-
-    /** Returns why the order must wait, or null when it may be sent. */
-    findRefusal: (order: StrategyOrderOwner): CodedText | null => {
-      const ofIntent = secondsLeft(orderIntentKey(order));
-      if (ofIntent !== null) {
-        return codedText('SAME_ORDER_COOLING_DOWN', { seconds: ofIntent });
-      }
-      const ofSymbol = secondsLeft(strategySymbolKey(order));
-      if (ofSymbol === null) return null;
-      const { strategyName: strategy, symbol } = order;
-      return codedText('STRATEGY_COOLING_DOWN', { strategy, symbol, seconds: ofSymbol });
-    },
-  };
+/** Returns the earlier orders for which this one has to wait, and how long. */
+function listObstacles(
+  executions: readonly Execution[],
+  order: StrategyExecutionRecord,
+  now: number,
+): { record: StrategyExecutionRecord; isSame: boolean; seconds: number }[] {
+  return executions
+    .filter(
+      ({ wasTried, record }) =>
+        wasTried &&
+        record.id !== order.id &&
+        record.strategyId === order.strategyId &&
+        isSameSymbol(record.symbol, order.symbol),
+    )
+    .map(({ record, isUnderway, isSent, changedAt }) => {
+      const isSame = orderIntentKey(record) === orderIntentKey(order);
+      // An order that doesn't exist changes no position, but would be refused again.
+      const isHarmless = !isUnderway && !isSent && (isExit(record) || isExit(order));
+      const endedAt = isUnderway ? now : changedAt;
+      const isOver = !isCoolingDown(endedAt, now) || (isHarmless && !isSame);
+      const seconds = isOver ? 0 : Math.ceil((endedAt + ORDER_COOLDOWN_MS - now) / 1000);
+      return { record, isSame, seconds };
+    })
+    .filter(({ seconds }) => seconds > 0)
+    .toSorted((first, next) => next.seconds - first.seconds);
 }
+
+/** Returns why the order must wait, or null when it may be sent. */
+export function findOverlap(
+  executions: readonly Execution[],
+  order: StrategyExecutionRecord,
+  now: number,
+): CodedText | null {
+  const obstacles = listObstacles(executions, order, now);
+  const same = obstacles.find(({ isSame }) => isSame);
+  if (same) return codedText('SAME_ORDER_COOLING_DOWN', { seconds: same.seconds });
+  const [first] = obstacles;
+  const { strategyName: strategy, symbol } = order;
+  return first === undefined
+    ? null
+    : codedText('STRATEGY_COOLING_DOWN', { strategy, symbol, seconds: first.seconds });
+}
+
+/** Whether an earlier exit closes, or has just tried to close, these shares. */
+export const isExitUnderway = (
+  executions: readonly Execution[],
+  order: StrategyExecutionRecord,
+  now: number,
+): boolean => listObstacles(executions, order, now).some(({ record }) => coversExit(record, order));

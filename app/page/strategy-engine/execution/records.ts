@@ -1,5 +1,4 @@
 /** Execution records, and the keys that identify them. */
-import type { FailedOutcome } from '../../../shared/api';
 import { codedText, joinSentences, type CodedText } from '../../../shared/coded-texts';
 import { isOrderType } from '../../../shared/manual-orders';
 import { etDateOf } from '../../../shared/market-time';
@@ -59,51 +58,22 @@ export function evaluationOfDay({
   return [etDateOf(createdAt), strategySymbolKey(owner), evaluationKey].join('|');
 }
 
-/** Shared by all log lines of an execution. */
-export function executionIdOf(entry: StrategyExecutionLogEntry): string {
-  return entry.id ?? entry.executionKey ?? entry.serverReceivedAt;
-}
+/** Identifies the order among the broker's fills. */
+export const referenceOf = ({ response, payload }: StrategyExecutionRecord) =>
+  response?.orderRef ?? payload.orderRef;
 
 /** Milliseconds since 1970. */
 export function loggedAt({ serverReceivedAt, createdAt }: StrategyExecutionLogEntry): number {
   return toMilliseconds(serverReceivedAt) ?? toMilliseconds(createdAt) ?? 0;
 }
 
-/** Sorts log lines oldest first. Those of one execution share their `createdAt`. */
-export function sortByLogTime(
-  entries: readonly StrategyExecutionLogEntry[],
-): StrategyExecutionLogEntry[] {
-  return entries.toSorted((first, second) => loggedAt(first) - loggedAt(second));
-}
-
 /** Whether there is certainly no order at the broker. */
-export function hasNoOrder(entry: Partial<StrategyExecutionLogEntry>): boolean {
-  return entry.status === 'error' && readOutcome(entry) !== 'unknown';
-}
+export const hasNoOrder = ({ status, outcome }: StrategyExecutionRecord): boolean =>
+  status === 'error' && outcome !== 'unknown';
 
-/** Before outcomes were logged, an order that reached the broker may have been refused or not. */
-export function readOutcome({
-  status,
-  outcome,
-  isUnsent,
-}: Partial<StrategyExecutionLogEntry>): FailedOutcome | undefined {
-  if (status !== 'error') return undefined;
-  return outcome ?? (isUnsent ? 'notSent' : 'unknown');
-}
-
-/**
- * Returns the ids of the orders that were sent, or may have been. Only a withdrawal undoes a
- * `submitting` line: another window may refuse what this one has sent.
- */
-export function findSentIds(entries: readonly StrategyExecutionLogEntry[]): Set<string> {
-  const ids = new Set<string>();
-  for (const entry of sortByLogTime(entries)) {
-    const { status, isWithdrawn } = entry;
-    if (status === 'submitting' || status === 'live_submitted') ids.add(executionIdOf(entry));
-    if (isWithdrawn) ids.delete(executionIdOf(entry));
-  }
-  return ids;
-}
+/** Whether there is certainly no order, for one of these reasons. */
+export const isRefusedFor = (record: StrategyExecutionRecord, ...codes: string[]): boolean =>
+  hasNoOrder(record) && (record.reasons ?? []).some(({ code }) => codes.includes(code ?? ''));
 
 /** An approval is valid only on the day when the strategy matched. */
 export function isSameEtDayRecord(
@@ -159,42 +129,52 @@ export function makeRecord(
   };
 }
 
+/** Before outcomes were logged, an order that reached the broker may have been refused or not. */
+function readOutcome({ status, outcome, isUnsent }: StrategyExecutionLogEntry) {
+  return status === 'error' ? (outcome ?? (isUnsent ? 'notSent' : 'unknown')) : undefined;
+}
+
 /** Records of before `reasons` had only the sentence. */
 const readOlderReasons = (error?: string | null) =>
   error === 'The order waits for the market to open, and fills at its price then.'
     ? [codedText('WAITS_FOR_OPEN')]
     : undefined;
 
-/** Restores a record from a log line. Returns null if the line has no complete order. */
-export function restoreRecord(entry: StrategyExecutionLogEntry): StrategyExecutionRecord | null {
-  const { id, strategyId, symbol, createdAt, payload, status } = entry;
-  if (!status || !id || !symbol || !createdAt || !payload) return null;
-  const isOrder =
-    typeof payload.symbol === 'string' &&
-    ['buy', 'sell'].includes(payload.side) &&
-    isOrderType(payload.orderType) &&
-    Number.isFinite(payload.quantity) &&
-    payload.quantity > 0;
-  if (!isOrder) return null;
+/** Completes a log line, which may be that of an older version or of another program. */
+export function restoreRecord(entry: StrategyExecutionLogEntry): StrategyExecutionRecord {
+  const { strategyId, serverReceivedAt } = entry;
+  const id = entry.id ?? entry.executionKey ?? serverReceivedAt;
   return {
-    id,
-    executionKey: entry.executionKey ?? id,
-    evaluationKey: entry.evaluationKey ?? id,
-    strategyId,
-    strategyName: entry.strategyName ?? strategyId,
-    strategyRules: entry.strategyRules,
-    asksOnce: entry.asksOnce,
-    symbol,
-    createdAt,
-    account: entry.account ?? null,
-    position: entry.position ?? null,
-    status,
-    summary: entry.summary ?? '',
-    payload,
+    executionKey: id,
+    evaluationKey: id,
+    strategyName: strategyId,
+    symbol: '',
+    createdAt: serverReceivedAt,
+    account: null,
+    position: null,
+    status: 'error',
+    summary: '',
+    payload: {} as StrategyOrderIntent,
     response: null,
-    error: entry.error ?? null,
+    error: null,
+    ...entry,
+    id,
     reasons: entry.reasons ?? readOlderReasons(entry.error),
     outcome: readOutcome(entry),
-    isRetried: entry.isRetried,
+    // These are about one attempt.
+    isApproved: undefined,
+    isWithdrawn: undefined,
   };
+}
+
+/** Whether the record, perhaps of another program, has an order that can be shown and sent. */
+export function hasOrder({ payload }: StrategyExecutionRecord): boolean {
+  const { symbol, side, orderType, quantity } = payload;
+  return (
+    typeof symbol === 'string' &&
+    ['buy', 'sell'].includes(side) &&
+    isOrderType(orderType) &&
+    Number.isFinite(quantity) &&
+    quantity > 0
+  );
 }

@@ -5,7 +5,6 @@ import type { ClientStrategyEvaluation } from '../../../shared/strategy-evaluati
 import type { StrategyExecutionRecord } from '../../../shared/strategy-executions';
 import type { SafetyInput } from '../safety/checks';
 import { buildPreLiveSafetyReport, findBlockers, needsUser } from '../safety/safety-report';
-import type { OrderSender } from './order-sender';
 import { explain, strategySymbolKey } from './records';
 
 export interface Refusal {
@@ -43,20 +42,10 @@ export function findRefusal(
   };
 }
 
-/** For an order that comes too soon after another one of the strategy. */
-export function findOverlap(
-  sender: Pick<OrderSender, 'findRefusal'>,
-  record: StrategyExecutionRecord,
-): Refusal | null {
-  const reason = sender.findRefusal(record);
-  if (!reason) return null;
-  return { reason: codedText('OVERLAP_GUARD', { reason: [reason] }), needsCard: false };
-}
-
 /** Returns the record of an order that wasn't sent. */
 export function refuse(
   record: StrategyExecutionRecord,
-  { reason }: Refusal,
+  reason: CodedText,
 ): StrategyExecutionRecord {
   return { ...record, status: 'error', outcome: 'notSent', ...explain([reason]) };
 }

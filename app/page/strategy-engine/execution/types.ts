@@ -13,16 +13,10 @@ export interface ExecutionInputs {
   fills: readonly BrokerExecution[] | null;
 }
 
-/** An order that waits for approval. */
-export interface PendingApproval extends StrategyExecutionRecord {
-  /** Set if it was approved while another account than its own was active. */
-  isForOtherAccount?: boolean;
-}
-
 export interface ExecutionView {
   /** Records since the page was opened, newest first. */
   records: readonly StrategyExecutionRecord[];
-  pendingManualRecords: readonly PendingApproval[];
+  pendingManualRecords: readonly StrategyExecutionRecord[];
   /**
    * Orders that failed, have a warning or no known outcome, and exits that weren't sent, including
    * those of earlier page loads.

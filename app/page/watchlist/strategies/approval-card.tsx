@@ -1,14 +1,18 @@
 import { Check, X } from 'lucide-react';
 import type { MouseEvent } from 'react';
+import { isSameAccount } from '../../../shared/account-names';
 import { etDateOf, etTimeOf } from '../../../shared/market-time';
-import type { StrategyOrderIntent } from '../../../shared/strategy-executions';
+import type {
+  StrategyExecutionRecord,
+  StrategyOrderIntent,
+} from '../../../shared/strategy-executions';
 import { waitsForOpen } from '../../../shared/strategy-order-rules';
 import { formatInteger } from '../../foundation/format';
 import { BidiText, translateCodedText, useI18n } from '../../foundation/i18n';
 import { useMinuteClock } from '../../foundation/layout';
 import { useStore } from '../../foundation/store';
 import { Badge, Button, classNames } from '../../foundation/ui';
-import { describePassedStop, type PendingApproval } from '../../strategy-engine';
+import { describePassedStop } from '../../strategy-engine';
 import { describeOrderPrice, formatOrderPrice } from '../../trading';
 import { useDesk } from '../desk/desk';
 import { describeError, isHeldUntilOpen } from './record-error';
@@ -47,7 +51,7 @@ function usePresentPrice(symbol: string): number | null {
 }
 
 interface ApprovalCardProps {
-  record: PendingApproval;
+  record: StrategyExecutionRecord;
   onApprove: (event: MouseEvent) => void;
   onReject: (event: MouseEvent) => void;
   /** Dismisses an order that failed or came back with a warning. */
@@ -64,10 +68,12 @@ export function ApprovalCard({ record, onApprove, onReject, onClose }: ApprovalC
     payload;
   const profit = enableTakeProfit && describeExit(takeProfit?.targetPrice, takeProfit?.percent);
   const loss = enableStopLoss && describeExit(stopLoss?.triggerPrice, stopLoss?.percent);
-  const { account, isForOtherAccount } = record;
+  const { account } = record;
+  const activeAccount = useStore(useDesk().broker, (broker) => broker.account);
   const isSending = status === 'submitting';
   const isAccepted = status === 'live_submitted';
   const isWaiting = status === 'pending_manual' || isSending;
+  const isForOther = isWaiting && activeAccount && !isSameAccount(activeAccount, account);
   const willBeHeld = isWaiting && waitsForOpen(payload, account?.broker, now.getTime());
   const price = usePresentPrice(symbol);
   const passedStop = isWaiting ? describePassedStop(payload, price) : null;
@@ -109,7 +115,7 @@ export function ApprovalCard({ record, onApprove, onReject, onClose }: ApprovalC
             {summary && ` · ${summary}`}
           </span>
         </div>
-        {isForOtherAccount && (
+        {isForOther && (
           <p role="alert" dir="auto" className="mt-1 text-sm text-loss">
             {t('strategyApprovals.otherAccount', {
               account: account?.brokerLabel ?? '',

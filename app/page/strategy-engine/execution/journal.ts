@@ -1,0 +1,178 @@
+/**
+ * What has become of each match that asked for an order. Those of other windows and earlier page loads
+ * come from the server's log. All that decides on the next order is read from here.
+ */
+import { codedText } from '../../../shared/coded-texts';
+import type {
+  StrategyExecutionLogEntry,
+  StrategyExecutionRecord,
+} from '../../../shared/strategy-executions';
+import { isCoolingDown } from '../../../shared/strategy-order-rules';
+import type { ExecutionApi } from './execution-api';
+import { evaluationOfDay, explain, hasNoOrder, hasOrder, loggedAt, restoreRecord } from './records';
+
+type Entry = StrategyExecutionLogEntry;
+
+export interface Execution {
+  record: StrategyExecutionRecord;
+  /** This page knows more of it than the log. */
+  isOwn: boolean;
+  /** Whether an attempt was made to send the order. */
+  wasTried: boolean;
+  /** Whether this page waits for the outcome. */
+  isUnderway: boolean;
+  /** Whether the order was sent, or may have been. */
+  isSent: boolean;
+  /** Whether the user sees its error until they close it. */
+  hasCard: boolean;
+  /** Milliseconds since 1970. */
+  changedAt: number;
+  /** In the log. */
+  lineCount: number;
+  /** The result of the closed trade. */
+  closed: Pick<Entry, 'pnl' | 'closedAt'> | null;
+}
+
+/** Long enough to show a failure from Friday after a long weekend. */
+const MAX_CARD_AGE_MS = 7 * 86_400_000;
+
+export const outcomeUnknown = codedText('OUTCOME_UNKNOWN');
+
+/** Whether an order, maybe from another window, may still be on its way to the broker. */
+export const isInFlight = (entry: Entry, now: number): boolean =>
+  entry.status === 'submitting' && isCoolingDown(loggedAt(entry), now);
+
+/** Reads the log lines of one execution, oldest first. */
+function readExecution(lines: readonly Entry[], now: number): Execution {
+  let last = lines[0]!;
+  let isSent = false;
+  for (const line of lines) {
+    const { status, isWithdrawn = false } = line;
+    // Another window may refuse what this one has sent, or ask for it again.
+    const isRefusal = !isWithdrawn && hasNoOrder(restoreRecord(line));
+    if ((isSent && isRefusal) || (status === 'pending_manual' && last.status !== status)) continue;
+    isSent = !isWithdrawn && (isSent || status === 'submitting' || status === 'live_submitted');
+    last = line;
+  }
+  const restored = restoreRecord(last);
+  const isLost = last.status === 'submitting' && !isInFlight(last, now);
+  const record: StrategyExecutionRecord = isLost
+    ? { ...restored, status: 'error', outcome: 'unknown', ...explain([outcomeUnknown]) }
+    : restored;
+  const { status, outcome, payload } = record;
+  const changedAt = loggedAt(last);
+  return {
+    record,
+    isOwn: false,
+    wasTried: lines.some((line) => ['submitting', 'live_submitted'].includes(line.status ?? '')),
+    isUnderway: false,
+    isSent,
+    hasCard:
+      ['error', 'live_submitted'].includes(status) &&
+      (outcome !== 'notSent' || payload.intent === 'exit') &&
+      now - changedAt < MAX_CARD_AGE_MS &&
+      hasOrder(record),
+    changedAt,
+    lineCount: lines.length,
+    closed: Number.isFinite(last.pnl) ? last : null,
+  };
+}
+
+/** Whether the order is on its way, or failed for a reason that the user knows, and wasn't approved. */
+export const isHidden = ({ status, isApproved }: StrategyExecutionRecord) =>
+  status === 'submitting' && !isApproved;
+
+interface JournalOptions {
+  log: ExecutionApi['log'];
+  now: () => number;
+  onChange: () => void;
+}
+
+export function createJournal({ log, now, onChange }: JournalOptions) {
+  const executions = new Map<string, Execution>();
+
+  function change(record: StrategyExecutionRecord, changes: Partial<Execution>): void {
+    const known = executions.get(record.id);
+    const isNew = { wasTried: false, isUnderway: false, isSent: false, lineCount: 0, closed: null };
+    // What nobody has seen so far becomes the newest.
+    if (changes.record && known && isHidden(known.record)) executions.delete(record.id);
+    // Nobody sees an order before its outcome, unless they have approved it.
+    const hidden = { ...record, status: 'submitting' as const };
+    executions.set(record.id, {
+      ...(known ?? { ...isNew, record: hidden, isOwn: true, hasCard: false }),
+      changedAt: now(),
+      ...changes,
+    });
+    onChange();
+  }
+
+  return {
+    /** In the order in which they were asked for. */
+    list: (): Execution[] => [...executions.values()],
+    find: (id: string) => executions.get(id)?.record,
+
+    /** Returns the last one that the same evaluation has led to. */
+    findEarlier(record: StrategyExecutionRecord): StrategyExecutionRecord | undefined {
+      return [...executions.values()].findLast(
+        (one) =>
+          one.record.evaluationKey === record.evaluationKey &&
+          evaluationOfDay(one.record) === evaluationOfDay(record),
+      )?.record;
+    },
+
+    /** From now on, the evaluation has led to this order. */
+    claim: (record: StrategyExecutionRecord) => change(record, {}),
+
+    /** Call it before an order is sent, and `end` with the outcome. */
+    begin: (record: StrategyExecutionRecord) =>
+      change(record, { wasTried: true, isUnderway: true, ...(record.isApproved && { record }) }),
+    end(record: StrategyExecutionRecord): void {
+      const isSent = executions.get(record.id)?.isSent || !hasNoOrder(record);
+      change(record, { isUnderway: false, isSent });
+    },
+
+    /** Shows a change, and logs it. */
+    note(record: StrategyExecutionRecord, { hasCard = false } = {}): void {
+      change(record, { record, isOwn: true, hasCard });
+      void log(record);
+    },
+
+    /** Lets the user decide again about an order that wasn't sent. */
+    returnApproval: (record: StrategyExecutionRecord) =>
+      change(record, { record, wasTried: false }),
+
+    /**
+     * Another window has sent the order, and may be closed before its user has seen the outcome. So
+     * that comes from the log, unless this page has sent the order itself and lost the answer.
+     */
+    leaveToLog(record: StrategyExecutionRecord): void {
+      const known = executions.get(record.id);
+      if (known?.record.outcome === 'unknown') return;
+      change(record, { record: { ...record, status: 'submitting' }, isOwn: false, hasCard: false });
+    },
+
+    /** Takes up the log, newest first. `resume` gets the exits that other pages were trying to send. */
+    restore(
+      entries: readonly Entry[],
+      resume: (record: StrategyExecutionRecord) => StrategyExecutionRecord,
+    ): void {
+      const lines = new Map<string, Entry[]>();
+      for (const entry of entries.toSorted((first, next) => loggedAt(first) - loggedAt(next))) {
+        const { id } = restoreRecord(entry);
+        lines.set(id, [...(lines.get(id) ?? []), entry]);
+      }
+      for (const [id, ofOne] of lines) {
+        const known = executions.get(id);
+        const read = readExecution(ofOne, now());
+        if (known?.isOwn || known?.isUnderway) known.closed = read.closed;
+        else if (known?.lineCount !== ofOne.length || known.record.status === 'submitting') {
+          const record = read.record.isRetried ? resume(read.record) : read.record;
+          executions.set(id, { ...read, record });
+        }
+      }
+      onChange();
+    },
+  };
+}
+
+export type Journal = ReturnType<typeof createJournal>;

@@ -1,0 +1,61 @@
+/** The number and the P&L of today's strategy orders, for the daily risk limits. */
+import type { BrokerExecution } from '../../../shared/broker-records';
+import { etDateOf } from '../../../shared/market-time';
+import { computeFillResult } from './fill-result';
+import type { Execution } from './journal';
+import { referenceOf } from './records';
+
+/** IB appends these to the references of bracket exits; other brokers repeat the entry's. */
+const exitEndings = ['', '-TP', '-SL'];
+
+const sumOf = (results: readonly (number | null | undefined)[]) =>
+  results.reduce<number>((sum, result) => sum + (result ?? 0), 0);
+
+/** Also counts those whose outcome isn't known: they may be open at the broker. */
+const mayStand = ({ isUnderway, isSent }: Execution) => isUnderway || isSent;
+
+/** `exceptId` excludes the order that is being checked. */
+export function countTrades(
+  executions: readonly Execution[],
+  now: number,
+  exceptId?: string,
+): number {
+  const today = etDateOf(now);
+  return executions.filter(
+    (one) =>
+      mayStand(one) && one.record.id !== exceptId && etDateOf(one.record.createdAt) === today,
+  ).length;
+}
+
+/**
+ * Returns the daily P&L, or null while it is unknown. Trades without a logged P&L use that of the
+ * broker's fills; `fills` is null if they couldn't be read.
+ */
+export function sumResults(
+  executions: readonly Execution[],
+  fills: readonly BrokerExecution[] | null,
+  now: number,
+): number | null {
+  if (!fills) return null;
+  const today = etDateOf(now);
+  const byReference = new Map(
+    executions
+      .filter((one) => mayStand(one) && !one.closed)
+      .flatMap(({ record }) => {
+        const reference = referenceOf(record);
+        return exitEndings.map((ending) => [reference && reference + ending, record] as const);
+      }),
+  );
+  const ofTrades = executions
+    .filter(
+      ({ closed, record }) => closed && etDateOf(closed.closedAt ?? record.createdAt) === today,
+    )
+    .map(({ closed }) => closed!.pnl);
+  const ofFills = fills
+    .filter(({ execTime }) => etDateOf(execTime) === today)
+    .map((fill) => {
+      const order = fill.orderRef && byReference.get(fill.orderRef);
+      return order ? (fill.realizedPnL ?? computeFillResult(fill, order, fills)) : 0;
+    });
+  return ofFills.includes(null) ? null : sumOf(ofTrades) + sumOf(ofFills);
+}
