@@ -49,6 +49,7 @@ export const checkOrders: Check = (evidence) => {
 
 const isTooSoon = (order: StrategyOrder, other: StrategyOrder) =>
   other !== order &&
+  !other.sent.isRefused &&
   other.strategyId === order.strategyId &&
   other.sent.placedAt <= order.sent.placedAt &&
   order.sent.placedAt - other.sent.placedAt < MIN_PAUSE_MS;

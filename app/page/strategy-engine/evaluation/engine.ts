@@ -219,7 +219,7 @@ export function createEvaluationEngine(
     } else if (isDue && !timeoutGuard.isSuspended(strategy)) {
       const before = memory.startRun(owner, evaluationKey, today);
       entry.report = run(strategy, module, context, schedule, before);
-      const { isStopped = false, ok, nextState } = entry.report;
+      const { isStopped = false, nextState } = entry.report;
       timeoutGuard.recordRun(strategy, isStopped);
       const moment = { evaluationKey, day: today, rules };
       const hasChanged = memory.endRun(owner, moment, before, nextState);
@@ -227,8 +227,7 @@ export function createEvaluationEngine(
       entry.report.asksOnce = hasChanged || currentTrigger !== null;
       if (currentTrigger) {
         entry.report.isLate = isLate(currentTrigger);
-        if (isStopped) lateTriggers.recordStall(currentTrigger.key);
-        else lateTriggers.recordRun(currentTrigger.key, ok);
+        lateTriggers.recordRun(currentTrigger.key, entry.report);
       }
       report(evaluationEvents(strategy, context, schedule, entry.report, before));
       entry.evaluationKey = evaluationKey;

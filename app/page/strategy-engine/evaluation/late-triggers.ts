@@ -4,7 +4,7 @@ import type {
   StrategySchedule,
   StrategyTriggerMoment,
 } from '../../../shared/strategy-context';
-import type { LateRun } from '../../../shared/strategy-evaluations';
+import type { LateRun, StrategyEvaluationReport } from '../../../shared/strategy-evaluations';
 import { isCryptoPair } from '../../../shared/symbols';
 import { hasSessionClosed } from '../../../shared/trading-calendar';
 import { isEntryPending } from '../orders/order-reference';
@@ -48,6 +48,12 @@ interface Check {
   couldAct: boolean;
 }
 
+/**
+ * Of a trigger that has started today. One that waits may run late: it lacked the account or prices, or
+ * the computer had no time for it.
+ */
+type TriggerState = 'ran' | 'failed' | 'waitsForData' | 'waitsForTime';
+
 const SECONDS_OF_DAY = 86_400;
 
 /**
@@ -56,20 +62,19 @@ const SECONDS_OF_DAY = 86_400;
  * before the app was started never run.
  */
 export function createLateTriggers() {
-  const ran = new Set<string>();
-  const waiting = new Set<string>();
-  /** Those of `waiting` that no evaluation has seen in time, or that had no time to run. */
-  const skipped = new Set<string>();
-  /** Those of `ran` whose code has failed. */
-  const failed = new Set<string>();
+  const states = new Map<string, TriggerState>();
   let lateRun: LateRun | null = null;
   let last: Check | null = null;
+
+  const isWaiting = ({ key }: StrategyTriggerMoment) =>
+    states.get(key)?.startsWith('waits') ?? false;
+  const hasRun = (key: string) => ['ran', 'failed'].includes(states.get(key) ?? '');
 
   /** Reports a trigger of an earlier day that passed after the last evaluation of that day. */
   function reportSkippedDay({ spec, dateEt, seconds, couldAct }: Check, symbol: string): void {
     const schedule = { dateEt, currentSecondsEt: SECONDS_OF_DAY } as StrategySchedule;
     const missed = listStartedTriggers(spec, { symbol, schedule }, {}).find(
-      ({ key, secondsSince }) => !ran.has(key) && secondsSince < SECONDS_OF_DAY - seconds,
+      ({ key, secondsSince }) => !hasRun(key) && secondsSince < SECONDS_OF_DAY - seconds,
     );
     if (!missed || !couldAct) return;
     lateRun = { dateEt, at: missed.at, isMissed: true, missing: 'computer' };
@@ -79,7 +84,7 @@ export function createLateTriggers() {
     /** Records the triggers that start during a wait. */
     recordWait(started: readonly StrategyTriggerMoment[]): void {
       for (const trigger of started) {
-        if (!isLate(trigger) && !ran.has(trigger.key)) waiting.add(trigger.key);
+        if (!isLate(trigger) && !states.has(trigger.key)) states.set(trigger.key, 'waitsForData');
       }
     },
 
@@ -96,37 +101,25 @@ export function createLateTriggers() {
       const isNewDay = before !== null && before.dateEt !== dateEt;
       if (isNewDay) {
         if (isNext) reportSkippedDay(before, context.symbol);
-        [ran, waiting, skipped, failed].forEach((keys) => keys.clear());
+        states.clear();
       }
       if (!before || !isNext) return;
       const gap = isNewDay ? Infinity : seconds - before.seconds;
       for (const trigger of started) {
-        if (!isLate(trigger) || trigger.secondsSince >= gap || ran.has(trigger.key)) continue;
-        waiting.add(trigger.key);
-        skipped.add(trigger.key);
+        if (isLate(trigger) && trigger.secondsSince < gap && !hasRun(trigger.key))
+          states.set(trigger.key, 'waitsForTime');
       }
     },
 
-    recordRun(key: string, isOk: boolean): void {
-      ran.add(key);
-      waiting.delete(key);
-      if (!isOk) failed.add(key);
-      lateRun = null;
-    },
-
-    /** Records a trigger whose run was stopped because it took too long. */
-    recordStall(key: string): void {
-      waiting.add(key);
-      skipped.add(key);
+    recordRun(key: string, { ok, isStopped }: StrategyEvaluationReport): void {
+      // A run that took too long is repeated.
+      states.set(key, ok ? 'ran' : isStopped ? 'waitsForTime' : 'failed');
+      if (!isStopped) lateRun = null;
     },
 
     /** Call it when the code has changed: what it failed to do may still be done. */
     repeatFailed(): void {
-      for (const key of failed) {
-        ran.delete(key);
-        waiting.add(key);
-      }
-      failed.clear();
+      for (const [key, state] of states) if (state === 'failed') states.set(key, 'waitsForData');
     },
 
     /**
@@ -135,9 +128,9 @@ export function createLateTriggers() {
      * could only enter, or exit a position that is opened later.
      */
     list({ strategy, context, started, accountGap }: TriggerCheck): string[] {
-      const late = started.filter((trigger) => isLate(trigger) && waiting.has(trigger.key));
+      const late = started.filter((trigger) => isLate(trigger) && isWaiting(trigger));
       if (late.length > 0 && canTrade(strategy) && !accountGap && isFlat(strategy, context)) {
-        late.forEach(({ key }) => waiting.delete(key));
+        late.forEach(({ key }) => states.delete(key));
         lateRun = null;
         return [];
       }
@@ -145,7 +138,7 @@ export function createLateTriggers() {
       const reported = due[0] ?? late.at(-1);
       if (reported) {
         const isMissed = due.length === 0;
-        const cause = skipped.has(reported.key) ? 'computer' : 'prices';
+        const cause = states.get(reported.key) === 'waitsForTime' ? 'computer' : 'prices';
         const missing = accountGap?.kind ?? cause;
         lateRun = {
           dateEt: context.schedule.dateEt,
