@@ -128,7 +128,10 @@ test('a request to close without an order closes the position, unless it would b
 
 test('part of a share, as from a dividend, is nothing to close', () => {
   const held = { position: 0.3, actions: [{ type: 'close_position', summary: 'Out.' } as const] };
-  const ofRule = { position: 0.3, definition: { entry: { enabled: true, side: 'close' } } } as const;
+  const ofRule = {
+    position: 0.3,
+    definition: { entry: { enabled: true, side: 'close' } },
+  } as const;
   for (const match of [held, ofRule, { ...held, actions: [act({}, held.actions[0])] }])
     expect([orderOf(match), findRefusedOrder(makeMatch(match), undefined)]).toEqual([null, null]);
 });

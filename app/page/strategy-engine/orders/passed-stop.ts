@@ -1,5 +1,5 @@
 import { codedText, type CodedText } from '../../../shared/coded-texts';
-import { findPassedStopLoss } from '../../../shared/passed-stop-loss';
+import { isStopLossPassed } from '../../../shared/passed-stops';
 import type { StrategyOrderIntent } from '../../../shared/strategy-executions';
 import { moneyText } from '../safety/checks';
 
@@ -8,12 +8,13 @@ export function describePassedStop(
   order: StrategyOrderIntent,
   marketPrice: number | null,
 ): CodedText | null {
-  const stop = marketPrice && order.intent !== 'exit' && findPassedStopLoss(order, marketPrice);
-  if (!stop) return null;
-  const { symbol } = order;
-  return codedText('STOP_LOSS_PASSED', {
-    symbol,
-    price: moneyText(marketPrice),
-    stop: moneyText(stop),
-  });
+  const { symbol, side, intent, enableStopLoss, stopLoss, lockCapturedPrice } = order;
+  const stop = enableStopLoss && stopLoss?.triggerPrice;
+  if (!marketPrice || !stop || intent === 'exit') return null;
+  const terms = lockCapturedPrice
+    ? { side, orderType: 'limit' as const, limitPrice: order.capturedPrice }
+    : order;
+  if (!isStopLossPassed(terms, stop, marketPrice)) return null;
+  const [price, trigger] = [marketPrice, stop].map((amount) => moneyText(amount));
+  return codedText('STOP_LOSS_PASSED', { symbol, price: price!, stop: trigger! });
 }
