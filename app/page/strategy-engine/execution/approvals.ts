@@ -17,6 +17,7 @@ import {
   isSameEtDayRecord,
   orderIntentKey,
   pendingIntentKey,
+  strategySymbolKey,
 } from './records';
 import { refuse, type RefusalLog } from './refusals';
 
@@ -78,20 +79,31 @@ export function createApprovals({
 
   /** Whether the user is being asked for this order, or has just decided about it. */
   function isKnown(record: Execution): boolean {
-    const isFurtherPart = record.asksOnce && record.payload.intent === 'exit';
-    return journal.list().some(({ record: one, changedAt }) => {
-      if (one.strategyId !== record.strategyId) return false;
-      const isSameIntent = pendingIntentKey(one) === pendingIntentKey(record);
-      // A strategy that matches at every price would request it again immediately.
-      if (one.status === 'rejected') return isSameIntent && isCoolingDown(changedAt, now());
-      const isOpen =
-        one.status === 'pending_manual' || (one.status === 'submitting' && one.isApproved);
-      const isSameOrder =
-        !isFurtherPart &&
-        orderIntentKey(one) === orderIntentKey(record) &&
-        isSameAccount(one.account, record.account);
-      return isOpen && (isSameIntent || isSameOrder);
-    });
+    const isExit = record.payload.intent === 'exit';
+    // A strategy that matches at every price would request it again immediately.
+    const decided = journal
+      .list()
+      .filter(({ record: { status, isApproved }, isUnderway, changedAt }) =>
+        status === 'rejected' ? isCoolingDown(changedAt, now()) : isUnderway && isApproved,
+      )
+      .map((one) => one.record);
+    const related = [...listPending(), ...decided].filter(
+      (one) =>
+        strategySymbolKey(one) === strategySymbolKey(record) &&
+        isSameAccount(one.account, record.account) &&
+        (one.payload.intent === 'exit') === isExit,
+    );
+    if (isExit && record.asksOnce && record.position) {
+      // "Sell 50 at +3%, 30 more at +5%": there may be several, until they close the position.
+      const asked = related.reduce((sum, { payload }) => sum + payload.quantity, 0);
+      return asked >= Math.abs(record.position.quantity);
+    }
+    return related.some(
+      (one) =>
+        isExit ||
+        pendingIntentKey(one) === pendingIntentKey(record) ||
+        orderIntentKey(one) === orderIntentKey(record),
+    );
   }
 
   return {

@@ -18,6 +18,27 @@ describe('an approval', () => {
     expect(server.lines).toHaveLength(1);
   });
 
+  test('is requested for each part of a position, but never for more than that', async () => {
+    const page = await openPage();
+    // A strategy that changes its state in each run may not ask again, as far as anybody can tell.
+    for (const quantity of [50, 30, 30, 30]) {
+      const entry = { enabled: true, side: 'close', quantity } as const;
+      const definition = { ...manual.definition, entry };
+      await page.evaluate([{ definition, position: 100, asksOnce: true }]);
+      await vi.advanceTimersByTimeAsync(10_000);
+    }
+    const quantities = page.getView().pendingManualRecords.map(({ payload }) => payload.quantity);
+    expect(quantities).toEqual([30, 30, 50]);
+  });
+
+  test('from an earlier day doesn’t stand in the way of a new one', async () => {
+    await (await openPage()).evaluate([manual]);
+    vi.setSystemTime('2026-03-03T15:00:00.000Z');
+    const page = await openPage();
+    await page.evaluate([manual]);
+    expect(page.getView().pendingManualRecords).toHaveLength(1);
+  });
+
   test('gives way to the signal of an edited strategy, also after a reload', async () => {
     const first = await openPage();
     await first.evaluate([manual]);
