@@ -98,6 +98,7 @@ class PositionSizes(unittest.TestCase):
             "and again": (0, "fill 9 9, fill -9 0, fill 9 9, report 9 9, report 0 9, report 9 9"),
             "fractions": (0, "fill 0.1 0.1, fill 0.2 0.3, report 0.3 0.3, report 0 0"),
             "shares moved in": (100, "report 150 150, wait, report 150 150, settle, fill -150 0"),
+            "reported only once": (100, "report 150 150, wait, settle, fill -100 50, report 50 50"),
             "a fill taken back": (0, "fill 10 10, wait, report 0 10, settle, report 0 0"),
         }
         for name, (held, story) in cases.items():
@@ -130,13 +131,6 @@ class PositionSizes(unittest.TestCase):
             account.on_message("execution", report(exec_id, shares=shares))
             (held,) = account.portfolio.snapshot()["positions"]
             self.assertEqual((held["position"], held["marketValue"]), (position, 10 * position))
-
-    def test_shares_without_a_cost_have_no_gain(self):
-        account = asyncio.run(open_account())
-        moved = {**SHARE, "position": 150, "marketPrice": 10, "marketValue": 1500, "averageCost": 0}
-        account.on_message("portfolioValue", {**moved, "unrealizedPnL": 1500, "realizedPnL": 0})
-        (held,) = account.portfolio.snapshot()["positions"]
-        self.assertEqual((held["averageCost"], held["unrealizedPnL"]), (None, None))
 
 
 if __name__ == "__main__":

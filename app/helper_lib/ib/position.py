@@ -45,8 +45,12 @@ class PositionSize:
         self._explain()
 
     def settle(self) -> None:
-        """Call it when all fills are known: a portfolio message long after them is right."""
-        if self._reported_at - self._changed_at > MAX_LAG_SECONDS:
+        """Call it when all fills are known: a portfolio message long after them is right, and so is
+        one that they haven't explained for long, as when a dividend is paid in shares.
+        """
+        is_explained = self._reported == self._explained
+        known_until = self._reported_at if is_explained else self._clock()
+        if known_until - self._changed_at > MAX_LAG_SECONDS:
             self._explained, self._fills = self._reported, []
 
     def _explain(self) -> None:
