@@ -11,6 +11,7 @@ import { AppError, errorText, outcomeOf } from '../shared/errors';
 import { readRecord } from '../shared/value-readers';
 import type { Protection } from './protection';
 import type { BrokerAccount, BrokerConfig, BrokerProvider } from './types';
+import { forgetZeroCosts } from './unknown-costs';
 
 export type ProtectionWatch = Pick<Protection, 'watch' | 'followSubmission' | 'displace'>;
 
@@ -72,7 +73,7 @@ export async function openAccount(
   const read = () =>
     protection.watch(async () => {
       const reading = await account.read();
-      return { account: name(reading.account), trades: name(reading.trades) };
+      return { account: forgetZeroCosts(name(reading.account)), trades: name(reading.trades) };
     });
 
   return {

@@ -172,8 +172,6 @@ class Portfolio:
             else:
                 value = record["marketPrice"] * shares
                 unrealized = round((record["marketPrice"] - cost) * shares, 2)
-        if not cost:
-            cost = unrealized = None  # unknown, as for shares that were moved in
         return {
             **described,
             "position": shares,
