@@ -158,6 +158,10 @@ test('a reset starts a new account and keeps the trade history', async () => {
     filters: { month: '2026-03', symbol: '' },
     trades: [{ symbol: 'AAPL' }],
   });
+  expect(await call('history?symbol=%00')).toMatchObject({
+    status: 400,
+    body: { error: 'The filters contain a null character.', trades: [] },
+  });
 });
 
 test.each([

@@ -1,6 +1,8 @@
 import { createLogger } from '../../../platform/logger';
 import type { BrokerHealth } from '../../../shared/broker-records';
+import { InvalidInputError } from '../../../shared/errors';
 import type { MarketPriceEvent } from '../../../shared/live-bars';
+import { readText } from '../../../shared/value-readers';
 import { readBrokerMeta } from '../../broker-meta';
 import type {
   BrokerAccount,
@@ -142,7 +144,13 @@ export class SimulationBrokerProvider implements SimulationProvider {
     }));
   }
 
-  getHistory(filters: SimulationHistoryFilters, config: BrokerConfig): Promise<SimulationReply> {
+  async getHistory(
+    filters: SimulationHistoryFilters,
+    config: BrokerConfig,
+  ): Promise<SimulationReply> {
+    // The script gets them as arguments, which can't hold one.
+    if (Object.values(filters).some((value) => readText(value).includes('\0')))
+      throw new InvalidInputError('The filters contain a null character.');
     return this.account.read(config.simulation, async () => {
       await this.account.sendFills();
       const answer = await this.stores.queryFills(filters);

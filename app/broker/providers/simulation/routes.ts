@@ -1,7 +1,7 @@
 import type { Express } from 'express';
 import { createLogger } from '../../../platform/logger';
 import { sendFailure } from '../../../platform/send-failure';
-import { toApiErrorReply } from '../../../shared/errors';
+import { InvalidInputError, toApiErrorReply } from '../../../shared/errors';
 import { readText } from '../../../shared/value-readers';
 import type { BrokerRouter } from '../../router';
 import type { BrokerConfig, SimulationProvider, SimulationReply } from '../../types';
@@ -90,7 +90,8 @@ export function registerSimulationRoutes(application: Express, router: BrokerRou
         reply.json(await router.useSimulation((account, config) => call(account, config, request)));
       } catch (error) {
         const body = { ...toApiErrorReply(error, message), ...nothing };
-        sendFailure(reply, error, { logger, title, status, body });
+        const isInvalid = error instanceof InvalidInputError;
+        sendFailure(reply, error, { logger, title, status: isInvalid ? 400 : status, body });
       }
     });
   }
