@@ -80,8 +80,9 @@ async function makeWay(
     cancelled.push(...replaced);
     await cancelOrders(account, replaced);
     const left = await planAgain();
-    // Somebody else has placed new ones meanwhile.
-    if (needsRoom(left)) throw new AppError(codedText('EXITS_IN_THE_WAY'), { outcome: 'refused' });
+    // One has filled in part, or somebody else has placed new ones.
+    if (needsRoom(left))
+      throw new AppError(codedText('EXITS_NOT_CANCELLED'), { outcome: 'notSent' });
     return { result: left.quantity, cancelled, takeBack };
   } catch (error) {
     return { result: failBefore(error), cancelled, takeBack };

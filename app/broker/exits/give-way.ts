@@ -4,7 +4,13 @@ import { createLogger } from '../../platform/logger';
 import type { BrokerOrder, OrderId } from '../../shared/broker-records';
 import { codedText } from '../../shared/coded-texts';
 import { AppError, errorMessage } from '../../shared/errors';
-import type { Reduction } from '../../shared/exit-cover';
+import {
+  countShares,
+  coverOf,
+  groupOf,
+  wholeShares,
+  type Reduction,
+} from '../../shared/exit-cover';
 import { hasEndedEarly } from '../../shared/submitted-orders';
 import { readWhole } from '../open-account';
 import type { BrokerAccount } from '../types';
@@ -54,6 +60,35 @@ async function resize(
   return order?.orderId ?? orderId;
 }
 
+interface ReducedOrder {
+  /** As it was. */
+  order: BrokerOrder;
+  orderId: OrderId;
+}
+
+const warnOfRest = (error: unknown) =>
+  logger.warn('An order stays reduced:', errorMessage(error, 'no reason'));
+
+/** Enlarges the orders again, for the shares that are still held and that no other order closes. */
+async function enlarge(account: BrokerAccount, reduced: readonly ReducedOrder[]): Promise<void> {
+  const [first] = reduced;
+  if (!first) return;
+  const { symbol, action } = first.order;
+  const { account: snapshot, trades } = await readWhole(account);
+  const holdings = { ...snapshot, openOrders: trades.openOrders };
+  const { held, exits } = coverOf(holdings, symbol, action === 'SELL' ? 'sell' : 'buy');
+  for (const { order, orderId } of reduced) {
+    // Some of its shares may have filled meanwhile, by itself or by the other leg.
+    const now = exits.find((one) => one.orderId === orderId);
+    if (!now) continue;
+    const others = exits.filter((one) => groupOf(one) !== groupOf(now));
+    const shares = wholeShares(Math.min(order.remaining, held - countShares(others)));
+    if (shares <= now.remaining) continue;
+    now.remaining = shares;
+    await resize(account, orderId, now.filled + shares).catch(warnOfRest);
+  }
+}
+
 /**
  * Reduces the orders. Returns a function that restores them, for an exit that then fails. Rejects if
  * the broker refuses, once the orders reduced before are restored.
@@ -62,19 +97,12 @@ export async function reduceOrders(
   account: BrokerAccount,
   reductions: readonly Reduction[],
 ): Promise<() => Promise<void>> {
-  const done: { orderId: OrderId; quantity: number }[] = [];
+  const reduced: ReducedOrder[] = [];
   /** What can't be restored is left to a new stop-loss. */
-  async function restore(): Promise<void> {
-    for (const { orderId, quantity } of done.splice(0)) {
-      await resize(account, orderId, quantity).catch((error: unknown) =>
-        logger.warn(`Order ${orderId} stays reduced:`, errorMessage(error, 'no reason')),
-      );
-    }
-  }
+  const restore = () => enlarge(account, reduced.splice(0)).catch(warnOfRest);
   try {
     for (const { order, quantity } of reductions) {
-      const orderId = await resize(account, order.orderId, quantity);
-      done.push({ orderId, quantity: order.totalQuantity });
+      reduced.push({ order, orderId: await resize(account, order.orderId, quantity) });
     }
     const left = await waitUntilGone(account, ({ orderId, totalQuantity }) =>
       reductions.some(

@@ -208,6 +208,16 @@ test('a part is sold beside exits that are reduced to the rest', async () => {
   expect(readFile()).toEqual([]);
 });
 
+test('a take-profit that fills while it is reduced leaves no exit for more than is held', async () => {
+  broker.onModify = (orderId) => {
+    if (orderId !== 'target' || broker.position < 6) return;
+    broker.position = 4;
+    broker.openOrders = broker.openOrders.map((order) => ({ ...order, remaining: 4 }));
+  };
+  expect(await (await openExits())({ quantity: 3 })).toMatchObject({ outcome: 'notSent' });
+  expect(broker.openOrders).toMatchObject([{ remaining: 4 }, { remaining: 4 }]);
+});
+
 test('a strategy’s stop-loss doesn’t outlive its exit', async () => {
   Object.assign(broker, { position: 60, openOrders: [{ ...stop, orderRef: 'strategy:dip:ETH' }] });
   const close = await openExits();
