@@ -8,6 +8,7 @@ import { isPythonMissing } from '../app/python-runtime';
 const debianPackages = [
   'python3',
   'chromium',
+  'chromium-headless-shell',
   'fonts-dejavu',
   'fonts-noto-core',
   'xvfb',
@@ -29,6 +30,9 @@ async function findMissingPackages(): Promise<string[]> {
   );
 }
 
+/** Not every distribution has all of them. */
+const isAvailable = (name: string): boolean => spawnSync('apt-cache', ['show', name]).status === 0;
+
 function aptGet(...args: string[]): boolean {
   const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' };
   return (
@@ -40,13 +44,15 @@ function aptGet(...args: string[]): boolean {
 /** Installs missing packages, or prints how to. Returns false if the tests can't run at all. */
 export async function prepareSystem(): Promise<boolean> {
   const missing = existsSync('/usr/bin/dpkg-query') ? await findMissingPackages() : [];
-  if (missing.length > 0) {
-    const names = missing.join(' ');
-    if (process.getuid?.() === 0) {
+  const isRoot = process.getuid?.() === 0;
+  // The update may fail because of an unrelated package source.
+  if (isRoot && missing.length > 0) aptGet('update');
+  const available = missing.filter(isAvailable);
+  if (available.length > 0) {
+    const names = available.join(' ');
+    if (isRoot) {
       console.log(`Installing ${names} …`);
-      // The update may fail because of an unrelated package source.
-      aptGet('update');
-      if (aptGet('install', '-y', '--no-install-recommends', ...missing)) return true;
+      if (aptGet('install', '-y', '--no-install-recommends', ...available)) return true;
     }
     console.log(
       `Missing for the tests. To install: sudo apt-get install --no-install-recommends ${names}`,

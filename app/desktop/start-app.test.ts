@@ -8,8 +8,7 @@ import {
 import { findFreePort } from '../../tests/helpers/free-port';
 import { claimDataFolder } from '../platform/server-instance';
 import { startApp } from './start-app';
-
-const { dataRoot } = await vi.hoisted(() => import('../../tests/helpers/own-data-root'));
+import { dataRoot } from '../../tests/helpers/own-data-root';
 
 const applySavedSettingsToEnv = vi.hoisted(() => vi.fn());
 vi.mock('../app-settings', async (getOriginal) => ({

@@ -6,8 +6,8 @@ import { PRODUCT_BRAIN_DIR } from './config';
 import { readProductBrain, summarizeFeaturesForPrompt } from './features';
 import { INTENT_PROFILES } from './intent-profiles';
 import { MARKDOWN_DOCS } from './knowledge-index';
+import { dataRoot as directory } from '../../tests/helpers/own-data-root';
 
-const { dataRoot: directory } = await vi.hoisted(() => import('../../tests/helpers/own-data-root'));
 afterEach(() => vi.restoreAllMocks());
 
 const writeFeatures = (text: string) => writeFileSync(path.join(directory, 'features.json'), text);

@@ -21,8 +21,6 @@ import {
 import { savePythonStrategy } from './storage/registry';
 import { listSignals } from './storage/signals';
 
-await vi.hoisted(() => import('../../tests/helpers/own-data-root'));
-
 const BAR_MS = 30 * 60_000;
 
 let bars: MarketBar[];

@@ -11,8 +11,7 @@ import { backtestPostedCode, buildBacktestArgs } from './backtest';
 import { BACKTEST_SCRIPT, EXAMPLE_STRATEGY } from './config';
 import { FLAT } from './positions/positions';
 import { runLiveEval, snapshotPosition } from './runner/live-eval';
-
-const { dataRoot } = await vi.hoisted(() => import('../../tests/helpers/own-data-root'));
+import { dataRoot } from '../../tests/helpers/own-data-root';
 
 type Candle = [open: number, high: number, low: number, close: number];
 

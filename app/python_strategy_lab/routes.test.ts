@@ -13,8 +13,7 @@ import type { ClosedTrade } from './positions/balance';
 import { openLedger } from './positions/ledger';
 import { writeLedgers } from './positions/ledgers';
 import { appendSignal, listSignals } from './storage/signals';
-
-const { dataRoot } = await vi.hoisted(() => import('../../tests/helpers/own-data-root'));
+import { dataRoot } from '../../tests/helpers/own-data-root';
 
 let held = 0;
 const runner = createPythonStrategyRunner({

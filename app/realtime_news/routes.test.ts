@@ -7,8 +7,6 @@ import { createManualTimeout, MANUAL_TIMEOUT_MS } from '../../tests/helpers/manu
 import type { RealtimeNewsFeedReply } from '../shared/realtime-news';
 import { parseCsvRows } from './csv';
 
-await vi.hoisted(() => import('../../tests/helpers/own-data-root'));
-
 const ITEMS = 'data/news_feed_items.csv';
 
 test.each([

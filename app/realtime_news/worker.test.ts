@@ -5,7 +5,6 @@ import { startNewsStandIn } from '../../stand-ins/news';
 import { startNewsRoutes } from '../../tests/helpers/realtime-news';
 import type { RealtimeNewsRefreshReply } from '../shared/realtime-news';
 
-await vi.hoisted(() => import('../../tests/helpers/own-data-root'));
 vi.setConfig({ testTimeout: 120_000 });
 
 const NOW = Date.parse('2025-03-04T15:00:00Z');

@@ -4,9 +4,8 @@ import type { AddressInfo } from 'node:net';
 import os from 'node:os';
 import path from 'node:path';
 import { build } from 'esbuild';
-import { chromium } from 'playwright-core';
 import { expect, test } from 'vitest';
-import { findBrowser } from '../../app/platform/find-browser';
+import { openBrowser } from '../../tests/helpers/browser';
 import { startCloudStandIn, type CloudAddresses } from './index';
 
 /** A page on another port, like the app's: its requests are cross-origin. */
@@ -61,11 +60,7 @@ test('a browser signs in, and stays signed in after the page and the cloud resta
     response.end(isScript ? outputFiles[0]?.text : '<script src="/page.js"></script>');
   });
   await new Promise<void>((resolve) => pageServer.listen(0, '127.0.0.1', resolve));
-  const executablePath = findBrowser() ?? undefined;
-  const browser = await chromium.launch({
-    executablePath,
-    chromiumSandbox: process.getuid?.() !== 0,
-  });
+  const browser = await openBrowser();
   let cloud = await startCloudStandIn({ folder });
   try {
     const { url, firebaseOptions, googleCredentialUrl } = cloud;

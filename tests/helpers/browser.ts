@@ -1,5 +1,5 @@
 import { chromium, type Browser } from 'playwright-core';
-import { findBrowser } from '../../app/platform/find-browser';
+import { headlessBrowser } from './headless-browser';
 
 /** Playwright's own limit of 30 s is too short on a busy machine. */
 const MAX_WAIT_MS = 60_000;
@@ -7,7 +7,7 @@ const MAX_WAIT_MS = 60_000;
 /** Starts a real browser without a window. The caller closes it. */
 export async function openBrowser(): Promise<Browser> {
   const browser = await chromium.launch({
-    executablePath: findBrowser() ?? undefined,
+    executablePath: headlessBrowser,
     // Chromium has no sandbox for root.
     chromiumSandbox: process.getuid?.() !== 0,
   });

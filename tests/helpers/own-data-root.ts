@@ -1,7 +1,4 @@
-/**
- * Import it before the app's modules to give them temporary folders: `await vi.hoisted(() =>
- * import('…/own-data-root'));`
- */
+/** Gives each test file folders of its own. Runs before it imports the app's modules. */
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
@@ -10,4 +7,4 @@ import { afterAll } from 'vitest';
 export const dataRoot = mkdtempSync(path.join(tmpdir(), 'nimbrel-data-'));
 process.env['QELT_DATA_ROOT'] = dataRoot;
 process.env['HOME'] = dataRoot;
-afterAll(() => rmSync(dataRoot, { recursive: true }));
+afterAll(() => rmSync(dataRoot, { recursive: true, force: true, maxRetries: 10 }));

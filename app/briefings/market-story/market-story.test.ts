@@ -1,11 +1,9 @@
 import { mkdirSync, readFileSync } from 'node:fs';
 import path from 'node:path';
-import { describe, expect, test, vi } from 'vitest';
+import { describe, expect, test } from 'vitest';
 import { startBriefings } from '../../../tests/helpers/briefings';
 import { dataRoot } from '../../../tests/helpers/own-data-root';
 import { parseMarketStoryJson } from './parse-answer';
-
-await vi.hoisted(() => import('../../../tests/helpers/own-data-root'));
 
 const MINUTE_MS = 60_000;
 const answer = { headline: ['Chips lead', 'a calm tape'], narrative: ['Up.'], confidence: 70 };

@@ -7,8 +7,6 @@ import type { ResearchBriefingJob } from '../../shared/research-briefings';
 import { RESEARCH_CACHE_DIR } from '../research-cache';
 import { extractBriefingCitations } from './citations';
 
-await vi.hoisted(() => import('../../../tests/helpers/own-data-root'));
-
 const PATH = '/research-briefing';
 const ANSWER = 'Sales  grew,\n[Wire](https://www.example.com/a)';
 const request = { symbol: 'AAPL', context: {} };

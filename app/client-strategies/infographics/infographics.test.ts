@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, utimesSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { installAgentToolStandIns, type AgentToolStandIns } from '../../../stand-ins/agent-tools';
@@ -12,13 +12,6 @@ import {
   slugifyStrategyName,
 } from './files';
 
-// The folders are resolved when the modules load.
-await vi.hoisted(async () => {
-  const { mkdtempSync } = await import('node:fs');
-  const { tmpdir } = await import('node:os');
-  process.env['QELT_DATA_ROOT'] = mkdtempSync(`${tmpdir()}/nimbrel-infographics-`);
-});
-
 let tools: AgentToolStandIns;
 beforeAll(() => {
   mkdirSync(GENERATED_INFOGRAPHIC_DIR, { recursive: true });
@@ -29,7 +22,6 @@ afterEach(() => tools.behave('codex'));
 afterAll(() => {
   vi.unstubAllEnvs();
   tools.stop();
-  rmSync(APP_DATA_ROOT, { recursive: true });
 });
 
 const inFolder = (name: string) => path.join(GENERATED_INFOGRAPHIC_DIR, name);

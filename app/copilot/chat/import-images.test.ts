@@ -2,8 +2,8 @@ import { existsSync, mkdirSync, readdirSync, statSync, symlinkSync } from 'node:
 import path from 'node:path';
 import { afterEach, expect, test, vi } from 'vitest';
 import { createImportImageStore } from './import-images';
+import { dataRoot } from '../../../tests/helpers/own-data-root';
 
-const { dataRoot } = await vi.hoisted(() => import('../../../tests/helpers/own-data-root'));
 afterEach(() => vi.restoreAllMocks());
 
 const bytes = Buffer.from('ffd8ffe0', 'hex');

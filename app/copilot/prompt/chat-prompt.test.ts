@@ -3,8 +3,8 @@ import path from 'node:path';
 import { afterEach, expect, test, vi } from 'vitest';
 import { buildWatchlistCopilotPrompt } from './chat-prompt';
 import { sanitizeWatchlistCopilotHistory } from './history';
+import { dataRoot } from '../../../tests/helpers/own-data-root';
 
-const { dataRoot } = await vi.hoisted(() => import('../../../tests/helpers/own-data-root'));
 afterEach(() => vi.unstubAllEnvs());
 
 const context = {

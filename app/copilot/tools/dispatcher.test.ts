@@ -1,12 +1,11 @@
 import { readFileSync } from 'node:fs';
 import path from 'node:path';
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { listDeployments, setDeployment } from '../../python_strategy_lab';
 import type { StrategyLabResult } from '../../shared/copilot-messages';
 import type { CopilotToolName } from '../turns';
 import { dispatchWatchlistCopilotToolCalls } from './dispatcher';
-
-const { dataRoot } = await vi.hoisted(() => import('../../../tests/helpers/own-data-root'));
+import { dataRoot } from '../../../tests/helpers/own-data-root';
 
 const code = 'def evaluate(*_): pass';
 const generatedAt = '2026-03-02T15:00:00.000Z';

@@ -24,8 +24,6 @@ import {
 } from './fixtures/soxl-day';
 import { createPythonStrategyRunner } from './runner';
 
-await vi.hoisted(() => import('../../../tests/helpers/own-data-root'));
-
 const disk = vi.hoisted(() => ({ isFull: false }));
 vi.mock('../../platform/files', async (importOriginal) => {
   const files = await importOriginal<typeof import('../../platform/files')>();

@@ -15,8 +15,6 @@ import {
   tickAt,
 } from './fixtures/soxl-day';
 
-await vi.hoisted(() => import('../../../tests/helpers/own-data-root'));
-
 setUpDay();
 
 test('a fill after the signal expired is adopted, without the shares that the user holds', async () => {

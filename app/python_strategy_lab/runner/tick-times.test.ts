@@ -17,8 +17,6 @@ import {
 } from './fixtures/soxl-day';
 import { createPythonStrategyRunner } from './runner';
 
-await vi.hoisted(() => import('../../../tests/helpers/own-data-root'));
-
 setUpDay();
 
 test('after the clock was set back, old signals expire and new fills count', async () => {

@@ -5,8 +5,6 @@ import { dataRoot } from '../../../tests/helpers/own-data-root';
 import { startSymbolAnalysis, type SymbolAnalysis } from '../../../tests/helpers/symbol-analysis';
 import market from '../../../tests/recorded/edge-signals.json';
 
-await vi.hoisted(() => import('../../../tests/helpers/own-data-root'));
-
 let analysis: SymbolAnalysis;
 beforeEach(async () => {
   analysis = await startSymbolAnalysis();

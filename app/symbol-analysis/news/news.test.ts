@@ -8,8 +8,6 @@ import { createManualTimeout, MANUAL_TIMEOUT_MS } from '../../../tests/helpers/m
 import { readNewsRequest } from './request';
 import { researchNews } from './research-news';
 
-await vi.hoisted(() => import('../../../tests/helpers/own-data-root'));
-
 /** Temporary folders of active runs. */
 const runFolders = path.join(dataRoot, 'tmp_ai_outputs/ai_news_catalyst');
 

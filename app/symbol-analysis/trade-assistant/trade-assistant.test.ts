@@ -1,8 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { startSymbolAnalysis, type SymbolAnalysis } from '../../../tests/helpers/symbol-analysis';
 
-await vi.hoisted(() => import('../../../tests/helpers/own-data-root'));
-
 let analysis: SymbolAnalysis;
 beforeEach(async () => {
   analysis = await startSymbolAnalysis();

@@ -7,8 +7,6 @@ import { getBrokerConfig } from '../../config';
 import type { BrokerAccount } from '../../types';
 import { IBBrokerProvider } from './provider';
 
-await vi.hoisted(() => import('../../../../tests/helpers/own-data-root'));
-
 const stop = { ...ticket, side: 'sell', orderType: 'stop', stopPrice: 95, limitPrice: 94.9 };
 const order = stop as unknown as ManualOrderPayload;
 
