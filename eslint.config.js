@@ -52,6 +52,19 @@ export default tseslint.config(
     },
   },
   {
+    files: ['app/{page,shared}/**/*.test.ts'],
+    rules: {
+      'no-restricted-properties': [
+        'error',
+        {
+          object: 'vi',
+          property: 'mock',
+          message: 'These files share their modules. A .test.tsx has its own.',
+        },
+      ],
+    },
+  },
+  {
     files: ['**/*.js'],
     languageOptions: { globals: { process: 'readonly', console: 'readonly' } },
   },

@@ -18,6 +18,7 @@ const common = {
   provide: { waitTimeoutMs: WAIT_TIMEOUT_MS },
   setupFiles: ['tests/helpers/setup.ts'],
 };
+const logicTests = ['app/{page,shared}/**/*.test.ts'];
 const inNode = {
   ...common,
   environment: 'node',
@@ -33,13 +34,24 @@ export default defineConfig({
     // They run in turn, by `groupOrder`: together they would take the processor from each other.
     projects: [
       {
-        // Plain logic and services, beside their source.
+        // Plain logic, beside its source. Sharing a process, the files load its modules once.
+        test: {
+          ...common,
+          name: 'logic',
+          sequence: { groupOrder: 0 },
+          environment: 'node',
+          isolate: false,
+          include: logicTests,
+        },
+      },
+      {
+        // Services, beside their source.
         test: {
           ...inNode,
           name: 'unit',
           sequence: { groupOrder: 0 },
           include: ['{app,stand-ins,eslint,scripts}/**/*.test.ts'],
-          exclude: ['**/node_modules/**', 'app/{dist,build,run}/**'],
+          exclude: ['**/node_modules/**', 'app/{dist,build,run}/**', ...logicTests],
         },
       },
       {
