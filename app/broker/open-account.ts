@@ -13,7 +13,7 @@ import type { Protection } from './protection';
 import type { BrokerAccount, BrokerConfig, BrokerProvider } from './types';
 import { forgetZeroCosts } from './unknown-costs';
 
-export type ProtectionWatch = Pick<Protection, 'watch' | 'followSubmission' | 'displace'>;
+export type ProtectionWatch = Pick<Protection, 'watch' | 'followSubmission' | 'keepStops'>;
 
 /** A failed read must not be mistaken for a flat account. */
 function assertRead<Snapshot extends { success: true }>(
@@ -92,7 +92,13 @@ export async function openAccount(
         return warnIfUnknown(error);
       }
     },
-    cancelOrder: (orderId) => account.cancelOrder(orderId).catch(warnIfUnknown),
-    modifyOrder: (orderId, change) => account.modifyOrder(orderId, change).catch(warnIfUnknown),
+    cancelOrder(orderId) {
+      protection.keepStops(account, orderId);
+      return account.cancelOrder(orderId).catch(warnIfUnknown);
+    },
+    modifyOrder(orderId, change) {
+      protection.keepStops(account, orderId);
+      return account.modifyOrder(orderId, change).catch(warnIfUnknown);
+    },
   };
 }

@@ -15,7 +15,6 @@ import { readText } from '../shared/value-readers';
 import { readBrokerMeta } from './broker-meta';
 import { getBrokerConfig } from './config';
 import { assertChangeFits, assertStillHeld, assertStopLossFits } from './exit-size';
-import { keepStops } from './exits/keep-stops';
 import { createLatestPrices } from './latest-prices';
 import { assertMeant, openAccount, type ProtectionWatch } from './open-account';
 import { createTurns } from './turns';
@@ -57,7 +56,7 @@ export interface BrokerChoice {
 const noWatch: ProtectionWatch = {
   watch: (read) => read(),
   followSubmission: () => () => undefined,
-  displace: () => [],
+  keepStops: () => undefined,
 };
 
 /**
@@ -199,10 +198,7 @@ export class BrokerRouter {
   }
 
   async cancelOrder(orderId: string, choice: BrokerChoice = {}): Promise<BrokerActionResult> {
-    return this.changeOrder(orderId, choice, async (account) => {
-      await keepStops(account, orderId, this.options.protection);
-      return account.cancelOrder(orderId);
-    });
+    return this.changeOrder(orderId, choice, (account) => account.cancelOrder(orderId));
   }
 
   async modifyOrder(
@@ -212,7 +208,6 @@ export class BrokerRouter {
   ): Promise<BrokerActionResult> {
     return this.changeOrder(orderId, choice, async (account) => {
       await assertChangeFits(account, orderId, change);
-      await keepStops(account, orderId, this.options.protection);
       return account.modifyOrder(orderId, change);
     });
   }

@@ -151,7 +151,6 @@ test('with an unknown BROKER_PROFILE, reads fall back to IB and orders need an e
   await call('orders/12/cancel', { broker: 'ib' });
   expect(asked).toEqual([
     ['ib', 'read'],
-    ['ib', 'read'],
     ['ib', 'cancel', '12'],
   ]);
 });

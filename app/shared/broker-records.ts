@@ -129,11 +129,22 @@ export interface RefusedOrder extends Traded {
   entryId?: OrderId | null;
   /** The broker's message. Null at Alpaca, which gives none. */
   reason: string | null;
+}
+
+/** Shares that were to have a stop-loss or a take-profit, and lack it. */
+export interface MissingExit extends Traded {
+  /** Changes with the orders that are missing. */
+  id: string;
+  action: OrderAction;
+  quantity: number;
+  role: Exclude<OrderRole, 'parent'>;
   /**
-   * Why an exit is missing that wasn't refused: it gave way to an exit that failed, the day to which
-   * the broker had limited it is over, or the price has jumped over its limit, beyond which it waits.
+   * The broker has refused it, another order took its place, the day to which it was limited is over, or
+   * the price has jumped over its limit, beyond which it waits.
    */
-  cause?: 'exit' | 'day' | 'gap';
+  cause: 'refused' | 'exit' | 'day' | 'gap';
+  /** The broker's message, if it gave one. */
+  reason: string | null;
 }
 
 /** One fill. */
@@ -221,6 +232,8 @@ export interface DailyTradesSnapshot extends BrokerMeta, AccountName {
   executions: BrokerExecution[];
   /** Today's. Missing for the simulation, which never rejects an accepted order. */
   refusedOrders?: RefusedOrder[];
+  /** Also of earlier days. Added by the server to what the broker reports. */
+  missingExits?: MissingExit[];
   /** Simulation only. */
   epochId?: string;
 }

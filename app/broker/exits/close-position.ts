@@ -3,7 +3,7 @@ import { createLogger } from '../../platform/logger';
 import type { BrokerOrder } from '../../shared/broker-records';
 import { codedText, type CodedText } from '../../shared/coded-texts';
 import { AppError, errorMessage, errorText, outcomeOf } from '../../shared/errors';
-import { isOnSide, isStopOrder } from '../../shared/exit-cover';
+import { isOnSide } from '../../shared/exit-cover';
 import type { ManualOrderReply } from '../../shared/manual-orders';
 import type {
   ExitEffects,
@@ -15,13 +15,13 @@ import type { StrategyExecutionRecord } from '../../shared/strategy-executions';
 import { fillsAtOnce } from '../../shared/strategy-order-rules';
 import { hasEndedEarly, judgeSubmission } from '../../shared/submitted-orders';
 import { buildManualOrderReply } from '../manual-order-reply';
-import type { DisplacedExit, Protection } from '../protection';
+import type { Protection, ProtectiveExit } from '../protection';
 import type { BrokerAccount } from '../types';
 import { needsRoom } from './closing-orders';
 import { cancelOrders, reduceOrders } from './give-way';
 import { planExit, type PlannedExit, type PositionExit } from './plan-exit';
 import type { StrategyTools } from './plan-signal-exit';
-import { restoreExits } from './restore-exits';
+import { restoreExits, type RestoreTools } from './restore-exits';
 
 const logger = createLogger('PositionExits');
 
@@ -117,17 +117,14 @@ async function sendExit(
 /** Protects again what the exit has left open. */
 async function restoreStops(
   account: BrokerAccount,
-  displaced: readonly DisplacedExit[],
+  displaced: readonly ProtectiveExit[],
   isOver: boolean,
-  protection: ExitTools['protection'],
+  tools: RestoreTools,
 ): Promise<StopLossState> {
   if (displaced.length === 0) return 'kept';
-  const restoration = isOver ? await restoreExits(account, displaced).catch(() => null) : null;
+  const state = isOver ? await restoreExits(account, displaced, tools).catch(() => null) : null;
   // Without a result, the exit may still fill, so the server looks again later.
-  const { isRestored, missing } = restoration ?? { isRestored: false, missing: displaced };
-  if (restoration) protection.settle(displaced, missing);
-  if (missing.some(({ terms }) => isStopOrder(terms))) return 'missing';
-  return isRestored ? 'restored' : 'kept';
+  return state ?? (displaced.some(({ role }) => role === 'stop-loss') ? 'missing' : 'kept');
 }
 
 /**
@@ -154,12 +151,11 @@ export async function closePosition(
   if ('error' in announced) return { success: false, ...announced, ...untouched };
   const { wasAnnounced, warnings } = announced;
 
-  const { replaced, reduced, holder, averageCost, quantity } = planned;
+  const { replaced, reduced, holder, quantity } = planned;
   const yielding = [...replaced, ...reduced.map(({ order }) => order)].filter((order) =>
     isOnSide(order, payload.side),
   );
-  const reason = { averageCost, gaveWayTo: payload.orderRef };
-  const displaced = yielding.length > 0 ? protection.displace(holder, yielding, reason) : [];
+  const displaced = protection.displace(holder, yielding);
   const room: Room = needsRoom(planned)
     ? await makeWay(account, planned, () => plan(replaced))
     : { result: quantity, cancelled: [], takeBack: async () => {} };
@@ -171,7 +167,7 @@ export async function closePosition(
   const hasFailed = 'error' in sent;
   const isOver = hasFailed ? sent.outcome !== 'unknown' : sent.isOver;
   if (hasFailed && isOver) await takeBack();
-  const stopLoss = await restoreStops(account, displaced, isOver, protection);
+  const stopLoss = await restoreStops(account, displaced, isOver, { protection, now });
   const effects = { stopLoss, cancelledOrders, wasAnnounced };
   return hasFailed
     ? { success: false, ...sent, ...effects }

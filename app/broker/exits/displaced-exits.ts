@@ -4,10 +4,8 @@
  */
 import { createLogger } from '../../platform/logger';
 import { errorMessage, outcomeOf } from '../../shared/errors';
-import { etDateOf } from '../../shared/market-time';
 import { isRecent } from '../../shared/recency';
-import { isSameSymbol } from '../../shared/symbols';
-import type { DisplacedExit, Protection } from '../protection';
+import type { Protection, ProtectiveExit } from '../protection';
 import type { BrokerRouter } from '../router';
 import { restoreExits } from './restore-exits';
 
@@ -18,7 +16,7 @@ const LOOK_AFTER_MS = 30_000;
 
 export interface DisplacedExitsOptions {
   router: BrokerRouter;
-  protection: Pick<Protection, 'listDisplaced' | 'settle'>;
+  protection: Pick<Protection, 'groupDisplaced' | 'settle'>;
   now: () => number;
 }
 
@@ -30,40 +28,24 @@ export function lookAfterDisplacedExits({
 }: DisplacedExitsOptions): () => void {
   let timer: NodeJS.Timeout | undefined;
 
-  /** Those of one operation have the same time. */
-  const listGroup = ({ since, order }: DisplacedExit) =>
-    protection
-      .listDisplaced()
-      .filter((one) => one.since === since && isSameSymbol(one.order.symbol, order.symbol));
-
-  async function look(first: DisplacedExit): Promise<void> {
-    const { account, since, averageCost, order } = first;
-    await router.takeTurn(order.symbol, { account }, async (open) => {
+  const look = (key: string, { account, order: { symbol } }: ProtectiveExit): Promise<void> =>
+    router.takeTurn(symbol, { account }, async (open) => {
       // Their operation may have settled them while this one waited for its turn.
-      const exits = listGroup(first);
-      if (exits.length === 0) return;
-      // The user decides about a position that has changed since, and about yesterday's.
-      const restoration = await restoreExits(
-        open,
-        exits,
-        (held) => etDateOf(since) === etDateOf(now()) && held.averageCost === averageCost,
-      );
-      if (!restoration) return;
-      const { isRestored, missing } = restoration;
-      protection.settle(exits, missing);
-      if (isRestored) logger.warn(`The stop-loss of ${order.symbol} was put back.`);
-      if (missing.length > 0) logger.warn(`${order.symbol} has lost ${missing.length} exits.`);
+      const exits = protection.groupDisplaced().get(key);
+      const state = exits && (await restoreExits(open, exits, { protection, now }));
+      if (state && state !== 'kept') logger.warn(`The stop-loss of ${symbol} is ${state}.`);
     });
-  }
 
   async function lookAtAll(): Promise<void> {
-    for (const exit of protection.listDisplaced()) {
-      if (isRecent(exit.since, LOOK_AFTER_MS, now()) || listGroup(exit)[0] !== exit) continue;
-      await look(exit).catch((error: unknown) => {
+    for (const [key, exits] of protection.groupDisplaced()) {
+      const [first] = exits;
+      const isRunning = exits.some((exit) => isRecent(exit.displacedAt!, LOOK_AFTER_MS, now()));
+      if (!first || isRunning) continue;
+      await look(key, first).catch((error: unknown) => {
         // Another account is active, or the broker is away.
         if (outcomeOf(error) === 'notSent') return;
         const reason = errorMessage(error, 'no reason');
-        logger.warn(`Can't tell yet whether ${exit.order.symbol} has its stop-loss:`, reason);
+        logger.warn(`Can't tell yet whether ${first.order.symbol} has its stop-loss:`, reason);
       });
     }
   }

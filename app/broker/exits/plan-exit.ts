@@ -53,7 +53,6 @@ export async function planExit(
       order.remaining > 0 &&
       !cancelled?.some(({ orderId }) => orderId === order.orderId),
   );
-  const held = snapshot.positions.find((one) => isSameSymbol(one.symbol, symbol));
   const holdings = { positions: snapshot.positions, openOrders };
   const closable = wholeShares(coverOf(holdings, symbol, exit.payload.side).held);
   const quantity = countWanted(exit, closable, trades);
@@ -85,9 +84,5 @@ export async function planExit(
   // The exit would be refused, so the shares keep what protects them.
   if (isAgainst && brokerTraits[account.broker].refusesWashTrades && needsRoom(planned))
     throw new AppError(codedText('ALPACA_WASH_TRADE'), { outcome: 'notSent' });
-  return {
-    ...planned,
-    holder: trades,
-    averageCost: held?.averageCost ?? null,
-  };
+  return { ...planned, holder: trades };
 }

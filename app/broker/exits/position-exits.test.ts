@@ -7,7 +7,6 @@ import type {
   BrokerHealth,
   BrokerId,
   BrokerOrder,
-  RefusedOrder,
   OrderId,
 } from '../../shared/broker-records';
 import { codedText } from '../../shared/coded-texts';
@@ -17,7 +16,7 @@ import type { StrategySignal } from '../../shared/python-strategy-signals';
 import { readBrokerMeta } from '../broker-meta';
 import { getBrokerConfig } from '../config';
 import { buildManualOrderRequest } from '../manual-order';
-import { createProtection } from '../protection';
+import { createProtection, type ProtectiveExit } from '../protection';
 import { BrokerRouter } from '../router';
 import type { BrokerAccount, SimulationProvider } from '../types';
 import { closePosition } from './close-position';
@@ -49,7 +48,7 @@ let broker: {
   onSubmit: (order: ManualOrderPayload) => void;
 };
 
-function openRouter(protection?: ReturnType<typeof createProtection>): BrokerRouter {
+function openRouter(protection = createProtection({ file, now })): BrokerRouter {
   const provider: Partial<SimulationProvider> = {
     id: 'simulation',
     health: () => ({ configured: true, available: true, ...meta }) as BrokerHealth,
@@ -129,8 +128,8 @@ async function openExits(
   announce = async (): Promise<void> => {},
   brokerId: BrokerId = 'simulation',
 ) {
-  const router = openRouter();
   const protection = createProtection({ file, now });
+  const router = openRouter(protection);
   return (body: object = {}) => {
     const terms = { symbol: 'ETH-USD', side: 'sell', orderType: 'market', quantity: 1, ...body };
     const exit = {
@@ -157,17 +156,20 @@ async function lookLater(): Promise<void> {
   vi.useFakeTimers({ now: now() });
   const later = () => now() + 60_000;
   const protection = createProtection({ file, now: later });
-  const stopLooking = lookAfterDisplacedExits({ router: openRouter(), protection, now: later });
+  const router = openRouter(protection);
+  const stopLooking = lookAfterDisplacedExits({ router, protection, now: later });
   await vi.advanceTimersByTimeAsync(15_000);
   stopLooking();
   vi.useRealTimers();
 }
 
-/** Returns the exits on disk, as `missing stop-loss 6`. */
+/** Returns the exits on disk that the broker doesn't have for certain, as `missing stop-loss 6`. */
 const readFile = () =>
-  (JSON.parse(readFileSync(file, 'utf8')) as { state: string; order: RefusedOrder }[]).map(
-    ({ state, order }) => [state, order.role, order.quantity].join(' '),
-  );
+  (JSON.parse(readFileSync(file, 'utf8')) as ProtectiveExit[])
+    .filter(({ displacedAt, lost }) => displacedAt || lost)
+    .map(({ displacedAt, role, quantity }) =>
+      [displacedAt ? 'displaced' : 'missing', role, quantity].join(' '),
+    );
 
 test('two exits at once never sell more than the position', async () => {
   const close = await openExits();
@@ -397,11 +399,9 @@ test.each([
   renameSync(file, `${file}.locked`);
   mkdirSync(file);
   const later = () => now() + laterMs;
-  const stopLooking = lookAfterDisplacedExits({
-    router: openRouter(),
-    protection: createProtection({ file, now: later }),
-    now: later,
-  });
+  const protection = createProtection({ file, now: later });
+  const router = openRouter(protection);
+  const stopLooking = lookAfterDisplacedExits({ router, protection, now: later });
   await vi.advanceTimersByTimeAsync(15_000);
   rmdirSync(file);
   renameSync(`${file}.locked`, file);
@@ -416,9 +416,9 @@ test.each([
 test('the stop-loss of what an entry has bought outlives the cancel of the rest', async () => {
   const entry = makeOrder('entry', { action: 'BUY', parentId: null, filled: 2, remaining: 4 });
   Object.assign(broker, { position: 2, openOrders: [entry, target, stop] });
-  const router = openRouter(createProtection({ file, now }));
+  const router = openRouter();
+  await router.readAccount();
   await router.cancelOrder('entry');
-  expect(readFile()).toEqual(['displaced stop-loss 2']);
 
   await lookLater();
   expect(broker.calls).toEqual(['cancel entry', 'sell 2 at 95']);
@@ -429,8 +429,10 @@ test.each(['cancelOrder', 'modifyOrder'] as const)(
   'an entry that fills during %s, which the broker carries out late, gets its stop-loss back',
   async (act) => {
     const entry = makeOrder('entry', { action: 'BUY', parentId: null, remaining: 6 });
-    Object.assign(broker, { position: 0, openOrders: [entry, target, stop], isSlow: true });
-    const router = openRouter(createProtection({ file, now }));
+    // The user's own shares have no stop-loss.
+    Object.assign(broker, { position: 60, openOrders: [entry, target, stop], isSlow: true });
+    const router = openRouter();
+    await router.readAccount();
     await router[act]('entry', { price: 99 });
     const pending = {
       ...entry,
@@ -439,8 +441,8 @@ test.each(['cancelOrder', 'modifyOrder'] as const)(
     broker.openOrders = [pending, target, stop];
     await lookLater();
     const executions = [{ ...fill('BUY', 2), orderId: 'entry' }];
-    // The user's own shares have no stop-loss.
-    Object.assign(broker, { position: 62, openOrders: [], executions, calls: [] });
+    const filled = { position: 62, averageCost: 101, openOrders: [], executions };
+    Object.assign(broker, { ...filled, calls: [] });
     await lookLater();
     expect(broker.calls).toEqual(['sell 2 at 95']);
     expect(readFile()).toEqual([]);

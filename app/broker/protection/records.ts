@@ -1,43 +1,66 @@
-/** The records of `createProtection`: one for each exit that protects shares, or was to. */
-import type { AccountName, BrokerOrder, RefusedOrder } from '../../shared/broker-records';
+import type {
+  AccountName,
+  BrokerOrder,
+  MissingExit,
+  RefusedOrder,
+} from '../../shared/broker-records';
 
-interface ProtectiveExit {
+/** An order that the broker has, or has accepted. */
+export type ListedExit = Pick<
+  BrokerOrder,
+  'orderId' | 'symbol' | 'action' | 'orderType' | 'remaining' | 'tif' | 'outsideRth'
+> &
+  Partial<BrokerOrder>;
+
+/** Of a refused exit, little is known. */
+type ExitTerms = Pick<BrokerOrder, 'orderId' | 'symbol' | 'action'> & Partial<BrokerOrder>;
+
+/** A stop-loss or take-profit that shares are to have. Times are in milliseconds since 1970. */
+export interface ProtectiveExit {
   account: AccountName;
-  /** As it is reported once it is missing. */
-  order: RefusedOrder;
-  /** When it came into its state. Milliseconds since 1970, like all times here. */
-  since: number;
-}
-
-/** A stop-loss that works until its day ends. After that, the broker lists it no more. */
-export interface DayStop extends ProtectiveExit {
-  state: 'working';
-  endsAt: number;
-  /**
-   * The position's size when the stop-loss was last seen, and the shares that its entry was still to
-   * open. Fewer after its day mean that it has filled, or its entry hasn't, perhaps while the app was
-   * closed. Missing in older records.
-   */
-  held?: number;
-  opening?: number;
-}
-
-/** An act of our own changes it, or may take it away, and the outcome isn't settled yet. */
-export interface DisplacedExit extends ProtectiveExit {
-  state: 'displaced';
-  /** As it was. `remaining` are the shares that it protected. */
-  terms: BrokerOrder;
-  /** Only if its entry was still open: how many shares had filled. More may follow. */
-  entryFilled?: number;
-  /** Of the position. Another cost means another position, for which the exit may be wrong. */
+  role: MissingExit['role'];
+  /** As the broker listed it last. */
+  order: ExitTerms;
+  /** The shares that are to have it, those included that its entry has still to open. */
+  quantity: number;
+  /** The position when it was last looked at. */
+  held: number;
   averageCost: number | null;
-  /** The reference of the order that it gave way to. Missing in older records. */
-  gaveWayTo?: string | null;
+  /** How many of its shares were to have no exit of this kind. */
+  free: number;
+  /** When its day ends. Null if it outlasts that. */
+  endsAt: number | null;
+  /** When an act of our own began that may take it away, as long as the outcome is open. */
+  displacedAt?: number;
+  /** Why the broker has it no more, although its shares are to have it. */
+  lost?: Pick<MissingExit, 'cause' | 'reason'>;
 }
 
-export interface MissingExit extends ProtectiveExit {
-  /** `settled` once its shares are covered or closed: the broker may go on to list its refusal. */
-  state: 'missing' | 'settled';
+/** The record of earlier versions. */
+interface EarlierExit {
+  account: AccountName;
+  order: RefusedOrder & Partial<Pick<MissingExit, 'cause'>>;
+  since: number;
+  state: 'working' | 'displaced' | 'missing' | 'settled';
+  endsAt?: number;
+  terms?: BrokerOrder;
+  averageCost?: number | null;
 }
 
-export type ExitRecord = DayStop | DisplacedExit | MissingExit;
+export function readStoredExit(stored: ProtectiveExit | EarlierExit): ProtectiveExit {
+  if (!('state' in stored)) return stored;
+  const { account, order, since, state, endsAt = null, terms, averageCost = null } = stored;
+  const { role, quantity, entryId: parentId = null, cause = 'refused', reason } = order;
+  return {
+    account,
+    role: role === 'take-profit' ? role : 'stop-loss',
+    order: terms ?? { ...order, role, parentId },
+    quantity: state === 'settled' ? 0 : quantity,
+    held: 0,
+    averageCost,
+    free: 0,
+    endsAt,
+    ...(state === 'displaced' && { displacedAt: since }),
+    ...((state === 'missing' || state === 'settled') && { lost: { cause, reason } }),
+  };
+}

@@ -158,9 +158,9 @@ function countTold({ computer }: Evidence, symbol: string): number {
   const isHere = (one: { symbol: string }) => one.symbol === symbol;
   const counts = computer.windows.map((window) => {
     if (window.listFailures().filter(tellsOfStop).some(isHere)) return Infinity;
-    const refused = window.listRefusedOrders().filter(({ role }) => role === 'stop-loss');
-    return [...refused, ...window.listEndedStops()]
-      .filter(isHere)
+    return window
+      .listMissingExits()
+      .filter((exit) => exit.role === 'stop-loss' && isHere(exit))
       .reduce((sum, { quantity }) => sum + quantity, 0);
   });
   return Math.max(...counts);

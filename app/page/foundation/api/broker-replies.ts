@@ -66,6 +66,7 @@ export interface DailyTradesView
         | 'completedCount'
         | 'executions'
         | 'refusedOrders'
+        | 'missingExits'
       >
     > {
   success: boolean;
@@ -109,5 +110,6 @@ export function normalizeDailyTradesResponse(reply: DailyTradesReply): DailyTrad
     completedCount: trades.completedCount ?? 0,
     executions: trades.executions ?? [],
     refusedOrders: trades.refusedOrders ?? [],
+    missingExits: trades.missingExits ?? [],
   };
 }

@@ -5,12 +5,12 @@ import type {
   BrokerExecution,
   BrokerOrder,
   BrokerPosition,
+  MissingExit,
   OrderId,
   RefusedOrder,
 } from '../../../shared/broker-records';
 import { brokerTraits } from '../../../shared/broker-traits';
 import type { Reduction } from '../../../shared/exit-cover';
-import { countMissingShares } from '../../../shared/missing-exits';
 import { isSameSymbol } from '../../../shared/symbols';
 import type { AccountView } from '../../foundation/api';
 import { absentFigure } from '../../foundation/format';
@@ -53,6 +53,7 @@ interface OpenPositionsPanelProps extends PreviousCloseSources {
   /** Where those orders work. */
   ordersAccount?: AccountName;
   refusedOrders?: RefusedOrder[];
+  missingExits?: MissingExit[];
   /** Today's fills; null while unknown. */
   executions?: readonly BrokerExecution[] | null;
   /** Exits that are too large for what is left to close. */
@@ -65,6 +66,7 @@ interface OpenPositionsPanelProps extends PreviousCloseSources {
 const noOrders: BrokerOrder[] = [];
 const noReductions: Reduction[] = [];
 const noRefusals: RefusedOrder[] = [];
+const noExits: MissingExit[] = [];
 const noFills: BrokerExecution[] = [];
 const noPositions: AccountView['positions'] = [];
 
@@ -79,6 +81,7 @@ export function OpenPositionsPanel({
   ordersError = null,
   ordersAccount,
   refusedOrders = noRefusals,
+  missingExits = noExits,
   executions = noFills,
   leftoverExits = noReductions,
   marketPricesBySymbol,
@@ -132,16 +135,10 @@ export function OpenPositionsPanel({
     );
   }
 
-  /** Returns the shares of a position whose stop-loss was refused, or has ended. */
-  function countUnprotected({ symbol, position }: BrokerPosition): number {
-    const stops = refusedOrders.filter(
-      ({ role, action, ...order }) =>
-        role === 'stop-loss' &&
-        action === (position > 0 ? 'SELL' : 'BUY') &&
-        isSameSymbol(order.symbol, symbol),
-    );
-    return countMissingShares(stops, { positions, openOrders: externalOrders });
-  }
+  const countUnprotected = ({ symbol }: BrokerPosition): number =>
+    missingExits
+      .filter((exit) => exit.role === 'stop-loss' && isSameSymbol(exit.symbol, symbol))
+      .reduce((sum, { quantity }) => sum + quantity, 0);
 
   const positionCards = positions.map((position) => {
     const symbol = symbolOf(position);
@@ -166,9 +163,9 @@ export function OpenPositionsPanel({
       ? orders.find((other) => other.parentId === parentId && other.orderId !== orderId)
       : undefined;
 
-  const refusedCards = refusedOrders
-    .filter(({ cause }) => !cause)
-    .map((order) => <RefusedOrderCard key={order.orderId} order={order} />);
+  const refusedCards = refusedOrders.map((order) => (
+    <RefusedOrderCard key={order.orderId} order={order} />
+  ));
   const orderCards = orders.map((order) => {
     const edit = toEditRequest(order);
     return (

@@ -15,7 +15,6 @@ import { applyAccount } from './account';
 import { applyDailyTrades, markOrderCancelled } from './daily-trades';
 import { canRestartIbGateway, restartIbGateway } from './ib-gateway';
 import { loadBroker } from './load-broker';
-import { findRefusedOrders } from './refused-orders';
 import { useBroker } from './use-broker';
 
 vi.mock(import('../../foundation/layout'), async (load) => ({
@@ -249,25 +248,6 @@ describe('the day’s orders', () => {
     expect(state()).toMatchObject({ tradesError: noAnswer, connectionError: noAnswer });
     applyAccount(desk, readAccount());
     expect(state()).toMatchObject({ tradesError: noAnswer, connectionError: null });
-  });
-});
-
-describe('findRefusedOrders', () => {
-  const stop = { symbol: 'BRK-B', action: 'SELL', role: 'stop-loss', quantity: 10 };
-  const sell = { symbol: 'BRK.B', action: 'SELL', auxPrice: null } as const;
-
-  it.each([
-    ['reports a missing exit of an open position', stop, ['BRK.B'], [], 1],
-    ['reports a stop that only a target replaces', stop, ['BRK.B'], [order(sell)], 1],
-    ['skips a replaced stop', stop, ['BRK.B'], [order({ ...sell, orderType: 'STP' })], 0],
-    ['skips an exit without a position', stop, ['SPY'], [], 0],
-    ['skips a short exit of a long position', { ...stop, action: 'BUY' }, ['BRK.B'], [], 0],
-    ['always reports an entry', { ...stop, role: 'parent' }, [], [], 1],
-  ])('%s', (_, refused, held, openOrders, count) => {
-    const trades = { success: true, openOrders, refusedOrders: [refused] };
-    applyAccount(desk, readAccount(...held));
-    applyDailyTrades(desk, normalizeDailyTradesResponse(trades as DailyTradesSnapshot));
-    expect(findRefusedOrders(state())).toHaveLength(count);
   });
 });
 

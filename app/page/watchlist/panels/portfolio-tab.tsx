@@ -53,6 +53,7 @@ export function PortfolioTab() {
         ordersError={broker.tradesError && translateCodedText(t, broker.tradesError)}
         ordersAccount={ordersAccount}
         refusedOrders={trades?.refusedOrders}
+        missingExits={trades?.missingExits}
         executions={trades?.executions ?? null}
         fetchPreviousClose={fetchCloseBeforeToday}
         leftoverExits={broker.leftoverExits}

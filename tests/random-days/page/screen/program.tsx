@@ -8,10 +8,6 @@ import {
 import { useSignalLog } from '../../../../app/page/strategy-engine';
 import { useAlerts } from '../../../../app/page/watchlist/alerts/use-alerts';
 import {
-  findEndedStops,
-  findRefusedOrders,
-} from '../../../../app/page/watchlist/broker/refused-orders';
-import {
   describeAccount,
   describePositions,
 } from '../../../../app/page/watchlist/copilot-context/describe-account';
@@ -65,8 +61,7 @@ export function openScreen({ isWatched, ...listeners }: ScreenOptions): Screen {
     },
     listOrders: () => desk.broker.get().activeOrders,
     listLeftoverExits: () => desk.broker.get().leftoverExits.map(({ order }) => order),
-    listRefusedOrders: () => findRefusedOrders(desk.broker.get()),
-    listEndedStops: () => findEndedStops(desk.broker.get()),
+    listMissingExits: () => desk.broker.get().trades?.missingExits ?? [],
     listRuns: () => desk.strategies.get().runs,
     listRecords: () => execution?.records ?? [],
     listApprovals: () => execution?.pendingManualRecords ?? [],

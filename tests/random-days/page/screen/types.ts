@@ -2,7 +2,7 @@ import type {
   AccountName,
   BrokerOrder,
   BrokerPosition,
-  RefusedOrder,
+  MissingExit,
 } from '../../../../app/shared/broker-records';
 import type { OrderSide, OrderType } from '../../../../app/shared/manual-orders';
 import type { StrategySignal } from '../../../../app/shared/python-strategy-signals';
@@ -91,10 +91,8 @@ export interface Screen extends Hands {
   listOrders: () => readonly BrokerOrder[];
   /** Exits that the screen marks because too little is left to close. */
   listLeftoverExits: () => readonly BrokerOrder[];
-  /** Those that the broker accepted and then refused. */
-  listRefusedOrders: () => readonly RefusedOrder[];
-  /** Stop-losses that have ended with their day, while their shares are still held. */
-  listEndedStops: () => readonly RefusedOrder[];
+  /** The shares that the screen names because they lack an exit. */
+  listMissingExits: () => readonly MissingExit[];
   listRuns: () => readonly ClientStrategyEvaluation[];
   /** The strategies' orders of this visit, newest first. */
   listRecords: () => readonly StrategyExecutionRecord[];

@@ -105,8 +105,8 @@ export const portfolioTexts = defineTexts({
     he: 'ל-{{count}} {{count|מניה|מניות}} אין סטופ-לוס',
   },
   'portfolio.refused.stopGaveWay': {
-    en: 'The stop loss was cancelled for an exit that failed, and could not be put back.',
-    he: 'הסטופ-לוס בוטל לטובת פקודת יציאה שנכשלה, ולא ניתן היה להחזיר אותו.',
+    en: 'Another order has taken the place of the stop loss, and it is not put back.',
+    he: 'פקודה אחרת באה במקום הסטופ-לוס, והוא לא מוחזר.',
   },
   'portfolio.refused.jumpedOver': {
     en: "The price has jumped over the stop loss, beyond its limit, so it can't fill. Sell at market, or move it.",

@@ -1,0 +1,25 @@
+import type { BrokerId, BrokerOrder } from '../../shared/broker-records';
+import { brokerTraits } from '../../shared/broker-traits';
+import { addDays } from '../../shared/calendar-dates';
+import { etDateOf, etToInstant } from '../../shared/market-time';
+import { nextTradingDay, regularCloseOn, sessionMinutes } from '../../shared/trading-calendar';
+
+const EXTENDED_MINUTES = sessionMinutes.extendedClose - sessionMinutes.regularClose;
+
+/**
+ * Returns when an order that was placed at that time ends with its day, or null if it doesn't. After the
+ * close, its day is the next one.
+ */
+export function findDayEnd(
+  broker: BrokerId,
+  { tif, outsideRth }: Pick<BrokerOrder, 'tif' | 'outsideRth'>,
+  placedAt: number,
+): number | null {
+  if (tif !== 'DAY' || !brokerTraits[broker].endsDayOrders) return null;
+  for (let date = etDateOf(placedAt)!; ; date = addDays(date, 1)) {
+    date = nextTradingDay(date);
+    const minutes = regularCloseOn(date) + (outsideRth ? EXTENDED_MINUTES : 0);
+    const end = etToInstant(date)! + minutes * 60_000;
+    if (end > placedAt) return end;
+  }
+}

@@ -1,0 +1,97 @@
+import type {
+  AccountName,
+  BrokerExecution,
+  BrokerOrder,
+  RefusedOrder,
+} from '../../shared/broker-records';
+import { isStopOrder } from '../../shared/exit-cover';
+import { toMilliseconds } from '../../shared/value-readers';
+import { findDayEnd } from './day-end';
+import { countLacking, describeExit, type ProtectedHoldings } from './lacking-exits';
+import type { ProtectiveExit } from './records';
+
+interface Reading {
+  account: AccountName;
+  holdings: ProtectedHoldings;
+  refusedOrders: readonly RefusedOrder[];
+  executions: readonly BrokerExecution[];
+  /** The orders that were open at the reading before. */
+  earlierOrders: readonly BrokerOrder[];
+  now: number;
+  /** Whether the exit was placed after the reading had begun. */
+  isNewer: (exit: ProtectiveExit) => boolean;
+}
+
+/** Nothing else is known of it, so that all shares without an exit may be those that it was for. */
+function describeRefused(
+  { entryId: parentId = null, role, ...order }: RefusedOrder,
+  account: AccountName,
+): ProtectiveExit[] {
+  if (role === 'parent') return [];
+  const { quantity } = order;
+  const position = { held: 0, averageCost: null, free: 0 };
+  return [{ account, role, order: { ...order, parentId }, quantity, ...position, endsAt: null }];
+}
+
+/**
+ * Compares the exits with what the broker lists now. One that it has no more is lost if it was refused,
+ * if its day is over, or if a smaller take-profit has ended it. Any other has filled, or was cancelled.
+ */
+export function followExits(
+  known: readonly ProtectiveExit[],
+  { account, holdings, refusedOrders, executions, earlierOrders, now, isNewer }: Reading,
+): ProtectiveExit[] {
+  const { openOrders } = holdings;
+  const isListed = (id: unknown) => openOrders.some(({ orderId }) => orderId === id);
+  const findRefusal = ({ order }: ProtectiveExit) =>
+    refusedOrders.find(({ orderId }) => orderId === order.orderId);
+  const hadSmallerTwin = ({ order, quantity }: ProtectiveExit) =>
+    earlierOrders.some((one) => one.parentId === order.parentId && one.remaining < quantity);
+  const hasBracketFilled = ({ order }: ProtectiveExit) =>
+    executions.some((fill) => fill.orderRef === order.orderRef && fill.action === order.action);
+  function findLoss(exit: ProtectiveExit): ProtectiveExit['lost'] {
+    const refusal = findRefusal(exit);
+    if (refusal) return { cause: 'refused', reason: refusal.reason };
+    if (exit.endsAt !== null && now >= exit.endsAt) return { cause: 'day', reason: null };
+    const hasGivenWay = exit.order.parentId && hadSmallerTwin(exit) && hasBracketFilled(exit);
+    return hasGivenWay ? { cause: 'exit', reason: null } : undefined;
+  }
+  /** Until then, more of its shares may come or go. */
+  const isOpen = ({ displacedAt, order }: ProtectiveExit) =>
+    displacedAt || isListed(order.parentId);
+
+  const refused = refusedOrders
+    .filter(({ orderId }) => known.every(({ order }) => order.orderId !== orderId))
+    .flatMap((order) => describeRefused(order, account));
+  const all = [...known.filter((exit) => !isNewer(exit)), ...refused];
+  const losses = new Map(all.map((exit) => [exit.order.orderId, exit.lost ?? findLoss(exit)]));
+  const gone = all.filter(
+    ({ displacedAt, order: { orderId } }) =>
+      displacedAt || (losses.get(orderId) && !isListed(orderId)),
+  );
+  const settled = countLacking(
+    gone.filter((exit) => !isOpen(exit)),
+    holdings,
+  );
+  const lost = [...gone.filter(isOpen), ...settled]
+    .map((exit) => (exit.displacedAt ? exit : { ...exit, lost: losses.get(exit.order.orderId) }))
+    // The broker may go on to list a refusal until the day ends.
+    .filter((exit) => exit.quantity > 0 || findRefusal(exit));
+
+  const newer = known.filter(
+    (exit) => isNewer(exit) && (exit.displacedAt || !isListed(exit.order.orderId)),
+  );
+  const kept = [...newer, ...lost];
+  const working = openOrders
+    .filter(
+      (order) => isStopOrder(order) && kept.every((exit) => exit.order.orderId !== order.orderId),
+    )
+    .map((order) => {
+      const placedAt = toMilliseconds(order.orderTime) ?? now;
+      const endsAt =
+        known.find((exit) => exit.order.orderId === order.orderId)?.endsAt ??
+        findDayEnd(account.broker, order, placedAt);
+      return describeExit(order, { account, endsAt }, kept, holdings);
+    });
+  return [...kept, ...working];
+}
