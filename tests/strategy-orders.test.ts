@@ -10,7 +10,11 @@ import { readBrokerMeta } from '../app/broker/broker-meta';
 import { closePosition } from '../app/broker/exits/close-position';
 import { readExit } from '../app/broker/exits/route';
 import { buildManualOrderRequest } from '../app/broker/manual-order';
-import { makeMatch, completeDefinition, type Match } from '../app/page/strategy-engine/make-match';
+import {
+  makeMatch,
+  completeDefinition,
+  type Match,
+} from '../app/page/strategy-engine/fixtures/make-match';
 import type { AccountSnapshot, DailyTradesSnapshot } from '../app/shared/broker-records';
 import type { ClientStrategyDocument } from '../app/shared/client-strategies';
 import type { ClientStrategyEvaluation } from '../app/shared/strategy-evaluations';

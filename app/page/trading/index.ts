@@ -6,7 +6,7 @@ export { DrawingToolbar, type DrawingTool } from './drawing-toolbar';
 export { findLeftoverExits } from './leftover-exits';
 export { describeOrderPrice, formatOrderPrice, formatPriceMove } from './order-prices';
 export { TradingOrdersPanel } from './order-ticket/trading-orders-panel';
-export { strategySignalSource } from './order-ticket/ticket-messages';
+export { strategySignalSource } from './order-ticket/prepared-messages';
 export { MemoPositionsPanel } from './positions/open-positions-panel';
 export { computePositionFigures } from './positions/position-figures';
 export * from './signal-alerts';

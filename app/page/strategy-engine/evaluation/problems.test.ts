@@ -1,6 +1,6 @@
 import { afterEach, expect, it, vi } from 'vitest';
 import type { ClientStrategyEvaluation } from '../../../shared/strategy-evaluations';
-import { makeMatch } from '../make-match';
+import { makeMatch } from '../fixtures/make-match';
 import { createProblemLog } from './problems';
 
 afterEach(() => vi.restoreAllMocks());

@@ -3,7 +3,7 @@ import type { StrategyContext } from '../../../shared/strategy-context';
 import type { StrategyExecutionRecord } from '../../../shared/strategy-executions';
 import { ApiRequestError } from '../../foundation/api/http-client';
 import { manual, openPage, riskLimits, server, setUpServerAndClock } from '../fixtures/desk-page';
-import { makeMatch, completeDefinition } from '../make-match';
+import { makeMatch, completeDefinition } from '../fixtures/make-match';
 
 setUpServerAndClock();
 

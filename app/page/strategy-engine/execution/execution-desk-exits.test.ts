@@ -2,7 +2,7 @@ import { describe, expect, test, vi } from 'vitest';
 import type { BrokerExecution } from '../../../shared/broker-records';
 import { ApiRequestError } from '../../foundation/api/http-client';
 import { openPage, server, setUpServerAndClock, timeAt } from '../fixtures/desk-page';
-import { completeDefinition, type Match } from '../make-match';
+import { completeDefinition, type Match } from '../fixtures/make-match';
 
 setUpServerAndClock();
 

@@ -14,7 +14,7 @@ import {
   setUpServerAndClock,
   timeAt,
 } from '../fixtures/desk-page';
-import { makeMatch, completeDefinition, type Match } from '../make-match';
+import { makeMatch, completeDefinition, type Match } from '../fixtures/make-match';
 import { createExecutionDesk } from './execution-desk';
 
 setUpServerAndClock();

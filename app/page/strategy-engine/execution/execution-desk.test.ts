@@ -10,7 +10,7 @@ import {
   setUpServerAndClock,
   timeAt,
 } from '../fixtures/desk-page';
-import { makeMatch, completeDefinition, paperAccount, type Match } from '../make-match';
+import { makeMatch, completeDefinition, paperAccount, type Match } from '../fixtures/make-match';
 import { createExecutionDesk } from './execution-desk';
 import { outcomeUnknown } from './journal';
 import { OtherAccountError } from '../strategy-account';

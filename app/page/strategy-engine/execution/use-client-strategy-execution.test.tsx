@@ -4,7 +4,7 @@ import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { BrokerExecution } from '../../../shared/broker-records';
 import type { ClientStrategyEvaluation } from '../../../shared/strategy-evaluations';
-import { makeMatch, completeDefinition } from '../make-match';
+import { makeMatch, completeDefinition } from '../fixtures/make-match';
 import { useClientStrategyExecution } from './use-client-strategy-execution';
 
 type Execution = ReturnType<typeof useClientStrategyExecution>;

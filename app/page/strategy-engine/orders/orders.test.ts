@@ -1,7 +1,7 @@
 import { describe, expect, test } from 'vitest';
 import type { ClientStrategyDefinition } from '../../../shared/client-strategies';
 import type { StrategyAction } from '../../../shared/strategy-evaluations';
-import { makeMatch, paperAccount, type Match } from '../make-match';
+import { makeMatch, paperAccount, type Match } from '../fixtures/make-match';
 import { buildStrategyOrder } from './build-order';
 import { isPositionCashParameter, resolvePositionCash } from './position-cash';
 import { findRefusedOrder } from './refused-order';

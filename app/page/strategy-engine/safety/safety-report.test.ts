@@ -1,6 +1,6 @@
 import { describe, expect, test } from 'vitest';
 import type { ClientStrategyDefinition } from '../../../shared/client-strategies';
-import { makeMatch, completeDefinition, type Match } from '../make-match';
+import { makeMatch, completeDefinition, type Match } from '../fixtures/make-match';
 import { buildPreLiveSafetyReport, findBlockers } from './safety-report';
 
 type Input = Parameters<typeof buildPreLiveSafetyReport>[0];

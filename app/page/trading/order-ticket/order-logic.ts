@@ -8,7 +8,12 @@ import { toSignalReference } from '../../../shared/python-strategy-signals';
 import { isCryptoPair, isSameSymbol } from '../../../shared/symbols';
 import { writeOrderPrice } from '../order-prices';
 import type { OrderEditRequest, OrderPrefill } from '../types';
-import { notSentYet, prefilled, strategySignalSource, type TicketMessage } from './ticket-messages';
+import {
+  notSentYet,
+  prefilled,
+  strategySignalSource,
+  type TicketMessage,
+} from './prepared-messages';
 
 /** The props that the workspace passes to the ticket. */
 export interface TicketHost {

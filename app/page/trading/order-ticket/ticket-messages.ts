@@ -1,4 +1,4 @@
-/** The ticket's messages, translated when they are rendered. */
+/** The ticket's messages about what a broker or the account says. */
 import { textOfReply, type ApiErrorReply } from '../../../shared/api';
 import type { BrokerOrder, Instrument, SubmittedOrder } from '../../../shared/broker-records';
 import type { CodedText } from '../../../shared/coded-texts';
@@ -20,20 +20,8 @@ import { writeOrderStatus } from '../order-status';
 import type { OrderEditRequest } from '../types';
 import { movablePriceOf } from '../working-orders';
 import { accountKinds } from './account-kinds';
+import { sideOf, type TicketMessage } from './prepared-messages';
 import type { TradingAccount } from './use-trading-account';
-
-export interface TicketMessage {
-  /** After an order was sent, a warning means that it was accepted: resending would duplicate it. */
-  tone: 'success' | 'warning' | 'error';
-  write: (t: Translate) => string;
-  /** The order's symbol where the text may lack it, as a broker's rejection does. */
-  symbol?: string;
-}
-
-/** The source of a prefill that comes from an approved signal of a Python strategy. */
-export const strategySignalSource = 'python_strategy_signal';
-
-const sideOf = ({ action }: OrderEditRequest) => (action === 'SELL' ? 'sell' : 'buy');
 
 export const failure = (write: TicketMessage['write']): TicketMessage => ({ tone: 'error', write });
 
@@ -110,22 +98,6 @@ export const withRivals = (message: TicketMessage, exits: BrokerOrder[]): Ticket
     `${message.write(t)}\n${t('tradingOrders.exitsForSameShares', { exits: describeExits(exits) })}`,
 });
 
-export function notSentYet(edit: OrderEditRequest): TicketMessage {
-  const { orderId, quantity, symbol, newPrice, originalPrice } = edit;
-  return {
-    tone: 'warning',
-    write: (t) =>
-      t('tradingOrders.notSentYet', {
-        id: writeOrderId(orderId),
-        action: t(`tradingOrders.side.${sideOf(edit)}`),
-        quantity,
-        symbol,
-        newPrice: formatOrderPrice(newPrice),
-        originalPrice: formatOrderPrice(originalPrice),
-      }),
-  };
-}
-
 export function modified(edit: OrderEditRequest, price: number, quantity: number): TicketMessage {
   const { orderId, symbol } = edit;
   return {
@@ -152,16 +124,6 @@ export function exitsPassed({ write }: TicketMessage, exits: BrokerOrder[]): Tic
 export function accountChanged({ label: account, kind }: TradingAccount): TicketMessage {
   const { text } = accountKinds[kind ?? 'unknown'];
   return failure((t) => t('tradingOrders.accountChanged', { account, kind: t(text) }));
-}
-
-export function prefilled(source: string): TicketMessage {
-  return {
-    tone: 'success',
-    write: (t) =>
-      source === strategySignalSource
-        ? t('tradingOrders.prefilledFromPythonStrategySignal')
-        : t('tradingOrders.prefilledFrom', { source }),
-  };
 }
 
 /** Describes the order's working or fill price, as the broker reports it. */

@@ -7,7 +7,7 @@ import { Badge, Button, classNames } from '../../foundation/ui';
 import { writeOrderId } from '../order-id';
 import { describeOrderPrice } from '../order-prices';
 import { accountKinds } from './account-kinds';
-import type { TicketMessage } from './ticket-messages';
+import type { TicketMessage } from './prepared-messages';
 import type { OrderTicket } from './use-order-ticket';
 import { useSinglePress } from './use-single-press';
 

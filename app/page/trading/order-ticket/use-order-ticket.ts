@@ -22,6 +22,7 @@ import {
   type TicketHost,
 } from './order-logic';
 import { findPassedExits } from './passed-exits';
+import type { TicketMessage } from './prepared-messages';
 import { hasSentEntry } from './signal-entry';
 import {
   accountChanged,
@@ -32,7 +33,6 @@ import {
   modified,
   orderFailed,
   withRivals,
-  type TicketMessage,
 } from './ticket-messages';
 import { nameTradingAccount, useTradingAccount } from './use-trading-account';
 

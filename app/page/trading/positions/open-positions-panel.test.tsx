@@ -168,7 +168,7 @@ it('never takes orders that can’t be read for none', async () => {
   await expect.element(page.getByText('No submitted orders')).not.toBeInTheDocument();
 });
 
-it('hides a cancelled order, and shows it again if it is still open after 15 seconds', async () => {
+it('reports a cancelled order, or why it could not be cancelled', async () => {
   vi.spyOn(window, 'confirm').mockReturnValue(true);
   const alert = vi.spyOn(window, 'alert').mockReturnValue();
   const call = vi.fn(async () => Response.json({ success: false, error: 'Too late' }));
@@ -177,15 +177,9 @@ it('hides a cancelled order, and shows it again if it is still open after 15 sec
   const cancel = page.getByRole('button', { name: 'Cancel' });
   await cancel.click();
   await expect.poll(() => alert.mock.calls).toEqual([['Failed to cancel order: Too late']]);
-  await expect.element(ordersTab(1)).toBeVisible();
+  expect(handlers.onOrderCancelled).not.toHaveBeenCalled();
 
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   call.mockImplementation(async () => Response.json({ success: true }));
   await cancel.click();
-  await expect.element(ordersTab(0)).toBeVisible();
-  expect(handlers.onOrderCancelled).toHaveBeenCalledWith(7);
-  await vi.advanceTimersByTimeAsync(14_000);
-  await expect.element(ordersTab(0)).toBeVisible();
-  await vi.advanceTimersByTimeAsync(1_000);
-  await expect.element(ordersTab(1)).toBeVisible();
+  await expect.poll(() => handlers.onOrderCancelled.mock.calls).toEqual([[7]]);
 });

@@ -24,21 +24,6 @@ import { computePositionFigures } from './position-figures';
 import { RefusedOrderCard } from './refused-order-card';
 import { symbolOf, usePreviousCloses, type PreviousCloseSources } from './use-previous-closes';
 
-/** How long a broker may keep listing an order after accepting its cancel. */
-const CANCEL_GRACE_MS = 15_000;
-
-/** An order that is still open after that time wasn't cancelled, and is shown again. */
-function useJustCancelled() {
-  const [orderIds, setOrderIds] = useState<ReadonlySet<OrderId>>(new Set());
-  function hide(orderId: OrderId) {
-    setOrderIds((hidden) => new Set(hidden).add(orderId));
-    setTimeout(() => {
-      setOrderIds((hidden) => new Set([...hidden].filter((id) => id !== orderId)));
-    }, CANCEL_GRACE_MS);
-  }
-  return { isHidden: ({ orderId }: BrokerOrder) => orderIds.has(orderId), hide };
-}
-
 interface OpenPositionsPanelProps extends PreviousCloseSources {
   onSelectSymbol: (symbol: string) => void;
   selectedSymbol: string | null;
@@ -95,13 +80,12 @@ export function OpenPositionsPanel({
   if (externalSnapshot && externalSnapshot !== account) setAccount(externalSnapshot);
   const positions = account?.positions ?? noPositions;
   const findClose = usePreviousCloses(positions, closeSources);
-  const { isHidden, hide } = useJustCancelled();
   const externalOrders = loadedOrders ?? noOrders;
   const isSelected = (item: { symbol: string }) => isSameSymbol(item.symbol, selectedSymbol ?? '');
   // Those of the selected symbol first.
-  const orders = externalOrders
-    .filter((order) => !isHidden(order))
-    .toSorted((one, other) => Number(isSelected(other)) - Number(isSelected(one)));
+  const orders = externalOrders.toSorted(
+    (one, other) => Number(isSelected(other)) - Number(isSelected(one)),
+  );
 
   const spinner = (
     <div className="grid h-32 place-items-center">
@@ -188,10 +172,7 @@ export function OpenPositionsPanel({
             onEditOrder(edit);
           })
         }
-        onCancelled={() => {
-          hide(order.orderId);
-          onOrderCancelled(order.orderId);
-        }}
+        onCancelled={() => onOrderCancelled(order.orderId)}
       />
     );
   });

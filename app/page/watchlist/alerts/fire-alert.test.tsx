@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, it, test, vi } from 'vitest';
 import { loadCopilotAlerts, type CopilotAlert } from '../../foundation/copilot';
-import { makeMatch } from '../../strategy-engine/make-match';
+import { makeMatch } from '../../strategy-engine/fixtures/make-match';
 import { describeFiring, markAlertFired } from './fire-alert';
 
 const storageKey = 'watchlist_copilot_alerts_v1';

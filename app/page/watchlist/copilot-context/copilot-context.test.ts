@@ -3,7 +3,7 @@ import type { BrokerOrder } from '../../../shared/broker-records';
 import type { MarketBar } from '../../../shared/market-bars';
 import type { RealtimeNewsItem } from '../../../shared/realtime-news';
 import { normalizePositionsResponse } from '../../foundation/api';
-import { makeMatch } from '../../strategy-engine/make-match';
+import { makeMatch } from '../../strategy-engine/fixtures/make-match';
 import { createDesk, type Desk } from '../desk/desk';
 import { createWatchlistItem } from '../list/items';
 import { buildCopilotContext } from './build-copilot-context';

@@ -4,7 +4,7 @@ import { expect, it, vi } from 'vitest';
 import type { ClientStrategyDocument } from '../../../shared/client-strategies';
 import type { StrategyTiming } from '../../../shared/strategy-evaluations';
 import { I18nProvider } from '../../foundation/i18n';
-import { completeDefinition, makeMatch } from '../../strategy-engine/make-match';
+import { completeDefinition, makeMatch } from '../../strategy-engine/fixtures/make-match';
 import { createDesk, DeskContext } from '../desk/desk';
 import { RunningStrategies } from './running-strategies';
 

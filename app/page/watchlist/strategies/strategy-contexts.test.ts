@@ -2,7 +2,7 @@ import { beforeEach, expect, it, test, vi } from 'vitest';
 import { codedText } from '../../../shared/coded-texts';
 import type { MarketBar } from '../../../shared/market-bars';
 import { normalizeDailyTradesResponse, normalizePositionsResponse } from '../../foundation/api';
-import { makeMatch } from '../../strategy-engine/make-match';
+import { makeMatch } from '../../strategy-engine/fixtures/make-match';
 import { applyDailyTrades } from '../broker/daily-trades';
 import { createDesk, type Desk } from '../desk/desk';
 import { initialBroker, type BrokerState } from '../desk/states';

@@ -8,7 +8,7 @@ import type { ClientStrategyDocument } from '../../../shared/client-strategies';
 import type { MarketBar } from '../../../shared/market-bars';
 import { normalizeDailyTradesResponse, normalizePositionsResponse } from '../../foundation/api';
 import { I18nProvider } from '../../foundation/i18n';
-import { completeDefinition } from '../../strategy-engine/make-match';
+import { completeDefinition } from '../../strategy-engine/fixtures/make-match';
 import { createDesk, DeskContext, type Desk } from '../desk/desk';
 import type { BrokerState } from '../desk/states';
 import { selectSymbol } from '../list/select-symbol';

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import type { ClientStrategyEvaluation } from '../../../shared/strategy-evaluations';
-import { makeMatch } from '../../strategy-engine/make-match';
+import { makeMatch } from '../../strategy-engine/fixtures/make-match';
 import type { StrategySeries } from '../types';
 import { findStrategyNotices } from './strategy-notices';
 
