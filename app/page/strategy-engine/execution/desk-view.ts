@@ -8,6 +8,7 @@ import {
   isSameEtDayRecord,
   orderIntentKey,
   pendingIntentKey,
+  strategySymbolKey,
 } from './records';
 
 type Record = StrategyExecutionRecord;
@@ -20,6 +21,9 @@ const isPending = ({ record }: Execution) => record.status === 'pending_manual';
 
 const isSameIntent = (one: Record, other: Record) =>
   pendingIntentKey(one) === pendingIntentKey(other);
+
+const isSentUnasked = ({ status, isApproved }: Record) =>
+  status === 'live_submitted' && !isApproved;
 
 function isOfOtherWindow(one: Record, other: Record): boolean {
   const delay = Math.abs(Date.parse(one.createdAt) - Date.parse(other.createdAt));
@@ -55,6 +59,17 @@ export function listRecords(executions: readonly Execution[], now: number) {
         isReplaced(one, ({ record, hasCard }) => hasCard && isSameIntent(record, one.record))
       ),
   );
+  const sent = byTime.filter(
+    (one) =>
+      isSentUnasked(one.record) &&
+      hasOrder(one.record) &&
+      isSameEtDayRecord(one.record, now) &&
+      !isReplaced(
+        one,
+        ({ record }) =>
+          isSentUnasked(record) && strategySymbolKey(record) === strategySymbolKey(one.record),
+      ),
+  );
   const recent = executions.filter(
     (one) => (one.isOwn && !isHidden(one.record)) || pending.includes(one),
   );
@@ -63,5 +78,6 @@ export function listRecords(executions: readonly Execution[], now: number) {
     records: toRecords(recent.slice(-MAX_RECORDS).reverse()),
     pendingManualRecords: toRecords(pending.reverse()),
     failedRecords: toRecords(failed),
+    sentRecords: toRecords(sent),
   };
 }

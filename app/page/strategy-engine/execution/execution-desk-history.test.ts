@@ -79,6 +79,19 @@ describe('after a reload', () => {
     expect(server.orders).toHaveLength(1);
   });
 
+  test('the day’s orders that nobody has approved stay known, the newest of each symbol', async () => {
+    const first = await openPage();
+    await first.evaluate([{}, { ...manual, symbol: 'MSFT' }, { symbol: 'QQQ' }]);
+    const [{ id }] = first.getView().pendingManualRecords as [StrategyExecutionRecord];
+    await first.approveRecord(id);
+    const listSent = ({ getView }: Pick<typeof first, 'getView'>) =>
+      getView().sentRecords.map(({ symbol }) => symbol);
+    expect(listSent(first)).toEqual(['AAPL', 'QQQ']);
+    expect(listSent(await openPage()).toSorted()).toEqual(['AAPL', 'QQQ']);
+    vi.setSystemTime('2026-03-03T15:01:00.000Z');
+    expect(listSent(await openPage())).toEqual([]);
+  });
+
   test('an order that waits for the open is known as such, also from an older log', async () => {
     await (await openPage()).evaluate([{}]);
     const error = 'The order waits for the market to open, and fills at its price then.';

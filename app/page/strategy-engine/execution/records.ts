@@ -162,7 +162,7 @@ export function restoreRecord(entry: StrategyExecutionLogEntry): StrategyExecuti
     reasons: entry.reasons ?? readOlderReasons(entry.error),
     outcome: readOutcome(entry),
     // These are about one attempt.
-    isApproved: undefined,
+    isApproved: entry.status === 'live_submitted' ? entry.isApproved : undefined,
     isWithdrawn: undefined,
   };
 }

@@ -22,6 +22,8 @@ export interface ExecutionView {
    * those of earlier page loads.
    */
   failedRecords: readonly StrategyExecutionRecord[];
+  /** Today's orders that nobody has approved: the newest of each strategy and symbol. */
+  sentRecords: readonly StrategyExecutionRecord[];
   liveTradesToday: number;
   /** Of all client strategies; null while unknown. */
   strategyDailyPnlToday: number | null;

@@ -9,7 +9,7 @@ import { useDesk } from '../desk/desk';
 import { ApprovalCard } from './approval-card';
 import { isHeldUntilOpen } from './record-error';
 import { useClosedCards } from './use-closed-cards';
-import { useSentLiveOrders } from './use-sent-live-orders';
+import { useSentOrderNotices } from './use-sent-order-notices';
 import { useStrategies } from './use-strategies';
 
 /**
@@ -26,19 +26,21 @@ export function StrategyDesk() {
   const { t } = useI18n();
   const desk = useDesk();
   const { signals, addSignal } = useSignalLog({ storagePrefix: 'client_strategy_signals_' });
-  const { records, pendingManualRecords, failedRecords, approveRecord, rejectRecord } =
-    useStrategies(desk, addSignal);
+  const { records, pendingManualRecords, failedRecords, sentRecords, ...execution } = useStrategies(
+    desk,
+    addSignal,
+  );
   useAlerts(desk, addSignal);
   useEffect(() => desk.strategies.set({ signals }), [desk, signals]);
 
   const closedCards = useClosedCards();
   const now = useMinuteClock().getTime();
-  const sentLive = useSentLiveOrders(desk, records);
+  useSentOrderNotices(sentRecords);
   const isOutdated = (record: StrategyExecutionRecord) =>
     isHeldUntilOpen(record) && !waitsForOpen(record.payload, record.account?.broker, now);
   const shown = [
     ...records.filter(({ status }) => status === 'submitting'),
-    ...[...new Set([...failedRecords, ...sentLive])].filter(
+    ...[...new Set([...failedRecords, ...sentRecords])].filter(
       (record) => !closedCards.isClosed(record.id) && !isOutdated(record),
     ),
     ...pendingManualRecords,
@@ -63,10 +65,10 @@ export function StrategyDesk() {
           key={record.id}
           record={record}
           onApprove={(event) => {
-            if (isIntended(event)) void approveRecord(record.id);
+            if (isIntended(event)) void execution.approveRecord(record.id);
           }}
           onReject={(event) => {
-            if (isIntended(event)) rejectRecord(record.id);
+            if (isIntended(event)) execution.rejectRecord(record.id);
           }}
           onClose={() => closedCards.close(record.id)}
         />
