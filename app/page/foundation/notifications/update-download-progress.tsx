@@ -49,7 +49,7 @@ export function UpdateDownloadProgress() {
   return (
     <div
       role="status"
-      className="w-72 rounded-md border border-line-strong bg-float p-3 shadow-float"
+      className="m-3 rounded-md border border-line-strong bg-float p-3 shadow-float"
     >
       <p className="flex items-center gap-2.5">
         <ArrowDownToLine size={14} aria-hidden className="shrink-0 text-accent" />

@@ -60,24 +60,13 @@ export function Toast({
 }
 
 /** The toast container. Always mounted, so that screen readers announce new toasts. */
-export function ToastStack({
-  label,
-  className,
-  children,
-}: {
-  label: string;
-  className?: string;
-  children: ReactNode;
-}) {
+export function ToastStack({ label, children }: { label: string; children: ReactNode }) {
   return (
     <div
       role="region"
       aria-label={label}
       aria-live="polite"
-      className={classNames(
-        'pointer-events-none fixed end-6 bottom-6 z-50 flex w-[360px] max-w-[calc(100vw-2rem)] flex-col gap-3',
-        className,
-      )}
+      className="pointer-events-none fixed end-6 bottom-6 z-50 flex w-[360px] max-w-[calc(100vw-2rem)] flex-col gap-3"
     >
       {children}
     </div>

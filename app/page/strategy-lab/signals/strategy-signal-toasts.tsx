@@ -2,7 +2,7 @@ import { useEffect, useEffectEvent, useState } from 'react';
 import type { StrategySignal } from '../../../shared/python-strategy-signals';
 import { useI18n } from '../../foundation/i18n';
 import { useStore } from '../../foundation/store';
-import { Badge, ToastStack } from '../../foundation/ui';
+import { Badge } from '../../foundation/ui';
 import type { OrderPrefill } from '../../trading';
 import { useNow } from '../common/use-now';
 import { notifyStrategySignals } from './notify-strategy-signals';
@@ -18,10 +18,8 @@ const MAX_CARDS = 4;
  */
 export function StrategySignalToasts({
   onApprove,
-  className,
 }: {
   onApprove: (prefill: OrderPrefill) => void;
-  className?: string;
 }) {
   const { t } = useI18n();
   const [inbox] = useState(createSignalInbox);
@@ -36,28 +34,30 @@ export function StrategySignalToasts({
   const visible = signals.filter(isOpenAt(now));
   if (visible.length === 0) return null;
   return (
-    <ToastStack className={className} label={t('strategySignals.title')}>
-      <div className="pointer-events-auto flex max-h-[calc(100dvh-5rem)] flex-col gap-2 overflow-y-auto">
-        {visible.slice(0, MAX_CARDS).map((signal, index) => (
-          <StrategySignalToast
-            key={signal.id}
-            signal={signal}
-            isFirst={index === 0}
-            pendingCount={visible.length}
-            now={now}
-            onApprove={() => {
-              onApprove(buildOrderPrefill(signal));
-              inbox.acknowledge(signal.id, 'approved');
-            }}
-            onDismiss={() => inbox.acknowledge(signal.id, 'dismissed')}
-          />
-        ))}
-        {visible.length > MAX_CARDS && (
-          <Badge className="self-start bg-float!">
-            {t('strategySignals.more', { count: visible.length - MAX_CARDS })}
-          </Badge>
-        )}
-      </div>
-    </ToastStack>
+    <section
+      aria-label={t('strategySignals.title')}
+      aria-live="polite"
+      className="flex max-h-[60dvh] shrink-0 flex-col gap-2 overflow-y-auto p-3 *:shrink-0"
+    >
+      {visible.slice(0, MAX_CARDS).map((signal, index) => (
+        <StrategySignalToast
+          key={signal.id}
+          signal={signal}
+          isFirst={index === 0}
+          pendingCount={visible.length}
+          now={now}
+          onApprove={() => {
+            onApprove(buildOrderPrefill(signal));
+            inbox.acknowledge(signal.id, 'approved');
+          }}
+          onDismiss={() => inbox.acknowledge(signal.id, 'dismissed')}
+        />
+      ))}
+      {visible.length > MAX_CARDS && (
+        <Badge className="self-start bg-float!">
+          {t('strategySignals.more', { count: visible.length - MAX_CARDS })}
+        </Badge>
+      )}
+    </section>
   );
 }

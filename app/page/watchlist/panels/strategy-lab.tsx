@@ -15,18 +15,9 @@ export function StrategyMonitor() {
   );
 }
 
-/**
- * Where the panels of the middle column have their titles: elsewhere they would cover the panels'
- * buttons, the copilot's input or the ticket's submit button.
- */
 export function SignalToasts() {
   const desk = useDesk();
-  return (
-    <StrategySignalToasts
-      className="absolute! start-3 end-auto! max-w-[calc(100%-1.5rem)]!"
-      onApprove={(prefill) => suggestOrder(desk, prefill)}
-    />
-  );
+  return <StrategySignalToasts onApprove={(prefill) => suggestOrder(desk, prefill)} />;
 }
 
 /** The window, which loads when it first opens. */

@@ -2,16 +2,16 @@
  * The layout of the home screen, and the file for each part:
  *
  *   left, 20rem wide    left-column.tsx    the list (watch-list.tsx), or the account with its
- *                                          positions and orders (portfolio-tab.tsx)
+ *                                          positions and orders (portfolio-tab.tsx); below, the
+ *                                          signals of lab strategies
  *   middle, scrolls     main-column.tsx    daily briefing, broker banner, orders that wait for
  *                                          approval, chart (chart-card.tsx), strategy monitor, news,
  *                                          direction predictions, daily trades
  *   right               rail.tsx           copilot, snapshot, order ticket; only with a symbol. In a
  *                                          narrow window it hides the left part while it is open
- *   above all           here               dialogs and toasts
+ *   above all           here               dialogs
  */
 import { useI18n } from '../../foundation/i18n';
-import { UpdateDownloadProgress } from '../../foundation/notifications';
 import { useStore } from '../../foundation/store';
 import { useDesk } from '../desk/desk';
 import { ImportCopilot } from './copilot';
@@ -20,7 +20,7 @@ import { LeftColumn } from './left-column';
 import { MainColumn } from './main-column';
 import { Rail } from './rail';
 import { StockAnalysisDialog } from './stock-analysis-dialog';
-import { SignalToasts, StrategyLab } from './strategy-lab';
+import { StrategyLab } from './strategy-lab';
 
 export function WatchlistLayout() {
   const { t } = useI18n();
@@ -31,14 +31,8 @@ export function WatchlistLayout() {
       <div className="@container/workspace relative flex h-full overflow-clip rtl:flex-row-reverse">
         <h1 className="sr-only">{t('watchlist.tabs.watchList')}</h1>
         <LeftColumn />
-        <div className="relative flex min-w-0 flex-1">
-          <MainColumn />
-          <SignalToasts />
-        </div>
+        <MainColumn />
         {selectedSymbol && <Rail symbol={selectedSymbol} />}
-        <div className="absolute bottom-4 left-4 z-30">
-          <UpdateDownloadProgress />
-        </div>
       </div>
       <ImportCopilot />
       <StrategyLab />
