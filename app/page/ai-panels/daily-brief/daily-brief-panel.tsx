@@ -2,7 +2,7 @@ import { ArrowUp, ChevronDown, Newspaper, RefreshCw } from 'lucide-react';
 import { useEffect, useRef, type ReactNode, type RefObject } from 'react';
 import type { AccountName } from '../../../shared/broker-records';
 import type { DailyBriefingRecord } from '../../../shared/daily-briefings';
-import { BidiText, isTextKey, useI18n } from '../../foundation/i18n';
+import { BidiText, isTextKey, localeForLanguage, useI18n } from '../../foundation/i18n';
 import { Badge, Button, classNames, Spinner } from '../../foundation/ui';
 import { BriefSections, type PortfolioFigures } from './brief-sections';
 import { moodTonePalette, readBriefing, type Briefing } from './read-briefing';
@@ -136,7 +136,7 @@ export function DailyBriefPanel({
   const top = useRef<HTMLDivElement>(null);
   const generate = { disabled: !contextReady, onClick: () => void generateDailyBrief() };
   const formatTime = (time: string) =>
-    new Date(time).toLocaleTimeString(language === 'he' ? 'he-IL' : 'en-US', {
+    new Date(time).toLocaleTimeString(localeForLanguage(language), {
       hour: '2-digit',
       minute: '2-digit',
     });

@@ -21,7 +21,8 @@ const clock = { ...minute, second: '2-digit', hourCycle: 'h23' } as const;
 export const formatClock = createTimeFormat(clock);
 
 /** `Jan 5, 09:31:02`, local time. */
-export const formatMoment = createTimeFormat({ ...day, ...clock });
+export const formatMoment = (time: number, locale: string) =>
+  new Date(time).toLocaleString(locale, { ...day, ...clock });
 
 /** `Jan 5, 09:31 AM`, local time. */
 export const formatDayAndMinute = createTimeFormat({ ...day, ...minute });

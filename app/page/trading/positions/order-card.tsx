@@ -5,7 +5,7 @@ import type { CodedText } from '../../../shared/coded-texts';
 import { instrumentListing, instrumentName } from '../../../shared/instruments';
 import { cancelOrder, orderErrorText } from '../../foundation/api';
 import { formatMoment, formatMoney } from '../../foundation/format';
-import { BidiText, translateCodedText, useI18n } from '../../foundation/i18n';
+import { BidiText, localeForLanguage, translateCodedText, useI18n } from '../../foundation/i18n';
 import { createLogger } from '../../foundation/logger';
 import { Button, classNames } from '../../foundation/ui';
 import { parseBrokerTime } from '../broker-time';
@@ -62,7 +62,7 @@ export function OpenOrderCard({
   onEdit,
   onCancelled,
 }: OpenOrderCardProps) {
-  const { t } = useI18n();
+  const { t, language } = useI18n();
   const [isCancelling, setIsCancelling] = useState(false);
   const { orderId, action, orderType, totalQuantity, status, filled, role, instrument } = order;
   const { notional, lmtPrice, auxPrice, avgFillPrice } = order;
@@ -134,7 +134,9 @@ export function OpenOrderCard({
           <CardFigure title={t('portfolio.limitPrice')}>{formatPrice(lmtPrice)}</CardFigure>
         ) : null}
         {orderedAt !== null && (
-          <CardFigure title={t('portfolio.orderTime')}>{formatMoment(orderedAt)}</CardFigure>
+          <CardFigure title={t('portfolio.orderTime')}>
+            {formatMoment(orderedAt, localeForLanguage(language))}
+          </CardFigure>
         )}
         {filled > 0 && (
           <CardFigure wide title={t('portfolio.filled')}>

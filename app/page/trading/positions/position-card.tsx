@@ -10,7 +10,7 @@ import {
   isFigure,
   roundHalfAwayFromZero,
 } from '../../foundation/format';
-import { useI18n } from '../../foundation/i18n';
+import { localeForLanguage, useI18n } from '../../foundation/i18n';
 import { Badge, changeColor, classNames } from '../../foundation/ui';
 import { parseBrokerTime } from '../broker-time';
 import { formatOrderPrice } from '../order-prices';
@@ -56,7 +56,7 @@ export function PositionCard({
   isSelected,
   onSelect,
 }: PositionCardProps) {
-  const { t } = useI18n();
+  const { t, language } = useI18n();
   const { position: quantity, averageCost, openTime, instrument } = position;
   const { marketValue, unrealized, daily } = figures;
   const openedAt = parseBrokerTime(openTime);
@@ -98,7 +98,9 @@ export function PositionCard({
       )}
       {openedAt !== null && (
         <Entry title={t('portfolio.opened')}>
-          <span className="text-xs text-muted">{formatMoment(openedAt)}</span>
+          <span className="text-xs text-muted">
+            {formatMoment(openedAt, localeForLanguage(language))}
+          </span>
         </Entry>
       )}
     </>

@@ -52,20 +52,20 @@ export function HistoryMissing({ symbol }: { symbol: string }) {
   );
 }
 
-/** Shows that the comparison is loading, or why it failed. */
+/** Shows that the comparison is loading, or why its line is missing. */
 export function ComparisonStatus({ comparison }: { comparison: ComparisonState }) {
   const { t } = useI18n();
-  const { symbol, color, isLoading, problem } = comparison;
-  if (!isLoading && !problem) return null;
-  const words =
-    problem === 'same' ? 'watchlist.compareWithAnother' : problem && problemTexts[problem][0];
+  const { symbol, color, isLoading, problem, bars } = comparison;
+  if (!problem && (!symbol || bars.length > 0)) return null;
+  const waiting = isLoading ? 'watchlist.chart.loadingComparison' : waitingTexts[0];
+  const words = problem === 'same' ? 'watchlist.compareWithAnother' : problemTexts[problem!]?.[0];
   return (
     <p
       role="status"
       style={{ color: problem ? undefined : color }}
       className="pointer-events-none! lang-text text-sm text-loss"
     >
-      {t(words ?? 'watchlist.chart.loadingComparison', { symbol: symbol ?? '' })}
+      {t(words ?? waiting, { symbol: symbol ?? '' })}
     </p>
   );
 }

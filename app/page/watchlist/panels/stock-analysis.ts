@@ -72,17 +72,18 @@ function toOrderPrefill(desk: Desk, analysis: StockAnalysis, t: Translate): Orde
     price !== null &&
     lastPrice !== null &&
     profitDirection * (price - lastPrice) > lastPrice * MIN_BREAKOUT;
+  // An order against the position can't have exits, so it only closes.
+  const closesFirst = held * profitDirection < 0;
   return {
     symbol,
-    // An order against the position can't have exits, so it only closes.
-    quantity: held * profitDirection < 0 ? Math.floor(Math.abs(held)) : null,
+    quantity: closesFirst ? Math.floor(Math.abs(held)) : null,
     side: side === 'short' ? 'sell' : 'buy',
     orderType: isBreakout ? 'stop' : 'limit',
     limitPrice: price,
     stopPrice: price,
     takeProfitPercent: percentTo(target, profitDirection),
     stopLossPercent: percentTo(stop, -profitDirection),
-    source: t('stockAnalysis.section.tradeIdea'),
+    source: t(closesFirst ? 'stockAnalysis.closesFirst' : 'stockAnalysis.section.tradeIdea'),
   };
 }
 

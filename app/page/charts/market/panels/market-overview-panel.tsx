@@ -35,8 +35,9 @@ function BreadthGauge({ pct }: { pct: number }) {
 
 function BreadthTrendChart({ trend: { samples } }: { trend: BreadthTrend }) {
   const { strings, language } = useMarketTexts();
-  if (samples.length < 2) return null;
-  const [first, last] = [samples[0]!, samples.at(-1)!];
+  const [first, last] = [samples[0], samples.at(-1)];
+  // The page takes several samples a minute.
+  if (!first || !last || Date.parse(last.t) - Date.parse(first.t) < 60_000) return null;
   const values = samples.map(({ advancingPct }) => advancingPct);
   const [min, max] = [Math.min(...values), Math.max(...values)];
   const span = Math.max(max - min, MIN_TREND_SPAN);

@@ -5,7 +5,7 @@ import { Button, classNames, Panel } from '../../../foundation/ui';
 import { figureOrNull, formatChange } from '../figures';
 import { useMarketTexts } from '../texts/localize';
 
-const periods = ['1D', '5D'] as const;
+const periods = ['oneDay', 'fiveDays'] as const;
 
 /** The minimum scale, so that small moves stay pale on a quiet day. */
 const MIN_SCALE_PERCENT = 0.5;
@@ -19,13 +19,13 @@ function heatColor(value: number | null, scale: number): string {
 
 export function SectorHeatmap({ sectors }: { sectors: SectorQuote[] }) {
   const { strings, label } = useMarketTexts();
-  const [period, setPeriod] = useState<(typeof periods)[number]>('1D');
+  const [period, setPeriod] = useState<(typeof periods)[number]>('oneDay');
   if (sectors.length === 0) return null;
 
   const tiles = sectors
     .map((sector) => ({
       ...sector,
-      value: figureOrNull(period === '1D' ? sector.changePct : sector.change5dPct),
+      value: figureOrNull(period === 'oneDay' ? sector.changePct : sector.change5dPct),
     }))
     .sort((a, b) => (b.value ?? -Number.MAX_VALUE) - (a.value ?? -Number.MAX_VALUE));
   const scale = Math.max(MIN_SCALE_PERCENT, ...tiles.map(({ value }) => Math.abs(value ?? 0)));
@@ -37,7 +37,7 @@ export function SectorHeatmap({ sectors }: { sectors: SectorQuote[] }) {
       aria-pressed={choice === period}
       onClick={() => setPeriod(choice)}
     >
-      {choice}
+      {strings[choice]}
     </Button>
   ));
 

@@ -59,6 +59,8 @@ export const marketIntelStrings = bilingualStrings({
     'לפי שינוי המחיר של קרנות הסל, משוקלל בנפח היחסי.',
   ],
   rvolUnavailable: ['RVOL n/a', 'אין RVOL'],
+  oneDay: ['1D', 'יום'],
+  fiveDays: ['5D', '5 ימים'],
   volumeShort: ['vol', 'נפח'],
   missingData: ['Not available right now', 'לא זמין כרגע'],
   missingDataRetry: ['The page tries again every minute.', 'הדף מנסה שוב בכל דקה.'],

@@ -85,6 +85,10 @@ export const stockAnalysisTexts = defineTexts({
   'stockAnalysis.section.confidence': { en: 'Confidence', he: 'ביטחון' },
   'stockAnalysis.section.keyLevels': { en: 'Key Levels', he: 'רמות מפתח' },
   'stockAnalysis.section.tradeIdea': { en: 'Trade Idea', he: 'רעיון לעסקה' },
+  'stockAnalysis.closesFirst': {
+    en: 'Trade Idea: closes your position first',
+    he: 'רעיון לעסקה: קודם סוגרים את הפוזיציה',
+  },
   'stockAnalysis.section.marketContext': { en: 'Market Context', he: 'הקשר השוק' },
   'stockAnalysis.section.followUps': { en: 'Follow-up questions', he: 'שאלות המשך' },
   'stockAnalysis.section.nextActions': { en: 'Next actions', he: 'הצעדים הבאים' },

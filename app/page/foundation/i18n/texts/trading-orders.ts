@@ -122,7 +122,7 @@ export const tradingOrdersTexts = defineTexts({
   'tradingOrders.filled': { en: 'filled', he: 'בוצע' },
   'tradingOrders.orderSubmitted': {
     en: 'Order {{status}} ({{orderRef}}) · {{side}} {{quantity}} {{symbol}} @ {{price}}',
-    he: 'הפקודה נשלחה: {{side}} {{quantity}} {{symbol}} ב-{{price}}\n{{orderRef}} ({{status}})',
+    he: 'הפקודה {{status}}: {{side}} {{quantity}} {{symbol}} ב-{{price}}\n{{orderRef}}',
   },
   'tradingOrders.takenWithWarning': {
     en: 'The order was taken, but check your position:',
