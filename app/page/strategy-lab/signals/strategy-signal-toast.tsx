@@ -80,7 +80,7 @@ export function StrategySignalToast({
       )}
     >
       {isFirst && (
-        <header className="flex items-center gap-2 border-b border-line pb-2">
+        <header className="flex items-center gap-1.5 border-b border-line pb-2">
           <Radio size={14} aria-hidden className="text-accent" />
           <h2 className="text-sm font-semibold">{t('strategySignals.title')}</h2>
           <Badge>{t('strategySignals.pending', { count: pendingCount })}</Badge>

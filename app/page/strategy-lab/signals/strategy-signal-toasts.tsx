@@ -37,7 +37,7 @@ export function StrategySignalToasts({
     <section
       aria-label={t('strategySignals.title')}
       aria-live="polite"
-      className="flex max-h-[60dvh] shrink-0 flex-col gap-2 overflow-y-auto p-3 *:shrink-0"
+      className="flex max-h-[45dvh] shrink-0 flex-col gap-2 overflow-y-auto p-2 *:shrink-0"
     >
       {visible.slice(0, MAX_CARDS).map((signal, index) => (
         <StrategySignalToast

@@ -22,7 +22,7 @@ export function LeftColumn() {
       className={classNames(
         'flex w-80 shrink-0 flex-col border-r border-line bg-card',
         mayHide &&
-          '@max-5xl/workspace:absolute @max-5xl/workspace:bottom-0 @max-5xl/workspace:left-0 @max-5xl/workspace:z-30 @max-5xl/workspace:border-0',
+          '@max-5xl/workspace:absolute @max-5xl/workspace:bottom-0 @max-5xl/workspace:left-0 @max-5xl/workspace:z-30 @max-5xl/workspace:border-0 @max-5xl/workspace:bg-transparent',
       )}
     >
       <Tabs

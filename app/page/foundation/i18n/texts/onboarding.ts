@@ -3,7 +3,6 @@ import { defineTexts } from '../../../../shared/define-texts';
 export const onboardingTexts = defineTexts({
   'onboarding.languageLabel': { en: 'Language', he: 'שפה' },
   'onboarding.preparingSetup': { en: 'Preparing setup...', he: 'מכין את ההגדרה…' },
-  'onboarding.product': 'Nimbrel',
 
   'onboarding.welcome.headlineBrand': 'Nimbrel',
   'onboarding.welcome.headlineLead': { en: 'Welcome to', he: 'ברוכים הבאים אל' },

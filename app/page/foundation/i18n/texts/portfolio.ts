@@ -16,10 +16,6 @@ export const portfolioTexts = defineTexts({
   'dailyTrades.realizedPnl': { en: 'Realized P&L', he: 'רווח ממומש' },
   'dailyTrades.netPnl': { en: 'Net P&L', he: 'רווח נקי' },
   'dailyTrades.refreshAria': { en: 'Refresh daily trades', he: 'רענון עסקאות היום' },
-  'dailyTrades.loadError': {
-    en: "Could not load today's trades.",
-    he: 'לא הצלחנו לטעון את עסקאות היום.',
-  },
   'dailyTrades.noExecutions': {
     en: 'No executions recorded today',
     he: 'עוד לא בוצעו עסקאות היום',

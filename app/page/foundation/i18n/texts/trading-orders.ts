@@ -1,7 +1,6 @@
 import { defineTexts } from '../../../../shared/define-texts';
 
 export const tradingOrdersTexts = defineTexts({
-  'tradingOrders.broker': { en: 'Broker', he: 'ברוקר' },
   'tradingOrders.editingOrder': { en: 'Editing Order #{{id}}', he: 'עריכת פקודה {{id}}' },
   'tradingOrders.cancelEditing': { en: 'Cancel editing', he: 'ביטול העריכה' },
   'tradingOrders.livePrice': { en: 'Live Price', he: 'מחיר חי' },

@@ -69,10 +69,6 @@ export const watchlistTexts = defineTexts({
     en: 'Could not restart IB Gateway.',
     he: 'אתחול IB Gateway נכשל.',
   },
-  'watchlist.ibGateway.unavailable': {
-    en: 'IB Gateway can only be restarted from the Nimbrel desktop app.',
-    he: 'את IB Gateway אפשר לאתחל רק מאפליקציית Nimbrel למחשב.',
-  },
 
   'watchlist.chart.empty': {
     en: 'Click on a symbol in the watchlist to view its live chart',
@@ -108,7 +104,6 @@ export const watchlistTexts = defineTexts({
     en: 'Nimbrel tries again every few seconds.',
     he: 'Nimbrel ינסה שוב כל כמה שניות.',
   },
-  'watchlist.chart.comparePct': { en: 'Compare %', he: 'השוואה ב-%' },
   'watchlist.chart.aiLevels': { en: 'AI levels', he: 'רמות AI' },
   'watchlist.chart.removeAiLevels': { en: 'Remove AI plotted levels', he: 'הסרת רמות ה-AI מהגרף' },
 
