@@ -41,29 +41,41 @@ function distribute(): void {
     const seconds = (performance.now() - startedAt) / 1000 / Math.max(1, played);
     console.log(`${played} days, ${failed} with a fault, ${seconds.toFixed(2)} s each.`);
   };
-  for (let index = 0; index < Math.min(Number(values.jobs), Number(count)); index += 1) {
+  const finishDay = (failure: string | null) => {
+    played += 1;
+    if (failure !== null) {
+      failed += 1;
+      process.exitCode = 1;
+      console.error(failure);
+      if (!values.survey) process.exit();
+    }
+    if (played % 100 === 0) report();
+  };
+  const startWorker = () => {
     const worker = fork(import.meta.filename, process.argv.slice(2), {
       env: { ...process.env, RANDOM_DAYS_WORKER: '1' },
       // The other cores play their own days.
       execArgv: [...process.execArgv, '--max-semi-space-size=64', '--single-threaded-gc'],
     });
+    let day: number | null = null;
     const giveNext = () => {
-      if (next < end) worker.send(next++);
-      else worker.disconnect();
+      day = next < end ? next++ : null;
+      if (day === null) worker.disconnect();
+      else worker.send(day);
     };
     worker.on('message', (failure: string | null) => {
-      played += 1;
-      if (failure !== null) {
-        failed += 1;
-        process.exitCode = 1;
-        console.error(failure);
-        if (!values.survey) process.exit();
-      }
-      if (played % 100 === 0) report();
+      finishDay(failure);
       giveNext();
     });
+    worker.on('exit', (code, signal) => {
+      if (day === null) return;
+      finishDay(`Day ${day}: its process has ended with ${signal ?? code}.`);
+      startWorker();
+    });
     giveNext();
-  }
+  };
+  for (let index = 0; index < Math.min(Number(values.jobs), Number(count)); index += 1)
+    startWorker();
   process.on('exit', report);
 }
 

@@ -39,7 +39,7 @@ export interface DayBroker {
   receive?: (symbol: string, quantity: number, price: number) => void;
   /** Whether it knew a price of that day when it filled an order. */
   hasPriceAt?: (symbol: string, time: number) => boolean;
-  /** The price at which it values a symbol; undefined if it has none. */
+  /** The price at which it values a symbol: NaN before one has come; undefined if it has its own. */
   findPrice: (symbol: string) => number | undefined;
 }
 

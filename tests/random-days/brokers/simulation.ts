@@ -57,7 +57,7 @@ export class DaySimulation implements DayBroker, Stores {
   hasPriceAt = (symbol: string, time: number) =>
     (this.firstPrices.get(`${symbol} ${etDateOf(time)}`) ?? Infinity) <= time;
 
-  findPrice = (symbol: string) => this.prices.get(symbol);
+  findPrice = (symbol: string) => this.prices.get(symbol) ?? NaN;
 
   listEntered = () => this.entered;
 

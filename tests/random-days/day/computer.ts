@@ -2,7 +2,6 @@
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
-import type { ClientStrategyDocument } from '../../../app/shared/client-strategies';
 import type { StrategyDeploymentRequest } from '../../../app/shared/python-strategies';
 import type { StrategyExecutionLogEntry } from '../../../app/shared/strategy-executions';
 import { DayAlpaca } from '../brokers/alpaca';
@@ -15,6 +14,7 @@ import { openDayWindow, type DayWindow } from '../page';
 import { SharedLocks, SharedStorage } from '../page/browser';
 import { Person } from '../people/person';
 import { startDayServer, type DayServer } from '../server';
+import { StrategyBook, type Edit, type PlannedStrategy } from '../strategies/book';
 import type { DayClock } from '../world/clock';
 import type { HttpReply, HttpRequest } from '../world/http-exchange';
 import type { AccountId } from './accounts';
@@ -53,6 +53,8 @@ export class Computer {
   broker: DayBroker;
   readonly alpaca: DayAlpaca;
   readonly ib: DayIb;
+  /** Client strategies, as the user wants them. */
+  strategies = new StrategyBook([]);
   private readonly simulation: DaySimulation;
   private readonly otherAlpacas: Record<'alpacaOther' | 'alpacaLive', DayAlpaca>;
   private readonly storage = new SharedStorage();
@@ -194,8 +196,7 @@ export class Computer {
 
   wait = (delayMs: number) => this.options.clock.runUntil(this.options.clock.now + delayMs);
 
-  read = <Reply>(url: string): Promise<Reply> =>
-    this.letTimePass(this.call<Reply>({ method: 'GET', url, headers: {}, body: '' }));
+  read = <Reply>(url: string): Promise<Reply> => this.letTimePass(this.call<Reply>('GET', url));
 
   /** Until the server has answered, which may ask the broker first. */
   private async letTimePass<Reply>(asked: Promise<Reply>): Promise<Reply> {
@@ -207,10 +208,14 @@ export class Computer {
   }
 
   /** Calls a route of the running server, without the way there. */
-  post = <Reply>(url: string, body: object): Promise<Reply> => {
+  private async call<Reply>(method: string, url: string, content?: object): Promise<Reply> {
     const headers = { 'content-type': 'application/json' };
-    return this.call<Reply>({ method: 'POST', url, headers, body: JSON.stringify(body) });
-  };
+    const sent = content ? JSON.stringify(content) : '';
+    const { body } = await this.handle({ method, url, headers, body: sent });
+    return JSON.parse(body) as Reply;
+  }
+
+  post = <Reply>(url: string, body: object) => this.call<Reply>('POST', url, body);
 
   async deployLabStrategy(
     { id, symbol, barSize, code }: Record<'id' | 'symbol' | 'barSize' | 'code', string>,
@@ -218,11 +223,6 @@ export class Computer {
   ): Promise<void> {
     await this.letTimePass(this.post(LAB_PATH, { id, name: id, symbol, barSize, code }));
     await this.letTimePass(this.post(`${LAB_PATH}/${id}/deploy`, deployment));
-  }
-
-  private async call<Reply>(request: HttpRequest): Promise<Reply> {
-    const { body } = await this.handle(request);
-    return JSON.parse(body) as Reply;
   }
 
   handle = async (request: HttpRequest): Promise<HttpReply> =>
@@ -240,9 +240,18 @@ export class Computer {
     return lines.map((line) => JSON.parse(line) as StrategyExecutionLogEntry);
   }
 
-  storeStrategies(strategies: readonly ClientStrategyDocument[]): void {
+  storeStrategies(planned: readonly PlannedStrategy[]): void {
+    this.strategies = new StrategyBook(planned);
     mkdirSync(path.join(this.folder, 'data'), { recursive: true });
-    writeFileSync(path.join(this.folder, 'data/strategies.json'), JSON.stringify(strategies));
+    const documents = this.strategies.ids.map((id) => this.strategies.describe(id));
+    writeFileSync(path.join(this.folder, 'data/strategies.json'), JSON.stringify(documents));
+  }
+
+  /** As the copilot and the user's own tools do. */
+  async editStrategy(id: string, edit: Edit): Promise<void> {
+    if (!this.server || !this.strategies.edit(id, edit, this.options.clock.now)) return;
+    const method = edit === 'is deleted' ? 'DELETE' : 'PUT';
+    await this.call(method, `/api/client-strategies/${id}`, this.strategies.describe(id));
   }
 
   shutDown(): void {

@@ -4,7 +4,6 @@ import { etToInstant } from '../../../app/shared/market-time';
 import { play } from '../happenings';
 import { toMarketEvents } from '../market/events';
 import { Market } from '../market/market';
-import { toDocument } from '../strategies';
 import { writeLabStrategy } from '../lab/plan';
 import { DayClock } from '../world/clock';
 import { Computer } from './computer';
@@ -39,14 +38,14 @@ export async function runDay(plan: DayPlan, console: Partial<Console>): Promise<
   try {
     computer.storeLimits(plan.limits);
     computer.storeStrategies(
-      plan.strategies.map((strategy, index) => {
-        const startPrice = market.priceAt(strategy.symbol, startTime);
-        return toDocument(strategy, `s${index + 1}`, {
-          startPrice,
+      plan.strategies.map((strategy) => ({
+        plan: strategy,
+        day: {
+          startPrice: market.priceAt(strategy.symbol, startTime),
           startTime,
           timeOf: (second) => timeOf(plan, second),
-        });
-      }),
+        },
+      })),
     );
     await computer.start();
     for (const [index, strategy] of plan.labStrategies.entries())

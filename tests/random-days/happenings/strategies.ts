@@ -1,4 +1,6 @@
 /** What the user does with client strategies. */
+import fc from 'fast-check';
+import { edits, type Edit } from '../strategies/book';
 import { defineHappening } from './happening';
 
 export const strategyHappenings = {
@@ -7,6 +9,16 @@ export const strategyHappenings = {
     run({ computer, window }) {
       const [approval] = window?.listApprovals() ?? [];
       if (approval) computer.person.approve(window!, approval);
+    },
+  }),
+  'strategy changes': defineHappening({
+    details: {
+      strategy: fc.nat({ max: 4 }),
+      edit: fc.constantFrom(...(Object.keys(edits) as Edit[])),
+    },
+    run({ computer }, { strategy, edit }) {
+      const { ids } = computer.strategies;
+      return computer.editStrategy(ids[strategy % ids.length]!, edit);
     },
   }),
   'person rejects': defineHappening({

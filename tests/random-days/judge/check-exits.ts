@@ -123,7 +123,7 @@ function followExits(
  */
 function countOpenExits(evidence: Evidence, symbol: string, side: PlacedOrder['side']) {
   const { orders, computer, market, clock } = evidence;
-  const price = market.latestPrice(symbol, clock.now);
+  const price = computer.broker.findPrice(symbol) ?? market.latestPrice(symbol, clock.now);
   const isPassed = ({ limitPrice }: PlacedOrder) =>
     limitPrice !== null && (side === 'sell' ? price < limitPrice : price > limitPrice);
   const open = orders.filter(({ isOpen }) => isOpen);

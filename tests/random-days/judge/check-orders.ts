@@ -11,12 +11,16 @@ import { isOfStrategy, listStrategyOrders, type StrategyOrder } from './strategy
 
 /** A strategy waits a minute after each order in the same symbol. One may take a while to the broker. */
 const MIN_PAUSE_MS = 45_000;
+/** From the server's decision until the order is at the broker: a busy one may answer late. */
+const MAX_SEND_MS = 20_000;
+/** Until windows know of an edit. */
+const MAX_EDIT_NEWS_MS = 75_000;
 /** From the match until the order is at the broker, unless a person approves it first. */
 const MAX_WAY_MS = 60_000;
 
 /** Every order of a strategy has a reason in its plan, has what it needs, and exists once. */
 export const checkOrders: Check = (evidence) => {
-  const { plan, orders, computer } = evidence;
+  const { orders, computer } = evidence;
   const sent = listStrategyOrders(evidence);
   const strangers = orders
     .filter(({ orderRef }) => !isByHand(orderRef) && !isOfStrategy(orderRef))
@@ -24,43 +28,60 @@ export const checkOrders: Check = (evidence) => {
   return [
     ...strangers,
     ...sent.flatMap((order) => {
-      const { orderRef, strategy, matchedAt, isEntry, group } = order;
-      const count = group.filter((one) => one.side === order.sent.side && !isChange(one)).length;
-      const complaints = {
-        [`was for ${order.sent.symbol}`]: order.sent.symbol !== strategy.symbol,
-        'was meant for another account': !computer.wasActive(
-          plan.account,
-          matchedAt - ACCOUNT_CHANGE_MS,
-          matchedAt,
-        ),
-        [`was sent ${count} times`]: count > 1,
-        'came too soon after another order': sent.some((other) => isTooSoon(order, other)),
-        'had no reason': !(isEntry ? mayEnter(evidence, order) : mayExit(evidence, order)),
-      };
-      const faults = Object.entries(complaints).flatMap(([complaint, isTrue]) =>
-        isTrue ? [complaint] : [],
-      );
-      if (isEntry) faults.push(...checkTerms(evidence, order));
-      faults.push(...checkConsent(evidence, order));
-      return faults.map((fault) => `${orderRef} ${fault}.`);
+      const { strategyId, orderRef, matchedAt } = order;
+      const since = matchedAt - MAX_EDIT_NEWS_MS;
+      const versions = computer.strategies.list(strategyId, since, matchedAt);
+      const [fewest = []] = versions
+        .map((version) => findFaults(evidence, { ...order, strategy: version.plan }, sent))
+        .toSorted((first, next) => first.length - next.length);
+      return [...fewest, ...checkConsent(evidence, order)].map((fault) => `${orderRef} ${fault}.`);
     }),
   ];
 };
 
+function findFaults(
+  evidence: Evidence,
+  order: StrategyOrder,
+  others: readonly StrategyOrder[],
+): string[] {
+  const { strategy, matchedAt, isEntry, group, sent } = order;
+  const isRightAccount = evidence.computer.wasActive(
+    evidence.plan.account,
+    matchedAt - ACCOUNT_CHANGE_MS,
+    matchedAt,
+  );
+  const count = group.filter((one) => one.side === sent.side && !isChange(one)).length;
+  const complaints = {
+    [`was for ${sent.symbol}`]: sent.symbol !== strategy.symbol,
+    'was meant for another account': !isRightAccount,
+    [`was sent ${count} times`]: count > 1,
+    'came too soon after another order': others.some((other) => isTooSoon(order, other)),
+    'had no reason': !(isEntry ? mayEnter(evidence, order) : mayExit(evidence, order)),
+  };
+  return [
+    ...Object.entries(complaints).flatMap(([complaint, isTrue]) => (isTrue ? [complaint] : [])),
+    ...(isEntry ? checkTerms(evidence, order) : []),
+  ];
+}
+
 const isTooSoon = (order: StrategyOrder, other: StrategyOrder) =>
-  other !== order &&
+  other.orderRef !== order.orderRef &&
   !other.sent.isRefused &&
   other.strategyId === order.strategyId &&
   other.sent.placedAt <= order.sent.placedAt &&
   order.sent.placedAt - other.sent.placedAt < MIN_PAUSE_MS;
 
-/** A strategy that asks first has the user's approval, and others act at once. */
+/** A strategy that asks first has the user's approval, and others act at once. None acts once stopped. */
 function checkConsent(
   { clock, computer }: Evidence,
-  { orderRef, strategy, matchedAt, isEntry, sent }: StrategyOrder,
+  { orderRef, strategyId, matchedAt, isEntry, sent }: StrategyOrder,
 ): string[] {
   if (etDateOf(matchedAt) !== etDateOf(sent.placedAt)) return ['was sent on another day'];
-  if (strategy.mode === 'live') {
+  // The server knows at once.
+  const versions = computer.strategies.list(strategyId, sent.placedAt - MAX_SEND_MS, sent.placedAt);
+  if (versions.every(({ status }) => status !== 'active'))
+    return [`was sent while its strategy was ${versions[0]!.status}`];
+  if (versions.some(({ plan }) => plan.mode === 'live')) {
     const isLate = clock.countAwakeMs(matchedAt, sent.placedAt) > MAX_WAY_MS;
     return isEntry && isLate ? ['was sent long after its match'] : [];
   }
@@ -92,7 +113,9 @@ function mayEnter(evidence: Evidence, order: StrategyOrder): boolean {
 function mayExit(evidence: Evidence, order: StrategyOrder): boolean {
   const { strategy, matchedAt, sent } = order;
   if (strategy.kind === 'flat') return matchedAt >= timeOf(evidence.plan, strategy.minute * 60);
-  const holdings = [matchedAt - MAX_AGE_MS, matchedAt, sent.placedAt].map(
+  const since = matchedAt - MAX_AGE_MS;
+  const times = [...evidence.fills, ...evidence.entered].map(({ time }) => time);
+  const holdings = [since, ...times.filter((time) => time > since && time <= sent.placedAt)].map(
     (time) => findHolding(sent.symbol, time, evidence)?.quantity ?? 0,
   );
   const most = Math.max(...holdings);

@@ -10,10 +10,13 @@ const PERIOD_MS = 3 * 60_000;
 
 /** A strategy that is to trade under some condition does so, or somebody is told. */
 export const checkRules: Check = (evidence) =>
-  evidence.plan.strategies.flatMap((strategy, index) => {
-    const rule = findDueRule(evidence, strategy, `s${index + 1}`);
+  evidence.computer.strategies.ids.flatMap((id) => {
+    const { computer, clock } = evidence;
+    const [latest, earlier] = computer.strategies.list(id, clock.now - 2 * PERIOD_MS, clock.now);
+    if (earlier || latest?.status !== 'active') return [];
+    const rule = findDueRule(evidence, latest.plan, id);
     return rule
-      ? [`s${index + 1} was to ${rule} ${strategy.symbol}. It didn't, and nobody is told.`]
+      ? [`${id} was to ${rule} ${latest.plan.symbol}. It didn't, and nobody is told.`]
       : [];
   });
 

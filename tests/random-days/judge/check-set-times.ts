@@ -20,6 +20,8 @@ export const checkSetTimes: Check = (evidence) => {
     );
     if (!hasWindow || !wasHeld(evidence, symbol, time)) return [];
     const id = `s${index + 1}`;
+    const versions = evidence.computer.strategies.list(id, time - MINUTE_MS, evidence.clock.now);
+    if (versions.some(({ status }) => status !== 'active')) return [];
     return isExitHandled(evidence, { id, symbol }, time) || isReportedLate(evidence, id)
       ? []
       : [`${id} was to close ${symbol} in minute ${minute}. It didn't, and nobody is told.`];

@@ -14,6 +14,7 @@ import { checkOrders } from './check-orders';
 import { checkRules } from './check-rules';
 import { checkSetTimes } from './check-set-times';
 import { checkWindows } from './check-windows';
+import { describePrices } from './prices';
 import { ACCOUNT_CHANGE_MS } from './references';
 import { keepLedger, type EnteredPosition, type Fill, type Ledger } from './ledger';
 
@@ -53,6 +54,12 @@ function describeFill({ time, side, quantity, symbol, price, orderRef }: Fill): 
   return `  ${formatEtTimestamp(time)}: ${side} ${quantity} ${symbol} at ${price} (${orderRef})`;
 }
 
+function describeOrder(order: PlacedOrder): string {
+  const { id, side, filled, quantity, symbol, isOpen, isRefused } = order;
+  const state = isOpen ? 'open' : isRefused ? 'refused' : 'ended';
+  return `  ${id}: ${side} ${filled}/${quantity} ${symbol} at ${describePrices(order)}, ${state}`;
+}
+
 /**
  * The account and its orders at one moment. Nothing has traded for a while, and everybody knows the
  * latest prices.
@@ -86,7 +93,15 @@ async function judgeAccount(day: Day): Promise<string[]> {
   const ledger = keepLedger(STARTING_CASH, fills, entered);
   const evidence = { ...day, ...reading, entered, ledger };
   const faults = checks.flatMap((check) => check(evidence));
-  return faults.length === 0 ? [] : [...faults, 'Traded:', ...fills.map(describeFill)];
+  if (faults.length === 0) return [];
+  const { orders } = reading;
+  return [
+    ...faults,
+    'Traded:',
+    ...fills.map(describeFill),
+    'Orders:',
+    ...orders.map(describeOrder),
+  ];
 }
 
 /** The user looks at each account that was active in the course of the day. */

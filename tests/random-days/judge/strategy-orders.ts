@@ -7,6 +7,7 @@ import { findMatchTime, groupOrders, isByHand, isChange } from './references';
 export interface StrategyOrder {
   orderRef: string;
   strategyId: string;
+  /** As it was when it matched. */
   strategy: ClientStrategyPlan;
   matchedAt: number;
   isEntry: boolean;
@@ -15,23 +16,23 @@ export interface StrategyOrder {
 }
 
 /** Its reference names the strategy, the symbol and the time of the match. */
-const referencePattern = /^strategy:(s(\d+)):/;
+const referencePattern = /^strategy:(s\d+):/;
 
 export const isOfStrategy = (orderRef: string | null) => referencePattern.test(orderRef ?? '');
 
 /** Oldest first. */
-export function listStrategyOrders({ plan, orders }: Pick<Evidence, 'plan' | 'orders'>) {
+export function listStrategyOrders({ computer, orders }: Evidence): StrategyOrder[] {
   const ofStrategies = orders.filter(({ orderRef }) => !isByHand(orderRef));
   return [...groupOrders(ofStrategies)].flatMap(([orderRef, group]): StrategyOrder[] => {
-    const [, strategyId = '', number] = referencePattern.exec(orderRef) ?? [];
-    const strategy = plan.strategies[Number(number) - 1];
+    const [, strategyId = ''] = referencePattern.exec(orderRef) ?? [];
+    const matchedAt = findMatchTime(orderRef);
+    const strategy = computer.strategies.list(strategyId, matchedAt, matchedAt)[0]?.plan;
     if (!strategy) return [];
     // Strategies buy to enter.
     const entries = group.filter(({ side }) => side === 'buy');
     const isEntry = entries.length > 0;
     const own = isEntry ? entries : group;
     const sent = own.find((order) => !isChange(order)) ?? own[0]!;
-    const matchedAt = findMatchTime(orderRef);
     return [{ orderRef, strategyId, strategy, matchedAt, isEntry, sent, group }];
   });
 }
