@@ -1,5 +1,6 @@
 /** What goes wrong at Interactive Brokers with an order, or for a while. */
-import { defineFault } from './happening';
+import fc from 'fast-check';
+import { defineFault, defineHappening } from './happening';
 
 const refusal = { code: 201, text: 'Order rejected - reason:The risk check has refused it.' };
 
@@ -13,8 +14,15 @@ export const ibHappenings = {
   'IB fills late': defineFault(({ computer }) => computer.ib.limitFills(0)),
   'IB answers late': defineFault(({ computer }) => computer.ib.answerLate()),
   'IB answers twice': defineFault(({ computer }) => computer.ib.answerTwice()),
+  'IB corrects a fill': defineHappening({
+    details: { isListedFirst: fc.boolean() },
+    run: ({ computer }, { isListedFirst }) => computer.ib.correctFill(isListedFirst),
+    isOutside: true,
+  }),
+  'IB lists have no end': defineFault(({ computer }) => computer.ib.omitEnds()),
   'IB never answers': defineFault(({ computer }) => computer.ib.fallSilent()),
   'IB Gateway loses its link to IB': defineFault(({ computer }) => computer.ib.loseLink()),
   'IB Gateway drops its connections': defineFault(({ computer }) => computer.ib.dropConnections()),
+  'IB Gateway hangs': defineFault(({ computer }) => computer.ib.hang()),
   'IB Gateway restarts': defineFault(({ computer }) => computer.ib.restart()),
 };

@@ -22,7 +22,8 @@ export const marketHappenings = {
     },
   }),
   'trading halts': defineHappening({
-    details: { symbol, seconds: fc.integer({ min: 60, max: 600 }) },
+    // The longest ones last until the day's end, and so beyond the close.
+    details: { symbol, seconds: fc.oneof(fc.integer({ min: 60, max: 600 }), fc.constant(1200)) },
     plan: ({ halts }, { symbol: name }, period) => void halts.push({ symbol: name, ...period }),
   }),
   'live prices come late': defineHappening({

@@ -17,7 +17,7 @@ export const checkLimits: Check = (evidence) => {
         isKnown(one.sent.placedAt) &&
         etDateOf(one.matchedAt) === etDateOf(matchedAt),
     ).length;
-    const loss = findLeastLoss(evidence, matchedAt, isKnown);
+    const loss = Math.min(...listLosses(evidence, matchedAt));
     return [
       ...(count >= limits.trades ? [`${orderRef} bought after ${count} orders.`] : []),
       ...(loss >= limits.loss ? [`${orderRef} bought after a loss of ${loss.toFixed(2)}.`] : []),
@@ -25,19 +25,15 @@ export const checkLimits: Check = (evidence) => {
   });
 };
 
-/** What all strategies had lost that day, as far as a window must have known it. */
-function findLeastLoss(
-  { fills, ledger }: Evidence,
-  time: number,
-  isKnown: (time: number) => boolean,
-): number {
+/** What all strategies had lost that day: with and without the fills that a window may not have known. */
+export function listLosses({ fills, ledger, clock }: Evidence, time: number): number[] {
+  const losses: number[] = [];
   let loss = 0;
-  let least = Infinity;
   for (const fill of fills) {
     const isOfToday = fill.time < time && etDateOf(fill.time) === etDateOf(time);
     if (!isOfToday || isByHand(fill.orderRef)) continue;
-    if (!isKnown(fill.time)) least = Math.min(least, loss);
+    if (clock.countAwakeMs(fill.time, time) < NEWS_MS) losses.push(loss);
     loss -= ledger.results.get(fill)!;
   }
-  return Math.min(least, loss);
+  return [...losses, loss];
 }

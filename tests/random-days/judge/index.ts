@@ -11,6 +11,7 @@ import { checkClicks } from './check-clicks';
 import { checkExits } from './check-exits';
 import { checkLimits } from './check-limits';
 import { checkOrders } from './check-orders';
+import { checkRefusals } from './check-refusals';
 import { checkRules } from './check-rules';
 import { checkSetTimes } from './check-set-times';
 import { checkWindows } from './check-windows';
@@ -46,6 +47,7 @@ const checks: Check[] = [
   checkClicks,
   checkExits,
   checkLimits,
+  checkRefusals,
   checkSetTimes,
   checkRules,
 ];

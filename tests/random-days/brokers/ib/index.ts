@@ -2,7 +2,7 @@ import { createRequire } from 'node:module';
 import path from 'node:path';
 import { etDateOf, etToInstant } from '../../../../app/shared/market-time';
 import type { IbGatewayStandIn } from '../../../../stand-ins/ib-gateway';
-import type { Refusal } from '../../../../stand-ins/ib-gateway/orders';
+import type { Execution, Refusal } from '../../../../stand-ins/ib-gateway/orders';
 import type { Fill } from '../../judge/ledger';
 import { TICK_MS, type Market } from '../../market/market';
 import { clockNames, type DayClock } from '../../world/clock';
@@ -98,8 +98,14 @@ export class DayIb implements DayBroker {
     this.gateway.refuseNow(exit.orderRef, refusal);
   }
 
+  /** A correction takes the place of its fill. */
+  private listExecutions() {
+    const fillOf = ({ execId }: Execution) => execId.replace(/\.\d+$/, '');
+    return new Map(this.gateway.executions.map((one) => [fillOf(one), one])).values();
+  }
+
   listFills = (): Fill[] =>
-    this.gateway.executions.map(({ order, shares, price, at }) => ({
+    [...this.listExecutions()].map(({ order, shares, price, at }) => ({
       symbol: order.symbol,
       side: order.action === 'BUY' ? 'buy' : 'sell',
       quantity: shares,
@@ -155,6 +161,22 @@ export class DayIb implements DayBroker {
   fallSilent(): void {
     this.gateway.fallSilent();
     this.endLater(() => this.gateway.fallSilent(false));
+  }
+
+  hang(): void {
+    this.gateway.hang();
+    this.endLater(() => this.gateway.hang(false));
+  }
+
+  omitEnds(): void {
+    this.gateway.omitEnds('openOrders', 'executions', 'completedOrders');
+    this.endLater(() => this.gateway.omitEnds());
+  }
+
+  /** Sends the last fill once more, as IB does when something about it was wrong. */
+  correctFill(isListedFirst: boolean): void {
+    const last = this.gateway.executions.at(-1);
+    if (last) this.gateway.correctLastFill(last.price, { isListedFirst });
   }
 
   loseLink(): void {

@@ -1,0 +1,89 @@
+import type { CodedText } from '../../../app/shared/coded-texts';
+import { etDateOf } from '../../../app/shared/market-time';
+import type { StrategyExecutionLogEntry } from '../../../app/shared/strategy-executions';
+import type { Check, Evidence } from '.';
+import { listLosses } from './check-limits';
+import { findHolding } from './ledger';
+import { MAX_AGE_MS } from './moments';
+import { NEWS_MS } from './references';
+
+/** A minute, and some time on the way. */
+const MAX_PAUSE_MS = 80_000;
+/** Commissions may be known a while after their fill. */
+const LOSS_TOLERANCE = 5;
+
+/** An order that a strategy asked for and that wasn't sent. */
+interface Refusal {
+  entry: StrategyExecutionLogEntry;
+  /** When it was decided. */
+  at: number;
+  log: readonly StrategyExecutionLogEntry[];
+}
+
+type IsTrue = (refusal: Refusal, evidence: Evidence) => boolean;
+
+const writtenAt = ({ serverReceivedAt }: StrategyExecutionLogEntry) => Date.parse(serverReceivedAt);
+
+/** Whether the strategy had just tried another order, whatever became of that. */
+const hasJustTried: IsTrue = ({ entry, at, log }) =>
+  log.some(
+    (other) =>
+      other.id !== entry.id &&
+      other.strategyId === entry.strategyId &&
+      other.symbol === entry.symbol &&
+      !listCodes(other.reasons).includes('OVERLAP_GUARD') &&
+      Math.abs(at - writtenAt(other)) < MAX_PAUSE_MS,
+  );
+
+const isImpossible: IsTrue = () => false;
+
+/** By the code of a reason: whether it may have been true. Others need no proof. */
+const reasons: Record<string, IsTrue> = {
+  SAME_ORDER_COOLING_DOWN: hasJustTried,
+  STRATEGY_COOLING_DOWN: hasJustTried,
+  ORDER_TOO_SOON: hasJustTried,
+  NO_POSITION_LEFT: ({ entry, at }, evidence) =>
+    [at - MAX_AGE_MS, ...evidence.fills.map(({ time }) => time), at]
+      .filter((time) => time >= at - MAX_AGE_MS && time <= at)
+      .some((time) => (findHolding(entry.symbol!, time, evidence)?.quantity ?? 0) < 1),
+  'risk-max-trades-hit': ({ at, log }, { plan }) => {
+    const sent = log.filter(
+      (other) =>
+        other.status === 'submitting' &&
+        // It counts from the moment when a window begins to send it.
+        writtenAt(other) <= at + NEWS_MS &&
+        etDateOf(other.createdAt) === etDateOf(at),
+    );
+    return new Set(sent.map(({ id }) => id)).size >= plan.limits.trades;
+  },
+  'risk-max-daily-loss-hit': ({ at }, evidence) =>
+    Math.max(...listLosses(evidence, at)) >= evidence.plan.limits.loss - LOSS_TOLERANCE,
+  'risk-no-stop-loss': isImpossible,
+  'risk-stop-loss-in-words': isImpossible,
+  'risk-invalid-cash': isImpossible,
+  'risk-max-daily-loss-required': isImpossible,
+  'risk-max-trades-required': isImpossible,
+  'strategy-symbol-mismatch': isImpossible,
+};
+
+/** With those that a text contains. */
+const listCodes = (texts: readonly CodedText[] = []): string[] =>
+  texts.flatMap(({ code = '', values = {} }) => [
+    code,
+    ...Object.values(values).flatMap((value) =>
+      typeof value === 'object' ? listCodes(value) : [],
+    ),
+  ]);
+
+/** An order that wasn't sent was held back for a true reason. */
+export const checkRefusals: Check = (evidence) => {
+  const log = evidence.computer.readExecutionLog();
+  return log.flatMap((entry) => {
+    const isHere = entry.account?.accountKey === evidence.account.accountKey;
+    if (!isHere || !['error', 'expired'].includes(entry.status ?? '')) return [];
+    const refusal = { entry, at: writtenAt(entry), log };
+    return listCodes(entry.reasons)
+      .filter((code) => !(reasons[code]?.(refusal, evidence) ?? true))
+      .map((code) => `${entry.id} wasn't sent because of ${code}, which isn't true.`);
+  });
+};
