@@ -33,8 +33,9 @@ export const checkClicks: Check = (evidence) => {
     used.add(click);
     if (!isFor(click, account))
       faults.push(`${orderRef} was meant for ${JSON.stringify(click.account)}.`);
-    const count = sent.filter((order) => !isChange(order)).length;
-    if (count > 1) faults.push(`${orderRef} was sent ${count} times.`);
+    // After a refusal, the person may send the order of a signal again.
+    const standing = sent.filter((order) => !isChange(order) && sizeOf(order) > 0);
+    if (standing.length > 1) faults.push(`${orderRef} was sent ${standing.length} times.`);
     if (group.length > sent.length && closesShares(evidence, click))
       faults.push(`${orderRef} closes a position, but has exits for a new one.`);
     const edits = person.clicks.filter(
@@ -44,7 +45,7 @@ export const checkClicks: Check = (evidence) => {
     const size = sent.reduce((sum, order) => sum + sizeOf(order), 0);
     if (size > largest)
       faults.push(`${orderRef} is for ${size} ${symbol}, but the ticket said ${largest}.`);
-    const first = sent.find((order) => !isChange(order));
+    const [first] = standing;
     const isRight = (prices: Prices) => first && isAt(first, prices, person);
     if (first && !click.isSignalExit && !listPrices(click).some(isRight))
       faults.push(
