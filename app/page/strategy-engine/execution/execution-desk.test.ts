@@ -161,6 +161,14 @@ describe('a live strategy', () => {
       'error',
       'Pre-Live Safety Center blocked LIVE submission: Max trades/day reached',
     ]);
+    // Each account has limits of its own.
+    const first = server.account;
+    server.account = { ...first, tradingMode: 'live' };
+    await page.evaluate([{ symbol: 'H' }]);
+    expect(page.getView().liveTradesToday).toBe(1);
+    server.account = first;
+    await page.evaluate([{ symbol: 'I' }]);
+    expect(server.orders).toHaveLength(6);
     await vi.advanceTimersByTimeAsync(24 * 3600 * 1000);
     expect(page.getView().liveTradesToday).toBe(0);
   });

@@ -18,7 +18,7 @@ import { createLogReader } from './log-reader';
 import { createMatchHandler } from './match-handler';
 import { createOrderSender } from './order-sender';
 import { createRefusalLog } from './refusals';
-import { countTrades, sumResults } from './trades-today';
+import { countTrades, listOfAccount, sumResults } from './trades-today';
 import type { ExecutionInputs, ExecutionView } from './types';
 
 const EXPIRY_CHECK_MS = 60_000;
@@ -70,10 +70,12 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
 
   function makeView(): ExecutionView {
     const executions = journal.list();
+    const account = inputs.runs[0]?.context.accountName ?? null;
+    const ofAccount = listOfAccount(executions, account);
     return {
       ...listRecords(executions, now()),
-      liveTradesToday: countTrades(executions, now()),
-      strategyDailyPnlToday: sumResults(executions, inputs.fills, now()),
+      liveTradesToday: countTrades(ofAccount, now()),
+      strategyDailyPnlToday: sumResults(ofAccount, inputs.fills, now()),
       executionHistoryLoaded: isLogLoaded(),
     };
   }

@@ -27,7 +27,7 @@ import {
   type Refusal,
   type RefusalLog,
 } from './refusals';
-import { countTrades, sumResults } from './trades-today';
+import { countTrades, listOfAccount, sumResults } from './trades-today';
 import type { ExecutionInputs } from './types';
 
 type Execution = StrategyExecutionRecord;
@@ -66,9 +66,10 @@ export function createMatchHandler({
     record: Execution,
     fills = getInputs().fills,
   ): Refusal | null {
+    const executions = listOfAccount(journal.list(), record.account);
     const riskRuntime = {
-      liveTradesToday: countTrades(journal.list(), now(), record.id),
-      strategyDailyPnlToday: sumResults(journal.list(), fills, now()),
+      liveTradesToday: countTrades(executions, now(), record.id),
+      strategyDailyPnlToday: sumResults(executions, fills, now()),
       executionHistoryLoaded: isLogLoaded(),
       overlapCooldownSeconds: ORDER_COOLDOWN_MS / 1000,
     };

@@ -1,5 +1,6 @@
 /** The number and the P&L of today's strategy orders, for the daily risk limits. */
-import type { BrokerExecution } from '../../../shared/broker-records';
+import { isSameAccount } from '../../../shared/account-names';
+import type { AccountName, BrokerExecution } from '../../../shared/broker-records';
 import { etDateOf } from '../../../shared/market-time';
 import { computeFillResult } from './fill-result';
 import type { Execution } from './journal';
@@ -13,6 +14,18 @@ const sumOf = (results: readonly (number | null | undefined)[]) =>
 
 /** Also counts those whose outcome isn't known: they may be open at the broker. */
 const mayStand = ({ isUnderway, isSent }: Execution) => isUnderway || isSent;
+
+/**
+ * Each account has its own limits: another one's fills can't be read, and practice mustn't use up the
+ * limits of real trading. Older lines of the log name no account, and count in all.
+ */
+export const listOfAccount = (
+  executions: readonly Execution[],
+  account: AccountName | null,
+): Execution[] =>
+  executions.filter(
+    ({ record }) => !account || !record.account || isSameAccount(record.account, account),
+  );
 
 /** `exceptId` excludes the order that is being checked. */
 export function countTrades(
