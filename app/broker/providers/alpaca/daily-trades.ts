@@ -40,7 +40,8 @@ export function createOrderReader(request: AlpacaClient, now: () => number) {
 
       const prices = new Map(positions.map((one) => [one.symbol, one.marketPrice]));
       const openOrders = open
-        .filter(({ isAwaited }) => !isAwaited)
+        // Until then, the old one works.
+        .filter(({ replaced }) => !replaced || !isOpen(replaced))
         .map((one) => convertOrder(one, prices.get(one.order.symbol ?? '')));
       const completedOrders = ofToday
         .map((one) => convertOrder(one))
@@ -52,8 +53,9 @@ export function createOrderReader(request: AlpacaClient, now: () => number) {
         completedCount: completedOrders.length,
         executions: await listFills(ofToday, midnight),
         refusedOrders: ofToday
-          // A rejected replacement leaves the original order open.
-          .filter(({ order }) => order.status === 'rejected' && !order.replaces)
+          .filter(({ order }) => order.status === 'rejected')
+          // A change that is rejected leaves the old order as it was.
+          .filter(({ replaced }) => !replaced || replaced.status === 'replaced')
           .map((one) => toRefusedOrder(convertOrder(one))),
       };
     },

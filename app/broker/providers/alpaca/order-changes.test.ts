@@ -71,6 +71,17 @@ test('a modified order keeps its reference, even after a rejected modification',
   expect(open!.clientOrderId).toHaveLength(128);
 });
 
+test('a changed stop-loss that is rejected once the entry fills is reported', async () => {
+  account.alpaca.setLiquidity(0);
+  const { orders } = await account.submit({ limitPrice: 400, stopLossTriggerPrice: 200 });
+  const { order } = await account.modify(orders[1]!.orderId, { price: 210 });
+  account.alpaca.rejectNextStop();
+  account.fill(10);
+  expect((await account.trades()).refusedOrders).toMatchObject([
+    { orderId: order!.orderId, role: 'stop-loss', quantity: 10 },
+  ]);
+});
+
 test.each(['MANUAL-1798279411304', '8f3a1b2c-5d0a-4c52-8f0e-0b6d3c9a1e55', 'r'.repeat(128)])(
   'the suffixes that modifications add to the reference %s are removed again',
   (reference) => {

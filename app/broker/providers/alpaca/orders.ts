@@ -12,8 +12,8 @@ export interface LinkedOrder {
   entry: AlpacaOrder | null;
   /** What the order, or a leg's entry, was before all changes. It alone surely has our reference. */
   first: AlpacaOrder;
-  /** It is to take the place of an order that still works. */
-  isAwaited: boolean;
+  /** The order whose place it has taken, or is to take. */
+  replaced: AlpacaOrder | null;
 }
 
 /** A multi-leg option order has no symbol or side of its own. Its legs count as orders. */
@@ -33,9 +33,13 @@ export function linkOrders(orders: readonly AlpacaOrder[]): LinkedOrder[] {
     const replaced = byId.get(order.replaces ?? '');
     const earlier = replaced && link(replaced);
     const first = entry ? link(byId.get(entry.id)!).first : (earlier?.first ?? order);
-    const isAwaited = replaced !== undefined && isOpen(replaced.order);
     // A leg's replacement may stand alone.
-    return { order, entry: entry ?? earlier?.entry ?? null, first, isAwaited };
+    return {
+      order,
+      entry: entry ?? earlier?.entry ?? null,
+      first,
+      replaced: replaced?.order ?? null,
+    };
   };
   return listed.map(link);
 }
