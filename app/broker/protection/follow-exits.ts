@@ -4,7 +4,7 @@ import type {
   BrokerOrder,
   RefusedOrder,
 } from '../../shared/broker-records';
-import { isStopOrder } from '../../shared/exit-cover';
+import { coverOf, isStopOrder } from '../../shared/exit-cover';
 import { toMilliseconds } from '../../shared/value-readers';
 import { findDayEnd } from './day-end';
 import { countLacking, describeExit, type ProtectedHoldings } from './lacking-exits';
@@ -43,8 +43,11 @@ export function followExits(
 ): ProtectiveExit[] {
   const { openOrders } = holdings;
   const isListed = (id: unknown) => openOrders.some(({ orderId }) => orderId === id);
-  const findRefusal = ({ order }: ProtectiveExit) =>
-    refusedOrders.find(({ orderId }) => orderId === order.orderId);
+  // A refused closing order is reported as such.
+  const findRefusal = ({ role, order }: ProtectiveExit) =>
+    refusedOrders.find(
+      (one) => one.orderId === order.orderId && (role === 'stop-loss' || one.role !== 'parent'),
+    );
   const hadSmallerTwin = ({ order, quantity }: ProtectiveExit) =>
     earlierOrders.some((one) => one.parentId === order.parentId && one.remaining < quantity);
   const hasBracketFilled = ({ order }: ProtectiveExit) =>
@@ -56,6 +59,16 @@ export function followExits(
     const hasGivenWay = exit.order.parentId && hadSmallerTwin(exit) && hasBracketFilled(exit);
     return hasGivenWay ? { cause: 'exit', reason: null } : undefined;
   }
+  /** Whether the order is to close shares by the end of the day. In a halted stock, it may not. */
+  const closesToday = ({ orderId, symbol, parentId, tif }: BrokerOrder) =>
+    parentId === null &&
+    tif === 'DAY' &&
+    coverOf(holdings, symbol).exits.some((one) => one.orderId === orderId);
+  /** The user has had a whole day to close the shares, and keeps them. */
+  const isOutdated = ({ lost, role, endsAt }: ProtectiveExit) =>
+    lost?.cause === 'day' &&
+    role === 'take-profit' &&
+    now >= findDayEnd(account.broker, { tif: 'DAY', outsideRth: false }, endsAt!)!;
   /** Until then, more of its shares may come or go. */
   const isOpen = ({ displacedAt, order }: ProtectiveExit) =>
     displacedAt || isListed(order.parentId);
@@ -76,7 +89,7 @@ export function followExits(
   const lost = [...gone.filter(isOpen), ...settled]
     .map((exit) => (exit.displacedAt ? exit : { ...exit, lost: losses.get(exit.order.orderId) }))
     // The broker may go on to list a refusal until the day ends.
-    .filter((exit) => exit.quantity > 0 || findRefusal(exit));
+    .filter((exit) => (exit.quantity > 0 && !isOutdated(exit)) || findRefusal(exit));
 
   const newer = known.filter(
     (exit) => isNewer(exit) && (exit.displacedAt || !isListed(exit.order.orderId)),
@@ -84,7 +97,9 @@ export function followExits(
   const kept = [...newer, ...lost];
   const working = openOrders
     .filter(
-      (order) => isStopOrder(order) && kept.every((exit) => exit.order.orderId !== order.orderId),
+      (order) =>
+        (isStopOrder(order) || closesToday(order)) &&
+        kept.every((exit) => exit.order.orderId !== order.orderId),
     )
     .map((order) => {
       const placedAt = toMilliseconds(order.orderTime) ?? now;

@@ -216,6 +216,23 @@ test.each([
   expect(await open().look(position)).toBe(expected);
 });
 
+test.each([
+  ['has ended unfilled is reported for a day', { tif: 'DAY' }, 100, '5: 100'],
+  ['has filled in part is reported for the rest', { tif: 'DAY' }, 40, '5: 40'],
+  ['has filled isn’t reported', { tif: 'DAY' }, 0, ''],
+  ['outlasts the day isn’t reported', { tif: 'GTC' }, 100, ''],
+  ['was to open a position isn’t reported', { tif: 'DAY', action: 'BUY' } as const, 100, ''],
+])('a closing order that %s', async (_, terms, position, expected) => {
+  const closing = exit({ orderId: 5, parentId: null, orderType: 'MKT', ...terms });
+  await open().look(100, { openOrders: [closing] });
+  clock.time = Date.parse('2026-03-02T21:00:00Z');
+  expect(await open().look(position)).toBe(expected);
+  clock.time = MORNING;
+  expect(await open().look(position)).toBe(expected);
+  clock.time = Date.parse('2026-03-03T21:00:00Z');
+  expect(await open().look(position)).toBe('');
+});
+
 test('a reading that began before an order doesn’t make its stop-loss forgotten', async () => {
   const exits = open();
   await exits.look(0, { meanwhile: () => exits.buy() });

@@ -25,6 +25,7 @@ test('names refused entries and missing exits, and returns with news once it is 
     missing('2', { symbol: 'QQQ', quantity: 10, cause: 'refused', reason: 'No stop today.' }),
     missing('3', {}),
     missing('4', { symbol: 'IBM', quantity: 5 }),
+    missing('5', { symbol: 'F', role: 'take-profit' }),
   ]);
   const host = document.body.appendChild(document.createElement('div'));
   const root = createRoot(host);
@@ -40,7 +41,10 @@ test('names refused entries and missing exits, and returns with news once it is 
   await expect.element(host).toHaveTextContent('The broker refused an order: BUY 10 QQQ');
   await expect.element(host).toHaveTextContent('QQQ: 10 shares have no stop loss.No stop today.');
   await expect.element(host).toHaveTextContent('No stop loss any more: SPY (1,200), IBM (5)');
-  expect(close.all()).toHaveLength(3);
+  await expect
+    .element(host)
+    .toHaveTextContent('F: the order to close 1,200 shares ended with the day, unfilled.');
+  expect(close.all()).toHaveLength(4);
 
   await close.last().click();
   await expect.element(host).not.toHaveTextContent('SPY');

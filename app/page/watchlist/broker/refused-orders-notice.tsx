@@ -18,8 +18,12 @@ const countText = (quantity: number) => quantity.toLocaleString('en-US');
 
 function describeMissing(t: Translate, exit: MissingExit): NoticeText {
   const { id, role, cause, reason, quantity } = exit;
-  const symbol = instrumentName(exit);
-  const title = t(`portfolio.refused.${role}`, { symbol, count: countText(quantity) });
+  const terms = { symbol: instrumentName(exit), count: countText(quantity) };
+  if (role === 'take-profit' && cause === 'day') {
+    const title = t('portfolio.refused.notClosed', terms);
+    return { id, title, reason: t('portfolio.refused.stillOpen') };
+  }
+  const title = t(`portfolio.refused.${role}`, terms);
   const gaveWay = role === 'take-profit' ? 'targetGaveWay' : 'stopGaveWay';
   const text = { refused: 'noReason', exit: gaveWay, gap: 'jumpedOver', day: 'setAgain' } as const;
   return { id, title, reason: reason ?? t(`portfolio.refused.${text[cause]}`) };
@@ -43,7 +47,7 @@ export function RefusedOrdersNotice() {
   const [closedIds, setClosedIds] = useState<readonly OrderId[]>([]);
 
   const { refusedOrders = [], missingExits = [] } = trades ?? {};
-  const ended = missingExits.filter(({ cause }) => cause === 'day');
+  const ended = missingExits.filter(({ role, cause }) => role === 'stop-loss' && cause === 'day');
   const notices = [
     ...refusedOrders
       .filter(({ role }) => role === 'parent')

@@ -96,6 +96,14 @@ export const portfolioTexts = defineTexts({
     en: 'At this broker a stop loss ends with the trading day. Set it again for the next one.',
     he: 'אצל הברוקר הזה סטופ-לוס פוקע בסוף יום המסחר. הגדירו אותו מחדש ליום הבא.',
   },
+  'portfolio.refused.notClosed': {
+    en: '{{symbol}}: the order to close {{count}} {{count|share|shares}} ended with the day, unfilled.',
+    he: '{{symbol}}: הפקודה לסגירת {{count}} {{count|מניה|מניות}} פקעה בסוף היום בלי שבוצעה.',
+  },
+  'portfolio.refused.stillOpen': {
+    en: 'The position is still open.',
+    he: 'הפוזיציה עדיין פתוחה.',
+  },
   'portfolio.missingStop': {
     en: '{{count}} {{count|share has|shares have}} no stop loss',
     he: 'ל-{{count}} {{count|מניה|מניות}} אין סטופ-לוס',
