@@ -164,8 +164,11 @@ export function createJournal({ log, now, onChange }: JournalOptions) {
       for (const [id, ofOne] of lines) {
         const known = executions.get(id);
         const read = readExecution(ofOne, now());
-        if (known?.isOwn || known?.isUnderway) known.closed = read.closed;
-        else if (known?.lineCount !== ofOne.length || known.record.status === 'submitting') {
+        if (known?.isUnderway) continue;
+        if (known?.isOwn) {
+          // Another window may have sent what this one has refused: both evaluate at the same time.
+          Object.assign(known, { closed: read.closed, isSent: read.isSent });
+        } else if (known?.lineCount !== ofOne.length || known.record.status === 'submitting') {
           const record = read.record.isRetried ? resume(read.record) : read.record;
           executions.set(id, { ...read, record });
         }
