@@ -169,13 +169,14 @@ describe('an exit', () => {
     const card = {
       payload: { side: 'sell', quantity: 10 },
       outcome: 'notSent',
-      error: expect.stringContaining('locked for 30s') as string,
+      isRetried: true,
     };
     expect(page.getView().failedRecords).toMatchObject([card]);
     expect((await openPage()).getView().failedRecords).toMatchObject([card]);
     await vi.advanceTimersByTimeAsync(30_000);
     const next = await openPage();
     await next.evaluate([position]);
+    await vi.advanceTimersByTimeAsync(5_000);
     expect(server.lastOrder).toBe('sell 10');
     expect(next.getView().failedRecords).toEqual([]);
     expect((await openPage()).getView().failedRecords).toEqual([]);
@@ -204,10 +205,9 @@ describe('an exit', () => {
     await vi.advanceTimersByTimeAsync(500);
     await sell(20, false);
     server.exitFailure = null;
-    const close = vi.spyOn(server.api, 'closePosition');
     await vi.advanceTimersByTimeAsync(130_000);
-    const sent = close.mock.calls.map(([{ quantity }]) => quantity).sort();
-    expect(sent.filter((quantity) => quantity !== 20)).toEqual(failure ? [30, 50] : [30]);
+    const sent = server.lines.filter(({ status }) => status === 'live_submitted');
+    expect(sent.map(({ payload }) => payload!.quantity).sort()).toEqual([30, 50]);
     expect(page.getView().failedRecords).toEqual([]);
   });
 

@@ -45,7 +45,7 @@ export function createExitRetries(
 ) {
   const waiting = new Map<
     string,
-    { place: string; timer: ReturnType<typeof setTimeout>; delayMs: number }
+    { record: StrategyExecutionRecord; timer: ReturnType<typeof setTimeout>; delayMs: number }
   >();
 
   function cancel(record: StrategyExecutionRecord): void {
@@ -57,9 +57,11 @@ export function createExitRetries(
   return {
     cancel,
 
-    /** Whether an exit of the same strategy and symbol is to be sent. */
-    isWaiting: (record: StrategyExecutionRecord): boolean =>
-      [...waiting.values()].some(({ place }) => place === strategySymbolKey(record)),
+    /** Returns the exits of the same strategy and symbol that are still to be sent. */
+    list: (order: StrategyExecutionRecord): StrategyExecutionRecord[] =>
+      [...waiting.values()]
+        .map(({ record }) => record)
+        .filter((record) => strategySymbolKey(record) === strategySymbolKey(order)),
 
     /** Returns false after the close. */
     schedule(record: StrategyExecutionRecord): boolean {
@@ -72,7 +74,7 @@ export function createExitRetries(
         return false;
       }
       const timer = setTimeout(() => retry(record), delayMs);
-      waiting.set(key, { place: strategySymbolKey(record), timer, delayMs });
+      waiting.set(key, { record, timer, delayMs });
       return true;
     },
 

@@ -120,9 +120,6 @@ export function createJournal({ log, now, onChange }: JournalOptions) {
       )?.record;
     },
 
-    /** From now on, the evaluation has led to this order. */
-    claim: (record: StrategyExecutionRecord) => change(record, {}),
-
     /** Call it before an order is sent, and `end` with the outcome. */
     begin: (record: StrategyExecutionRecord) =>
       change(record, { wasTried: true, isUnderway: true, ...(record.isApproved && { record }) }),

@@ -6,7 +6,7 @@ import { createExitRetries, wasClosedSince } from './exit-retries';
 import type { Journal } from './journal';
 import type { SendOrder } from './order-sender';
 import { explain, hasNoOrder, isRefusedFor } from './records';
-import { refuse, type Refusal, type RefusalLog } from './refusals';
+import { refuse, type RefusalLog } from './refusals';
 
 type Execution = StrategyExecutionRecord;
 
@@ -78,14 +78,7 @@ export function createLiveOrders({
   return {
     send,
 
-    /** The strategy may ask for its exit only once, so it is sent when the wait is over. */
-    sendExitLater(record: Execution, { reason }: Refusal): void {
-      journal.claim(record);
-      settle(record, { ...refuse(record, reason), isRetried: true });
-    },
-
-    /** Whether an exit of the strategy waits to be sent. */
-    isExiting: exitRetries.isWaiting,
+    listWaitingExits: exitRetries.list,
 
     /** Goes on with an exit that an earlier page load was still trying to send. */
     resumeRetries(record: Execution): Execution {

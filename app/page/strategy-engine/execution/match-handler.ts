@@ -5,7 +5,7 @@ import type {
   StrategyExecutionLogEntry,
   StrategyExecutionRecord,
 } from '../../../shared/strategy-executions';
-import { ORDER_COOLDOWN_MS, repeatsExit } from '../../../shared/strategy-order-rules';
+import { coversExit, ORDER_COOLDOWN_MS, repeatsExit } from '../../../shared/strategy-order-rules';
 import { buildStrategyOrder } from '../orders/build-order';
 import { describePassedStop } from '../orders/passed-stop';
 import { currentPriceOf } from '../orders/position';
@@ -101,10 +101,10 @@ export function createMatchHandler({
     if (refusals.note(refused)) journal.note(refused, { hasCard: needsCard });
   }
 
-  /** Returns why the order comes too soon after another one of the strategy. */
-  function findEarlierOrder(record: Execution, isExit: boolean): Refusal | null {
-    const isWaiting = !isExit && liveOrders.isExiting(record);
-    const reason = isWaiting
+  /** Returns why an entry comes too soon after another order of the strategy. The server delays exits. */
+  function findEarlierOrder(record: Execution): Refusal | null {
+    const isExiting = liveOrders.listWaitingExits(record).length > 0;
+    const reason = isExiting
       ? codedText('EXIT_WAITING')
       : findOverlap(journal.list(), record, now());
     return reason && { reason: codedText('OVERLAP_GUARD', { reason: [reason] }), needsCard: false };
@@ -113,18 +113,18 @@ export function createMatchHandler({
   /** Sends the order unless something forbids it. */
   function handleLive(run: ClientStrategyEvaluation, record: Execution): void {
     const isExit = record.payload.intent === 'exit';
-    const isClosing = isExit && isExitUnderway(journal.list(), record, now());
+    const waiting = isExit ? liveOrders.listWaitingExits(record) : [];
+    const isClosing =
+      waiting.some((exit) => coversExit(exit, record)) ||
+      (isExit && isExitUnderway(journal.list(), record, now()));
+    if (isClosing) return;
     const earlier = journal.findEarlier(record);
     if (earlier) {
-      if (isExit && !isClosing && !repeatsExit(earlier, record)) reportRefusal(record, signalUsed);
+      if (isExit && !repeatsExit(earlier, record)) reportRefusal(record, signalUsed);
       return;
     }
-    const refusal = checkOrder(run, record);
-    const overlap = refusal ? null : findEarlierOrder(record, isExit);
-    if (refusal || (overlap && !isExit)) {
-      if (!isClosing) reportRefusal(record, (refusal ?? overlap)!);
-    } else if (isClosing) return;
-    else if (overlap) liveOrders.sendExitLater(record, overlap);
+    const refusal = checkOrder(run, record) ?? (isExit ? null : findEarlierOrder(record));
+    if (refusal) reportRefusal(record, refusal);
     else void liveOrders.send(record, () => recheck(run, record));
   }
 
