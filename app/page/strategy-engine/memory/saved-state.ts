@@ -38,6 +38,8 @@ export interface SavedState {
   /** YYYY-MM-DD, Eastern Time: the last entry that the strategy itself has sent. */
   enteredOn?: string;
   split?: SplitNotice;
+  /** The user wants the strategy to trade elsewhere until this account is active again. */
+  isLeft?: boolean | undefined;
 }
 
 /** One text in storage: a strategy on a symbol, in each account. */

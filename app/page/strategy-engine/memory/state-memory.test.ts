@@ -44,8 +44,9 @@ function createBrowser(body: string, more = '') {
         ...fields,
       })),
     );
-    return (bars: number, changes?: Partial<StrategyContextInput>) =>
+    const run = (bars: number, changes?: Partial<StrategyContextInput>) =>
       evaluate({ contexts: [makeContext(bars, changes)], plans });
+    return Object.assign(run, { memory });
   };
   const openWindow = (...strategies: Partial<ClientStrategyDocument>[]) => {
     const evaluate = open(...strategies);
@@ -187,6 +188,18 @@ describe('in another account', () => {
     expect(play([holds(0), holds(0, other), holds(10, other), holds(0), holds(10, other)])).toEqual(
       ['1', '1', '2', 'HELD_ELSEWHERE', '3'],
     );
+  });
+
+  it('a strategy trades there if the user doesn’t want to wait, and comes back to its shares', () => {
+    const window = createBrowser(counts).open(swing);
+    const seeAt = (bars: number, moment: Partial<StrategyContextInput>) => {
+      const [run] = window(bars, moment) as [ClientStrategyEvaluation];
+      return run.waitsFor?.code ?? run.report?.result.summary;
+    };
+    expect([seeAt(50, holds(10)), seeAt(51, holds(0, other))]).toEqual(['1', 'HELD_ELSEWHERE']);
+    window.memory.leaveOtherAccounts('one');
+    expect([seeAt(52, holds(0, other)), seeAt(53, holds(10))]).toEqual(['1', '2']);
+    expect(seeAt(54, holds(0, other))).toBe('HELD_ELSEWHERE');
   });
 
   it('shares of a simulation that was reset are gone', () => {

@@ -34,8 +34,10 @@ export interface StateOwner {
   account: StrategyAccount | null;
 }
 
+const keyOf = (strategyId: string, symbol: string) => `${strategyId}:${symbol}`;
+
 export const stateKeyOf = ({ strategy, symbol }: Omit<StateOwner, 'account'>) =>
-  `${strategy.id}:${symbol}`;
+  keyOf(strategy.id, symbol);
 
 /** The key of older versions, where every edit began with an empty state. */
 function olderKeyOf({ strategy, symbol }: StateOwner): string {
@@ -82,12 +84,12 @@ export function createStateMemory(storage?: StateStorage, now: () => number = Da
     return page ? page.stored : read(stateKey);
   }
 
-  function write(owner: StateOwner, accounts: readonly SavedState[]): void {
-    const { strategy, symbol } = owner;
-    const stateKey = stateKeyOf(owner);
-    const kept = accounts.filter((saved) => !isBlank(saved));
-    const stored = { strategyId: strategy.id, symbol, accounts: kept };
-    if (kept.length === 0) storage?.remove(stateKey);
+  const listKeys = () => [...new Set([...known.keys(), ...(storage?.list() ?? [])])];
+
+  function write(owner: Omit<StoredStates, 'accounts'>, accounts: readonly SavedState[]): void {
+    const stateKey = keyOf(owner.strategyId, owner.symbol);
+    const stored = { ...owner, accounts: accounts.filter((saved) => !isBlank(saved)) };
+    if (stored.accounts.length === 0) storage?.remove(stateKey);
     else storage?.write(stateKey, writeStates(stored));
     // Reads it again, since a full storage keeps the old text.
     known.set(stateKey, { stored, text: storage?.read(stateKey) ?? null });
@@ -101,7 +103,7 @@ export function createStateMemory(storage?: StateStorage, now: () => number = Da
     const olderKey = olderKeyOf(owner);
     const accounts = parseStates(storage?.read(olderKey) ?? null)?.accounts ?? [];
     if (accounts.length > 0) storage?.remove(olderKey);
-    write(owner, accounts);
+    write({ strategyId: owner.strategy.id, symbol: owner.symbol }, accounts);
     return accounts;
   }
 
@@ -122,8 +124,12 @@ export function createStateMemory(storage?: StateStorage, now: () => number = Da
   ): SavedState {
     const accounts = list(owner, isShared(owner));
     const saved = find(accounts, owner, day);
-    const changed = { ...edit(saved), account: owner.account };
-    write(owner, [changed, ...accounts.filter((one) => one !== saved)]);
+    const { strategy, symbol, account } = owner;
+    const changed = { ...edit(saved), account, isLeft: undefined };
+    write({ strategyId: strategy.id, symbol }, [
+      changed,
+      ...accounts.filter((one) => one !== saved),
+    ]);
     return changed;
   }
 
@@ -138,11 +144,14 @@ export function createStateMemory(storage?: StateStorage, now: () => number = Da
       const saved = find(accounts, owner, present.today);
       const elsewhere =
         account && !saved.holding
-          ? accounts.find((one) => one !== saved && one.holding && !isGone(one, account))
+          ? accounts.find(
+              (one) => one !== saved && one.holding && !one.isLeft && !isGone(one, account),
+            )
           : undefined;
       if (elsewhere) return { saved, elsewhere };
       const renewed = renewState(saved, present);
-      if (renewed === saved || (isBlank(saved) && isBlank(renewed))) return { saved: renewed };
+      const isSettled = renewed === saved || (isBlank(saved) && isBlank(renewed));
+      if (isSettled && !saved.isLeft) return { saved: renewed };
       return { saved: change(owner, present.today, (one) => renewState(one, present)) };
     },
 
@@ -183,11 +192,25 @@ export function createStateMemory(storage?: StateStorage, now: () => number = Da
       change(owner, day, (saved) => ({ ...saved, enteredOn: day }));
     },
 
+    /**
+     * Lets the strategy trade in the active account although it has shares in another one, which may
+     * never be opened again. If it is, the strategy goes on with them there.
+     */
+    leaveOtherAccounts(strategyId: string): void {
+      for (const stored of listKeys().map(get)) {
+        if (stored?.strategyId !== strategyId) continue;
+        write(
+          { strategyId, symbol: stored.symbol },
+          stored.accounts.map((saved) => ({ ...saved, isLeft: true })),
+        );
+      }
+    },
+
     /** Returns the symbols where the strategy itself has entered and may still hold shares. */
     listEntered(strategyId: string): string[] {
       const day = etDateOf(now());
-      const stored = [...new Set([...known.keys(), ...(storage?.list() ?? [])])].map(get);
-      return stored
+      return listKeys()
+        .map(get)
         .filter((one) => one?.strategyId === strategyId)
         .filter((one) =>
           one!.accounts.some(
@@ -200,7 +223,7 @@ export function createStateMemory(storage?: StateStorage, now: () => number = Da
     /** Drops the states of earlier days, except for what these strategies need later. */
     startNewDay(today: string, strategies: readonly ClientStrategyDocument[]): void {
       const listed = new Map(strategies.map((strategy) => [strategy.id, strategy]));
-      for (const stateKey of new Set([...known.keys(), ...(storage?.list() ?? [])])) {
+      for (const stateKey of listKeys()) {
         const stored = get(stateKey);
         const strategy = listed.get(stored?.strategyId ?? '');
         const isLasting = strategy !== undefined && !isIntradayStrategy(strategy);

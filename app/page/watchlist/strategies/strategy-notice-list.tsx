@@ -2,7 +2,7 @@ import { X } from 'lucide-react';
 import { useMemo } from 'react';
 import { translateCodedText, useI18n } from '../../foundation/i18n';
 import { useStore } from '../../foundation/store';
-import { IconButton, Notice } from '../../foundation/ui';
+import { Button, IconButton, Notice } from '../../foundation/ui';
 import { useDesk } from '../desk/desk';
 import { findStrategyNotices, isOfPast, listSymbols } from './strategy-notices';
 import { useClosedCards } from './use-closed-cards';
@@ -10,7 +10,7 @@ import { useClosedCards } from './use-closed-cards';
 /** Lists the strategies that fail, wait, ran late or not at all, or go on in another way. */
 export function StrategyNoticeList() {
   const { t } = useI18n();
-  const { strategies } = useDesk();
+  const { strategies, strategyMemory } = useDesk();
   const runs = useStore(strategies, (state) => state.runs);
   // Read without subscribing: the bars change with every price, hundreds of times a second.
   const notices = useMemo(
@@ -36,6 +36,11 @@ export function StrategyNoticeList() {
           </p>
           {notice.error && <p dir="auto">{translateCodedText(t, notice.error)}</p>}
         </div>
+        {notice.kind === 'heldElsewhere' && (
+          <Button onClick={() => strategyMemory.leaveOtherAccounts(notice.strategyId)}>
+            {t('strategyNotices.tradeHere')}
+          </Button>
+        )}
         {isOfPast(notice) && (
           <IconButton
             size="small"

@@ -29,6 +29,7 @@ type Kind =
 export interface StrategyNotice {
   id: string;
   kind: Kind;
+  strategyId: string;
   strategyName: string;
   symbols: string[];
   /** The scheduled time in Eastern Time: H:MM, after the date if the run was missed. */
@@ -99,7 +100,8 @@ export function findStrategyNotices(
     const { id: strategyId, name: strategyName = strategyId } = run.strategy;
     for (const { kind, at = '', error = null } of findAll(run, series)) {
       const id = [kind, strategyId, at].join(' ');
-      const notice = notices.get(id) ?? { id, kind, strategyName, symbols: [], at, error };
+      const names = { strategyId, strategyName };
+      const notice = notices.get(id) ?? { id, kind, ...names, symbols: [], at, error };
       notice.symbols.push(run.context.symbol);
       notice.error ??= error;
       notices.set(id, notice);

@@ -83,6 +83,7 @@ export const strategySignalsTexts = defineTexts({
     en: 'The strategy "{{strategy}}" waits on {{symbols}}.',
     he: 'האסטרטגיה "\u2068{{strategy}}\u2069" ממתינה ב-\u2066{{symbols}}\u2069.',
   },
+  'strategyNotices.tradeHere': { en: 'Trade here instead', he: 'לסחור כאן במקום' },
   'strategyNotices.changed': {
     en: 'The strategy "{{strategy}}" was changed while your account holds {{symbols}}. The new version looks after these shares, and remembers what the old one has noted.',
     he: 'האסטרטגיה "\u2068{{strategy}}\u2069" שונתה בזמן שבחשבון שלכם יש \u2066{{symbols}}\u2069. הגרסה החדשה מטפלת בפוזיציה הזו, וזוכרת את מה שהקודמת רשמה.',
