@@ -139,10 +139,10 @@ export interface MissingExit extends Traded {
   quantity: number;
   role: Exclude<OrderRole, 'parent'>;
   /**
-   * The broker has refused it, another order took its place, the day to which it was limited is over, or
-   * the price has jumped over its limit, beyond which it waits.
+   * The broker has refused it, another order took its place, the day to which it was limited is over, the
+   * price has jumped over its limit, beyond which it waits, or it starts only once its entry has filled.
    */
-  cause: 'refused' | 'exit' | 'day' | 'gap';
+  cause: 'refused' | 'exit' | 'day' | 'gap' | 'entry';
   /** The broker's message, if it gave one. */
   reason: string | null;
 }

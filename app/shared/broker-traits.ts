@@ -14,6 +14,8 @@ export interface BrokerTraits {
   hasExtendedBrackets: boolean;
   /** Orders for a day end with it. */
   endsDayOrders: boolean;
+  /** A bracket's legs start only once its entry has filled completely. */
+  legsAwaitWholeEntry: boolean;
   /** Cancelling one leg of a bracket cancels the other, too. */
   cancelsLegsTogether: boolean;
   /** Refuses an order beside an open one in the other direction, which it might trade with. */
@@ -28,6 +30,7 @@ export const brokerTraits: Readonly<Record<BrokerId, BrokerTraits>> = {
     withExits: ORDER_TYPES,
     hasExtendedBrackets: true,
     endsDayOrders: false,
+    legsAwaitWholeEntry: false,
     cancelsLegsTogether: false,
     refusesWashTrades: false,
     hasEquityWithoutDeposits: true,
@@ -37,6 +40,7 @@ export const brokerTraits: Readonly<Record<BrokerId, BrokerTraits>> = {
     withExits: ORDER_TYPES,
     hasExtendedBrackets: true,
     endsDayOrders: true,
+    legsAwaitWholeEntry: false,
     cancelsLegsTogether: false,
     refusesWashTrades: false,
     hasEquityWithoutDeposits: true,
@@ -46,6 +50,7 @@ export const brokerTraits: Readonly<Record<BrokerId, BrokerTraits>> = {
     withExits: ['market', 'limit'],
     hasExtendedBrackets: false,
     endsDayOrders: true,
+    legsAwaitWholeEntry: true,
     cancelsLegsTogether: true,
     refusesWashTrades: true,
     hasEquityWithoutDeposits: false,

@@ -26,53 +26,35 @@ const bracket = [order('target', { parentId: 'a' }), stop('a')];
 const entry = (filled: number) => order('a', { action: 'BUY', filled, remaining: 100 - filled });
 const sale = order('sale', { orderType: 'MKT', remaining: 30 });
 
-test.each<[string, number, BrokerOrder[], string, number?]>([
-  ['a position without orders', 100, [], '100 held, 0 closing, 0 leaving, 0 stopped'],
-  ['a bracket, which counts once', 100, bracket, '100 held, 100 closing, 0 leaving, 100 stopped'],
-  ['an unfilled entry', 0, [entry(0), ...bracket], '0 held, 0 closing, 0 leaving, 0 stopped'],
+test.each<[string, number, BrokerOrder[], string]>([
+  ['a position without orders', 100, [], '100 held, 0 closing, 0 leaving'],
+  ['a bracket, which counts once', 100, bracket, '100 held, 100 closing, 0 leaving'],
+  ['an unfilled entry', 0, [entry(0), ...bracket], '0 held, 0 closing, 0 leaving'],
+  ['a partly filled entry', 40, [entry(40), ...bracket], '40 held, 40 closing, 0 leaving'],
+  ['a sale at market', 100, [sale], '100 held, 30 closing, 30 leaving'],
+  ['a part of a share', 10.5, [stop(null, { remaining: 10 })], '10 held, 10 closing, 0 leaving'],
   [
-    'a partly filled entry',
-    40,
-    [entry(40), ...bracket],
-    '40 held, 40 closing, 0 leaving, 40 stopped',
-  ],
-  ['a sale at market', 100, [sale], '100 held, 30 closing, 30 leaving, 0 stopped'],
-  [
-    'a part of a share',
-    10.5,
-    [stop(null, { remaining: 10 })],
-    '10 held, 10 closing, 0 leaving, 10 stopped',
-  ],
-  [
-    'a stop-loss that the price has jumped over',
+    'a stop-loss beside its take-profit, without an entry',
     100,
-    bracket,
-    '100 held, 100 closing, 0 leaving, 0 stopped',
-    94.9,
-  ],
-  [
-    'a stop-loss whose price is reached',
-    100,
-    bracket,
-    '100 held, 100 closing, 0 leaving, 100 stopped',
-    94.97,
+    [order('b', { role: 'parent' }), stop('b')],
+    '100 held, 100 closing, 0 leaving',
   ],
   [
     'a short position',
     -100,
     [stop(null, { action: 'BUY', auxPrice: 105, lmtPrice: 105.05 })],
-    '100 held, 100 closing, 0 leaving, 100 stopped',
+    '100 held, 100 closing, 0 leaving',
   ],
   [
     'an order in another symbol',
     100,
     [stop(null, { symbol: 'BRK.A' })],
-    '100 held, 0 closing, 0 leaving, 0 stopped',
+    '100 held, 0 closing, 0 leaving',
   ],
-])('counts %s', (_, position, openOrders, expected, marketPrice = 100) => {
-  const positions = [{ symbol: 'BRK-B', position, marketPrice }];
-  const { held, exits, leaving, stopped } = coverOf({ positions, openOrders }, 'BRK.B');
-  expect(
-    `${wholeShares(held)} held, ${countShares(exits)} closing, ${leaving} leaving, ${stopped} stopped`,
-  ).toBe(expected);
+])('counts %s', (_, position, openOrders, expected) => {
+  const positions = [{ symbol: 'BRK-B', position }];
+  const { held, exits, leaving } = coverOf({ positions, openOrders }, 'BRK.B');
+  expect(`${wholeShares(held)} held, ${countShares(exits)} closing, ${leaving} leaving`).toBe(
+    expected,
+  );
 });

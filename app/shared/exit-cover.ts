@@ -9,7 +9,7 @@ import { isSameSymbol } from './symbols';
 
 /** Of an account, in all symbols. */
 export interface Holdings {
-  positions: readonly Pick<BrokerPosition, 'symbol' | 'position' | 'marketPrice'>[];
+  positions: readonly Pick<BrokerPosition, 'symbol' | 'position'>[];
   openOrders: readonly BrokerOrder[];
 }
 
@@ -20,8 +20,6 @@ export interface ExitCover {
   exits: BrokerOrder[];
   /** The shares that market orders are selling. */
   leaving: number;
-  /** The shares with a stop-loss that can still fill. */
-  stopped: number;
 }
 
 /** An order that becomes smaller. */
@@ -73,24 +71,21 @@ export function countShares(exits: readonly BrokerOrder[]): number {
   return [...groups.values()].reduce((sum, shares) => sum + shares, 0);
 }
 
-/** Returns the shares that the order can close now. A leg closes what its entry has opened. */
-function countClosing(
-  { parentId, filled, remaining }: BrokerOrder,
+/**
+ * Returns the open entry to which a leg belongs. The parent of a pair that was placed for a position at
+ * Alpaca's own site is the take-profit.
+ */
+export const findEntry = (
+  { parentId, action }: BrokerOrder,
   openOrders: readonly BrokerOrder[],
-): number {
-  const entry = openOrders.find(({ orderId }) => orderId === parentId);
-  return entry ? Math.min(remaining, Math.max(0, entry.filled - filled)) : remaining;
-}
+): BrokerOrder | undefined =>
+  openOrders.find((order) => order.orderId === parentId && order.action !== action);
 
-/** Whether the price has jumped over a stop-limit order, which then waits beyond its limit. */
-export function isJumpedOver(
-  { action, orderType, auxPrice, lmtPrice }: BrokerOrder,
-  price: number | null,
-): boolean {
-  if (orderType !== 'STP LMT' || !price || !auxPrice || !lmtPrice) return false;
-  return action === 'SELL'
-    ? price <= auxPrice && price < lmtPrice
-    : price >= auxPrice && price > lmtPrice;
+/** Returns the shares that the order can close now. A leg closes what its entry has opened. */
+function countClosing(order: BrokerOrder, openOrders: readonly BrokerOrder[]): number {
+  const entry = findEntry(order, openOrders);
+  const opened = entry ? Math.max(0, entry.filled - order.filled) : Infinity;
+  return Math.min(order.remaining, opened);
 }
 
 /** By default, the side is the one that closes the position. */
@@ -99,9 +94,7 @@ export function coverOf(
   symbol: string,
   closingSide?: OrderSide,
 ): ExitCover {
-  const holding = positions.find((one) => isSameSymbol(one.symbol, symbol));
-  const position = holding?.position ?? 0;
-  const price = holding?.marketPrice ?? null;
+  const position = positions.find((one) => isSameSymbol(one.symbol, symbol))?.position ?? 0;
   const side = closingSide ?? (position < 0 ? 'buy' : 'sell');
   const exits = openOrders
     .filter(
@@ -114,9 +107,6 @@ export function coverOf(
     held: Math.max(0, side === 'sell' ? position : -position),
     exits,
     leaving: countShares(exits.filter(isMarketOrder)),
-    stopped: countShares(
-      exits.filter((order) => isStopOrder(order) && !isJumpedOver(order, price)),
-    ),
   };
 }
 

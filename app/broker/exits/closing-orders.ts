@@ -1,5 +1,5 @@
 import type { BrokerOrder } from '../../shared/broker-records';
-import { isOnSide, shrinkExits, type Reduction } from '../../shared/exit-cover';
+import { findEntry, isOnSide, shrinkExits, type Reduction } from '../../shared/exit-cover';
 import type { OrderSide } from '../../shared/manual-orders';
 import { hasEndedEarly } from '../../shared/submitted-orders';
 
@@ -27,10 +27,6 @@ export type ExitObstacle =
 
 /** What an exit sends, and how other orders give way to it; or why it can't be sent. */
 export type ExitPlan = (Room & { quantity: number }) | { obstacle: ExitObstacle };
-
-/** Returns the open entry to which a leg belongs. */
-export const findEntry = ({ parentId }: BrokerOrder, openOrders: readonly BrokerOrder[]) =>
-  parentId === null ? undefined : openOrders.find(({ orderId }) => orderId === parentId);
 
 /**
  * Makes resting exits close `shares` fewer, the first ones first. Returns null if that would leave an

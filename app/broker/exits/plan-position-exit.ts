@@ -2,13 +2,14 @@ import type { BrokerOrder } from '../../shared/broker-records';
 import {
   countShares,
   coverOf,
+  findEntry,
   isMarketOrder,
   sortByProtection,
   wholeShares,
   type Holdings,
 } from '../../shared/exit-cover';
 import type { ManualOrderPayload } from '../../shared/manual-orders';
-import { findEntry, isEntryAgainst, makeRoom, type ExitPlan } from './closing-orders';
+import { isEntryAgainst, makeRoom, type ExitPlan } from './closing-orders';
 
 export interface ExitTerms extends Pick<
   ManualOrderPayload,

@@ -101,7 +101,7 @@ export function createProtection({
         latest.set(keyOf(name), holdings);
         replace(own, next);
       }
-      const missingExits = listMissing(listOwn(name), holdings);
+      const missingExits = listMissing(name.broker, listOwn(name), holdings);
       return { account, trades: { ...trades, missingExits } };
     },
 

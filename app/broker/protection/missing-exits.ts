@@ -1,19 +1,44 @@
-import type { MissingExit } from '../../shared/broker-records';
-import { coverOf, isJumpedOver } from '../../shared/exit-cover';
+import type { BrokerId, BrokerOrder, MissingExit } from '../../shared/broker-records';
+import { brokerTraits } from '../../shared/broker-traits';
+import { coverOf, findEntry, isStopOrder } from '../../shared/exit-cover';
 import { canonicalSymbol } from '../../shared/symbols';
 import { countLacking, type ProtectedHoldings } from './lacking-exits';
 import type { ProtectiveExit } from './records';
 
-/** Returns the stop-losses that are open, but can't fill any more. */
-const listJumpedOver = (holdings: ProtectedHoldings): MissingExit[] =>
-  holdings.positions.flatMap(({ symbol, marketPrice }) =>
+/** Whether the price has jumped over a stop-limit order, which then waits beyond its limit. */
+function isJumpedOver(
+  { action, orderType, auxPrice, lmtPrice }: BrokerOrder,
+  price: number | null,
+): boolean {
+  if (orderType !== 'STP LMT' || !price || !auxPrice || !lmtPrice) return false;
+  return action === 'SELL'
+    ? price <= auxPrice && price < lmtPrice
+    : price >= auxPrice && price > lmtPrice;
+}
+
+/** Returns the stop-losses that are open, but can't fill now. */
+function listIdle(broker: BrokerId, holdings: ProtectedHoldings): MissingExit[] {
+  const { legsAwaitWholeEntry } = brokerTraits[broker];
+  return holdings.positions.flatMap(({ symbol, marketPrice }) =>
     coverOf(holdings, symbol)
-      .exits.filter((order) => isJumpedOver(order, marketPrice))
-      .map(({ orderId, symbol: name, instrument, action, remaining: quantity }) => {
-        const order = { id: String(orderId), symbol: name, instrument, action, quantity };
-        return { ...order, role: 'stop-loss', cause: 'gap', reason: null };
+      .exits.filter(isStopOrder)
+      .flatMap((order): MissingExit[] => {
+        const awaitsEntry = legsAwaitWholeEntry && findEntry(order, holdings.openOrders);
+        const cause = awaitsEntry ? 'entry' : 'gap';
+        if (!awaitsEntry && !isJumpedOver(order, marketPrice)) return [];
+        return [
+          { ...nameExit(order), role: 'stop-loss', quantity: order.remaining, cause, reason: null },
+        ];
       }),
   );
+}
+
+const nameExit = ({ orderId, symbol, instrument, action }: ProtectiveExit['order']) => ({
+  id: String(orderId),
+  symbol,
+  instrument,
+  action,
+});
 
 const listLost = (exits: readonly ProtectiveExit[], holdings: ProtectedHoldings): MissingExit[] =>
   countLacking(
@@ -21,18 +46,16 @@ const listLost = (exits: readonly ProtectiveExit[], holdings: ProtectedHoldings)
     holdings,
   )
     .filter(({ quantity }) => quantity > 0)
-    .map(({ order, role, quantity, lost }) => {
-      const { orderId, symbol, instrument, action } = order;
-      return { id: String(orderId), symbol, instrument, action, role, quantity, ...lost! };
-    });
+    .map(({ order, role, quantity, lost }) => ({ ...nameExit(order), role, quantity, ...lost! }));
 
 /** Returns the shares that lack an exit: one record for each position, kind of exit and cause. */
 export function listMissing(
+  broker: BrokerId,
   exits: readonly ProtectiveExit[],
   holdings: ProtectedHoldings,
 ): MissingExit[] {
   const missing = new Map<string, MissingExit>();
-  for (const exit of [...listLost(exits, holdings), ...listJumpedOver(holdings)]) {
+  for (const exit of [...listLost(exits, holdings), ...listIdle(broker, holdings)]) {
     const { symbol, action, role, cause } = exit;
     const key = [canonicalSymbol(symbol), action, role, cause].join(' ');
     const other = missing.get(key);

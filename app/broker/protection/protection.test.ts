@@ -187,7 +187,16 @@ test('reports a stop-loss that the price has jumped over, as long as it is there
   const exits = open();
   const openOrders = [exit({ lmtPrice: 94.95 })];
   expect(await exits.look(100, { openOrders, price: 94.9 })).toBe('1: 100');
+  expect(await exits.look(100, { openOrders, price: 94.97 })).toBe('');
   expect(await exits.look(100, { openOrders, price: 95.5 })).toBe('');
+});
+
+test('names the shares whose stop-loss Alpaca starts only with the last fill', async () => {
+  const entry = exit({ orderId: 7, parentId: null, action: 'BUY', filled: 40, remaining: 60 });
+  const openOrders = [entry, exit()];
+  expect(await open().look(40, { openOrders })).toBe('');
+  expect(await open().look(40, { openOrders, broker: 'alpaca' })).toBe('1: 40');
+  expect(await open().look(100, { openOrders: [exit()], broker: 'alpaca' })).toBe('');
 });
 
 test.each([

@@ -25,8 +25,14 @@ function describeMissing(t: Translate, exit: MissingExit): NoticeText {
   }
   const title = t(`portfolio.refused.${role}`, terms);
   const gaveWay = role === 'take-profit' ? 'targetGaveWay' : 'stopGaveWay';
-  const text = { refused: 'noReason', exit: gaveWay, gap: 'jumpedOver', day: 'setAgain' } as const;
-  return { id, title, reason: reason ?? t(`portfolio.refused.${text[cause]}`) };
+  const texts = {
+    refused: 'noReason',
+    exit: gaveWay,
+    day: 'setAgain',
+    gap: 'jumpedOver',
+    entry: 'awaitsEntry',
+  } as const;
+  return { id, title, reason: reason ?? t(`portfolio.refused.${texts[cause]}`) };
 }
 
 /** One notice for all positions: at some brokers, every stop-loss ends with its day. */

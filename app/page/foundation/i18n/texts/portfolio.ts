@@ -116,6 +116,10 @@ export const portfolioTexts = defineTexts({
     en: "The price has jumped over the stop loss, beyond its limit, so it can't fill. Sell at market, or move it.",
     he: 'המחיר קפץ מעבר ללימיט של הסטופ-לוס, ולכן הוא לא יכול להתבצע. סגרו בפקודת שוק, או הזיזו אותו.',
   },
+  'portfolio.refused.awaitsEntry': {
+    en: 'At this broker it starts once the whole order has filled.',
+    he: 'אצל הברוקר הזה הוא מתחיל לפעול רק לאחר שהפקודה כולה בוצעה.',
+  },
   'portfolio.refused.noReason': {
     en: 'The broker refused the order without a reason.',
     he: 'הברוקר דחה את הפקודה בלי לציין סיבה.',
