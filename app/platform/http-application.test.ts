@@ -36,7 +36,15 @@ beforeAll(async () => {
 afterAll(() => httpServer.close());
 
 async function send(path: string, options: RequestOptions = {}, body = '') {
-  const outgoing = request({ port, host: '127.0.0.1', path, method: 'POST', ...options });
+  // A busy machine may stall for longer than the server keeps idle connections.
+  const outgoing = request({
+    port,
+    host: '127.0.0.1',
+    path,
+    method: 'POST',
+    agent: false,
+    ...options,
+  });
   outgoing.end(body);
   const [reply] = (await once(outgoing, 'response')) as [IncomingMessage];
   const text = (await reply.toArray()).join('');

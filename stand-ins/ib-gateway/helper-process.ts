@@ -6,11 +6,14 @@ const appFolder = path.resolve(import.meta.dirname, '../../app');
 
 export type Line = Record<string, unknown>;
 
-/** Runs a helper script of the app and talks to it like the server. */
-export function startHelper(script: string, args: (string | number)[], dataRoot?: string) {
+/**
+ * Runs a helper script of the app and talks to it like the server. Without a data folder, it keeps
+ * nothing over a restart.
+ */
+export function startHelper(script: string, args: (string | number)[], dataRoot = '') {
   const child = spawn('python3', ['-u', path.join(appFolder, script), ...args.map(String)], {
     cwd: appFolder,
-    env: { ...process.env, ...(dataRoot && { QELT_DATA_ROOT: dataRoot }) },
+    env: { ...process.env, QELT_DATA_ROOT: dataRoot },
   });
   const lines: Line[] = [];
   const waiting = new Map<unknown, (line: Line) => void>();

@@ -44,7 +44,6 @@ export async function startGateway(options: IbGatewayOptions = {}): Promise<void
   gateway = await startIbGatewayStandIn({ prices: { AAPL: 100, MSFT: 200 }, ...options });
 }
 
-/** Without a data folder, the service keeps nothing over a restart. */
 export function startService({ listeningClient = 101, dataRoot = '' } = {}): void {
   const args = [
     '--host',
