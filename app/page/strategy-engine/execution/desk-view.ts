@@ -17,8 +17,6 @@ const MAX_RECORDS = 50;
 /** Open windows evaluate a strategy at almost the same time, and each asks for its approval. */
 const MAX_WINDOW_DELAY_MS = 5_000;
 
-const isPending = ({ record }: Execution) => record.status === 'pending_manual';
-
 const isSameIntent = (one: Record, other: Record) =>
   pendingIntentKey(one) === pendingIntentKey(other);
 
@@ -36,39 +34,31 @@ function isOfOtherWindow(one: Record, other: Record): boolean {
 
 export function listRecords(executions: readonly Execution[], now: number) {
   const byTime = executions.toSorted((first, next) => first.changedAt - next.changedAt);
-  const isReplaced = (one: Execution, isBy: (newer: Execution) => boolean) =>
-    byTime.slice(byTime.indexOf(one) + 1).some(isBy);
+  /** Leaves out those that a newer one replaces. */
+  const select = (
+    isListed: (one: Execution) => boolean,
+    isReplacedBy: (newer: Execution, one: Execution) => boolean,
+  ) =>
+    byTime.filter(
+      (one, index) =>
+        isListed(one) && !byTime.slice(index + 1).some((newer) => isReplacedBy(newer, one)),
+    );
+  const isOfToday = ({ record }: Execution) => hasOrder(record) && isSameEtDayRecord(record, now);
 
-  const pending = executions.filter(
-    (one) =>
-      isPending(one) &&
-      (one.isOwn ||
-        (hasOrder(one.record) &&
-          isSameEtDayRecord(one.record, now) &&
-          !isReplaced(
-            one,
-            ({ record }) => isSameIntent(record, one.record) || isOfOtherWindow(record, one.record),
-          ))),
+  const pending = select(
+    (one) => one.record.status === 'pending_manual' && (one.isOwn || isOfToday(one)),
+    ({ record: newer }, { record, isOwn }) =>
+      !isOwn && (isSameIntent(newer, record) || isOfOtherWindow(newer, record)),
   );
-  const failed = byTime.filter(
-    (one) =>
-      one.hasCard &&
-      one.record.error &&
-      !(
-        hasNoOrder(one.record) &&
-        isReplaced(one, ({ record, hasCard }) => hasCard && isSameIntent(record, one.record))
-      ),
+  const failed = select(
+    ({ hasCard, record }) => hasCard && record.error !== null,
+    (newer, { record }) =>
+      hasNoOrder(record) && newer.hasCard && isSameIntent(newer.record, record),
   );
-  const sent = byTime.filter(
-    (one) =>
-      isSentUnasked(one.record) &&
-      hasOrder(one.record) &&
-      isSameEtDayRecord(one.record, now) &&
-      !isReplaced(
-        one,
-        ({ record }) =>
-          isSentUnasked(record) && strategySymbolKey(record) === strategySymbolKey(one.record),
-      ),
+  const sent = select(
+    (one) => isSentUnasked(one.record) && isOfToday(one),
+    ({ record: newer }, { record }) =>
+      isSentUnasked(newer) && strategySymbolKey(newer) === strategySymbolKey(record),
   );
   const recent = executions.filter(
     (one) => (one.isOwn && !isHidden(one.record)) || pending.includes(one),

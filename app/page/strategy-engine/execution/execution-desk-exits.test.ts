@@ -127,12 +127,9 @@ describe('an exit', () => {
     await page.evaluate([{}]);
     server.positions = { AAPL: 10 };
     await vi.advanceTimersByTimeAsync(20_000);
-    server.exitFailure = { outcome: 'notSent', code: 'ORDER_TOO_SOON' };
     await page.evaluate([{ ...leave, position: 10 }]);
     expect(page.getView().failedRecords).toMatchObject([{ outcome: 'notSent', isRetried: true }]);
-    await vi.advanceTimersByTimeAsync(40_000);
-    server.exitFailure = null;
-    await vi.advanceTimersByTimeAsync(60_000);
+    await vi.advanceTimersByTimeAsync(45_000);
     expect(server.lastOrder).toBe('sell 10');
     expect(page.getView().failedRecords).toEqual([]);
   });

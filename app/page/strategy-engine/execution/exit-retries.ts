@@ -63,12 +63,13 @@ export function createExitRetries(
         .map(({ record }) => record)
         .filter((record) => strategySymbolKey(record) === strategySymbolKey(order)),
 
-    /** Returns false after the close. */
-    schedule(record: StrategyExecutionRecord): boolean {
+    /** Waits longer each time, unless it `isSoonOver`. Returns false after the close. */
+    schedule(record: StrategyExecutionRecord, isSoonOver = false): boolean {
       const key = pendingIntentKey(record);
       const last = waiting.get(key);
       clearTimeout(last?.timer);
-      const delayMs = last ? Math.min(2 * last.delayMs, MAX_RETRY_MS) : FIRST_RETRY_MS;
+      const delayMs =
+        last && !isSoonOver ? Math.min(2 * last.delayMs, MAX_RETRY_MS) : FIRST_RETRY_MS;
       if (!isStillDue(record, now() + delayMs)) {
         waiting.delete(key);
         return false;

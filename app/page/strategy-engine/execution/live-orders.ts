@@ -53,7 +53,8 @@ export function createLiveOrders({
   }
 
   function settle(record: Execution, outcome: Execution): void {
-    const isRetried = outcome.isRetried === true && exitRetries.schedule(record);
+    const isTooSoon = isRefusedFor(outcome, 'ORDER_TOO_SOON');
+    const isRetried = outcome.isRetried === true && exitRetries.schedule(record, isTooSoon);
     if (!isRetried) exitRetries.cancel(record);
     const wasRetried = journal.find(record.id)?.isRetried === true;
 
