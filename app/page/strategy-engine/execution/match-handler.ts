@@ -1,4 +1,4 @@
-import { codedText } from '../../../shared/coded-texts';
+import { codedText, type CodedText } from '../../../shared/coded-texts';
 import { AppError } from '../../../shared/errors';
 import type { ClientStrategyEvaluation } from '../../../shared/strategy-evaluations';
 import type {
@@ -19,14 +19,7 @@ import type { LiveOrders } from './live-orders';
 import { MAX_HISTORY } from './log-reader';
 import { findOverlap, isExitUnderway } from './overlap-guard';
 import { executionKeyOf, makeRecord, strategySymbolKey } from './records';
-import {
-  findRefusal,
-  lateEntry,
-  refuse,
-  signalUsed,
-  type Refusal,
-  type RefusalLog,
-} from './refusals';
+import { findRefusal, refuse, type Refusal, type RefusalLog } from './refusals';
 import { countTrades, listOfAccount, sumResults } from './trades-today';
 import type { ExecutionInputs } from './types';
 
@@ -96,9 +89,9 @@ export function createMatchHandler({
     if (refusal) throw new AppError(refusal.reason);
   }
 
-  function reportRefusal(record: Execution, { reason, needsCard }: Refusal): void {
+  function reportRefusal(record: Execution, reason: CodedText, hasCard = true): void {
     const refused = refuse(record, reason);
-    if (refusals.note(refused)) journal.note(refused, { hasCard: needsCard });
+    if (refusals.note(refused)) journal.note(refused, { hasCard });
   }
 
   /** Returns why an entry comes too soon after another order of the strategy. The server delays exits. */
@@ -120,11 +113,12 @@ export function createMatchHandler({
     if (isClosing) return;
     const earlier = journal.findEarlier(record);
     if (earlier) {
-      if (isExit && !repeatsExit(earlier, record)) reportRefusal(record, signalUsed);
+      // A match leads to one order, and this one's was another.
+      if (isExit && !repeatsExit(earlier, record)) reportRefusal(record, codedText('SIGNAL_USED'));
       return;
     }
     const refusal = checkOrder(run, record) ?? (isExit ? null : findEarlierOrder(record));
-    if (refusal) reportRefusal(record, refusal);
+    if (refusal) reportRefusal(record, refusal.reason, refusal.needsCard);
     else void liveOrders.send(record, () => recheck(run, record));
   }
 
@@ -144,12 +138,13 @@ export function createMatchHandler({
     const refused = findRefusedOrder(run, described?.intent);
     if (refused && (refused.intent.intent === 'exit' || !run.isExitOnly)) {
       const key = order ? `${executionKey}:${refused.intent.symbol}` : executionKey;
-      reportRefusal(makeRecord(run, key, refused.intent), { ...refused, needsCard: true });
+      reportRefusal(makeRecord(run, key, refused.intent), refused.reason);
     }
     if (!order) return;
     const record = makeRecord(run, executionKey, order.intent);
     if (report.isLate && record.payload.intent !== 'exit') {
-      if (!journal.findEarlier(record)) reportRefusal(record, lateEntry);
+      // It was meant for that time's price.
+      if (!journal.findEarlier(record)) reportRefusal(record, codedText('TOO_LATE_FOR_ENTRY'));
     } else if (isLive) {
       handleLive(run, record);
     } else if (!journal.findEarlier(record)) {

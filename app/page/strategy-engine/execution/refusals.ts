@@ -13,18 +13,6 @@ export interface Refusal {
   needsCard: boolean;
 }
 
-/** An entry at a set time is meant for that time's price, so it isn't sent later. An exit is. */
-export const lateEntry: Refusal = {
-  reason: codedText('TOO_LATE_FOR_ENTRY'),
-  needsCard: true,
-};
-
-/** For an exit: a match leads to one order, and this one's was another. */
-export const signalUsed: Refusal = {
-  reason: codedText('SIGNAL_USED'),
-  needsCard: true,
-};
-
 export function findRefusal(
   run: ClientStrategyEvaluation,
   { payload }: StrategyExecutionRecord,

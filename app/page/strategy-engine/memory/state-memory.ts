@@ -95,10 +95,8 @@ export function createStateMemory(storage?: StateStorage, now: () => number = Da
     known.set(stateKey, { stored, text: storage?.read(stateKey) ?? null });
   }
 
-  /** `isFresh` looks for what another window has stored. */
-  function list(owner: StateOwner, isFresh = false): readonly SavedState[] {
-    const stateKey = stateKeyOf(owner);
-    const stored = isFresh ? read(stateKey) : get(stateKey);
+  function list(owner: StateOwner): readonly SavedState[] {
+    const stored = (isShared(owner) ? read : get)(stateKeyOf(owner));
     if (stored) return stored.accounts;
     const olderKey = olderKeyOf(owner);
     const accounts = parseStates(storage?.read(olderKey) ?? null)?.accounts ?? [];
@@ -122,7 +120,7 @@ export function createStateMemory(storage?: StateStorage, now: () => number = Da
     day: string,
     edit: (saved: SavedState) => SavedState,
   ): SavedState {
-    const accounts = list(owner, isShared(owner));
+    const accounts = list(owner);
     const saved = find(accounts, owner, day);
     const { strategy, symbol, account } = owner;
     const changed = { ...edit(saved), account, isLeft: undefined };
@@ -160,7 +158,7 @@ export function createStateMemory(storage?: StateStorage, now: () => number = Da
      * the first time: a strategy that counts bars would otherwise count this one twice.
      */
     startRun(owner: StateOwner, evaluationKey: string, day: string): State {
-      const saved = find(list(owner, isShared(owner)), owner, day);
+      const saved = find(list(owner), owner, day);
       return saved.evaluationKey === evaluationKey ? saved.before : saved.state;
     },
 
