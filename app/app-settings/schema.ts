@@ -1,4 +1,5 @@
 /** All settings that the user can change, in the order of the settings page and of the file. */
+import { BROKER_IDS } from '../shared/broker-records';
 import { DEFAULT_X_ACCOUNTS, type SettingDefinition } from '../shared/settings';
 
 type Row = Omit<SettingDefinition, 'section'>;
@@ -42,7 +43,7 @@ const brokerConnection: Row[] = [
     key: 'BROKER_PROFILE',
     label: 'Active Broker',
     type: 'select',
-    options: ['ib', 'alpaca', 'simulation'],
+    options: [...BROKER_IDS],
     valueLabels: {
       ib: 'Interactive Brokers',
       alpaca: 'Alpaca',

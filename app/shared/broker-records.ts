@@ -1,7 +1,9 @@
 import type { ApiErrorReply } from './api';
 import type { CodedText } from './coded-texts';
 
-export type BrokerId = 'ib' | 'alpaca' | 'simulation';
+/** In the order in which the settings show them. */
+export const BROKER_IDS = ['ib', 'alpaca', 'simulation'] as const;
+export type BrokerId = (typeof BROKER_IDS)[number];
 
 /** Identifies the broker; included in every broker reply. */
 export interface BrokerMeta {

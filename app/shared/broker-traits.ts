@@ -9,7 +9,7 @@ export interface BrokerTraits {
   /** Those that fill outside regular hours too. The others wait for the open. */
   extendedHours: readonly OrderType[];
   /** Those that may have a take-profit and a stop-loss of their own. */
-  withExits: readonly OrderType[];
+  bracketEntries: readonly OrderType[];
   /** An order with exits may fill outside regular hours. */
   hasExtendedBrackets: boolean;
   /** Orders for a day end with it. */
@@ -27,7 +27,7 @@ export interface BrokerTraits {
 export const brokerTraits: Readonly<Record<BrokerId, BrokerTraits>> = {
   simulation: {
     extendedHours: ORDER_TYPES,
-    withExits: ORDER_TYPES,
+    bracketEntries: ORDER_TYPES,
     hasExtendedBrackets: true,
     endsDayOrders: false,
     legsAwaitWholeEntry: false,
@@ -37,7 +37,7 @@ export const brokerTraits: Readonly<Record<BrokerId, BrokerTraits>> = {
   },
   ib: {
     extendedHours: ['limit', 'stop'],
-    withExits: ORDER_TYPES,
+    bracketEntries: ORDER_TYPES,
     hasExtendedBrackets: true,
     endsDayOrders: true,
     legsAwaitWholeEntry: false,
@@ -47,7 +47,7 @@ export const brokerTraits: Readonly<Record<BrokerId, BrokerTraits>> = {
   },
   alpaca: {
     extendedHours: ['limit'],
-    withExits: ['market', 'limit'],
+    bracketEntries: ['market', 'limit'],
     hasExtendedBrackets: false,
     endsDayOrders: true,
     legsAwaitWholeEntry: true,

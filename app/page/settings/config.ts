@@ -1,13 +1,10 @@
 import type { AiProviderId } from '../../shared/ai-providers';
-import type { BrokerId } from '../../shared/broker-records';
 
 /** Hidden settings, sent back on every save so that they aren't lost. */
 export const hiddenSettingKeys: readonly string[] = [
   'TELEMETRY_ENABLED',
   'TELEMETRY_ERROR_ENDPOINT',
 ];
-
-export const settingsBrokerIds: readonly BrokerId[] = ['ib', 'alpaca', 'simulation'];
 
 export { aiAgentIds as settingsAgentIds } from '../foundation/onboarding';
 

@@ -38,7 +38,7 @@ export function buildOrderBody(payload: ManualOrderPayload, now: number): Record
   if (exits > 0 && extendedHours) {
     throw new AppError(codedText('ALPACA_EXITS_IN_EXTENDED_HOURS'));
   }
-  if (exits > 0 && !support.withExits.includes(orderType)) {
+  if (exits > 0 && !support.bracketEntries.includes(orderType)) {
     throw new AppError(codedText('ALPACA_STOP_WITH_EXITS'));
   }
   return {

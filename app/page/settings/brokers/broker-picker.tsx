@@ -1,16 +1,15 @@
 import { Check, Plug } from 'lucide-react';
-import type { BrokerId } from '../../../shared/broker-records';
+import { BROKER_IDS, type BrokerId } from '../../../shared/broker-records';
 import type { SettingField } from '../../../shared/settings';
 import { BrokerMark } from '../../foundation/brand/broker-mark';
 import { classNames } from '../../foundation/ui';
-import { settingsBrokerIds } from '../config';
 import type { BrokerStatuses } from '../types';
 import { GroupHeading } from '../view/group-heading';
 import { BrokerStatusBadge } from './status-badge';
 
 export function normalizeBrokerChoice(value?: string, definition?: SettingField): BrokerId {
   const choice = value || definition?.defaultValue;
-  return settingsBrokerIds.find((id) => id === choice) ?? 'ib';
+  return BROKER_IDS.find((id) => id === choice) ?? 'ib';
 }
 
 interface BrokerPickerProps {
@@ -26,7 +25,7 @@ export function BrokerPicker({ field, selected, providers, onChange }: BrokerPic
     <div role="group" aria-label={field.label} className="space-y-3 px-5 py-4">
       <GroupHeading icon={<Plug size={16} />} title={field.label} description={field.description} />
       <div className="grid grid-cols-[repeat(auto-fit,minmax(190px,1fr))] gap-3">
-        {settingsBrokerIds.map((broker) => (
+        {BROKER_IDS.map((broker) => (
           <button
             key={broker}
             type="button"

@@ -12,6 +12,7 @@ import {
   Wallet,
   type LucideIcon,
 } from 'lucide-react';
+import { BROKER_IDS } from '../../../shared/broker-records';
 import type { SettingField } from '../../../shared/settings';
 import type { Translate } from '../../foundation/i18n';
 import type { SettingsCategory, SettingsSubgroup, SubgroupAction } from '../types';
@@ -21,7 +22,7 @@ const settingsCategories = [
     id: 'trading',
     icon: ChartCandlestick,
     accent: 'accent',
-    subgroups: ['active', 'ib', 'alpaca', 'simulation'],
+    subgroups: ['active', ...BROKER_IDS],
   },
   { id: 'ai', icon: Sparkles, accent: 'violet', subgroups: ['claude', 'codex', 'gemini', 'news'] },
   { id: 'preferences', icon: User, accent: 'warn', subgroups: ['desktop'] },

@@ -1,11 +1,12 @@
 import type { AiProviderId } from '../../../shared/ai-providers';
+import { BROKER_IDS } from '../../../shared/broker-records';
 import { useI18n } from '../../foundation/i18n';
 import { useStore } from '../../foundation/store';
 import { Badge, classNames, toneText } from '../../foundation/ui';
 import { AiAgentPicker } from '../agents/agent-picker';
 import { BrokerPicker, normalizeBrokerChoice } from '../brokers/broker-picker';
 import { settingFieldMatches } from '../catalog/search';
-import { settingsAgentIds, settingsBrokerIds } from '../config';
+import { settingsAgentIds } from '../config';
 import { editSetting, type SettingsForm } from '../form/store';
 import type { FieldCounts, SettingsCategory, SettingsSubgroup } from '../types';
 import { MatchCount } from './search-box';
@@ -13,7 +14,7 @@ import { Subgroup } from './subgroup';
 import { sectionId } from './use-active-category';
 
 /** Subgroups that a picker replaces, or that show only while selected. */
-const pickedSubgroups: readonly string[] = ['active', ...settingsBrokerIds, ...settingsAgentIds];
+const pickedSubgroups: readonly string[] = ['active', ...BROKER_IDS, ...settingsAgentIds];
 
 function narrowToMatches(subgroups: SettingsSubgroup[], query: string): SettingsSubgroup[] {
   return subgroups

@@ -74,7 +74,7 @@ export function useOrderTicket(host: OrderTicketProps) {
   if (ticket !== stored) setTicket(ticket);
   const figures = computeFigures(ticket, lastPrice, host.openPositionQuantity);
   const takesOrder = (broker: BrokerId) =>
-    !figures.hasExits || brokerTraits[broker].withExits.includes(ticket.orderType);
+    !figures.hasExits || brokerTraits[broker].bracketEntries.includes(ticket.orderType);
   const { account, findChange } = useTradingAccount(takesOrder);
   const outsideRth = !account.broker || brokerTraits[account.broker].hasExtendedBrackets;
   const change = (fields: Partial<Ticket>) => setTicket((current) => ({ ...current, ...fields }));
