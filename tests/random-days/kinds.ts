@@ -49,8 +49,8 @@ export const dayKinds = {
     runDay,
   ),
   simulation: days(atBroker('simulation', {}), runDay),
-  alpaca: days(atBroker('alpaca', { alpaca: 5, holdings: 1 }), runDay),
-  ib: days(atBroker('ib', { ib: 5, holdings: 1 }), runDay),
+  alpaca: days(atBroker('alpaca', { alpaca: 5, outside: 2 }), runDay),
+  ib: days(atBroker('ib', { ib: 5, outside: 2 }), runDay),
   lab: days(labPlans, runLabDay),
 } satisfies Record<string, IAsyncProperty<[unknown]>>;
 

@@ -1,11 +1,12 @@
 import { createControlledAccount } from '../../../stand-ins/alpaca/controls';
+import { AlpacaError } from '../../../stand-ins/alpaca/errors';
 import { isOpen } from '../../../stand-ins/alpaca/orders';
 import type { Fill } from '../judge/ledger';
 import type { Market } from '../market/market';
 import { toStandInMarket } from '../market/stand-in-market';
 import type { DayClock } from '../world/clock';
 import { exchange, type HttpReply, type HttpRequest } from '../world/http-exchange';
-import { STARTING_CASH, type DayBroker, type PlacedOrder } from './broker';
+import { SITE_REFERENCE, STARTING_CASH, type DayBroker, type PlacedOrder } from './broker';
 import { UnorderedChanges } from './unordered-changes';
 
 const LOOK_EVERY_MS = 1_000;
@@ -68,6 +69,24 @@ export class DayAlpaca implements DayBroker {
   receive = (symbol: string, quantity: number, price: number) =>
     this.changes.receive(symbol, quantity, price);
 
+  /** People buy for an amount there, and so get parts of shares. */
+  readonly site = {
+    trade: (symbol: string, shares: number): void => {
+      const amount = Math.round(shares * this.findPrice(symbol));
+      const order = {
+        symbol,
+        type: 'market',
+        time_in_force: 'day',
+        client_order_id: `${SITE_REFERENCE}${this.clock.now}`,
+        ...(shares > 0
+          ? { side: 'buy', notional: String(amount) }
+          : { side: 'sell', qty: String(-shares) }),
+      };
+      unlessRefused(() => this.account.site.submit(order));
+    },
+    cancel: (id: string): void => unlessRefused(() => this.account.site.cancel(id)),
+  };
+
   listOrders = (): PlacedOrder[] =>
     this.account.orders.map((order) => ({
       ...order,
@@ -109,6 +128,15 @@ export class DayAlpaca implements DayBroker {
   }
 
   private endLater = (end: () => void) => this.clock.after(FAULT_MS, end, { isOutside: true });
+}
+
+/** Such as for shares that other orders are to sell. */
+function unlessRefused(act: () => unknown): void {
+  try {
+    act();
+  } catch (error) {
+    if (!(error instanceof AlpacaError)) throw error;
+  }
 }
 
 function connectionRefused(): TypeError {

@@ -37,11 +37,20 @@ export interface DayBroker {
   cancelsExitsTogether?: boolean;
   /** Adds shares that no order has bought. The simulation has none. */
   receive?: (symbol: string, quantity: number, price: number) => void;
+  /** What the user does at the broker itself. The simulation is nowhere else. */
+  site?: {
+    /** Trades at market; less than 0 shares are sold. */
+    trade: (symbol: string, shares: number) => void;
+    cancel: (id: string) => void;
+  };
   /** Whether it knew a price of that day when it filled an order. */
   hasPriceAt?: (symbol: string, time: number) => boolean;
   /** The price at which it values a symbol: NaN before one has come; undefined if it has its own. */
   findPrice: (symbol: string) => number | undefined;
 }
+
+/** How the references of orders begin that were sent at the broker's site. */
+export const SITE_REFERENCE = 'SITE-';
 
 /** The cash of each new account. */
 export const STARTING_CASH = 100_000;

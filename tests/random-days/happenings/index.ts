@@ -5,9 +5,9 @@ import { accountHappenings } from './accounts';
 import { alpacaHappenings } from './alpaca';
 import { computerHappenings } from './computer';
 import type { HappeningType, Scene } from './happening';
-import { holdingHappenings } from './holdings';
 import { ibHappenings } from './ib';
 import { marketHappenings } from './market';
+import { outsideHappenings } from './outside';
 import { personHappenings } from './person';
 import { signalHappenings } from './signals';
 import { strategyHappenings } from './strategies';
@@ -19,7 +19,7 @@ const groups = {
   person: personHappenings,
   signals: signalHappenings,
   accounts: accountHappenings,
-  holdings: holdingHappenings,
+  outside: outsideHappenings,
   alpaca: alpacaHappenings,
   ib: ibHappenings,
 };

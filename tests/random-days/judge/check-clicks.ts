@@ -3,7 +3,7 @@ import type { Click } from '../people/person';
 import type { Check, Evidence } from '.';
 import { findHolding } from './ledger';
 import { areAt, describePrices, isAt, roomOf, type Prices } from './prices';
-import { findClick, groupOrders, isByHand, isChange, NEWS_MS } from './references';
+import { findClick, groupOrders, isByHand, isChange, isFromSite, NEWS_MS } from './references';
 
 /** How long the server may try to reach the broker. */
 const MAX_ANSWER_MS = 60_000;
@@ -20,7 +20,7 @@ export const checkClicks: Check = (evidence) => {
   const { person } = computer;
   const used = new Set<Click>();
   const faults: string[] = [];
-  const byHand = orders.filter(({ orderRef }) => isByHand(orderRef));
+  const byHand = orders.filter(({ orderRef }) => isByHand(orderRef) && !isFromSite(orderRef));
   for (const [orderRef, group] of groupOrders(byHand)) {
     const { symbol, placedAt } = group[0]!;
     const click = findClick(person, { orderRef, symbol, placedAt });

@@ -3,7 +3,7 @@ import type { PlacedOrder } from '../brokers/broker';
 import type { Check, Evidence } from '.';
 import type { Person } from '../people/person';
 import { findHolding, type EnteredPosition, type Fill } from './ledger';
-import { findClick, isByHand, isExit, rootOf } from './references';
+import { findClick, isByHand, isExit, isFromSite, rootOf } from './references';
 
 const NOTICE_MS = 10_000;
 
@@ -112,7 +112,8 @@ function followExits(
     // A strategy's exit takes the place of the stop-losses that cover these shares.
     if (closes) guarded -= closed;
     guarded = Math.max(0, Math.min(guarded, closed > 0 && closed < quantity ? 0 : Math.abs(held)));
-    if (!closes && click?.stopLossPrice !== null) guard(quantity - closed);
+    const hasStop = click ? click.stopLossPrice !== null : !isFromSite(orderRef);
+    if (!closes && hasStop) guard(quantity - closed);
   }
   return { opened, guarded };
 }

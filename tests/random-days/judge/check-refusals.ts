@@ -24,8 +24,12 @@ type IsTrue = (refusal: Refusal, evidence: Evidence) => boolean;
 
 const writtenAt = ({ serverReceivedAt }: StrategyExecutionLogEntry) => Date.parse(serverReceivedAt);
 
-/** Whether the strategy had just tried another order, whatever became of that. */
+/**
+ * Whether the strategy had just tried another order, whatever became of that. An exit is tried again,
+ * and may wait for one that isn't logged.
+ */
 const hasJustTried: IsTrue = ({ entry, at, log }) =>
+  entry.payload?.intent === 'exit' ||
   log.some(
     (other) =>
       other.id !== entry.id &&

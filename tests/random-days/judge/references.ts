@@ -1,5 +1,5 @@
 /** What the references of orders tell. All orders of a bracket share one. */
-import type { PlacedOrder } from '../brokers/broker';
+import { SITE_REFERENCE, type PlacedOrder } from '../brokers/broker';
 import type { Evidence } from '.';
 import type { Click, Person } from '../people/person';
 
@@ -27,8 +27,13 @@ export function groupOrders(orders: readonly PlacedOrder[]): Map<string, PlacedO
   return groups;
 }
 
-/** Whether a person has sent the order from the ticket, perhaps for a Python strategy's signal. */
-export const isByHand = (orderRef: string | null) => /^(MANUAL|PYSTRAT)-/.test(orderRef ?? '');
+/** Whether a person has sent the order at the broker's site. */
+export const isFromSite = (orderRef: string | null) =>
+  orderRef?.startsWith(SITE_REFERENCE) ?? false;
+
+/** Whether a person has sent the order: from the ticket, perhaps for a Python strategy's signal, or there. */
+export const isByHand = (orderRef: string | null) =>
+  /^(MANUAL|PYSTRAT)-/.test(orderRef ?? '') || isFromSite(orderRef);
 
 /** A client strategy's reference ends with the time of the match. */
 export const findMatchTime = (orderRef: string) =>

@@ -1,6 +1,7 @@
 /** The person of a day, who remembers what was clicked and which warnings were shown. */
 import type { BrokerOrder } from '../../../app/shared/broker-records';
 import type { StrategyExecutionRecord } from '../../../app/shared/strategy-executions';
+import type { DayBroker, PlacedOrder } from '../brokers/broker';
 import type { DayWindow } from '../page';
 import type { ShownTicket, TicketEntries } from '../page/screen/types';
 import type { DayClock } from '../world/clock';
@@ -81,11 +82,16 @@ export class Person {
     window.clickSend(2);
   }
 
-  cancel(window: DayWindow, order: BrokerOrder, { cancelsExitsTogether = false }): void {
-    const endsStop = order.auxPrice || (cancelsExitsTogether && order.role !== 'parent');
-    if (endsStop) this.bare(order.symbol, order.remaining);
+  cancel(window: DayWindow, listed: BrokerOrder, broker: DayBroker): void {
+    const order = broker.listOrders().find(({ id }) => id === String(listed.orderId));
+    if (order) this.noteCancel(order, broker);
+    window.cancelOrder(listed);
+  }
+
+  noteCancel(order: PlacedOrder, { cancelsExitsTogether = false }: DayBroker): void {
+    const endsStop = order.stopPrice !== null || (cancelsExitsTogether && order.entryId !== null);
+    if (endsStop) this.bare(order.symbol, order.quantity - order.filled);
     this.ownExits.add(order.symbol);
-    window.cancelOrder(order);
   }
 
   private bare(symbol: string, shares: number): void {

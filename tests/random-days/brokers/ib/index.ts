@@ -7,7 +7,7 @@ import type { Fill } from '../../judge/ledger';
 import { TICK_MS, type Market } from '../../market/market';
 import { clockNames, type DayClock } from '../../world/clock';
 import { buildProgram, type Program } from '../../world/program';
-import { STARTING_CASH, type DayBroker, type PlacedOrder } from '../broker';
+import { SITE_REFERENCE, STARTING_CASH, type DayBroker, type PlacedOrder } from '../broker';
 import { UnorderedChanges } from '../unordered-changes';
 import { GatewayNetwork } from './gateway-socket';
 import type { startIbGatewayStandIn } from './program';
@@ -121,6 +121,31 @@ export class DayIb implements DayBroker {
 
   receive = (symbol: string, quantity: number, price: number) =>
     this.changes?.receive(symbol, quantity, price);
+
+  readonly site = {
+    trade: (symbol: string, shares: number): void => {
+      this.gateway.placeManually({
+        symbol,
+        action: shares > 0 ? 'BUY' : 'SELL',
+        totalQuantity: Math.abs(shares),
+        orderType: 'MKT',
+        lmtPrice: null,
+        auxPrice: null,
+        tif: 'DAY',
+        ocaGroup: '',
+        account: '',
+        orderRef: `${SITE_REFERENCE}${this.options.clock.now}`,
+        parentId: 0,
+        outsideRth: false,
+        goodAfterTime: '',
+        goodTillDate: '',
+      });
+    },
+    cancel: (id: string): void => {
+      const order = this.gateway.orders.find(({ orderId }) => String(orderId) === id);
+      if (order) this.gateway.cancelManually(order);
+    },
+  };
 
   listOrders = (): PlacedOrder[] =>
     this.gateway.orders.map((order) => ({
