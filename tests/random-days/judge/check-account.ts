@@ -58,7 +58,8 @@ export const checkAccount: Check = (evidence) => {
   );
   const known = new Map(trades.openOrders.map((one) => [String(one.orderId), one.remaining]));
   for (const id of new Set([...works.keys(), ...known.keys()])) {
-    if (known.get(id) === works.get(id)) continue;
+    // Of an order for an amount, the shares are an estimate.
+    if (Math.abs((known.get(id) ?? 0) - (works.get(id) ?? 0)) < 0.5) continue;
     faults.push(`Of order ${id}, ${works.get(id)} shares are open, not ${known.get(id)}.`);
   }
 
