@@ -27,8 +27,6 @@ const fastFolder = existsSync('/dev/shm') ? '/dev/shm' : tmpdir();
 const LAB_PATH = '/api/python-strategies';
 
 const STEP_MS = 100;
-/** How far positions at Interactive Brokers are behind their fills. */
-const PORTFOLIO_LAG_MS = 2_000;
 
 export interface ComputerOptions {
   account: AccountId;
@@ -56,7 +54,7 @@ export class Computer {
   /** Client strategies, as the user wants them. */
   strategies = new StrategyBook([]);
   private readonly simulation: DaySimulation;
-  private readonly otherAlpacas: Record<'alpacaOther' | 'alpacaLive', DayAlpaca>;
+  private readonly accounts: Record<AccountId, DayBroker>;
   private readonly storage = new SharedStorage();
   private readonly locks = new SharedLocks();
   private readonly folder = mkdtempSync(path.join(fastFolder, 'nimbrel-day-'));
@@ -70,20 +68,19 @@ export class Computer {
     const { account, market, clock } = options;
     this.simulation = new DaySimulation(options.feePerShare ?? 0);
     this.alpaca = new DayAlpaca(market, clock);
-    this.otherAlpacas = {
+    this.ib = new DayIb(market, clock);
+    this.accounts = {
+      simulation: this.simulation,
+      alpaca: this.alpaca,
       alpacaOther: new DayAlpaca(market, clock, { number: 'PA2' }),
       alpacaLive: new DayAlpaca(market, clock, { number: '3', tradingMode: 'live' }),
+      ib: this.ib,
+      ibOther: new DayIb(market, clock, { port: 4001, accountId: 'DU7654321' }),
     };
     this.person = new Person(clock);
-    this.ib = new DayIb({ market, clock, symbols: SYMBOLS, portfolioLagMs: PORTFOLIO_LAG_MS });
     this.broker = this.accounts[account];
     this.choices.push({ at: clock.now, id: account });
     this.storage.write('trading_watchlist', JSON.stringify(SYMBOLS.map((symbol) => ({ symbol }))));
-  }
-
-  private get accounts(): Record<AccountId, DayBroker> {
-    const { simulation, alpaca, ib, otherAlpacas } = this;
-    return { simulation, alpaca, ib, ...otherAlpacas };
   }
 
   private readonly noteBreak = () => void this.breaks.push(this.options.clock.now);
@@ -125,13 +122,20 @@ export class Computer {
         ),
       simulationStores: this.simulation,
       isLabModelled: this.options.isLabModelled ?? false,
-      send: (request) => this.travel(() => this.findAlpaca(request).handle(request)),
-      connect: this.ib.connect,
+      send: (request) =>
+        this.travel(() => {
+          const accounts = this.list(DayAlpaca);
+          return accounts.find((one) => one.isAsked(request))!.handle(request);
+        }),
+      connect: (port, events) => {
+        const gateway = this.list(DayIb).find((one) => one.port === port);
+        return gateway?.connect(port, events) ?? null;
+      },
     });
   }
 
-  private findAlpaca = (request: HttpRequest): DayAlpaca =>
-    [this.alpaca, ...Object.values(this.otherAlpacas)].find((one) => one.isAsked(request))!;
+  private list = <Broker extends DayBroker>(type: new (...given: never[]) => Broker): Broker[] =>
+    Object.values(this.accounts).filter((one): one is Broker => one instanceof type);
 
   killServer(): void {
     this.noteBreak();

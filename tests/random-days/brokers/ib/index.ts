@@ -4,6 +4,7 @@ import { etDateOf, etToInstant } from '../../../../app/shared/market-time';
 import type { IbGatewayStandIn } from '../../../../stand-ins/ib-gateway';
 import type { Execution, Refusal } from '../../../../stand-ins/ib-gateway/orders';
 import type { Fill } from '../../judge/ledger';
+import { SYMBOLS } from '../../day/symbols';
 import { TICK_MS, type Market } from '../../market/market';
 import { clockNames, type DayClock } from '../../world/clock';
 import { buildProgram, type Program } from '../../world/program';
@@ -12,7 +13,8 @@ import { UnorderedChanges } from '../unordered-changes';
 import { GatewayNetwork } from './gateway-socket';
 import type { startIbGatewayStandIn } from './program';
 
-const PORT = 4002;
+/** How far positions are behind their fills. */
+const PORTFOLIO_LAG_MS = 2_000;
 const FAULT_MS = 120_000;
 const RESTART_MS = 30_000;
 /** The Gateway restarts each night, and then lists the fills of a new day. In Eastern Time. */
@@ -31,17 +33,10 @@ const loadProgram = () =>
     { platform: 'node', packages: 'external' },
   ));
 
-export interface DayIbOptions {
-  market: Market;
-  clock: DayClock;
-  symbols: readonly string[];
-  /** Positions follow their fills by this much. */
-  portfolioLagMs: number;
-}
-
 /** The stand-in for IB Gateway, on the day's market and clock. */
 export class DayIb implements DayBroker {
-  readonly environment = { BROKER_PROFILE: 'ib', IB_PORT: String(PORT), IB_TRADING_MODE: 'paper' };
+  readonly environment;
+  readonly port: number;
   readonly connect;
   private readonly network;
   gateway!: IbGatewayStandIn;
@@ -49,8 +44,15 @@ export class DayIb implements DayBroker {
   private exitRefusal: Refusal | null = null;
   private changes: UnorderedChanges | null = null;
 
-  constructor(private readonly options: DayIbOptions) {
-    this.network = new GatewayNetwork(options.clock);
+  constructor(
+    private readonly market: Market,
+    private readonly clock: DayClock,
+    private readonly login = { port: 4002, accountId: 'DU1234567' },
+  ) {
+    const { port } = login;
+    this.port = port;
+    this.environment = { BROKER_PROFILE: 'ib', IB_PORT: String(port), IB_TRADING_MODE: 'paper' };
+    this.network = new GatewayNetwork(clock);
     this.connect = this.network.connect;
   }
 
@@ -58,7 +60,7 @@ export class DayIb implements DayBroker {
   open = (): Promise<void> => (this.opened ??= this.openGateway());
 
   private async openGateway(): Promise<void> {
-    const { clock, market, symbols, portfolioLagMs } = this.options;
+    const { clock, market } = this;
     const run = await loadProgram();
     const { startIbGatewayStandIn } = run({
       ...clock.createGlobals({ isOutside: true }),
@@ -68,17 +70,17 @@ export class DayIb implements DayBroker {
     const priceOf = (symbol: string) => market.latestPrice(symbol, clock.now);
     const closeOf = (symbol: string) => market.previousClose(symbol, clock.now);
     this.gateway = await startIbGatewayStandIn({
-      port: PORT,
-      prices: Object.fromEntries(symbols.map((symbol) => [symbol, priceOf(symbol)])),
+      ...this.login,
+      prices: Object.fromEntries(SYMBOLS.map((symbol) => [symbol, priceOf(symbol)])),
       alwaysOpen: false,
-      portfolioLagMs,
+      portfolioLagMs: PORTFOLIO_LAG_MS,
       cash: STARTING_CASH,
     });
     const { split, hold } = this.gateway;
     this.changes = new UnorderedChanges({ listFills: this.listFills, split, hold }, market, clock);
     const trade = () => {
       if (this.exitRefusal) this.refuseExit(this.exitRefusal);
-      for (const symbol of symbols) this.gateway.setPrice(symbol, priceOf(symbol), closeOf(symbol));
+      for (const symbol of SYMBOLS) this.gateway.setPrice(symbol, priceOf(symbol), closeOf(symbol));
     };
     clock.repeat(TICK_MS, trade, TICK_MS - (clock.now % TICK_MS));
     const restart = () => {
@@ -134,7 +136,7 @@ export class DayIb implements DayBroker {
         tif: 'DAY',
         ocaGroup: '',
         account: '',
-        orderRef: `${SITE_REFERENCE}${this.options.clock.now}`,
+        orderRef: `${SITE_REFERENCE}${this.clock.now}`,
         parentId: 0,
         outsideRth: false,
         goodAfterTime: '',
@@ -216,6 +218,5 @@ export class DayIb implements DayBroker {
 
   restart = () => void this.gateway.restart(RESTART_MS);
 
-  private endLater = (end: () => void) =>
-    this.options.clock.after(FAULT_MS, end, { isOutside: true });
+  private endLater = (end: () => void) => this.clock.after(FAULT_MS, end, { isOutside: true });
 }
