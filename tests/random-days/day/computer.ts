@@ -114,7 +114,12 @@ export class Computer {
     this.server = await startDayServer({
       clock,
       console,
-      environment: { ...this.alpaca.environment, ...this.broker.environment, ...environment },
+      environment: {
+        ...this.simulation.environment,
+        ...this.alpaca.environment,
+        ...this.broker.environment,
+        ...environment,
+      },
       folder: this.folder,
       createProvider: (time) =>
         createDayProvider(market, time, (symbol, price, tradedAt) =>

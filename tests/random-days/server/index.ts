@@ -95,7 +95,7 @@ export async function startDayServer(options: DayServerOptions) {
     fetch: createFetch(options.send),
   });
   const events = new EventHub();
-  const application = startServer({
+  const { application, followSettings } = startServer({
     eventChannel: events as never,
     marketDataProviders: [options.createProvider(time)],
     simulationStores: options.simulationStores,
@@ -116,7 +116,10 @@ export async function startDayServer(options: DayServerOptions) {
         });
       }),
     /** As after a save of the settings. */
-    changeSettings: (values: Record<string, string>) => void Object.assign(env, values),
+    changeSettings(values: Record<string, string>): void {
+      Object.assign(env, values);
+      followSettings();
+    },
     /** Nothing of it runs any more, and nobody gets a reply. */
     kill(): void {
       time.stop();

@@ -29,5 +29,9 @@ export function startServer(options: ServerOptions) {
     answerApiErrors(() => undefined),
   );
   trading.start();
-  return application;
+  const followSettings = () => {
+    trading.ib.followSettings('The settings have changed.');
+    trading.refreshRuntime();
+  };
+  return { application, followSettings };
 }
