@@ -50,12 +50,13 @@ const reasons: Record<string, IsTrue> = {
     [at - MAX_AGE_MS, ...evidence.fills.map(({ time }) => time), at]
       .filter((time) => time >= at - MAX_AGE_MS && time <= at)
       .some((time) => (findHolding(entry.symbol!, time, evidence)?.quantity ?? 0) < 1),
-  'risk-max-trades-hit': ({ at, log }, { plan }) => {
+  'risk-max-trades-hit': ({ entry, at, log }, { plan }) => {
     const sent = log.filter(
       (other) =>
-        other.status === 'submitting' &&
-        // It counts from the moment when a window begins to send it.
-        writtenAt(other) <= at + NEWS_MS &&
+        other.id !== entry.id &&
+        // It counts while a window tries to send it, whatever becomes of that.
+        (other.status === 'submitting' || writtenAt(other) > at - NEWS_MS) &&
+        writtenAt(other) < at + NEWS_MS &&
         etDateOf(other.createdAt) === etDateOf(at),
     );
     return new Set(sent.map(({ id }) => id)).size >= plan.limits.trades;
