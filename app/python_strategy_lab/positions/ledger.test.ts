@@ -128,6 +128,12 @@ test.each<[string, Step, Step, object, unknown[][]?]>([
     { a: 100, user: 0 },
   ],
   [
+    "the user's own order, beside a strategy's,",
+    { resting: [entry, byUser(36)] },
+    { shares: 36, averageCost: 9.5 },
+    { user: 36 },
+  ],
+  [
     'an entry of last week that was never sent',
     {},
     {
@@ -178,15 +184,23 @@ test('an entry that filled unseen has the price that the account has paid', () =
 
 test.each([
   ['2:1', 2, { a: 200, user: 600 }],
-  ['1:10, with parts of shares paid out', 0.1, { a: 10, user: 30 }],
+  ['1:10', 0.1, { a: 10, user: 30 }],
   ['3:2', 1.5, { a: 150, user: 450 }],
+  // The strategy would have 14.29 shares.
+  ['1:7, with parts of shares paid out', 1 / 7, { a: 14, user: 43 }],
 ])('a split %s changes shares and prices', (_, factor, held) => {
   const evening = { ...bought, averageCost: 40, resting: [order('stop', -100, 8)] };
   const shares = Math.trunc(400 * factor);
-  const morning = { date: TOMORROW, shares, averageCost: 40 / factor };
+  // Brokers round it.
+  const morning = { date: TOMORROW, shares, averageCost: 40 / factor + 0.004 };
   const { ledger, ...result } = follow([evening, morning], 300);
   expect(result).toMatchObject({ held, trades: [] });
   expect(currentBalance(ledger).strategies['a']?.price).toBeCloseTo(10 / factor);
+});
+
+test('a split may follow an entry that nobody has seen fill', () => {
+  const morning = { date: TOMORROW, shares: 10, averageCost: 100, earlierFills: [entry] };
+  expect(follow([{}, morning])).toMatchObject({ held: { a: 10, user: 0 }, trades: [] });
 });
 
 test('a split is told from a stop that fills in the same night', () => {

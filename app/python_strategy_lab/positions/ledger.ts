@@ -1,5 +1,5 @@
 /** Follows whose shares an account holds in one symbol, over days, nights and splits. */
-import { etDateOf } from '../../shared/market-time';
+import { etDateOf, etToInstant } from '../../shared/market-time';
 import type { RunnerPosition } from '../types';
 import {
   applyFills,
@@ -17,7 +17,7 @@ export interface Ledger {
   /** Before these fills. */
   opening: Balance;
   fills: OrderFill[];
-  /** What the strategies' open orders may still trade, perhaps while nobody looks. */
+  /** What open orders may still trade, perhaps while nobody looks. */
   resting: OrderFill[];
   averageCost: number | null;
   /** Of earlier days. */
@@ -65,6 +65,9 @@ const isSameOrder =
   (other: OrderFill) =>
     other.orderId === orderId;
 
+/** The largest number in a split's ratio. */
+const MAX_RATIO = 100;
+
 /** The smallest change of the average cost that must come from a split, if nothing was bought. */
 const MIN_SPLIT = 1.4;
 
@@ -79,8 +82,10 @@ function findSplit(
   isCostCurrent: boolean,
 ): number {
   const held = countAll(ledger.opening);
-  if (!ledger.averageCost || !averageCost) return 1;
-  const factor = ledger.averageCost / averageCost;
+  // The fill that opened a position may have come after the last reading.
+  const earlierCost = ledger.averageCost ?? Object.values(ledger.opening.strategies)[0]?.price;
+  if (!earlierCost || !averageCost) return 1;
+  const factor = toSplitRatio(earlierCost / averageCost);
   // Parts of shares are paid out.
   const isWhole = Math.abs(shares - held) >= 1 && Math.abs(held * factor - shares) < 1;
   const isPartlySold =
@@ -90,23 +95,32 @@ function findSplit(
   return isWhole || isPartlySold ? factor : 1;
 }
 
+/** Costs are rounded, but a split has a ratio of small numbers, such as 3:2. */
+function toSplitRatio(factor: number): number {
+  for (let old = 1; old <= MAX_RATIO; old += 1) {
+    const ratio = Math.round(factor * old) / old;
+    if (Math.abs(ratio / factor - 1) < 1e-3) return ratio;
+  }
+  return factor;
+}
+
 function mapValues<Value>(record: Record<string, Value>, change: (value: Value) => Value) {
   return Object.fromEntries(Object.entries(record).map(([key, value]) => [key, change(value)]));
 }
 
 function split(ledger: Ledger, factor: number): Ledger {
   const toPrice = (price: number | null) => price && price / factor;
-  const { strategies, user } = ledger.opening;
+  // Parts of shares, which are paid out, are the user's.
+  const toWhole = (shares: number) => Math.sign(shares) * Math.floor(Math.abs(shares) + MIN_SHARES);
+  const strategies = mapValues(ledger.opening.strategies, (own) => ({
+    ...own,
+    shares: toWhole(own.shares * factor),
+    price: toPrice(own.price),
+  }));
+  const user = countAll(ledger.opening) * factor - countAll({ strategies, user: 0 });
   return {
     ...ledger,
-    opening: {
-      user: user * factor,
-      strategies: mapValues(strategies, (own) => ({
-        ...own,
-        shares: own.shares * factor,
-        price: toPrice(own.price),
-      })),
-    },
+    opening: { strategies, user },
     resting: ledger.resting.map((order) => ({
       ...order,
       shares: order.shares * factor,
@@ -122,30 +136,36 @@ function split(ledger: Ledger, factor: number): Ledger {
 
 /**
  * Explains shares that came or went while nobody looked, as when an order fills after the app was
- * closed: by the strategies' orders of that time, else by the user.
+ * closed: by the orders of that time, best by one of just that size.
  */
 function explain(missing: number, ledger: Ledger, earlier: Ledger, now: Reading): OrderFill[] {
   if (Math.abs(missing) < MIN_SHARES) return [];
   const known = [...earlier.fills, ...earlier.resting, ...now.fills, ...now.resting];
+  const isMissed = (date: string) => date >= earlier.date && date < now.date;
   const justSent = now.approved.filter(
     ({ cause, time }) =>
-      (etDateOf(time) ?? '') >= earlier.date &&
+      isMissed(etDateOf(time) ?? '') &&
       !known.some((order) => order.cause?.signalId === cause?.signalId),
   );
   const cost =
     (now.averageCost ?? 0) * now.shares - (earlier.averageCost ?? 0) * countAll(ledger.opening);
   const isCostKnown = now.fills.length === 0 && cost / missing > 0;
   // Either exit of a bracket may have closed the position.
-  const rankOf = ({ cause, reason }: OrderFill) => {
+  const rankOf = ({ cause, reason, shares }: OrderFill) => {
     const isThis = (order: Reading['filled'][number]) =>
       order.cause?.signalId === cause?.signalId && order.reason === reason;
-    return now.filled.some(isThis) ? 0 : reason === 'broker_take_profit' ? 2 : 1;
+    const rank = now.filled.some(isThis) ? 0 : reason === 'broker_take_profit' ? 2 : 1;
+    return shares === missing ? rank : rank + 3;
   };
-  const resting = ledger.resting.toSorted((first, next) => rankOf(first) - rankOf(next));
-  const { time } = now;
+  const orders = [...ledger.resting, ...justSent].sort(
+    (first, next) => rankOf(first) - rankOf(next),
+  );
+  // At the latest: a deployment of this morning doesn't count the night's trades.
+  const midnight = new Date(etToInstant(now.date)!).toISOString();
+  const time = now.date === earlier.date ? now.time : midnight;
   const fills: OrderFill[] = [];
   let left = missing;
-  for (const order of [...resting, ...justSent]) {
+  for (const order of orders) {
     const isThis = isSameOrder(order);
     const ended =
       order.shares - sumFills([...now.resting.filter(isThis), ...now.fills.filter(isThis)]);

@@ -91,8 +91,7 @@ export function readSymbol(
         shares: signed(order.action, order.remaining),
         price: order.auxPrice ?? order.lmtPrice,
         time: order.orderTime ?? '',
-      }))
-      .filter(({ cause }) => cause),
+      })),
     filled: completedOrders.filter((order) => isOfSymbol(order) && order.filled > 0).map(describe),
     approved: signals
       .filter((signal) => signal.status === 'approved' && isOfSymbol(signal))
