@@ -6,6 +6,7 @@ import { runDay } from './day/run-day';
 import type { GroupWeights } from './happenings';
 import { labPlans } from './lab/plan';
 import { runLabDay } from './lab/run-lab-day';
+import { labNights, runLabNights } from './lab/run-lab-nights';
 
 /** The product's own log, which a failure's description replaces. */
 const quiet = { info() {}, warn() {}, error() {}, log() {}, debug() {} };
@@ -52,6 +53,7 @@ export const dayKinds = {
   alpaca: days(atBroker('alpaca', { alpaca: 5, outside: 2 }), runDay),
   ib: days(atBroker('ib', { ib: 5, outside: 2 }), runDay),
   lab: days(labPlans, runLabDay),
+  nights: days(labNights, runLabNights),
 } satisfies Record<string, IAsyncProperty<[unknown]>>;
 
 export type DayKindName = keyof typeof dayKinds;

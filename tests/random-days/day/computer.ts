@@ -208,7 +208,7 @@ export class Computer {
   read = <Reply>(url: string): Promise<Reply> => this.letTimePass(this.call<Reply>('GET', url));
 
   /** Until the server has answered, which may ask the broker first. */
-  private async letTimePass<Reply>(asked: Promise<Reply>): Promise<Reply> {
+  async letTimePass<Reply>(asked: Promise<Reply>): Promise<Reply> {
     let isAnswered = false;
     const reply = asked.finally(() => (isAnswered = true));
     do await this.wait(STEP_MS);

@@ -1,0 +1,73 @@
+/** Divides the shares of one symbol among the Python strategies and the user, by the broker's fills. */
+import type { StrategySignal } from '../../../app/shared/python-strategy-signals';
+import type { DayBroker } from '../brokers/broker';
+import { mergeByTime, type Fill, type Holding } from '../judge/ledger';
+import type { Market } from '../market/market';
+
+export interface ClosedTrade {
+  owner: string;
+  orderId: string;
+  openedAt: number;
+  closedAt: number;
+  pnl: number;
+  /** What the shares have cost. */
+  cost: number;
+}
+
+export const USER = 'user';
+
+export function divideShares(
+  symbol: string,
+  { broker, market, signals }: { broker: DayBroker; market: Market; signals: StrategySignal[] },
+) {
+  const owners = new Map<string, Holding & { openedAt: number }>();
+  const sharesOf = (owner: string) => owners.get(owner)?.quantity ?? 0;
+  const trades: ClosedTrade[] = [];
+
+  function trade({ orderId, orderRef, side, quantity, price, time }: Fill): void {
+    const signal = signals.find(({ id }) => orderRef?.startsWith(`PYSTRAT-${id}`));
+    const isEntry = signal?.kind === 'entry' && signal.side === side;
+    const sender = signal?.strategyId ?? USER;
+    let left = side === 'buy' ? quantity : -quantity;
+    // What isn't the strategy's own is the user's, and only then another strategy's.
+    for (const owner of isEntry ? [sender] : new Set([sender, USER, ...owners.keys()])) {
+      // Who already has such shares only gets more of them.
+      if (owner === USER && sharesOf(USER) * left > 0) break;
+      const own = owners.get(owner);
+      if (!own || own.quantity * left >= 0) continue;
+      const closed = Math.sign(left) * Math.min(Math.abs(left), Math.abs(own.quantity));
+      const { openedAt, averagePrice } = own;
+      const pnl = (averagePrice - price) * closed;
+      const cost = Math.abs(closed) * averagePrice;
+      trades.push({ owner, orderId, openedAt, closedAt: time, pnl, cost });
+      own.quantity += closed;
+      left -= closed;
+      if (own.quantity === 0) owners.delete(owner);
+    }
+    if (left === 0) return;
+    const opener = isEntry ? sender : USER;
+    const before = owners.get(opener) ?? { quantity: 0, averagePrice: 0, openedAt: time };
+    const total = before.quantity + left;
+    const averagePrice = (before.quantity * before.averagePrice + left * price) / total;
+    owners.set(opener, { ...before, quantity: total, averagePrice });
+  }
+
+  for (const event of mergeByTime(broker.listFills(), broker.listEntered?.() ?? [])) {
+    if (event.symbol !== symbol) continue;
+    if ('side' in event) {
+      trade(event);
+      continue;
+    }
+    const factor = event.isAdded ? 1 : market.splits[0]!.factor;
+    let left = event.quantity;
+    for (const [owner, own] of owners) {
+      // Parts of shares, which are paid out, aren't a strategy's.
+      own.quantity = Math.trunc(own.quantity * factor);
+      own.averagePrice /= factor;
+      if (owner !== USER) left -= own.quantity;
+    }
+    const { averagePrice, time: openedAt } = event;
+    owners.set(USER, { quantity: left, averagePrice, openedAt });
+  }
+  return { trades, sharesOf };
+}
