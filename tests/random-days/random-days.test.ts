@@ -16,6 +16,7 @@ const days = [
 const labDays = [
   ['simulation', 14],
   ['lab', 3],
+  ['nights', 2],
 ] as const;
 
 test.each([...days, ...(process.platform === 'win32' ? [] : labDays)])(
