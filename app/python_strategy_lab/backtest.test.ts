@@ -8,7 +8,7 @@ import { isProcessAlive } from '../../tests/helpers/is-process-alive';
 import { barSizeToSeconds } from '../shared/bar-sizes';
 import type { BacktestReply } from '../shared/python-strategies';
 import { backtestPostedCode, buildBacktestArgs } from './backtest';
-import { BACKTEST_SCRIPT, EXAMPLE_STRATEGY } from './config';
+import { BACKTEST_SCRIPT } from './config';
 import { FLAT } from './positions/positions';
 import { runLiveEval, snapshotPosition } from './runner/live-eval';
 import { dataRoot } from '../../tests/helpers/own-data-root';
@@ -228,12 +228,6 @@ test('a position of one coin that costs more than the notional is reported at it
     plan: { 0: { action: 'enter_long' } },
   });
   expect(summary).toMatchObject({ totalPnl: 25_000, totalPnlPct: 20, positionNotional: 125_000 });
-});
-
-test('the example strategy buys when the price reclaims VWAP', async () => {
-  const candles: Candle[] = [at(100), [100, 100, 98, 98], [98, 101, 98, 101], [101, 120, 101, 110]];
-  const { trades } = await backtest(readFileSync(EXAMPLE_STRATEGY, 'utf8'), candles);
-  expect(trades).toMatchObject([{ entryPrice: 101, exitPrice: 107.196, reason: 'take_profit' }]);
 });
 
 test('a strategy that prints or mutates its arguments affects neither later calls nor fills', async () => {

@@ -145,7 +145,6 @@ describe('lab window', () => {
     await expect.element(page.getByText('1M · 2024-05-03–')).toBeVisible();
     expect(posted[`${path}/backtest`]).toMatchObject({
       symbol: 'SPY',
-      extendedHours: true,
       params: { ...edited, position_notional: 10_000 },
     });
 

@@ -15,7 +15,7 @@ export interface OrderFill {
 }
 
 /** What a strategy's orders have bought and not yet sold, or sold short and not yet covered. */
-export interface OwnShares {
+interface OwnShares {
   /** Negative for a short position. */
   shares: number;
   /** The average. */

@@ -7,7 +7,7 @@ import { importEarlierPositions } from './earlier-positions';
 import { currentBalance, type Ledger } from './ledger';
 
 /** By the keys that `toHoldingKey` makes. */
-export type Ledgers = Record<string, Ledger>;
+type Ledgers = Record<string, Ledger>;
 
 /** Throws for a damaged file: no position may be forgotten for it. */
 export function readLedgers(): Ledgers {
@@ -29,13 +29,4 @@ export function findOpenShares(strategyId: string): number {
       .map((ledger) => Math.trunc(currentBalance(ledger).strategies[strategyId]?.shares ?? 0))
       .find((shares) => shares !== 0) ?? 0
   );
-}
-
-/** For a new scoreboard. */
-export function forgetTrades(strategyId: string): void {
-  const ledgers = Object.entries(readLedgers()).map(([place, ledger]) => {
-    const trades = ledger.trades.filter((trade) => trade.strategyId !== strategyId);
-    return [place, { ...ledger, trades }] as const;
-  });
-  writeLedgers(Object.fromEntries(ledgers));
 }

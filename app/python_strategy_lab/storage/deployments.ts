@@ -9,7 +9,6 @@ import { readText } from '../../shared/value-readers';
 import { DEFAULT_BAR_SIZE } from '../config';
 import { positiveOr } from '../numbers';
 import { defaultSession, sessionNeedsExtendedHours } from '../../shared/session-window';
-import { forgetTrades } from '../positions/ledgers';
 import type { DeployedStrategy, Unchecked } from '../types';
 import { appendActivity } from './activity-log';
 import { chooseLookback } from './lookback';
@@ -70,7 +69,6 @@ export function setDeployment(
   const params = { ...stored.params, session_start: sessionStart, session_end: sessionEnd };
   const meta = writeMeta({ ...stored, params, status: 'deployed', deployment });
   restartRuntimeState(id);
-  forgetTrades(id);
   dropPendingEntries(id);
   const note = deployment.ignoreOpenPosition ? ', ignoring open position' : '';
   appendActivity(

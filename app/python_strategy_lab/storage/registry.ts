@@ -11,7 +11,7 @@ import type { PythonStrategyMeta, PythonStrategySaveRequest } from '../../shared
 import { isSameSymbol, isUnsupportedSymbol, normalizeSymbol } from '../../shared/symbols';
 import { isRecord, readRecord, readText } from '../../shared/value-readers';
 import { DEFAULT_BAR_SIZE, STRATEGIES_ROOT } from '../config';
-import { findOpenShares, forgetTrades } from '../positions/ledgers';
+import { findOpenShares } from '../positions/ledgers';
 import type { Unchecked } from '../types';
 import { withCurrentLookback } from './lookback';
 import { dropPendingEntries } from './signals';
@@ -142,7 +142,6 @@ export function deletePythonStrategy(id: string): boolean {
   removeFolderSync(folder);
   forgetUnsaved(folder);
   dropPendingEntries(id);
-  forgetTrades(id);
   return true;
 }
 

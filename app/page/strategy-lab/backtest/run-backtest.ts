@@ -1,6 +1,4 @@
 import type { BacktestReply, PythonStrategyMeta } from '../../../shared/python-strategies';
-import { sessionNeedsExtendedHours } from '../../../shared/session-window';
-import { isCryptoPair } from '../../../shared/symbols';
 import { postStrategyBacktest, requestErrorMessage } from '../../foundation/api';
 import { defaultBacktestNotional, sessionOrDefault } from '../common/strategy-settings';
 import { backtestDateWindow, type BacktestWindow } from './date-window';
@@ -26,22 +24,17 @@ export async function runStrategyBacktest(
   const notional = Number.isFinite(typed) && typed > 0 ? typed : defaultBacktestNotional(strategy);
   const { sessionStart, sessionEnd } = sessionOrDefault(strategy);
   try {
-    const params = {
-      ...strategy.params,
-      // The session from the activation form, since a starter's default hours don't suit crypto
-      // pairs.
-      ...(isCryptoPair(strategy.symbol ?? '') && {
-        session_start: sessionStart,
-        session_end: sessionEnd,
-      }),
-      position_notional: notional,
-    };
     const request = {
       symbol: strategy.symbol ?? undefined,
       barSize: strategy.barSize,
       ...dates,
-      extendedHours: sessionNeedsExtendedHours(sessionStart, sessionEnd),
-      params,
+      params: {
+        ...strategy.params,
+        // As in the activation form, since a starter's default hours don't suit crypto pairs.
+        session_start: sessionStart,
+        session_end: sessionEnd,
+        position_notional: notional,
+      },
     };
     const result = await postStrategyBacktest(strategy.id, request, signal);
     return { period, ...dates, result };

@@ -1,6 +1,5 @@
 import { Rocket } from 'lucide-react';
 import type { PythonStrategyMeta } from '../../../shared/python-strategies';
-import { sessionNeedsExtendedHours } from '../../../shared/session-window';
 import { useI18n } from '../../foundation/i18n';
 import { Button, NumberField, TextField } from '../../foundation/ui';
 import { defaultDeployConfig, sessionOrDefault } from '../common/strategy-settings';
@@ -32,7 +31,6 @@ function toRequest({ cadence, ...fields }: DeployFields) {
       MIN_CADENCE_SECS,
       Number(cadence) || defaultDeployConfig.evaluateEverySecs,
     ),
-    extendedHours: sessionNeedsExtendedHours(fields.sessionStart, fields.sessionEnd),
   };
 }
 
