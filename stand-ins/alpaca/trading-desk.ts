@@ -97,7 +97,7 @@ export function createTradingDesk({
     }
     Object.assign(order, { status: 'filled', filledAt: at });
     for (const sibling of siblings) end(sibling, 'canceled');
-    for (const leg of order.legs) {
+    for (const leg of order.legs.filter(isOpen)) {
       // The stop is held while the take-profit works, but still triggers.
       if (order.legs.length === 1 || leg.type === 'limit') leg.status = 'new';
       if (isNextStopRejected && leg.type !== 'limit') {

@@ -50,8 +50,8 @@ export const dayKinds = {
     runDay,
   ),
   simulation: days(atBroker('simulation', {}), runDay),
-  alpaca: days(atBroker('alpaca', { alpaca: 5, outside: 2 }), runDay),
-  ib: days(atBroker('ib', { ib: 5, outside: 2 }), runDay),
+  alpaca: days(atBroker('alpaca', { alpaca: 5, holdings: 1, site: 1 }), runDay),
+  ib: days(atBroker('ib', { ib: 5, holdings: 1, site: 1 }), runDay),
   lab: days(labPlans, runLabDay),
   nights: days(labNights, runLabNights),
 } satisfies Record<string, IAsyncProperty<[unknown]>>;

@@ -5,11 +5,12 @@ import { accountHappenings } from './accounts';
 import { alpacaHappenings } from './alpaca';
 import { computerHappenings } from './computer';
 import type { HappeningType, Scene } from './happening';
+import { holdingHappenings } from './holdings';
 import { ibHappenings } from './ib';
 import { marketHappenings } from './market';
-import { outsideHappenings } from './outside';
 import { personHappenings } from './person';
 import { signalHappenings } from './signals';
+import { siteHappenings } from './site';
 import { strategyHappenings } from './strategies';
 
 const groups = {
@@ -19,7 +20,8 @@ const groups = {
   person: personHappenings,
   signals: signalHappenings,
   accounts: accountHappenings,
-  outside: outsideHappenings,
+  holdings: holdingHappenings,
+  site: siteHappenings,
   alpaca: alpacaHappenings,
   ib: ibHappenings,
 };

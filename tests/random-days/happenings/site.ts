@@ -1,32 +1,13 @@
-/** What happens to the active account outside of the app. */
+/** What the user does at the broker's own site, or in its program. */
 import fc from 'fast-check';
 import { SYMBOLS } from '../day/symbols';
 import { findHolding } from '../judge/ledger';
 import { defineHappening } from './happening';
 
-const symbol = fc.constantFrom(...SYMBOLS);
-
-export const outsideHappenings = {
-  'a dividend is reinvested': defineHappening({
-    weight: 2,
-    details: { symbol, shares: fc.constantFrom(0.3, 0.5) },
-    run: ({ computer, market, clock }, { symbol: name, shares }) =>
-      computer.broker.receive?.(name, shares, market.latestPrice(name, clock.now)),
-    isOutside: true,
-  }),
-  'shares come from another broker': defineHappening({
-    details: {
-      symbol,
-      shares: fc.constantFrom(30, 50.5),
-      price: fc.integer({ min: 50, max: 200 }),
-    },
-    run: ({ computer }, { symbol: name, shares, price }) =>
-      computer.broker.receive?.(name, shares, price),
-    isOutside: true,
-  }),
+export const siteHappenings = {
   "person trades at the broker's site": defineHappening({
     weight: 2,
-    details: { symbol, shares: fc.constantFrom(10, 25, -5, -20) },
+    details: { symbol: fc.constantFrom(...SYMBOLS), shares: fc.constantFrom(10, 25, -5, -20) },
     run({ computer: { broker }, clock }, { symbol: name, shares }) {
       const events = { fills: broker.listFills(), entered: broker.listEntered?.() ?? [] };
       const held = findHolding(name, clock.now, events)?.quantity ?? 0;
