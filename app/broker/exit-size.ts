@@ -5,7 +5,7 @@
 import type { BrokerOrder } from '../shared/broker-records';
 import { codedText } from '../shared/coded-texts';
 import { InvalidInputError } from '../shared/errors';
-import { countShares, coverOf, groupOf, isLeg, wholeShares } from '../shared/exit-cover';
+import { countShares, coverOf, groupOf, isLeg, sideOf, wholeShares } from '../shared/exit-cover';
 import type { ManualOrderPayload } from '../shared/manual-orders';
 import { readSignalReference } from '../shared/python-strategy-signals';
 import { makeOrderRef } from '../shared/strategy-order-rules';
@@ -62,8 +62,8 @@ export async function assertChangeFits(
   const holdings = await readHoldings(account);
   const order = holdings.openOrders.find((one) => String(one.orderId) === orderId);
   if (!order || wanted <= order.totalQuantity || !(isLeg(order) || isOfStrategy(order))) return;
-  const { symbol, action, filled } = order;
-  const { held, exits } = coverOf(holdings, symbol, action === 'SELL' ? 'sell' : 'buy');
+  const { symbol, filled } = order;
+  const { held, exits } = coverOf(holdings, symbol, sideOf(order));
   // Without a position to close, a strategy's own order is an entry.
   if (!isLeg(order) && held === 0) return;
   const others = exits.filter((one) => groupOf(one) !== groupOf(order));

@@ -8,6 +8,7 @@ import {
   countShares,
   coverOf,
   groupOf,
+  sideOf,
   wholeShares,
   type Reduction,
 } from '../../shared/exit-cover';
@@ -73,10 +74,9 @@ const warnOfRest = (error: unknown) =>
 async function enlarge(account: BrokerAccount, reduced: readonly ReducedOrder[]): Promise<void> {
   const [first] = reduced;
   if (!first) return;
-  const { symbol, action } = first.order;
   const { account: snapshot, trades } = await readWhole(account);
   const holdings = { ...snapshot, openOrders: trades.openOrders };
-  const { held, exits } = coverOf(holdings, symbol, action === 'SELL' ? 'sell' : 'buy');
+  const { held, exits } = coverOf(holdings, first.order.symbol, sideOf(first.order));
   for (const { order, orderId } of reduced) {
     // Some of its shares may have filled meanwhile, by itself or by the other leg.
     const now = exits.find((one) => one.orderId === orderId);

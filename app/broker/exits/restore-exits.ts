@@ -1,61 +1,49 @@
 import { outcomeOf } from '../../shared/errors';
-import { countShares, coverOf, toStopReference, wholeShares } from '../../shared/exit-cover';
-import type { ManualOrderPayload } from '../../shared/manual-orders';
+import {
+  countShares,
+  coverOf,
+  sideOf,
+  toStopReference,
+  wholeShares,
+} from '../../shared/exit-cover';
 import { etDateOf } from '../../shared/market-time';
 import type { StopLossState } from '../../shared/position-exits';
-import { roomBeyondTrigger } from '../../shared/price-decimals';
 import { judgeSubmission } from '../../shared/submitted-orders';
 import { isSameSymbol } from '../../shared/symbols';
+import { buildManualOrderRequest } from '../manual-order';
 import { readWhole } from '../open-account';
-import { roundToTick } from '../order-prices';
+import { computeStopLoss } from '../order-prices';
 import { countLacking, type Protection, type ProtectiveExit } from '../protection';
 import type { BrokerAccount } from '../types';
 import { isChanging } from './closing-orders';
 
-type ExitTerms = ProtectiveExit['order'];
-
-/** Returns null for a trailing stop, which can only be placed on the broker's own platform. */
-function makeStopOrder(
-  { symbol, action, orderType, auxPrice, lmtPrice, tif, outsideRth, orderRef }: ExitTerms,
+/** Returns whether the broker has taken the stop-loss. Rejects if that isn't known. */
+async function placeStop(
+  account: BrokerAccount,
+  { role, order }: ProtectiveExit,
   quantity: number,
-): ManualOrderPayload | null {
-  if (!orderType?.startsWith('STP') || !auxPrice) return null;
-  const side = action === 'SELL' ? 'sell' : 'buy';
-  const room = roomBeyondTrigger(auxPrice);
-  return {
+): Promise<boolean> {
+  const { symbol, orderType, auxPrice, lmtPrice, tif, outsideRth, orderRef } = order;
+  // A trailing stop can only be placed on the broker's own platform.
+  const canPlace = role === 'stop-loss' && orderType?.startsWith('STP') && auxPrice;
+  if (!canPlace || quantity === 0) return false;
+  const side = sideOf(order);
+  const prices = { percent: null, triggerPrice: auxPrice, limitPrice: lmtPrice || null };
+  const stop = {
     symbol,
     side,
     orderType: 'stop',
     quantity,
+    tif,
+    outsideRth,
     stopPrice: auxPrice,
-    limitPrice: lmtPrice || roundToTick(side === 'sell' ? auxPrice - room : auxPrice + room),
-    referencePrice: null,
-    capturedPrice: null,
-    lockCapturedPrice: false,
-    outsideRth: outsideRth ?? false,
-    tif: tif ?? 'DAY',
-    takeProfitPercent: null,
-    takeProfitPrice: null,
-    stopLossPercent: null,
-    stopLossTriggerPrice: null,
-    stopLossLimitPrice: null,
-    stopLossQuantity: null,
-    clientTag: null,
+    limitPrice: computeStopLoss(side === 'sell' ? 'buy' : 'sell', null, prices)?.limitPrice,
     // Keeps the order recognizable as the strategy's.
     orderRef: toStopReference(orderRef ?? 'STOP'),
   };
-}
-
-/** Returns whether the broker has taken the stop-loss. Rejects if that isn't known. */
-async function placeStop(
-  account: BrokerAccount,
-  { role, order: terms }: ProtectiveExit,
-  quantity: number,
-): Promise<boolean> {
-  const order = role === 'stop-loss' && quantity > 0 && makeStopOrder(terms, quantity);
-  if (!order) return false;
   try {
-    return !judgeSubmission(await account.submitOrder(order)).isRefused;
+    const result = await account.submitOrder(buildManualOrderRequest(stop, Date.now()).payload);
+    return !judgeSubmission(result).isRefused;
   } catch (error) {
     if (outcomeOf(error) === 'unknown') throw error;
     return false;
@@ -78,12 +66,13 @@ export async function restoreExits(
   exits: readonly ProtectiveExit[],
   { protection, now }: RestoreTools,
 ): Promise<StopLossState | null> {
-  const { symbol, action } = exits[0]!.order;
+  const { order } = exits[0]!;
+  const { symbol } = order;
   const { account: snapshot, trades } = await readWhole(account);
   const { positions } = snapshot;
-  const openOrders = trades.openOrders.filter((order) => isSameSymbol(order.symbol, symbol));
+  const openOrders = trades.openOrders.filter((one) => isSameSymbol(one.symbol, symbol));
   const holdings = { positions, openOrders };
-  const cover = coverOf(holdings, symbol, action === 'SELL' ? 'sell' : 'buy');
+  const cover = coverOf(holdings, symbol, sideOf(order));
   if (cover.leaving > 0 || openOrders.some(isChanging)) return null;
 
   const position = positions.find((one) => isSameSymbol(one.symbol, symbol));

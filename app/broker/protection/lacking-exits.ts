@@ -4,6 +4,7 @@ import {
   countShares,
   coverOf,
   isStopOrder,
+  sideOf,
   wholeShares,
   type Holdings,
 } from '../../shared/exit-cover';
@@ -22,10 +23,10 @@ const kindOf = ({ role, order: { symbol, action } }: Kind) =>
   [canonicalSymbol(symbol), action, role].join(' ');
 
 /** Returns the position, and how many of its shares no open order of the kind covers. */
-function look({ role, order: { symbol, action } }: Kind, holdings: ProtectedHoldings) {
-  const { held, exits } = coverOf(holdings, symbol, action === 'SELL' ? 'sell' : 'buy');
-  const covering = exits.filter((order) => isStopOrder(order) === (role === 'stop-loss'));
-  const position = holdings.positions.find((one) => isSameSymbol(one.symbol, symbol));
+function look({ role, order }: Kind, holdings: ProtectedHoldings) {
+  const { held, exits } = coverOf(holdings, order.symbol, sideOf(order));
+  const covering = exits.filter((one) => isStopOrder(one) === (role === 'stop-loss'));
+  const position = holdings.positions.find((one) => isSameSymbol(one.symbol, order.symbol));
   return {
     held,
     averageCost: position?.averageCost ?? null,

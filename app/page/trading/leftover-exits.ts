@@ -5,6 +5,7 @@ import {
   isLeg,
   isStopOrder,
   shrinkExits,
+  sideOf,
   sortByProtection,
   type Holdings,
   type Reduction,
@@ -44,9 +45,7 @@ export function findLeftoverExits(
       .some((order) => order.action === action && isSameSymbol(order.symbol, symbol));
   return openOrders.flatMap((one, index) => {
     if (isRepeated(one, index)) return [];
-    const { symbol, action } = one;
-    const side = action === 'SELL' ? 'sell' : 'buy';
-    const { held, exits } = coverOf(holdings, symbol, side);
+    const { held, exits } = coverOf(holdings, one.symbol, sideOf(one));
     const leftovers = exits.filter(
       (order) =>
         isLeg(order) || (held > 0 ? isStopOrder(order) : hasLostPosition(order, executions)),

@@ -147,6 +147,7 @@ describe('the day’s orders', () => {
     [true, { status: 'PartiallyFilled', remaining: 4 }],
     [true, { status: 'PendingCancel' }],
     [false, { remaining: 0 }],
+    [true, { remaining: 0, notional: 500 }],
     [false, { status: ' Filled ' }],
     [false, { status: 'ApiCancelled' }],
     [false, { status: 'Inactive' }],

@@ -11,9 +11,13 @@ const CANCEL_GRACE_MS = 15_000;
 
 const logger = createLogger('WatchList');
 
-/** A partly filled order, or one whose cancellation is pending, can still fill. */
-function isOver({ status, remaining }: BrokerOrder): boolean {
-  return remaining <= 0 || /^filled$/i.test(status.trim()) || hasEndedEarly(status.trim());
+/**
+ * A partly filled order, or one whose cancellation is pending, can still fill. How many shares an order
+ * by amount is for may be unknown.
+ */
+function isOver({ status, remaining, notional }: BrokerOrder): boolean {
+  const isComplete = remaining <= 0 && !notional;
+  return isComplete || /^filled$/i.test(status.trim()) || hasEndedEarly(status.trim());
 }
 
 function findActiveOrders({
