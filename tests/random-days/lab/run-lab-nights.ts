@@ -72,8 +72,8 @@ const atBroker = (account: LabNightsPlan['account'], weights: GroupWeights = {})
 export const labNights = fc.noBias(
   fc.oneof(
     atBroker('simulation'),
-    atBroker('alpaca', { outside: 1 }),
-    atBroker('ib', { outside: 1 }),
+    atBroker('alpaca', { holdings: 1 }),
+    atBroker('ib', { holdings: 1 }),
   ),
 );
 
