@@ -111,6 +111,23 @@ test('uses the broker named in the request, or else the currently active one', a
   ]);
 });
 
+test('all who ask again while an account is read share the next reading', async () => {
+  let arrived = 0;
+  const count = () => void (arrived += 1);
+  httpServer.on('request', count);
+  let finish = (_: object) => {};
+  const reply = { success: true, positions: [] };
+  outcome = new Promise<object>((resolve) => (finish = resolve));
+  const replies = ['positions', 'orders', 'positions', 'positions', 'positions'].map((path) =>
+    call(path),
+  );
+  await vi.waitFor(() => expect(arrived).toBe(replies.length));
+  finish(reply);
+  for (const { body } of await Promise.all(replies)) expect(body).toMatchObject(reply);
+  expect(asked).toHaveLength(2);
+  httpServer.off('request', count);
+});
+
 test('while the settings cannot be read, no order is sent, changed or cancelled', async () => {
   settingsProblem = "Your settings can't be read";
   const order = { symbol: 'AAPL', quantity: 1, limitPrice: 5, price: 5, broker: 'simulation' };

@@ -31,22 +31,35 @@ interface ReadRoute {
 }
 
 /**
- * Positions and orders that are asked for at the same moment are of one reading. Each path gets it once,
- * so that nobody who asks again is told what was true before.
+ * Positions and orders that are asked for at the same moment are of one reading. Who has got a part of it
+ * and asks again gets a newer one, which all share that ask meanwhile: several strategies may trade at
+ * once, and Alpaca limits the number of requests.
  */
 function shareReadings(router: BrokerRouter) {
-  const latest = new Map<string, { reading: Promise<AccountReading>; paths: string[] }>();
-  return (path: string, choice: BrokerChoice): Promise<AccountReading> => {
+  const latest = new Map<
+    string,
+    { reading: Promise<AccountReading>; paths: string[]; startedAs: number }
+  >();
+  let questions = 0;
+
+  return function read(
+    path: string,
+    choice: BrokerChoice,
+    question = ++questions,
+  ): Promise<AccountReading> {
     const broker = router.nameBroker(choice);
     const shared = latest.get(broker);
-    if (shared && !shared.paths.includes(path)) {
+    if (shared && (shared.startedAs > question || !shared.paths.includes(path))) {
       shared.paths.push(path);
       return shared.reading;
     }
+    if (shared) {
+      const readNext = () => read(path, choice, question);
+      return shared.reading.then(readNext, readNext);
+    }
     const reading = router.readAccount(choice);
-    const question = { reading, paths: [path] };
-    latest.set(broker, question);
-    const end = () => void (latest.get(broker) === question && latest.delete(broker));
+    latest.set(broker, { reading, paths: [path], startedAs: ++questions });
+    const end = () => void latest.delete(broker);
     reading.then(end, end);
     return reading;
   };
