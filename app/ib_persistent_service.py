@@ -1,10 +1,10 @@
 """Holds the connections to IB Gateway for the server, which talks to it in JSON lines.
 
-Standard input:  {"requestId": "req_1_1700000000000", "action": "get_positions", ...parameters}
+Standard input:  {"requestId": "req_1_1700000000000", "action": "read_account", ...parameters}
 Standard output: {"requestId": ..., "data": {...}}      the reply; `success` false with `error`
                                                         when IB or the connection refuses
                  {"requestId": ..., "error": "..."}     a malformed command
-                 {"event": "broker_update", "payload": {"scopes": ["orders", "positions"]}}
+                 {"event": "broker_update"}             an order, a fill or a position has changed
 
 | action              | parameters                            | data                                |
 | ping                |                                       | connected                           |
@@ -50,7 +50,7 @@ class Service:
         self._desk = TradingDesk(
             host, port, client_ids, self._push_soon, self._log_error_once, data_folder()
         )
-        self._scopes: Set[str] = set()
+        self._is_push_due = False
         self._told = ""
         self._actions = {
             "ping": lambda _: self._desk.ping(),
@@ -100,14 +100,14 @@ class Service:
             command["account"], int(command["orderId"]), price, quantity
         )
 
-    def _push_soon(self, scope: str) -> None:
-        if not self._scopes:
+    def _push_soon(self) -> None:
+        if not self._is_push_due:
             asyncio.get_running_loop().call_later(PUSH_DELAY_SECONDS, self._push)
-        self._scopes.add(scope)
+        self._is_push_due = True
 
     def _push(self) -> None:
-        write_line({"event": "broker_update", "payload": {"scopes": sorted(self._scopes)}})
-        self._scopes = set()
+        self._is_push_due = False
+        write_line({"event": "broker_update"})
 
     def _log_error_once(self, problem: IbError) -> None:
         """Logs each reason once, not on every reconnect attempt."""

@@ -81,11 +81,11 @@ test('shares a concurrent read, but submits every order', async () => {
 });
 
 test("a read after a change doesn't reuse an older reply", async () => {
-  const change = JSON.stringify({ event: 'broker_update', payload: { scopes: ['orders'] } });
+  const change = JSON.stringify({ event: 'broker_update' });
   await link.send('ping');
   const before = link.send('get_account', { after: 300 });
   await link.send('ping', { say: [change, 'no JSON', { data: {} }] });
-  expect(onEvent).toHaveBeenCalledExactlyOnceWith('broker_update', { scopes: ['orders'] });
+  expect(onEvent).toHaveBeenCalledExactlyOnceWith('broker_update');
   await Promise.all([before, link.send('get_account')]);
   expect(readActions()).toEqual(['ping', 'get_account', 'ping', 'get_account']);
 });

@@ -25,7 +25,7 @@ export interface IbServiceLinkOptions {
   ib: Pick<IbConnectionState, 'setError' | 'clearError' | 'detectError'>;
   /** Runs before each start of the service: detects the API's port. */
   prepare: () => Promise<unknown>;
-  onEvent: (event: string, payload: { scopes?: unknown }) => void;
+  onEvent: (event: string) => void;
   now?: () => number;
 }
 
@@ -71,10 +71,10 @@ export function createIbServiceLink({
         '--cancel-client-id',
         String(clientIds.cancelling),
       ],
-      onEvent(event, payload) {
+      onEvent(event) {
         // Reads that began before the event may miss the change.
         underWay.clear();
-        onEvent(event, payload);
+        onEvent(event);
       },
       onComplaint: ib.detectError,
       onExit() {

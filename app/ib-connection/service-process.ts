@@ -13,7 +13,6 @@ interface ServiceLine {
   data?: unknown;
   error?: string;
   event?: string;
-  payload?: { scopes?: unknown };
 }
 
 interface PendingCommand {
@@ -32,7 +31,7 @@ export interface IbServiceProcessOptions {
   interpreter: string;
   /** Includes the script's path. */
   args: string[];
-  onEvent: (event: string, payload: { scopes?: unknown }) => void;
+  onEvent: (event: string) => void;
   /** Receives the service's error output, such as the reason of a lost connection. */
   onComplaint: (text: string) => void;
   /** Called when the process exits by itself. */
@@ -81,14 +80,14 @@ export function startIbServiceProcess({
       logger.warn('Failed to parse response:', line);
       return;
     }
-    const { requestId, data, error, event, payload = {} } = message ?? {};
+    const { requestId, data, error, event } = message ?? {};
     if (requestId) {
       // The reply to a command that has timed out.
       const command = take(requestId);
       if (error) command?.reject(unanswered(error));
       else command?.resolve(readReply(data));
     } else if (event && !isStopped) {
-      onEvent(event, payload);
+      onEvent(event);
     }
   }
 

@@ -58,8 +58,7 @@ test('submits, changes, fills and cancels a bracket', async () => {
   gateway.setLiquidity(40);
   gateway.setPrice('AAPL', 100);
   gateway.setLiquidity(0);
-  const push = { event: 'broker_update', payload: { scopes: ['orders', 'positions'] } };
-  await vi.waitFor(() => expect(service.lines).toEqual([push]));
+  await vi.waitFor(() => expect(service.lines).toEqual([{ event: 'broker_update' }]));
   expect((await openOrders())[0]).toMatchObject({ orderId: 1, filled: 40, remaining: 60 });
   expect(await readAccount()).toMatchObject({
     positions: [{ symbol: 'AAPL', position: 40, marketPrice: 100, account: 'DU1234567' }],

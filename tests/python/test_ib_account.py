@@ -20,7 +20,7 @@ SHARE["primaryExchange"] = "NASDAQ"
 
 async def open_account():
     trouble = unittest.TestCase().fail
-    return Account("DU1", 1, Contracts(), lambda _: None, FillFile(None, "DU1", trouble))
+    return Account("DU1", 1, Contracts(), lambda: None, FillFile(None, "DU1", trouble))
 
 
 class Figures(unittest.TestCase):

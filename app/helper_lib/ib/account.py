@@ -18,14 +18,10 @@ from .refusal_guard import RefusalGuard
 MAX_READINGS = 3
 COMMISSIONS_SECONDS = 0.5
 
-OnChanged = Callable[[str], None]
-
 
 class Account:
     """The first account of a login. The Gateway reports the orders and fills of the others, too, but
     only the first one's positions, so nothing else counts.
-
-    `on_changed` receives "orders" or "positions".
     """
 
     def __init__(
@@ -33,11 +29,11 @@ class Account:
         number: str,
         placing_client_id: int,
         contracts: Contracts,
-        on_changed: OnChanged,
+        on_changed: Callable[[], None],
         fill_file: FillFile,
     ) -> None:
         self.number = number
-        self.ledger = OrderLedger(placing_client_id, contracts, lambda: self._change("orders"))
+        self.ledger = OrderLedger(placing_client_id, contracts, self._change)
         self.guard = RefusalGuard(self._note_refusal)
         self._contracts = contracts
         self._on_changed = on_changed
@@ -47,13 +43,11 @@ class Account:
         self._start_portfolio()
 
     def _start_portfolio(self) -> None:
-        self.portfolio = Portfolio(
-            self.number, self._contracts, lambda: self._change("positions")
-        )
+        self.portfolio = Portfolio(self.number, self._contracts, self._change)
 
-    def _change(self, scope: str) -> None:
+    def _change(self) -> None:
         self._changes += 1
-        self._on_changed(scope)
+        self._on_changed()
 
     async def follow(self, client: IbClient) -> None:
         """Reads the positions of a new connection."""

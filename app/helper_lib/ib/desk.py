@@ -6,7 +6,7 @@ import asyncio
 from contextlib import AsyncExitStack, asynccontextmanager
 from typing import Any, AsyncIterator, Callable, Dict, List, Mapping, Optional, Tuple
 
-from .account import Account, OnChanged
+from .account import Account
 from .borrowed_clients import BorrowedClients
 from .client import IbClient
 from .contracts import Contracts
@@ -39,8 +39,8 @@ class TradingDesk:
     After a reconnect, another login may answer at the same address. So each command names the account
     that it is meant for, and fails on a connection to any other.
 
-    `on_changed` receives "orders" or "positions". `on_trouble` receives the reason for a
-    disconnect, or an error for a malformed message. The fills are kept in `data_folder`.
+    `on_trouble` receives the reason for a disconnect, or an error for a malformed message. The fills
+    are kept in `data_folder`.
     """
 
     def __init__(
@@ -48,7 +48,7 @@ class TradingDesk:
         host: str,
         port: int,
         client_ids: Tuple[int, int, int],
-        on_changed: OnChanged,
+        on_changed: Callable[[], None],
         on_trouble: Callable[[IbError], None],
         data_folder: Optional[str] = None,
     ) -> None:
