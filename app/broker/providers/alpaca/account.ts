@@ -71,14 +71,7 @@ export function createAlpacaAccount({ access, meta, timeoutMs, now, wait }: Alpa
   }
 
   async function readTrades(positions: readonly BrokerPosition[]): Promise<DailyTradesSnapshot> {
-    const changes = [...resent];
     const day = await orders.readDay(positions);
-    const isOpen = (id: string) => day.openOrders.some(({ orderId }) => orderId === id);
-    const ended = changes.filter(([id]) => !isOpen(id)).map(([, change]) => change);
-    if (ended.length > 0) {
-      await Promise.allSettled(ended);
-      return readTrades(positions);
-    }
     fills = day.executions.map(({ execId, quantity }) => `${execId} ${quantity}`).join();
     return { success: true, ...day, ...meta };
   }
@@ -104,16 +97,20 @@ export function createAlpacaAccount({ access, meta, timeoutMs, now, wait }: Alpa
 
     async read(): Promise<AccountReading> {
       for (let count = 1; ; count += 1) {
-        const before = fills;
+        const [before, changes] = [fills, [...resent]];
         const account = await readPositions().catch(toFailure);
         const positions = account.success ? account.positions : [];
         const trades = await readTrades(positions).catch((error: unknown) => {
           if (account.success) return toFailure(error);
           throw error;
         });
+        if (!trades.success) return { account, trades };
+        const isOpen = (id: string) => trades.openOrders.some(({ orderId }) => orderId === id);
+        const ended = [...changes, ...resent].filter(([id]) => !isOpen(id));
+        if (ended.length > 0) await Promise.allSettled(ended.map(([, change]) => change));
         // The positions hold what had filled before, and nothing has filled since.
-        if (!account.success || !trades.success || fills === before) return { account, trades };
-        if (count === MAX_READS)
+        else if (!account.success || fills === before) return { account, trades };
+        else if (count >= MAX_READS)
           return { account: toFailure(new AppError(codedText('ALPACA_STILL_FILLS'))), trades };
       }
     },
