@@ -93,14 +93,6 @@ function toConnectionError(
   });
 }
 
-/** The log shows an error's stack, too. */
-function hideKeysIn(error: unknown, access: AlpacaBrokerConfig): unknown {
-  if (!(error instanceof Error)) return error;
-  const { message, stack = '' } = error;
-  const hidden = { message: hideKeys(message, access), stack: hideKeys(stack, access) };
-  return Object.assign(error, hidden);
-}
-
 /**
  * Sends each request once. There are no retries, since they could place an order twice. `onDate`
  * receives Alpaca's time with each reply.
@@ -130,13 +122,14 @@ export function createAlpacaClient(
         signal: AbortSignal.timeout(Math.min(timeoutMs, maxTimeoutMs)),
       });
       onDate(Date.parse(response.headers.get('date') ?? ''));
-      return { status: response.status, text: await response.text() };
+      const text = await response.text();
+      return { status: response.status, text: response.ok ? text : hideKeys(text, access) };
     } catch (error) {
       throw toConnectionError(error, request, access);
     }
   }
 
-  const carryOut: AlpacaClient = async (request) => {
+  return async (request) => {
     const { status, text } = await exchange(request);
     const answer = text === '' ? null : parseJson(text);
     if (status < 200 || status > 299) {
@@ -151,9 +144,4 @@ export function createAlpacaClient(
       cause: error,
     });
   };
-
-  return (request) =>
-    carryOut(request).catch((error: unknown) => {
-      throw hideKeysIn(error, access);
-    });
 }
