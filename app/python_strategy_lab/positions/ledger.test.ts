@@ -198,6 +198,13 @@ test.each([
   expect(currentBalance(ledger).strategies['a']?.price).toBeCloseTo(10 / factor);
 });
 
+test('of two entries just sent, the one that the broker still lists keeps its price', () => {
+  const other = order('other', 100, 11, { owner: 'b', isEntry: true });
+  const morning = { date: TOMORROW, shares: 200, averageCost: 10.5 };
+  const { ledger } = follow([{}, { ...morning, earlierFills: [entry], approved: [other] }]);
+  expect(currentBalance(ledger).strategies).toMatchObject({ a: { price: 10 }, b: { price: 11 } });
+});
+
 test('a split may follow an entry that nobody has seen fill', () => {
   const morning = { date: TOMORROW, shares: 10, averageCost: 100, earlierFills: [entry] };
   expect(follow([{}, morning])).toMatchObject({ held: { a: 10, user: 0 }, trades: [] });

@@ -71,6 +71,10 @@ const MAX_RATIO = 100;
 /** The smallest change of the average cost that must come from a split, if nothing was bought. */
 const MIN_SPLIT = 1.4;
 
+/** The fill that opened a position may have come after the last reading. */
+const findCost = ({ averageCost, opening }: Ledger) =>
+  averageCost ?? Object.values(opening.strategies)[0]?.price ?? 0;
+
 /**
  * Returns the factor by which a split has multiplied the shares, or 1. Sales leave the average cost as
  * it is, and purchases bring more shares than a split that would change it as much.
@@ -82,8 +86,7 @@ function findSplit(
   isCostCurrent: boolean,
 ): number {
   const held = countAll(ledger.opening);
-  // The fill that opened a position may have come after the last reading.
-  const earlierCost = ledger.averageCost ?? Object.values(ledger.opening.strategies)[0]?.price;
+  const earlierCost = findCost(ledger);
   if (!earlierCost || !averageCost) return 1;
   const factor = toSplitRatio(earlierCost / averageCost);
   // Parts of shares are paid out.
@@ -120,6 +123,7 @@ function split(ledger: Ledger, factor: number): Ledger {
   const user = countAll(ledger.opening) * factor - countAll({ strategies, user: 0 });
   return {
     ...ledger,
+    averageCost: toPrice(ledger.averageCost),
     opening: { strategies, user },
     resting: ledger.resting.map((order) => ({
       ...order,
@@ -147,8 +151,7 @@ function explain(missing: number, ledger: Ledger, earlier: Ledger, now: Reading)
       isMissed(etDateOf(time) ?? '') &&
       !known.some((order) => order.cause?.signalId === cause?.signalId),
   );
-  const cost =
-    (now.averageCost ?? 0) * now.shares - (earlier.averageCost ?? 0) * countAll(ledger.opening);
+  const cost = (now.averageCost ?? 0) * now.shares - findCost(ledger) * countAll(ledger.opening);
   const isCostKnown = now.fills.length === 0 && cost / missing > 0;
   // Either exit of a bracket may have closed the position.
   const rankOf = ({ cause, reason, shares }: OrderFill) => {

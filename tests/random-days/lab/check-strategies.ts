@@ -35,26 +35,35 @@ def evaluate(bars, position, params):
 function checkScoreboard(
   { id, performance, deployment }: PythonStrategyMeta,
   trades: ClosedTrade[],
-  { computer, clock }: Evidence,
+  { computer }: Evidence,
 ): string[] {
   const since = Date.parse(deployment!.updatedAt);
   const closed = trades.filter(({ owner, closedAt }) => owner === id && closedAt > since);
   const sum = (read: (trade: ClosedTrade) => number) =>
     closed.reduce((total, trade) => total + read(trade), 0);
-  let tolerance = TOLERANCE;
-  if (computer.broker === computer.ib) {
-    // IB forgets its fills overnight. What came and went while the app was closed is never known.
-    const isUnseen = ({ openedAt, closedAt }: ClosedTrade) =>
-      clock.countAwakeMs(openedAt, closedAt) < LOOK_MS;
-    if (closed.some(isUnseen)) return [];
-    // Of other forgotten fills, only their orders' prices are known.
-    tolerance += sum(({ cost }) => cost * 0.01);
-  }
+  // Of a fill that IB has forgotten, only the order's price is known.
+  const doubt = computer.broker === computer.ib ? sum(({ cost }) => cost * 0.01) : 0;
   const count = new Set(closed.map(({ orderId }) => orderId)).size;
   const pnl = sum((trade) => trade.pnl);
   const { trades: shown, totalPnl } = performance!;
-  if (shown === count && Math.abs(totalPnl - pnl) < tolerance) return [];
+  if (shown === count && Math.abs(totalPnl - pnl) < TOLERANCE + doubt) return [];
   return [`${id} shows ${shown} trades with ${totalPnl}, not ${count} with ${pnl.toFixed(2)}.`];
+}
+
+/**
+ * IB forgets its fills overnight. Of several that came while the app was closed, only the sum can be
+ * known, and of a split in the same night not even that.
+ */
+function isKnown(symbol: string, { computer, clock, market }: Evidence): boolean {
+  if (computer.broker !== computer.ib) return true;
+  const forgotten = computer.ib
+    .listFills()
+    .filter(
+      (fill) =>
+        fill.symbol === symbol && clock.countAwakeMs(fill.time, fill.time + LOOK_MS) < LOOK_MS,
+    );
+  const isSplit = market.splits.some((split) => split.symbol === symbol);
+  return forgotten.length <= (isSplit ? 0 : 1);
 }
 
 export async function checkStrategies(evidence: Evidence): Promise<string[]> {
@@ -66,6 +75,7 @@ export async function checkStrategies(evidence: Evidence): Promise<string[]> {
   const { strategies } = await read<PythonStrategyListReply>(STRATEGIES);
   const faults: string[] = [];
   for (const { id, symbol } of evidence.strategies) {
+    if (!isKnown(symbol, evidence)) continue;
     const { trades, sharesOf } = divideShares(symbol, { broker, market, signals });
     const [own, free] = [sharesOf(id), sharesOf(USER)];
     // The first that was activated also holds the user's shares, unless it was told not to.
@@ -74,7 +84,7 @@ export async function checkStrategies(evidence: Evidence): Promise<string[]> {
     );
     const held = Math.trunc(heir?.id === id && own * free >= 0 ? own + free : own);
     const { activity } = await read<StrategyActivityReply>(`${STRATEGIES}/${id}/activity`);
-    const told = Number([...activity.matchAll(/held=(-?\d+)/g)].at(-1)?.[1]);
+    const told = Number([...activity.matchAll(/held=(-?\d+)|broker flat/g)].at(-1)?.[1] ?? 0);
     if (told !== held) faults.push(`${id} is told that it holds ${told} ${symbol}, not ${held}.`);
     const shown = strategies.find((one) => one.id === id)!;
     faults.push(...checkScoreboard(shown, trades, evidence));

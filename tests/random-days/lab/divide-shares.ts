@@ -7,7 +7,6 @@ import type { Market } from '../market/market';
 export interface ClosedTrade {
   owner: string;
   orderId: string;
-  openedAt: number;
   closedAt: number;
   pnl: number;
   /** What the shares have cost. */
@@ -20,7 +19,7 @@ export function divideShares(
   symbol: string,
   { broker, market, signals }: { broker: DayBroker; market: Market; signals: StrategySignal[] },
 ) {
-  const owners = new Map<string, Holding & { openedAt: number }>();
+  const owners = new Map<string, Holding>();
   const sharesOf = (owner: string) => owners.get(owner)?.quantity ?? 0;
   const trades: ClosedTrade[] = [];
 
@@ -36,20 +35,20 @@ export function divideShares(
       const own = owners.get(owner);
       if (!own || own.quantity * left >= 0) continue;
       const closed = Math.sign(left) * Math.min(Math.abs(left), Math.abs(own.quantity));
-      const { openedAt, averagePrice } = own;
+      const { averagePrice } = own;
       const pnl = (averagePrice - price) * closed;
       const cost = Math.abs(closed) * averagePrice;
-      trades.push({ owner, orderId, openedAt, closedAt: time, pnl, cost });
+      trades.push({ owner, orderId, closedAt: time, pnl, cost });
       own.quantity += closed;
       left -= closed;
       if (own.quantity === 0) owners.delete(owner);
     }
     if (left === 0) return;
     const opener = isEntry ? sender : USER;
-    const before = owners.get(opener) ?? { quantity: 0, averagePrice: 0, openedAt: time };
+    const before = owners.get(opener) ?? { quantity: 0, averagePrice: 0 };
     const total = before.quantity + left;
     const averagePrice = (before.quantity * before.averagePrice + left * price) / total;
-    owners.set(opener, { ...before, quantity: total, averagePrice });
+    owners.set(opener, { quantity: total, averagePrice });
   }
 
   for (const event of mergeByTime(broker.listFills(), broker.listEntered?.() ?? [])) {
@@ -66,8 +65,7 @@ export function divideShares(
       own.averagePrice /= factor;
       if (owner !== USER) left -= own.quantity;
     }
-    const { averagePrice, time: openedAt } = event;
-    owners.set(USER, { quantity: left, averagePrice, openedAt });
+    owners.set(USER, { quantity: left, averagePrice: event.averagePrice });
   }
   return { trades, sharesOf };
 }
