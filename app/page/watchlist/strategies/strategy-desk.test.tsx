@@ -166,6 +166,20 @@ it('sends an approved order once, and shows its failure', async () => {
   await expect.element(card).not.toBeInTheDocument();
 });
 
+it('says that an approval is meant for another account than the active one', async () => {
+  const definition = { ...completeDefinition, executionMode: 'manual' } as const;
+  desk.strategies.set({ documents: [strategy({ definition })] });
+  setPrice('SPY', 500);
+  show();
+  const card = page.getByRole('article', { name: /^BUY \d+ SPY$/ });
+  await expect.element(card).toHaveTextContent('Always');
+  expect(card.getByRole('alert').query()).toBeNull();
+  desk.strategies.set({ documents: [] });
+  const active = desk.broker.get().account!;
+  desk.broker.set({ account: { ...active, broker: 'alpaca', tradingMode: 'paper' } });
+  await expect.element(card.getByRole('alert')).toHaveTextContent('meant for Simulation');
+});
+
 it('shows an automatically sent order if one of its exits was refused', async () => {
   desk.strategies.set({ documents: [strategy({ definition: completeDefinition })] });
   setPrice('SPY', 500);

@@ -46,8 +46,8 @@ export const strategySignalsTexts = defineTexts({
     he: 'הפקודה תישלח שוב עד הסגירה. השאירו את המסך הזה פתוח.',
   },
   'strategyApprovals.otherAccount': {
-    en: 'Not sent: this order is meant for {{account}} ({{kind}}), and that account isn’t active now. Switch back to it and approve again, or reject the order.',
-    he: 'הפקודה לא נשלחה: היא מיועדת לחשבון {{account}} ({{kind}}), והוא לא החשבון הפעיל עכשיו. חזרו אליו ואשרו שוב, או דחו את הפקודה.',
+    en: 'This order is meant for {{account}} ({{kind}}), and that account isn’t active now. Switch back to it to approve the order, or reject it.',
+    he: 'הפקודה מיועדת לחשבון {{account}} ({{kind}}), והוא לא החשבון הפעיל עכשיו. חזרו אליו כדי לאשר אותה, או דחו אותה.',
   },
   'strategyApprovals.close': { en: 'Close', he: 'סגירה' },
 
