@@ -23,6 +23,15 @@ describe('an exit', () => {
     ]);
   });
 
+  test('isn’t counted as a trade before the server has taken it', async () => {
+    const page = await openPage();
+    await page.evaluate(['A', 'B', 'C', 'D'].map((symbol) => ({ symbol })));
+    server.positions = { F: 100 };
+    vi.spyOn(server.api, 'closePosition').mockReturnValue(new Promise(() => {}));
+    await page.evaluate([{ ...leave, symbol: 'F' }, { symbol: 'G' }]);
+    expect(server.orders).toHaveLength(5);
+  });
+
   test('is sent at the daily loss limit', async () => {
     const page = await openPage();
     await page.evaluate([{}]);

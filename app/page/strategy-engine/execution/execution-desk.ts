@@ -106,7 +106,7 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
   /** For an order that another window has sent. */
   function followOther(record: StrategyExecutionRecord): void {
     journal.leaveToLog(record);
-    log.readAgain();
+    log.readNow();
   }
 
   function expireOutdated(): void {

@@ -50,8 +50,8 @@ export function createLogReader({ api, now, restore, onRead }: LogReaderOptions)
 
   return {
     getState: () => state,
-    /** Takes up what another window is about to log. */
-    readAgain: () => readAgain(),
+    /** Takes up what another window has logged. */
+    readNow: () => readAgain(0),
 
     open(): void {
       isOpen = true;

@@ -34,10 +34,11 @@ export function countTrades(
   exceptId?: string,
 ): number {
   const today = etDateOf(now);
-  return executions.filter(
-    (one) =>
-      mayStand(one) && one.record.id !== exceptId && etDateOf(one.record.createdAt) === today,
-  ).length;
+  return executions.filter(({ record, isSent, isUnderway }) => {
+    // The server may still refuse an exit that comes too soon.
+    const counts = isSent || (isUnderway && record.payload.intent !== 'exit');
+    return counts && record.id !== exceptId && etDateOf(record.createdAt) === today;
+  }).length;
 }
 
 /**
