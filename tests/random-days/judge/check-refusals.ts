@@ -63,6 +63,8 @@ const reasons: Record<string, IsTrue> = {
   },
   'risk-max-daily-loss-hit': ({ at }, evidence) =>
     Math.max(...listLosses(evidence, at)) >= evidence.plan.limits.loss - LOSS_TOLERANCE,
+  // Less than a share is nothing to trade.
+  QUANTITY_BELOW_ONE: isImpossible,
   'risk-no-stop-loss': isImpossible,
   'risk-stop-loss-in-words': isImpossible,
   'risk-invalid-cash': isImpossible,
