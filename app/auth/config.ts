@@ -80,14 +80,14 @@ export function isTokenCheckBypassed(): boolean {
 }
 
 /**
- * Returns the expected issuer of a project's ID tokens and the URL of its public keys. Environment
- * variables can point a development run to a local stand-in. A packaged app ignores them, since
- * they would bypass its sign-in.
+ * Returns the expected issuer of a project's ID tokens and the URL of its public keys. An
+ * environment variable can point a development run to a local stand-in. A packaged app ignores it,
+ * since it would bypass the sign-in.
  */
 export function readTokenIssuer(projectId: string): { issuer: string; keysUrl: string } {
   const env = isPackagedRun() ? {} : process.env;
   return {
-    issuer: env['FIREBASE_TOKEN_ISSUER'] || `https://securetoken.google.com/${projectId}`,
+    issuer: `https://securetoken.google.com/${projectId}`,
     keysUrl:
       env['FIREBASE_TOKEN_KEYS_URL'] ||
       'https://www.googleapis.com/service_accounts/v1/jwk/securetoken@system.gserviceaccount.com',
