@@ -1,14 +1,24 @@
+import { lazyPanel } from '../foundation/ui';
+
 export { computeAccountFigures, computeLiveGain } from './account-figures';
-export { AccountOverviewPanel } from './account-overview-panel';
 export { DailyTradesPanel } from './daily-trades/daily-trades-panel';
 export { groupExecutions, type DailyTradeGroup } from './daily-trades/group-executions';
 export { DrawingToolbar, type DrawingTool } from './drawing-toolbar';
 export { findLeftoverExits } from './leftover-exits';
 export { describeOrderPrice, formatOrderPrice, formatPriceMove } from './order-prices';
-export { TradingOrdersPanel } from './order-ticket/trading-orders-panel';
 export { strategySignalSource } from './order-ticket/prepared-messages';
-export { MemoPositionsPanel } from './positions/open-positions-panel';
 export { computePositionFigures } from './positions/position-figures';
 export * from './signal-alerts';
 export type { OrderEditRequest, OrderPrefill } from './types';
 export { movablePriceOf, toEditRequest } from './working-orders';
+
+// Lazy, because the first screen shows none of them.
+export const AccountOverviewPanel = lazyPanel(
+  async () => (await import('./account-overview-panel')).AccountOverviewPanel,
+);
+export const MemoPositionsPanel = lazyPanel(
+  async () => (await import('./positions/open-positions-panel')).MemoPositionsPanel,
+);
+export const TradingOrdersPanel = lazyPanel(
+  async () => (await import('./order-ticket/trading-orders-panel')).TradingOrdersPanel,
+);
