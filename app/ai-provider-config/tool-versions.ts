@@ -12,14 +12,20 @@ const packages = { codex: '@openai/codex', claude: '@anthropic-ai/claude-code' }
 
 /** Returns the installed version of a tool, and whether an update is available. */
 export async function checkVersion(tool: keyof typeof packages): Promise<AiCliStatus> {
-  const [version, latestVersion] = await Promise.all([
-    readCommand(tool, ['--version'], VERSION_TIMEOUT_MS).catch((error: unknown) => {
+  const version = await readCommand(tool, ['--version'], VERSION_TIMEOUT_MS).then(
+    findVersion,
+    (error: unknown) => {
       logger.warn(`Could not read ${tool} CLI version:`, errorMessage(error, 'unknown reason'));
       return '';
-    }),
-    // npm respects the user's registry settings. Without npm, the latest version stays unknown.
-    readCommand('npm', ['view', packages[tool], 'version'], LATEST_TIMEOUT_MS).catch(() => ''),
-  ]).then((texts) => texts.map(findVersion) as [string, string]);
+    },
+  );
+  // npm respects the user's registry settings. Without npm, the latest version stays unknown.
+  const latestVersion = version
+    ? await readCommand('npm', ['view', packages[tool], 'version'], LATEST_TIMEOUT_MS).then(
+        findVersion,
+        () => '',
+      )
+    : '';
   return {
     version,
     latestVersion,
