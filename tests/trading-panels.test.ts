@@ -1,32 +1,25 @@
 /** The trading panels in a browser, with the assembled server and its brokers. */
 import type { Browser, Page } from 'playwright-core';
-import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { DailyTradesSnapshot } from '../app/shared/broker-records';
 import { startAlpacaStandIn } from '../stand-ins/alpaca';
 import { startIbGatewayStandIn } from '../stand-ins/ib-gateway';
 import { startMarketFeedStandIn } from '../stand-ins/market-feed';
 import { openBrowser } from './helpers/browser';
-import { servePanelPage } from './helpers/panel-page';
+import { buildPanelPage, servePanelPage } from './helpers/panel-page';
 import { startServer, type TestServer } from './helpers/server';
+import { stopLater } from './helpers/stop-later';
 
 let browser: Browser;
 beforeAll(async () => {
+  await buildPanelPage();
   browser = await openBrowser();
 });
 afterAll(() => browser.close());
 
-const toStop: { stop(): Promise<void> }[] = [];
-afterEach(async () => {
-  while (toStop.length > 0) await toStop.pop()?.stop();
-});
-function stopLater<Running extends { stop(): Promise<void> }>(running: Running): Running {
-  toStop.push(running);
-  return running;
-}
-
 async function openDesk(env: NodeJS.ProcessEnv) {
   const server = stopLater(await startServer({ env }));
-  const desk = stopLater(await servePanelPage(server, 'dev/trading-panels.html'));
+  const desk = stopLater(await servePanelPage(server));
   const page = await browser.newPage({ viewport: { width: 1100, height: 720 } });
   // The panels ask for confirmation before they cancel an order.
   page.on('dialog', (dialog) => void dialog.accept());

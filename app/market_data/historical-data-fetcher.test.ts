@@ -11,6 +11,7 @@ import { addDays } from '../shared/calendar-dates';
 import type { ProviderBarsPayload } from '../shared/historical-bars';
 import { etDateOf, etTimeOf } from '../shared/market-time';
 import { isTradingDay, marketEarlyClose } from '../shared/trading-calendar';
+import { python } from '../../tests/helpers/python';
 
 const script = path.join(import.meta.dirname, '../historical_data_fetcher.py');
 
@@ -41,7 +42,7 @@ async function fetchBars(
   const args = Object.entries(all).flatMap(([name, value]) =>
     value ? [`--${name}`, value] : [`--${name}`],
   );
-  const { stdout } = await runToCompletion('python3', ['-u', script, '--symbol', symbol, ...args], {
+  const { stdout } = await runToCompletion(python, ['-u', script, '--symbol', symbol, ...args], {
     timeoutMs: 30_000,
     env: { ...process.env, QELT_DATA_ROOT: folder, ...env },
   });
@@ -158,7 +159,7 @@ from helper_lib.trading_calendar import days_between, is_trading_day, regular_cl
 for day in days_between(date(1990, 1, 1), date(2040, 12, 31)):
     if is_trading_day(day):
         print(day, regular_close(day) // 60)`;
-  const { stdout } = await runToCompletion('python3', ['-c', code], {
+  const { stdout } = await runToCompletion(python, ['-c', code], {
     cwd: path.dirname(script),
     timeoutMs: 30_000,
   });

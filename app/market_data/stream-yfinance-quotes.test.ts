@@ -4,6 +4,7 @@ import path from 'node:path';
 import { createInterface } from 'node:readline';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
 import { startMarketFeedStandIn, type MarketFeedStandIn } from '../../stand-ins/market-feed';
+import { python } from '../../tests/helpers/python';
 
 const script = path.join(import.meta.dirname, '../stream_yfinance_quotes.py');
 
@@ -26,7 +27,7 @@ beforeEach(async () => {
   time = start;
   lines = [];
   feed = await startMarketFeedStandIn({ now: () => time, updatesPerSecond: 20 });
-  child = spawn('python3', ['-u', script, '--url', feed.environment.YAHOO_FINANCE_WS_URL]);
+  child = spawn(python, ['-u', script, '--url', feed.environment.YAHOO_FINANCE_WS_URL]);
   createInterface({ input: child.stdout }).on('line', (line) => {
     lines.push(JSON.parse(line) as Line);
   });
@@ -87,6 +88,6 @@ describe('stream_yfinance_quotes.py', () => {
   });
 
   it('has a probe that succeeds in a suitable interpreter', () => {
-    expect(spawnSync('python3', ['-u', script, '--probe'])).toMatchObject({ status: 0 });
+    expect(spawnSync(python, ['-u', script, '--probe'])).toMatchObject({ status: 0 });
   });
 });

@@ -1,6 +1,7 @@
 import { spawn } from 'node:child_process';
 import { createInterface } from 'node:readline';
 import path from 'node:path';
+import { python } from '../../tests/helpers/python';
 
 const appFolder = path.resolve(import.meta.dirname, '../../app');
 
@@ -11,7 +12,7 @@ export type Line = Record<string, unknown>;
  * nothing over a restart.
  */
 export function startHelper(script: string, args: (string | number)[], dataRoot = '') {
-  const child = spawn('python3', ['-u', path.join(appFolder, script), ...args.map(String)], {
+  const child = spawn(python, ['-u', path.join(appFolder, script), ...args.map(String)], {
     cwd: appFolder,
     env: { ...process.env, QELT_DATA_ROOT: dataRoot },
   });

@@ -16,6 +16,7 @@ import {
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { contractIdOf } from './contracts';
 import { startIbGatewayStandIn, type IbGatewayStandIn, type ReceivedMessage } from './index';
+import { python } from '../../tests/helpers/python';
 
 /**
  * Sends the same requests with our client and the maintained library. Their bytes must be
@@ -343,7 +344,7 @@ function idOf({ fields }: ReceivedMessage): number {
 
 function runOurs(calls: Case['ours'][]): Promise<void> {
   return new Promise((resolve, reject) => {
-    const child = spawn('python3', [driver, '127.0.0.1', `${gateway.port}`, `${clientId}`], {
+    const child = spawn(python, [driver, '127.0.0.1', `${gateway.port}`, `${clientId}`], {
       env: { ...process.env, QELT_DATA_ROOT: folder },
     });
     let complaints = '';

@@ -2,28 +2,33 @@ import path from 'node:path';
 import react from '@vitejs/plugin-react';
 import tailwindcss from '@tailwindcss/vite';
 import { build, preview } from 'vite';
+import { dataRoot } from './own-data-root';
 import type { TestServer } from './server';
 
 const pageRoot = path.resolve(import.meta.dirname, '../../app/page');
+const page = 'dev/trading-panels.html';
+const outDir = path.join(dataRoot, 'page');
+const common = { configFile: false, root: pageRoot, logLevel: 'warn' } as const;
 
-/**
- * Builds a development page and serves it with a proxy to a test server, which authenticates all of
- * its requests. The caller stops it.
- */
-export async function servePanelPage(server: TestServer, page: string) {
-  const outDir = path.join(server.folder, 'page');
-  const common = { configFile: false, root: pageRoot, logLevel: 'warn' } as const;
+/** Builds the development page of the trading panels. */
+export async function buildPanelPage(): Promise<void> {
   await build({
     ...common,
     plugins: [react(), tailwindcss()],
     build: {
       outDir,
-      emptyOutDir: false,
       minify: false,
       chunkSizeWarningLimit: 10_000,
       rolldownOptions: { input: path.join(pageRoot, page) },
     },
   });
+}
+
+/**
+ * Serves the built page with a proxy to a test server, which authenticates all of its requests. The
+ * caller stops it.
+ */
+export async function servePanelPage(server: TestServer) {
   const headers = {
     authorization: `Bearer ${await server.cloud.issueIdToken()}`,
     // The server accepts only its own origin.

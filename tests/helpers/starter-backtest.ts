@@ -4,6 +4,7 @@ import path from 'node:path';
 import { promisify } from 'node:util';
 import { closeNow, listenOnLoopback } from '../../app/platform/listening';
 import type { BacktestReply } from '../../app/shared/python-strategies';
+import { python } from './python';
 
 const app = path.resolve(import.meta.dirname, '../../app');
 
@@ -19,7 +20,7 @@ export async function runLabScript<Reply>(
   { input = '', env = {} },
 ): Promise<Reply> {
   const run = promisify(execFile)(
-    'python3',
+    python,
     [path.join(app, 'python_strategy_lab', script), ...args],
     {
       env: { ...process.env, ...env },

@@ -127,7 +127,9 @@ it('renders headings, bullets and paragraphs of the brief', async () => {
   const origin = { generatedAtUtc: null, provider: 'codex_cli', model: '' };
   await open({ brief: { ...counts, ...origin, overviewMarkdown, overviewMarkdownHe: '' } });
   await button('Show AI brief').click();
-  const lines = page.getByRole('heading', { name: 'Movers' }).element().parentElement!.children;
+  const heading = page.getByRole('heading', { name: 'Movers' });
+  await expect.element(heading).toBeVisible();
+  const lines = heading.element().parentElement!.children;
   expect([...lines].map((line) => line.textContent)).toEqual([
     'Movers',
     'Chips up',

@@ -339,7 +339,9 @@ describe('live bars', () => {
     await open({ data, comparison });
     const readout = () => document.querySelector('p.figure')!.textContent;
     await userEvent.hover(document.body, { position: { x: 900, y: 700 } });
-    expect(readout()).toMatch(/^\+1\.00%O \$.+C \$99\.99V 12,345QQQ \$\d+\.\d\d \(\+(99|10\d)\./);
+    await expect
+      .poll(readout)
+      .toMatch(/^\+1\.00%O \$.+C \$99\.99V 12,345QQQ \$\d+\.\d\d \(\+(99|10\d)\./);
     await userEvent.hover(chart(), { position: { x: 300, y: 200 } });
     await vi.waitFor(() => expect(readout()).toContain('V 100'));
     expect(onHoverDataChange).toHaveBeenLastCalledWith(
