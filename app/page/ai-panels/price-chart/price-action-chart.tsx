@@ -13,8 +13,6 @@ interface PriceActionChartProps {
   symbol: string | null;
   /** A key of `priceChartRanges`. Any other loads as 1D. */
   initialTimeframe?: string;
-  defaultChartType?: PriceChartType;
-  defaultExtendedHours?: boolean;
   title?: string;
   /**
    * The day's change from the previous close, for the range 1D. Without it, the range's own change is
@@ -49,8 +47,6 @@ function Choice(props: { isChosen: boolean; onChoose: () => void; children: Reac
 export function PriceActionChart({
   symbol,
   initialTimeframe = '1D',
-  defaultChartType = 'mountain',
-  defaultExtendedHours = true,
   title = 'Price Action',
   dayChangePercent,
   height = 420,
@@ -58,8 +54,8 @@ export function PriceActionChart({
   className,
 }: PriceActionChartProps) {
   const [rangeKey, setRangeKey] = useChoice(symbol, initialTimeframe);
-  const [type, setType] = useChoice(symbol, defaultChartType);
-  const [extendedHours, setExtendedHours] = useState(defaultExtendedHours);
+  const [type, setType] = useChoice<PriceChartType>(symbol, 'mountain');
+  const [extendedHours, setExtendedHours] = useState(true);
   const [showsVolume, setShowsVolume] = useState(true);
   const [hovered, setHovered] = useState<MarketBar | null>(null);
 

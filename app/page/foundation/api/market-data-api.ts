@@ -25,7 +25,6 @@ export interface DayChartRequest extends BarsSource {
   barSize?: string;
   /** `1 D` by default. */
   duration?: string;
-  testMode?: boolean;
   extendedHours?: boolean;
   /** Time-of-day window, HH:MM. */
   startTime?: string;
@@ -47,7 +46,7 @@ export function getTradingMonitorOhlc(
     date,
     barSize: request.barSize ?? '1 min',
     duration: request.duration ?? '1 D',
-    testMode: request.testMode ?? false,
+    testMode: false,
     extendedHours: request.extendedHours ?? false,
     forceRefresh: request.forceRefresh ?? false,
     startTime: request.startTime,

@@ -2,7 +2,6 @@ import {
   Children,
   cloneElement,
   isValidElement,
-  type CSSProperties,
   type ElementType,
   type HTMLAttributes,
   type ReactNode,
@@ -26,20 +25,10 @@ interface BidiTextProps extends HTMLAttributes<HTMLElement> {
   as?: ElementType;
   /** For a text whose language may differ from the page's. */
   dir?: 'ltr' | 'rtl';
-  ltrAlign?: CSSProperties['textAlign'];
-  rtlAlign?: CSSProperties['textAlign'];
 }
 
 /** Running text in the language's direction, with tickers, names and figures left-to-right in it. */
-export function BidiText({
-  as: Element = 'div',
-  dir,
-  ltrAlign = 'left',
-  rtlAlign = 'right',
-  style,
-  children,
-  ...rest
-}: BidiTextProps) {
+export function BidiText({ as: Element = 'div', dir, style, children, ...rest }: BidiTextProps) {
   const page = useI18n();
   const textDir = dir ?? page.textDir;
   const isRightToLeft = textDir === 'rtl';
@@ -50,7 +39,7 @@ export function BidiText({
       dir={textDir}
       style={{
         direction: textDir,
-        textAlign: isRightToLeft ? rtlAlign : ltrAlign,
+        textAlign: isRightToLeft ? 'right' : 'left',
         unicodeBidi: 'isolate',
         ...style,
       }}

@@ -81,7 +81,7 @@ describe('I18nProvider', () => {
 
 describe('BidiText', () => {
   const text = (
-    <BidiText as="p" data-testid="text" rtlAlign="center" style={{ unicodeBidi: 'plaintext' }}>
+    <BidiText as="p" data-testid="text" style={{ unicodeBidi: 'plaintext' }}>
       נקנו <b>AAPL</b> {12} <img alt="" />
     </BidiText>
   );
@@ -92,7 +92,7 @@ describe('BidiText', () => {
     const shown = page.getByTestId('text').element() as HTMLElement;
     expect(shown.innerHTML).toBe('נקנו <b>\u2066AAPL\u2069</b> \u206612\u2069 <img alt="">');
     expect(shown.dir).toBe('rtl');
-    expect(shown.style).toMatchObject({ textAlign: 'center', unicodeBidi: 'plaintext' });
+    expect(shown.style).toMatchObject({ textAlign: 'right', unicodeBidi: 'plaintext' });
   });
 
   it('leaves text unchanged in English', () => {

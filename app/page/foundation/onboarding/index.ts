@@ -11,3 +11,4 @@ export { IbAccountBadge } from './ib-account-badge';
 export { getOnboardingPersistence } from './persistence';
 export * from './state';
 export * from './store';
+export { useAgentDetection } from './use-agent-detection';

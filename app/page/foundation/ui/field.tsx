@@ -1,4 +1,4 @@
-import { useId, type ComponentProps, type ReactNode } from 'react';
+import { useId, type ChangeEvent, type ComponentProps, type ReactNode } from 'react';
 import { classNames } from './class-names';
 
 interface FieldTexts {
@@ -11,24 +11,26 @@ interface FieldTexts {
   className?: string;
 }
 
-interface ControlAttributes {
-  id: string;
-  'aria-invalid': true | undefined;
-  'aria-describedby': string | undefined;
-}
-
-interface FrameProps extends FieldTexts {
-  children: (attributes: ControlAttributes) => ReactNode;
-}
-
 /** The look of an input, for a form that lays out its own labels. */
 export const controlClasses =
   'h-8 w-full min-w-0 rounded-sm border border-line-strong bg-page px-2.5 text-base text-ink transition-colors ' +
   'placeholder:text-muted hover:border-white/16 focus:border-info focus:outline-none ' +
   'disabled:opacity-40 aria-invalid:border-loss';
 
-function FieldFrame({ label, labelHidden, hint, error, className, children }: FrameProps) {
-  const id = useId();
+type Control = 'input' | 'textarea' | 'select';
+
+type FieldProps<Name extends Control> = Omit<
+  ComponentProps<Name>,
+  'value' | 'onChange' | 'type' | 'id' | 'className'
+> &
+  FieldTexts & { value: string; onChange: (text: string) => void };
+
+/** Adds the texts around a control. `render` gets the attributes of the control itself. */
+function renderField<Name extends Control>(
+  { label, labelHidden, hint, error, className, onChange, ...control }: FieldProps<Name>,
+  id: string,
+  render: (attributes: object) => ReactNode,
+) {
   const notes = error || hint;
   return (
     <div className={classNames('flex min-w-0 flex-col gap-1.5', className)}>
@@ -38,10 +40,12 @@ function FieldFrame({ label, labelHidden, hint, error, className, children }: Fr
       >
         {label}
       </label>
-      {children({
+      {render({
+        ...control,
         id,
         'aria-invalid': error ? true : undefined,
         'aria-describedby': notes ? `${id}-notes` : undefined,
+        onChange: (event: ChangeEvent<HTMLInputElement>) => onChange(event.target.value),
       })}
       {notes && (
         <p
@@ -56,85 +60,37 @@ function FieldFrame({ label, labelHidden, hint, error, className, children }: Fr
   );
 }
 
-/** Tells the texts around a control from its own properties. */
-function splitProps<Props extends FieldTexts>({
-  label,
-  labelHidden,
-  hint,
-  error,
-  className,
-  ...control
-}: Props) {
-  return { texts: { label, labelHidden, hint, error, className }, control };
+type TextType = 'text' | 'search' | 'password' | 'email' | 'url' | 'time';
+
+export function TextField({ type = 'text', ...props }: FieldProps<'input'> & { type?: TextType }) {
+  return renderField(props, useId(), (attributes) => (
+    <input {...attributes} type={type} className={classNames(controlClasses, 'lang-text')} />
+  ));
 }
 
-type InputProps = Omit<
-  ComponentProps<'input'>,
-  'value' | 'onChange' | 'type' | 'id' | 'className'
-> &
-  FieldTexts & { value: string; onChange: (text: string) => void };
-
-export function TextField({
-  type = 'text',
-  onChange,
-  ...props
-}: InputProps & { type?: 'text' | 'search' | 'password' | 'email' | 'url' | 'time' }) {
-  const { texts, control } = splitProps(props);
-  return (
-    <FieldFrame {...texts}>
-      {(attributes) => (
-        <input
-          {...control}
-          {...attributes}
-          type={type}
-          onChange={(event) => onChange(event.target.value)}
-          className={classNames(controlClasses, 'lang-text')}
-        />
-      )}
-    </FieldFrame>
-  );
-}
-
-type TextAreaProps = Omit<ComponentProps<'textarea'>, 'value' | 'onChange' | 'id' | 'className'> &
-  FieldTexts & { value: string; onChange: (text: string) => void };
-
-export function TextAreaField({ onChange, ...props }: TextAreaProps) {
-  const { texts, control } = splitProps(props);
-  return (
-    <FieldFrame {...texts}>
-      {(attributes) => (
-        <textarea
-          {...control}
-          {...attributes}
-          onChange={(event) => onChange(event.target.value)}
-          className={classNames(controlClasses, 'lang-text h-auto resize-none py-1.5')}
-        />
-      )}
-    </FieldFrame>
-  );
+export function TextAreaField(props: FieldProps<'textarea'>) {
+  return renderField(props, useId(), (attributes) => (
+    <textarea
+      {...attributes}
+      className={classNames(controlClasses, 'lang-text h-auto resize-none py-1.5')}
+    />
+  ));
 }
 
 /** The value stays as typed: the caller validates empty or incomplete numbers. */
-export function NumberField({ onChange, ...props }: InputProps) {
-  const { texts, control } = splitProps(props);
-  return (
-    <FieldFrame {...texts}>
-      {(attributes) => (
-        <input
-          {...control}
-          {...attributes}
-          type="number"
-          onChange={(event) => onChange(event.target.value)}
-          // Scrolling over a focused field would change the number, which is dangerous in an order.
-          onWheel={(event) => event.currentTarget.blur()}
-          className={classNames(
-            controlClasses,
-            'figure [&::-webkit-inner-spin-button]:appearance-none',
-          )}
-        />
+export function NumberField(props: FieldProps<'input'>) {
+  return renderField(props, useId(), (attributes) => (
+    <input
+      {...attributes}
+      type="number"
+      // Scrolling over a focused field would change the number, which is dangerous in an order.
+      onWheel={(event) => event.currentTarget.blur()}
+      className={classNames(
+        controlClasses,
+        'figure [&::-webkit-inner-spin-button]:appearance-none',
       )}
-    </FieldFrame>
-  );
+    />
+  ));
 }
 
 export interface SelectOption {
@@ -160,27 +116,13 @@ function renderChoice(choice: SelectOption | SelectGroup): ReactNode {
   );
 }
 
-type SelectProps = Omit<ComponentProps<'select'>, 'value' | 'onChange' | 'id' | 'className'> &
-  FieldTexts & {
-    value: string;
-    onChange: (value: string) => void;
-    options: (SelectOption | SelectGroup)[];
-  };
-
-export function SelectField({ options, onChange, ...props }: SelectProps) {
-  const { texts, control } = splitProps(props);
-  return (
-    <FieldFrame {...texts}>
-      {(attributes) => (
-        <select
-          {...control}
-          {...attributes}
-          onChange={(event) => onChange(event.target.value)}
-          className={classNames(controlClasses, 'select lang-text')}
-        >
-          {options.map(renderChoice)}
-        </select>
-      )}
-    </FieldFrame>
-  );
+export function SelectField({
+  options,
+  ...props
+}: FieldProps<'select'> & { options: (SelectOption | SelectGroup)[] }) {
+  return renderField(props, useId(), (attributes) => (
+    <select {...attributes} className={classNames(controlClasses, 'select lang-text')}>
+      {options.map(renderChoice)}
+    </select>
+  ));
 }

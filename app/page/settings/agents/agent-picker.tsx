@@ -1,11 +1,11 @@
 import { Bot, RefreshCw, SquareTerminal } from 'lucide-react';
 import type { AiProviderId } from '../../../shared/ai-providers';
 import { useI18n } from '../../foundation/i18n';
+import { useAgentDetection } from '../../foundation/onboarding';
 import { Button, classNames } from '../../foundation/ui';
 import { settingsAgentIds } from '../config';
 import { GroupHeading } from '../view/group-heading';
 import { AgentCard } from './agent-card';
-import { useAgentDetection } from './use-agent-detection';
 
 interface AiAgentPickerProps {
   selected: AiProviderId;

@@ -66,7 +66,7 @@ export function Rail({ symbol }: { symbol: string }) {
           keepMounted: true,
         },
       ]}
-      className="w-(--rail-width) shrink-0 border-l border-line bg-card"
+      className="w-[clamp(352px,28.6vw,429px)] shrink-0 border-l border-line bg-card"
     />
   );
 }

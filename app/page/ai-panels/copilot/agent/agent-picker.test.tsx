@@ -46,12 +46,13 @@ it("saves the model with a supported effort, and sends the selected agent's", as
 
 it('offers to install a missing agent tool, and to resend the message afterwards', async () => {
   stage.routes['claude/install'] = () => Response.json({ error: 'No terminal.' }, { status: 400 });
-  stage.routes['ai-agents'] = () => ({ agents: [{ agent: 'claude', status: 'ok' }] });
+  stage.routes['ai-agents'] = () => ({ agents: [] });
   show();
   const missing = { type: 'error', message: '', code: 'agent_not_installed', agent: 'claude' };
   await (await ask('Hello')).send(missing);
   await button('Install Claude Code').click();
   await sees('No terminal.');
+  stage.routes['ai-agents'] = () => ({ agents: [{ agent: 'claude', status: 'ok' }] });
   await button('Re-check').click();
   await button('Re-send message').click();
   expect(sentMessages().map(({ message }) => message)).toEqual(['Hello', 'Hello']);

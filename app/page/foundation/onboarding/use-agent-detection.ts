@@ -1,16 +1,12 @@
 import { useEffect, useEffectEvent, useState } from 'react';
 import type { AiProviderId } from '../../../shared/ai-providers';
 import type { AgentProbe } from '../../../shared/onboarding';
-import { requestErrorMessage } from '../../foundation/api';
-import { useI18n } from '../../foundation/i18n';
-import {
-  AGENT_RECHECK_DELAYS_MS,
-  fetchOnboardingAgents,
-  postAgentInstall,
-} from '../../foundation/onboarding';
+import { requestErrorMessage } from '../api';
+import { useI18n } from '../i18n';
+import { AGENT_RECHECK_DELAYS_MS, fetchOnboardingAgents, postAgentInstall } from './api';
 
 /** Detects the agent tools while mounted, and opens their installers. */
-export function useAgentDetection(onFirstDetection: (installed: AgentProbe[]) => void) {
+export function useAgentDetection(onFirstDetection?: (installed: AgentProbe[]) => void) {
   const { t } = useI18n();
   /** Null until the first detection has finished. */
   const [installed, setInstalled] = useState<AgentProbe[] | null>(null);
@@ -30,7 +26,7 @@ export function useAgentDetection(onFirstDetection: (installed: AgentProbe[]) =>
   useEffect(() => void detectAgents(), []);
 
   const isDetected = installed !== null;
-  const reportFirstDetection = useEffectEvent(() => onFirstDetection(installed ?? []));
+  const reportFirstDetection = useEffectEvent(() => onFirstDetection?.(installed ?? []));
   useEffect(() => {
     if (isDetected) reportFirstDetection();
   }, [isDetected]);
