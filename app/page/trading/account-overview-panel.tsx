@@ -140,7 +140,7 @@ export function AccountOverviewPanel({
         iconClass="text-gain"
       />
       <AccountStatTile
-        label={t('portfolio.account.dailyPnl')}
+        label={t('portfolio.dailyPnl')}
         amount={dailyPnL}
         sign={roundHalfAwayFromZero(change) > 0 ? '+' : ''}
         note={dailyPnL === null ? undefined : `${percent > 0 ? '+' : ''}${percent.toFixed(2)}%`}

@@ -158,7 +158,7 @@ export function DailyBriefPanel({
           {error && (
             <ActionRow look="error" text={error}>
               <Button size="small" onClick={generate.onClick}>
-                {t('briefing.retry')}
+                {t('common.tryAgain')}
               </Button>
             </ActionRow>
           )}
@@ -175,7 +175,7 @@ export function DailyBriefPanel({
               text={t('briefing.staleHint', { phase: t(`briefing.phase.${newerPhase}`) })}
             >
               <Button size="small" {...generate}>
-                {t('briefing.refresh')}
+                {t('common.refresh')}
               </Button>
             </ActionRow>
           )}
@@ -194,7 +194,7 @@ export function DailyBriefPanel({
                   disabled={!contextReady}
                   onClick={() => void generateDailyBrief(newerPhase === null)}
                 >
-                  {t('briefing.refresh')}
+                  {t('common.refresh')}
                 </Button>
               </ActionRow>
             </>

@@ -77,7 +77,7 @@ function ResolutionRow({ resolution }: { resolution: Resolution }) {
       </span>
       {resolved && (
         <span>
-          {t('aiDirection.price')}:{' '}
+          {t('common.price')}:{' '}
           <span className="figure">{formatDirectionPrice(resolved.priceAtResolution)}</span>
         </span>
       )}

@@ -138,7 +138,7 @@ export function RealtimeNewsSetupCard({
             setEditing(false);
           }}
         >
-          {t('realtimeNews.setup.cancel')}
+          {t('common.cancel')}
         </Button>
       </div>
     </>
@@ -157,7 +157,7 @@ export function RealtimeNewsSetupCard({
           icon={<Pencil size={12} />}
           onClick={() => setEditing(true)}
         >
-          {t('realtimeNews.setup.edit')}
+          {t('common.edit')}
         </Button>
       )}
     </div>
@@ -186,7 +186,7 @@ export function RealtimeNewsSetupCard({
         </div>
         {onOpenSettings && (
           <Button size="small" tone="quiet" icon={<Settings size={13} />} onClick={onOpenSettings}>
-            {t('realtimeNews.setup.settings')}
+            {t('common.settings')}
           </Button>
         )}
       </div>

@@ -16,13 +16,13 @@ export function MessageDialog({ message, onClose, onOpenCta }: MessageDialogProp
   return (
     <Dialog
       title={t('layout.nimbrelMessage')}
-      closeLabel={t('layout.closeMessage')}
+      closeLabel={t('common.close')}
       closedBy="none"
       onClose={onClose}
       footer={
         <>
           <Button tone={cta ? 'quiet' : 'plain'} onClick={onClose}>
-            {t('layout.closeMessage')}
+            {t('common.close')}
           </Button>
           {cta && (
             <Button tone="primary" onClick={onOpenCta}>

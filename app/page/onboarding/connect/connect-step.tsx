@@ -64,7 +64,7 @@ function ConnectActionBar({ broker, hasPassed }: { broker: 'alpaca' | 'ib'; hasP
       </Button>
       {canContinue ? (
         <ForwardButton busy={isSaving} onClick={() => void saveAndContinue()}>
-          {t('onboarding.connect.continue')}
+          {t('common.continue')}
         </ForwardButton>
       ) : (
         <ForwardButton tone="plain" icon={null} onClick={skip}>

@@ -61,7 +61,7 @@ export function IbGatewayLauncher() {
         {t(`onboarding.connect.ib.${isOpening ? 'openCtaBusy' : 'openCta'}`)}
       </Button>
       <Button icon={<Download size={15} />} onClick={() => openBrokerLink('ibGatewayDownload')}>
-        {t('onboarding.connect.ib.downloadCta')}
+        {t('settings.connection.ibDownload')}
       </Button>
       <LaunchResult launch={launch} />
     </div>

@@ -19,12 +19,12 @@ export function TradesTable({ trades }: { trades: BacktestTrade[] }) {
   const columns: Column<BacktestTrade>[] = [
     {
       key: 'side',
-      title: t('strategyLab.backtest.col.side'),
+      title: t('common.side'),
       cell: ({ side }) => side.toUpperCase(),
     },
     {
       key: 'qty',
-      title: t('strategyLab.backtest.col.qty'),
+      title: t('common.quantity'),
       figures: true,
       cell: ({ quantity }) => quantity,
     },
@@ -40,7 +40,7 @@ export function TradesTable({ trades }: { trades: BacktestTrade[] }) {
     },
     {
       key: 'pnl',
-      title: t('strategyLab.perf.netPnl'),
+      title: t('dailyTrades.netPnl'),
       figures: true,
       cell: ({ pnl }) => <SignedUsd amount={pnl} />,
     },

@@ -60,7 +60,7 @@ function StarterCard({
         <TextField
           className="w-24"
           style={{ direction: 'ltr' }}
-          label={t('strategyLab.symbolLabel')}
+          label={t('common.symbol')}
           value={symbol}
           disabled={isAdding}
           onChange={(text) => setSymbol(sanitizeStarterSymbol(text))}

@@ -57,7 +57,7 @@ function useColumns(
   return [
     {
       key: 'symbol',
-      title: t('dailyTrades.column.symbol'),
+      title: t('common.symbol'),
       cell: (order) => (
         <span className="figure font-semibold">
           {instrumentName(order)}
@@ -71,16 +71,16 @@ function useColumns(
     },
     {
       key: 'side',
-      title: t('dailyTrades.column.side'),
+      title: t('common.side'),
       cell: ({ action }) => (
         <Badge tone={action === 'BUY' ? 'gain' : 'loss'}>
-          {t(action === 'BUY' ? 'dailyTrades.side.buy' : 'dailyTrades.side.sell')}
+          {t(action === 'BUY' ? 'portfolio.action.buy' : 'portfolio.action.sell')}
         </Badge>
       ),
     },
     {
       key: 'quantity',
-      title: t('dailyTrades.column.qty'),
+      title: t('common.quantity'),
       cell: ({ quantity, fillCount }) => (
         <span className="figure">
           {quantity.toLocaleString('en-US')}
@@ -129,7 +129,7 @@ function useColumns(
     },
     {
       key: 'result',
-      title: t('dailyTrades.column.realizedPnl'),
+      title: t('dailyTrades.realizedPnl'),
       figures: true,
       cell: ({ isClosing, realizedPnL, instrument }) =>
         isClosing ? (

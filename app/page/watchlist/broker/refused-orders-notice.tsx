@@ -77,7 +77,7 @@ export function RefusedOrdersNotice() {
         </div>
         <IconButton
           size="small"
-          label={t('portfolio.refused.close')}
+          label={t('common.dismiss')}
           onClick={() => setClosedIds((ids) => [...ids, id])}
         >
           <X size={14} />

@@ -47,9 +47,7 @@ export function AlertDraftCard({ draft }: { draft: CopilotAlertDraft }) {
       actions={
         isPending && (
           <>
-            <Button onClick={() => cancelAlertDraft(copilot, draft)}>
-              {t('copilot.alert.cancel')}
-            </Button>
+            <Button onClick={() => cancelAlertDraft(copilot, draft)}>{t('common.cancel')}</Button>
             <Button
               tone="primary"
               disabled={!isReady}
@@ -114,7 +112,7 @@ export function CopilotAlertCard({ alert }: { alert: CopilotAlert }) {
       actions={
         status === 'active' && (
           <Button size="small" onClick={() => cancelCopilotAlert(copilot, id)}>
-            {t('copilot.alert.cancel')}
+            {t('common.cancel')}
           </Button>
         )
       }

@@ -38,7 +38,7 @@ export function StrategyRunCard({ draft }: { draft: StrategyRunDraft }) {
         isPending && (
           <>
             <Button disabled={isBusy} onClick={() => cancelStrategyRun(copilot, draft)}>
-              {t('copilot.alert.cancel')}
+              {t('common.cancel')}
             </Button>
             <Button
               tone="primary"
