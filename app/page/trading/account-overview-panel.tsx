@@ -140,7 +140,7 @@ export function AccountOverviewPanel({
         iconClass="text-gain"
       />
       <AccountStatTile
-        label={t('portfolio.dailyPnl')}
+        label={t('portfolio.account.dailyPnl')}
         amount={dailyPnL}
         sign={roundHalfAwayFromZero(change) > 0 ? '+' : ''}
         note={dailyPnL === null ? undefined : `${percent > 0 ? '+' : ''}${percent.toFixed(2)}%`}

@@ -110,7 +110,7 @@ export function StockAnalysisModal(props: StockAnalysisModalProps) {
             <bdi>{state.error}</bdi>
             {!state.isRateLimited && (
               <button type="button" onClick={refresh} className="mx-3 font-medium underline">
-                {t('common.tryAgain')}
+                {t('stockAnalysis.retry')}
               </button>
             )}
           </Notice>

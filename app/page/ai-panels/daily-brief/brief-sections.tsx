@@ -51,7 +51,11 @@ function PortfolioStats({
   return (
     <div className="flex flex-wrap gap-2">
       <PnlStat label={t('briefing.stats.dailyPnl')} value={dailyPnL} currency={currency} />
-      <PnlStat label={t('portfolio.unrealizedPnl')} value={unrealizedPnL} currency={currency} />
+      <PnlStat
+        label={t('briefing.stats.unrealizedPnl')}
+        value={unrealizedPnL}
+        currency={currency}
+      />
       {isFigure(netLiquidation) && (
         <FigureTile
           label={t('briefing.stats.netLiquidation')}

@@ -158,7 +158,7 @@ export function DailyBriefPanel({
           {error && (
             <ActionRow look="error" text={error}>
               <Button size="small" onClick={generate.onClick}>
-                {t('common.tryAgain')}
+                {t('briefing.retry')}
               </Button>
             </ActionRow>
           )}
@@ -175,7 +175,7 @@ export function DailyBriefPanel({
               text={t('briefing.staleHint', { phase: t(`briefing.phase.${newerPhase}`) })}
             >
               <Button size="small" {...generate}>
-                {t('common.refresh')}
+                {t('briefing.refresh')}
               </Button>
             </ActionRow>
           )}
@@ -194,7 +194,7 @@ export function DailyBriefPanel({
                   disabled={!contextReady}
                   onClick={() => void generateDailyBrief(newerPhase === null)}
                 >
-                  {t('common.refresh')}
+                  {t('briefing.refresh')}
                 </Button>
               </ActionRow>
             </>

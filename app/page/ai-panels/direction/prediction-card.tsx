@@ -77,7 +77,7 @@ function ResolutionRow({ resolution }: { resolution: Resolution }) {
       </span>
       {resolved && (
         <span>
-          {t('common.price')}:{' '}
+          {t('aiDirection.price')}:{' '}
           <span className="figure">{formatDirectionPrice(resolved.priceAtResolution)}</span>
         </span>
       )}

@@ -68,7 +68,7 @@ export function NewsBrief({ brief, inHebrew, refreshing, times }: NewsBriefProps
         <p className="text-xs text-muted">
           {[
             times.relative(brief.generatedAtUtc),
-            t('realtimeNews.feeds', { count: brief.sourceCount }),
+            t('realtimeNews.briefSourceCount', { count: brief.sourceCount }),
             t('realtimeNews.briefHeadlineCount', { count: brief.itemCount }),
             t('realtimeNews.briefLatestPerFeed', { count: brief.latestPerFeed }),
           ].join(' · ')}

@@ -147,7 +147,7 @@ export function RealtimeNewsPanel(props: RealtimeNewsPanelProps) {
         className="relative w-40 whitespace-nowrap *:overflow-clip"
       />
       <Button icon={<RefreshCw size={14} />} busy={refreshing} onClick={props.onRefresh}>
-        {t(refreshing ? 'realtimeNews.refreshing' : 'common.refresh')}
+        {t(refreshing ? 'realtimeNews.refreshing' : 'realtimeNews.refresh')}
       </Button>
       <Button icon={<Languages size={14} />} disabled={!hasHebrew} onClick={toggleHebrew}>
         {t(inHebrew ? 'common.english' : 'common.hebrew')}

@@ -138,7 +138,7 @@ export function RealtimeNewsSetupCard({
             setEditing(false);
           }}
         >
-          {t('common.cancel')}
+          {t('realtimeNews.setup.cancel')}
         </Button>
       </div>
     </>
@@ -157,7 +157,7 @@ export function RealtimeNewsSetupCard({
           icon={<Pencil size={12} />}
           onClick={() => setEditing(true)}
         >
-          {t('common.edit')}
+          {t('realtimeNews.setup.edit')}
         </Button>
       )}
     </div>
@@ -186,7 +186,7 @@ export function RealtimeNewsSetupCard({
         </div>
         {onOpenSettings && (
           <Button size="small" tone="quiet" icon={<Settings size={13} />} onClick={onOpenSettings}>
-            {t('common.settings')}
+            {t('realtimeNews.setup.settings')}
           </Button>
         )}
       </div>

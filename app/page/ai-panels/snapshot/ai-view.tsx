@@ -43,7 +43,7 @@ function describeLocalView(view: LocalAiView | null, t: Translate): string {
 
 function describeAge(entry: { cachedAt: number }, now: number, t: Translate): string {
   const count = Math.floor((now - entry.cachedAt) / 60_000);
-  if (count < 1) return t('realtimeNews.justNow');
+  if (count < 1) return t('watchlistSnapshot.cache.justNow');
   return t(`watchlistSnapshot.cache.${isFresh(entry, now) ? 'minutesAgo' : 'minutesAgoStale'}`, {
     count,
   });

@@ -68,8 +68,8 @@ export function TopBar({
             <HelpButton />
             <Link
               to="/settings"
-              aria-label={t('common.settings')}
-              title={t('common.settings')}
+              aria-label={t('layout.settings')}
+              title={t('layout.settings')}
               className="grid size-8 place-items-center rounded-sm text-soft transition-colors hover:bg-white/6 hover:text-ink"
             >
               <Settings size={18} aria-hidden />

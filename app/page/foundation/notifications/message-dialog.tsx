@@ -16,13 +16,13 @@ export function MessageDialog({ message, onClose, onOpenCta }: MessageDialogProp
   return (
     <Dialog
       title={t('layout.nimbrelMessage')}
-      closeLabel={t('common.close')}
+      closeLabel={t('layout.closeMessage')}
       closedBy="none"
       onClose={onClose}
       footer={
         <>
           <Button tone={cta ? 'quiet' : 'plain'} onClick={onClose}>
-            {t('common.close')}
+            {t('layout.closeMessage')}
           </Button>
           {cta && (
             <Button tone="primary" onClick={onOpenCta}>

@@ -39,7 +39,7 @@ export function MessageRow({ message, onClose, onOpenCta }: MessageRowProps) {
           {[inbox, formatMessageTime(sentAt)].filter(Boolean).join(' · ')}
         </p>
         <Button size="small" tone="quiet" onClick={onClose}>
-          {t('common.close')}
+          {t('layout.closeMessage')}
         </Button>
         {cta && (
           <Button size="small" onClick={onOpenCta}>

@@ -91,14 +91,14 @@ export function AiAgentsStep() {
           body={t('onboarding.ai.trustBody')}
         />
         <ForwardButton disabled={isChecking} onClick={moveOn}>
-          {t('common.continue')}
+          {t('onboarding.ai.continue')}
         </ForwardButton>
         <Footnote icon={Settings}>{t('onboarding.ai.footnote')}</Footnote>
       </StepColumn>
       {setup.installError && (
         <Dialog
-          title={t('settings.agents.installError')}
-          closeLabel={t('common.close')}
+          title={t('onboarding.ai.agentInstallError')}
+          closeLabel={t('onboarding.ai.closeInstallError')}
           onClose={setup.dismissInstallError}
         >
           <p role="alert" dir="auto" className="text-soft">

@@ -48,7 +48,7 @@ export function useAgentSetup() {
       for (const delayMs of AGENT_RECHECK_DELAYS_MS)
         setTimeout(() => void recheckAgents(), delayMs);
     } catch (failure) {
-      setInstallError(requestErrorMessage(failure, t('settings.agents.installError')));
+      setInstallError(requestErrorMessage(failure, t('onboarding.ai.agentInstallError')));
     } finally {
       setInstalling(null);
     }

@@ -43,7 +43,7 @@ function ConnectionStatusLine({ connection, mode }: ConnectionStatusLineProps) {
     const text = t('onboarding.connect.statusOk');
     return <ResultLine result="passed" text={text} detail={hints.join('\n')} />;
   }
-  return <ResultLine result="failed" text={error || t('settings.connection.failed')} />;
+  return <ResultLine result="failed" text={error || t('onboarding.connect.statusError')} />;
 }
 
 function EnvironmentToggle({ mode, isLocked }: { mode: TradingMode; isLocked: boolean }) {
@@ -57,7 +57,7 @@ function EnvironmentToggle({ mode, isLocked }: { mode: TradingMode; isLocked: bo
   return (
     <div role="group" aria-labelledby={labelId} className="flex items-center gap-1.5">
       <span id={labelId} className="me-1.5 flex items-center gap-1.5 text-sm font-medium text-soft">
-        {t('layout.environment')}
+        {t('onboarding.connect.alpaca.environmentLabel')}
         <Info size={13} className="text-muted" />
       </span>
       {tradingModes.map((one) => (
@@ -117,7 +117,7 @@ export function AlpacaConnectForm() {
             icon={<ExternalLink size={13} />}
             onClick={() => openBrokerLink('alpacaSignUp')}
           >
-            {t('settings.connection.alpacaSignup')}
+            {t('onboarding.connect.alpaca.signupCta')}
           </Button>
         </div>
         <div className="grid gap-4 sm:grid-cols-2">

@@ -64,7 +64,7 @@ function ConnectActionBar({ broker, hasPassed }: { broker: 'alpaca' | 'ib'; hasP
       </Button>
       {canContinue ? (
         <ForwardButton busy={isSaving} onClick={() => void saveAndContinue()}>
-          {t('common.continue')}
+          {t('onboarding.connect.continue')}
         </ForwardButton>
       ) : (
         <ForwardButton tone="plain" icon={null} onClick={skip}>

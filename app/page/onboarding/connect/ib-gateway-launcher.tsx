@@ -61,7 +61,7 @@ export function IbGatewayLauncher() {
         {t(`onboarding.connect.ib.${isOpening ? 'openCtaBusy' : 'openCta'}`)}
       </Button>
       <Button icon={<Download size={15} />} onClick={() => openBrokerLink('ibGatewayDownload')}>
-        {t('settings.connection.ibDownload')}
+        {t('onboarding.connect.ib.downloadCta')}
       </Button>
       <LaunchResult launch={launch} />
     </div>

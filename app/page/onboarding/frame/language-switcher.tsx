@@ -5,7 +5,7 @@ import { classNames } from '../../foundation/ui';
 /** The header shows the label only in a wide window. */
 export function LanguageSwitcher({ labelClassName }: { labelClassName?: string }) {
   const { t, language, setLanguage } = useI18n();
-  const label = t('common.language');
+  const label = t('onboarding.languageLabel');
   return (
     <div className="flex h-9 items-center rounded-full border border-line-strong bg-card p-1">
       <span

@@ -83,7 +83,7 @@ export function MissionStep() {
         title={t('onboarding.mission.trustTitle')}
         body={t('onboarding.mission.trustBody')}
       />
-      <ForwardButton onClick={moveOn}>{t('common.continue')}</ForwardButton>
+      <ForwardButton onClick={moveOn}>{t('onboarding.mission.continue')}</ForwardButton>
       <Footnote icon={Info}>{t('onboarding.mission.footnote')}</Footnote>
     </StepColumn>
   );

@@ -89,7 +89,7 @@ export function TradingModeStep() {
         busy={isSwitching}
         onClick={selected === 'simulation' ? () => void switchToSimulation() : moveOn}
       >
-        {t('common.continue')}
+        {t('onboarding.trading.continue')}
       </ForwardButton>
       <Footnote icon={Lock}>{t('onboarding.trading.footnote')}</Footnote>
     </StepColumn>

@@ -71,7 +71,7 @@ export function SettingsHeader({ form }: { form: SettingsForm }) {
           <Settings size={20} className="shrink-0 text-muted" />
           <div className="min-w-48 flex-1">
             <div className="flex items-center gap-2">
-              <h1 className="text-xl font-semibold">{t('common.settings')}</h1>
+              <h1 className="text-xl font-semibold">{t('settings.title')}</h1>
               {appVersion && (
                 <span title={t('settings.version')} className="flex">
                   <Badge>{`v${appVersion}`}</Badge>

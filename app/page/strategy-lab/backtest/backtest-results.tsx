@@ -67,7 +67,7 @@ function SummaryFigures({ summary, run }: { summary: Summary; run: BacktestRunRe
           sub={t('strategyLab.perf.shares', { count: avgQuantity })}
         />
         <StatCell
-          label={t('dailyTrades.netPnl')}
+          label={t('strategyLab.perf.netPnl')}
           value={formatSignedUsd(totalPnl)}
           sub={positionNotional ? formatSignedPercent((totalPnl / positionNotional) * 100) : ''}
           tone={tone}

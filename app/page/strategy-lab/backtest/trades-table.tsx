@@ -19,12 +19,12 @@ export function TradesTable({ trades }: { trades: BacktestTrade[] }) {
   const columns: Column<BacktestTrade>[] = [
     {
       key: 'side',
-      title: t('common.side'),
+      title: t('strategyLab.backtest.col.side'),
       cell: ({ side }) => side.toUpperCase(),
     },
     {
       key: 'qty',
-      title: t('common.quantity'),
+      title: t('strategyLab.backtest.col.qty'),
       figures: true,
       cell: ({ quantity }) => quantity,
     },
@@ -40,7 +40,7 @@ export function TradesTable({ trades }: { trades: BacktestTrade[] }) {
     },
     {
       key: 'pnl',
-      title: t('dailyTrades.netPnl'),
+      title: t('strategyLab.perf.netPnl'),
       figures: true,
       cell: ({ pnl }) => <SignedUsd amount={pnl} />,
     },

@@ -100,7 +100,7 @@ export function DetailHeader({ strategy, actions, onBack, onEditWithCopilot }: D
           <Button tone="danger" disabled={actions.isBusy} onClick={() => void actions.remove()}>
             {t('strategyLab.delete')}
           </Button>
-          <Button onClick={() => setIsConfirming(false)}>{t('common.cancel')}</Button>
+          <Button onClick={() => setIsConfirming(false)}>{t('strategyLab.cancel')}</Button>
         </div>
       )}
     </header>

@@ -29,7 +29,7 @@ function Performance({ performance }: { performance: StrategyPerformanceView }) 
       ) : (
         <dl className="grid grid-cols-3 gap-2 lg:grid-cols-6">
           <StatCell
-            label={t('dailyTrades.netPnl')}
+            label={t('strategyLab.perf.netPnl')}
             value={formatSignedUsd(totalPnl)}
             tone={toneOfPnl(totalPnl)}
           />

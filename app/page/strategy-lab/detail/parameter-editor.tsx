@@ -29,7 +29,7 @@ export function ParameterEditor({
         <div className="flex flex-col gap-3 rounded-md border border-line p-4">
           <div dir="ltr" lang="en" className="grid grid-cols-2 gap-3 sm:grid-cols-4">
             <TextField
-              label={t('common.symbol')}
+              label={t('strategyLab.symbolLabel')}
               value={editor.symbolText}
               onChange={editor.editSymbol}
             />
@@ -49,7 +49,11 @@ export function ParameterEditor({
               disabled={editor.isSaving}
               onClick={() => void editor.saveStrategyParams()}
             >
-              {t(editor.isSaving ? 'strategyLab.detail.paramsSaving' : 'common.saveChanges')}
+              {t(
+                editor.isSaving
+                  ? 'strategyLab.detail.paramsSaving'
+                  : 'strategyLab.detail.paramsSave',
+              )}
             </Button>
             {editor.isSaved && (
               <span role="status" className="flex items-center gap-1 text-sm text-gain">

@@ -16,7 +16,7 @@ function Facts({ strategy }: { strategy: PythonStrategyMeta }) {
   const { start, end } = findSession(strategy);
   return (
     <dl className="grid grid-cols-[repeat(auto-fit,minmax(9rem,1fr))] gap-2">
-      <StatCell label={t('common.symbol')} value={strategy.symbol || absentFigure} />
+      <StatCell label={t('strategyLab.symbolLabel')} value={strategy.symbol || absentFigure} />
       <StatCell label={t('strategyLab.brief.timeframe')} value={strategy.barSize || absentFigure} />
       <StatCell
         label={t('strategyLab.brief.session')}

@@ -31,7 +31,7 @@ function RowActions({ monitor, id }: { monitor: Monitor; id: string }) {
         </IconButton>
         <IconButton
           size="small"
-          label={t('common.cancel')}
+          label={t('strategyMonitor.cancel')}
           onClick={() => store.set({ confirmingId: null })}
         >
           <X size={14} />

@@ -33,8 +33,8 @@ function describe(signal: StrategySignal, t: Translate): string {
   const direction = side ? t(`tradingOrders.side.${side}`) : (action ?? '');
   const parts = [
     `${direction} ${t(`strategySignals.${kind}`)}`.trim(),
-    `${t('common.price')}: ${formatSignalPrice(price)}`,
-    quantity != null && `${t('common.quantity')}: ${quantity}`,
+    `${t('strategySignals.price')}: ${formatSignalPrice(price)}`,
+    quantity != null && `${t('strategySignals.qty')}: ${quantity}`,
     strategyName,
     reason,
   ];

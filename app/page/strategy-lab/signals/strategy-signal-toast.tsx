@@ -61,7 +61,11 @@ export function StrategySignalToast({
   const controls = (
     <div className="ms-auto flex items-center gap-1.5">
       {expiresAt && <Countdown leftMs={Date.parse(expiresAt) - now} />}
-      <IconButton size="small" label={t('common.dismiss')} onClick={onSingleClick(onDismiss)}>
+      <IconButton
+        size="small"
+        label={t('strategySignals.dismiss')}
+        onClick={onSingleClick(onDismiss)}
+      >
         <X size={14} />
       </IconButton>
     </div>
@@ -104,8 +108,11 @@ export function StrategySignalToast({
         </p>
       </div>
       <dl className="grid grid-cols-3 gap-1.5">
-        <StatCell label={t('common.quantity')} value={String(signal.quantity ?? absentFigure)} />
-        <StatCell label={t('common.price')} value={formatSignalPrice(price)} />
+        <StatCell
+          label={t('strategySignals.qty')}
+          value={String(signal.quantity ?? absentFigure)}
+        />
+        <StatCell label={t('strategySignals.price')} value={formatSignalPrice(price)} />
         <StatCell
           label={t(isEntry ? 'strategySignals.target' : 'strategySignals.exitAt')}
           value={formatSignalPrice(isEntry ? signal.takeProfit : price)}
@@ -131,7 +138,7 @@ export function StrategySignalToast({
         >
           {t('strategySignals.reviewOrder')}
         </Button>
-        <Button onClick={onSingleClick(onDismiss)}>{t('common.dismiss')}</Button>
+        <Button onClick={onSingleClick(onDismiss)}>{t('strategySignals.dismiss')}</Button>
       </div>
       <p className="text-xs text-muted">
         {t('strategySignals.reviewOrderHintIntro')}{' '}

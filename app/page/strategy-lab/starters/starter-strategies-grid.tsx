@@ -60,7 +60,7 @@ function StarterCard({
         <TextField
           className="w-24"
           style={{ direction: 'ltr' }}
-          label={t('common.symbol')}
+          label={t('strategyLab.symbolLabel')}
           value={symbol}
           disabled={isAdding}
           onChange={(text) => setSymbol(sanitizeStarterSymbol(text))}

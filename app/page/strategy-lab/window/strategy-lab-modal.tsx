@@ -34,7 +34,7 @@ export function StrategyLabModal({
     <Dialog
       title={t('strategyLab.title')}
       heading={<LabHeading strategies={strategies} onClose={onClose} />}
-      closeLabel={t('common.close')}
+      closeLabel={t('strategyLab.close')}
       onClose={onClose}
       width="large"
       className="h-[82dvh]"

@@ -57,7 +57,7 @@ function useColumns(
   return [
     {
       key: 'symbol',
-      title: t('common.symbol'),
+      title: t('dailyTrades.column.symbol'),
       cell: (order) => (
         <span className="figure font-semibold">
           {instrumentName(order)}
@@ -71,16 +71,16 @@ function useColumns(
     },
     {
       key: 'side',
-      title: t('common.side'),
+      title: t('dailyTrades.column.side'),
       cell: ({ action }) => (
         <Badge tone={action === 'BUY' ? 'gain' : 'loss'}>
-          {t(action === 'BUY' ? 'portfolio.action.buy' : 'portfolio.action.sell')}
+          {t(action === 'BUY' ? 'dailyTrades.side.buy' : 'dailyTrades.side.sell')}
         </Badge>
       ),
     },
     {
       key: 'quantity',
-      title: t('common.quantity'),
+      title: t('dailyTrades.column.qty'),
       cell: ({ quantity, fillCount }) => (
         <span className="figure">
           {quantity.toLocaleString('en-US')}
@@ -129,7 +129,7 @@ function useColumns(
     },
     {
       key: 'result',
-      title: t('dailyTrades.realizedPnl'),
+      title: t('dailyTrades.column.realizedPnl'),
       figures: true,
       cell: ({ isClosing, realizedPnL, instrument }) =>
         isClosing ? (

@@ -74,7 +74,7 @@ export function TicketReadouts({ market, figures, side, outsideRth }: TicketRead
             <span className="figure text-gain">TP +${formatInteger(takeProfit.amount)}</span>
           ) : (
             <>
-              {t('common.quantity')}{' '}
+              {t('tradingOrders.qty')}{' '}
               <span className="figure">
                 {quantity > 0 ? formatInteger(quantity) : absentFigure}
               </span>

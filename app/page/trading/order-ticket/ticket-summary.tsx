@@ -126,7 +126,7 @@ export function TicketSummary(props: TicketSummaryProps) {
               {`${t(`portfolio.action.${side}`)} ${quantity > 0 ? formatInteger(quantity) : absentFigure} ${symbol}`}
             </BidiText>
           </Row>
-          <Row title={t('common.price')}>
+          <Row title={t('tradingOrders.price')}>
             <span className="text-lg font-semibold">
               {describeOrderPrice(terms, figures.price)}
             </span>

@@ -123,7 +123,7 @@ export function TradingOrdersPanel(props: OrderTicketProps & MarketReadout) {
 
         <div className="grid grid-cols-[2fr_3fr] gap-3">
           <ChoiceButtons
-            label={t('common.side')}
+            label={t('tradingOrders.side')}
             chosen={side}
             onChoose={(chosen) => change(chooseSide(chosen))}
             disabled={isEditing}
@@ -180,7 +180,7 @@ export function TradingOrdersPanel(props: OrderTicketProps & MarketReadout) {
           </div>
           {orderType === 'market' ? (
             <NumberField
-              label={t('common.price')}
+              label={t('tradingOrders.price')}
               disabled
               placeholder="MKT"
               value=""

@@ -131,7 +131,7 @@ export function OpenOrderCard({
           <CardFigure title={t('tradingOrders.stopTrigger')}>{formatPrice(auxPrice)}</CardFigure>
         ) : null}
         {lmtPrice ? (
-          <CardFigure title={t('tradingOrders.limitPrice')}>{formatPrice(lmtPrice)}</CardFigure>
+          <CardFigure title={t('portfolio.limitPrice')}>{formatPrice(lmtPrice)}</CardFigure>
         ) : null}
         {orderedAt !== null && (
           <CardFigure title={t('portfolio.orderTime')}>
@@ -158,11 +158,11 @@ export function OpenOrderCard({
       <div className="flex gap-2 px-3 pt-2 pb-2.5">
         {onEdit && (
           <Button size="small" className="flex-1" disabled={isCancelling} onClick={onEdit}>
-            {t('common.edit')}
+            {t('portfolio.edit')}
           </Button>
         )}
         <Button size="small" className="flex-1" busy={isCancelling} onClick={() => void cancel()}>
-          {t(isCancelling ? 'portfolio.cancelling' : 'common.cancel')}
+          {t(isCancelling ? 'portfolio.cancelling' : 'portfolio.cancel')}
         </Button>
       </div>
     </article>

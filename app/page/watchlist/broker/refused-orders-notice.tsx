@@ -77,7 +77,7 @@ export function RefusedOrdersNotice() {
         </div>
         <IconButton
           size="small"
-          label={t('common.dismiss')}
+          label={t('portfolio.refused.close')}
           onClick={() => setClosedIds((ids) => [...ids, id])}
         >
           <X size={14} />

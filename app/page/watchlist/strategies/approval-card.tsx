@@ -143,7 +143,7 @@ export function ApprovalCard({ record, onApprove, onReject, onClose }: ApprovalC
         )}
       </div>
       {isAccepted || status === 'error' ? (
-        <Button onClick={onClose}>{t('common.close')}</Button>
+        <Button onClick={onClose}>{t('strategyApprovals.close')}</Button>
       ) : (
         <div className="flex gap-2">
           <Button icon={<X size={14} />} disabled={isSending} onClick={onReject}>

@@ -44,7 +44,7 @@ export function StrategyNoticeList() {
         {isOfPast(notice) && (
           <IconButton
             size="small"
-            label={t('common.close')}
+            label={t('strategyApprovals.close')}
             onClick={() => closedCards.close(notice.id)}
           >
             <X size={14} />

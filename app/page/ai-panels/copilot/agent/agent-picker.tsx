@@ -120,7 +120,7 @@ function AgentSettings() {
           busy={configLoading}
           onClick={() => void loadProviderConfig(agent, true)}
         >
-          {t('common.refresh')}
+          {t('aiProviderConfig.refresh')}
         </Button>
       </header>
       <ProviderButtons />
@@ -190,7 +190,7 @@ export function AgentSettingsLine() {
       role={failedAction ? 'alert' : 'status'}
       className={classNames('px-3 pb-2 text-xs', failedAction ? 'text-loss' : 'text-gain')}
     >
-      {t(failedAction ? `aiProviderConfig.failed.${failedAction}` : 'common.saving')}
+      {t(failedAction ? `aiProviderConfig.failed.${failedAction}` : 'aiProviderConfig.saving')}
     </p>
   );
 }

@@ -47,7 +47,9 @@ export function AlertDraftCard({ draft }: { draft: CopilotAlertDraft }) {
       actions={
         isPending && (
           <>
-            <Button onClick={() => cancelAlertDraft(copilot, draft)}>{t('common.cancel')}</Button>
+            <Button onClick={() => cancelAlertDraft(copilot, draft)}>
+              {t('copilot.alert.cancel')}
+            </Button>
             <Button
               tone="primary"
               disabled={!isReady}
@@ -112,7 +114,7 @@ export function CopilotAlertCard({ alert }: { alert: CopilotAlert }) {
       actions={
         status === 'active' && (
           <Button size="small" onClick={() => cancelCopilotAlert(copilot, id)}>
-            {t('common.cancel')}
+            {t('copilot.alert.cancel')}
           </Button>
         )
       }

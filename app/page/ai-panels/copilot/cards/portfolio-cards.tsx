@@ -62,7 +62,7 @@ function PortfolioCard({
         isPending && (
           <>
             <Button disabled={isBusy} onClick={() => cancelPortfolioDraft(copilot, draft)}>
-              {t('common.cancel')}
+              {t('copilot.import.cancel')}
             </Button>
             <Button
               tone="primary"
@@ -114,9 +114,9 @@ export function PortfolioImportDraftCard({ draft }: { draft: PortfolioImportDraf
       <table className="w-full text-right tabular-nums">
         <thead className="text-xs text-muted">
           <tr className="*:pb-1 *:font-medium">
-            <th className="text-start">{t('common.symbol')}</th>
-            <th>{t('common.quantity')}</th>
-            <th>{t('common.price')}</th>
+            <th className="text-start">{t('copilot.import.symbol')}</th>
+            <th>{t('copilot.import.quantity')}</th>
+            <th>{t('copilot.import.cost')}</th>
           </tr>
         </thead>
         <tbody>

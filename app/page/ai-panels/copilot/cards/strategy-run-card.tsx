@@ -38,7 +38,7 @@ export function StrategyRunCard({ draft }: { draft: StrategyRunDraft }) {
         isPending && (
           <>
             <Button disabled={isBusy} onClick={() => cancelStrategyRun(copilot, draft)}>
-              {t('common.cancel')}
+              {t('copilot.alert.cancel')}
             </Button>
             <Button
               tone="primary"

@@ -105,7 +105,7 @@ export function StrategyIntro() {
         <h3 className="flex-1 text-lg font-semibold">{t('copilot.strategyIntro.title')}</h3>
         <IconButton
           size="small"
-          label={t('common.close')}
+          label={t('copilot.strategyIntro.dismiss')}
           onClick={() => copilot.chat.set({ strategyIntroVisible: false })}
         >
           <X size={14} />

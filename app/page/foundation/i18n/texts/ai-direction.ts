@@ -33,6 +33,7 @@ export const aiDirectionTexts = defineTexts({
   'aiDirection.actual': { en: 'Actual', he: 'בפועל' },
   'aiDirection.waiting': { en: 'Waiting', he: 'ממתין' },
   'aiDirection.expires': { en: 'Expires', he: 'מסתיים' },
+  'aiDirection.price': { en: 'Price', he: 'מחיר' },
   'aiDirection.referencePrice': { en: 'Reference Price', he: 'מחיר ייחוס' },
   'aiDirection.upTarget': { en: '+{{percent}}% Target', he: 'יעד \u200E+{{percent}}%' },
   'aiDirection.downTarget': { en: '-{{percent}}% Target', he: 'יעד \u200E-{{percent}}%' },

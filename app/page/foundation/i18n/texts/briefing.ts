@@ -13,6 +13,8 @@ export const briefingTexts = defineTexts({
     en: "We couldn't generate the briefing. Please try again.",
     he: 'לא הצלחנו ליצור את הסקירה. נסו שוב.',
   },
+  'briefing.retry': { en: 'Try again', he: 'נסו שוב' },
+  'briefing.refresh': { en: 'Refresh', he: 'רענון' },
   'briefing.staleHint': {
     en: 'This briefing is from earlier today. The market has moved on to {{phase}}.',
     he: 'הסקירה הזו נכתבה מוקדם יותר היום. השוק כבר עבר לשלב: {{phase}}.',
@@ -25,6 +27,7 @@ export const briefingTexts = defineTexts({
   },
 
   'briefing.stats.dailyPnl': { en: "Today's P&L", he: 'רווח היום' },
+  'briefing.stats.unrealizedPnl': { en: 'Unrealized P&L', he: 'רווח לא ממומש' },
   'briefing.stats.netLiquidation': { en: 'Account value', he: 'שווי החשבון' },
 
   'briefing.phase.premarket': { en: 'Premarket', he: 'פרי-מרקט' },

@@ -59,6 +59,7 @@ export const copilotTexts = defineTexts({
     en: "The check failed, so the alert can't fire.",
     he: 'הבדיקה נכשלה, ולכן ההתראה לא יכולה לפעול.',
   },
+  'copilot.alert.cancel': { en: 'Cancel', he: 'ביטול' },
   'copilot.alert.arm': { en: 'Arm alert', he: 'הפעלת ההתראה' },
   'copilot.alert.trigger': { en: 'Trigger', he: 'תנאי ההפעלה' },
   'copilot.alert.required': { en: 'Required', he: 'תנאים נדרשים' },
@@ -120,6 +121,7 @@ export const copilotTexts = defineTexts({
   'copilot.history.delete': { en: 'Delete chat', he: 'מחיקת השיחה' },
   'copilot.history.untitled': { en: 'New conversation', he: 'שיחה חדשה' },
 
+  'copilot.import.cancel': { en: 'Cancel', he: 'ביטול' },
   'copilot.import.cancelled': {
     en: 'Import cancelled. Simulation was not changed.',
     he: 'הייבוא בוטל. הסימולציה לא השתנתה.',
@@ -147,6 +149,7 @@ export const copilotTexts = defineTexts({
   'copilot.import.confirm': { en: 'Confirm import', he: 'אישור הייבוא' },
   'copilot.import.confirmCash': { en: 'Confirm cash', he: 'אישור המזומן' },
   'copilot.import.confirmRemove': { en: 'Confirm remove', he: 'אישור ההסרה' },
+  'copilot.import.cost': { en: 'Price', he: 'מחיר' },
   'copilot.import.dropHere': { en: 'Drop the screenshot here', he: 'שחררו כאן את צילום המסך' },
   'copilot.import.imageInvalid': {
     en: 'That file could not be read. Upload a PNG, JPEG, WebP, or iPhone HEIC photo — or take a regular screenshot instead.',
@@ -210,6 +213,7 @@ export const copilotTexts = defineTexts({
   'copilot.import.problem.quantity': { en: 'missing non-zero quantity', he: 'חסרה כמות שונה מאפס' },
   'copilot.import.problem.row': { en: 'Row {{number}}', he: 'שורה {{number}}' },
   'copilot.import.problem.symbol': { en: 'missing symbol', he: 'חסר סימול' },
+  'copilot.import.quantity': { en: 'Qty', he: 'כמות' },
   'copilot.import.ready': { en: 'Ready', he: 'מוכן' },
   'copilot.import.removePreviewTitle': { en: 'Remove preview', he: 'הסרה לאישור' },
   'copilot.import.removeSimulationOnly': {
@@ -233,6 +237,7 @@ export const copilotTexts = defineTexts({
     en: 'Your active broker is not Simulation, so the visible broker portfolio may not change until you switch broker mode to Simulation.',
     he: 'הברוקר הפעיל אינו הסימולציה, ולכן התיק המוצג עשוי לא להשתנות עד שתעברו לסימולציה.',
   },
+  'copilot.import.symbol': { en: 'Symbol', he: 'סימול' },
   'copilot.import.uploadScreenshot': { en: 'Upload screenshot', he: 'העלאת צילום מסך' },
   'copilot.import.upsertNote': {
     en: 'New symbols are added. Existing symbols are updated with the new quantity and price.',
@@ -326,6 +331,7 @@ export const copilotTexts = defineTexts({
     en: 'Describe an idea in plain words. I research it, backtest it on real data, tune it with you, and deploy it as approval-only signals — no coding, no auto-trading.',
     he: 'תארו רעיון במילים פשוטות. אחקור אותו, אריץ בקטסט על נתונים אמיתיים, נכוונן אותו יחד, ואפעיל אותו כאיתותים לאישורכם — בלי קוד ובלי מסחר אוטומטי.',
   },
+  'copilot.strategyIntro.dismiss': { en: 'Close', he: 'סגירה' },
   'copilot.strategyIntro.startersTitle': { en: 'Start with an idea', he: 'מתחילים מרעיון' },
   'copilot.strategyIntro.openLab': {
     en: 'Or manage existing strategies in the Strategy Lab',
@@ -377,10 +383,12 @@ export const copilotTexts = defineTexts({
   },
 
   'aiProviderConfig.aiSettings': { en: 'AI settings', he: 'הגדרות AI' },
+  'aiProviderConfig.refresh': { en: 'Refresh', he: 'רענון' },
   'aiProviderConfig.modelLabel': { en: 'Model', he: 'מודל' },
   'aiProviderConfig.appDefault': { en: 'App default', he: 'ברירת המחדל' },
   'aiProviderConfig.noModelsCached': { en: 'No models cached', he: 'אין מודלים שמורים' },
   'aiProviderConfig.reasoningLabel': { en: 'Reasoning', he: 'חשיבה' },
+  'aiProviderConfig.saving': { en: 'Saving...', he: 'שומר…' },
   'aiProviderConfig.failed.refresh': {
     en: 'The AI settings could not be refreshed.',
     he: 'רענון הגדרות ה-AI נכשל.',

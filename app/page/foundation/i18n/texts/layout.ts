@@ -10,6 +10,7 @@ export const layoutTexts = defineTexts({
   'layout.nimbrelMessages': { en: 'Nimbrel messages', he: 'הודעות מ-Nimbrel' },
   'layout.checking': { en: 'Checking', he: 'בבדיקה' },
   'layout.clearAll': { en: 'Clear all', he: 'ניקוי הכול' },
+  'layout.closeMessage': { en: 'Close', he: 'סגירה' },
   'layout.closeNavigation': { en: 'Close navigation', he: 'סגירת התפריט' },
   'layout.connected': { en: 'Connected', he: 'מחובר' },
   'layout.collapseNavigation': { en: 'Collapse navigation', he: 'צמצום התפריט' },
@@ -71,6 +72,7 @@ export const layoutTexts = defineTexts({
   'layout.helpHint': { en: 'Help & documentation (press ?)', he: 'עזרה ותיעוד (מקש ?)' },
   'layout.reportIssue': { en: 'Report an issue', he: 'דיווח על תקלה' },
   'layout.routeMissing': { en: 'Route missing', he: 'הברוקר לא נמצא' },
+  'layout.settings': { en: 'Settings', he: 'הגדרות' },
   'layout.signedInAs': { en: 'Signed in as', he: 'מחוברים בתור' },
   'layout.signOut': { en: 'Sign out', he: 'התנתקות' },
   'layout.signingOut': { en: 'Signing out…', he: 'מתנתק…' },
@@ -114,6 +116,7 @@ export const layoutTexts = defineTexts({
     he: 'השוק בארה״ב נסגר היום מוקדם — {{reason}}',
   },
   'layout.marketClosed.weekend': { en: 'Weekend', he: 'סוף שבוע' },
+  'layout.dismiss': { en: 'Dismiss', he: 'סגירה' },
 
   'layout.pythonMissing.title': {
     en: 'Nimbrel needs Python 3.9 or newer',
@@ -131,8 +134,8 @@ export const layoutTexts = defineTexts({
   'nav.aiResearch': { en: 'AI Research', he: 'מחקר AI' },
   'nav.chart': { en: 'Chart', he: 'גרף' },
   'nav.new': { en: 'NEW', he: 'חדש' },
+  'nav.settings': { en: 'Settings', he: 'הגדרות' },
   'nav.stockScanner': { en: 'Market Intelligence', he: 'מודיעין שוק' },
   'nav.tradingMonitor': { en: 'Trading Monitor', he: 'יומן מסחר' },
-  'nav.settings': { en: 'Settings', he: 'הגדרות' },
   'nav.watchList': { en: 'Watch List', he: 'רשימת מעקב' },
 });

@@ -45,6 +45,11 @@ export const onboardingSetupTexts = defineTexts({
     en: 'Could not check local AI agents.',
     he: 'לא הצלחנו לבדוק אילו סוכני AI מותקנים.',
   },
+  'onboarding.ai.agentInstallError': {
+    en: 'Could not open the installer terminal.',
+    he: 'לא הצלחנו לפתוח את חלון ההתקנה.',
+  },
+  'onboarding.ai.closeInstallError': { en: 'Close', he: 'סגירה' },
   'onboarding.ai.trustTitle': {
     en: 'Your AI agent runs locally on your computer.',
     he: 'סוכן ה-AI פועל במחשב שלכם.',
@@ -53,6 +58,7 @@ export const onboardingSetupTexts = defineTexts({
     en: 'Your strategies, data and execution stay private and controlled by you.',
     he: 'האסטרטגיות, הנתונים והביצוע נשארים פרטיים ובשליטתכם.',
   },
+  'onboarding.ai.continue': { en: 'Continue', he: 'המשך' },
   'onboarding.ai.footnote': {
     en: 'You can change your agent anytime in the AI Copilot.',
     he: 'אפשר להחליף סוכן בכל עת ב-AI Copilot.',
@@ -74,9 +80,11 @@ export const onboardingSetupTexts = defineTexts({
   'onboarding.connect.changeTradingMode': { en: 'Change trading mode', he: 'שינוי מצב מסחר' },
   'onboarding.connect.headlineLead': { en: 'Connect', he: 'התחברות אל' },
   'onboarding.connect.back': { en: 'Back', he: 'חזרה' },
+  'onboarding.connect.continue': { en: 'Continue', he: 'המשך' },
   'onboarding.connect.skip': { en: 'Skip for now', he: 'דילוג בינתיים' },
   'onboarding.connect.statusVerifying': { en: 'Testing connection...', he: 'בודק את החיבור…' },
   'onboarding.connect.statusOk': { en: 'Connection verified', he: 'החיבור תקין' },
+  'onboarding.connect.statusError': { en: 'Connection failed', he: 'החיבור נכשל' },
   'onboarding.connect.notSaved': {
     en: 'Not saved: meanwhile another account answered, or other broker settings were saved. Test the connection again.',
     he: 'לא נשמר: בינתיים ענה חשבון אחר, או נשמרו הגדרות ברוקר אחרות. בדקו את החיבור שוב.',
@@ -107,6 +115,7 @@ export const onboardingSetupTexts = defineTexts({
     en: 'Enter your Alpaca Secret Key',
     he: 'הזינו Secret Key של Alpaca',
   },
+  'onboarding.connect.alpaca.environmentLabel': { en: 'Environment', he: 'סביבה' },
   'onboarding.connect.alpaca.envPaper': 'Paper (Sandbox)',
   'onboarding.connect.alpaca.envLive': 'Live',
   'onboarding.connect.alpaca.testCta': {
@@ -114,6 +123,7 @@ export const onboardingSetupTexts = defineTexts({
     he: 'בדיקת החיבור ל-Alpaca',
   },
   'onboarding.connect.alpaca.testCtaBusy': { en: 'Testing...', he: 'בודק…' },
+  'onboarding.connect.alpaca.signupCta': { en: 'Create Alpaca account', he: 'פתיחת חשבון Alpaca' },
   'onboarding.connect.alpaca.footerTitle': {
     en: 'Your API keys stay encrypted on your device.',
     he: 'מפתחות ה-API נשמרים מוצפנים במחשב שלכם.',
@@ -184,6 +194,7 @@ export const onboardingSetupTexts = defineTexts({
   'onboarding.connect.ib.hostLabel': { en: 'Gateway host', he: 'כתובת Gateway' },
   'onboarding.connect.ib.testCta': { en: 'Connect', he: 'חיבור' },
   'onboarding.connect.ib.testCtaBusy': { en: 'Connecting...', he: 'מתחבר…' },
+  'onboarding.connect.ib.downloadCta': { en: 'Download IB Gateway', he: 'הורדת IB Gateway' },
   'onboarding.connect.ib.openCta': { en: 'Open IB Gateway', he: 'פתיחת IB Gateway' },
   'onboarding.connect.ib.openCtaBusy': { en: 'Opening...', he: 'פותח…' },
   'onboarding.connect.ib.openStarted': {
@@ -262,6 +273,7 @@ export const onboardingSetupTexts = defineTexts({
     en: 'Could not switch to the simulation. Orders may still go to your previous broker.',
     he: 'המעבר לסימולציה נכשל. ייתכן שפקודות עדיין יישלחו לברוקר הקודם.',
   },
+  'onboarding.trading.continue': { en: 'Continue', he: 'המשך' },
   'onboarding.trading.footnote': {
     en: 'Secure connection. Bank-level encryption.',
     he: 'חיבור מאובטח. הצפנה ברמה בנקאית.',

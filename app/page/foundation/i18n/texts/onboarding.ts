@@ -1,6 +1,7 @@
 import { defineTexts } from '../../../../shared/define-texts';
 
 export const onboardingTexts = defineTexts({
+  'onboarding.languageLabel': { en: 'Language', he: 'שפה' },
   'onboarding.preparingSetup': { en: 'Preparing setup...', he: 'מכין את ההגדרה…' },
 
   'onboarding.welcome.headlineBrand': 'Nimbrel',
@@ -63,6 +64,7 @@ export const onboardingTexts = defineTexts({
     en: "Choose a mission and we'll set up your workspace to help you get value from Nimbrel right away.",
     he: 'בחרו מטרה, ונכין את סביבת העבודה כך שתפיקו ערך מ-Nimbrel כבר מהרגע הראשון.',
   },
+  'onboarding.mission.continue': { en: 'Continue', he: 'המשך' },
   'onboarding.mission.footnote': {
     en: 'Whatever you choose, everything else stays open to you.',
     he: 'מה שלא תבחרו, כל השאר יישאר פתוח בפניכם.',

@@ -21,12 +21,19 @@ export const portfolioTexts = defineTexts({
     he: 'עוד לא בוצעו עסקאות היום',
   },
 
+  'dailyTrades.side.buy': { en: 'BUY', he: 'קנייה' },
+  'dailyTrades.side.sell': { en: 'SELL', he: 'מכירה' },
+
   'dailyTrades.manual': { en: 'MAN', he: 'ידני' },
 
+  'dailyTrades.column.symbol': { en: 'Symbol', he: 'סימול' },
+  'dailyTrades.column.side': { en: 'Side', he: 'כיוון' },
+  'dailyTrades.column.qty': { en: 'Qty', he: 'כמות' },
   'dailyTrades.column.avgPrice': { en: 'Avg Price', he: 'מחיר ממוצע' },
   'dailyTrades.column.time': { en: 'Time', he: 'שעה' },
   'dailyTrades.column.ref': { en: 'Ref', he: 'מזהה' },
   'dailyTrades.column.commission': { en: 'Commission', he: 'עמלה' },
+  'dailyTrades.column.realizedPnl': { en: 'Realized P&L', he: 'רווח ממומש' },
 
   'portfolio.title': { en: 'Portfolio', he: 'תיק' },
   'portfolio.positionsTab': { en: 'Positions ({{count}})', he: 'פוזיציות ({{count}})' },
@@ -117,6 +124,7 @@ export const portfolioTexts = defineTexts({
     en: 'The broker refused the order without a reason.',
     he: 'הברוקר דחה את הפקודה בלי לציין סיבה.',
   },
+  'portfolio.refused.close': { en: 'Dismiss', he: 'סגירה' },
   'portfolio.shares': {
     en: '{{count}} {{count|share|shares}}',
     he: '{{count}} {{count|מניה|מניות}}',
@@ -130,10 +138,13 @@ export const portfolioTexts = defineTexts({
   'portfolio.dailyPnl': { en: 'Daily P&L', he: 'רווח יומי' },
   'portfolio.unrealizedPnl': { en: 'Unrealized P&L', he: 'רווח לא ממומש' },
   'portfolio.orderType': { en: 'Type', he: 'סוג' },
+  'portfolio.limitPrice': { en: 'Limit Price', he: 'מחיר לימיט' },
   'portfolio.orderTime': { en: 'Order Time', he: 'שעת הפקודה' },
   'portfolio.status': { en: 'Status', he: 'סטטוס' },
   'portfolio.rejected': { en: 'Rejected', he: 'נדחתה' },
   'portfolio.filled': { en: 'Filled', he: 'בוצע' },
+  'portfolio.edit': { en: 'Edit', he: 'עריכה' },
+  'portfolio.cancel': { en: 'Cancel', he: 'ביטול' },
   'portfolio.confirmCancel': {
     en: 'Cancel order {{id}} for {{symbol}}?',
     he: 'לבטל את הפקודה {{id}} של {{symbol}}?',
@@ -165,6 +176,7 @@ export const portfolioTexts = defineTexts({
     he: 'לא הצלחנו לטעון את החשבון.',
   },
   'portfolio.account.netLiquidation': { en: 'Net Liquidation', he: 'שווי החשבון' },
+  'portfolio.account.dailyPnl': { en: 'Daily P&L', he: 'רווח יומי' },
   'portfolio.account.buyingPower': { en: 'Buying Power', he: 'כוח קנייה' },
   'portfolio.account.cashBalance': { en: 'Cash Balance', he: 'יתרת מזומן' },
 });

@@ -28,6 +28,7 @@ export const realtimeNewsTexts = defineTexts({
   'realtimeNews.publisher': { en: 'Publisher', he: 'מקור' },
   'realtimeNews.allPublishers': { en: 'All publishers', he: 'כל המקורות' },
   'realtimeNews.refreshing': { en: 'Refreshing', he: 'מרענן' },
+  'realtimeNews.refresh': { en: 'Refresh', he: 'רענון' },
   'realtimeNews.noSavedBriefRefreshing': {
     en: 'Generating the saved AI market brief...',
     he: 'כותב את סקירת השוק…',
@@ -51,6 +52,10 @@ export const realtimeNewsTexts = defineTexts({
   'realtimeNews.minutesAgo': { en: '{{count}}m ago', he: 'לפני {{count}} דק׳' },
   'realtimeNews.hoursAgo': { en: '{{count}}h ago', he: 'לפני {{count}} {{count|שעה|שעות}}' },
   'realtimeNews.daysAgo': { en: '{{count}}d ago', he: 'לפני {{count}} {{count|יום|ימים}}' },
+  'realtimeNews.briefSourceCount': {
+    en: '{{count}} {{count|feed|feeds}}',
+    he: '{{count}} {{count|מקור|מקורות}}',
+  },
   'realtimeNews.briefHeadlineCount': {
     en: '{{count}} {{count|headline|headlines}}',
     he: '{{count}} {{count|כותרת|כותרות}}',
@@ -91,14 +96,17 @@ export const realtimeNewsTexts = defineTexts({
     en: 'Connect a local X session to stream market-news accounts straight into your live tape. Research, filings, and fundamentals keep working without it.',
     he: 'חברו את X מהמחשב הזה כדי שכותרות מחשבונות של חדשות שוק יזרמו ישר למבזקים. מחקר, דיווחים ונתונים פונדמנטליים פועלים גם בלעדיו.',
   },
+  'realtimeNews.setup.settings': { en: 'Settings', he: 'הגדרות' },
   'realtimeNews.setup.accounts': { en: 'Accounts to follow', he: 'חשבונות למעקב' },
   'realtimeNews.setup.recommended': { en: 'Recommended', he: 'מומלצים' },
+  'realtimeNews.setup.edit': { en: 'Edit', he: 'עריכה' },
   'realtimeNews.setup.handleHint': {
     en: 'One handle per line. The @ is optional.',
     he: 'חשבון אחד בכל שורה. אפשר בלי @.',
   },
   'realtimeNews.setup.saveAccounts': { en: 'Save accounts', he: 'שמירת החשבונות' },
   'realtimeNews.setup.useRecommended': { en: 'Use recommended', he: 'שימוש במומלצים' },
+  'realtimeNews.setup.cancel': { en: 'Cancel', he: 'ביטול' },
   'realtimeNews.setup.connectSession': { en: 'Connect your X session', he: 'התחברות ל-X' },
   'realtimeNews.setup.waitingChrome': { en: 'Waiting for Chrome...', he: 'ממתין ל-Chrome…' },
   'realtimeNews.setup.reconnectX': { en: 'Reconnect X', he: 'חיבור מחדש ל-X' },

@@ -53,6 +53,7 @@ export const settingsTexts = defineTexts({
     en: 'Simulation account reset. New epoch: {{epoch}}.',
     he: 'חשבון הסימולציה אופס. סבב חדש: {{epoch}}.',
   },
+  'settings.title': { en: 'Settings', he: 'הגדרות' },
   'settings.version': { en: 'App version', he: 'גרסת האפליקציה' },
   'settings.waitingForLogin': { en: 'Waiting for login...', he: 'ממתין להתחברות…' },
   'settings.xLoginMessage': {

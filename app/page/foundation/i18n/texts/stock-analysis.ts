@@ -39,6 +39,7 @@ export const stockAnalysisTexts = defineTexts({
   'stockAnalysis.refresh.refresh': { en: 'Refresh analysis', he: 'רענון הניתוח' },
 
   'stockAnalysis.close': { en: 'Close analysis', he: 'סגירת הניתוח' },
+  'stockAnalysis.retry': { en: 'Try again', he: 'נסו שוב' },
 
   'stockAnalysis.launch.title': {
     en: 'Run an AI analysis of the current chart and context',

@@ -7,6 +7,7 @@ export const strategyLabTexts = defineTexts({
     he: '{{deployed}} בפעולה · {{total}} {{total|שמורה|שמורות}}',
   },
   'strategyLab.openHelp': { en: 'Open Strategy Lab help', he: 'עזרה על Strategy Lab' },
+  'strategyLab.close': { en: 'Close', he: 'סגירה' },
   'strategyLab.empty': { en: 'No strategies yet', he: 'עוד אין אסטרטגיות' },
   'strategyLab.emptyHint': {
     en: 'Ask the AI Copilot to research a pattern and save it as a strategy.',
@@ -34,6 +35,7 @@ export const strategyLabTexts = defineTexts({
   },
   'strategyLab.confirmDeploy': { en: 'Activate', he: 'הפעלה' },
   'strategyLab.deploying': { en: 'Activating…', he: 'מפעיל…' },
+  'strategyLab.cancel': { en: 'Cancel', he: 'ביטול' },
   'strategyLab.runNow': { en: 'Run now', he: 'הרצה עכשיו' },
   'strategyLab.running': { en: 'Running…', he: 'מריץ…' },
   'strategyLab.stop': { en: 'Deactivate', he: 'כיבוי' },
@@ -58,6 +60,7 @@ export const strategyLabTexts = defineTexts({
     en: 'Enable sound for new signals from this strategy',
     he: 'הפעלת צליל לאיתותים חדשים מהאסטרטגיה הזו',
   },
+  'strategyLab.symbolLabel': { en: 'Symbol', he: 'סימול' },
 
   'strategyLab.status.deployed': { en: 'Active', he: 'פעילה' },
   'strategyLab.status.draft': { en: 'Draft', he: 'טיוטה' },
@@ -137,6 +140,8 @@ export const strategyLabTexts = defineTexts({
   'strategyLab.backtest.period.1m': '1M',
   'strategyLab.backtest.period.2m': '2M',
   'strategyLab.backtest.period.3m': '3M',
+  'strategyLab.backtest.col.side': { en: 'Side', he: 'כיוון' },
+  'strategyLab.backtest.col.qty': { en: 'Qty', he: 'כמות' },
   'strategyLab.backtest.col.entry': { en: 'Entry', he: 'כניסה' },
   'strategyLab.backtest.col.exit': { en: 'Exit', he: 'יציאה' },
   'strategyLab.backtest.col.reason': { en: 'Reason', he: 'סיבה' },
@@ -169,6 +174,7 @@ export const strategyLabTexts = defineTexts({
     en: '≈ {{count}} sh / trade',
     he: '≈ {{count}} {{count|מניה|מניות}} לעסקה',
   },
+  'strategyLab.perf.netPnl': { en: 'Net P&L', he: 'רווח נקי' },
   'strategyLab.perf.trades': { en: 'Trades', he: 'עסקאות' },
   'strategyLab.perf.winRate': { en: 'Win rate', he: 'אחוז הצלחה' },
   'strategyLab.perf.profitFactor': { en: 'Profit factor', he: 'פרופיט-פקטור' },
@@ -296,6 +302,7 @@ export const strategyLabTexts = defineTexts({
   'strategyLab.detail.back': { en: 'All strategies', he: 'כל האסטרטגיות' },
   'strategyLab.detail.about': { en: 'How it works', he: 'איך זה עובד' },
   'strategyLab.detail.params': { en: 'Adjust parameters manually', he: 'כוונון ידני של הפרמטרים' },
+  'strategyLab.detail.paramsSave': { en: 'Save changes', he: 'שמירת שינויים' },
   'strategyLab.detail.paramsSaving': { en: 'Saving…', he: 'שומר…' },
   'strategyLab.detail.paramsSaved': { en: 'Saved', he: 'נשמר' },
   'strategyLab.detail.paramsError': {

@@ -5,6 +5,8 @@ export const strategySignalsTexts = defineTexts({
   'strategySignals.pending': { en: '{{count}} pending', he: '{{count}} בהמתנה' },
   'strategySignals.entry': { en: 'Entry', he: 'כניסה' },
   'strategySignals.exit': { en: 'Exit', he: 'יציאה' },
+  'strategySignals.qty': { en: 'Qty', he: 'כמות' },
+  'strategySignals.price': { en: 'Price', he: 'מחיר' },
   'strategySignals.target': { en: 'Target', he: 'יעד' },
   'strategySignals.exitAt': { en: 'Exit at', he: 'מחיר יציאה' },
   'strategySignals.stop': { en: 'Stop', he: 'סטופ' },
@@ -18,6 +20,7 @@ export const strategySignalsTexts = defineTexts({
     en: 'Nothing is sent until you submit the order.',
     he: 'דבר לא יישלח עד שתשלחו את הפקודה.',
   },
+  'strategySignals.dismiss': { en: 'Dismiss', he: 'סגירה' },
   'strategySignals.more': { en: '+{{count}} more', he: 'ועוד {{count}}' },
   'strategySignals.expiresIn': { en: 'Expires in {{time}}', he: 'פג בעוד {{time}}' },
   'strategySignals.notificationTitle': { en: 'New strategy signal', he: 'איתות חדש מאסטרטגיה' },
@@ -46,6 +49,7 @@ export const strategySignalsTexts = defineTexts({
     en: 'This order is meant for {{account}} ({{kind}}), and that account isn’t active now. Switch back to it to approve the order, or reject it.',
     he: 'הפקודה מיועדת לחשבון {{account}} ({{kind}}), והוא לא החשבון הפעיל עכשיו. חזרו אליו כדי לאשר אותה, או דחו אותה.',
   },
+  'strategyApprovals.close': { en: 'Close', he: 'סגירה' },
 
   'strategyNotices.waiting': {
     en: 'The strategy "{{strategy}}" waits for the price history of {{symbols}}.',
@@ -126,4 +130,5 @@ export const strategySignalsTexts = defineTexts({
     he: 'בנו אחת עם ה-Copilot, או הפעילו אסטרטגיה שמורה מתוך Strategy Lab.',
   },
   'strategyMonitor.confirmStop': { en: 'Deactivate this strategy?', he: 'לכבות את האסטרטגיה?' },
+  'strategyMonitor.cancel': { en: 'Cancel', he: 'ביטול' },
 });

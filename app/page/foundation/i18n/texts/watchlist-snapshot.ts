@@ -60,6 +60,7 @@ export const watchlistSnapshotTexts = defineTexts({
     he: 'לא הצלחנו לרענן את מבט ה-AI.',
   },
 
+  'watchlistSnapshot.cache.justNow': { en: 'just now', he: 'ממש עכשיו' },
   'watchlistSnapshot.cache.minutesAgo': { en: '{{count}}m ago', he: 'לפני {{count}} דק׳' },
   'watchlistSnapshot.cache.minutesAgoStale': {
     en: '{{count}}m ago · stale',
