@@ -1,6 +1,6 @@
 import { Check, SquareTerminal } from 'lucide-react';
 import { useId } from 'react';
-import { agentDisplayNames, AgentLogo } from '../../foundation/agents';
+import { AgentLogo } from '../../foundation/agents';
 import { useI18n } from '../../foundation/i18n';
 import type { AiAgentId, OnboardingState } from '../../foundation/onboarding';
 import { Button, classNames, StatusDot } from '../../foundation/ui';
@@ -45,7 +45,7 @@ export function AgentCard({ agent, state, onSelect, onInstall }: AgentCardProps)
     <div role="group" aria-labelledby={nameId} className={choiceCardClasses(state === 'selected')}>
       <AgentLogo agent={agent} size={58} />
       <h2 id={nameId} className="text-xl font-semibold">
-        {agentDisplayNames[agent]}
+        {t(`onboarding.ai.agents.${agent}.name`)}
       </h2>
       <p
         className={classNames(

@@ -1,7 +1,7 @@
 import { Check, SquareTerminal } from 'lucide-react';
 import type { AiProviderId } from '../../../shared/ai-providers';
 import type { AgentProbe } from '../../../shared/onboarding';
-import { agentDisplayNames, AgentLogo } from '../../foundation/agents';
+import { AgentLogo } from '../../foundation/agents';
 import { useI18n } from '../../foundation/i18n';
 import { Button, classNames, StatusDot, toneText } from '../../foundation/ui';
 
@@ -43,7 +43,7 @@ export function AgentCard(props: AgentCardProps) {
           <AgentLogo agent={agent} size={32} />
         </span>
         <span className="flex-1">
-          <span className="block font-semibold">{agentDisplayNames[agent]}</span>
+          <span className="block font-semibold">{t(`settings.agents.${agent}.name`)}</span>
           <span className={classNames('flex items-center gap-2 ps-1 text-sm', toneText[tone])}>
             <StatusDot tone={tone} />
             {t(`settings.agents.${status}`)}

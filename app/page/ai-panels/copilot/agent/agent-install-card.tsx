@@ -26,7 +26,7 @@ export function AgentInstallCard({ agent, onRetry, retryDisabled }: AgentInstall
         <AgentLogo agent={agent} size={24} />
         <h3 className="flex-1 font-semibold">{name}</h3>
         <Badge tone={isInstalled ? 'gain' : 'warn'}>
-          {t(isInstalled ? 'settings.agents.detected' : 'settings.agents.notDetected')}
+          {t(isInstalled ? 'copilot.install.installedTitle' : 'copilot.install.notInstalled')}
         </Badge>
       </header>
       {isInstalled ? (
@@ -48,7 +48,7 @@ export function AgentInstallCard({ agent, onRetry, retryDisabled }: AgentInstall
               onClick={() => void install(agent)}
             >
               {isInstalling
-                ? t('settings.agents.installing')
+                ? t('copilot.install.installing')
                 : t('copilot.install.cta', { agent: name })}
             </Button>
             <Button
@@ -56,7 +56,7 @@ export function AgentInstallCard({ agent, onRetry, retryDisabled }: AgentInstall
               busy={isRechecking}
               onClick={() => void recheck()}
             >
-              {t(isRechecking ? 'settings.agents.checking' : 'settings.agents.recheck')}
+              {t(isRechecking ? 'copilot.install.checking' : 'copilot.install.recheck')}
             </Button>
           </div>
           {installNote && (

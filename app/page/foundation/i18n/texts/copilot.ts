@@ -113,7 +113,12 @@ export const copilotTexts = defineTexts({
     en: 'I use {{agent}} to answer here, but it isn’t installed on this computer. Install it, then re-send your message — or pick another AI from the selector above.',
     he: 'כדי לענות כאן נדרש {{agent}}, אבל הוא לא מותקן במחשב הזה. התקינו אותו ושלחו שוב את ההודעה — או בחרו AI אחר למעלה.',
   },
+  'copilot.install.notInstalled': { en: 'Not installed', he: 'לא מותקן' },
+  'copilot.install.installedTitle': { en: 'Installed', he: 'מותקן' },
   'copilot.install.cta': { en: 'Install {{agent}}', he: 'התקנת {{agent}}' },
+  'copilot.install.installing': { en: 'Opening installer…', he: 'פותח התקנה…' },
+  'copilot.install.recheck': { en: 'Re-check', he: 'בדיקה חוזרת' },
+  'copilot.install.checking': { en: 'Checking…', he: 'בודק…' },
   'copilot.install.retry': { en: 'Re-send message', he: 'שליחה חוזרת' },
 
   'copilot.history.title': { en: 'Chat history', he: 'שיחות קודמות' },

@@ -63,14 +63,17 @@ export const onboardingSetupTexts = defineTexts({
     en: 'You can change your agent anytime in the AI Copilot.',
     he: 'אפשר להחליף סוכן בכל עת ב-AI Copilot.',
   },
+  'onboarding.ai.agents.claude.name': 'Claude Code',
   'onboarding.ai.agents.claude.desc': {
     en: "Anthropic's coding agent for powerful reasoning and analysis.",
     he: 'סוכן הקוד של Anthropic, חזק בהסקה ובניתוח.',
   },
+  'onboarding.ai.agents.codex.name': 'Codex',
   'onboarding.ai.agents.codex.desc': {
     en: "OpenAI's coding agent for fast development and automation.",
     he: 'סוכן הקוד של OpenAI, לפיתוח ולאוטומציה מהירים.',
   },
+  'onboarding.ai.agents.gemini.name': 'Gemini',
   'onboarding.ai.agents.gemini.desc': {
     en: "Google's AI agent for advanced reasoning and coding.",
     he: 'סוכן ה-AI של Google, להסקה ולכתיבת קוד.',

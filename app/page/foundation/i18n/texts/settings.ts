@@ -119,14 +119,17 @@ export const settingsTexts = defineTexts({
     en: 'Could not open the installer terminal.',
     he: 'לא הצלחנו לפתוח את חלון ההתקנה.',
   },
+  'settings.agents.claude.name': 'Claude Code',
   'settings.agents.claude.desc': {
     en: "Anthropic's coding agent. Recommended for strategy authoring and trade analysis.",
     he: 'סוכן הקוד של Anthropic. מומלץ לכתיבת אסטרטגיות ולניתוח עסקאות.',
   },
+  'settings.agents.codex.name': 'Codex',
   'settings.agents.codex.desc': {
     en: "OpenAI's command-line agent.",
     he: 'הסוכן של OpenAI לשורת הפקודה.',
   },
+  'settings.agents.gemini.name': 'Gemini',
   'settings.agents.gemini.desc': {
     en: "Google's command-line agent.",
     he: 'הסוכן של Google לשורת הפקודה.',
