@@ -64,7 +64,8 @@ export default {
 
     function check(node) {
       const source = node.source?.value;
-      if (typeof source !== 'string' || isTest) return;
+      // A text that is only shown may lie anywhere.
+      if (typeof source !== 'string' || isTest || source.endsWith('?raw')) return;
       let reason = null;
       if (source.startsWith('.')) {
         const to = placeInApp(context.cwd, path.resolve(path.dirname(context.filename), source));

@@ -6,7 +6,7 @@ const labFolder = path.join(APP_FILES_ROOT, 'python_strategy_lab');
 
 export const BACKTEST_SCRIPT = path.join(labFolder, 'backtest.py');
 export const LIVE_EVAL_SCRIPT = path.join(labFolder, 'live_eval.py');
-export const EXAMPLE_STRATEGY = path.join(APP_FILES_ROOT, 'shared/starters/vwap_reclaim.py');
+export const EXAMPLE_STRATEGY = path.join(labFolder, 'examples', 'vwap_reclaim.py');
 export const STRATEGIES_ROOT = resolveRuntimeDataPath('data', 'python_strategies');
 export const SIGNALS_FILE = resolveRuntimeDataPath('data', 'python_strategy_signals.json');
 export const POSITIONS_FILE = resolveRuntimeDataPath('data', 'python_strategy_positions.json');

@@ -11,7 +11,8 @@ const app = path.resolve(import.meta.dirname, '../../app');
 export const starters = ['opening_range_breakout', 'vwap_reclaim', 'rsi_dip_recovery'] as const;
 export type Starter = (typeof starters)[number];
 
-export const starterPath = (starter: Starter) => path.join(app, 'shared/starters', `${starter}.py`);
+export const starterPath = (starter: Starter) =>
+  path.join(app, 'python_strategy_lab/examples', `${starter}.py`);
 
 /** Runs one of the lab's scripts and returns its reply. Throws if the script reports a failure. */
 export async function runLabScript<Reply>(

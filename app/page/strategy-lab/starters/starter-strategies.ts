@@ -1,9 +1,9 @@
 /** The ready-made strategies. Once added, a starter is an ordinary saved strategy. */
 import type { PythonStrategyMeta } from '../../../shared/python-strategies';
 import { toStrategySlug } from '../../../shared/strategy-slug';
-import openingRangeBreakout from '../../../shared/starters/opening_range_breakout.py?raw';
-import rsiDipRecovery from '../../../shared/starters/rsi_dip_recovery.py?raw';
-import vwapReclaim from '../../../shared/starters/vwap_reclaim.py?raw';
+import openingRangeBreakout from '../../../python_strategy_lab/examples/opening_range_breakout.py?raw';
+import rsiDipRecovery from '../../../python_strategy_lab/examples/rsi_dip_recovery.py?raw';
+import vwapReclaim from '../../../python_strategy_lab/examples/vwap_reclaim.py?raw';
 
 export interface StarterStrategy {
   key: 'orb' | 'vwapReclaim' | 'rsiDip';
