@@ -1,7 +1,7 @@
 import { createControlledAccount } from '../../../stand-ins/alpaca/controls';
 import { AlpacaError } from '../../../stand-ins/alpaca/errors';
 import { isOpen } from '../../../stand-ins/alpaca/orders';
-import { findHolding, type Fill } from '../judge/ledger';
+import type { Fill } from '../judge/ledger';
 import type { Market } from '../market/market';
 import { toStandInMarket } from '../market/stand-in-market';
 import type { DayClock } from '../world/clock';
@@ -73,18 +73,13 @@ export class DayAlpaca implements DayBroker {
   readonly site = {
     trade: (symbol: string, shares: number): void => {
       const amount = Math.round(shares * this.findPrice(symbol));
-      // Known: an open order for an amount is on no list while its symbol isn't held.
-      const events = { fills: this.fills, entered: this.changes.list };
-      const isHeld = findHolding(symbol, this.clock.now, events) !== undefined;
       const order = {
         symbol,
         type: 'market',
         time_in_force: 'day',
         client_order_id: `${SITE_REFERENCE}${this.clock.now}`,
         side: shares > 0 ? 'buy' : 'sell',
-        ...(shares > 0 && isHeld
-          ? { notional: String(amount) }
-          : { qty: String(Math.abs(shares)) }),
+        ...(shares > 0 ? { notional: String(amount) } : { qty: String(Math.abs(shares)) }),
       };
       unlessRefused(() => this.account.site.submit(order));
     },

@@ -56,10 +56,15 @@ export const checkAccount: Check = (evidence) => {
   const works = new Map(
     orders.filter(({ isOpen }) => isOpen).map((one) => [one.id, one.quantity - one.filled]),
   );
-  const known = new Map(trades.openOrders.map((one) => [String(one.orderId), one.remaining]));
+  // How many shares an order for an amount will buy isn't known before.
+  const known = new Map(
+    trades.openOrders.map(({ orderId, notional, remaining }) => {
+      const id = String(orderId);
+      return [id, notional ? works.get(id) : remaining];
+    }),
+  );
   for (const id of new Set([...works.keys(), ...known.keys()])) {
-    // Of an order for an amount, the shares are an estimate.
-    if (Math.abs((known.get(id) ?? 0) - (works.get(id) ?? 0)) < 0.5) continue;
+    if (Math.abs((known.get(id) ?? 0) - (works.get(id) ?? 0)) < TOLERANCE) continue;
     faults.push(`Of order ${id}, ${works.get(id)} shares are open, not ${known.get(id)}.`);
   }
 
