@@ -147,6 +147,23 @@ describe('an approval', () => {
     expect((await openPage()).getView()).toMatchObject({ liveTradesToday: 1, failedRecords: [] });
   });
 
+  test('isn’t refused because of an order that another window sent long ago', async () => {
+    const first = await openPage();
+    await first.evaluate([manual]);
+    const [{ id }] = first.getView().pendingManualRecords as [StrategyExecutionRecord];
+    const second = await openPage();
+    await first.approveRecord(id);
+    await vi.advanceTimersByTimeAsync(480_000);
+    const refusal = new ApiRequestError('Refused', 409, { code: 'ORDER_SENT_BEFORE' });
+    vi.spyOn(server.api, 'announce').mockRejectedValueOnce(refusal);
+    // So the page doesn't learn when that was.
+    vi.spyOn(server.api, 'loadHistory').mockRejectedValueOnce(new Error('Offline'));
+    await second.approveRecord(id);
+    await second.evaluate([manual]);
+    await second.approveRecord(second.getView().pendingManualRecords[0]!.id);
+    expect(server.orders).toHaveLength(2);
+  });
+
   test.each(['approveRecord', 'rejectRecord'] as const)(
     'is not requested for a minute after %s, although the strategy keeps matching',
     async (decide) => {

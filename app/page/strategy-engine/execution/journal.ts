@@ -145,7 +145,13 @@ export function createJournal({ log, now, onChange }: JournalOptions) {
     leaveToLog(record: StrategyExecutionRecord): void {
       const known = executions.get(record.id);
       if (known?.record.outcome === 'unknown') return;
-      change(record, { record: { ...record, status: 'submitting' }, isOwn: false, hasCard: false });
+      change(record, {
+        record: { ...record, status: 'submitting' },
+        isOwn: false,
+        hasCard: false,
+        // The user may click long after the order. Only the log tells when it was sent.
+        wasTried: !record.isApproved,
+      });
     },
 
     /** Takes up the log, newest first. `resume` gets the exits that other pages were trying to send. */
