@@ -2,7 +2,7 @@ import type { ClientStrategyPlan } from '../strategies';
 import { conditionOf, type Condition } from '../strategies/conditions';
 import type { Check, Evidence } from '.';
 import { findHolding } from './ledger';
-import { hasHeldSince } from './moments';
+import { hasHeldSince, mayHaveHeld } from './moments';
 import { isEntryHandled, isExitHandled } from './references';
 
 /** At the day's end, windows have been open for longer, and strategies have run several times. */
@@ -41,6 +41,14 @@ function findDueRule(
     return isDone || isExitHandled(evidence, { id, symbol }, since) ? null : 'close';
   }
   if (!entry) return null;
+  const held = findHolding(symbol, since, evidence)?.quantity ?? 0;
+  const mayExit = exits.some(({ when }) =>
+    mayHaveHeld(evidence, symbol, evidence.clock.now, (moment) =>
+      conditionOf(when).holds(when, moment),
+    ),
+  );
+  // Its code asks for an exit first.
+  if (held > 0 && mayExit) return null;
   const price = evidence.market.latestPrice(symbol, since);
   const size = 'shares' in entry.size ? entry.size.shares : Math.floor(entry.size.cash / price);
   // With a part of a share, its code would go on to ask for an exit.

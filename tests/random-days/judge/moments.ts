@@ -47,12 +47,25 @@ function listAveragePrices(evidence: Evidence, symbol: string, time: number): nu
 }
 
 /** What stays the same about a symbol, with the highest price of a period. */
-function describeSymbol({ market, startTime }: Evidence, symbol: string, from: number, to: number) {
+function describeSymbol(
+  { market, startTime, computer }: Evidence,
+  symbol: string,
+  from: number,
+  to: number,
+) {
+  // The simulation ignores splits, so strategies keep the prices that they have noted before one.
+  const isSimulation = computer.broker.environment['BROKER_PROFILE'] === 'simulation';
+  const splits = isSimulation ? market.splits.filter(({ at }) => at <= to) : [];
+  const times = [...splits.map(({ at }) => at - 1), to];
   return {
     startPrice: market.priceAt(symbol, startTime),
     previousClose: market.previousClose(symbol, to),
     findHighest: () =>
-      Math.max(...market.barsOf(symbol, 60, { from, to }, to).map(({ high }) => high)),
+      Math.max(
+        ...times.flatMap((time) =>
+          market.barsOf(symbol, 60, { from, to: time }, time).map(({ high }) => high),
+        ),
+      ),
   };
 }
 

@@ -96,6 +96,18 @@ describe('an exit', () => {
     }
   });
 
+  test('isn’t tried again on the next day, after a sleep', async () => {
+    const page = await openPage();
+    server.positions = { AAPL: 100 };
+    server.exitFailure = { outcome: 'notSent' };
+    await page.evaluate([leave]);
+    server.exitFailure = null;
+    vi.setSystemTime('2026-03-03T15:00:00.000Z');
+    await vi.advanceTimersByTimeAsync(60_000);
+    expect(server.orders).toEqual([]);
+    expect(page.getView().failedRecords).toMatchObject([{ outcome: 'notSent', isRetried: false }]);
+  });
+
   test.each(['unknown', 'refused'] as const)('that is %s is never sent again', async (outcome) => {
     const page = await openPage();
     server.positions = { AAPL: 100 };

@@ -9,7 +9,7 @@ const FIRST_RETRY_MS = 5_000;
 const MAX_RETRY_MS = 60_000;
 
 /** An exit is meant for its session. Crypto has none, so there it is the day. */
-function isStillDue({ symbol, createdAt }: StrategyExecutionRecord, now: number): boolean {
+export function isStillDue({ symbol, createdAt }: StrategyExecutionRecord, now: number): boolean {
   const date = etDateOf(now);
   const [start, minutes] = [etMinutesOfDay(createdAt), etMinutesOfDay(now)];
   if (date === null || date !== etDateOf(createdAt) || start === null || minutes === null) {

@@ -2,7 +2,7 @@ import { codedText } from '../../../shared/coded-texts';
 import type { StrategyExecutionRecord } from '../../../shared/strategy-executions';
 import { waitsForOpen } from '../../../shared/strategy-order-rules';
 import type { ExecutionApi } from './execution-api';
-import { createExitRetries, wasClosedSince } from './exit-retries';
+import { createExitRetries, isStillDue, wasClosedSince } from './exit-retries';
 import type { Journal } from './journal';
 import type { SendOrder } from './order-sender';
 import { explain, hasNoOrder, isRefusedFor } from './records';
@@ -47,6 +47,11 @@ export function createLiveOrders({
 
   /** Shares that were bought since the position was closed need an exit of their own. */
   async function retryExit(record: Execution): Promise<void> {
+    // The computer may have slept over the close.
+    if (!isStillDue(record, now())) {
+      const reasons = [codedText('ORDER_NOT_SENT'), codedText('HELD_UP_TOO_LONG')];
+      return settle(record, refuse(record, ...reasons));
+    }
     const fills = await api.readFills(record.account).catch(() => []);
     if (!wasClosedSince(record, fills)) return send(record);
     settle(record, refuse(record, codedText('NO_POSITION_LEFT')));

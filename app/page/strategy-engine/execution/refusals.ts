@@ -33,9 +33,9 @@ export function findRefusal(
 /** Returns the record of an order that wasn't sent. */
 export function refuse(
   record: StrategyExecutionRecord,
-  reason: CodedText,
+  ...reasons: CodedText[]
 ): StrategyExecutionRecord {
-  return { ...record, status: 'error', outcome: 'notSent', ...explain([reason]) };
+  return { ...record, status: 'error', outcome: 'notSent', ...explain(reasons) };
 }
 
 /**
