@@ -18,8 +18,6 @@ interface Reading {
   /** The orders that were open at the reading before. */
   earlierOrders: readonly BrokerOrder[];
   now: number;
-  /** Whether the exit was placed after the reading had begun. */
-  isNewer: (exit: ProtectiveExit) => boolean;
 }
 
 /** Nothing else is known of it, so that all shares without an exit may be those that it was for. */
@@ -39,7 +37,7 @@ function describeRefused(
  */
 export function followExits(
   known: readonly ProtectiveExit[],
-  { account, holdings, refusedOrders, executions, earlierOrders, now, isNewer }: Reading,
+  { account, holdings, refusedOrders, executions, earlierOrders, now }: Reading,
 ): ProtectiveExit[] {
   const { openOrders } = holdings;
   const isListed = (id: unknown) => openOrders.some(({ orderId }) => orderId === id);
@@ -76,7 +74,7 @@ export function followExits(
   const refused = refusedOrders
     .filter(({ orderId }) => known.every(({ order }) => order.orderId !== orderId))
     .flatMap((order) => describeRefused(order, account));
-  const all = [...known.filter((exit) => !isNewer(exit)), ...refused];
+  const all = [...known, ...refused];
   const losses = new Map(all.map((exit) => [exit.order.orderId, exit.lost ?? findLoss(exit)]));
   const gone = all.filter(
     ({ displacedAt, order: { orderId } }) =>
@@ -86,15 +84,11 @@ export function followExits(
     gone.filter((exit) => !isOpen(exit)),
     holdings,
   );
-  const lost = [...gone.filter(isOpen), ...settled]
+  const kept = [...gone.filter(isOpen), ...settled]
     .map((exit) => (exit.displacedAt ? exit : { ...exit, lost: losses.get(exit.order.orderId) }))
     // The broker may go on to list a refusal until the day ends.
     .filter((exit) => (exit.quantity > 0 && !isOutdated(exit)) || findRefusal(exit));
 
-  const newer = known.filter(
-    (exit) => isNewer(exit) && (exit.displacedAt || !isListed(exit.order.orderId)),
-  );
-  const kept = [...newer, ...lost];
   const working = openOrders
     .filter(
       (order) =>

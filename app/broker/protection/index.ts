@@ -87,8 +87,10 @@ export function createProtection({
       const name = nameOf(trades);
       const { positions } = account.success ? account : findHoldings(name);
       const holdings = { positions, openOrders };
-      if (account.success) {
-        const own = listOwn(name);
+      const own = listOwn(name);
+      // The reading may lack an order that was placed meanwhile, or have its fills alone.
+      const isOutdated = own.some(({ order }) => !before.has(order.orderId));
+      if (account.success && !isOutdated) {
         const next = followExits(own, {
           account: name,
           holdings,
@@ -96,7 +98,6 @@ export function createProtection({
           executions,
           earlierOrders: findHoldings(name).openOrders,
           now: now(),
-          isNewer: ({ order }) => !before.has(order.orderId),
         });
         latest.set(keyOf(name), holdings);
         replace(own, next);

@@ -249,6 +249,14 @@ test('a reading that began before an order doesn’t make its stop-loss forgotte
   expect(await open().look(100)).toBe('1: 100');
 });
 
+test('a stop-loss that is refused while an account is read adds to the one that is missing', async () => {
+  const exits = open();
+  expect(await exits.look(21, { refusedOrders: [{ ...refused(5), quantity: 21 }] })).toBe('5: 21');
+  const refusedOrders = [refused(1)];
+  await exits.look(121, { refusedOrders, meanwhile: () => exits.buy() });
+  expect(await exits.look(121, { refusedOrders })).toMatch(/: 121$/);
+});
+
 test('a stop-loss is missing after the close, even if the computer slept before the answer', async () => {
   clock.time = Date.parse('2026-03-02T20:59:00Z');
   const exits = open();
