@@ -181,7 +181,12 @@ export function createProtection({
       const lost = { cause: 'exit', reason: null } as const;
       replace(
         exits,
-        missing.map(({ displacedAt: _, ...exit }) => ({ ...exit, lost })),
+        missing.map(({ displacedAt, order, ...exit }) => ({
+          ...exit,
+          // The order may go on for fewer shares.
+          order: { ...order, orderId: `${order.orderId}@${displacedAt}` },
+          lost,
+        })),
       );
     },
   };

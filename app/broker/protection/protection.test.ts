@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterAll, beforeEach, expect, test } from 'vitest';
 import type {
+  AccountName,
   AccountReply,
   BrokerExecution,
   BrokerOrder,
@@ -64,6 +65,11 @@ function open() {
       });
       const { missingExits = [] } = reading.trades as DailyTradesSnapshot;
       return missingExits.map(({ id, quantity }) => `${id}: ${quantity}`).join(', ');
+    },
+    /** Takes a stop-loss away from some of its shares. */
+    reduce(quantity: number) {
+      const [stop] = exits.displace(paper as AccountName, [exit()]);
+      exits.settle([stop!], [{ ...stop!, quantity }]);
     },
     /** Buys 100 with a stop-loss. */
     buy(filled = 0, answerDelayMs = 0) {
@@ -135,6 +141,17 @@ test('a stop-loss that a smaller take-profit has ended leaves shares bare', asyn
   await exits.look(100, { openOrders: [exit({ orderRef }), target] });
   const executions = [{ orderId: 2, action: 'SELL', orderRef }] as BrokerExecution[];
   expect(await exits.look(40, { executions })).toBe('1: 40');
+});
+
+test('a stop-loss that goes on for fewer shares leaves the others bare', async () => {
+  const exits = open();
+  await exits.look(100, { openOrders: [exit()] });
+  exits.reduce(30);
+  expect(await exits.look(100, { openOrders: [exit({ remaining: 70 })] })).toMatch(/: 30$/);
+  clock.time += 60_000;
+  exits.reduce(20);
+  expect(await exits.look(100, { openOrders: [exit({ remaining: 50 })] })).toMatch(/: 50$/);
+  expect(await exits.look(100, { openOrders: [exit()] })).toBe('');
 });
 
 test.each([
