@@ -109,8 +109,8 @@ function followExits(
     if (closes && quantity > closed) opened.push(fill);
 
     held += change;
-    // A strategy's exit takes the place of the stop-losses that cover these shares.
-    if (closes) guarded -= closed;
+    // A strategy's exit takes the place of the stop-losses that cover these shares. A person's stop is one.
+    if (closes || click?.orderType === 'stop') guarded -= closed;
     guarded = Math.max(0, Math.min(guarded, closed > 0 && closed < quantity ? 0 : Math.abs(held)));
     const hasStop = click ? click.stopLossPrice !== null : !isFromSite(orderRef);
     if (!closes && hasStop) guard(quantity - closed);
