@@ -47,15 +47,13 @@ function listAveragePrices(evidence: Evidence, symbol: string, time: number): nu
 }
 
 /** What stays the same about a symbol, with the highest price of a period. */
-function describeSymbol(
-  { market, startTime, computer }: Evidence,
-  symbol: string,
-  from: number,
-  to: number,
-) {
-  // The simulation ignores splits, so strategies keep the prices that they have noted before one.
+function describeSymbol(evidence: Evidence, symbol: string, from: number, to: number) {
+  const { market, startTime, computer } = evidence;
+  // A strategy's state is told of a split by the position, which the simulation leaves as it is.
   const isSimulation = computer.broker.environment['BROKER_PROFILE'] === 'simulation';
-  const splits = isSimulation ? market.splits.filter(({ at }) => at <= to) : [];
+  const splits = market.splits.filter(
+    ({ at }) => at <= to && (isSimulation || !findHolding(symbol, at - 1, evidence)),
+  );
   const times = [...splits.map(({ at }) => at - 1), to];
   return {
     startPrice: market.priceAt(symbol, startTime),
