@@ -19,7 +19,7 @@ import { canonicalSymbol } from '../../shared/symbols';
 import type { AccountReading, BrokerAccount } from '../types';
 import { findDayEnd } from './day-end';
 import { followExits } from './follow-exits';
-import { describeExit, type ProtectedHoldings } from './lacking-exits';
+import { countLost, describeExit, type ProtectedHoldings } from './lacking-exits';
 import { listMissing } from './missing-exits';
 import { readStoredExit, type ProtectiveExit } from './records';
 
@@ -178,16 +178,18 @@ export function createProtection({
 
     /** Ends the care for displaced exits. Those in `missing` are reported from now on. */
     settle(exits: readonly ProtectiveExit[], missing: readonly ProtectiveExit[]): void {
-      const lost = { cause: 'exit', reason: null } as const;
-      replace(
-        exits,
-        missing.map(({ displacedAt, order, ...exit }) => ({
+      const describeLost = ({ displacedAt, order, ...exit }: ProtectiveExit): ProtectiveExit => {
+        const others = listOwn(exit.account).filter((one) => one.lost);
+        const bareByOthers = countLost({ ...exit, order }, others, findHoldings(exit.account));
+        return {
           ...exit,
+          free: Math.max(0, exit.free - bareByOthers),
           // The order may go on for fewer shares.
           order: { ...order, orderId: `${order.orderId}@${displacedAt}` },
-          lost,
-        })),
-      );
+          lost: { cause: 'exit', reason: null },
+        };
+      };
+      replace(exits, missing.map(describeLost));
     },
   };
 }

@@ -89,6 +89,19 @@ export function countLacking(
   );
 }
 
+/** Counts the shares that lack an exit of this kind already. */
+export const countLost = (
+  exit: Kind,
+  known: readonly ProtectiveExit[],
+  holdings: ProtectedHoldings,
+): number =>
+  sumShares(
+    countLacking(
+      known.filter((one) => (one.lost || one.displacedAt) && kindOf(one) === kindOf(exit)),
+      holdings,
+    ),
+  );
+
 /** Describes an order that protects shares. `known`: the account's exits, also the lost ones. */
 export function describeExit(
   order: ListedExit,
@@ -98,13 +111,12 @@ export function describeExit(
 ): ProtectiveExit {
   const exit: Kind = { role: isStopOrder(order) ? 'stop-loss' : 'take-profit', order };
   const { bare, ...now } = look(exit, holdings);
-  const gone = known.filter((one) => (one.lost || one.displacedAt) && kindOf(one) === kindOf(exit));
   return {
     ...exit,
     ...now,
     account,
     quantity: order.remaining,
-    free: Math.max(0, bare - sumShares(countLacking(gone, holdings))),
+    free: Math.max(0, bare - countLost(exit, known, holdings)),
     endsAt,
   };
 }

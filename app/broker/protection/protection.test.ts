@@ -67,9 +67,9 @@ function open() {
       return missingExits.map(({ id, quantity }) => `${id}: ${quantity}`).join(', ');
     },
     /** Takes a stop-loss away from some of its shares. */
-    reduce(quantity: number) {
+    reduce(quantity: number, free = 0) {
       const [stop] = exits.displace(paper as AccountName, [exit()]);
-      exits.settle([stop!], [{ ...stop!, quantity }]);
+      exits.settle([stop!], [{ ...stop!, quantity, free }]);
     },
     /** Buys 100 with a stop-loss. */
     buy(filled = 0, answerDelayMs = 0) {
@@ -152,6 +152,13 @@ test('a stop-loss that goes on for fewer shares leaves the others bare', async (
   exits.reduce(20);
   expect(await exits.look(100, { openOrders: [exit({ remaining: 50 })] })).toMatch(/: 50$/);
   expect(await exits.look(100, { openOrders: [exit()] })).toBe('');
+});
+
+test('a stop-loss that ends with its entry leaves the other missing ones reported', async () => {
+  const exits = open();
+  await exits.look(100, { refusedOrders: [refused(5)] });
+  exits.reduce(30, 70);
+  expect(await exits.look(100)).toBe('5: 100');
 });
 
 test.each([
