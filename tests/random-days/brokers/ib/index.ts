@@ -151,7 +151,8 @@ export class DayIb implements DayBroker {
 
   listOrders = (): PlacedOrder[] =>
     this.gateway.orders.map((order) => ({
-      id: String(order.orderId),
+      // The app names orders from TWS by their permanent number.
+      id: String(order.orderId > 0 ? order.orderId : -order.permId),
       symbol: order.symbol,
       side: order.action === 'BUY' ? 'buy' : 'sell',
       quantity: order.totalQuantity,
