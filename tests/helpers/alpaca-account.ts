@@ -19,8 +19,11 @@ export async function makeAccount(options: Parameters<typeof startAlpacaStandIn>
   const clock = { now: wednesday };
   const now = () => clock.now;
   const alpaca = await startAlpacaStandIn({ now, ...options });
+  let stopped = false;
   /** The stand-in confirms an order at its next market check. */
   const wait = async (timeoutMs: number) => {
+    // Without a stand-in, what still follows an order would ask it without end.
+    if (stopped) await new Promise(() => {});
     account.beforeConfirmation();
     clock.now += timeoutMs;
     alpaca.look();
@@ -52,6 +55,10 @@ export async function makeAccount(options: Parameters<typeof startAlpacaStandIn>
     read: async () => readWhole(await account.openAccount()),
     trades: async () => (await account.read()).trades,
     positions: async () => (await account.read()).account,
+    stop: () => {
+      stopped = true;
+      return alpaca.stop();
+    },
   };
   // The account's number is asked for once.
   await account.openAccount();

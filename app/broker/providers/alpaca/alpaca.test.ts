@@ -19,7 +19,7 @@ describe('Alpaca trading API', () => {
   beforeEach(async () => {
     account = await makeAccount();
   });
-  afterEach(() => account.alpaca.stop());
+  afterEach(() => account.stop());
 
   const submit = (terms: object) => account.submit(terms);
   const trades = () => account.trades();
@@ -240,7 +240,7 @@ describe('Alpaca trading API', () => {
     expect(other.alpaca.orders).toEqual([]);
     await router.submitOrder(order(), { account: (await router.readAccount()).trades });
     expect([account, other].map(({ alpaca }) => alpaca.orders.length)).toEqual([1, 1]);
-    await other.alpaca.stop();
+    await other.stop();
   });
 
   test('accepts an order reply that contains only the id', async () => {

@@ -6,7 +6,7 @@ let account: TestAccount;
 beforeEach(async () => {
   account = await makeAccount();
 });
-afterEach(() => account.alpaca.stop());
+afterEach(() => account.stop());
 
 const find = async (id: string | number) =>
   (await account.trades()).openOrders.find(({ orderId }) => orderId === id);

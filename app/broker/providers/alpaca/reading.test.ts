@@ -8,7 +8,7 @@ let account: TestAccount;
 beforeEach(async () => {
   account = await makeAccount();
 });
-afterEach(() => account.alpaca.stop());
+afterEach(() => account.stop());
 
 test('positions and fills belong together while an order fills', async () => {
   account.alpaca.setLiquidity(0);

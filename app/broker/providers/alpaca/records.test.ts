@@ -112,7 +112,7 @@ describe('in an account', () => {
   beforeEach(async () => {
     account = await makeAccount();
   });
-  afterEach(() => account.alpaca.stop());
+  afterEach(() => account.stop());
 
   test('an order rejected after its acceptance is returned as rejected and listed that day', async () => {
     account.alpaca.rejectNext();
