@@ -2,10 +2,12 @@ import type { BrokerId } from './broker-records';
 import { ORDER_TYPES, type OrderType } from './manual-orders';
 
 /**
- * How brokers differ in what they do with orders. Code asks here and compares no names, so that the
+ * How brokers differ. Code asks here and compares no names, so that the
  * compiler names what a new broker or order type still needs.
  */
 export interface BrokerTraits {
+  /** The user chooses between paper and live trading. */
+  hasModeToggle: boolean;
   /** Those that fill outside regular hours too. The others wait for the open. */
   extendedHours: readonly OrderType[];
   /** Those that may have a take-profit and a stop-loss of their own. */
@@ -26,6 +28,7 @@ export interface BrokerTraits {
 
 export const brokerTraits: Readonly<Record<BrokerId, BrokerTraits>> = {
   simulation: {
+    hasModeToggle: false,
     extendedHours: ORDER_TYPES,
     bracketEntries: ORDER_TYPES,
     hasExtendedBrackets: true,
@@ -36,6 +39,7 @@ export const brokerTraits: Readonly<Record<BrokerId, BrokerTraits>> = {
     hasEquityWithoutDeposits: true,
   },
   ib: {
+    hasModeToggle: true,
     extendedHours: ['limit', 'stop'],
     bracketEntries: ORDER_TYPES,
     hasExtendedBrackets: true,
@@ -46,6 +50,7 @@ export const brokerTraits: Readonly<Record<BrokerId, BrokerTraits>> = {
     hasEquityWithoutDeposits: true,
   },
   alpaca: {
+    hasModeToggle: true,
     extendedHours: ['limit'],
     bracketEntries: ['market', 'limit'],
     hasExtendedBrackets: false,

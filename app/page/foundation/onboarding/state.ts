@@ -1,8 +1,10 @@
+import { BROKER_IDS, type BrokerId } from '../../../shared/broker-records';
 import type { AgentProbe, ConnectionStatus, TradingMode } from '../../../shared/onboarding';
 
 /** In the order of the wizard. */
 export const onboardingStepIds = ['welcome', 'mission', 'ai', 'ib', 'connect', 'ready'] as const;
-export const brokerIds = ['simulation', 'ib', 'alpaca'] as const;
+/** The one that needs no account comes first. */
+export const brokerIds = [...new Set<BrokerId>(['simulation', ...BROKER_IDS])];
 export const aiAgentIds = ['claude', 'codex', 'gemini'] as const;
 export const tradingModes: readonly TradingMode[] = ['paper', 'live'];
 export const missionIds = ['discover', 'strategy', 'portfolio', 'explore'] as const;
@@ -15,7 +17,6 @@ export const connectionStatuses: readonly ConnectionStatus[] = [
 ];
 
 export type OnboardingStepId = (typeof onboardingStepIds)[number];
-export type OnboardingBrokerId = (typeof brokerIds)[number];
 export type AiAgentId = (typeof aiAgentIds)[number];
 export type MissionId = (typeof missionIds)[number];
 
@@ -57,7 +58,7 @@ export interface OnboardingState {
   /** Port 0 means that it isn't known yet. */
   ib: { host: string; port: number; clientId: number; connection: IbConnectionState };
   agents: Record<AiAgentId, AgentState> & { selected: AiAgentId };
-  broker: { selected: OnboardingBrokerId };
+  broker: { selected: BrokerId };
   /** The keys stay in memory: only the local server gets them, with the connection test. */
   alpaca: {
     apiKey: string;
@@ -88,7 +89,7 @@ export function createDefaultOnboardingState(): OnboardingState {
 }
 
 /** There is nothing to connect to for the simulation. */
-export function isStepAllowed(step: OnboardingStepId, broker: OnboardingBrokerId): boolean {
+export function isStepAllowed(step: OnboardingStepId, broker: BrokerId): boolean {
   return step !== 'connect' || broker !== 'simulation';
 }
 

@@ -1,5 +1,6 @@
 import { ShieldCheck } from 'lucide-react';
 import { useState } from 'react';
+import type { BrokerId } from '../../../shared/broker-records';
 import { BrokerMark } from '../../foundation/brand/broker-mark';
 import { useI18n } from '../../foundation/i18n';
 import {
@@ -15,7 +16,10 @@ import { AlpacaConnectForm } from './alpaca-connect-form';
 import { runAlpacaConnectionTest, runIbConnectionTest } from './connection-tests';
 import { IbConnectPanel } from './ib-connect-panel';
 
-function SelectedBrokerChip({ broker }: { broker: 'alpaca' | 'ib' }) {
+/** The simulation needs no connection. */
+type ConnectedBroker = Exclude<BrokerId, 'simulation'>;
+
+function SelectedBrokerChip({ broker }: { broker: ConnectedBroker }) {
   const { t } = useI18n();
   return (
     <div className="flex items-center gap-2.5 text-sm text-muted">
@@ -37,9 +41,10 @@ function SelectedBrokerChip({ broker }: { broker: 'alpaca' | 'ib' }) {
 }
 
 const runTest = { alpaca: runAlpacaConnectionTest, ib: runIbConnectionTest };
+const forms = { alpaca: AlpacaConnectForm, ib: IbConnectPanel };
 
 /** Only "Continue" activates the broker. "Back" and "Skip for now" change nothing. */
-function ConnectActionBar({ broker, hasPassed }: { broker: 'alpaca' | 'ib'; hasPassed: boolean }) {
+function ConnectActionBar({ broker, hasPassed }: { broker: ConnectedBroker; hasPassed: boolean }) {
   const { t } = useI18n();
   const [isSaving, setIsSaving] = useState(false);
   // While saving, a second click must not trigger "Skip for now".
@@ -81,6 +86,7 @@ export function ConnectStep() {
   const broker = state.broker.selected;
   if (broker === 'simulation') return null;
   const texts = `onboarding.connect.${broker}` as const;
+  const Form = forms[broker];
   return (
     <StepColumn className="max-w-[56rem]">
       <SelectedBrokerChip broker={broker} />
@@ -89,7 +95,7 @@ export function ConnectStep() {
         accent={t(`${texts}.brand`)}
         lines={[t(`${texts}.subhead`)]}
       />
-      {broker === 'alpaca' ? <AlpacaConnectForm /> : <IbConnectPanel />}
+      <Form />
       <TrustNote
         icon={ShieldCheck}
         title={t(`${texts}.footerTitle`)}

@@ -1,15 +1,13 @@
 import { ShieldCheck } from 'lucide-react';
+import type { BrokerId } from '../../../shared/broker-records';
+import { brokerTraits } from '../../../shared/broker-traits';
 import { BrokerMark } from '../../foundation/brand/broker-mark';
 import { useI18n } from '../../foundation/i18n';
-import type { OnboardingBrokerId } from '../../foundation/onboarding';
 import { Badge } from '../../foundation/ui';
 import { choiceCardClasses, RadioDot } from '../frame/choice-card';
 
-/** The brokers that offer both paper and live trading. */
-const brokerHasModeToggle = { simulation: false, ib: true, alpaca: true };
-
 interface BrokerCardProps {
-  broker: OnboardingBrokerId;
+  broker: BrokerId;
   isSelected: boolean;
   onSelect: () => void;
 }
@@ -30,7 +28,7 @@ export function BrokerCard({ broker, isSelected, onSelect }: BrokerCardProps) {
       </span>
       <span className="text-xl font-semibold">{t(`${texts}.name`)}</span>
       <span className="-mt-1 flex h-5">
-        {brokerHasModeToggle[broker] && (
+        {brokerTraits[broker].hasModeToggle && (
           <Badge tone="info">{t('onboarding.trading.pillPaperLive')}</Badge>
         )}
       </span>
