@@ -243,15 +243,20 @@ test('an entry that two windows ask for is sent once, however late the second ap
 
 test('a repeated exit gets the code ORDER_SENT_BEFORE, unless it would close more shares', async () => {
   const log = createExecutionLog({ file: newFile(), ...clock });
-  const exitOf = (quantity: number, held: number) => ({
-    payload: { intent: 'exit', side: 'sell', quantity } as StrategyExecutionLogEntry['payload'],
-    position: { quantity: held, averageCost: 1 },
+  const terms = { intent: 'exit', side: 'sell', orderRef: 'first' };
+  const exitOf = (quantity: number, held: number, sold = 0) => ({
+    payload: { ...terms, quantity } as StrategyExecutionLogEntry['payload'],
+    position: { quantity: held, averageCost: 1, fills: { first: -sold } },
   });
   const send = (entry: Partial<StrategyExecutionLogEntry>) =>
     log.append(line({ status: 'submitting', ...entry }));
   await send(exitOf(50, 100));
   await expect(send(exitOf(50, 100))).rejects.toMatchObject({ code: 'ORDER_SENT_BEFORE' });
-  await expect(send(exitOf(50, 50))).rejects.toMatchObject({ code: 'ORDER_TOO_SOON' });
+  await expect(send(exitOf(50, 50, 50))).rejects.toMatchObject({ code: 'ORDER_TOO_SOON' });
+  // Bought since the first exit.
+  await expect(send({ ...exitOf(50, 50, 50), asksOnce: true })).rejects.toMatchObject({
+    code: 'ORDER_TOO_SOON',
+  });
 
   // The same evaluation, in a window that already sees what the first exit has left.
   const evaluationKey = '1 min|15:01';

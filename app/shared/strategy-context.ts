@@ -1,4 +1,4 @@
-import type { BrokerOrder, BrokerPosition } from './broker-records';
+import type { BrokerExecution, BrokerOrder, BrokerPosition } from './broker-records';
 import type { CodedText } from './coded-texts';
 import type { MarketBar } from './market-bars';
 import type { StrategyAccount } from './strategy-executions';
@@ -185,6 +185,8 @@ export interface StrategyContext extends SymbolFigures {
   accountName: StrategyAccount | null;
   position: StrategyPosition | null;
   openOrders: BrokerOrder[] | null;
+  /** Today's, which the position includes. Null while unknown. */
+  fills: readonly BrokerExecution[] | null;
   account: {
     netLiquidation: number | null;
     buyingPower: number | null;

@@ -47,7 +47,12 @@ export interface StrategyExecutionRecord {
   createdAt: string;
   /** The account and the symbol's position when the strategy matched. Null in older records. */
   account: StrategyAccount | null;
-  position: { quantity: number; averageCost: number | null } | null;
+  position: {
+    quantity: number;
+    averageCost: number | null;
+    /** For an exit: what the strategy's orders had filled by then, from `sumFills`. */
+    fills?: Readonly<Record<string, number>>;
+  } | null;
   status: StrategyExecutionStatus;
   summary: string;
   payload: StrategyOrderIntent;

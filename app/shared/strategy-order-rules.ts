@@ -1,9 +1,9 @@
 /** Rules for strategy orders that server and page share. */
-import type { BrokerId } from './broker-records';
+import type { BrokerExecution, BrokerId } from './broker-records';
 import { brokerTraits } from './broker-traits';
 import type { ManualOrderRequest } from './manual-orders';
 import type { StrategyExecutionRecord } from './strategy-executions';
-import { isCryptoPair } from './symbols';
+import { isCryptoPair, isSameSymbol } from './symbols';
 import { isRegularSession } from './trading-calendar';
 import { isRecent } from './recency';
 
@@ -28,33 +28,47 @@ export function isOrderOf(strategyId: string, orderRef: string | null): boolean 
   return orderRef?.startsWith(makeOrderRef(`${strategyId}:`)) ?? false;
 }
 
-type Exit = Partial<Pick<StrategyExecutionRecord, 'payload' | 'position' | 'asksOnce'>>;
-
-/** Returns how many shares an exit leaves of the position, or null for an entry. */
-function sharesLeft({ payload, position }: Exit): number | null {
-  if (payload?.intent !== 'exit' || !position) return null;
-  return Math.abs(position.quantity) - payload.quantity;
+/**
+ * Returns what each of a strategy's orders has filled today, by its reference; negative is sold. A
+ * bracket's legs may share the reference of their entry.
+ */
+export function sumFills(
+  fills: readonly BrokerExecution[],
+  { strategyId, symbol }: Pick<StrategyExecutionRecord, 'strategyId' | 'symbol'>,
+): Record<string, number> {
+  const sums: Record<string, number> = {};
+  for (const { orderRef, action, quantity, ...fill } of fills) {
+    if (!orderRef || !isOrderOf(strategyId, orderRef) || !isSameSymbol(fill.symbol, symbol))
+      continue;
+    sums[orderRef] = (sums[orderRef] ?? 0) + (action === 'BUY' ? quantity : -quantity);
+  }
+  return sums;
 }
 
+type Exit = Partial<Pick<StrategyExecutionRecord, 'payload' | 'position' | 'asksOnce'>>;
+
+const isSameSide = (earlier: Exit, later: Exit) =>
+  [earlier, later].every(({ payload }) => payload?.intent === 'exit') &&
+  earlier.payload?.side === later.payload?.side;
+
 /**
- * Whether an earlier exit already closes everything that a later one would. Both may have seen the
- * same position. So one that the strategy asks for only once is for further shares, if any are left.
+ * Whether an earlier exit has still to close everything that a later one would, as the later one saw the
+ * position. One that the strategy asks for only once is for further shares, if any are left.
  */
 export function coversExit(earlier: Exit, later: Exit): boolean {
-  const [left, wanted] = [sharesLeft(earlier), sharesLeft(later)];
-  const isSameSide = earlier.payload?.side === later.payload?.side;
-  return isSameSide && left !== null && wanted !== null && left <= (later.asksOnce ? 0 : wanted);
+  if (!isSameSide(earlier, later) || !later.position) return false;
+  const { quantity, orderRef } = earlier.payload!;
+  const { quantity: held, fills } = later.position;
+  const leaving = quantity - Math.abs(fills?.[orderRef ?? ''] ?? 0);
+  return leaving >= (later.asksOnce ? Math.abs(held) : later.payload!.quantity);
 }
 
 /**
  * Whether the exit of an evaluation is the one that it has led to already. Another window, or a
  * reloaded page, may see the position that this exit has left, and sell the same part of it again.
  */
-export function repeatsExit(earlier: Exit, later: Exit): boolean {
-  const isSameSide = earlier.payload?.side === later.payload?.side;
-  const [sold = 0, wanted = Infinity] = [earlier.payload?.quantity, later.payload?.quantity];
-  return coversExit(earlier, later) || (isSameSide && wanted <= sold);
-}
+export const repeatsExit = (earlier: Exit, later: Exit): boolean =>
+  isSameSide(earlier, later) && later.payload!.quantity <= earlier.payload!.quantity;
 
 type FillTerms = Pick<ManualOrderRequest, 'symbol' | 'orderType' | 'lockCapturedPrice'>;
 

@@ -4,19 +4,18 @@ import type { StrategyExecutionRecord } from '../../shared/strategy-executions';
 import { countWanted } from './count-wanted';
 import type { PositionExit } from './plan-exit';
 
-const createdAt = '2026-03-02T15:00:00.000Z';
-
 test.each([
   ['a repeated one has been done by it', false, 'parent', 0],
   ['another part is still to be sold', true, 'parent', 30],
   ['a stop-loss has sold these shares', true, 'stop-loss', 0],
 ] as const)('after an earlier sale of 50 out of 100: %s', (_, asksOnce, role, wanted) => {
   const order = { orderId: 1, orderRef: 'strategy:s:AAPL:1', symbol: 'AAPL', action: 'SELL' };
-  const fill = { ...order, quantity: 50, execTime: createdAt } as BrokerExecution;
-  const position = { quantity: 100, averageCost: 10 };
-  const execution = { strategyId: 's', createdAt, position, asksOnce } as StrategyExecutionRecord;
+  const fill = { ...order, quantity: 50 } as BrokerExecution;
+  const position = { quantity: 100, averageCost: 10, fills: {} };
+  const owner = { strategyId: 's', symbol: 'AAPL' };
+  const execution = { ...owner, position, asksOnce } as StrategyExecutionRecord;
   const payload = { side: 'sell', symbol: 'AAPL' };
   const exit = { quantity: 30, payload, execution } as PositionExit;
   const trades = { executions: [fill], completedOrders: [{ ...order, role } as BrokerOrder] };
-  expect(countWanted(exit, 50, trades)).toBe(wanted);
+  expect(countWanted(exit, trades)).toBe(wanted);
 });

@@ -3,7 +3,6 @@ import type { BrokerOrder } from '../../shared/broker-records';
 import { brokerTraits } from '../../shared/broker-traits';
 import { codedText } from '../../shared/coded-texts';
 import { AppError } from '../../shared/errors';
-import { coverOf, wholeShares } from '../../shared/exit-cover';
 import type { ManualOrderPayload, ManualOrderSummary } from '../../shared/manual-orders';
 import type { PositionExitRequest } from '../../shared/position-exits';
 import { readSignalReference } from '../../shared/python-strategy-signals';
@@ -54,9 +53,7 @@ export async function planExit(
       !cancelled?.some(({ orderId }) => orderId === order.orderId),
   );
   const holdings = { positions: snapshot.positions, openOrders };
-  const closable = wholeShares(coverOf(holdings, symbol, exit.payload.side).held);
-  const quantity = countWanted(exit, closable, trades);
-  const terms = { ...exit.payload, quantity, canFillAtOnce };
+  const terms = { ...exit.payload, quantity: countWanted(exit, trades), canFillAtOnce };
   const { signalId } = readSignalReference(orderRef);
   let planned: ExitPlan;
   if (signalId) {

@@ -258,27 +258,31 @@ test('sells only what a stop-loss leaves that fills during the cancel', async ()
   expect(broker.calls).toEqual(['cancel target', 'cancel stop', 'sell 2']);
 });
 
-/** An exit of a strategy that has seen `quantity` shares, and closes all of them or a part. */
-const seen = (quantity: number, closes = quantity) => ({
+const ownReference = 'strategy:dip:ETH-USD:1';
+
+/**
+ * An exit of a strategy that has seen `quantity` shares, of which its entry had bought `filled`, and
+ * closes all of them or a part.
+ */
+const seen = (quantity: number, closes = quantity, filled = 0) => ({
   quantity: closes,
   execution: {
     strategyId: 'dip',
-    createdAt: new Date(now()).toISOString(),
-    position: { quantity, averageCost: 100 },
+    symbol: 'ETH-USD',
+    position: { quantity, averageCost: 100, fills: { [ownReference]: filled } },
   },
 });
-const fill = (action: 'BUY' | 'SELL', quantity: number, agoMs = 0): Partial<BrokerExecution> => ({
+const fill = (action: 'BUY' | 'SELL', quantity: number): Partial<BrokerExecution> => ({
   symbol: 'ETH-USD',
   action,
   quantity,
-  orderRef: 'strategy:dip:ETH-USD:1',
-  execTime: new Date(now() - agoMs).toISOString(),
+  orderRef: ownReference,
 });
 
 test.each([
   ['what its entry has bought since', seen(4), 6, [fill('BUY', 2)], 'sell 6'],
   ['nothing that the user has bought since', seen(4), 6, [], 'sell 4'],
-  ['nothing of an earlier entry', seen(4), 6, [fill('BUY', 4, 3_600_000)], 'sell 4'],
+  ['no shares that came to those of its entry', seen(4, 4, 4), 14, [fill('BUY', 4)], 'sell 4'],
   ['no more of a part', seen(4, 3), 6, [fill('BUY', 2)], 'sell 3'],
   ['only what its stop-loss has left', seen(6, 3), 4, [fill('SELL', 2)], 'sell 1'],
   ['the whole part after a sale by the user', seen(6, 3), 4, [], 'sell 3'],

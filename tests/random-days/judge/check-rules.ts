@@ -66,10 +66,15 @@ function hasAskedToSell(
 ): boolean {
   const times = evidence.fills.filter((fill) => fill.symbol === symbol).map(({ time }) => time);
   const openedAt = times.findLast((time) => !findHolding(symbol, time - 1, evidence)) ?? 0;
-  return evidence.computer
+  // There is nothing to sell then, and nothing to log.
+  const wasPartOfShare = times.some(
+    (time) => time > openedAt && (findHolding(symbol, time - 1, evidence)?.quantity ?? 0) < 1,
+  );
+  const hasLogged = evidence.computer
     .readExecutionLog()
     .some(
       ({ strategyId, payload, createdAt }) =>
         strategyId === id && payload?.intent === 'exit' && Date.parse(createdAt ?? '') >= openedAt,
     );
+  return wasPartOfShare || hasLogged;
 }

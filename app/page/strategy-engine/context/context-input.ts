@@ -1,4 +1,9 @@
-import type { AccountSnapshot, BrokerOrder, BrokerPosition } from '../../../shared/broker-records';
+import type {
+  AccountSnapshot,
+  BrokerExecution,
+  BrokerOrder,
+  BrokerPosition,
+} from '../../../shared/broker-records';
 import type { CodedText } from '../../../shared/coded-texts';
 import type { MarketBar } from '../../../shared/market-bars';
 import type { StrategyContext } from '../../../shared/strategy-context';
@@ -47,6 +52,7 @@ export interface StrategyContextInput extends SymbolInput {
   accountStatus?: StrategyContext['accountStatus'];
   position?: BrokerPosition | null;
   openOrders?: BrokerOrder[];
+  fills?: readonly BrokerExecution[] | null;
   portfolioSnapshot?:
     | (Omit<StrategyContext['account'], 'dollarRate'> &
         Pick<AccountSnapshot, 'dollarRate'> &

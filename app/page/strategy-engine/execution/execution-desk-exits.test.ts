@@ -253,9 +253,21 @@ describe('an exit', () => {
     await page.evaluate([{ ...leave, definition: half }]);
     expect(page.getView().failedRecords).toEqual([]);
     await vi.advanceTimersByTimeAsync(500);
-    await page.evaluate([{ ...leave, position: 50 }]);
+    const fills = [{ orderRef: server.orders[0]!, action: 'SELL', quantity: 50 } as const];
+    await page.evaluate([{ ...leave, position: 50, fills }]);
     expect(page.getView().failedRecords).toMatchObject([{ payload: { quantity: 50 } }]);
     expect(server.orders).toHaveLength(1);
+  });
+
+  test('of newly bought shares isn’t lost if the strategy has just sold all', async () => {
+    const page = await openPage();
+    server.positions = { AAPL: 100 };
+    await page.evaluate([leave]);
+    const sale = { orderRef: server.orders[0]!, action: 'SELL', quantity: 100 } as const;
+    await vi.advanceTimersByTimeAsync(10_000);
+    await page.evaluate([{ ...leave, fills: [sale], asksOnce: true }]);
+    await vi.advanceTimersByTimeAsync(60_000);
+    expect(server.orders).toHaveLength(2);
   });
 
   test.each([

@@ -106,10 +106,9 @@ export function createMatchHandler({
   /** Sends the order unless something forbids it. */
   function handleLive(run: ClientStrategyEvaluation, record: Execution): void {
     const isExit = record.payload.intent === 'exit';
-    const waiting = isExit ? liveOrders.listWaitingExits(record) : [];
     const isClosing =
-      waiting.some((exit) => coversExit(exit, record)) ||
-      (isExit && isExitUnderway(journal.list(), record, now()));
+      liveOrders.listWaitingExits(record).some((exit) => coversExit(exit, record)) ||
+      isExitUnderway(journal.list(), record, now());
     if (isClosing) return;
     const earlier = journal.findEarlier(record);
     if (earlier) {

@@ -8,6 +8,7 @@ import type {
   StrategyExecutionRecord,
   StrategyOrderIntent,
 } from '../../../shared/strategy-executions';
+import { sumFills } from '../../../shared/strategy-order-rules';
 import { rulesOf } from '../../../shared/strategy-rules';
 import { canonicalSymbol } from '../../../shared/symbols';
 import { toMilliseconds } from '../../../shared/value-readers';
@@ -106,6 +107,8 @@ export function makeRecord(
   executionKey: string,
   payload: StrategyOrderIntent,
 ): StrategyExecutionRecord {
+  const { symbol, fills } = context;
+  const isExit = payload.intent === 'exit';
   return {
     id: executionKey,
     executionKey,
@@ -114,12 +117,13 @@ export function makeRecord(
     strategyName: strategy.name || strategy.id,
     strategyRules: rulesOf(strategy),
     asksOnce: report?.asksOnce,
-    symbol: context.symbol,
+    symbol,
     createdAt: lastEvaluatedAt ?? context.runtime.generatedAt,
     account: context.accountName,
     position: {
       quantity: positionOf(context),
       averageCost: context.position?.averageCost ?? null,
+      ...(isExit && fills && { fills: sumFills(fills, { strategyId: strategy.id, symbol }) }),
     },
     status: 'pending_manual',
     summary: report?.result.summary ?? '',

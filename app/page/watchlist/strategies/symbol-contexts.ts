@@ -149,6 +149,13 @@ function findOpenOrders({ account, trades, activeOrders }: BrokerState): BrokerO
   return trades && !isOfOther ? activeOrders : undefined;
 }
 
+/**
+ * Returns today's fills of the active account. Null after a failed load or a change of account: the
+ * last ones say nothing about today.
+ */
+export const readFills = ({ account, trades, tradesError }: BrokerState) =>
+  trades && tradesError === null && isSameAccount(trades, account) ? trades.executions : null;
+
 export function buildSymbolContext(
   desk: Desk,
   symbol: string,
@@ -167,6 +174,7 @@ export function buildSymbolContext(
     accountStatus: getAccountStatus(broker),
     position: broker.account?.positions.find(isSame),
     openOrders: findOpenOrders(broker)?.filter(isSame),
+    fills: readFills(broker)?.filter(isSame),
     portfolioSnapshot: broker.account,
   });
 }

@@ -1,5 +1,4 @@
 import { useEffect, useMemo, useState } from 'react';
-import { isSameAccount } from '../../../shared/account-names';
 import type { ClientStrategyEvaluation } from '../../../shared/strategy-evaluations';
 import type { StrategyExecutionRecord } from '../../../shared/strategy-executions';
 import { normalizeSymbolList } from '../../../shared/symbols';
@@ -10,8 +9,8 @@ import {
   usePreLiveRiskLimits,
 } from '../../strategy-engine';
 import type { Desk } from '../desk/desk';
-import type { BrokerState } from '../desk/states';
 import { describeExecution, describeMatch, type SignalEvent } from './signal-events';
+import { readFills } from './symbol-contexts';
 import { useStrategyPlans } from './use-strategy-plans';
 import { useSymbolContexts } from './use-symbol-contexts';
 
@@ -26,13 +25,6 @@ function useStrategyRuns(desk: Desk): ClientStrategyEvaluation[] {
   const contexts = useSymbolContexts(desk, symbols, contextSymbols);
   return useClientStrategyEvaluations(contexts, plans, { memory: desk.strategyMemory });
 }
-
-/**
- * Returns today's fills of the active account. Null after a failed load or a change of account: the
- * last ones say nothing about today.
- */
-const readFills = ({ account, trades, tradesError }: BrokerState) =>
-  trades && tradesError === null && isSameAccount(trades, account) ? trades.executions : null;
 
 const mayHaveEntered = ({ status, payload, outcome }: StrategyExecutionRecord) =>
   payload.intent !== 'exit' && (status === 'live_submitted' || outcome === 'unknown');
