@@ -30,7 +30,8 @@ export const checkOrders: Check = (evidence) => {
     ...sent.flatMap((order) => {
       const { strategyId, orderRef, matchedAt } = order;
       const since = matchedAt - MAX_EDIT_NEWS_MS;
-      const versions = computer.strategies.list(strategyId, since, matchedAt);
+      // What matches at once after an edit has the time of its older prices.
+      const versions = computer.strategies.list(strategyId, since, matchedAt + MAX_AGE_MS);
       const [fewest = []] = versions
         .map((version) => findFaults(evidence, { ...order, strategy: version.plan }, sent))
         .toSorted((first, next) => first.length - next.length);

@@ -256,6 +256,25 @@ describe('the daily P&L', () => {
     expect(page.getView().strategyDailyPnlToday).toBe(-20);
   });
 
+  test.each([
+    // Sold 100 at 29 that had cost 60 before a 2:1 split.
+    ['an exit that has waited for the open', 50, { quantity: 100, price: 29 }, -100],
+    // Bought 10 at 100.
+    ['a stop-loss of an earlier day', 97, { quantity: 10, price: 95 }, -50],
+  ])('counts %s', async (_, previousClose, sold, expected) => {
+    const page = await openPage();
+    const isExit = sold.quantity === 100;
+    server.positions = isExit ? { AAPL: 100 } : {};
+    await page.evaluate([isExit ? { position: 100, averageCost: 60, definition: closeAll } : {}]);
+    vi.setSystemTime('2026-03-03T15:00:00.000Z');
+    const time = '2026-03-03T14:30:00.000Z';
+    await page.evaluate(
+      [{ isMatched: false, previousClose }],
+      [fill('AAPL', null, { ...sold, action: 'SELL', execTime: time })],
+    );
+    expect(page.getView().strategyDailyPnlToday).toBe(expected);
+  });
+
   test.each([40, 60])('counts an exit beside %s shares of a cancelled one', async (sold) => {
     const page = await openPage();
     const held = 100 - sold;

@@ -173,6 +173,16 @@ describe('a live strategy', () => {
     expect(page.getView().liveTradesToday).toBe(0);
   });
 
+  test('names the order under way as the reason, not the limit that it would use up', async () => {
+    const page = await openPage();
+    await page.evaluate(['A', 'B', 'C', 'D'].map((symbol) => ({ symbol })));
+    server.reply = () => new Promise(() => {});
+    await page.evaluate([{}]);
+    vi.setSystemTime(timeAt(20));
+    await page.evaluate([{}]);
+    expect(page.outcomes()[0]![1]).toContain('Overlap Guard');
+  });
+
   test.each(['manual_approval', 'paper_order'] as const)(
     'requests approval for a %s action',
     async (type) => {

@@ -18,7 +18,7 @@ import { createLogReader } from './log-reader';
 import { createMatchHandler } from './match-handler';
 import { createOrderSender } from './order-sender';
 import { createRefusalLog } from './refusals';
-import { countTrades, listOfAccount, sumResults } from './trades-today';
+import { summarizeToday } from './trades-today';
 import type { ExecutionInputs, ExecutionView } from './types';
 
 const EXPIRY_CHECK_MS = 60_000;
@@ -71,11 +71,9 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
   function makeView(): ExecutionView {
     const executions = journal.list();
     const account = inputs.runs[0]?.context.accountName ?? null;
-    const ofAccount = listOfAccount(executions, account);
     return {
       ...listRecords(executions, now()),
-      liveTradesToday: countTrades(ofAccount, now()),
-      strategyDailyPnlToday: sumResults(ofAccount, inputs.fills, now()),
+      ...summarizeToday(executions, inputs, { account, now: now() }),
       executionHistoryLoaded: isLogLoaded(),
     };
   }

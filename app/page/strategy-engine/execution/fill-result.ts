@@ -1,11 +1,23 @@
 import type { BrokerExecution } from '../../../shared/broker-records';
 import type { OrderSide } from '../../../shared/manual-orders';
+import { etDateOf } from '../../../shared/market-time';
 import type { StrategyExecutionRecord } from '../../../shared/strategy-executions';
 import { isSameSymbol } from '../../../shared/symbols';
 import { referenceOf } from './records';
 
-const changeBy = ({ action, quantity }: BrokerExecution) =>
-  action === 'BUY' ? quantity : -quantity;
+/** Prices are further from a split's ratio only without a split. */
+const SPLIT_TOLERANCE = 0.1;
+
+interface Trade {
+  /** Negative for a sale. */
+  change: number;
+  price: number | null;
+}
+
+const toTrade = ({ action, quantity, price }: BrokerExecution): Trade => ({
+  change: action === 'BUY' ? quantity : -quantity,
+  price,
+});
 
 const isOfSide = ({ action }: BrokerExecution, side: OrderSide | undefined) =>
   side === (action === 'BUY' ? 'buy' : 'sell');
@@ -21,7 +33,7 @@ function listFillsBefore(
   const sentAt = Date.parse(createdAt);
   const filledAt = Date.parse(fill.execTime);
   const isBracketExit = !isOfSide(fill, payload.side);
-  const isClosingOrder = !isBracketExit && (position?.quantity ?? 0) * changeBy(fill) < 0;
+  const isClosingOrder = !isBracketExit && (position?.quantity ?? 0) * toTrade(fill).change < 0;
   return fills
     .filter((one) => isSameSymbol(one.symbol, fill.symbol))
     .map((one) => ({ one, time: Date.parse(one.execTime) }))
@@ -38,27 +50,62 @@ function listFillsBefore(
     .map(({ one }) => one);
 }
 
+/** Returns 2 if a split since then has put two shares in place of each, and 1 without a split. */
+function findSplit(priceThen: number | null, previousClose: number | null): number {
+  if (!priceThen || !previousClose) return 1;
+  const ratio = priceThen / previousClose;
+  const factor = ratio > 1 ? Math.round(ratio) : 1 / Math.round(1 / ratio);
+  return Math.abs(ratio / factor - 1) < SPLIT_TOLERANCE ? factor : 1;
+}
+
+/** Returns what an order of an earlier day had found and bought by this morning, in today's shares. */
+function listEarlierTrades(
+  fill: BrokerExecution,
+  order: StrategyExecutionRecord,
+  before: readonly BrokerExecution[],
+  previousClose: number | null,
+): Trade[] {
+  const { createdAt, payload, position } = order;
+  const held = { change: position?.quantity ?? 0, price: position?.averageCost ?? null };
+  if (etDateOf(createdAt) === etDateOf(fill.execTime)) return [held];
+  const { side, quantity, referencePrice, limitPrice, stopPrice } = payload;
+  const price = referencePrice ?? limitPrice ?? stopPrice ?? null;
+  const isFilled =
+    !isOfSide(fill, side) &&
+    !before.some((one) => isOfSide(one, side) && one.orderRef === referenceOf(order));
+  const entry = { change: side === 'buy' ? quantity : -quantity, price };
+  const split = findSplit(price, previousClose);
+  return [held, ...(isFilled ? [entry] : [])].map((trade) => ({
+    change: trade.change * split,
+    price: trade.price && trade.price / split,
+  }));
+}
+
 /**
  * Returns the realized P&L of a strategy's fill, for brokers that don't report it: against the average
  * cost of all shares held, as brokers count. That is the cost when the order was sent, changed by the
- * fills since. `fills` are all of the day. Returns null if the cost isn't known.
+ * fills since. `fills` are all of the day; `previousClose` is the last one before it. Returns null if
+ * the cost isn't known.
  */
 export function computeFillResult(
   fill: BrokerExecution,
   order: StrategyExecutionRecord,
   fills: readonly BrokerExecution[],
+  previousClose: number | null,
 ): number | null {
-  const { payload, position } = order;
-  let held = position?.quantity ?? 0;
-  let cost = held === 0 ? 0 : (position?.averageCost ?? null);
-  for (const one of listFillsBefore(fill, order, fills)) {
-    const after = held + changeBy(one);
-    if (held * after <= 0) cost = one.price;
-    else if (cost !== null && Math.abs(after) > Math.abs(held))
-      cost = (held * cost + changeBy(one) * one.price) / after;
+  const before = listFillsBefore(fill, order, fills);
+  const earlier = listEarlierTrades(fill, order, before, previousClose);
+  let held = 0;
+  let cost: number | null = null;
+  for (const { change, price } of [...earlier, ...before.map(toTrade)]) {
+    const after: number = held + change;
+    if (held * after <= 0) cost = price;
+    else if (cost !== null && price !== null && Math.abs(after) > Math.abs(held))
+      cost = (held * cost + change * price) / after;
     held = after;
   }
-  if (held * changeBy(fill) >= 0) {
+  const { payload } = order;
+  if (held * toTrade(fill).change >= 0) {
     const isEntry = isOfSide(fill, payload.side) && payload.intent !== 'exit';
     return isEntry ? 0 : null;
   }

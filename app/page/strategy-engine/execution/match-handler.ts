@@ -20,7 +20,7 @@ import { MAX_HISTORY } from './log-reader';
 import { findOverlap, isExitUnderway } from './overlap-guard';
 import { executionKeyOf, makeRecord, strategySymbolKey } from './records';
 import { findRefusal, refuse, type Refusal, type RefusalLog } from './refusals';
-import { countTrades, listOfAccount, sumResults } from './trades-today';
+import { summarizeToday } from './trades-today';
 import type { ExecutionInputs } from './types';
 
 type Execution = StrategyExecutionRecord;
@@ -59,14 +59,13 @@ export function createMatchHandler({
     record: Execution,
     fills = getInputs().fills,
   ): Refusal | null {
-    const executions = listOfAccount(journal.list(), record.account);
+    const { riskLimits, runs } = getInputs();
+    const { account, id: exceptId } = record;
     const riskRuntime = {
-      liveTradesToday: countTrades(executions, now(), record.id),
-      strategyDailyPnlToday: sumResults(executions, fills, now()),
+      ...summarizeToday(journal.list(), { fills, runs }, { account, now: now(), exceptId }),
       executionHistoryLoaded: isLogLoaded(),
       overlapCooldownSeconds: ORDER_COOLDOWN_MS / 1000,
     };
-    const { riskLimits } = getInputs();
     const refusal = findRefusal(run, record, { riskLimits, riskRuntime, now: now() });
     const passedStop = describePassedStop(record.payload, currentPriceOf(run.context));
     return refusal ?? (passedStop && { reason: passedStop, needsCard: true });
@@ -116,7 +115,8 @@ export function createMatchHandler({
       if (isExit && !repeatsExit(earlier, record)) reportRefusal(record, codedText('SIGNAL_USED'));
       return;
     }
-    const refusal = checkOrder(run, record) ?? (isExit ? null : findEarlierOrder(record));
+    // An order under way counts as a trade, and would seem to use up the limit.
+    const refusal = (isExit ? null : findEarlierOrder(record)) ?? checkOrder(run, record);
     if (refusal) reportRefusal(record, refusal.reason, refusal.needsCard);
     else void liveOrders.send(record, () => recheck(run, record));
   }

@@ -1,10 +1,12 @@
 /** The number and the P&L of today's strategy orders, for the daily risk limits. */
 import { isSameAccount } from '../../../shared/account-names';
-import type { AccountName, BrokerExecution } from '../../../shared/broker-records';
+import type { AccountName } from '../../../shared/broker-records';
 import { etDateOf } from '../../../shared/market-time';
+import { isSameSymbol } from '../../../shared/symbols';
 import { computeFillResult } from './fill-result';
 import type { Execution } from './journal';
 import { referenceOf } from './records';
+import type { ExecutionInputs } from './types';
 
 /** IB appends these to the references of bracket exits; other brokers repeat the entry's. */
 const exitEndings = ['', '-TP', '-SL'];
@@ -15,24 +17,8 @@ const sumOf = (results: readonly (number | null | undefined)[]) =>
 /** Also counts those whose outcome isn't known: they may be open at the broker. */
 const mayStand = ({ isUnderway, isSent }: Execution) => isUnderway || isSent;
 
-/**
- * Each account has its own limits: another one's fills can't be read, and practice mustn't use up the
- * limits of real trading. Older lines of the log name no account, and count in all.
- */
-export const listOfAccount = (
-  executions: readonly Execution[],
-  account: AccountName | null,
-): Execution[] =>
-  executions.filter(
-    ({ record }) => !account || !record.account || isSameAccount(record.account, account),
-  );
-
 /** `exceptId` excludes the order that is being checked. */
-export function countTrades(
-  executions: readonly Execution[],
-  now: number,
-  exceptId?: string,
-): number {
+function countTrades(executions: readonly Execution[], now: number, exceptId?: string): number {
   const today = etDateOf(now);
   return executions.filter(({ record, isSent, isUnderway }) => {
     // The server may still refuse an exit that comes too soon.
@@ -43,11 +29,11 @@ export function countTrades(
 
 /**
  * Returns the daily P&L, or null while it is unknown. Trades without a logged P&L use that of the
- * broker's fills; `fills` is null if they couldn't be read.
+ * broker's fills.
  */
-export function sumResults(
+function sumResults(
   executions: readonly Execution[],
-  fills: readonly BrokerExecution[] | null,
+  { fills, runs }: Pick<ExecutionInputs, 'fills' | 'runs'>,
   now: number,
 ): number | null {
   if (!fills) return null;
@@ -65,11 +51,34 @@ export function sumResults(
       ({ closed, record }) => closed && etDateOf(closed.closedAt ?? record.createdAt) === today,
     )
     .map(({ closed }) => closed!.pnl);
+  const findPreviousClose = (symbol: string) =>
+    runs.find(({ context }) => isSameSymbol(context.symbol, symbol))?.context.previousClose ?? null;
   const ofFills = fills
     .filter(({ execTime }) => etDateOf(execTime) === today)
     .map((fill) => {
       const order = fill.orderRef && byReference.get(fill.orderRef);
-      return order ? (fill.realizedPnL ?? computeFillResult(fill, order, fills)) : 0;
+      if (!order) return 0;
+      return (
+        fill.realizedPnL ?? computeFillResult(fill, order, fills, findPreviousClose(fill.symbol))
+      );
     });
   return ofFills.includes(null) ? null : sumOf(ofTrades) + sumOf(ofFills);
+}
+
+/**
+ * Each account has its own limits: another one's fills can't be read, and practice mustn't use up the
+ * limits of real trading. Older lines of the log name no account, and count in all.
+ */
+export function summarizeToday(
+  executions: readonly Execution[],
+  inputs: Pick<ExecutionInputs, 'fills' | 'runs'>,
+  { account, now, exceptId }: { account: AccountName | null; now: number; exceptId?: string },
+) {
+  const ofAccount = executions.filter(
+    ({ record }) => !account || !record.account || isSameAccount(record.account, account),
+  );
+  return {
+    liveTradesToday: countTrades(ofAccount, now, exceptId),
+    strategyDailyPnlToday: sumResults(ofAccount, inputs, now),
+  };
 }
