@@ -51,6 +51,13 @@ export const countAll = ({ strategies, user }: Balance) =>
 export const sumFills = (fills: readonly OrderFill[]) =>
   fills.reduce((total, { shares }) => total + shares, 0);
 
+/** Anything smaller is a rounding error. */
+export const MIN_SHARES = 1e-6;
+
+/** Parts of shares, which come from dividends and splits, are the user's. */
+export const toWholeShares = (shares: number) =>
+  Math.sign(shares) * Math.floor(Math.abs(shares) + MIN_SHARES);
+
 /** Returns what the fills, oldest first, make of a balance. */
 export function applyFills(opening: Balance, fills: readonly OrderFill[]) {
   const balance = structuredClone(opening);
@@ -107,7 +114,7 @@ export function applyFills(opening: Balance, fills: readonly OrderFill[]) {
     // By hand, or of shares that the strategy had taken over. Only who trades more than the user's
     // shares closes those of strategies.
     const isCovered = balance.user * shares > 0 || Math.abs(balance.user) >= Math.abs(shares);
-    let beyond = isCovered ? 0 : balance.user + shares;
+    let beyond = isCovered ? 0 : toWholeShares(balance.user + shares);
     balance.user += shares - beyond;
     for (const id of Object.keys(strategies)) if (beyond !== 0) beyond = close(id, beyond, fill);
     balance.user += beyond;

@@ -4,7 +4,9 @@ import type { RunnerPosition } from '../types';
 import {
   applyFills,
   countAll,
+  MIN_SHARES,
   sumFills,
+  toWholeShares,
   type Balance,
   type ClosedTrade,
   type OrderFill,
@@ -56,9 +58,6 @@ export const currentBalance = (ledger: Ledger) => settle(ledger).balance;
 
 /** Oldest first. */
 export const listTrades = (ledger: Ledger) => [...ledger.trades, ...settle(ledger).trades];
-
-/** Anything smaller is a rounding error. */
-const MIN_SHARES = 1e-6;
 
 const isSameOrder =
   ({ orderId }: OrderFill) =>
@@ -113,11 +112,9 @@ function mapValues<Value>(record: Record<string, Value>, change: (value: Value) 
 
 function split(ledger: Ledger, factor: number): Ledger {
   const toPrice = (price: number | null) => price && price / factor;
-  // Parts of shares, which are paid out, are the user's.
-  const toWhole = (shares: number) => Math.sign(shares) * Math.floor(Math.abs(shares) + MIN_SHARES);
   const strategies = mapValues(ledger.opening.strategies, (own) => ({
     ...own,
-    shares: toWhole(own.shares * factor),
+    shares: toWholeShares(own.shares * factor),
     price: toPrice(own.price),
   }));
   const user = countAll(ledger.opening) * factor - countAll({ strategies, user: 0 });
@@ -147,8 +144,10 @@ function explain(missing: number, ledger: Ledger, earlier: Ledger, now: Reading)
   const known = [...earlier.fills, ...earlier.resting, ...now.fills, ...now.resting];
   const isMissed = (date: string) => date >= earlier.date && date < now.date;
   const justSent = now.approved.filter(
-    ({ cause, time }) =>
+    ({ cause, shares, time }) =>
       isMissed(etDateOf(time) ?? '') &&
+      // It may never have been sent, and shares may have come from elsewhere.
+      toWholeShares(missing) / shares >= 1 &&
       !known.some((order) => order.cause?.signalId === cause?.signalId),
   );
   const cost = (now.averageCost ?? 0) * now.shares - findCost(ledger) * countAll(ledger.opening);
@@ -173,10 +172,8 @@ function explain(missing: number, ledger: Ledger, earlier: Ledger, now: Reading)
     const ended =
       order.shares - sumFills([...now.resting.filter(isThis), ...now.fills.filter(isThis)]);
     const direction = Math.sign(left);
-    const quantity = Math.min(Math.abs(left), direction * ended);
-    // Parts of shares come from dividends and splits.
-    const shares = direction * Math.floor(quantity + MIN_SHARES);
-    if (quantity < 1) continue;
+    const shares = direction * toWholeShares(Math.min(Math.abs(left), direction * ended));
+    if (shares * direction <= 0) continue;
     const price = order.cause?.isEntry && isCostKnown ? cost / missing : order.price;
     fills.push({ ...order, shares, price, time });
     left -= shares;

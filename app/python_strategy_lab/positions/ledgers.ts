@@ -3,6 +3,7 @@ import { DamagedFileError } from '../../platform/files';
 import { parseJsonRecord } from '../../shared/json';
 import { POSITIONS_FILE } from '../config';
 import { readLatestText, saveText } from '../storage/unsaved-files';
+import { toWholeShares } from './balance';
 import { importEarlierPositions } from './earlier-positions';
 import { currentBalance, type Ledger } from './ledger';
 
@@ -26,7 +27,7 @@ export function writeLedgers(ledgers: Ledgers): void {
 export function findOpenShares(strategyId: string): number {
   return (
     Object.values(readLedgers())
-      .map((ledger) => Math.trunc(currentBalance(ledger).strategies[strategyId]?.shares ?? 0))
+      .map((ledger) => toWholeShares(currentBalance(ledger).strategies[strategyId]?.shares ?? 0))
       .find((shares) => shares !== 0) ?? 0
   );
 }

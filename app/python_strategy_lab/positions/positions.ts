@@ -13,7 +13,7 @@ import { listDeployments } from '../storage/deployments';
 import { readMeta } from '../storage/registry';
 import { listSignals } from '../storage/signals';
 import type { RunnerPosition } from '../types';
-import { sumFills, type Balance, type ClosedTrade } from './balance';
+import { sumFills, toWholeShares, type Balance, type ClosedTrade } from './balance';
 import { currentBalance, followAccount, listTrades, openLedger, type Ledger } from './ledger';
 import { readLedgers, writeLedgers } from './ledgers';
 import { readSymbol } from './reading';
@@ -40,7 +40,7 @@ function countShares(id: string, symbol: string, { strategies, user }: Balance):
     .filter(({ deployment }) => !deployment.ignoreOpenPosition)
     .sort((first, next) => first.deployment.updatedAt.localeCompare(next.deployment.updatedAt));
   const takesOver = heir?.id === id && heir.deployment?.ignoreOpenPosition !== true;
-  return Math.trunc(takesOver && own * free >= 0 ? own + free : own);
+  return toWholeShares(takesOver && own * free >= 0 ? own + free : own);
 }
 
 function toPosition(id: string, symbol: string, ledger: Ledger): RunnerPosition {
@@ -61,7 +61,7 @@ function toPosition(id: string, symbol: string, ledger: Ledger): RunnerPosition 
       entry_signal_id: signalId,
     };
   }
-  const ownPrice = own && Math.trunc(own.shares) === shares ? own.price : null;
+  const ownPrice = own && toWholeShares(own.shares) === shares ? own.price : null;
   const entry_price = ownPrice ?? ledger.averageCost;
   return { ...position, side, quantity: Math.abs(shares), entry_price };
 }
