@@ -5,23 +5,33 @@ import type {
   StrategyActivityReply,
   StrategySignalListReply,
 } from '../../../app/shared/python-strategies';
+import { addDays } from '../../../app/shared/calendar-dates';
+import { etDateOf, etToInstant } from '../../../app/shared/market-time';
 import type { Computer } from '../day/computer';
 import type { Market } from '../market/market';
 import type { DayClock } from '../world/clock';
 import { divideShares, USER, type ClosedTrade } from './divide-shares';
 
+export interface LabStrategy {
+  id: string;
+  symbol: string;
+  ignoreOpenPosition: boolean;
+  /** When it was active. */
+  runs: { from: number; until: number }[];
+}
+
 interface Evidence {
   computer: Computer;
   clock: DayClock;
   market: Market;
-  /** In the order in which they were activated. */
-  strategies: readonly { id: string; symbol: string; ignoreOpenPosition: boolean }[];
+  /** All are active in the end. */
+  strategies: readonly LabStrategy[];
 }
 
 const STRATEGIES = '/api/python-strategies';
 /** Amounts are rounded to cents on the way. */
 const TOLERANCE = 0.02;
-/** Until each strategy has looked at its account. */
+/** Until an active strategy has looked at its account. */
 const LOOK_MS = 60_000;
 
 /** Makes a strategy log what it is told about its position. */
@@ -51,17 +61,20 @@ function checkScoreboard(
 }
 
 /**
- * IB forgets its fills overnight. Of several that came while the app was closed, only the sum can be
+ * IB forgets its fills overnight. Of several that no strategy has looked at, only the sum can be
  * known, and of a split in the same night not even that.
  */
-function isKnown(symbol: string, { computer, clock, market }: Evidence): boolean {
+function isKnown(symbol: string, { computer, clock, market, strategies }: Evidence): boolean {
   if (computer.broker !== computer.ib) return true;
-  const forgotten = computer.ib
-    .listFills()
-    .filter(
-      (fill) =>
-        fill.symbol === symbol && clock.countAwakeMs(fill.time, fill.time + LOOK_MS) < LOOK_MS,
-    );
+  const runs = strategies.filter((one) => one.symbol === symbol).flatMap((one) => one.runs);
+  const forgotten = computer.ib.listFills().filter((fill) => {
+    const midnight = etToInstant(addDays(etDateOf(fill.time)!, 1))!;
+    const isSeen = runs.some(({ from, until }) => {
+      const [start, end] = [Math.max(from, fill.time), Math.min(until, midnight)];
+      return start < end && clock.countAwakeMs(start, end) >= LOOK_MS;
+    });
+    return fill.symbol === symbol && !isSeen;
+  });
   const isSplit = market.splits.some((split) => split.symbol === symbol);
   return forgotten.length <= (isSplit ? 0 : 1);
 }
@@ -79,9 +92,9 @@ export async function checkStrategies(evidence: Evidence): Promise<string[]> {
     const { trades, sharesOf } = divideShares(symbol, { broker, market, signals });
     const [own, free] = [sharesOf(id), sharesOf(USER)];
     // The first that was activated also holds the user's shares, unless it was told not to.
-    const [heir] = evidence.strategies.filter(
-      (one) => one.symbol === symbol && !one.ignoreOpenPosition,
-    );
+    const [heir] = evidence.strategies
+      .filter((one) => one.symbol === symbol && !one.ignoreOpenPosition)
+      .toSorted((first, next) => first.runs.at(-1)!.from - next.runs.at(-1)!.from);
     const held = Math.trunc(heir?.id === id && own * free >= 0 ? own + free : own);
     const { activity } = await read<StrategyActivityReply>(`${STRATEGIES}/${id}/activity`);
     const told = Number([...activity.matchAll(/held=(-?\d+)|broker flat/g)].at(-1)?.[1] ?? 0);

@@ -8,7 +8,7 @@ import { SYMBOLS } from '../day/symbols';
 import { happenings, play, type GroupWeights, type Happening } from '../happenings';
 import { Market, type Split } from '../market/market';
 import { DayClock } from '../world/clock';
-import { checkStrategies, reportingPosition } from './check-strategies';
+import { checkStrategies, reportingPosition, type LabStrategy } from './check-strategies';
 import { labStrategyDetails, writeLabStrategy, type LabStrategyPlan } from './plan';
 
 const FIRST_DAY = '2026-12-28';
@@ -23,8 +23,8 @@ interface Visit {
   time: string;
   /** After the last one, the app is closed at once. */
   happenings: Happening[];
-  /** Whether the strategies were stopped in the night before. */
-  restarts: boolean;
+  /** When the user stops a strategy, or starts it again, perhaps days later. */
+  switches: { second: number; strategy: number }[];
 }
 
 export interface LabNightsPlan {
@@ -62,7 +62,13 @@ const atBroker = (account: LabNightsPlan['account'], weights: GroupWeights = {})
           { minLength: 2, maxLength: 5 },
           VISIT_SECONDS,
         ),
-        restarts: fc.boolean(),
+        switches: fc.array(
+          fc.record({
+            second: fc.integer({ min: 1, max: VISIT_SECONDS }),
+            strategy: fc.nat({ max: 1 }),
+          }),
+          { maxLength: 2 },
+        ),
       }),
       { minLength: 3, maxLength: 3 },
     ),
@@ -99,10 +105,15 @@ export async function runLabNights(
     id: `lab${index + 1}`,
     // Few bars are quickly passed on.
     lookbackDays: 1,
+    runs: [] as LabStrategy['runs'],
   }));
-  const callEach = async (action: string) => {
-    for (const strategy of strategies)
-      await computer.post(`/api/python-strategies/${strategy.id}/${action}`, strategy);
+  const isActive = ({ runs }: LabStrategy) => runs.at(-1)!.until === Infinity;
+  const switchStrategy = async (strategy: (typeof strategies)[number]) => {
+    const { id, runs } = strategy;
+    const action = isActive(strategy) ? 'undeploy' : 'deploy';
+    if (action === 'deploy') runs.push({ from: clock.now, until: Infinity });
+    else runs.at(-1)!.until = clock.now;
+    await computer.letTimePass(computer.post(`/api/python-strategies/${id}/${action}`, strategy));
   };
   const realRandom = Math.random;
   Math.random = () => nextBits() / 2 ** 32;
@@ -110,6 +121,7 @@ export async function runLabNights(
     await computer.start();
     for (const strategy of strategies) {
       const code = reportingPosition(writeLabStrategy(strategy, etToInstant(FIRST_DAY)!));
+      strategy.runs.push({ from: clock.now, until: Infinity });
       await computer.deployLabStrategy({ ...strategy, code }, strategy);
     }
     for (const [day, visit] of plan.visits.entries()) {
@@ -118,20 +130,26 @@ export async function runLabNights(
         await computer.startServer();
         // Nobody can tell a split from an order that has just been sent.
         if (plan.split && day === 1) await clock.runUntil(clock.now + CALM_MS);
-        if (visit.restarts) await callEach('undeploy');
         computer.closeApp();
         await clock.sleepThrough(starts[day]!);
         await computer.startServer();
-        if (visit.restarts) await callEach('deploy');
       }
       await computer.openWindow();
-      for (const happening of visit.happenings) {
-        await clock.runUntil(starts[day]! + happening.second * SECOND_MS);
-        await play(happening, { computer, clock, market });
+      const events = [...visit.happenings, ...visit.switches];
+      for (const event of events.toSorted((first, next) => first.second - next.second)) {
+        await clock.runUntil(starts[day]! + event.second * SECOND_MS);
+        if ('kind' in event) {
+          await play(event, { computer, clock, market });
+          continue;
+        }
+        clock.wake();
+        await computer.startServer();
+        await switchStrategy(strategies[event.strategy % strategies.length]!);
       }
     }
     clock.wake();
     await computer.startServer();
+    for (const strategy of strategies) if (!isActive(strategy)) await switchStrategy(strategy);
     await clock.runUntil(clock.now + CALM_MS);
     return await checkStrategies({ computer, clock, market, strategies });
   } finally {
