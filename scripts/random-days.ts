@@ -1,40 +1,72 @@
-/**
- * `npm run random-days -- [kind] [first day] [number of days]` plays random days until one fails, or
- * for ever. `--survey` lists all days that fail, without shortening them. `--jobs 2` leaves the other
- * cores alone.
- */
+/** Plays random trading days, each in one of several processes. */
 import { fork } from 'node:child_process';
 import { availableParallelism } from 'node:os';
 import { parseArgs } from 'node:util';
+import { errorMessage } from '../app/shared/errors';
 import { dayKinds, type DayKindName } from '../tests/random-days/kinds';
 import { playDay } from '../tests/random-days/play-day';
 
-const { values, positionals } = parseArgs({
-  allowPositionals: true,
-  options: {
-    survey: { type: 'boolean', default: false },
-    jobs: { type: 'string', default: String(availableParallelism()) },
-  },
-});
-const [kind = 'client', first = '1', count = 'Infinity'] = positionals;
-if (!(kind in dayKinds)) {
-  console.error(`Unknown kind "${kind}". There are: ${Object.keys(dayKinds).join(', ')}.`);
-  process.exit(1);
+const help = `npm run random-days [-- KIND FIRST COUNT OPTIONS]: plays random trading days until one fails
+
+  KIND      ${Object.keys(dayKinds).join(', ')} (default: client)
+  FIRST     the number of the first day (default: 1)
+  COUNT     how many days (default: no end)
+  --survey  lists all days that fail, without shortening them
+  --jobs N  how many days are played at the same time (default: one for each core)
+  --help    prints this text`;
+
+function readOptions() {
+  const { values, positionals } = parseArgs({
+    allowPositionals: true,
+    options: {
+      survey: { type: 'boolean', default: false },
+      jobs: { type: 'string', default: String(availableParallelism()) },
+      help: { type: 'boolean', short: 'h', default: false },
+    },
+  });
+  const [kind = 'client', first = '1', count, ...others] = positionals;
+  if (!Object.hasOwn(dayKinds, kind)) throw new Error(`Unknown kind "${kind}".`);
+  if (others.length > 0) throw new Error(`Unexpected "${others.join(' ')}".`);
+  const toNumber = (name: string, text: string) => {
+    if (/^[1-9]\d*$/.test(text)) return Number(text);
+    throw new Error(`${name} takes a whole number from 1 on, not "${text}".`);
+  };
+  return {
+    ...values,
+    kind: kind as DayKindName,
+    first: toNumber('FIRST', first),
+    count: count === undefined ? Infinity : toNumber('COUNT', count),
+    jobs: toNumber('--jobs', values.jobs),
+  };
 }
+
+function readOptionsOrExit() {
+  try {
+    return readOptions();
+  } catch (error) {
+    console.error(`${errorMessage(error, 'Unknown option.')}\n\n${help}`);
+    process.exit(1);
+  }
+}
+
+const options = readOptionsOrExit();
+if (options.help) {
+  console.log(help);
+  process.exit();
+}
+const { kind, first, count, jobs, survey } = options;
 
 /** One of the processes: plays the days that it is given. */
 function work(): void {
   process.on('message', (seed: number) => {
-    void playDay(kind as DayKindName, seed, { isShortened: !values.survey }).then((failure) =>
-      process.send?.(failure),
-    );
+    void playDay(kind, seed, { isShortened: !survey }).then((failure) => process.send?.(failure));
   });
 }
 
 /** Gives each process the next day as soon as it has played one. */
 function distribute(): void {
-  const end = Number(first) + Number(count);
-  let next = Number(first);
+  const end = first + count;
+  let next = first;
   let [played, failed] = [0, 0];
   const startedAt = performance.now();
   const report = () => {
@@ -47,7 +79,7 @@ function distribute(): void {
       failed += 1;
       process.exitCode = 1;
       console.error(failure);
-      if (!values.survey) process.exit();
+      if (!survey) process.exit();
     }
     if (played % 100 === 0) report();
   };
@@ -74,8 +106,7 @@ function distribute(): void {
     });
     giveNext();
   };
-  for (let index = 0; index < Math.min(Number(values.jobs), Number(count)); index += 1)
-    startWorker();
+  for (let index = 0; index < Math.min(jobs, count); index += 1) startWorker();
   process.on('exit', report);
 }
 
