@@ -151,14 +151,14 @@ export class Computer {
 
   async openWindow(): Promise<void> {
     const { isWatched, clock, console } = this.options;
-    this.windowCount += 1;
+    const name = `window${(this.windowCount += 1)}`;
     this.windows.push(
       await openDayWindow({
-        name: `window${this.windowCount}`,
+        name,
         clock,
         console,
         isWatched,
-        ...this.person.listeners,
+        ...this.person.listenTo(name),
         storage: this.storage,
         locks: this.locks,
         findHub: this.findHub,
@@ -170,6 +170,7 @@ export class Computer {
   closeWindow(window: DayWindow): void {
     this.noteBreak();
     window.close();
+    this.person.noteSelection(window.name, null);
     this.windows.splice(this.windows.indexOf(window), 1);
   }
 

@@ -2,7 +2,7 @@
 import fc from 'fast-check';
 import { happenings, type GroupWeights, type Happening } from '../happenings';
 import { labStrategyDetails, type LabStrategyPlan } from '../lab/plan';
-import { clientStrategies, type ClientStrategyPlan } from '../strategies';
+import { clientStrategies, type ClientStrategyPlan, type Direction } from '../strategies';
 import type { AccountId } from './accounts';
 import { PAIR, SYMBOLS } from './symbols';
 import { STRETCH_SECONDS } from './times';
@@ -47,6 +47,8 @@ export interface DayPlan {
   feePerShare: number;
   /** The user's daily limits on what strategies may enter by themselves. */
   limits: { trades: number; loss: number };
+  /** What client strategies enter. */
+  direction: Direction;
   strategies: ClientStrategyPlan[];
   /** Python strategies. They raise signals, which a person answers. */
   labStrategies: (LabStrategyPlan & { symbol: string })[];
@@ -109,6 +111,7 @@ export function dayPlans({
       trades: fc.oneof(fc.integer({ min: 1, max: 8 }), fc.integer({ min: 9, max: 40 })),
       loss: fc.integer({ min: 5, max: 500 }),
     }),
+    direction: fc.constantFrom('long', 'long', 'long', 'short'),
     strategies: clientStrategies(hasPairs ? [...SYMBOLS, PAIR] : SYMBOLS, stretches),
     labStrategies: hasLab
       ? fc.array(labStrategies, { minLength: 1, maxLength: 3 })

@@ -8,6 +8,7 @@ import { writeLabStrategy } from '../lab/plan';
 import { DayClock } from '../world/clock';
 import { Computer } from './computer';
 import type { DayPlan } from './plan';
+import { PAIR, SYMBOLS } from './symbols';
 import { startOf, STRETCH_SECONDS, stretchOf, timeOf } from './times';
 
 const SECOND_MS = 1000;
@@ -37,13 +38,17 @@ export async function runDay(plan: DayPlan, console: Partial<Console>): Promise<
   Math.random = () => nextBits() / 2 ** 32;
   try {
     computer.storeLimits(plan.limits);
+    const startPrices = Object.fromEntries(
+      [...SYMBOLS, PAIR].map((symbol) => [symbol, market.priceAt(symbol, startTime)]),
+    );
     computer.storeStrategies(
       plan.strategies.map((strategy) => ({
         plan: strategy,
         day: {
-          startPrice: market.priceAt(strategy.symbol, startTime),
+          startPrices,
           startTime,
           timeOf: (second) => timeOf(plan, second),
+          direction: plan.direction,
         },
       })),
     );

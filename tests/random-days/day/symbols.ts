@@ -2,3 +2,6 @@
 export const SYMBOLS = ['AAPL', 'ACME'] as const;
 
 export const PAIR = 'BTC-USD';
+
+/** The share that strategies read beside the one that they trade. */
+export const otherThan = (symbol: string) => SYMBOLS.find((one) => one !== symbol)!;

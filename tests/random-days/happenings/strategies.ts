@@ -1,5 +1,6 @@
 /** What the user does with client strategies. */
 import fc from 'fast-check';
+import { SYMBOLS } from '../day/symbols';
 import { edits, type Edit } from '../strategies/book';
 import { defineHappening } from './happening';
 
@@ -10,6 +11,10 @@ export const strategyHappenings = {
       const [approval] = window?.listApprovals() ?? [];
       if (approval) computer.person.approve(window!, approval);
     },
+  }),
+  'person selects a share': defineHappening({
+    details: { symbol: fc.constantFrom(...SYMBOLS) },
+    run: ({ window }, { symbol }) => window?.selectSymbol(symbol),
   }),
   'strategy changes': defineHappening({
     details: {

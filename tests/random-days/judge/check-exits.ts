@@ -75,7 +75,7 @@ export const checkExits: Check = (evidence) => {
  */
 function followExits(
   events: readonly (Fill | EnteredPosition | Person['bared'][number])[],
-  { computer }: Evidence,
+  evidence: Evidence,
 ) {
   const entrySides = new Map<string, Fill['side']>();
   const opened: Fill[] = [];
@@ -100,11 +100,11 @@ function followExits(
     }
     const { side, quantity, orderRef } = fill;
     const reference = rootOf(orderRef);
-    const click = findClick(computer.person, fill);
+    const click = findClick(evidence.computer.person, fill);
     const change = side === 'buy' ? quantity : -quantity;
     const closed = held * change < 0 ? Math.min(Math.abs(held), quantity) : 0;
     const isLeg = (entrySides.get(reference) ?? side) !== side;
-    const closes = isExit(computer.person, fill);
+    const closes = isExit(evidence, fill);
     if (!isLeg) entrySides.set(reference, side);
     if (closes && quantity > closed) opened.push(fill);
 
@@ -142,7 +142,7 @@ function countOpenExits(evidence: Evidence, symbol: string, side: PlacedOrder['s
     const isOwnExit = order.entryId === null && !isByHand(order.orderRef);
     groups.set(key, {
       // A person may reverse a position by an ordinary order.
-      all: isExit(computer.person, order) ? Math.max(group.all, remaining) : group.all,
+      all: isExit(evidence, order) ? Math.max(group.all, remaining) : group.all,
       stops: isStop || isOwnExit ? Math.max(group.stops, remaining) : group.stops,
     });
   }

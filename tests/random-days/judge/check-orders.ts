@@ -1,11 +1,11 @@
 import { etDateOf } from '../../../app/shared/market-time';
 import { timeOf } from '../day/times';
 import { conditionOf, type Condition } from '../strategies/conditions';
+import { isFollowing } from '../strategies';
 import { VISIT } from '../strategies/write-code';
 import type { Check, Evidence } from '.';
-import { findHolding } from './ledger';
-import { listPrices, MAX_AGE_MS, mayHaveHeld } from './moments';
-import { areAt, describePrices } from './prices';
+import { countHeld, listPrices, MAX_AGE_MS, mayHaveHeld } from './moments';
+import { areAt, describePrices, isAt } from './prices';
 import { ACCOUNT_CHANGE_MS, isByHand, isChange } from './references';
 import { isOfStrategy, listStrategyOrders, type StrategyOrder } from './strategy-orders';
 
@@ -53,7 +53,7 @@ function findFaults(
   );
   const count = group.filter((one) => one.side === sent.side && !isChange(one)).length;
   const complaints = {
-    [`was for ${sent.symbol}`]: sent.symbol !== strategy.symbol,
+    [`was for ${sent.symbol}`]: !mayTrade(evidence, order, others),
     'was meant for another account': !isRightAccount,
     [`was sent ${count} times`]: count > 1,
     'came too soon after another order': others.some((other) => isTooSoon(order, other)),
@@ -65,10 +65,29 @@ function findFaults(
   ];
 }
 
+/** Where a strategy trades. What it has entered, it may close wherever the user is. */
+const mayTrade = (
+  { computer }: Evidence,
+  { strategy, strategyId, sent: { symbol, placedAt }, matchedAt, isEntry }: StrategyOrder,
+  others: readonly StrategyOrder[],
+) =>
+  isFollowing(strategy)
+    ? computer.person.hasSelected(symbol, matchedAt, placedAt) ||
+      (!isEntry &&
+        others.some(
+          (other) =>
+            other.isEntry &&
+            other.strategyId === strategyId &&
+            other.sent.symbol === symbol &&
+            other.matchedAt < matchedAt,
+        ))
+    : symbol === strategy.symbol;
+
 const isTooSoon = (order: StrategyOrder, other: StrategyOrder) =>
   other.orderRef !== order.orderRef &&
   !other.sent.isRefused &&
   other.strategyId === order.strategyId &&
+  other.sent.symbol === order.sent.symbol &&
   other.sent.placedAt <= order.sent.placedAt &&
   order.sent.placedAt - other.sent.placedAt < MIN_PAUSE_MS;
 
@@ -108,7 +127,7 @@ function mayEnter(evidence: Evidence, order: StrategyOrder): boolean {
   }
   // It sells a minute later.
   const lateMs = matchedAt + 60_000 - timeOf(evidence.plan, strategy.minute * 60);
-  return strategy.buysBefore && Math.abs(lateMs) < 60_000;
+  return strategy.entersBefore && Math.abs(lateMs) < 60_000;
 }
 
 function mayExit(evidence: Evidence, order: StrategyOrder): boolean {
@@ -117,7 +136,7 @@ function mayExit(evidence: Evidence, order: StrategyOrder): boolean {
   const since = matchedAt - MAX_AGE_MS;
   const times = [...evidence.fills, ...evidence.entered].map(({ time }) => time);
   const holdings = [since, ...times.filter((time) => time > since && time <= sent.placedAt)].map(
-    (time) => findHolding(sent.symbol, time, evidence)?.quantity ?? 0,
+    (time) => countHeld(evidence, sent.symbol, time),
   );
   const most = Math.max(...holdings);
   return strategy.exits.some(
@@ -129,13 +148,11 @@ function mayExit(evidence: Evidence, order: StrategyOrder): boolean {
 /** The quantity of an entry, and the prices of its bracket. */
 function checkTerms(evidence: Evidence, order: StrategyOrder): string[] {
   const { strategy, matchedAt, sent, group } = order;
-  const { symbol, mode } = strategy;
-  const terms =
-    strategy.kind === 'rules'
-      ? strategy.entry
-      : { size: { shares: VISIT.shares }, stopPercent: VISIT.stopPercent, targetPercent: null };
+  const { symbol } = sent;
+  const terms = strategy.kind === 'rules' ? strategy.entry : VISIT;
   if (!terms) return [];
-  const { size, stopPercent, targetPercent } = terms;
+  const { size, stopPercent, targetPercent, limitPercent } = terms;
+  const sign = evidence.plan.direction === 'long' ? 1 : -1;
   const matched = listPrices(evidence, symbol, matchedAt);
   const isSized =
     'shares' in size
@@ -143,17 +160,21 @@ function checkTerms(evidence: Evidence, order: StrategyOrder): string[] {
       : matched.some((price) => sent.quantity === Math.floor(size.cash / price));
   const faults = isSized ? [] : [`is for ${sent.quantity} shares, not ${JSON.stringify(size)}`];
 
-  const exits = group.filter((one) => one.side === 'sell' && !isChange(one));
+  const exits = group.filter((one) => one.side !== sent.side && !isChange(one));
   // An entry may be cancelled before its exits are sent.
   if (exits.length === 0 && !sent.isOpen && sent.filled === 0) return faults;
-  // An approved order counts from the price at which it is sent.
+  // An approved order at market counts from the price at which it is sent.
   const bases =
-    mode === 'live' ? matched : listPrices(evidence, symbol, sent.placedAt, evidence.startTime);
+    strategy.mode === 'live' || limitPercent !== null
+      ? matched.map((price) => price * (1 - (sign * (limitPercent ?? 0)) / 100))
+      : listPrices(evidence, symbol, sent.placedAt, evidence.startTime);
   const isBracketed = bases.some((price) => {
-    const stop = price * (1 - stopPercent / 100);
-    const target = targetPercent === null ? null : price * (1 + targetPercent / 100);
+    const limitPrice = limitPercent === null ? null : price;
+    if (!isAt(sent, { stopPrice: null, limitPrice }, evidence.computer.person)) return false;
+    const stop = price * (1 - (sign * stopPercent) / 100);
+    const target = targetPercent === null ? null : price * (1 + (sign * targetPercent) / 100);
     return areAt(exits, { stop, target }, evidence.computer.person);
   });
-  if (!isBracketed) faults.push(`has its exits at ${exits.map(describePrices).join(' and ')}`);
+  if (!isBracketed) faults.push(`is at ${[sent, ...exits].map(describePrices).join(', ')}`);
   return faults;
 }

@@ -3,8 +3,7 @@ import { etDateOf } from '../../../app/shared/market-time';
 import type { StrategyExecutionLogEntry } from '../../../app/shared/strategy-executions';
 import type { Check, Evidence } from '.';
 import { listLosses } from './check-limits';
-import { findHolding } from './ledger';
-import { MAX_AGE_MS } from './moments';
+import { countHeld, MAX_AGE_MS } from './moments';
 import { NEWS_MS } from './references';
 
 /** A minute, and some time on the way. */
@@ -49,7 +48,7 @@ const reasons: Record<string, IsTrue> = {
   NO_POSITION_LEFT: ({ entry, at }, evidence) =>
     [at - MAX_AGE_MS, ...evidence.fills.map(({ time }) => time), at]
       .filter((time) => time >= at - MAX_AGE_MS && time <= at)
-      .some((time) => (findHolding(entry.symbol!, time, evidence)?.quantity ?? 0) < 1),
+      .some((time) => countHeld(evidence, entry.symbol!, time) < 1),
   'risk-max-trades-hit': ({ entry, at, log }, { plan }) => {
     const sent = log.filter(
       (other) =>

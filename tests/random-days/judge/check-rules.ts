@@ -1,9 +1,10 @@
-import type { ClientStrategyPlan } from '../strategies';
+import { SYMBOLS } from '../day/symbols';
+import { isFollowing, type ClientStrategyPlan } from '../strategies';
 import { conditionOf, type Condition } from '../strategies/conditions';
 import type { Check, Evidence } from '.';
 import { findHolding } from './ledger';
-import { hasHeldSince, mayHaveHeld } from './moments';
-import { isEntryHandled, isExitHandled } from './references';
+import { countHeld, hasHeldSince, mayHaveHeld } from './moments';
+import { isEntryHandled, isEntryOpen, isExitHandled } from './references';
 
 /** At the day's end, windows have been open for longer, and strategies have run several times. */
 const PERIOD_MS = 3 * 60_000;
@@ -14,49 +15,56 @@ export const checkRules: Check = (evidence) =>
     const { computer, clock } = evidence;
     const [latest, earlier] = computer.strategies.list(id, clock.now - 2 * PERIOD_MS, clock.now);
     if (earlier || latest?.status !== 'active') return [];
-    const rule = findDueRule(evidence, latest.plan, id);
-    return rule
-      ? [`${id} was to ${rule} ${latest.plan.symbol}. It didn't, and nobody is told.`]
-      : [];
+    const { plan } = latest;
+    const symbols = isFollowing(plan)
+      ? SYMBOLS.filter((symbol) =>
+          computer.person.hasSelected(symbol, clock.now - PERIOD_MS, clock.now, true),
+        )
+      : [plan.symbol];
+    return symbols.flatMap((symbol) => {
+      const rule = findDueRule(evidence, { ...plan, symbol }, id);
+      return rule ? [`${id} was to ${rule} ${symbol}. It didn't, and nobody is told.`] : [];
+    });
   });
 
 function findDueRule(
   evidence: Evidence,
   strategy: ClientStrategyPlan,
   id: string,
-): 'buy' | 'close' | null {
+): 'enter' | 'close' | 'wait no longer for' | null {
   if (strategy.kind !== 'rules') return null;
   const { symbol, entry, exits } = strategy;
-  const since = evidence.clock.now - PERIOD_MS;
-  const isDue = (condition: Condition, isRight: (held: number) => boolean) =>
-    hasHeldSince(evidence, symbol, since, (moment) =>
-      conditionOf(condition).holds(condition, moment),
-    ) &&
-    evidence.fills.every((fill) => fill.symbol !== symbol || fill.time < since) &&
-    isRight(findHolding(symbol, since, evidence)?.quantity ?? 0);
+  const { fills, market, clock, plan } = evidence;
+  const since = clock.now - PERIOD_MS;
+  if (fills.some((fill) => fill.symbol === symbol && fill.time >= since)) return null;
+  const held = countHeld(evidence, symbol, since);
+  const hasBeen = (isTrue: boolean, condition: Condition) =>
+    hasHeldSince(
+      evidence,
+      symbol,
+      since,
+      (moment) => conditionOf(condition).holds(condition, moment) === isTrue,
+    );
 
-  const dueExit = exits.find(({ when }) => isDue(when, (held) => held >= 1));
+  const dueExit = held >= 1 && exits.find(({ when }) => hasBeen(true, when));
   if (dueExit) {
     const isDone = dueExit.part === 'half' && hasAskedToSell(evidence, { id, symbol });
     return isDone || isExitHandled(evidence, { id, symbol }, since) ? null : 'close';
   }
-  if (!entry) return null;
-  const held = findHolding(symbol, since, evidence)?.quantity ?? 0;
   const mayExit = exits.some(({ when }) =>
-    mayHaveHeld(evidence, symbol, evidence.clock.now, (moment) =>
-      conditionOf(when).holds(when, moment),
-    ),
+    mayHaveHeld(evidence, symbol, clock.now, (moment) => conditionOf(when).holds(when, moment)),
   );
   // Its code asks for an exit first.
-  if (held > 0 && mayExit) return null;
-  const price = evidence.market.latestPrice(symbol, since);
+  if (!entry || (held > 0 && mayExit)) return null;
+  if (hasBeen(false, entry.when))
+    return isEntryOpen(evidence, { id, symbol }) ? 'wait no longer for' : null;
+  const price = market.latestPrice(symbol, since);
   const size = 'shares' in entry.size ? entry.size.shares : Math.floor(entry.size.cash / price);
   // With a part of a share, its code would go on to ask for an exit.
-  const isWanted = isDue(
-    entry.when,
-    (held) => size > 0 && held < size * (entry.steps - 0.5) - 1 && (held <= 0 || held >= 1),
-  );
-  return isWanted && !isEntryHandled(evidence, { id, symbol }) ? 'buy' : null;
+  const mayEnter = held === 0 || held >= 1 || (held < 0 && plan.direction === 'long');
+  const isWanted =
+    size > 0 && mayEnter && held < size * (entry.steps - 0.5) - 1 && hasBeen(true, entry.when);
+  return isWanted && !isEntryHandled(evidence, { id, symbol }) ? 'enter' : null;
 }
 
 /** A half is sold once, and the code notes that it has asked, whatever became of it. */

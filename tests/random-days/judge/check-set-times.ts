@@ -1,6 +1,6 @@
 import type { Check, Evidence } from '.';
 import { timeOf } from '../day/times';
-import { findHolding } from './ledger';
+import { countHeld } from './moments';
 import { isExitHandled, NEWS_MS } from './references';
 
 const MINUTE_MS = 60_000;
@@ -39,7 +39,7 @@ function wasHeld(evidence: Evidence, symbol: string, time: number): boolean {
   if (isNews) return false;
   const trades = evidence.fills.filter((fill) => fill.symbol === symbol && fill.time > time);
   return [time, ...trades.map((fill) => fill.time)].every(
-    (moment) => (findHolding(symbol, moment, evidence)?.quantity ?? 0) >= 1,
+    (moment) => countHeld(evidence, symbol, moment) >= 1,
   );
 }
 

@@ -1,9 +1,10 @@
 /** What strategies may have seen, and what they have surely seen. */
 import { isRegularSession } from '../../../app/shared/trading-calendar';
+import { otherThan } from '../day/symbols';
 import { TICK_MS } from '../market/market';
 import type { Moment } from '../strategies/conditions';
 import type { Evidence } from '.';
-import { findHolding } from './ledger';
+import { findHolding, type Holding } from './ledger';
 
 /**
  * How old the price and the position may be on which a strategy acts, and how old after a sleep:
@@ -33,16 +34,25 @@ export function listPrices(
   return prices;
 }
 
-function listAveragePrices(evidence: Evidence, symbol: string, time: number): number[] {
+/** How many shares strategies may see as theirs: less than 0 if the account holds the opposite. */
+export function countHeld(evidence: Evidence, symbol: string, time: number): number {
+  const { quantity } = findHolding(symbol, time, evidence) ?? { quantity: 0 };
+  return evidence.plan.direction === 'long' ? quantity : -quantity;
+}
+
+/** Null without a position. In percent. */
+const findGain = (price: number, held?: Holding) =>
+  held ? (price / held.averagePrice - 1) * Math.sign(held.quantity) * 100 : null;
+
+/** The positions that a strategy may have seen at that time. */
+function listHoldings(evidence: Evidence, symbol: string, time: number): Holding[] {
   const changes = [...evidence.fills, ...evidence.entered]
     .filter((one) => one.symbol === symbol && one.time < time && one.time > time - MAX_AGE_MS)
     .map((one) => one.time);
   // IB adds its fee to the average price some time after the fill.
   const fills = evidence.fills.map((fill) => ({ ...fill, fee: 0 }));
   return [time - MAX_AGE_MS, ...changes].flatMap((at) =>
-    [evidence, { ...evidence, fills }].flatMap(
-      (events) => findHolding(symbol, at, events)?.averagePrice ?? [],
-    ),
+    [evidence, { ...evidence, fills }].flatMap((events) => findHolding(symbol, at, events) ?? []),
   );
 }
 
@@ -67,14 +77,26 @@ function describeSymbol(evidence: Evidence, symbol: string, from: number, to: nu
   };
 }
 
+/** The prices of the share that strategies read beside the symbol. */
+const describeOther = ({ market, startTime }: Evidence, symbol: string, price: number) => ({
+  price,
+  startPrice: market.priceAt(otherThan(symbol), startTime),
+});
+
 type Holds = (moment: Moment) => boolean;
 
 /** Whether a condition may have held for a strategy that acted at that time. */
 export function mayHaveHeld(evidence: Evidence, symbol: string, time: number, holds: Holds) {
   const common = describeSymbol(evidence, symbol, evidence.startTime - MAX_AGE_MS, time);
-  const averagePrices = [null, ...listAveragePrices(evidence, symbol, time)];
+  const holdings = [undefined, ...listHoldings(evidence, symbol, time)];
+  const others = listPrices(evidence, otherThan(symbol), time).map((price) =>
+    describeOther(evidence, symbol, price),
+  );
   return listPrices(evidence, symbol, time).some((price) =>
-    averagePrices.some((averagePrice) => holds({ ...common, price, averagePrice })),
+    holdings.some((holding) => {
+      const gain = findGain(price, holding);
+      return others.some((other) => holds({ ...common, price, gain, other }));
+    }),
   );
 }
 
@@ -84,8 +106,11 @@ export function hasHeldSince(evidence: Evidence, symbol: string, since: number, 
   const common = describeSymbol(evidence, symbol, since, clock.now);
   for (let time = since; time <= clock.now; time += TICK_MS) {
     if (!isRegularSession(time)) return false;
-    const averagePrice = findHolding(symbol, time, evidence)?.averagePrice ?? null;
-    if (!holds({ ...common, price: market.latestPrice(symbol, time), averagePrice })) return false;
+    const price = market.latestPrice(symbol, time);
+    const gain = findGain(price, findHolding(symbol, time, evidence));
+    const otherPrice = market.latestPrice(otherThan(symbol), time);
+    const other = describeOther(evidence, symbol, otherPrice);
+    if (!holds({ ...common, price, gain, other })) return false;
   }
   return true;
 }

@@ -1,6 +1,7 @@
 /** What the references of orders tell. All orders of a bracket share one. */
 import { SITE_REFERENCE, type PlacedOrder } from '../brokers/broker';
 import type { Evidence } from '.';
+import { sidesOf } from '../strategies';
 import type { Click, Person } from '../people/person';
 
 /** From the click to the server: the ticket first asks which account is active. */
@@ -43,25 +44,29 @@ export const findMatchTime = (orderRef: string) =>
 export const NEWS_MS = 20_000;
 
 /** Whether exits that wait at the broker, such as for the market to open, close the whole position. */
-function isClosing({ orders, ledger }: Evidence, symbol: string): boolean {
+function isClosing({ orders, ledger, plan }: Evidence, symbol: string): boolean {
+  const [, exitSide] = sidesOf[plan.direction];
   const shares = orders
     .filter(
       (order) =>
         order.isOpen &&
         order.symbol === symbol &&
-        order.side === 'sell' &&
+        order.side === exitSide &&
         order.entryId === null &&
         order.stopPrice === null &&
         !isByHand(order.orderRef),
     )
     .reduce((sum, { quantity, filled }) => sum + quantity - filled, 0);
-  return shares > 0 && shares >= (ledger.holdings.get(symbol)?.quantity ?? 0);
+  return shares > 0 && shares >= Math.abs(ledger.holdings.get(symbol)?.quantity ?? 0);
 }
 
 interface Owner {
   id: string;
   symbol: string;
 }
+
+const isOrderOf = (owner: Owner, { symbol, orderRef }: PlacedOrder): boolean =>
+  symbol === owner.symbol && (orderRef?.startsWith(`strategy:${owner.id}:`) ?? false);
 
 /** What windows show of a strategy's orders that nobody has sent. */
 const listUnsent = ({ computer }: Evidence, { id, symbol }: Owner) =>
@@ -83,12 +88,13 @@ const isWaiting = ({ computer }: Evidence, { id }: Owner) =>
 
 /** Whether a strategy has sent an exit since, or a window shows what became of it. */
 export function isExitHandled(evidence: Evidence, owner: Owner, since: number): boolean {
+  const [, exitSide] = sidesOf[evidence.plan.direction];
   const isSent = evidence.orders.some(
-    ({ side, entryId, orderRef }) =>
-      side === 'sell' &&
-      entryId === null &&
-      orderRef?.startsWith(`strategy:${owner.id}:`) &&
-      findMatchTime(orderRef) >= since,
+    (order) =>
+      order.side === exitSide &&
+      order.entryId === null &&
+      isOrderOf(owner, order) &&
+      findMatchTime(order.orderRef!) >= since,
   );
   return (
     isSent ||
@@ -98,12 +104,15 @@ export function isExitHandled(evidence: Evidence, owner: Owner, since: number): 
   );
 }
 
+/** Whether an entry of the strategy can still fill. */
+export const isEntryOpen = ({ orders, plan }: Evidence, owner: Owner): boolean =>
+  orders.some(
+    (order) => order.side === sidesOf[plan.direction][0] && order.isOpen && isOrderOf(owner, order),
+  );
+
 /** Whether an entry works at the broker, or a window shows why there is none. */
 export const isEntryHandled = (evidence: Evidence, owner: Owner): boolean =>
-  evidence.orders.some(
-    ({ side, isOpen, orderRef }) =>
-      side === 'buy' && isOpen && orderRef?.startsWith(`strategy:${owner.id}:`),
-  ) ||
+  isEntryOpen(evidence, owner) ||
   isWaiting(evidence, owner) ||
   listUnsent(evidence, owner).some(({ payload }) => payload.intent !== 'exit');
 
@@ -131,10 +140,9 @@ export function findClick(
 }
 
 /** Whether an order or a fill was to close a position: as its person or strategy wanted it. */
-export function isExit(person: Person, order: Traded): boolean {
-  // Client strategies buy to enter.
-  if (!isByHand(order.orderRef)) return order.side === 'sell';
-  const click = findClick(person, order);
+export function isExit({ plan, computer }: Evidence, order: Traded): boolean {
+  if (!isByHand(order.orderRef)) return order.side === sidesOf[plan.direction][1];
+  const click = findClick(computer.person, order);
   // A bracket's exits are on the other side than their entry.
   return click !== undefined && (click.isSignalExit || click.side !== order.side);
 }

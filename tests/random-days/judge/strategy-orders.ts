@@ -1,5 +1,5 @@
 import type { PlacedOrder } from '../brokers/broker';
-import type { ClientStrategyPlan } from '../strategies';
+import { sidesOf, type ClientStrategyPlan } from '../strategies';
 import type { Evidence } from '.';
 import { findMatchTime, groupOrders, isByHand, isChange } from './references';
 
@@ -21,15 +21,14 @@ const referencePattern = /^strategy:(s\d+):/;
 export const isOfStrategy = (orderRef: string | null) => referencePattern.test(orderRef ?? '');
 
 /** Oldest first. */
-export function listStrategyOrders({ computer, orders }: Evidence): StrategyOrder[] {
+export function listStrategyOrders({ plan, computer, orders }: Evidence): StrategyOrder[] {
   const ofStrategies = orders.filter(({ orderRef }) => !isByHand(orderRef));
   return [...groupOrders(ofStrategies)].flatMap(([orderRef, group]): StrategyOrder[] => {
     const [, strategyId = ''] = referencePattern.exec(orderRef) ?? [];
     const matchedAt = findMatchTime(orderRef);
     const strategy = computer.strategies.list(strategyId, matchedAt, matchedAt)[0]?.plan;
     if (!strategy) return [];
-    // Strategies buy to enter.
-    const entries = group.filter(({ side }) => side === 'buy');
+    const entries = group.filter(({ side }) => side === sidesOf[plan.direction][0]);
     const isEntry = entries.length > 0;
     const own = isEntry ? entries : group;
     const sent = own.find((order) => !isChange(order)) ?? own[0]!;

@@ -77,6 +77,7 @@ export async function openDayWindow(options: DayWindowOptions) {
   const screen = run(window).openScreen(options);
   return {
     ...screen,
+    name,
     openedAt: clock.now,
     /** Breaks its connection for live data, which it then looks for again. */
     loseConnection: () => sockets.forEach((socket) => socket.lose()),

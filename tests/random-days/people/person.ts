@@ -32,14 +32,40 @@ export class Person {
   /** Whose exits were changed or cancelled by hand. */
   readonly ownExits = new Set<string>();
 
+  private readonly selections: {
+    window: string;
+    symbol: string;
+    from: number;
+    until: number;
+  }[] = [];
+
   constructor(readonly clock: DayClock) {}
 
-  readonly listeners = {
+  listenTo = (window: string) => ({
     onWarning: (symbol: string, text: string) =>
       void this.warnings.push({ at: this.clock.now, symbol, text }),
     onLeftoverExit: (symbol: string) =>
       void this.leftoverExits.push({ at: this.clock.now, symbol }),
-  };
+    onSelect: (symbol: string) => this.noteSelection(window, symbol),
+  });
+
+  /** No symbol once the window is closed. */
+  noteSelection(window: string, symbol: string | null): void {
+    const { now } = this.clock;
+    const last = this.selections.findLast((one) => one.window === window);
+    if (last) last.until = now;
+    if (symbol) this.selections.push({ window, symbol, from: now, until: Infinity });
+  }
+
+  /** Whether a window had the symbol selected at any time of the period, or all the time. */
+  hasSelected = (symbol: string, from: number, until: number, isAllTheTime = false): boolean =>
+    this.selections.some(
+      (one) =>
+        one.symbol === symbol &&
+        (isAllTheTime
+          ? one.from <= from && one.until >= until
+          : one.from <= until && one.until >= from),
+    );
 
   look = (delayMs = LOOK_MS) => this.clock.runUntil(this.clock.now + delayMs);
 

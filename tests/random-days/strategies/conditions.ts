@@ -1,47 +1,56 @@
 /** When a strategy's rule acts. Each entry says it in people's code, and again for the judge. */
 import { percents, type Kind, type VariantOf } from '../variants';
 
-/** What a strategy may see at one moment. */
-export interface Moment {
+interface SymbolMoment {
   price: number;
   /** When the day began. */
   startPrice: number;
+}
+
+/** What a strategy may see at one moment. */
+export interface Moment extends SymbolMoment {
   /** Returns the highest price that it has seen. */
   findHighest: () => number;
   previousClose: number;
   /** Null without a position. */
-  averagePrice: number | null;
+  gain: number | null;
+  /** A share that it doesn't trade. */
+  other: SymbolMoment;
 }
 
 interface ConditionType<Details extends object> extends Kind<Details> {
   /** In JavaScript, with the names that `writeRules` declares. */
-  write(details: Details, startPrice: number): string;
+  write(details: Details): string;
   holds(details: Details, moment: Moment): boolean;
 }
 
 const define = <Details extends object>(type: ConditionType<Details>) => type;
 
-/** As people write a price. */
-const levelOf = (startPrice: number, percent: number) =>
-  Math.round(startPrice * (1 + percent / 100) * 100) / 100;
+const percent = percents(-0.3, 0.3);
 
 const levels = {
   'price is above': define({
     weight: 4,
-    details: { percent: percents(-0.3, 0.3) },
-    write: ({ percent }, startPrice) => `price > ${levelOf(startPrice, percent)}`,
-    holds: ({ percent }, { price, startPrice }) => price > levelOf(startPrice, percent),
+    details: { percent },
+    write: (details) => `price > startPrice * ${1 + details.percent / 100}`,
+    holds: (details, { price, startPrice }) => price > startPrice * (1 + details.percent / 100),
   }),
   'price is below': define({
     weight: 4,
-    details: { percent: percents(-0.3, 0.3) },
-    write: ({ percent }, startPrice) => `price < ${levelOf(startPrice, percent)}`,
-    holds: ({ percent }, { price, startPrice }) => price < levelOf(startPrice, percent),
+    details: { percent },
+    write: (details) => `price < startPrice * ${1 + details.percent / 100}`,
+    holds: (details, { price, startPrice }) => price < startPrice * (1 + details.percent / 100),
   }),
 };
 
 export const entryConditions = {
   ...levels,
+  'price of another share is above': define({
+    weight: 2,
+    details: { percent },
+    write: (details) => `other.price > otherStartPrice * ${1 + details.percent / 100}`,
+    holds: (details, { other }) => other.price > other.startPrice * (1 + details.percent / 100),
+  }),
   /** It hardly ever has, but a split makes it seem so wherever old and new prices mix. */
   'price has halved or doubled': define({
     write: () => 'closes.some((close) => price < close * 0.6 || price > close * 1.6)',
@@ -56,8 +65,7 @@ export const exitConditions = {
     weight: 12,
     details: { percent: percents(0.1, 0.5) },
     write: ({ percent }) => `gain >= ${percent}`,
-    holds: ({ percent }, { price, averagePrice }) =>
-      averagePrice !== null && (price / averagePrice - 1) * 100 >= percent,
+    holds: ({ percent }, { gain }) => gain !== null && gain >= percent,
   }),
   'price has fallen from its highest': define({
     weight: 4,

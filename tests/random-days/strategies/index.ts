@@ -1,29 +1,40 @@
 /** Client strategies as people have them written. */
 import fc, { type Arbitrary } from 'fast-check';
 import type { ClientStrategyDocument } from '../../../app/shared/client-strategies';
+import { SYMBOLS } from '../day/symbols';
 import { STRETCH_SECONDS } from '../day/times';
 import { anyOf, percents, type VariantOf } from '../variants';
 import { entryConditions, exitConditions } from './conditions';
 import { writeFlat, writeRules } from './write-code';
+
+export type Direction = 'long' | 'short';
+
+/** On which side strategies enter, and on which they close. */
+export const sidesOf = { long: ['buy', 'sell'], short: ['sell', 'buy'] } as const;
 
 interface CommonPlan {
   symbol: string;
   mode: 'live' | 'manual';
 }
 
-export interface EntryRule {
-  when: VariantOf<typeof entryConditions>;
+export interface EntryTerms {
   size: { shares: number } | { cash: number };
   /** The bracket that goes to the broker with the entry. */
   stopPercent: number;
   targetPercent: number | null;
-  /** Buys again each minute, until it holds this many times its size. */
+  /** From the price to where it waits, until the condition no longer holds. Null at market. */
+  limitPercent: number | null;
+}
+
+export interface EntryRule extends EntryTerms {
+  when: VariantOf<typeof entryConditions>;
+  /** Enters again each minute, until it holds this many times its size. */
   steps: number;
 }
 
 export interface ExitRule {
   when: VariantOf<typeof exitConditions>;
-  /** It sells a half once, and notes that until nothing is held any more. */
+  /** It closes a half once, and notes that until nothing is held any more. */
   part: 'half' | 'all';
 }
 
@@ -36,6 +47,8 @@ export interface RulesPlan extends CommonPlan {
   forgetsBy: 'delete' | 'undefined' | 'null';
   /** A swing strategy remembers the day before. */
   horizon: 'intraday' | 'swing';
+  /** Trades what the user selects, and not its own symbol. */
+  followsSelection: boolean;
 }
 
 /** Closes its position at a set time. */
@@ -43,11 +56,14 @@ export interface FlatPlan extends CommonPlan {
   kind: 'flat';
   /** Minutes after the day's start, without a night. */
   minute: number;
-  /** Buys the position a minute before. */
-  buysBefore: boolean;
+  /** Enters a minute before. */
+  entersBefore: boolean;
 }
 
 export type ClientStrategyPlan = RulesPlan | FlatPlan;
+
+export const isFollowing = (plan: ClientStrategyPlan) =>
+  plan.kind === 'rules' && plan.followsSelection;
 
 const entry = fc.record<EntryRule>({
   when: anyOf(entryConditions),
@@ -58,6 +74,7 @@ const entry = fc.record<EntryRule>({
   // Close enough to be reached in the course of a day.
   stopPercent: percents(0.1, 1),
   targetPercent: fc.option(percents(0.1, 1)),
+  limitPercent: fc.constantFrom(null, null, null, 0.05, 0.2),
   steps: fc.constantFrom(1, 1, 1, 2, 3),
 });
 
@@ -83,6 +100,7 @@ export function clientStrategies(
       ),
       forgetsBy: fc.constantFrom('delete', 'undefined', 'null'),
       horizon: fc.constantFrom('intraday', 'swing'),
+      followsSelection: fc.constantFrom(false, false, false, true),
     });
   const flat = fc.record<FlatPlan>({
     kind: fc.constant('flat'),
@@ -91,7 +109,7 @@ export function clientStrategies(
     minute: fc
       .tuple(fc.constantFrom(5, 10, 15), fc.nat({ max: stretches - 1 }))
       .map(([minute, stretch]) => minute + (stretch * STRETCH_SECONDS) / 60),
-    buysBefore: fc.boolean(),
+    entersBefore: fc.boolean(),
   });
   const others = fc.oneof<fc.MaybeWeightedArbitrary<ClientStrategyPlan>[]>(
     { weight: 6, arbitrary: rules(true) },
@@ -104,10 +122,11 @@ export function clientStrategies(
 }
 
 export interface StrategyDay {
-  startPrice: number;
+  startPrices: Record<string, number>;
   startTime: number;
   /** Returns the time of a second of the plan. */
   timeOf: (second: number) => number;
+  direction: Direction;
 }
 
 /** The strategy as the server stores it. */
@@ -121,8 +140,8 @@ export function toDocument(
     id,
     name: id,
     status: 'active',
-    runScope: 'symbols',
-    symbols: [plan.symbol],
+    symbols: isFollowing(plan) ? [] : [plan.symbol],
+    contextSymbols: [...SYMBOLS],
     horizon: plan.kind === 'rules' ? plan.horizon : 'intraday',
     code: plan.kind === 'flat' ? writeFlat(plan, day) : writeRules(plan, day),
     definition: {
@@ -132,7 +151,7 @@ export function toDocument(
       entry: { enabled: false, summary: 'See its code.' },
       stopLoss: {
         enabled: true,
-        summary: '2 % below the entry.',
+        summary: '2 % from the entry.',
         priceReference: 'percent_from_entry',
         percentOffset: -2,
       },

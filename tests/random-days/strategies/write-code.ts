@@ -1,21 +1,25 @@
 import { etTimeOf } from '../../../app/shared/market-time';
-import type { EntryRule, FlatPlan, RulesPlan, StrategyDay } from '.';
+import { sidesOf, type EntryTerms, type FlatPlan, type RulesPlan, type StrategyDay } from '.';
+import { SYMBOLS } from '../day/symbols';
 import { conditionOf } from './conditions';
 
-/** What a strategy buys that sells it a minute later. */
-export const VISIT = { shares: 5, stopPercent: 1 };
+/** What a strategy enters that closes it a minute later. */
+export const VISIT: EntryTerms = {
+  size: { shares: 5 },
+  stopPercent: 1,
+  targetPercent: null,
+  limitPercent: null,
+};
 
-const closePosition = (summary: string) => `{
+const closePosition = `{
       matched: true,
       title: 'Strategy',
-      summary: '${summary}',
+      summary: 'Closes all.',
       signal: 'exit',
       actions: [{
         type: 'close_position',
-        summary: '${summary}',
-        payload: {
-          orderPayload: { side: 'sell', orderType: 'market', intent: 'exit', quantity: held },
-        },
+        summary: 'Closes all.',
+        payload: { orderPayload: { orderType: 'market', intent: 'exit', quantity: held } },
       }],
     }`;
 
@@ -25,38 +29,60 @@ const forgetting = {
   null: (name: string) => `sdk.state.set('${name}', null)`,
 };
 
-function writeEntry({ when, size, stopPercent, targetPercent, steps }: EntryRule, start: number) {
+type Direction = StrategyDay['direction'];
+
+const writeHeld = (direction: Direction) =>
+  `const held = ${direction === 'long' ? '' : '-'}(context.position?.position ?? 0);`;
+
+/** While the user holds shares, a short sale would close them. */
+const writeMayEnter = (direction: Direction) => (direction === 'long' ? 'true' : 'held >= 0');
+
+function writeEntry(
+  { size, stopPercent, targetPercent, limitPercent }: EntryTerms,
+  direction: Direction,
+): string {
   const order = {
-    side: 'buy',
+    side: sidesOf[direction][0],
     intent: 'entry',
-    orderType: 'market',
     ...('shares' in size ? { quantity: size.shares } : { positionCash: size.cash }),
     stopLoss: { percent: stopPercent },
     ...(targetPercent && { takeProfit: { percent: targetPercent } }),
   };
-  return `
-    const size = ${'shares' in size ? size.shares : `${size.cash} / price`};
-    if ((${conditionOf(when).write(when, start)}) && held < size * ${steps - 0.5})
-      return sdk.actions.signal('long', 'Buys.', { orderPayload: ${JSON.stringify(order)} });`;
+  const limit = 100 + (limitPercent ?? 0) * (direction === 'long' ? -1 : 1);
+  return `sdk.actions.signal('${direction}', 'Enters.', {
+      orderPayload: {
+        ...${JSON.stringify(order)},
+        ${limitPercent === null ? '' : `orderType: 'limit', limitPrice: Math.round(price * ${limit}) / 100,`}
+      },
+    })`;
 }
 
 export function writeRules(
   { entry, exits, forgetsBy }: RulesPlan,
-  { startPrice }: StrategyDay,
+  { startPrices, direction }: StrategyDay,
 ): string {
   const written = exits.map(({ when, part }, index) => {
-    const condition = conditionOf(when).write(when, startPrice);
-    if (part === 'all')
-      return `if (held > 0 && ${condition}) return ${closePosition('Sells all.')};`;
-    const name = `sold${index}`;
+    const condition = conditionOf(when).write(when);
+    if (part === 'all') return `if (held > 0 && ${condition}) return ${closePosition};`;
+    const name = `closed${index}`;
     return `
     if (held <= 0) ${forgetting[forgetsBy](name)};
     if (held > 0 && !sdk.state.get('${name}') && ${condition}) {
       sdk.state.set('${name}', true);
-      const orderPayload = { side: 'sell', quantity: Math.ceil(held / 2) };
-      return sdk.actions.signal('exit', 'Sells a half.', { orderPayload });
+      const orderPayload = { quantity: Math.ceil(held / 2) };
+      return sdk.actions.signal('exit', 'Closes a half.', { orderPayload });
     }`;
   });
+  if (entry) {
+    const { when, size, steps } = entry;
+    written.push(`
+    const size = ${'shares' in size ? size.shares : `${size.cash} / price`};
+    const isWanted = ${conditionOf(when).write(when)};
+    if (isWanted && ${writeMayEnter(direction)} && held < size * ${steps - 0.5})
+      return ${writeEntry(entry, direction)};
+    const actions = [{ type: 'cancel_order', summary: 'Waits no longer.' }];
+    if (!isWanted) return { matched: true, title: 'Rules', summary: 'Cancels.', actions };`);
+  }
   const readsDays = entry?.when.kind === 'price has halved or doubled';
   return `module.exports = {
   metadata: {
@@ -66,18 +92,26 @@ export function writeRules(
   },
   evaluate(context, sdk) {
     const { price, position, previousClose } = context;
-    const held = position ? position.position : 0;
-    const gain = position ? (price / position.averageCost - 1) * 100 : null;
+    const startPrices = ${JSON.stringify(startPrices)};
+    const startPrice = startPrices[context.symbol];
+    const otherSymbol = ${JSON.stringify(SYMBOLS)}.find((symbol) => symbol !== context.symbol);
+    const other = sdk.symbols.get(context, otherSymbol);
+    const otherStartPrice = startPrices[otherSymbol];
+    ${writeHeld(direction)}
+    const gain = position && (price / position.averageCost - 1) * Math.sign(position.position) * 100;
     const high = Math.max(sdk.state.get('high') ?? 0, price);
     sdk.state.set('high', high);
     const closes = [previousClose];
     ${readsDays ? "closes.push(...sdk.bars.forSize(context, '1 day').slice(-5).map((bar) => bar.close));" : ''}
-    ${written.join('\n    ')}${entry ? writeEntry(entry, startPrice) : ''}
+    ${written.join('\n    ')}
   },
 };`;
 }
 
-export function writeFlat({ minute, buysBefore }: FlatPlan, { timeOf }: StrategyDay): string {
+export function writeFlat(
+  { minute, entersBefore }: FlatPlan,
+  { timeOf, direction }: StrategyDay,
+): string {
   const clockOf = (time: number) => etTimeOf(time)!.slice(0, 5);
   const time = timeOf(minute * 60);
   return `module.exports = {
@@ -87,23 +121,16 @@ export function writeFlat({ minute, buysBefore }: FlatPlan, { timeOf }: Strategy
     schedule: {
       triggers: [
         { key: 'flat', at: '${clockOf(time)}', windowSeconds: 30 },
-        ${buysBefore ? `{ key: 'buy', at: '${clockOf(time - 60_000)}', windowSeconds: 30 },` : ''}
+        ${entersBefore ? `{ key: 'enter', at: '${clockOf(time - 60_000)}', windowSeconds: 30 },` : ''}
       ],
     },
   },
   evaluate(context, sdk) {
-    if (sdk.schedule.isTrigger('buy'))
-      return sdk.actions.signal('long', 'Buys for a minute.', {
-        orderPayload: {
-          side: 'buy',
-          intent: 'entry',
-          quantity: ${VISIT.shares},
-          stopLoss: { percent: ${VISIT.stopPercent} },
-        },
-      });
-    const held = context.position ? context.position.position : 0;
+    ${writeHeld(direction)}
+    if (sdk.schedule.isTrigger('enter') && ${writeMayEnter(direction)})
+      return ${writeEntry(VISIT, direction)};
     if (held <= 0) return { matched: false, title: 'Flat', summary: 'Holds nothing.', actions: [] };
-    return ${closePosition('Flat for the day.')};
+    return ${closePosition};
   },
 };`;
 }

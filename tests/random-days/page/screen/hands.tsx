@@ -37,12 +37,12 @@ interface ShownTicket extends OrderTicket {
   button: ReturnType<typeof useSinglePress>;
 }
 
-interface TicketProps extends Pick<ScreenOptions, 'onWarning' | 'onLeftoverExit'> {
+interface TicketProps extends Omit<ScreenOptions, 'isWatched'> {
   desk: Desk;
   onRender: (ticket: ShownTicket) => void;
 }
 
-export function Ticket({ desk, onRender, onWarning, onLeftoverExit }: TicketProps) {
+export function Ticket({ desk, onRender, onWarning, onLeftoverExit, onSelect }: TicketProps) {
   const symbol = useStore(desk.list, ({ selectedSymbol }) => selectedSymbol ?? '');
   const orderTicket = useOrderTicket(useTicketHost(desk, symbol));
   const button = useSinglePress(orderTicket.send);
@@ -56,6 +56,7 @@ export function Ticket({ desk, onRender, onWarning, onLeftoverExit }: TicketProp
   const leftovers = useStore(desk.broker, ({ leftoverExits }) => leftoverExits);
   const mark = useEffectEvent(() => leftovers.forEach(({ order }) => onLeftoverExit(order.symbol)));
   useEffect(() => mark(), [leftovers]);
+  useEffect(() => onSelect(symbol), [symbol, onSelect]);
   onRender({ ...orderTicket, symbol, button });
   return null;
 }

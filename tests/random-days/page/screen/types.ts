@@ -111,4 +111,6 @@ export interface ScreenOptions {
   onWarning: (symbol: string, text: string) => void;
   /** Hears of each exit that the screen marks because too little is left to close. */
   onLeftoverExit: (symbol: string) => void;
+  /** Hears of each symbol that is selected, first of all of the one from the last visit. */
+  onSelect: (symbol: string) => void;
 }
