@@ -29,6 +29,7 @@ export const computerHappenings = {
     },
   }),
   'window loses its connection': defineHappening({
-    run: ({ window }) => window?.loseConnection(),
+    details: { seconds: fc.constantFrom(1, 1, 300) },
+    run: ({ window }, { seconds }) => window?.loseConnection(seconds),
   }),
 };

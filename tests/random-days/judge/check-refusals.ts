@@ -53,6 +53,7 @@ const reasons: Record<string, IsTrue> = {
     const sent = log.filter(
       (other) =>
         other.id !== entry.id &&
+        other.account?.accountKey === entry.account?.accountKey &&
         // It counts while a window tries to send it, whatever becomes of that.
         (other.status === 'submitting' || writtenAt(other) > at - NEWS_MS) &&
         writtenAt(other) < at + NEWS_MS &&

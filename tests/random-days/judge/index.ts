@@ -14,6 +14,7 @@ import { checkOrders } from './check-orders';
 import { checkRefusals } from './check-refusals';
 import { checkRules } from './check-rules';
 import { checkSetTimes } from './check-set-times';
+import { checkStops } from './check-stops';
 import { checkWindows } from './check-windows';
 import { describePrices } from './prices';
 import { ACCOUNT_CHANGE_MS } from './references';
@@ -46,6 +47,7 @@ const checks: Check[] = [
   checkOrders,
   checkClicks,
   checkExits,
+  checkStops,
   checkLimits,
   checkRefusals,
   checkSetTimes,

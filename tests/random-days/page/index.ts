@@ -79,8 +79,8 @@ export async function openDayWindow(options: DayWindowOptions) {
     ...screen,
     name,
     openedAt: clock.now,
-    /** Breaks its connection for live data, which it then looks for again. */
-    loseConnection: () => sockets.forEach((socket) => socket.lose()),
+    /** Breaks its connection for live data, which it then looks for again. Requests still pass. */
+    loseConnection: (seconds = 1) => sockets.forEach((socket) => socket.lose(seconds * 1000)),
     /** Closes at once, without a chance to finish anything. */
     close(): void {
       time.stop();

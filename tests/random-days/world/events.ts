@@ -150,11 +150,11 @@ export class PageSocket extends Listeners {
     return this;
   }
 
-  /** The connection breaks, and is looked for again. */
-  lose(): void {
+  /** The connection breaks, and is looked for again after a while. */
+  lose(delayMs: number): void {
     if (!this.connection) return;
     this.leave('transport close');
-    this.attempt(RECONNECT_MS);
+    this.attempt(delayMs);
   }
 
   private leave(reason: string): void {
