@@ -45,7 +45,7 @@ function findFaults(
   order: StrategyOrder,
   others: readonly StrategyOrder[],
 ): string[] {
-  const { strategy, matchedAt, isEntry, group, sent } = order;
+  const { matchedAt, isEntry, group, sent } = order;
   const isRightAccount = evidence.computer.wasActive(
     evidence.plan.account,
     matchedAt - ACCOUNT_CHANGE_MS,
