@@ -21,7 +21,4 @@ export function announceStrategyOrder(record: StrategyExecutionRecord): Promise<
   return recordExecution(announced, createExecutionLog(), createStrategyStore());
 }
 
-export { readInfographicConfig } from './config';
-export { describeInfographic } from './infographics/routes';
-export { GENERATED_INFOGRAPHIC_DIR, slugifyStrategyName } from './infographics/files';
-export { runCodexStrategyInfographic } from './infographics/generate';
+export { drawInfographic } from './infographics/draw';
