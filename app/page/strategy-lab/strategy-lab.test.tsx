@@ -155,16 +155,8 @@ describe('lab window', () => {
     expect(posted['/']).toEqual({ ...saved, symbol: 'SPY', params: edited, code: 'pass' });
   });
 
-  it('keeps the symbol of an active strategy, and names mistakes in place of advice', async () => {
-    Object.assign(saved, { deployment: { active: true } });
+  it('names mistakes in place of advice', async () => {
     await openDetail();
-    delete saved.deployment;
-    await button('Adjust parameters manually').click();
-    await page.getByLabelText('Symbol', { exact: true }).fill('SPY');
-    await button('Save changes').click();
-    await expect.element(page.getByRole('alert')).toHaveTextContent('it may hold BRK.B');
-    expect(posted['/']).toBeUndefined();
-
     const summary = { totalPnl: 0, trades: 0, wins: 0, winRate: 0, maxDrawdown: 0 };
     replies[`POST ${path}/backtest`] = { summary, range: { start: '2024-05-03', bars: 63 } };
     await button('3M').click();

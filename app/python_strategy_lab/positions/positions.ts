@@ -115,8 +115,8 @@ export function followBroker(
   const { before, ledger } = follow(symbol ?? '', account, earlierFills);
   const positions = { ...ledger.positions, [id]: toPosition(id, symbol ?? '', ledger) };
   writeLedgers({ ...readLedgers(), [place]: { ...ledger, positions } });
-  const known = listTrades(before).map((trade) => JSON.stringify(trade));
-  const trades = listTrades(ledger).filter((trade) => !known.includes(JSON.stringify(trade)));
+  const known = new Set(listTrades(before).map((trade) => JSON.stringify(trade)));
+  const trades = listTrades(ledger).filter((trade) => !known.has(JSON.stringify(trade)));
   return { place, trades };
 }
 

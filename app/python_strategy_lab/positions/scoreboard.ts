@@ -13,35 +13,23 @@ import { readLedgers } from './ledgers';
 const MAX_RECENT = 20;
 
 /** Also what `performance.json` holds, in which earlier versions kept the scoreboard. */
-interface Scoreboard {
-  trades: number;
-  wins: number;
-  losses: number;
-  totalPnl: number;
-  grossWin: number;
-  /** Negative. */
-  grossLoss: number;
-  peakEquity: number;
-  maxDrawdown: number;
-  firstTradeAt: string | null;
-  lastTradeAt: string | null;
-  /** Oldest first. */
-  recent: ClosedTradeEntry[];
-}
-
-const EMPTY: Readonly<Scoreboard> = {
+const EMPTY = {
   trades: 0,
   wins: 0,
   losses: 0,
   totalPnl: 0,
   grossWin: 0,
+  /** Negative. */
   grossLoss: 0,
   peakEquity: 0,
   maxDrawdown: 0,
-  firstTradeAt: null,
-  lastTradeAt: null,
-  recent: [],
+  firstTradeAt: null as string | null,
+  lastTradeAt: null as string | null,
+  /** Oldest first. */
+  recent: [] as ClosedTradeEntry[],
 };
+
+type Scoreboard = Readonly<typeof EMPTY>;
 
 function toEntry({ strategyId: _, orderId: __, ...trade }: ClosedTrade): ClosedTradeEntry {
   const { side, entryPrice, exitPrice, quantity } = trade;

@@ -3,7 +3,7 @@ import { etDateOf } from '../../../shared/market-time';
 import type { BacktestReply } from '../../../shared/python-strategies';
 import { formatPercent, formatSignedPercent } from '../../foundation/format';
 import { BidiText, useI18n, type Translate } from '../../foundation/i18n';
-import { classNames } from '../../foundation/ui';
+import { classNames, Notice } from '../../foundation/ui';
 import { ErrorBox } from '../common/error-box';
 import { LogBox } from '../common/log-box';
 import { formatSignedUsd, formatUsd, pnlColors, toneOfPnl } from '../common/money';
@@ -35,14 +35,14 @@ function backtestVerdict(
 function Mistakes({ problems }: { problems: string[] }) {
   const { t } = useI18n();
   return (
-    <div role="alert" className="rounded-sm bg-warn/10 px-3 py-2 text-sm">
-      <h5 className="font-medium text-warn">{t('strategyLab.backtest.mistakes')}</h5>
-      <ul dir="ltr" className="list-inside list-disc break-words">
+    <Notice tone="warn">
+      <h5 className="font-medium">{t('strategyLab.backtest.mistakes')}</h5>
+      <ul dir="ltr" className="list-inside list-disc text-ink">
         {problems.map((problem) => (
           <li key={problem}>{problem}</li>
         ))}
       </ul>
-    </div>
+    </Notice>
   );
 }
 

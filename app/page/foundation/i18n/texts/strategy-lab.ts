@@ -309,10 +309,6 @@ export const strategyLabTexts = defineTexts({
     en: 'Could not save the parameters. Please try again.',
     he: 'לא הצלחנו לשמור את הפרמטרים. נסו שוב.',
   },
-  'strategyLab.detail.symbolInUse': {
-    en: 'Deactivate the strategy before you change its symbol: it may hold {{symbol}}, and the signal to exit would never come.',
-    he: 'כבו את האסטרטגיה לפני שמשנים את הסימול: ייתכן שהיא מחזיקה ב-{{symbol}}, ואיתות היציאה לא יגיע לעולם.',
-  },
   'strategyLab.detail.backtestTitle': { en: 'Test on history', he: 'בדיקה על נתוני עבר' },
   'strategyLab.detail.backtestHint': {
     en: 'Run the strategy over past market data to see how it would have done. No real orders are sent.',
