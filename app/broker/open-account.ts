@@ -13,7 +13,10 @@ import type { Protection } from './protection';
 import type { BrokerAccount, BrokerConfig, BrokerProvider } from './types';
 import { forgetZeroCosts } from './unknown-costs';
 
-export type ProtectionWatch = Pick<Protection, 'watch' | 'followSubmission' | 'keepStops'>;
+export type ProtectionWatch = Pick<
+  Protection,
+  'watch' | 'followSubmission' | 'keepStops' | 'forget'
+>;
 
 /** A failed read must not be mistaken for a flat account. */
 function assertRead<Snapshot extends { success: true }>(

@@ -57,6 +57,7 @@ const noWatch: ProtectionWatch = {
   watch: (read) => read(),
   followSubmission: () => () => undefined,
   keepStops: () => undefined,
+  forget: () => undefined,
 };
 
 /**
@@ -198,7 +199,11 @@ export class BrokerRouter {
   }
 
   async cancelOrder(orderId: string, choice: BrokerChoice = {}): Promise<BrokerActionResult> {
-    return this.changeOrder(orderId, choice, (account) => account.cancelOrder(orderId));
+    return this.changeOrder(orderId, choice, async (account) => {
+      const result = await account.cancelOrder(orderId);
+      this.options.protection.forget(account, orderId);
+      return result;
+    });
   }
 
   async modifyOrder(

@@ -98,7 +98,8 @@ function registerReadRoutes(application: Express, { router, ib }: BrokerRouteCon
     application.get(path, async (request, reply) => {
       const choice = { broker: request.query['broker'] };
       try {
-        reply.json((await read(path, choice))[part]);
+        const answer = (await read(path, choice))[part];
+        reply.json(answer.success ? answer : { ...answer, ...nothing });
       } catch (error) {
         const failure = toApiErrorReply(error, `Failed to fetch ${subject}`);
         if (router.nameBroker(choice) === 'ib') noteIbFailure(textOfReply(failure));

@@ -141,8 +141,9 @@ export interface MissingExit extends Traded {
   quantity: number;
   role: Exclude<OrderRole, 'parent'>;
   /**
-   * The broker has refused it, another order took its place, the day to which it was limited is over, the
-   * price has jumped over its limit, beyond which it waits, or it starts only once its entry has filled.
+   * The broker has refused it, or has it no more, as after an exit that took its place; the day to which it
+   * was limited is over; the price has jumped over its limit, beyond which it waits; or it starts only once
+   * its entry has filled.
    */
   cause: 'refused' | 'exit' | 'day' | 'gap' | 'entry';
   /** The broker's message, if it gave one. */

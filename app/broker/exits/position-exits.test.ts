@@ -429,6 +429,19 @@ test('the stop-loss of what an entry has bought outlives the cancel of the rest'
   expect(readFile()).toEqual([]);
 });
 
+test('a stop-loss that the user cancels after its entry was changed stays away', async () => {
+  const entry = makeOrder('entry', { action: 'BUY', parentId: null, remaining: 6 });
+  Object.assign(broker, { position: 0, openOrders: [entry, target, stop] });
+  const router = openRouter();
+  await router.readAccount();
+  await router.modifyOrder('entry', { price: 99 });
+  Object.assign(broker, { position: 6, openOrders: [target, stop] });
+  await router.cancelOrder('stop');
+
+  await lookLater();
+  expect(broker.calls.slice(1)).toEqual(['cancel stop']);
+});
+
 test.each(['cancelOrder', 'modifyOrder'] as const)(
   'an entry that fills during %s, which the broker carries out late, gets its stop-loss back',
   async (act) => {

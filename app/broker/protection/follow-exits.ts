@@ -1,9 +1,4 @@
-import type {
-  AccountName,
-  BrokerExecution,
-  BrokerOrder,
-  RefusedOrder,
-} from '../../shared/broker-records';
+import type { AccountName, BrokerOrder, RefusedOrder } from '../../shared/broker-records';
 import { coverOf, isStopOrder } from '../../shared/exit-cover';
 import { toMilliseconds } from '../../shared/value-readers';
 import { findDayEnd } from './day-end';
@@ -14,9 +9,6 @@ interface Reading {
   account: AccountName;
   holdings: ProtectedHoldings;
   refusedOrders: readonly RefusedOrder[];
-  executions: readonly BrokerExecution[];
-  /** The orders that were open at the reading before. */
-  earlierOrders: readonly BrokerOrder[];
   now: number;
 }
 
@@ -32,12 +24,12 @@ function describeRefused(
 }
 
 /**
- * Compares the exits with what the broker lists now. One that it has no more is lost if it was refused,
- * if its day is over, or if a smaller take-profit has ended it. Any other has filled, or was cancelled.
+ * Compares the exits with what the broker lists now. A stop-loss that it has no more is lost, unless its
+ * cancellation was seen, or another version of it has taken its place. If it has filled, no shares lack it.
  */
 export function followExits(
   known: readonly ProtectiveExit[],
-  { account, holdings, refusedOrders, executions, earlierOrders, now }: Reading,
+  { account, holdings, refusedOrders, now }: Reading,
 ): ProtectiveExit[] {
   const { openOrders } = holdings;
   const isListed = (id: unknown) => openOrders.some(({ orderId }) => orderId === id);
@@ -46,16 +38,17 @@ export function followExits(
     refusedOrders.find(
       (one) => one.orderId === order.orderId && (role === 'stop-loss' || one.role !== 'parent'),
     );
-  const hadSmallerTwin = ({ order, quantity }: ProtectiveExit) =>
-    earlierOrders.some((one) => one.parentId === order.parentId && one.remaining < quantity);
-  const hasBracketFilled = ({ order }: ProtectiveExit) =>
-    executions.some((fill) => fill.orderRef === order.orderRef && fill.action === order.action);
+  const isCancelled = ({ order: { status = '', orderRef, action } }: ProtectiveExit) =>
+    /^pending_?cancel$/i.test(status) ||
+    openOrders.some(
+      (one) => orderRef && one.orderRef === orderRef && one.action === action && isStopOrder(one),
+    );
   function findLoss(exit: ProtectiveExit): ProtectiveExit['lost'] {
     const refusal = findRefusal(exit);
     if (refusal) return { cause: 'refused', reason: refusal.reason };
     if (exit.endsAt !== null && now >= exit.endsAt) return { cause: 'day', reason: null };
-    const hasGivenWay = exit.order.parentId && hadSmallerTwin(exit) && hasBracketFilled(exit);
-    return hasGivenWay ? { cause: 'exit', reason: null } : undefined;
+    const isLost = exit.role === 'stop-loss' && !isCancelled(exit);
+    return isLost ? { cause: 'exit', reason: null } : undefined;
   }
   /** Whether the order is to close shares by the end of the day. In a halted stock, it may not. */
   const closesToday = ({ orderId, symbol, parentId, tif }: BrokerOrder) =>
@@ -74,18 +67,15 @@ export function followExits(
   const refused = refusedOrders
     .filter(({ orderId }) => known.every(({ order }) => order.orderId !== orderId))
     .flatMap((order) => describeRefused(order, account));
-  const all = [...known, ...refused];
-  const losses = new Map(all.map((exit) => [exit.order.orderId, exit.lost ?? findLoss(exit)]));
-  const gone = all.filter(
-    ({ displacedAt, order: { orderId } }) =>
-      displacedAt || (losses.get(orderId) && !isListed(orderId)),
+  const gone = [...known, ...refused].filter(
+    (exit) => exit.displacedAt || (!isListed(exit.order.orderId) && (exit.lost ?? findLoss(exit))),
   );
   const settled = countLacking(
     gone.filter((exit) => !isOpen(exit)),
     holdings,
   );
   const kept = [...gone.filter(isOpen), ...settled]
-    .map((exit) => (exit.displacedAt ? exit : { ...exit, lost: losses.get(exit.order.orderId) }))
+    .map((exit) => (exit.displacedAt ? exit : { ...exit, lost: exit.lost ?? findLoss(exit) }))
     // The broker may go on to list a refusal until the day ends.
     .filter((exit) => (exit.quantity > 0 && !isOutdated(exit)) || findRefusal(exit));
 

@@ -56,6 +56,10 @@ export function createProtection({
   const findHoldings = (account: AccountName) => latest.get(keyOf(account)) ?? nothingRead;
   const listOwn = (account: AccountName) =>
     list().filter((exit) => isSameAccount(exit.account, account));
+  const listAt = (broker: Pick<BrokerAccount, 'broker' | 'accountKey'>) =>
+    list().filter(({ account }) =>
+      isSameAccount(account, { tradingMode: account.tradingMode, ...broker }),
+    );
 
   function replace(before: readonly ProtectiveExit[], after: readonly ProtectiveExit[]): void {
     // Accounts are read all the time, and seldom bring news.
@@ -83,7 +87,7 @@ export function createProtection({
       const before = new Set(list().map(({ order }) => order.orderId));
       const { account, trades } = await read();
       if (!trades.success) return { account, trades };
-      const { openOrders, executions, refusedOrders = [] } = trades;
+      const { openOrders, refusedOrders = [] } = trades;
       const name = nameOf(trades);
       const { positions } = account.success ? account : findHoldings(name);
       const holdings = { positions, openOrders };
@@ -91,14 +95,7 @@ export function createProtection({
       // The reading may lack an order that was placed meanwhile, or have its fills alone.
       const isOutdated = own.some(({ order }) => !before.has(order.orderId));
       if (account.success && !isOutdated) {
-        const next = followExits(own, {
-          account: name,
-          holdings,
-          refusedOrders,
-          executions,
-          earlierOrders: findHoldings(name).openOrders,
-          now: now(),
-        });
+        const next = followExits(own, { account: name, holdings, refusedOrders, now: now() });
         latest.set(keyOf(name), holdings);
         replace(own, next);
       }
@@ -137,15 +134,20 @@ export function createProtection({
      * Call it before an entry is cancelled or changed: the broker ends its stop-loss with it, although
      * that protects what the entry has bought, or buys meanwhile.
      */
-    keepStops(broker: Pick<BrokerAccount, 'broker' | 'accountKey'>, entryId: OrderId): void {
+    keepStops(account: BrokerAccount, entryId: OrderId): void {
       displaceAll(
-        list().filter(
-          ({ account, role, order, lost }) =>
-            !lost &&
-            role === 'stop-loss' &&
-            String(order.parentId) === String(entryId) &&
-            isSameAccount(account, { tradingMode: account.tradingMode, ...broker }),
+        listAt(account).filter(
+          ({ role, order, lost }) =>
+            !lost && role === 'stop-loss' && String(order.parentId) === String(entryId),
         ),
+      );
+    },
+
+    /** Call it when the user has cancelled an order: its shares are to have none. */
+    forget(account: BrokerAccount, orderId: OrderId): void {
+      replace(
+        listAt(account).filter(({ order }) => String(order.orderId) === String(orderId)),
+        [],
       );
     },
 

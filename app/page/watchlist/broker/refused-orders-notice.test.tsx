@@ -50,4 +50,14 @@ test('names refused entries and missing exits, and returns with news once it is 
   await expect.element(host).not.toHaveTextContent('SPY');
   show([missing('3 5', {})]);
   await expect.element(host).toHaveTextContent('SPY (1,200)');
+
+  // The price jumps over a stop-loss twice.
+  const jumpedOver = missing('3', { cause: 'gap' });
+  show([jumpedOver]);
+  await close.last().click();
+  await expect.element(host).not.toHaveTextContent('jumped over');
+  show([]);
+  await new Promise(requestAnimationFrame);
+  show([jumpedOver]);
+  await expect.element(host).toHaveTextContent('jumped over');
 });

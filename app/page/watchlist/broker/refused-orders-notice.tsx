@@ -17,17 +17,17 @@ interface NoticeText {
 const countText = (quantity: number) => quantity.toLocaleString('en-US');
 
 function describeMissing(t: Translate, exit: MissingExit): NoticeText {
-  const { id, role, cause, reason, quantity } = exit;
+  const { role, cause, reason, quantity } = exit;
+  const id = `${cause} ${exit.id}`;
   const terms = { symbol: instrumentName(exit), count: countText(quantity) };
   if (role === 'take-profit' && cause === 'day') {
     const title = t('portfolio.refused.notClosed', terms);
     return { id, title, reason: t('portfolio.refused.stillOpen') };
   }
   const title = t(`portfolio.refused.${role}`, terms);
-  const gaveWay = role === 'take-profit' ? 'targetGaveWay' : 'stopGaveWay';
   const texts = {
     refused: 'noReason',
-    exit: gaveWay,
+    exit: role === 'take-profit' ? 'targetGaveWay' : 'stopGone',
     day: 'setAgain',
     gap: 'jumpedOver',
     entry: 'awaitsEntry',
@@ -67,6 +67,9 @@ export function RefusedOrdersNotice() {
     ...missingExits.filter((exit) => !ended.includes(exit)).map((exit) => describeMissing(t, exit)),
     ...(ended.length > 0 ? [describeEnded(t, ended)] : []),
   ];
+  const openIds = closedIds.filter((closed) => notices.some(({ id }) => id === closed));
+  // What comes again is news.
+  if (openIds.length < closedIds.length) setClosedIds(openIds);
   return notices
     .filter(({ id }) => !closedIds.includes(id))
     .map(({ id, title, reason }) => (

@@ -108,9 +108,9 @@ export const portfolioTexts = defineTexts({
     en: '{{count}} {{count|share has|shares have}} no stop loss',
     he: 'ל-{{count}} {{count|מניה|מניות}} אין סטופ-לוס',
   },
-  'portfolio.refused.stopGaveWay': {
-    en: 'Another order has taken the place of the stop loss, and it is not put back.',
-    he: 'פקודה אחרת באה במקום הסטופ-לוס, והוא לא מוחזר.',
+  'portfolio.refused.stopGone': {
+    en: 'The broker no longer has the stop loss, and it is not put back.',
+    he: 'הסטופ-לוס כבר לא קיים אצל הברוקר, והוא לא מוחזר.',
   },
   'portfolio.refused.jumpedOver': {
     en: "The price has jumped over the stop loss, beyond its limit, so it can't fill. Sell at market, or move it.",
