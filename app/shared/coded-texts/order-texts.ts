@@ -22,7 +22,6 @@ export const orderTexts = defineTexts({
     en: 'The chosen broker is not set up yet. Connect it, or choose another one, in Settings.',
     he: 'הברוקר שבחרתם עוד לא מוגדר. חברו אותו, או בחרו ברוקר אחר, בהגדרות.',
   },
-  BROKER_UNAVAILABLE: { en: "The broker can't be reached.", he: 'אין חיבור לברוקר.' },
   SERVER_UNREACHABLE: {
     en: 'The server could not be reached',
     he: 'אין חיבור לשרת של האפליקציה',
@@ -85,10 +84,6 @@ export const orderTexts = defineTexts({
   ORDER_TOO_LARGE: {
     en: 'The quantity or a price of the order is too large.',
     he: 'הכמות או אחד המחירים של הפקודה גדולים מדי.',
-  },
-  STOP_LOSS_PASSED: {
-    en: 'The market has already passed the stop-loss at {{stop}}: {{symbol}} is at {{price}}, so it would sell as soon as the order fills. Nothing was sent.',
-    he: 'השוק כבר עבר את הסטופ-לוס ב-{{stop}}: {{symbol}} נסחרת ב-{{price}}, והוא היה מופעל מיד עם ביצוע הפקודה. דבר לא נשלח.',
   },
   EXIT_TOO_LARGE: {
     en: 'The exit can be for {{quantity}} {{symbol}} at most.',

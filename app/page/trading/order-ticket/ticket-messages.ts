@@ -41,10 +41,10 @@ export const orderFailed = (error: unknown, isSent: boolean): TicketMessage =>
   });
 
 function describeExit(order: BrokerOrder): string {
-  const { role, orderType, remaining } = order;
+  const { role, orderType, totalQuantity } = order;
   const name = { 'stop-loss': 'SL', 'take-profit': 'TP', parent: orderType }[role];
   const price = movablePriceOf(order);
-  const words = `${name} ${remaining}${price ? ` @ ${formatOrderPrice(price)}` : ''}`;
+  const words = `${name} ${totalQuantity}${price ? ` @ ${formatOrderPrice(price)}` : ''}`;
   // Kept on one line, where it reads the same in Hebrew.
   return words.replaceAll(' ', '\u00a0');
 }
