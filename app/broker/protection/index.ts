@@ -155,13 +155,11 @@ export function createProtection({
     displace(source: AccountName, orders: readonly BrokerOrder[]): ProtectiveExit[] {
       const account = nameOf(source);
       const own = listOwn(account);
-      return displaceAll(
-        orders.map(
-          (order) =>
-            own.find((exit) => exit.order.orderId === order.orderId) ??
-            describeExit(order, { account, endsAt: null }, own, findHoldings(account)),
-        ),
-      );
+      // `remaining` may leave out the shares that the entry has still to open.
+      const describe = (order: BrokerOrder) =>
+        own.find((exit) => exit.order.orderId === order.orderId) ??
+        describeExit(order, { account, endsAt: null }, own, findHoldings(account));
+      return displaceAll(orders.map(describe));
     },
 
     /**

@@ -1,5 +1,5 @@
 /** Counts how many of the shares that were to have a stop-loss or take-profit lack it. */
-import type { BrokerPosition } from '../../shared/broker-records';
+import type { BrokerOrder, BrokerPosition } from '../../shared/broker-records';
 import {
   countShares,
   coverOf,
@@ -9,7 +9,7 @@ import {
   type Holdings,
 } from '../../shared/exit-cover';
 import { canonicalSymbol, isSameSymbol } from '../../shared/symbols';
-import type { ListedExit, ProtectiveExit } from './records';
+import type { ProtectiveExit } from './records';
 
 export interface ProtectedHoldings extends Holdings {
   positions: readonly BrokerPosition[];
@@ -104,7 +104,7 @@ export const countLost = (
 
 /** Describes an order that protects shares. `known`: the account's exits, also the lost ones. */
 export function describeExit(
-  order: ListedExit,
+  order: Kind['order'] & Pick<BrokerOrder, 'orderType' | 'remaining'>,
   { account, endsAt }: Pick<ProtectiveExit, 'account' | 'endsAt'>,
   known: readonly ProtectiveExit[],
   holdings: ProtectedHoldings,

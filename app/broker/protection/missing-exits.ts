@@ -42,7 +42,7 @@ const nameExit = ({ orderId, symbol, instrument, action }: ProtectiveExit['order
 
 const listLost = (exits: readonly ProtectiveExit[], holdings: ProtectedHoldings): MissingExit[] =>
   countLacking(
-    exits.filter(({ lost, displacedAt }) => lost && !displacedAt),
+    exits.filter(({ lost }) => lost),
     holdings,
   )
     .filter(({ quantity }) => quantity > 0)

@@ -5,13 +5,6 @@ import type {
   RefusedOrder,
 } from '../../shared/broker-records';
 
-/** An order that the broker has, or has accepted. */
-export type ListedExit = Pick<
-  BrokerOrder,
-  'orderId' | 'symbol' | 'action' | 'orderType' | 'remaining' | 'tif' | 'outsideRth'
-> &
-  Partial<BrokerOrder>;
-
 /** Of a refused exit, little is known. */
 type ExitTerms = Pick<BrokerOrder, 'orderId' | 'symbol' | 'action'> & Partial<BrokerOrder>;
 
