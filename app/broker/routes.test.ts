@@ -199,6 +199,11 @@ test.each([
   expect(await call(path)).toMatchObject(failure);
 });
 
+test('a part of an account that can’t be read has empty lists', async () => {
+  outcome = { success: false, error: 'Half asleep' };
+  expect((await call('positions')).body).toEqual({ ...(outcome as object), positions: [] });
+});
+
 test('failed IB reads update the IB connection status', async () => {
   const read = async (path: string, message: string) => {
     outcome = new Error(message);

@@ -60,7 +60,7 @@ async function announceExit(
   }
 }
 
-interface Room {
+interface ClearedWay {
   /** What is left to close once the other orders have given way; or why they haven't. */
   result: number | Failure;
   cancelled: BrokerOrder[];
@@ -72,7 +72,7 @@ async function makeWay(
   account: BrokerAccount,
   { replaced, reduced }: PlannedExit,
   planAgain: () => Promise<PlannedExit>,
-): Promise<Room> {
+): Promise<ClearedWay> {
   let takeBack = async () => {};
   const cancelled: BrokerOrder[] = [];
   try {
@@ -156,10 +156,10 @@ export async function closePosition(
     isOnSide(order, payload.side),
   );
   const displaced = protection.displace(holder, yielding);
-  const room: Room = needsRoom(planned)
+  const way: ClearedWay = needsRoom(planned)
     ? await makeWay(account, planned, () => plan(replaced))
     : { result: quantity, cancelled: [], takeBack: async () => {} };
-  const { result, cancelled: cancelledOrders, takeBack } = room;
+  const { result, cancelled: cancelledOrders, takeBack } = way;
 
   const sent =
     typeof result === 'number' ? await sendExit(account, exit, result, warnings) : result;
