@@ -80,7 +80,7 @@ export function buildStrategyContext(input: StrategyContextInput): StrategyConte
     accountName: readStrategyAccount(account),
     position: normalizePositionPrices(input.position),
     openOrders: input.openOrders?.map((order) => ({ ...order })) ?? null,
-    fills: input.fills ?? null,
+    fills: input.fills?.map((fill) => ({ ...fill })) ?? null,
     account: {
       netLiquidation: account?.netLiquidation ?? null,
       buyingPower: account?.buyingPower ?? null,
