@@ -51,9 +51,9 @@ test.each<[string, Situation, string]>([
   ['closes nothing once the take-profit has filled', { position: 60, own: 0 }, 'NO_POSITION_LEFT'],
   ['sells more if the user asks for it', { position: 60, own: 4, wanted: 15 }, '9'],
   [
-    'of all shares replaces other strategies’ exits',
+    'of all shares replaces the exits of the user and of other strategies',
     { position: 10, open: [...foreign, ...foreignEntry] },
-    '10 instead of other',
+    '10 instead of manual other',
   ],
   [
     'closes shares that the user’s short position offsets',

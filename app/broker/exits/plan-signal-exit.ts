@@ -32,8 +32,7 @@ export interface SharedAccount {
 /**
  * Plans the exit of one Python strategy, which shares the symbol's position with others. It closes
  * the strategy's own shares alone, and replaces the strategy's own orders. One for all shares held
- * also replaces the exits of other strategies' entries, which would open a position in the opposite
- * direction.
+ * also replaces the exits of others, which would open a position in the opposite direction.
  */
 export function planSignalExit(
   { symbol, side, quantity: requested, canFillAtOnce }: ExitTerms,
@@ -66,10 +65,9 @@ export function planSignalExit(
   const exiting = countShares(ownExits);
   if (exiting > 0 && quantity + exiting > strategyShares) return { obstacle: 'ALREADY_EXITING' };
 
-  const foreignExits = cover.exits.filter((order) => {
-    const cause = findSignal(order);
-    return cause?.kind === 'entry' && cause.side !== side && cause.strategyId !== signal.strategyId;
-  });
+  const foreignExits = cover.exits.filter(
+    (order) => !isMarketOrder(order) && !isOwn(order, 'entry'),
+  );
   const closesAll = quantity === held && !isHidden;
   const ownOrders = open.filter((order) => isOwn(order, 'entry'));
   const replaced = [...ownOrders, ...(closesAll ? foreignExits : [])];
