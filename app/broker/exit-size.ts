@@ -5,18 +5,13 @@
 import type { BrokerOrder } from '../shared/broker-records';
 import { codedText } from '../shared/coded-texts';
 import { InvalidInputError } from '../shared/errors';
-import { countShares, coverOf, groupOf, isLeg, sideOf, wholeShares } from '../shared/exit-cover';
+import { countFor, coverOf, isLeg, sideOf, wholeShares } from '../shared/exit-cover';
 import type { ManualOrderPayload } from '../shared/manual-orders';
 import { readSignalReference } from '../shared/python-strategy-signals';
 import { makeOrderRef } from '../shared/strategy-order-rules';
 import { toAmountOrNull } from '../shared/value-readers';
-import { readWhole } from './open-account';
+import { readHoldings } from './open-account';
 import type { BrokerAccount, OrderChange } from './types';
-
-async function readHoldings(broker: BrokerAccount) {
-  const { account, trades } = await readWhole(broker);
-  return { positions: account.positions, openOrders: trades.openOrders };
-}
 
 export function assertExitFits(quantity: number, covered: number, symbol: string): void {
   if (quantity <= covered) return;
@@ -63,11 +58,10 @@ export async function assertChangeFits(
   const order = holdings.openOrders.find((one) => String(one.orderId) === orderId);
   if (!order || wanted <= order.totalQuantity || !(isLeg(order) || isOfStrategy(order))) return;
   const { symbol, filled } = order;
-  const { held, exits } = coverOf(holdings, symbol, sideOf(order));
+  const cover = coverOf(holdings, symbol, sideOf(order));
   // Without a position to close, a strategy's own order is an entry.
-  if (!isLeg(order) && held === 0) return;
-  const others = exits.filter((one) => groupOf(one) !== groupOf(order));
+  if (!isLeg(order) && cover.held === 0) return;
   const arriving =
     holdings.openOrders.find((one) => one.orderId === order.parentId)?.remaining ?? 0;
-  assertExitFits(wanted, filled + wholeShares(held - countShares(others)) + arriving, symbol);
+  assertExitFits(wanted, filled + wholeShares(countFor(order, cover)) + arriving, symbol);
 }

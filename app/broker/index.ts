@@ -1,5 +1,5 @@
 export type * from './types';
-export { getBrokerConfig, resolveAlpacaTestTarget } from './config';
+export { getBrokerConfig, readStrategyRunnerLimits, resolveAlpacaTestTarget } from './config';
 export { createPositionExits } from './exits';
 export { AlpacaBrokerProvider } from './providers/alpaca/provider';
 export { IBBrokerProvider } from './providers/ib/provider';
@@ -9,5 +9,4 @@ export { createProtection } from './protection';
 export { createBrokerPush } from './push';
 export { createBrokerRouter, type BrokerRouter } from './router';
 export { registerBrokerRoutes } from './routes';
-export { readStrategyRunnerLimits } from './config';
 export { createStrategyRunnerFeeds } from './strategy-runner-feeds';

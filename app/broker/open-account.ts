@@ -37,6 +37,11 @@ export async function readWhole(
   return { account: assertRead(reading.account), trades: assertRead(reading.trades) };
 }
 
+export async function readHoldings(broker: Pick<BrokerAccount, 'read'>) {
+  const { account, trades } = await readWhole(broker);
+  return { positions: account.positions, openOrders: trades.openOrders };
+}
+
 /**
  * Throws if a request was meant for another account than the open one. The user may have switched
  * since, and order ids can occur in both.

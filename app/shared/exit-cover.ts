@@ -62,7 +62,7 @@ export const wholePosition = (shares: number) =>
   shares < 0 ? 0 - wholeShares(-shares) : wholeShares(shares);
 
 /** Names the one-cancels-other group of a bracket's legs. */
-export const groupOf = ({ parentId, orderId }: BrokerOrder) => parentId ?? orderId;
+const groupOf = ({ parentId, orderId }: BrokerOrder) => parentId ?? orderId;
 
 /** Only one of a bracket's legs can fill, so they count once. */
 export function countShares(exits: readonly BrokerOrder[]): number {
@@ -112,6 +112,10 @@ export function coverOf(
     leaving: countShares(exits.filter(isMarketOrder)),
   };
 }
+
+/** Returns the shares that no order but this one, or the other leg of its bracket, closes. */
+export const countFor = (order: BrokerOrder, { held, exits }: ExitCover): number =>
+  held - countShares(exits.filter((one) => groupOf(one) !== groupOf(order)));
 
 /** Makes exits close that many shares fewer, the first ones first. */
 export function shrinkExits(shares: number, exits: readonly BrokerOrder[]): Reduction[] {

@@ -4,16 +4,9 @@ import { createLogger } from '../../platform/logger';
 import type { BrokerOrder, OrderId } from '../../shared/broker-records';
 import { codedText } from '../../shared/coded-texts';
 import { AppError, errorMessage } from '../../shared/errors';
-import {
-  countShares,
-  coverOf,
-  groupOf,
-  sideOf,
-  wholeShares,
-  type Reduction,
-} from '../../shared/exit-cover';
+import { countFor, coverOf, sideOf, wholeShares, type Reduction } from '../../shared/exit-cover';
 import { hasEndedEarly } from '../../shared/submitted-orders';
-import { readWhole } from '../open-account';
+import { readHoldings } from '../open-account';
 import type { BrokerAccount } from '../types';
 
 const logger = createLogger('PositionExits');
@@ -31,7 +24,7 @@ async function waitUntilGone(
   isInTheWay: (order: BrokerOrder) => boolean,
 ): Promise<BrokerOrder[]> {
   for (let poll = 1; ; poll += 1) {
-    const { openOrders } = (await readWhole(account)).trades;
+    const { openOrders } = await readHoldings(account);
     const left = openOrders.filter((order) => !hasEndedEarly(order.status) && isInTheWay(order));
     if (left.length === 0 || poll === MAX_POLLS) return left;
     await wait(POLL_INTERVAL_MS);
@@ -74,15 +67,13 @@ const warnOfRest = (error: unknown) =>
 async function enlarge(account: BrokerAccount, reduced: readonly ReducedOrder[]): Promise<void> {
   const [first] = reduced;
   if (!first) return;
-  const { account: snapshot, trades } = await readWhole(account);
-  const holdings = { ...snapshot, openOrders: trades.openOrders };
-  const { held, exits } = coverOf(holdings, first.order.symbol, sideOf(first.order));
+  const { order: closing } = first;
+  const cover = coverOf(await readHoldings(account), closing.symbol, sideOf(closing));
   for (const { order, orderId } of reduced) {
     // Some of its shares may have filled meanwhile, by itself or by the other leg.
-    const now = exits.find((one) => one.orderId === orderId);
+    const now = cover.exits.find((one) => one.orderId === orderId);
     if (!now) continue;
-    const others = exits.filter((one) => groupOf(one) !== groupOf(now));
-    const shares = wholeShares(Math.min(order.remaining, held - countShares(others)));
+    const shares = wholeShares(Math.min(order.remaining, countFor(now, cover)));
     if (shares <= now.remaining) continue;
     now.remaining = shares;
     await resize(account, orderId, now.filled + shares).catch(warnOfRest);

@@ -11,7 +11,7 @@ import type { StopLossState } from '../../shared/position-exits';
 import { judgeSubmission } from '../../shared/submitted-orders';
 import { isSameSymbol } from '../../shared/symbols';
 import { buildManualOrderRequest } from '../manual-order';
-import { readWhole } from '../open-account';
+import { readHoldings } from '../open-account';
 import { computeStopLoss } from '../order-prices';
 import { countLacking, type Protection, type ProtectiveExit } from '../protection';
 import type { BrokerAccount } from '../types';
@@ -68,14 +68,12 @@ export async function restoreExits(
 ): Promise<StopLossState | null> {
   const { order } = exits[0]!;
   const { symbol } = order;
-  const { account: snapshot, trades } = await readWhole(account);
-  const { positions } = snapshot;
-  const openOrders = trades.openOrders.filter((one) => isSameSymbol(one.symbol, symbol));
-  const holdings = { positions, openOrders };
+  const isHere = (one: { symbol: string }) => isSameSymbol(one.symbol, symbol);
+  const holdings = await readHoldings(account);
   const cover = coverOf(holdings, symbol, sideOf(order));
-  if (cover.leaving > 0 || openOrders.some(isChanging)) return null;
+  if (cover.leaving > 0 || holdings.openOrders.filter(isHere).some(isChanging)) return null;
 
-  const position = positions.find((one) => isSameSymbol(one.symbol, symbol));
+  const position = holdings.positions.find(isHere);
   /** The user decides about a position that has changed since, and about yesterday's. */
   const isCurrent = exits.every(
     ({ displacedAt, averageCost, held }) =>
