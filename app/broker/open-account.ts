@@ -39,7 +39,8 @@ export async function readWhole(
 
 export async function readHoldings(broker: Pick<BrokerAccount, 'read'>) {
   const { account, trades } = await readWhole(broker);
-  return { positions: account.positions, openOrders: trades.openOrders };
+  const { openOrders, executions } = trades;
+  return { positions: account.positions, openOrders, executions };
 }
 
 /**

@@ -429,6 +429,30 @@ test('the stop-loss of what an entry has bought outlives the cancel of the rest'
   expect(readFile()).toEqual([]);
 });
 
+test.each([
+  ['in full', 0, []],
+  ['in part', 2, ['sell 2 at 95']],
+])('shares bought after an entry was cancelled %s don’t get its stop-loss', async (...row) => {
+  const [, filled, restored] = row;
+  const entry = makeOrder('entry', {
+    action: 'BUY',
+    parentId: null,
+    filled,
+    remaining: 6 - filled,
+  });
+  const openOrders = [entry, { ...stop, tif: 'DAY' }];
+  Object.assign(broker, { position: filled, openOrders });
+  if (filled) broker.executions = [{ ...fill('BUY', filled), orderId: 'entry' }];
+  const router = openRouter();
+  await router.readAccount();
+  await router.cancelOrder('entry');
+  broker.position += 10;
+
+  await lookLater();
+  expect(broker.calls.slice(1)).toEqual(restored);
+  expect(readFile()).toEqual([]);
+});
+
 test('a stop-loss that the user cancels after its entry was changed stays away', async () => {
   const entry = makeOrder('entry', { action: 'BUY', parentId: null, remaining: 6 });
   Object.assign(broker, { position: 0, openOrders: [entry, target, stop] });

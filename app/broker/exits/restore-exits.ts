@@ -81,7 +81,16 @@ export async function restoreExits(
       (averageCost === position?.averageCost || cover.held > held),
   );
   let bare = isCurrent ? wholeShares(cover.held - countShares(cover.exits)) : 0;
-  const lacking = countLacking(exits, holdings);
+  /** Today's fills tell what an order for the day has bought. */
+  const limit = (exit: ProtectiveExit): ProtectiveExit => {
+    const { isOfEntry, quantity, order } = exit;
+    if (!isOfEntry || order.tif !== 'DAY') return exit;
+    const bought = holdings.executions
+      .filter(({ orderId }) => String(orderId) === String(order.parentId))
+      .reduce((sum, fill) => sum + fill.quantity, 0);
+    return { ...exit, quantity: Math.min(quantity, bought) };
+  };
+  const lacking = countLacking(exits.map(limit), holdings);
   const missing: ProtectiveExit[] = [];
   for (const exit of lacking) {
     const placed = Math.min(exit.quantity, bare);

@@ -135,12 +135,11 @@ export function createProtection({
      * that protects what the entry has bought, or buys meanwhile.
      */
     keepStops(account: BrokerAccount, entryId: OrderId): void {
-      displaceAll(
-        listAt(account).filter(
-          ({ role, order, lost }) =>
-            !lost && role === 'stop-loss' && String(order.parentId) === String(entryId),
-        ),
+      const stops = listAt(account).filter(
+        ({ role, order, lost }) =>
+          !lost && role === 'stop-loss' && String(order.parentId) === String(entryId),
       );
+      displaceAll(stops.map((exit) => ({ ...exit, isOfEntry: true })));
     },
 
     /** Call it when the user has cancelled an order: its shares are to have none. */
