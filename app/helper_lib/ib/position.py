@@ -20,13 +20,14 @@ class PositionSize:
     def __init__(self, reported: float, clock: Callable[[], float] = time.monotonic) -> None:
         self._clock = clock
         self._reported = self._explained = _rounded(reported)
+        self._is_explained = True
         # Those that aren't part of the explained size.
         self._fills: List[float] = []
         self._changed_at = self._reported_at = clock()
 
     @property
     def shares(self) -> float:
-        if self._reported != self._explained:
+        if not self._is_explained:
             return self._reported
         return _rounded(self._explained + sum(self._fills))
 
@@ -42,24 +43,26 @@ class PositionSize:
         """Takes a fill that wasn't known yet; negative for a sale."""
         self._fills.append(shares)
         self._changed_at = self._clock()
-        self._explain()
+        if not self._is_explained:
+            self._explain()
 
     def settle(self) -> None:
         """Call it when all fills are known: a portfolio message long after them is right, and so is
         one that they haven't explained for long, as when a dividend is paid in shares.
         """
-        is_explained = self._reported == self._explained
-        known_until = self._reported_at if is_explained else self._clock()
+        known_until = self._reported_at if self._is_explained else self._clock()
         if known_until - self._changed_at > MAX_LAG_SECONDS:
-            self._explained, self._fills = self._reported, []
+            self._rebase([])
 
     def _explain(self) -> None:
-        if self._reported == self._explained:
-            return
         sums = [_rounded(one) for one in accumulate(self._fills, initial=self._explained)]
-        if self._reported in sums:
-            self._fills = self._fills[sums.index(self._reported) :]
-            self._explained = self._reported
+        # A size that is back where it was has changed by fills, too, perhaps by later ones.
+        self._is_explained = self._reported in sums[1:]
+        if self._is_explained:
+            self._rebase(self._fills[sums.index(self._reported, 1) :])
+
+    def _rebase(self, later_fills: List[float]) -> None:
+        self._explained, self._fills, self._is_explained = self._reported, later_fills, True
 
 
 def _rounded(shares: float) -> float:
