@@ -62,10 +62,12 @@ export async function startIbGatewayStandIn({
     now,
     hours: alwaysOpen ? longestHours : exchangeHours,
   });
-  const listeningPort = await gateway.listen(port);
+  let listeningPort = await gateway.listen(port);
 
   return {
-    port: listeningPort,
+    get port() {
+      return listeningPort;
+    },
     /** All messages received from clients, in order. */
     received: gateway.received as readonly ReceivedMessage[],
     orders: gateway.book.orders as readonly Order[],
@@ -132,7 +134,7 @@ export async function startIbGatewayStandIn({
     /** Closes all connections and accepts none. The account's orders go on trading. */
     logOut: () => gateway.close(),
     /** On another port, or on that of another login that has logged out. */
-    logIn: (onPort = listeningPort) => gateway.listen(onPort),
+    logIn: async (onPort = listeningPort) => void (listeningPort = await gateway.listen(onPort)),
     /** Restarts the Gateway: closes all connections and accepts none for a while. */
     async restart(downMs = 0): Promise<void> {
       await gateway.close();

@@ -99,7 +99,7 @@ class PositionSizes(unittest.TestCase):
             "fractions": (0, "fill 0.1 0.1, fill 0.2 0.3, report 0.3 0.3, report 0 0"),
             "shares moved in": (100, "report 150 150, wait, report 150 150, settle, fill -150 0"),
             "reported only once": (100, "report 150 150, wait, settle, fill -100 50, report 50 50"),
-            "moved in and sold": (1, "report 31 31, fill -30 31, report 1 1, wait, settle, fill 1 2"),
+            "moved in and sold": (1, "report 31 31, fill -30 1, report 1 1, wait, settle, fill 1 2"),
             "an early portfolio, there and back": (0, "report 9 9, report 0 0, fill 9 0, fill -9 0"),
             "a fill taken back": (0, "fill 10 10, wait, report 0 10, settle, report 0 0"),
         }

@@ -1,7 +1,9 @@
 import { createControlledAccount } from '../../../stand-ins/alpaca/controls';
 import { AlpacaError } from '../../../stand-ins/alpaca/errors';
-import { isOpen } from '../../../stand-ins/alpaca/orders';
+import { isOpen, type Order } from '../../../stand-ins/alpaca/orders';
 import type { Fill } from '../judge/ledger';
+import type { Prices } from '../judge/prices';
+import { isChange, rootOf } from '../judge/references';
 import type { Market } from '../market/market';
 import { toStandInMarket } from '../market/stand-in-market';
 import type { DayClock } from '../world/clock';
@@ -46,9 +48,10 @@ export class DayAlpaca implements DayBroker {
       keys,
       accountNumber: number,
       startingCash: STARTING_CASH,
-      onFill: ({ symbol, side, id, clientOrderId, parent }, quantity, price) => {
-        const orderRef = parent?.clientOrderId ?? clientOrderId;
-        this.fills.push({ symbol, side, quantity, price, time: now(), orderId: id, orderRef });
+      onFill: (order, quantity, price) => {
+        const { symbol, side, id: orderId } = order;
+        const orderRef = this.referenceOf(order);
+        this.fills.push({ symbol, side, quantity, price, time: now(), orderId, orderRef });
       },
     });
     const { split, hold } = this.account;
@@ -84,7 +87,19 @@ export class DayAlpaca implements DayBroker {
       unlessRefused(() => this.account.site.submit(order));
     },
     cancel: (id: string): void => unlessRefused(() => this.account.site.cancel(id)),
+    change: (id: string, { stopPrice, limitPrice }: Prices): void => {
+      const body = { stop_price: stopPrice ?? undefined, limit_price: limitPrice ?? undefined };
+      unlessRefused(() => this.account.site.replace(id, body));
+    },
   };
+
+  /** An order that is changed at the site gets a name at random, which stands here for a changed one. */
+  private referenceOf({ id, parent, replaces, clientOrderId }: Order): string {
+    if (parent) return this.referenceOf(parent);
+    const replaced = this.account.orders.find((one) => one.id === replaces);
+    if (!replaced || isChange({ orderRef: clientOrderId })) return clientOrderId;
+    return `${rootOf(this.referenceOf(replaced))}~${id.slice(0, 8)}`;
+  }
 
   listOrders = (): PlacedOrder[] =>
     this.account.orders.map((order) => ({
@@ -92,7 +107,7 @@ export class DayAlpaca implements DayBroker {
       isOpen: isOpen(order),
       isRefused: order.status === 'rejected',
       entryId: order.parent?.id ?? null,
-      orderRef: order.parent?.clientOrderId ?? order.clientOrderId,
+      orderRef: this.referenceOf(order),
       placedAt: order.submittedAt,
     }));
 

@@ -1,4 +1,5 @@
 import type { EnteredPosition, Fill } from '../judge/ledger';
+import type { Prices } from '../judge/prices';
 
 /** An order as the broker has it, whatever the product makes of it. */
 export interface PlacedOrder {
@@ -42,6 +43,7 @@ export interface DayBroker {
     /** Trades at market; less than 0 shares are sold. */
     trade: (symbol: string, shares: number) => void;
     cancel: (id: string) => void;
+    change: (id: string, prices: Prices) => void;
   };
   /** Whether it knew a price of that day when it filled an order. */
   hasPriceAt?: (symbol: string, time: number) => boolean;

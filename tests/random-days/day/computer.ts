@@ -9,6 +9,7 @@ import type { DayBroker } from '../brokers/broker';
 import { DayIb } from '../brokers/ib';
 import { DaySimulation } from '../brokers/simulation';
 import type { Market } from '../market/market';
+import type { Transfer } from '../happenings/holdings';
 import { createDayProvider } from '../market/provider';
 import { openDayWindow, type DayWindow } from '../page';
 import { SharedLocks, SharedStorage } from '../page/browser';
@@ -86,19 +87,37 @@ export class Computer {
   private readonly noteBreak = () => void this.breaks.push(this.options.clock.now);
 
   /** For the first time. */
-  async start(): Promise<void> {
+  async start(held: readonly Transfer[] = []): Promise<void> {
     await this.broker.open?.();
+    for (const { symbol, shares, price } of held) this.broker.receive?.(symbol, shares, price);
     await this.startServer();
   }
 
   /** The user chooses another account in the settings. */
   async chooseAccount(id: AccountId): Promise<void> {
-    const broker = this.accounts[id];
-    await broker.open?.();
-    this.broker = broker;
-    this.choices.push({ at: this.options.clock.now, id });
+    await this.accounts[id].open?.();
+    this.noteChoice(id);
     this.server?.changeSettings(this.broker.environment);
   }
+
+  /** The two logins of Interactive Brokers change places: another account answers at the same port. */
+  async changeIbLogin(): Promise<void> {
+    if (!(this.broker instanceof DayIb)) return;
+    const logins = this.list(DayIb);
+    for (const login of logins) await login.open();
+    const ports = logins.map(({ gateway }) => gateway.port);
+    for (const { gateway } of logins) await gateway.logOut();
+    for (const { gateway } of logins) await gateway.logIn(ports.pop());
+    this.noteChoice(this.broker === this.ib ? 'ibOther' : 'ib');
+  }
+
+  private noteChoice(id: AccountId): void {
+    this.broker = this.accounts[id];
+    this.choices.push({ at: this.options.clock.now, id });
+  }
+
+  /** Returns the accounts that have been active. */
+  listChosen = (): AccountId[] => [...new Set(this.choices.map(({ id }) => id))];
 
   /** Whether the account was active at any time of the period. */
   wasActive = (account: AccountId, from: number, to: number): boolean =>
@@ -132,10 +151,10 @@ export class Computer {
           const accounts = this.list(DayAlpaca);
           return accounts.find((one) => one.isAsked(request))!.handle(request);
         }),
-      connect: (port, events) => {
-        const gateway = this.list(DayIb).find((one) => one.port === port);
-        return gateway?.connect(port, events) ?? null;
-      },
+      connect: (port, events) =>
+        this.list(DayIb)
+          .map((one) => one.connect(port, events))
+          .find(Boolean) ?? null,
     });
   }
 

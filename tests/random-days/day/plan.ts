@@ -1,6 +1,7 @@
 /** All that decides on a day, as plain data: it is generated, shrunk and printed. */
 import fc from 'fast-check';
 import { happenings, type GroupWeights, type Happening } from '../happenings';
+import { transfers, type Transfer } from '../happenings/holdings';
 import { labStrategyDetails, type LabStrategyPlan } from '../lab/plan';
 import { clientStrategies, type ClientStrategyPlan, type Direction } from '../strategies';
 import type { AccountId } from './accounts';
@@ -34,6 +35,8 @@ export interface DayPlan {
   seed: number;
   /** The active one when the day begins. */
   account: AccountId;
+  /** Shares that were there before. The simulation has none. */
+  held: readonly Transfer[];
   opening: { date: string; time: string };
   /** After which the day goes on. */
   night: {
@@ -99,6 +102,7 @@ export function dayPlans({
   const plans = fc.record<DayPlan>({
     seed: fc.noShrink(fc.nat()),
     account: fc.constant(account),
+    held: fc.oneof(fc.constant([]), fc.array(transfers, { maxLength: 2 })),
     opening: fc.constantFrom<DayPlan['opening'][]>(
       ...(hasNight ? evenings : openings),
       ...(hasPairs ? nights : []),

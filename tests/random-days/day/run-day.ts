@@ -52,7 +52,7 @@ export async function runDay(plan: DayPlan, console: Partial<Console>): Promise<
         },
       })),
     );
-    await computer.start();
+    await computer.start(plan.held);
     for (const [index, strategy] of plan.labStrategies.entries())
       await computer.deployLabStrategy({
         ...strategy,

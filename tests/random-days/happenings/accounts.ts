@@ -12,6 +12,11 @@ export const accountHappenings = {
     details: { account: fc.constantFrom(...ACCOUNTS) },
     run: ({ computer }, { account }) => computer.chooseAccount(account),
   }),
+  'another login answers at the port of IB': defineHappening({
+    weight: 2,
+    run: ({ computer }) => computer.changeIbLogin(),
+    isOutside: true,
+  }),
   'person enters a position': defineHappening({
     details: {
       symbol,

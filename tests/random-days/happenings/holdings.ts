@@ -1,9 +1,20 @@
 /** Shares that come to the active account without an order. */
-import fc from 'fast-check';
+import fc, { type Arbitrary } from 'fast-check';
 import { SYMBOLS } from '../day/symbols';
 import { defineHappening } from './happening';
 
 const symbol = fc.constantFrom(...SYMBOLS);
+
+const transfer = {
+  symbol,
+  shares: fc.constantFrom(30, 50.5),
+  /** 0 if the other broker hasn't told their cost. */
+  price: fc.oneof(fc.constant(0), fc.integer({ min: 50, max: 200 })),
+};
+
+/** Shares that another broker has bought. */
+export const transfers = fc.record(transfer);
+export type Transfer = typeof transfers extends Arbitrary<infer Shares> ? Shares : never;
 
 export const holdingHappenings = {
   'a dividend is reinvested': defineHappening({
@@ -14,11 +25,7 @@ export const holdingHappenings = {
     isOutside: true,
   }),
   'shares come from another broker': defineHappening({
-    details: {
-      symbol,
-      shares: fc.constantFrom(30, 50.5),
-      price: fc.integer({ min: 50, max: 200 }),
-    },
+    details: transfer,
     run: ({ computer }, { symbol: name, shares, price }) =>
       computer.broker.receive?.(name, shares, price),
     isOutside: true,

@@ -2,7 +2,12 @@
 import fc from 'fast-check';
 import { SYMBOLS } from '../day/symbols';
 import { findHolding } from '../judge/ledger';
+import { ownPriceOf } from '../judge/prices';
+import { percents } from '../variants';
 import { defineHappening } from './happening';
+
+/** The place of an order among those that are open. */
+const place = fc.nat({ max: 5 });
 
 export const siteHappenings = {
   "person trades at the broker's site": defineHappening({
@@ -17,13 +22,27 @@ export const siteHappenings = {
   }),
   "person cancels an order at the broker's site": defineHappening({
     weight: 2,
-    details: { place: fc.nat({ max: 5 }) },
-    run({ computer: { broker, person } }, { place }) {
+    details: { place },
+    run({ computer: { broker, person } }, details) {
       const open = broker.listOrders().filter(({ isOpen }) => isOpen);
-      const order = open[place % open.length];
+      const order = open[details.place % open.length];
       if (!order || !broker.site) return;
       person.noteCancel(order, broker);
       broker.site.cancel(order.id);
+    },
+    isOutside: true,
+  }),
+  "person changes an order at the broker's site": defineHappening({
+    weight: 4,
+    details: { place, percent: percents(-1, 1) },
+    run({ computer: { broker, person } }, { percent, ...details }) {
+      const open = broker.listOrders().filter((one) => one.isOpen && ownPriceOf(one));
+      const order = open[details.place % open.length];
+      if (!order || !broker.site) return;
+      const move = (price: number | null) => price && Math.round(price * (100 + percent)) / 100;
+      const prices = { stopPrice: move(order.stopPrice), limitPrice: move(order.limitPrice) };
+      person.noteEdit({ ...order, orderId: order.id, price: ownPriceOf(prices)! });
+      broker.site.change(order.id, prices);
     },
     isOutside: true,
   }),

@@ -1,7 +1,7 @@
 import { etDateOf, etToInstant } from '../../../app/shared/market-time';
 import { isCryptoPair } from '../../../app/shared/symbols';
 import type { Check, Evidence } from '.';
-import { findHolding, keepLedger } from './ledger';
+import { findHolding, gainOf, keepLedger } from './ledger';
 
 /** Amounts are rounded to cents on the way. */
 const TOLERANCE = 0.02;
@@ -16,26 +16,28 @@ export const checkAccount: Check = (evidence) => {
   const expect = (
     what: string,
     found: number | null | undefined,
-    expected: number,
+    expected: number | null,
     tolerance = TOLERANCE,
   ) => {
     // Without a price, there is nothing to compare.
-    if (Number.isNaN(expected) || (found != null && Math.abs(found - expected) < tolerance)) return;
-    faults.push(`${what} is ${found}, but the fills make it ${expected.toFixed(2)}.`);
+    if (Number.isNaN(expected) || found === expected) return;
+    if (found != null && expected !== null && Math.abs(found - expected) < tolerance) return;
+    faults.push(`${what} is ${found}, but the fills make it ${expected?.toFixed(2)}.`);
   };
 
   const listed = new Map(account.positions.map((position) => [position.symbol, position]));
   let openResult = 0;
   let value = ledger.cash;
-  for (const [symbol, { quantity, averagePrice }] of ledger.holdings) {
+  for (const [symbol, holding] of ledger.holdings) {
+    const { quantity, averagePrice } = holding;
     const position = listed.get(symbol);
     const price = computer.broker.findPrice(symbol) ?? NaN;
-    const result = quantity * (price - averagePrice);
-    openResult += result;
+    const gain = gainOf(holding, price);
+    openResult += gain ?? 0;
     value += quantity * price;
     expect(`The position in ${symbol}`, position?.position ?? 0, quantity);
-    expect(`The average price of ${symbol}`, position?.averageCost, averagePrice);
-    expect(`The open result of ${symbol}`, position?.unrealizedPnL, result);
+    expect(`The average price of ${symbol}`, position?.averageCost, averagePrice || null);
+    expect(`The open result of ${symbol}`, position?.unrealizedPnL, gain);
   }
   const result = ledger.realized + openResult;
   // The result of each fill is rounded, too.

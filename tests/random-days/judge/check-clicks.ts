@@ -38,9 +38,7 @@ export const checkClicks: Check = (evidence) => {
     if (standing.length > 1) faults.push(`${orderRef} was sent ${standing.length} times.`);
     if (group.length > sent.length && closesShares(evidence, click))
       faults.push(`${orderRef} closes a position, but has exits for a new one.`);
-    const edits = person.clicks.filter(
-      (one) => one.editedId !== null && one.symbol === symbol && one.side === click.side,
-    );
+    const edits = person.edits.filter((one) => one.symbol === symbol && one.side === click.side);
     const largest = Math.max(click.quantity, ...edits.map((edit) => edit.quantity));
     const size = sent.reduce((sum, order) => sum + sizeOf(order), 0);
     if (size > largest)
@@ -57,7 +55,7 @@ export const checkClicks: Check = (evidence) => {
       faults.push(`${orderRef} has its exits at ${exits.map(describePrices).join(' and ')}.`);
   }
   for (const click of person.clicks) {
-    if (click.editedId !== null || !isFor(click, account) || used.has(click)) continue;
+    if (!isFor(click, account) || used.has(click)) continue;
     if (isTold(evidence, click) || isInterrupted(evidence, click)) continue;
     const { side, quantity, symbol } = click;
     faults.push(`A click to ${side} ${quantity} ${symbol} led to no order, and nobody is told.`);

@@ -10,12 +10,12 @@ const NOTICE_MS = 10_000;
 /** Exits close positions, all of them protect what is held, and none can open one. */
 export const checkExits: Check = (evidence) => {
   const { ledger, orders, fills, entered, computer } = evidence;
-  const { clicks, leftoverExits, ownExits, bared } = computer.person;
+  const { clicks, edits, leftoverExits, ownExits, bared } = computer.person;
   const faults: string[] = [];
   /** What a person may have made an exit protect beside its entry: all that was held then. */
   const findLargestEdit = (symbol: string) =>
-    clicks
-      .filter((click) => click.editedId !== null && click.symbol === symbol)
+    edits
+      .filter((edit) => edit.symbol === symbol)
       .map(({ at }) => Math.abs(findHolding(symbol, at, evidence)?.quantity ?? 0))
       .reduce((largest, held) => Math.max(largest, held), 0);
   for (const { id, symbol, entryId, isOpen, quantity, filled } of orders) {

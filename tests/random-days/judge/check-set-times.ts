@@ -7,10 +7,9 @@ const MINUTE_MS = 60_000;
 
 /** A strategy that is to close a position at a set time does so, or somebody is told. */
 export const checkSetTimes: Check = (evidence) => {
-  const { strategies, happenings } = evidence.plan;
   // Another account may have been active at the time.
-  if (happenings.some(({ kind }) => kind === 'person chooses an account')) return [];
-  return strategies.flatMap((strategy, index) => {
+  if (evidence.computer.listChosen().length > 1) return [];
+  return evidence.plan.strategies.flatMap((strategy, index) => {
     if (strategy.kind !== 'flat') return [];
     const { symbol, minute } = strategy;
     const time = timeOf(evidence.plan, minute * 60);

@@ -4,6 +4,7 @@ import { TICK_MS } from '../market/market';
 import type { DayWindow } from '../page';
 import type { Check, Evidence } from '.';
 import { findEarlierResult, isDayClear } from './check-account';
+import { gainOf } from './ledger';
 
 /** Amounts are rounded to cents on the way, those of positions each. */
 const TOLERANCE = 0.05;
@@ -29,15 +30,21 @@ function findDayResult(
 }
 
 /** Notes a fault unless the window shows one of the expected figures. */
-type Expect = (what: string, shown: number | null | undefined, ...expected: number[]) => void;
+type Expect = (
+  what: string,
+  shown: number | null | undefined,
+  ...expected: (number | null)[]
+) => void;
 
 /** What each window shows: positions, results and open orders, at the latest prices. */
 export const checkWindows: Check = (evidence) =>
   evidence.computer.windows.flatMap((window, index) => {
     const faults: string[] = [];
     const expect: Expect = (what, shown, ...expected) => {
-      if (expected.some((figure) => Math.abs((shown ?? NaN) - figure) < TOLERANCE)) return;
-      const figures = expected.map((figure) => figure.toFixed(2)).join(' or ');
+      const isNear = (figure: number | null) =>
+        shown === figure || Math.abs((shown ?? NaN) - (figure ?? NaN)) < TOLERANCE;
+      if (expected.some(isNear)) return;
+      const figures = expected.map((figure) => figure?.toFixed(2) ?? 'unknown').join(' or ');
       faults.push(`Window ${index + 1} shows ${what} as ${shown}, not as ${figures}.`);
     };
     checkPositions(evidence, window, expect);
@@ -53,15 +60,14 @@ function checkPositions(evidence: Evidence, window: DayWindow, expect: Expect): 
   const { ledger, market, clock } = evidence;
   const cards = new Map(window.describePositions().map((card) => [card.symbol, card]));
   expect('the number of positions', cards.size, ledger.holdings.size);
-  for (const [symbol, { quantity, averagePrice }] of ledger.holdings) {
+  for (const [symbol, holding] of ledger.holdings) {
     const card = cards.get(symbol);
     const price = card?.marketPrice ?? NaN;
     // A window that was offline at the last trade shows an older one until the symbol trades again.
     if (market.isTrading(symbol, clock.now))
       expect(`the price of ${symbol}`, price, market.latestPrice(symbol, clock.now));
-    expect(`the position in ${symbol}`, card?.quantity, quantity);
-    const result = quantity * (price - averagePrice);
-    expect(`the open result of ${symbol}`, card?.unrealizedPnL, result);
+    expect(`the position in ${symbol}`, card?.quantity, holding.quantity);
+    expect(`the open result of ${symbol}`, card?.unrealizedPnL, gainOf(holding, price));
     if (isDayClear(evidence))
       expect(`today's result of ${symbol}`, card?.dailyPnL, findDayResult(evidence, symbol, price));
   }
@@ -74,20 +80,20 @@ function checkTotals(evidence: Evidence, window: DayWindow, expect: Expect): voi
     market,
     clock,
   } = evidence;
-  const sumResults = (priceOf: (symbol: string) => number | null | undefined) =>
+  const sumResults = (priceOf: (symbol: string) => number) =>
     [...ledger.holdings].reduce(
-      (sum, [symbol, { quantity, averagePrice }]) =>
-        sum + quantity * ((priceOf(symbol) ?? NaN) - averagePrice),
+      (sum, [symbol, holding]) => sum + (gainOf(holding, priceOf(symbol)) ?? 0),
       0,
     );
-  const cards = window.describePositions();
-  const shown = sumResults((symbol) => cards.find((card) => card.symbol === symbol)?.marketPrice);
-  const paid = [...ledger.holdings.values()].reduce(
-    (sum, { quantity, averagePrice }) => sum + quantity * averagePrice,
-    0,
+  const prices = new Map(window.describePositions().map((one) => [one.symbol, one.marketPrice]));
+  const shownPriceOf = (symbol: string) => prices.get(symbol) ?? NaN;
+  const shown = sumResults(shownPriceOf);
+  const value = [...ledger.holdings].reduce(
+    (sum, [symbol, { quantity }]) => sum + quantity * shownPriceOf(symbol),
+    ledger.cash,
   );
   const account = window.describeAccount();
-  expect("the account's value", account?.netLiquidation, ledger.cash + paid + shown);
+  expect("the account's value", account?.netLiquidation, value);
   expect('the open result', account?.unrealizedPnL, shown);
   if (!isDayClear(evidence)) return;
   const before = ledger.realized - findEarlierResult(evidence);

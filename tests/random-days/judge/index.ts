@@ -111,12 +111,10 @@ async function judgeAccount(day: Day): Promise<string[]> {
 /** The user looks at each account that was active in the course of the day. */
 export async function judge(day: Day): Promise<string[]> {
   const { plan, computer } = day;
-  const changes = plan.happenings.flatMap((one) =>
-    one.kind === 'person chooses an account' ? [one.account] : [],
-  );
-  if (changes.length === 0) return judgeAccount(day);
+  const accounts = computer.listChosen();
+  if (accounts.length === 1) return judgeAccount(day);
   const faults: string[] = [];
-  for (const account of new Set([plan.account, ...changes])) {
+  for (const account of accounts) {
     await computer.chooseAccount(account);
     await computer.wait(ACCOUNT_CHANGE_MS);
     const found = await judgeAccount({ ...day, plan: { ...plan, account } });

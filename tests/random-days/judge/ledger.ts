@@ -30,8 +30,13 @@ export interface EnteredPosition extends Holding {
 export interface Holding {
   /** Negative for a short position. */
   quantity: number;
+  /** 0 if nobody knows what the shares have cost. */
   averagePrice: number;
 }
+
+/** What a position has gained at a price; null if nobody knows its cost. */
+export const gainOf = ({ quantity, averagePrice }: Holding, price: number): number | null =>
+  averagePrice ? quantity * (price - averagePrice) : null;
 
 export interface Ledger {
   startingCash: number;

@@ -40,9 +40,9 @@ export function countHeld(evidence: Evidence, symbol: string, time: number): num
   return evidence.plan.direction === 'long' ? quantity : -quantity;
 }
 
-/** Null without a position. In percent. */
+/** Null without a position, or if nobody knows its cost. In percent. */
 const findGain = (price: number, held?: Holding) =>
-  held ? (price / held.averagePrice - 1) * Math.sign(held.quantity) * 100 : null;
+  held?.averagePrice ? (price / held.averagePrice - 1) * Math.sign(held.quantity) * 100 : null;
 
 /** The positions that a strategy may have seen at that time. */
 function listHoldings(evidence: Evidence, symbol: string, time: number): Holding[] {

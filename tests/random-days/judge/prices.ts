@@ -11,6 +11,9 @@ export const roomOf = (trigger: number) => Math.max(0.05, trigger * 0.0002);
 /** The trigger and the limit; null for what the order doesn't have. */
 export type Prices = Pick<PlacedOrder, 'stopPrice' | 'limitPrice'>;
 
+/** The price by which people know an order; null for one at market. */
+export const ownPriceOf = ({ stopPrice, limitPrice }: Prices) => stopPrice ?? limitPrice;
+
 export const describePrices = ({ stopPrice, limitPrice }: Prices) =>
   [stopPrice, limitPrice].filter((price) => price !== null).join('/') || 'the market';
 
@@ -19,11 +22,11 @@ const isNear = (price: number | null, expected: number | null) =>
   (price !== null && expected !== null && Math.abs(price - expected) < TOLERANCE);
 
 /** Whether an order has these prices, or the one to which the person has moved it. */
-export function isAt(order: PlacedOrder, prices: Prices, { clicks }: Person): boolean {
-  const own = order.stopPrice ?? order.limitPrice;
+export function isAt(order: PlacedOrder, prices: Prices, { edits }: Person): boolean {
+  const own = ownPriceOf(order);
   return (
     (isNear(order.stopPrice, prices.stopPrice) && isNear(order.limitPrice, prices.limitPrice)) ||
-    clicks.some(({ editedId, price }) => editedId === order.id && isNear(own, price))
+    edits.some(({ orderId, price }) => orderId === order.id && isNear(own, price))
   );
 }
 

@@ -129,7 +129,6 @@ export function findClick(
   const sentAt = Number(/^MANUAL-(\d+)$/.exec(reference)?.[1]);
   return clicks.findLast(
     (click) =>
-      click.editedId === null &&
       click.symbol === symbol &&
       (sentAt
         ? click.orderRef === null &&

@@ -15,6 +15,12 @@ export interface Click extends ShownTicket {
   at: number;
 }
 
+/** New terms for an order, from the ticket, the chart or the broker's site. */
+export interface Edit extends Pick<ShownTicket, 'symbol' | 'side' | 'quantity' | 'price'> {
+  at: number;
+  orderId: string;
+}
+
 /** A click on the card of a strategy's order. */
 export interface Approval {
   at: number;
@@ -22,7 +28,9 @@ export interface Approval {
 }
 
 export class Person {
+  /** Those for new orders. */
   readonly clicks: Click[] = [];
+  readonly edits: Edit[] = [];
   readonly approvals: Approval[] = [];
   readonly warnings: { at: number; symbol: string; text: string }[] = [];
   /** When the screen last marked an exit for which too little is left to close, by symbol. */
@@ -94,14 +102,15 @@ export class Person {
     }
     if ('quantity' in change && order.auxPrice)
       this.bare(order.symbol, order.totalQuantity - change.quantity);
-    this.ownExits.add(order.symbol);
     await this.click(window);
   }
 
   async click(window: DayWindow, isDoubleClick = false): Promise<void> {
     const ticket = window.readTicket();
     if (!ticket) return;
-    this.clicks.push({ ...ticket, at: this.clock.now });
+    const { editedId: orderId } = ticket;
+    if (orderId) this.noteEdit({ ...ticket, orderId });
+    else this.clicks.push({ ...ticket, at: this.clock.now });
     window.clickSend(1);
     if (!isDoubleClick) return;
     await this.look(DOUBLE_CLICK_MS);
@@ -112,6 +121,11 @@ export class Person {
     const order = broker.listOrders().find(({ id }) => id === String(listed.orderId));
     if (order) this.noteCancel(order, broker);
     window.cancelOrder(listed);
+  }
+
+  noteEdit(edit: Omit<Edit, 'at'>): void {
+    this.edits.push({ ...edit, at: this.clock.now });
+    this.ownExits.add(edit.symbol);
   }
 
   noteCancel(order: PlacedOrder, { cancelsExitsTogether = false }: DayBroker): void {

@@ -2,8 +2,9 @@ import { createRequire } from 'node:module';
 import path from 'node:path';
 import { etDateOf, etToInstant } from '../../../../app/shared/market-time';
 import type { IbGatewayStandIn } from '../../../../stand-ins/ib-gateway';
-import type { Execution, Refusal } from '../../../../stand-ins/ib-gateway/orders';
+import type { Execution, Order, Refusal } from '../../../../stand-ins/ib-gateway/orders';
 import type { Fill } from '../../judge/ledger';
+import type { Prices } from '../../judge/prices';
 import { SYMBOLS } from '../../day/symbols';
 import { TICK_MS, type Market } from '../../market/market';
 import { clockNames, type DayClock } from '../../world/clock';
@@ -33,10 +34,11 @@ const loadProgram = () =>
     { platform: 'node', packages: 'external' },
   ));
 
+/** The app names orders from TWS by their permanent number. */
+const idOf = ({ orderId, permId }: Order) => String(orderId > 0 ? orderId : -permId);
+
 /** The stand-in for IB Gateway, on the day's market and clock. */
 export class DayIb implements DayBroker {
-  readonly environment;
-  readonly port: number;
   readonly connect;
   private readonly network;
   gateway!: IbGatewayStandIn;
@@ -49,11 +51,13 @@ export class DayIb implements DayBroker {
     private readonly clock: DayClock,
     private readonly login = { port: 4002, accountId: 'DU1234567' },
   ) {
-    const { port } = login;
-    this.port = port;
-    this.environment = { BROKER_PROFILE: 'ib', IB_PORT: String(port), IB_TRADING_MODE: 'paper' };
     this.network = new GatewayNetwork(clock);
     this.connect = this.network.connect;
+  }
+
+  get environment() {
+    const { port } = this.gateway;
+    return { BROKER_PROFILE: 'ib', IB_PORT: String(port), IB_TRADING_MODE: 'paper' };
   }
 
   /** Once, also when the user comes back to it. */
@@ -143,16 +147,20 @@ export class DayIb implements DayBroker {
         goodTillDate: '',
       });
     },
-    cancel: (id: string): void => {
-      const order = this.gateway.orders.find(({ orderId }) => String(orderId) === id);
-      if (order) this.gateway.cancelManually(order);
-    },
+    cancel: (id: string): void => this.gateway.cancelManually(this.findOrder(id)),
+    change: (id: string, { stopPrice, limitPrice }: Prices): void =>
+      this.gateway.changeManually(this.findOrder(id), {
+        auxPrice: stopPrice,
+        lmtPrice: limitPrice,
+      }),
   };
+
+  private readonly findOrder = (id: string) =>
+    this.gateway.orders.find((order) => idOf(order) === id)!;
 
   listOrders = (): PlacedOrder[] =>
     this.gateway.orders.map((order) => ({
-      // The app names orders from TWS by their permanent number.
-      id: String(order.orderId > 0 ? order.orderId : -order.permId),
+      id: idOf(order),
       symbol: order.symbol,
       side: order.action === 'BUY' ? 'buy' : 'sell',
       quantity: order.totalQuantity,
