@@ -36,10 +36,13 @@ export function computeAccountFigures(account: AccountView, marketPricesBySymbol
   // Interactive Brokers reports the day's result of that second, but its positions at older prices.
   const isOfArrival = account.dailyPnLSource === 'live';
   const liveOfDay = isOfArrival ? add(gain - (account.gainAtArrival ?? gain)) : live;
+  // The open result leaves out shares whose cost nobody knows.
+  const valued = account.positions.filter(({ unrealizedPnL }) => unrealizedPnL !== null);
+  const openGain = computeLiveGain({ ...account, positions: valued }, marketPricesBySymbol);
   return {
     netLiquidation: live(account.netLiquidation),
     dailyPnL: liveOfDay(readDailyPnL(account)),
-    unrealizedPnL: live(account.unrealizedPnL),
+    unrealizedPnL: add(openGain)(account.unrealizedPnL),
     dailyUnrealizedPnL: liveOfDay(account.dailyUnrealizedPnL),
   };
 }
