@@ -14,7 +14,9 @@ class PositionSize:
     """A fill and the portfolio's message that includes it arrive in any order, seconds apart.
 
     The portfolio's size must be explained by the fills, in their order. Those that come after it
-    are added. While it can't be explained, it includes unreported trades, and holds.
+    are added. While it can't be explained, it includes unreported trades or shares that came without
+    one, and holds. A later fill may be among them or not: the smaller position counts, since nothing
+    beyond it may be sold.
     """
 
     def __init__(self, reported: float, clock: Callable[[], float] = time.monotonic) -> None:
@@ -23,25 +25,28 @@ class PositionSize:
         self._is_explained = True
         # Those that aren't part of the explained size.
         self._fills: List[float] = []
+        # The shares of those since the portfolio's last change.
+        self._later = 0.0
         self._changed_at = self._reported_at = clock()
 
     @property
     def shares(self) -> float:
         if not self._is_explained:
-            return self._reported
+            return min(self._reported, _rounded(self._reported + self._later), key=abs)
         return _rounded(self._explained + sum(self._fills))
 
     def report(self, shares: float) -> None:
         """Takes the portfolio's message."""
         self._reported_at = self._clock()
         if _rounded(shares) != self._reported:
-            self._reported = _rounded(shares)
+            self._reported, self._later = _rounded(shares), 0.0
             self._changed_at = self._reported_at
             self._explain()
 
     def fill(self, shares: float) -> None:
         """Takes a fill that wasn't known yet; negative for a sale."""
         self._fills.append(shares)
+        self._later += shares
         self._changed_at = self._clock()
         if not self._is_explained:
             self._explain()
