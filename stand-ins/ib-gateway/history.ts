@@ -1,8 +1,9 @@
 import { addDays } from '../../app/shared/calendar-dates';
 import { etDateOf, etToInstant } from '../../app/shared/market-time';
 import { isTradingDay } from '../../app/shared/trading-calendar';
-import { historyMessage, message } from './messages';
+import { encodeFrame } from './frames';
 import type { Market } from './market';
+import { message } from './messages';
 
 const secondMs = 1000;
 const dayMs = 86_400 * secondMs;
@@ -31,9 +32,11 @@ export interface HistoryRequest {
   dateFormat: string;
 }
 
-const stamp = (at: number) => new Date(at).toISOString().replaceAll('-', '').replace('T', '-');
+/** As in 20260302-21:00:00, in UTC. */
+const stamp = (at: number) =>
+  new Date(at).toISOString().slice(0, 19).replaceAll('-', '').replace('T', '-');
 
-/** `20260302-21:00:00` is UTC; an empty string means now. */
+/** An empty string means now. */
 function readEnd(text: string, now: number): number {
   const [, year, month, day, time] = /^(\d{4})(\d\d)(\d\d)[- ](\d\d:\d\d:\d\d)/.exec(text) ?? [];
   return year ? Date.parse(`${year}-${month}-${day}T${time}Z`) : now;
@@ -94,15 +97,13 @@ export function createHistory(market: Market, now: () => number) {
     if (!bars.length) return refuse(`HMDS query returned no data: ${symbol}@SMART Trades`);
     const timeOf = (startsAt: number) => {
       if (barMs >= dayMs) return etDateOf(startsAt)!.replaceAll('-', '');
-      return dateFormat === '2'
-        ? String(startsAt / secondMs)
-        : `${stamp(startsAt).slice(0, 17)} UTC`;
+      return dateFormat === '2' ? String(startsAt / secondMs) : `${stamp(startsAt)} UTC`;
     };
-    return historyMessage(
-      reqId,
-      stamp(start).slice(0, 17),
-      stamp(end).slice(0, 17),
-      bars.map(({ startsAt, ...bar }) => ({ time: timeOf(startsAt), ...bar })),
-    );
+    const rows = bars.flatMap(({ startsAt, open, high, low, close, volume }) => {
+      const average = (high + low + close) / 3;
+      const tradeCount = Math.ceil(volume / 100);
+      return [timeOf(startsAt), open, high, low, close, volume, average, tradeCount];
+    });
+    return encodeFrame([17, reqId, stamp(start), stamp(end), bars.length, ...rows]);
   };
 }

@@ -82,8 +82,7 @@ export function executionMessages(
   });
   const booked = account.commissions.get(execId);
   if (!booked) return fill;
-  const { commission, realized } = booked;
-  const realizedPnL = realized ?? '1.7976931348623157E308';
+  const { commission, realized: realizedPnL } = booked;
   return Buffer.concat([
     fill,
     message('commission', {
