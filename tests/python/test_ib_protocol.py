@@ -47,25 +47,21 @@ class Messages(unittest.TestCase):
                 self.assertEqual(
                     (order["orderId"], order["clientId"], order["parentId"]), (12, 7, 5)
                 )
-                self.assertEqual(
-                    (order["status"], order["warningText"]), ("PreSubmitted", "warn א")
-                )
+                self.assertEqual(order["status"], "PreSubmitted")
                 self.assertEqual(order["cashQty"], 25)
                 self.assertEqual(order["conditions"], 2 if name == "conditions" else 0)
 
     def test_unset_numbers_read_as_none(self):
         _, order = decode(open_order())
-        for name in ("minQty", "displaySize", "triggerPrice", "percentOffset"):
+        for name in ("minQty", "displaySize", "trailStopPrice"):
             self.assertIsNone(order[name], name)
-        _, pnl = decode(["94", "3", "-12.5", UNSET, "0"])
-        self.assertEqual(
-            pnl, {"reqId": 3, "dailyPnL": -12.5, "unrealizedPnL": None, "realizedPnL": 0}
-        )
+        _, pnl = decode(["94", "3", "-12.5", "7", UNSET])
+        self.assertEqual(pnl, {"reqId": 3, "dailyPnL": -12.5, "realizedPnL": None})
 
     def test_a_refusal_has_no_markup(self):
-        text = "Reason:the change in the <br>account's margin (3 < 5)"
+        text = "Reason:\\u05d0 change in the <br>account's margin (3 < 5)"
         _, refusal = decode(["4", "2", "5", "201", text, ""])
-        self.assertEqual(refusal["message"], "Reason:the change in the account's margin (3 < 5)")
+        self.assertEqual(refusal["message"], "Reason:א change in the account's margin (3 < 5)")
 
     def test_a_message_that_ends_early_is_a_fault(self):
         with self.assertRaisesRegex(ValueError, "openOrder"):

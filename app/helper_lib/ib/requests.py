@@ -65,7 +65,6 @@ _LAYOUTS = {
         f"=20 reqId {_CONTRACT} includeExpired endTime barSize duration useRth whatToShow"
         " dateFormat keepUpToDate ="
     ),
-    "cancelHistoricalBars": "=25 =1 reqId",
     "fundamentals": (
         "=52 =2 reqId conId symbol secType exchange primaryExchange currency localSymbol"
         " reportType ="
