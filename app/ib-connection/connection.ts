@@ -4,12 +4,11 @@
  */
 import type { AppSettings } from '../app-settings';
 import { createLogger } from '../platform/logger';
-import type { SendIbServiceCommand } from './commands';
 import { describeIbConnection } from './config';
 import { createIbPortFinder } from './port';
 import { createIbPreflight } from './preflight';
 import { createIbServiceLink, type IbServiceLinkOptions } from './service-link';
-import { createIbConnectionState, type IbConnectionState } from './state';
+import { createIbConnectionState } from './state';
 import { isRecent } from '../shared/recency';
 
 const logger = createLogger('IB Service');
@@ -28,18 +27,7 @@ export interface IbConnectionOptions {
   now?: () => number;
 }
 
-export interface IbConnection extends IbConnectionState {
-  sendIBServiceCommand: SendIbServiceCommand;
-  /** Checks whether live prices are available, and records the result in the state. */
-  probe: () => Promise<boolean>;
-  /** Looks for the API's port, and saves it if it differs from the settings. */
-  findPort: () => Promise<number | null>;
-  /** Rejects all pending commands. The next command restarts the service. */
-  resetIBPersistentService: (reason: string) => void;
-  /** Call it after a save: resets the service if its connection is lost, or no longer the right one. */
-  followSettings: (reason: string) => void;
-  stop: () => void;
-}
+export type IbConnection = ReturnType<typeof createIbConnection>;
 
 export function createIbConnection({
   settings,
@@ -47,7 +35,7 @@ export function createIbConnection({
   refreshRuntime,
   onChange,
   now = Date.now,
-}: IbConnectionOptions): IbConnection {
+}: IbConnectionOptions) {
   let searchedAt = -Infinity;
 
   const state = createIbConnectionState({
@@ -103,10 +91,14 @@ export function createIbConnection({
   return {
     ...state,
     sendIBServiceCommand: link.send,
+    /** Checks whether live prices are available, and records the result in the state. */
     probe: preflight.check,
+    /** Looks for the API's port, and saves it if it differs from the settings. */
     findPort: ports.find,
+    /** Rejects all pending commands. The next command restarts the service. */
     resetIBPersistentService: reset,
-    followSettings(reason) {
+    /** Call it after a save: resets the service if its connection is lost, or no longer the right one. */
+    followSettings(reason: string): void {
       const isCurrent = link.getConnection() === describeIbConnection();
       if (!isCurrent || state.getStatus().blocked) reset(reason);
     },

@@ -28,17 +28,9 @@ export interface IbPortFinderOptions {
   now?: () => number;
 }
 
-export interface IbPortFinder {
-  /**
-   * Returns the port where the API answers, or null. Concurrent searches are shared, and there is a
-   * pause after a failed one.
-   */
-  find: () => Promise<number | null>;
-  /** Allows the next search immediately. */
-  forgetFailure: () => void;
-}
+export type IbPortFinder = ReturnType<typeof createIbPortFinder>;
 
-export function createIbPortFinder({ save, now = Date.now }: IbPortFinderOptions): IbPortFinder {
+export function createIbPortFinder({ save, now = Date.now }: IbPortFinderOptions) {
   let search: Promise<number | null> | null = null;
   let failedAt: number | null = null;
   let lastFound: { port: number; mode: TradingMode } | null = null;
@@ -99,7 +91,11 @@ export function createIbPortFinder({ save, now = Date.now }: IbPortFinderOptions
   }
 
   return {
-    async find() {
+    /**
+     * Returns the port where the API answers, or null. Concurrent searches are shared, and there is a
+     * pause after a failed one.
+     */
+    find: async (): Promise<number | null> => {
       if (search) return search;
       if (failedAt !== null && isRecent(failedAt, PAUSE_AFTER_FAILURE_MS, now())) return null;
       search = run()
@@ -111,6 +107,7 @@ export function createIbPortFinder({ save, now = Date.now }: IbPortFinderOptions
         .finally(() => (search = null));
       return search;
     },
+    /** Allows the next search immediately. */
     forgetFailure: () => void (failedAt = null),
   };
 }

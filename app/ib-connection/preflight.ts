@@ -16,14 +16,7 @@ export interface IbPreflightOptions {
   now?: () => number;
 }
 
-export interface IbPreflight {
-  /** Returns whether the API responds, and records that in the connection state. Never rejects. */
-  check: () => Promise<boolean>;
-  /** Records a loss that was detected elsewhere, which skips the next pings. */
-  noteLoss: () => void;
-  /** Clears the cached result, because the connection has changed. */
-  forget: () => void;
-}
+export type IbPreflight = ReturnType<typeof createIbPreflight>;
 
 const never = { isReachable: false, at: -Infinity };
 
@@ -34,7 +27,7 @@ export function createIbPreflight({
   findPort,
   onChange,
   now = Date.now,
-}: IbPreflightOptions): IbPreflight {
+}: IbPreflightOptions) {
   let last = never;
   let running: Promise<boolean> | null = null;
   let connection = 0;
@@ -69,16 +62,19 @@ export function createIbPreflight({
   }
 
   return {
-    async check() {
+    /** Returns whether the API responds, and records that in the connection state. Never rejects. */
+    check: async (): Promise<boolean> => {
       if (running) return running;
       if (isRecent(last.at, readIbPreflightConfig().ttlMs, now())) return last.isReachable;
       running = run();
       return running;
     },
-    noteLoss() {
+    /** Records a loss that was detected elsewhere, which skips the next pings. */
+    noteLoss(): void {
       last = { isReachable: false, at: now() };
     },
-    forget() {
+    /** Clears the cached result, because the connection has changed. */
+    forget(): void {
       connection += 1;
       last = never;
       running = null;

@@ -29,25 +29,14 @@ export interface IbServiceLinkOptions {
   now?: () => number;
 }
 
-export interface IbServiceLink {
-  send: SendIbServiceCommand;
-  /** What `describeIbConnection` returned when the running service was started; null if none runs. */
-  getConnection: () => string | null;
-  /**
-   * Stops the service and rejects all pending commands with the reason. The next command restarts
-   * it.
-   */
-  reset: (reason: string) => void;
-  /** Stops the service for good. */
-  stop: () => void;
-}
+export type IbServiceLink = ReturnType<typeof createIbServiceLink>;
 
 export function createIbServiceLink({
   ib,
   prepare,
   onEvent,
   now = Date.now,
-}: IbServiceLinkOptions): IbServiceLink {
+}: IbServiceLinkOptions) {
   let service: { process: IbServiceProcess; connection: string } | null = null;
   let commandsSent = 0;
   let isStopped = false;
@@ -143,13 +132,16 @@ export function createIbServiceLink({
   return {
     // Replies aren't validated: the script is ours.
     send: send as SendIbServiceCommand,
+    /** What `describeIbConnection` returned when the running service was started; null if none runs. */
     getConnection: () => service?.connection ?? null,
-    reset(reason) {
+    /** Stops the service and rejects all pending commands. The next command restarts it. */
+    reset(reason: string): void {
       if (service?.process.isRunning) logger.info(`Restart requested: ${reason}`);
       end(reason);
       ib.clearError();
     },
-    stop() {
+    /** Stops the service for good. */
+    stop: (): void => {
       isStopped = true;
       end('The server is shutting down.');
     },

@@ -38,13 +38,7 @@ export interface IbServiceProcessOptions {
   onExit: () => void;
 }
 
-export interface IbServiceProcess {
-  readonly isRunning: boolean;
-  /** Replies are matched by `requestId` and may arrive in any order. */
-  ask: (command: IbCommand, timeoutMs: number) => Promise<unknown>;
-  /** Rejects pending commands with the reason, and ignores all further output. */
-  stop: (reason: string) => void;
-}
+export type IbServiceProcess = ReturnType<typeof startIbServiceProcess>;
 
 /** A command may have been carried out before the service fell silent. */
 const unanswered = (reason: string | CodedText) => new AppError(reason, { outcome: 'unknown' });
@@ -55,7 +49,7 @@ export function startIbServiceProcess({
   onEvent,
   onComplaint,
   onExit,
-}: IbServiceProcessOptions): IbServiceProcess {
+}: IbServiceProcessOptions) {
   const pending = new Map<string, PendingCommand>();
   let isStopped = false;
 
@@ -110,11 +104,12 @@ export function startIbServiceProcess({
   });
 
   return {
-    get isRunning() {
+    get isRunning(): boolean {
       return child.isRunning;
     },
-    ask: (command, timeoutMs) =>
-      new Promise((resolve, reject) => {
+    /** Replies are matched by `requestId` and may arrive in any order. */
+    ask: (command: IbCommand, timeoutMs: number) =>
+      new Promise<unknown>((resolve, reject) => {
         const { requestId, action } = command;
         child.send(command);
         const timer = setTimeout(() => {
@@ -123,7 +118,8 @@ export function startIbServiceProcess({
         }, timeoutMs);
         pending.set(requestId, { resolve, reject, timer });
       }),
-    stop(reason) {
+    /** Rejects pending commands with the reason, and ignores all further output. */
+    stop(reason: string): void {
       isStopped = true;
       failAll(reason);
       child.stop();

@@ -33,22 +33,7 @@ export interface IbCommandResult extends Partial<Omit<CodedText, 'text'>> {
   ibCode?: number | null;
 }
 
-export interface IbConnectionState {
-  /** Records a connection error with any text. */
-  setError: (message?: string | CodedText) => void;
-  clearError: () => void;
-  /** Records the text if it describes a lost connection, and returns whether it does. */
-  detectError: (message: string | CodedText) => boolean;
-  /**
-   * A success clears the error. Any failure counts as a lost connection; with
-   * `connectionErrorOnly`, only a connection error does, so a rejected order doesn't.
-   */
-  markResult: (result: IbCommandResult, options?: { connectionErrorOnly?: boolean }) => void;
-  getStatus: () => ProviderRuntimeStatus;
-  /** Of the connected account; null while unknown. */
-  getTradingMode: () => TradingMode | null;
-  noteTradingMode: (mode: TradingMode | null) => void;
-}
+export type IbConnectionState = ReturnType<typeof createIbConnectionState>;
 
 export interface IbConnectionStateOptions {
   /** Called after each recorded error. */
@@ -62,10 +47,11 @@ const readMessage = (message: string | CodedText): CodedText =>
 export function createIbConnectionState({
   onError,
   now = Date.now,
-}: IbConnectionStateOptions = {}): IbConnectionState {
+}: IbConnectionStateOptions = {}) {
   let status = reachable;
   let tradingMode: TradingMode | null = null;
 
+  /** Records a connection error with any text. */
   function setError(message: string | CodedText = ''): void {
     const given = readMessage(message);
     const errorText = given.text ? given : codedText('IB_CONNECTION_LOST');
@@ -84,6 +70,7 @@ export function createIbConnectionState({
     status = reachable;
   }
 
+  /** Records the text if it describes a lost connection, and returns whether it does. */
   function detectError(message: string | CodedText): boolean {
     const given = readMessage(message);
     const isConnectionError = connectionFailure.test(given.text);
@@ -95,14 +82,22 @@ export function createIbConnectionState({
     setError,
     clearError,
     detectError,
-    markResult({ success, ibCode, ...failure }, { connectionErrorOnly = false } = {}) {
+    /**
+     * A success clears the error. Any failure counts as a lost connection; with
+     * `connectionErrorOnly`, only a connection error does, so a rejected order doesn't.
+     */
+    markResult(
+      { success, ibCode, ...failure }: IbCommandResult,
+      { connectionErrorOnly = false } = {},
+    ): void {
       if (success) clearError();
       else if (connectionErrorOnly || ibCode === REQUEST_REFUSED) detectError(textOfReply(failure));
       else setError(textOfReply(failure));
     },
-    getStatus: () => status,
+    getStatus: (): ProviderRuntimeStatus => status,
+    /** Of the connected account; null while unknown. */
     getTradingMode: () => tradingMode,
-    noteTradingMode: (mode) => void (tradingMode = mode),
+    noteTradingMode: (mode: TradingMode | null) => void (tradingMode = mode),
   };
 }
 
