@@ -128,8 +128,8 @@ export function withOtherContracts(market: Market): Market {
       const quote = market.quote(name, now);
       if (quote || price === undefined) return quote;
       const previousClose = Number((price * 0.96).toFixed(2));
-      const day = { open: price, high: price, low: price, previousClose, volume: 1000 };
-      return { ...day, last: price, bid: price, ask: price, regularPrice: price, tradedAt: now };
+      const prices = { last: price, bid: price, ask: price, regularPrice: price, previousClose };
+      return { ...prices, volume: 1000, tradedAt: now };
     },
   };
 }

@@ -12,6 +12,8 @@ import type { Execution, Order, OrderTerms, Refusal } from './orders';
 import { Session } from './session';
 import type { TradingHours } from './trading-hours';
 
+/** The master client id of the Gateway's settings, which receives the orders of every client. */
+const masterClientId = 101;
 /** Interval at which quotes and orders are compared with the market. */
 const tickMs = 250;
 
@@ -33,8 +35,6 @@ export interface GatewayOptions {
   cash: number;
   /** Of the account's figures: USD, EUR, CAD or ILS. */
   baseCurrency: string;
-  /** The master client id of the Gateway's settings, which receives the orders of every client. */
-  masterClientId: number;
   /** Maximum number of symbols that a client may subscribe to at once. */
   lines: number;
   now: () => number;
@@ -86,7 +86,7 @@ export class Gateway {
           const isCombination = partsOf(symbol).length > 0;
           if (account === this.account.id && !isCombination) this.account.book(execution);
           this.tellExecution(execution);
-          setTimeout(() => this.tellHoldings(), options.portfolioLagMs).unref();
+          setTimeout(() => this.tellAccounts(), options.portfolioLagMs).unref();
         },
         corrected: (execution) => this.tellExecution(execution),
         refused: (clientId, orderId, { code, text }) => {
@@ -150,7 +150,8 @@ export class Gateway {
       return;
     }
     session.clientId = clientId;
-    session.send('managedAccounts', { accounts: this.accountIds.join() });
+    const accounts = [this.account.id, ...this.options.otherAccountIds];
+    session.send('managedAccounts', { accounts: accounts.join() });
     session.send('nextOrderId', { orderId: this.book.nextIdOf(clientId) });
     const text = 'Market data farm connection is OK:usfarm';
     session.send('error', { reqId: -1, code: 2104, message: text });
@@ -177,20 +178,13 @@ export class Gateway {
     }
   }
 
-  get accountIds(): string[] {
-    return [this.account.id, ...this.options.otherAccountIds];
-  }
-
   hold(symbol: string, quantity: number, averageCost: number): void {
     this.account.hold(symbol, quantity, averageCost);
-    this.tellHoldings();
+    this.tellAccounts();
   }
 
-  private tellHoldings(): void {
-    for (const session of this.sessions) {
-      if (session.followsAccount) this.tellAccount(session);
-      if (session.followsPositions) this.tellPositions(session);
-    }
+  private tellAccounts(): void {
+    for (const session of this.sessions) if (session.followsAccount) this.tellAccount(session);
   }
 
   private tellExecution(execution: Execution): void {
@@ -232,17 +226,6 @@ export class Gateway {
     }
   }
 
-  tellPositions(session: Session): void {
-    for (const one of this.account.positions()) {
-      session.send('position', {
-        ...contractOf(one.symbol),
-        account: this.account.id,
-        position: one.quantity,
-        averageCost: one.averageCost,
-      });
-    }
-  }
-
   tellPnL(session: Session): void {
     const { daily, unrealized, realized } = this.account.figures();
     const rate = 1 / dollarsFor(this.options.baseCurrency);
@@ -272,7 +255,7 @@ export class Gateway {
 
   private tellOrderClients(clientId: number, data: Buffer): void {
     for (const session of this.sessions) {
-      if (session.clientId === clientId || session.clientId === this.options.masterClientId) {
+      if (session.clientId === clientId || session.clientId === masterClientId) {
         this.orderReports.pass(() => session.write(data));
       }
     }

@@ -93,23 +93,14 @@ export function createGeneratedMarket(options: MarketOptions = {}): Market {
       const instrument = find(symbol);
       if (!instrument || instrument.kind === 'crypto') return null;
       const { trade, bid, ask, dayVolume, session, previousClose } = market.quote(instrument, now);
-      const { open, high, low } = session ?? {
-        open: trade.price,
-        high: trade.price,
-        low: trade.price,
-      };
-      const regularPrice = session?.close ?? previousClose;
       return {
         last: trade.price,
         tradedAt: trade.at,
         bid,
         ask,
-        open,
-        high,
-        low,
         volume: dayVolume,
         previousClose,
-        regularPrice,
+        regularPrice: session?.close ?? previousClose,
       };
     },
     bars(symbol, from, to, barMs, regularHours) {

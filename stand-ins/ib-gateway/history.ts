@@ -29,7 +29,6 @@ export interface HistoryRequest {
   barSize: string;
   duration: string;
   useRth: string;
-  dateFormat: string;
 }
 
 /** As in 20260302-21:00:00, in UTC. */
@@ -68,7 +67,7 @@ export function createHistory(market: Market, now: () => number) {
   }
 
   return function answer(request: HistoryRequest): Buffer {
-    const { reqId, symbol, endTime, barSize, duration, useRth, dateFormat } = request;
+    const { reqId, symbol, endTime, barSize, duration, useRth } = request;
     const refuse = (text: string) =>
       message('error', {
         reqId,
@@ -95,10 +94,8 @@ export function createHistory(market: Market, now: () => number) {
       span === 'D' ? startOfDays(end, Number(length)) : end - Number(length) * spansMs[span]!;
     const bars = market.bars(symbol, start, end, barMs, useRth === '1');
     if (!bars.length) return refuse(`HMDS query returned no data: ${symbol}@SMART Trades`);
-    const timeOf = (startsAt: number) => {
-      if (barMs >= dayMs) return etDateOf(startsAt)!.replaceAll('-', '');
-      return dateFormat === '2' ? String(startsAt / secondMs) : `${stamp(startsAt)} UTC`;
-    };
+    const timeOf = (startsAt: number) =>
+      barMs >= dayMs ? etDateOf(startsAt)!.replaceAll('-', '') : startsAt / secondMs;
     const rows = bars.flatMap(({ startsAt, open, high, low, close, volume }) => {
       const average = (high + low + close) / 3;
       const tradeCount = Math.ceil(volume / 100);

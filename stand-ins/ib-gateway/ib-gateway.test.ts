@@ -71,7 +71,7 @@ test('sends every message type in the format that the client library parses', as
   const ib = await connect(1);
   ib.placeOrder(1, contract, { ...buy, lmtPrice: 100 });
   ib.placeOrder(2, contract, buy);
-  ib.reqAllOpenOrders().reqCompletedOrders(false).reqExecutions(3, {}).reqPositions();
+  ib.reqAllOpenOrders().reqCompletedOrders(false).reqExecutions(3, {});
   ib.reqAccountUpdates(true, 'DU1234567').reqPnL(4, 'DU1234567').reqContractDetails(5, contract);
   ib.reqMktData(6, contract, '', false, false);
   ib.reqRealTimeBars(7, contract, 5, WhatToShow.TRADES, false);
@@ -99,9 +99,10 @@ test('sends every message type in the format that the client library parses', as
     { symbol: 'AAPL' },
     { shares: 100, price: 100, side: 'BOT', orderId: 1 },
   ]);
-  expect(valuesOf(EventName.position)).toMatchObject([
-    ['DU1234567', { symbol: 'MSFT' }, 10, 50],
-    ['DU1234567', { symbol: 'AAPL' }, 100, 100.01],
+  const positions = valuesOf(EventName.updatePortfolio).slice(0, 2);
+  expect(positions.map(([, size, price, , cost]) => [size, price, cost])).toEqual([
+    [10, 60, 50],
+    [100, 100, 100.01],
   ]);
   expect(valuesOf(EventName.updateAccountValue)).toContainEqual([
     'TotalCashValue',

@@ -27,7 +27,6 @@ export interface IbGatewayOptions {
   portfolioLagMs?: number;
   cash?: number;
   baseCurrency?: string;
-  masterClientId?: number;
   /** Maximum number of symbols per client; quotes and bars count alike. */
   lines?: number;
   now?: () => number;
@@ -43,7 +42,6 @@ export async function startIbGatewayStandIn({
   portfolioLagMs = 1000,
   cash = 100_000,
   baseCurrency = 'USD',
-  masterClientId = 101,
   lines = 100,
   now = Date.now,
 }: IbGatewayOptions = {}) {
@@ -57,7 +55,6 @@ export async function startIbGatewayStandIn({
     portfolioLagMs,
     cash,
     baseCurrency,
-    masterClientId,
     lines,
     now,
     hours: alwaysOpen ? longestHours : exchangeHours,

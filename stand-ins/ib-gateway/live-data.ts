@@ -6,10 +6,7 @@ const priceTicks = {
   bid: 1,
   ask: 2,
   last: 4,
-  high: 6,
-  low: 7,
   previousClose: 9,
-  open: 14,
   regularPrice: 57,
 } as const;
 const volumeTick = 8;

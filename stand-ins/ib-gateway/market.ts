@@ -5,10 +5,7 @@ export interface Quote {
   tradedAt: number;
   bid: number;
   ask: number;
-  /** Volume of the current day. */
-  open: number;
-  high: number;
-  low: number;
+  /** Of the current day. */
   volume: number;
   previousClose: number;
   /** Close of the latest regular session. */
@@ -50,8 +47,7 @@ export function createStillMarket(prices: Record<string, number>) {
       const traded = current.get(symbol);
       if (!traded) return null;
       const { last } = traded;
-      const day = { open: last, high: last, low: last, regularPrice: last };
-      return { ...traded, ...day, bid: last, ask: last };
+      return { ...traded, bid: last, ask: last, regularPrice: last };
     },
     bars(symbol: string, from: number, to: number, barMs: number): MarketBar[] {
       const price = current.get(symbol)?.last;

@@ -77,8 +77,6 @@ const layouts = {
   executionsEnd: '=55 =1 reqId',
   marketDataType: '=58 =1 reqId marketDataType=1',
   commission: '=59 =1 execId commission currency realizedPnL:n yield:n yieldRedemptionDate',
-  position: `=61 =3 account ${contract} position averageCost`,
-  positionsEnd: '=62 =1',
   dailyPnL: '=94 reqId dailyPnL unrealizedPnL realizedPnL',
   positionPnL: '=95 reqId position dailyPnL unrealizedPnL realizedPnL marketValue',
   completedOrder: `=101 ${contract} ${orderTerms} permId outsideRth hidden=0 discretionaryAmt=0

@@ -24,7 +24,6 @@ export class Session {
   clientId: number | null = null;
   readonly liveData: LiveData;
   followsAccount = false;
-  followsPositions = false;
   readonly followedPnL = new Set<string>();
   /** Contract ids of positions, by request id. */
   readonly followedPositionPnL = new Map<string, number>();
@@ -128,9 +127,6 @@ type Answer = (session: Session, gateway: Gateway, fields: string[]) => void;
 const answers: Record<string, Answer> = {
   71: (session, gateway, fields) => gateway.start(session, Number(fields[2])),
   49: (session, { now }) => session.send('currentTime', { time: Math.floor(now() / 1000) }),
-  17: (session, { accountIds }) => session.send('managedAccounts', { accounts: accountIds.join() }),
-  8: (session, { book }) =>
-    session.send('nextOrderId', { orderId: book.nextIdOf(session.clientId ?? 0) }),
   1: ({ liveData }, _, fields) => liveData.followQuotes(fields[2]!, fields[4]!),
   2: ({ liveData }, _, fields) => liveData.stop(fields[2]!),
   50: ({ liveData }, _, fields) => liveData.followBars(fields[2]!, fields[4]!),
@@ -171,12 +167,6 @@ const answers: Record<string, Answer> = {
     gateway.tellAccount(session);
     session.send('accountDownloadEnd', { account: gateway.account.id });
   },
-  61: (session, gateway) => {
-    session.followsPositions = true;
-    gateway.tellPositions(session);
-    session.send('positionsEnd');
-  },
-  64: (session) => void (session.followsPositions = false),
   92: (session, gateway, fields) => {
     session.followedPnL.add(fields[1]!);
     gateway.tellPnL(session);
@@ -185,7 +175,6 @@ const answers: Record<string, Answer> = {
     session.followedPositionPnL.set(fields[1]!, Number(fields[4]));
     gateway.tellPnL(session);
   },
-  93: (session, _, fields) => void session.followedPnL.delete(fields[1]!),
   9: (session, { market, now }, fields) => {
     const [, , reqId, conId, symbol = ''] = fields;
     const sought = { conId: Number(conId), symbol, currency: fields[12]! };
@@ -211,7 +200,7 @@ const answers: Record<string, Answer> = {
   },
   20: (session, { answerHistory }, fields) => {
     // After the request id and the contract's 12 fields.
-    const [, endTime, barSize, duration, useRth, , dateFormat] = fields.slice(14);
+    const [, endTime, barSize, duration, useRth] = fields.slice(14);
     session.write(
       answerHistory({
         reqId: fields[1]!,
@@ -220,11 +209,9 @@ const answers: Record<string, Answer> = {
         barSize: barSize!,
         duration: duration!,
         useRth: useRth!,
-        dateFormat: dateFormat!,
       }),
     );
   },
-  25: () => undefined,
   52: (session, { market, now, fundamentals }, fields) =>
     answerFundamentals(
       session,
