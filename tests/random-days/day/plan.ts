@@ -35,8 +35,6 @@ export interface DayPlan {
   seed: number;
   /** The active one when the day begins. */
   account: AccountId;
-  /** Shares that were there before. The simulation has none. */
-  held: readonly Transfer[];
   opening: { date: string; time: string };
   /** After which the day goes on. */
   night: {
@@ -56,6 +54,8 @@ export interface DayPlan {
   /** Python strategies. They raise signals, which a person answers. */
   labStrategies: (LabStrategyPlan & { symbol: string })[];
   happenings: Happening[];
+  /** Shares that were there before. */
+  held: readonly Transfer[];
 }
 
 const night = fc.record<NonNullable<DayPlan['night']>>({
@@ -77,6 +77,11 @@ const labStrategies = fc.record({
   // Signals come often.
   movePercent: fc.constantFrom(0, 0.1),
 });
+
+const held = fc.oneof<fc.MaybeWeightedArbitrary<DayPlan['held']>[]>(
+  { weight: 3, arbitrary: fc.constant([]) },
+  { weight: 1, arbitrary: fc.tuple(transfers) },
+);
 
 interface DayOptions {
   /** The active one when the day begins. */
@@ -102,7 +107,6 @@ export function dayPlans({
   const plans = fc.record<DayPlan>({
     seed: fc.noShrink(fc.nat()),
     account: fc.constant(account),
-    held: fc.oneof(fc.constant([]), fc.array(transfers, { maxLength: 2 })),
     opening: fc.constantFrom<DayPlan['opening'][]>(
       ...(hasNight ? evenings : openings),
       ...(hasPairs ? nights : []),
@@ -121,6 +125,7 @@ export function dayPlans({
       ? fc.array(labStrategies, { minLength: 1, maxLength: 3 })
       : fc.constant([]),
     happenings: happenings(weights, lengths, stretches * STRETCH_SECONDS),
+    held: account === 'simulation' ? fc.constant([]) : held,
   });
   // Lists would often be short, and numbers at their ends.
   return fc.noBias(plans.map(tradePairsAtNight));
