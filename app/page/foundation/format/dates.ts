@@ -20,9 +20,9 @@ const clock = { ...minute, second: '2-digit', hourCycle: 'h23' } as const;
 /** `09:31:02`, local time. */
 export const formatClock = createTimeFormat(clock);
 
-/** `Jan 5, 09:31:02`, local time. */
+/** `Jan 5, 09:31:02`, local time. Isolated, since figures run from left to right in Hebrew too. */
 export const formatMoment = (time: number, locale: string) =>
-  new Date(time).toLocaleString(locale, { ...day, ...clock });
+  `\u2068${new Date(time).toLocaleString(locale, { ...day, ...clock })}\u2069`;
 
 /** `Jan 5, 09:31 AM`, local time. */
 export const formatDayAndMinute = createTimeFormat({ ...day, ...minute });

@@ -25,10 +25,13 @@ export function labelAtEdges(
     context.save();
     context.font = `11px ${getComputedStyle(context.canvas).fontFamily}`;
     context.textBaseline = 'middle';
-    for (const line of getLines()) {
+    const yOf = (line: IPriceLine) => series.priceToCoordinate(line.options().price) ?? height / 2;
+    const distanceOf = (line: IPriceLine) => Math.abs(yOf(line) - height / 2);
+    // The farthest line is labelled nearest to the edge.
+    for (const line of [...getLines()].sort((a, b) => distanceOf(b) - distanceOf(a))) {
       const { price, title, color } = line.options();
-      const y = series.priceToCoordinate(price);
-      if (y === null || (y >= 0 && y <= height)) continue;
+      const y = yOf(line);
+      if (y >= 0 && y <= height) continue;
       const text = `${title}  ${series.priceFormatter().format(price)} ${y < 0 ? '↑' : '↓'}`;
       const boxWidth = context.measureText(text).width + 2 * PADDING;
       const x = width - boxWidth;

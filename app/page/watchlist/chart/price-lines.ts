@@ -1,4 +1,4 @@
-import type { ChartSeries, IPriceLine } from '../../foundation/charts';
+import { drawOnChart, type ChartSeries, type IPriceLine } from '../../foundation/charts';
 
 type LineOptions = Parameters<ChartSeries['createPriceLine']>[0];
 
@@ -13,6 +13,15 @@ export interface PriceLines<Key> {
 
 export function createPriceLines<Key>(series: ChartSeries): PriceLines<Key> {
   const lines = new Map<Key, IPriceLine>();
+  // The chart moves overlapping labels apart, and those beyond its edge into view with it.
+  drawOnChart(series, ({ height }) => {
+    for (const line of lines.values()) {
+      const { price, axisLabelVisible } = line.options();
+      const y = series.priceToCoordinate(price);
+      const isVisible = y !== null && y >= 0 && y <= height;
+      if (isVisible !== axisLabelVisible) line.applyOptions({ axisLabelVisible: isVisible });
+    }
+  });
   return {
     lines,
     set(wanted) {

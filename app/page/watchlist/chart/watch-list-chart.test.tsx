@@ -174,6 +174,18 @@ describe('orders on the chart', () => {
     expect(Math.abs(request.newPrice - 100)).toBeLessThan(2);
   });
 
+  it('have no second label if they lie close together beyond an edge', async () => {
+    const limits = [90, 90.01].map((lmtPrice) => order(`${lmtPrice}`, { action: 'BUY', lmtPrice }));
+    await open({ data: minutes(200), activeOrders: limits });
+    await read();
+    await change({ data: minutes(201) });
+    const labels = (await read()).filter(({ text }) => text.startsWith('BUY'));
+    const heights = new Map(labels.map(({ text, y }) => [text, y]));
+    const [farther, nearer] = ['BUY LMT 10  90.00 ↓', 'BUY LMT 10  90.01 ↓'];
+    expect(new Set(heights.keys())).toEqual(new Set([farther, nearer]));
+    expect(heights.get(farther)).toBeGreaterThan(heights.get(nearer)!);
+  });
+
   it('request nothing after a mere click, or if filled during the drag', async () => {
     await open({ data: minutes(200), activeOrders: [limit, stop] });
     const y = findLine(0);
