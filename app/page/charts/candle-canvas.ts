@@ -5,13 +5,13 @@ import {
   addPriceSeries,
   addVolumeSeries,
   createMarketChart,
+  createPriceLines,
   LineStyle,
   toCandles,
   toCloses,
   tokenColor,
   toVolumes,
   type AutoscaleInfoProvider,
-  type IPriceLine,
   type Point,
 } from '../foundation/charts';
 import { isFigure } from '../foundation/format';
@@ -85,7 +85,7 @@ export function createCandleCanvas(
     ? addLineSeries(chart, { color: tokenColor('warn'), title: 'VWAP', lastValueVisible: true })
     : null;
   const volume = showVolume ? addVolumeSeries(chart) : null;
-  const drawnLevels = new Map<string, IPriceLine>();
+  const levelLines = createPriceLines<string>(price.series);
   let barsByTime = new Map<number, MarketBar>();
   chart.subscribeCrosshairMove(({ time }) => onHover(barsByTime.get(time ?? 0) ?? null));
 
@@ -100,22 +100,8 @@ export function createCandleCanvas(
     setLevels: (levels: LevelLine[]): void => {
       const wanted = levels.filter((level) => isFigure(level.price));
       price.series.applyOptions({ autoscaleInfoProvider: scaleToLevels(wanted) });
-      for (const [id, line] of drawnLevels) {
-        if (wanted.some((level) => level.id === id)) continue;
-        price.series.removePriceLine(line);
-        drawnLevels.delete(id);
-      }
-      for (const level of wanted) {
-        const options = {
-          title: '',
-          lineWidth: 1 as const,
-          lineStyle: LineStyle.LargeDashed,
-          ...level,
-        };
-        const line = drawnLevels.get(level.id);
-        if (line) line.applyOptions(options);
-        else drawnLevels.set(level.id, price.series.createPriceLine(options));
-      }
+      const look = { title: '', lineWidth: 1, lineStyle: LineStyle.LargeDashed } as const;
+      levelLines.set(new Map(wanted.map(({ id, ...level }) => [id, { ...look, ...level }])));
     },
     remove: (): void => {
       chart.remove();

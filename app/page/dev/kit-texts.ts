@@ -61,9 +61,8 @@ const english = {
   close: 'Close',
   showToast: 'Show a message',
   toasts: 'Messages',
-  toastTitle: 'Order filled',
-  toastText: 'Bought 100 AAPL at $184.50 through Interactive Brokers.',
   loading: 'Loading positions…',
+  toastTitle: 'Order filled',
 };
 
 const hebrew: typeof english = {
@@ -127,9 +126,8 @@ const hebrew: typeof english = {
   close: 'סגירה',
   showToast: 'הצגת הודעה',
   toasts: 'הודעות',
-  toastTitle: 'ההוראה בוצעה',
-  toastText: 'נקנו 100 AAPL במחיר $184.50 דרך Interactive Brokers.',
   loading: 'טוען פוזיציות…',
+  toastTitle: 'ההוראה בוצעה',
 };
 
 export type KitTexts = typeof english;

@@ -97,12 +97,10 @@ function Buttons({ texts }: { texts: KitTexts }) {
             </>
           }
           items={[
-            { label: texts.candle, checked: true, onSelect: () => {} },
-            { label: texts.line, checked: false, onSelect: () => {} },
-            'separator',
             { label: texts.report, icon: <Flag size={14} />, onSelect: () => {} },
             { label: texts.save, disabled: true, onSelect: () => {} },
-            { label: texts.signOut, icon: <LogOut size={14} />, danger: true, onSelect: () => {} },
+            'separator',
+            { label: texts.signOut, icon: <LogOut size={14} />, onSelect: () => {} },
           ]}
         />
       </div>
@@ -185,7 +183,6 @@ function Fields({ texts }: { texts: KitTexts }) {
         <Switch label={texts.takeProfit} checked={takeProfit} onChange={setTakeProfit} />
         <Switch label={texts.stopLoss} checked={stopLoss} onChange={setStopLoss} />
         <TextField disabled label={texts.account} value="DU1234567" onChange={() => {}} />
-        <Switch disabled label={texts.realMoney} checked={false} onChange={() => {}} />
       </div>
     </Panel>
   );
@@ -333,10 +330,7 @@ function Floating({ texts }: { texts: KitTexts }) {
             title={texts.toastTitle}
             dismissLabel={texts.close}
             onDismiss={() => setToastOpen(false)}
-            actions={<Button size="small">{texts.orders}</Button>}
-          >
-            {texts.toastText}
-          </Toast>
+          />
         )}
       </ToastStack>
     </Panel>

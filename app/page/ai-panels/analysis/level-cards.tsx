@@ -10,8 +10,7 @@ import {
   strengthTones,
   translateAnalysisLabel,
 } from '../../foundation/stock-analysis';
-import { Badge, Button, classNames, toneText } from '../../foundation/ui';
-import { FigureTile } from '../parts/figure-tile';
+import { Badge, Button, classNames, FigureTile, toneText } from '../../foundation/ui';
 import { Prose } from '../parts/prose';
 import { AnalysisCard } from './analysis-card';
 
@@ -135,7 +134,7 @@ export function TradeIdeaCard({ analysis: { bias, tradeIdea } }: { analysis: Sto
                 key={name}
                 label={t(`stockAnalysis.trade.${name}`)}
                 value={formatDollars(tradeIdea[name])}
-                tone={levelTones[name]}
+                color={toneText[levelTones[name]]}
               />
             ))}
           </div>

@@ -2,7 +2,7 @@ import { ArrowDown, ArrowUp, MessageCircle } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { formatMoney, isFigure, roundHalfAwayFromZero, type Figure } from '../../foundation/format';
 import { BidiText, useI18n } from '../../foundation/i18n';
-import { FigureTile } from '../parts/figure-tile';
+import { FigureTile, changeColor } from '../../foundation/ui';
 import type { Briefing } from './read-briefing';
 
 export type PortfolioFigures = Record<'dailyPnL' | 'unrealizedPnL' | 'netLiquidation', Figure> & {
@@ -31,12 +31,11 @@ interface PnlStatProps {
 function PnlStat({ label, value, currency }: PnlStatProps) {
   if (!isFigure(value)) return null;
   const isZero = roundHalfAwayFromZero(value) === 0;
-  const tone = value > 0 ? 'gain' : 'loss';
   return (
     <FigureTile
       label={label}
       value={formatMoney(value, true, 2, currency)}
-      tone={isZero ? undefined : tone}
+      color={isZero ? undefined : changeColor(value)}
     />
   );
 }

@@ -7,9 +7,8 @@ import { toMilliseconds } from '../../../shared/value-readers';
 import { agentDisplayNames, AgentLogo } from '../../foundation/agents';
 import { createTimeFormat, isFigure, type Figure } from '../../foundation/format';
 import { useI18n } from '../../foundation/i18n';
-import { Badge, classNames, toneText } from '../../foundation/ui';
+import { Badge, classNames, FigureTile, toneText } from '../../foundation/ui';
 import { BulletList } from '../parts/bullet-list';
-import { FigureTile } from '../parts/figure-tile';
 import { Prose } from '../parts/prose';
 
 type Resolution = { expiresAtEt: string | null } & (
@@ -128,7 +127,7 @@ export function DirectionPredictionCard({ prediction }: { prediction: TrackedPre
             key={name}
             label={t(`aiDirection.probability.${name}`)}
             value={`${prediction.probabilities[name]}%`}
-            tone={tone}
+            color={toneText[tone]}
           />
         ))}
       </div>

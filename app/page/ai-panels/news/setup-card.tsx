@@ -221,7 +221,7 @@ export function RealtimeNewsSetupCard({
           <p className="text-sm text-muted">{t('realtimeNews.setup.privacy')}</p>
         </SetupStep>
       </ol>
-      {message && <Notice>{message}</Notice>}
+      <Notice>{message}</Notice>
       {isConnected && setup.latestXItemAt && (
         <p className="flex items-center gap-2 text-sm text-gain">
           <Check size={14} aria-hidden />

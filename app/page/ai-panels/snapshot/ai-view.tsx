@@ -131,7 +131,7 @@ export function AiView({ symbol, view, buildContext }: AiViewProps) {
         <Sparkles size={14} aria-hidden className="mt-0.5 shrink-0 text-violet" />
         <Prose text={summary || describeLocalView(view, t)} />
       </div>
-      {aiError && <Notice>{aiError}</Notice>}
+      <Notice>{aiError}</Notice>
     </section>
   );
 }

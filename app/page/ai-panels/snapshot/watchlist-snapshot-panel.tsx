@@ -11,8 +11,7 @@ import {
 import { useI18n } from '../../foundation/i18n';
 import { formatCompactVolume } from '../../foundation/stock-analysis';
 import { useStore } from '../../foundation/store';
-import { Button, classNames } from '../../foundation/ui';
-import { FigureTile } from '../parts/figure-tile';
+import { Button, classNames, FigureTile } from '../../foundation/ui';
 import { AiView, type LocalAiView } from './ai-view';
 import { RangeBar } from './range-bar';
 import { loadSnapshot, openSnapshot, snapshotStoreOf } from './snapshot-stores';
@@ -56,12 +55,7 @@ function VolumeTile({ volume, average, isDayOver }: VolumeTileProps) {
       value={isFigure(volume) ? formatCompactVolume(volume) : absentFigure}
     >
       {hasAverage && (
-        <span
-          className={classNames(
-            'text-xs',
-            isDayOver && ratio !== null && ratio < 1 ? 'text-loss' : 'text-muted',
-          )}
-        >
+        <span className={isDayOver && ratio !== null && ratio < 1 ? 'text-loss' : undefined}>
           {t('watchlistSnapshot.vsAverageVolume', {
             value: formatCompactVolume(average) + ratioText,
           })}

@@ -18,7 +18,6 @@ import { MarketOverviewPanel } from './panels/market-overview-panel';
 import { CalendarPanel, WhatToWatchPanel } from './panels/outlook-panels';
 import { MissingData } from './panels/missing-data';
 import { ScannerHandoffBanner } from './panels/scanner-handoff-banner';
-import { ScanError } from './panels/scan-error';
 import { SectorHeatmap } from './panels/sector-heatmap';
 import { SessionPulseChart } from './panels/session-pulse-chart';
 import { TopOpportunities } from './panels/top-opportunities';
@@ -109,8 +108,8 @@ export function MarketIntelligencePage({
         status={model.hasLiveData ? priceStatus(stocks) : loading ? 'scanning' : 'waiting'}
         researching={researching}
       />
-      {error && <ScanError text={error} />}
-      {gaps && <Notice tone="warn">{gaps}</Notice>}
+      <Notice>{error}</Notice>
+      <Notice tone="warn">{gaps}</Notice>
       {overviewAttempted && <MissingData market={model} />}
       <div className="grid items-start gap-4 @5xl:grid-cols-[minmax(0,1fr)_320px]">
         <div className="@container flex flex-col gap-4">

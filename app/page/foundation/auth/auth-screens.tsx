@@ -118,7 +118,7 @@ export function WelcomeScreen() {
         title="Welcome to Nimbrel"
         text="This computer signs you in. You need no Google account."
       >
-        {error && <Notice className="mb-4">{error}</Notice>}
+        <Notice className="mb-4">{error}</Notice>
         <Button
           size="large"
           tone="primary"
@@ -136,7 +136,7 @@ export function WelcomeScreen() {
       title="Welcome to Nimbrel"
       text="Sign in with your Google account to enter your trading workspace."
     >
-      {error && <Notice className="mb-4">{error}</Notice>}
+      <Notice className="mb-4">{error}</Notice>
       <Button
         size="large"
         busy={busy}

@@ -1,7 +1,7 @@
 /** Google's mark, in the colours that its sign-in button must show. */
-export function GoogleMark({ size = 18 }: { size?: number }) {
+export function GoogleMark() {
   return (
-    <svg width={size} height={size} viewBox="0 0 48 48" aria-hidden className="shrink-0">
+    <svg width={18} height={18} viewBox="0 0 48 48" aria-hidden className="shrink-0">
       <path
         fill="#4285f4"
         d="M45 24.5c0-1.6-.1-2.8-.4-4H24v7.5h12.1c-.2 2-1.6 5-4.6 7l7.2 5.6c4.2-4 6.3-9.6 6.3-16.1z"

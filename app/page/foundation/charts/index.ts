@@ -12,6 +12,7 @@ export {
 export { drawOnChart, type ChartCanvas } from './draw-on-chart';
 export { dragPriceLines } from './drag-price-lines';
 export { toCandles, toCloses, toVolumes, type Candle, type Point } from './points';
+export { createPriceLines } from './price-lines';
 export {
   addAreaSeries,
   addLineSeries,

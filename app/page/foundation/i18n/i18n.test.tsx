@@ -1,22 +1,10 @@
 import '../../styles.css';
-import type { ReactNode } from 'react';
-import { flushSync } from 'react-dom';
-import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import { page } from 'vitest/browser';
-import { BidiText, I18nProvider, useI18n } from './index';
-
-let root: Root | undefined;
-
-function show(content: ReactNode) {
-  const shown = createRoot(document.body.appendChild(document.createElement('div')));
-  root = shown;
-  flushSync(() => shown.render(<I18nProvider>{content}</I18nProvider>));
-}
+import { show } from '../fixtures/show';
+import { BidiText, useI18n } from './index';
 
 afterEach(() => {
-  root?.unmount();
-  document.body.replaceChildren();
   vi.restoreAllMocks();
   localStorage.clear();
 });

@@ -5,6 +5,7 @@ export { Dialog } from './dialog';
 export { EmptyState } from './empty-state';
 export { ExternalLink } from './external-link';
 export { controlClasses, NumberField, SelectField, TextAreaField, TextField } from './field';
+export { FigureTile } from './figure-tile';
 export { IconButton } from './icon-button';
 export { lazyPanel } from './lazy-panel';
 export { Menu } from './menu';

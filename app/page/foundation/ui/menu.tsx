@@ -1,15 +1,10 @@
-import { Check } from 'lucide-react';
 import { useId, useRef, useState, type KeyboardEvent, type ReactNode } from 'react';
-import { classNames } from './class-names';
 
 export interface MenuItem {
   label: string;
   icon?: ReactNode;
   onSelect: () => void;
   disabled?: boolean;
-  danger?: boolean;
-  /** If set, the item is one of several choices, and this says whether it is selected. */
-  checked?: boolean;
 }
 
 /** To be spread over the button that opens the menu. */
@@ -98,8 +93,7 @@ export function Menu({ label, opener, items, header }: MenuProps) {
                 key={index}
                 type="button"
                 tabIndex={-1}
-                role={item.checked === undefined ? 'menuitem' : 'menuitemradio'}
-                aria-checked={item.checked}
+                role="menuitem"
                 disabled={item.disabled}
                 // React's own autoFocus acts when the menu is rendered, not when it opens.
                 ref={(button) => {
@@ -109,14 +103,10 @@ export function Menu({ label, opener, items, header }: MenuProps) {
                   menu.current?.hidePopover();
                   item.onSelect();
                 }}
-                className={classNames(
-                  'flex h-8 w-full items-center gap-2.5 rounded-xs px-2.5 whitespace-nowrap outline-none hover:bg-white/7 focus:bg-white/7 disabled:opacity-40',
-                  item.danger ? 'text-loss' : 'text-ink',
-                )}
+                className="flex h-8 w-full items-center gap-2.5 rounded-xs px-2.5 whitespace-nowrap outline-none hover:bg-white/7 focus:bg-white/7 disabled:opacity-40"
               >
                 {item.icon && <span className="text-muted">{item.icon}</span>}
                 <span className="lang-text">{item.label}</span>
-                {item.checked && <Check size={14} className="ms-auto text-accent" />}
               </button>
             ),
           )}

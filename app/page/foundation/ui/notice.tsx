@@ -8,8 +8,12 @@ interface NoticeProps {
   children: ReactNode;
 }
 
-/** A boxed error message, or with the tone `warn` a caveat about what is shown. */
+/**
+ * A boxed error message, or with the tone `warn` a caveat about what is shown. Renders nothing
+ * without a text.
+ */
 export function Notice({ tone = 'loss', className, children }: NoticeProps) {
+  if (!children) return null;
   return (
     <div
       role="alert"

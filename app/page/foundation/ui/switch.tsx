@@ -5,24 +5,16 @@ interface SwitchProps {
   label: ReactNode;
   checked: boolean;
   onChange: (checked: boolean) => void;
-  disabled?: boolean;
   className?: string;
 }
 
-export function Switch({ label, checked, onChange, disabled = false, className }: SwitchProps) {
+export function Switch({ label, checked, onChange, className }: SwitchProps) {
   return (
-    <label
-      className={classNames(
-        'inline-flex items-center gap-2.5',
-        disabled ? 'opacity-40' : 'cursor-pointer',
-        className,
-      )}
-    >
+    <label className={classNames('inline-flex cursor-pointer items-center gap-2.5', className)}>
       <input
         type="checkbox"
         role="switch"
         checked={checked}
-        disabled={disabled}
         onChange={(event) => onChange(event.target.checked)}
         className={classNames(
           'relative h-[18px] w-8 shrink-0 cursor-[inherit] appearance-none rounded-full bg-track inset-ring inset-ring-line-strong transition-colors checked:bg-accent',

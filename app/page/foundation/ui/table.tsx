@@ -13,7 +13,7 @@ interface TableProps<Row> {
   label: string;
   columns: Column<Row>[];
   rows: Row[];
-  rowKey: (row: Row) => string;
+  rowKey: (row: Row, index: number) => string;
   /** Shown across all columns when there are no rows. */
   empty: ReactNode;
   /** Makes the rows selectable, by pointer and keyboard. */
@@ -99,7 +99,7 @@ export function Table<Row>({
             </tr>
           )}
           {rows.map((row, index) => {
-            const key = rowKey(row);
+            const key = keys[index]!;
             const selected = key === selectedKey;
             return (
               <tr

@@ -9,23 +9,13 @@ const icons = { gain: CircleCheck, info: Info, warn: TriangleAlert, loss: Circle
 interface ToastProps {
   tone?: keyof typeof icons;
   title: string;
-  children?: ReactNode;
-  actions?: ReactNode;
   dismissLabel: string;
   onDismiss: () => void;
   /** Auto-dismisses after this time, except while hovered or focused. */
   durationMs?: number;
 }
 
-export function Toast({
-  tone = 'info',
-  title,
-  children,
-  actions,
-  dismissLabel,
-  onDismiss,
-  durationMs,
-}: ToastProps) {
+export function Toast({ tone = 'info', title, dismissLabel, onDismiss, durationMs }: ToastProps) {
   const [isPaused, setIsPaused] = useState(false);
   const Icon = icons[tone];
 
@@ -47,11 +37,7 @@ export function Toast({
       className="pointer-events-auto lang-text flex gap-3 rounded-md border border-line-strong bg-float p-3 shadow-float transition-[opacity,translate] duration-200 ease-settle starting:translate-y-2 starting:opacity-0"
     >
       <Icon size={16} aria-hidden className={classNames('mt-0.5 shrink-0', toneText[tone])} />
-      <div className="min-w-0 flex-1">
-        <p className="font-medium">{title}</p>
-        {children && <div className="mt-0.5 text-sm text-soft">{children}</div>}
-        {actions && <div className="mt-2.5 flex gap-2">{actions}</div>}
-      </div>
+      <p className="min-w-0 flex-1 font-medium">{title}</p>
       <IconButton size="small" label={dismissLabel} onClick={onDismiss}>
         <X size={14} />
       </IconButton>

@@ -104,7 +104,7 @@ export function TicketForm({ route, user, onCreated, onCancel }: TicketFormProps
           </span>
         </label>
       </div>
-      {error && <Notice className="mx-5 mb-4">{error}</Notice>}
+      <Notice className="mx-5 mb-4">{error}</Notice>
       <footer className="flex justify-end gap-2 border-t border-line bg-page/40 px-5 py-3">
         <Button onClick={onCancel}>Cancel</Button>
         <Button type="submit" tone="primary" disabled={!canSend}>

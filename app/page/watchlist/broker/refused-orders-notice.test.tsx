@@ -1,10 +1,9 @@
 import '../../styles.css';
-import { createRoot } from 'react-dom/client';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { page } from 'vitest/browser';
 import type { MissingExit } from '../../../shared/broker-records';
 import { normalizeDailyTradesResponse } from '../../foundation/api';
-import { I18nProvider } from '../../foundation/i18n';
+import { show } from '../../foundation/fixtures/show';
 import { createDesk, DeskContext } from '../desk/desk';
 import { RefusedOrdersNotice } from './refused-orders-notice';
 
@@ -15,27 +14,22 @@ const missing = (id: string, fields: Partial<MissingExit>) => {
 
 test('names refused entries and missing exits, and returns with news once it is closed', async () => {
   const desk = createDesk();
-  const show = (missingExits: MissingExit[]) => {
+  const receive = (missingExits: MissingExit[]) => {
     const entry = { orderId: 1, symbol: 'QQQ', action: 'BUY', quantity: 10, role: 'parent' };
     const stop = { ...entry, orderId: 2, role: 'stop-loss' };
     const trades = { success: true, refusedOrders: [entry, stop], missingExits };
     desk.broker.set({ trades: normalizeDailyTradesResponse(trades as never) });
   };
-  show([
+  receive([
     missing('2', { symbol: 'QQQ', quantity: 10, cause: 'refused', reason: 'No stop today.' }),
     missing('3', {}),
     missing('4', { symbol: 'IBM', quantity: 5 }),
     missing('5', { symbol: 'F', role: 'take-profit' }),
   ]);
-  const host = document.body.appendChild(document.createElement('div'));
-  const root = createRoot(host);
-  onTestFinished(() => root.unmount());
-  root.render(
-    <I18nProvider>
-      <DeskContext value={desk}>
-        <RefusedOrdersNotice />
-      </DeskContext>
-    </I18nProvider>,
+  const host = show(
+    <DeskContext value={desk}>
+      <RefusedOrdersNotice />
+    </DeskContext>,
   );
   const close = page.getByRole('button', { name: 'Dismiss' });
   await expect.element(host).toHaveTextContent('The broker refused an order: BUY 10 QQQ');
@@ -48,7 +42,7 @@ test('names refused entries and missing exits, and returns with news once it is 
 
   await close.last().click();
   await expect.element(host).not.toHaveTextContent('SPY');
-  show([missing('3 5', {})]);
+  receive([missing('3 5', {})]);
   await expect.element(host).toHaveTextContent('SPY (1,200)');
 
   // The price jumps over a stop-loss twice.

@@ -1,6 +1,12 @@
 import { barSizeToSeconds } from '../../../shared/bar-sizes';
 import type { MarketBar } from '../../../shared/market-bars';
-import { createTimePlaces, drawOnChart, LineStyle, tokenColor } from '../../foundation/charts';
+import {
+  createPriceLines,
+  createTimePlaces,
+  drawOnChart,
+  LineStyle,
+  tokenColor,
+} from '../../foundation/charts';
 import type { Translate } from '../../foundation/i18n';
 import type { OrderEditRequest } from '../../trading';
 import type { VisibleChartBar } from '../types';
@@ -9,7 +15,6 @@ import type { ChartPoint } from './drawings';
 import type { Box } from './label-placer';
 import { showOrderLines, type OrderLines } from './order-lines';
 import { paintDrawings, type Drawn } from './paint-drawings';
-import { createPriceLines } from './price-lines';
 import { openPriceView, type PriceView, type PriceViewOptions, type ViewRange } from './price-view';
 import { captureClicks } from './capture-clicks';
 import { pickVisibleBars } from './visible-bars';

@@ -1,5 +1,6 @@
 import type { BrokerOrder, BrokerPosition, OrderId } from '../../../shared/broker-records';
 import {
+  createPriceLines,
   dragPriceLines,
   LineStyle,
   tokenColor,
@@ -12,7 +13,6 @@ import type { Translate } from '../../foundation/i18n';
 import { movablePriceOf, toEditRequest, type OrderEditRequest } from '../../trading';
 import { labelAtEdges } from './edge-labels';
 import type { Box } from './label-placer';
-import { createPriceLines } from './price-lines';
 import { widenRange } from './widen-range';
 
 interface OrderLinesOptions {

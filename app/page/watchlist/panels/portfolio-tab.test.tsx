@@ -1,9 +1,8 @@
 import '../../styles.css';
-import { createRoot } from 'react-dom/client';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { normalizeDailyTradesResponse, normalizePositionsResponse } from '../../foundation/api';
-import { I18nProvider } from '../../foundation/i18n';
+import { show } from '../../foundation/fixtures/show';
 import { getSelectedQuote } from '../chart-data/selected-quote';
 import { createDesk, DeskContext } from '../desk/desk';
 import { addSymbol, changeItem } from '../list/list-changes';
@@ -27,15 +26,10 @@ it('values a position at its row’s price, even if the broker spells the symbol
     changeItem(desk.list, 'BRK-B', (item) => ({ ...item, lastPrice, previousClose: 475 }));
   quote(460);
 
-  const host = document.body.appendChild(document.createElement('div'));
-  const root = createRoot(host);
-  onTestFinished(() => root.unmount());
-  root.render(
-    <I18nProvider>
-      <DeskContext value={desk}>
-        <PortfolioTab />
-      </DeskContext>
-    </I18nProvider>,
+  const host = show(
+    <DeskContext value={desk}>
+      <PortfolioTab />
+    </DeskContext>,
   );
   await expect.element(host).toHaveTextContent('-$3,000');
   quote(450);

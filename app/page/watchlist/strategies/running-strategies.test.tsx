@@ -1,15 +1,12 @@
-import { act } from 'react';
-import { createRoot } from 'react-dom/client';
-import { expect, it, vi } from 'vitest';
+import { expect, it } from 'vitest';
 import type { ClientStrategyDocument } from '../../../shared/client-strategies';
 import type { StrategyTiming } from '../../../shared/strategy-evaluations';
-import { I18nProvider } from '../../foundation/i18n';
+import { show } from '../../foundation/fixtures/show';
 import { completeDefinition, makeMatch } from '../../strategy-engine/fixtures/make-match';
 import { createDesk, DeskContext } from '../desk/desk';
 import { RunningStrategies } from './running-strategies';
 
-it('tells when strategies are checked, what is wrong with them, and what a live one may sell', async () => {
-  vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true);
+it('tells when strategies are checked, what is wrong with them, and what a live one may sell', () => {
   const run = (name: string, timing: Partial<StrategyTiming>, isLive = false) => {
     const definition = {
       ...completeDefinition,
@@ -37,20 +34,12 @@ it('tells when strategies are checked, what is wrong with them, and what a live 
   ];
   const desk = createDesk();
   desk.strategies.set({ runs, documents });
-  const container = document.createElement('div');
-  const root = createRoot(container);
-  await act(async () =>
-    root.render(
-      <I18nProvider>
-        <DeskContext value={desk}>
-          <RunningStrategies />
-        </DeskContext>
-      </I18nProvider>,
-    ),
+  const place = show(
+    <DeskContext value={desk}>
+      <RunningStrategies />
+    </DeskContext>,
   );
-  const rows = [...container.querySelectorAll('li')].map(({ textContent }) => textContent);
-  await act(async () => root.unmount());
-  vi.unstubAllGlobals();
+  const rows = [...place.querySelectorAll('li')].map(({ textContent }) => textContent);
   expect(rows).toEqual([
     'AAAPLChecked every 15 minutesSends orders by itselfYour account holds 300 AAPL. This strategy may sell them all, even those that it didn’t buy.',
     'BAAPLChecked every day',

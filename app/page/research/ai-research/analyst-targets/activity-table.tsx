@@ -5,8 +5,6 @@ import { Section } from '../parts/tab-panel';
 import type { AnalystAction } from '../types';
 import { ratingTextClass } from './rating-tones';
 
-type AnalystActivityRow = AnalystAction & { index: number };
-
 const actionLooks = new Map([
   ['init', { label: 'Initiated', className: 'text-soft' }],
   ['main', { label: 'Maintained', className: 'text-muted' }],
@@ -43,7 +41,7 @@ function renderTarget({ currentPriceTarget: target, priorPriceTarget: prior }: A
   );
 }
 
-const columns: Column<AnalystActivityRow>[] = [
+const columns: Column<AnalystAction>[] = [
   { key: 'date', title: 'Date', cell: ({ date }) => formatFilingDate(date, 'numeric') },
   { key: 'firm', title: 'Firm', cell: ({ firm }) => firm },
   { key: 'action', title: 'Action', cell: renderAction },
@@ -58,8 +56,8 @@ export function AnalystActivityTable({ actions }: { actions: AnalystAction[] }) 
       <Table
         label={caption}
         columns={columns}
-        rows={actions.map((action, index) => ({ ...action, index }))}
-        rowKey={({ index }) => String(index)}
+        rows={actions}
+        rowKey={(_, index) => String(index)}
         empty={null}
         className="rounded-sm border border-line"
       />

@@ -1,7 +1,8 @@
 import { Target } from 'lucide-react';
 import { isFigure } from '../../../foundation/format';
+import { Notice } from '../../../foundation/ui';
 import { formatInstant, joinFacts } from '../parts/formatters';
-import { Notice, Placeholder, RefreshButton, TabPanel } from '../parts/tab-panel';
+import { Placeholder, RefreshButton, TabPanel } from '../parts/tab-panel';
 import type { FundamentalsAugmentation } from '../types';
 import { AnalystActivityTable } from './activity-table';
 import { ConsensusCard } from './consensus-card';
@@ -53,7 +54,7 @@ export function AnalystTargetsPanel(props: AnalystTargetsPanelProps) {
       subtitle={`${symbol} — consensus price targets & rating`}
       actions={<RefreshButton loading={loading} onRefresh={onRefresh} />}
     >
-      <Notice tone="warning" text={warning} />
+      <Notice tone="warn">{warning}</Notice>
       {ibAug && (hasTargets(ibAug) || ibAug.analystRating) ? (
         <Opinions ibAug={ibAug} currentPrice={currentPrice} />
       ) : (

@@ -1,7 +1,7 @@
 import { History, Sparkles } from 'lucide-react';
 import { useStore } from '../../../foundation/store';
-import { Button, TextAreaField } from '../../../foundation/ui';
-import { Notice, Placeholder, TabPanel } from '../parts/tab-panel';
+import { Button, Notice, TextAreaField } from '../../../foundation/ui';
+import { Placeholder, TabPanel } from '../parts/tab-panel';
 import { AiProviderToggle, LanguageToggle } from '../parts/toggles';
 import { choosePreference, type ResearchChoices } from '../state/choices';
 import { briefingProviders } from '../state/preferences';
@@ -78,7 +78,7 @@ export function ResearchBriefingPanel({ symbol, briefing, choices }: ResearchBri
         disabled={loading}
         onChange={(focusText) => choices.set({ focusText })}
       />
-      <Notice tone="error" text={error} />
+      <Notice>{error}</Notice>
       {!shown && !loading && !error && (
         <Placeholder>
           Generate a deep, sourced briefing combining recent web search with the live market

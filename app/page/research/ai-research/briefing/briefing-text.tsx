@@ -4,9 +4,9 @@ import type {
   ResearchBriefingRecord,
 } from '../../../../shared/research-briefings';
 import { createLogger } from '../../../foundation/logger';
-import { Button, ExternalLink } from '../../../foundation/ui';
+import { Button, ExternalLink, Notice } from '../../../foundation/ui';
 import { joinFacts } from '../parts/formatters';
-import { Notice, Section } from '../parts/tab-panel';
+import { Section } from '../parts/tab-panel';
 import { formatBriefingTime, formatWordCount } from './briefing-facts';
 import { MarkdownView } from './markdown-view';
 
@@ -29,10 +29,9 @@ export function BriefingText({ record, citations }: BriefingTextProps) {
   const { briefingMarkdown = '', generatedAt = null, provider, language, missingData } = record;
   return (
     <>
-      <Notice
-        tone="warning"
-        text={missingData?.length ? `Written without ${missingData.join(', ')}.` : null}
-      />
+      <Notice tone="warn">
+        {missingData?.length ? `Written without ${missingData.join(', ')}.` : null}
+      </Notice>
       <MarkdownView text={briefingMarkdown} rtl={language === 'he'} />
       {citations.length > 0 && (
         <Section caption={`Sources (${citations.length})`}>

@@ -1,8 +1,8 @@
 import type { ResearchBriefingSummary } from '../../../../shared/research-briefings';
 import { useStore } from '../../../foundation/store';
-import { Badge, Dialog } from '../../../foundation/ui';
+import { Badge, Dialog, Notice } from '../../../foundation/ui';
 import { joinFacts } from '../parts/formatters';
-import { Notice, Placeholder } from '../parts/tab-panel';
+import { Placeholder } from '../parts/tab-panel';
 import { formatBriefingTime, formatWordCount } from './briefing-facts';
 import type { Briefing } from './briefing-store';
 
@@ -42,7 +42,7 @@ export function BriefingHistoryDrawer(props: { symbol: string; briefing: Briefin
 
   function renderBody() {
     if (historyLoading) return <Placeholder loading>Loading history…</Placeholder>;
-    if (historyError) return <Notice tone="error" text={historyError} />;
+    if (historyError) return <Notice>{historyError}</Notice>;
     if (historyItems.length === 0) {
       return <Placeholder>No saved briefings yet. Generate one to start a history.</Placeholder>;
     }

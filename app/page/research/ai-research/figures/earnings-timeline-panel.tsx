@@ -5,9 +5,10 @@ import type {
   ResearchSnapshot,
 } from '../../../../shared/research-snapshots';
 import { absentFigure, formatSignedPercent, type Figure } from '../../../foundation/format';
+import { Notice } from '../../../foundation/ui';
 import { formatFilingDate, formatLargeUsd, withDollar } from '../parts/formatters';
 import { MetricTile } from '../parts/metric-tile';
-import { Caption, Notice, Placeholder, Section, TabPanel } from '../parts/tab-panel';
+import { Caption, Placeholder, Section, TabPanel } from '../parts/tab-panel';
 import { FilingLink, FilingListItem } from './filing-list-item';
 import { NoQuarterNote } from './no-quarter-note';
 
@@ -95,7 +96,7 @@ export function EarningsTimelinePanel({ snapshot, loading, failure }: EarningsTi
       subtitle="Recent quarterly + annual results"
     >
       {!snapshot && loading && <Placeholder loading>Fetching earnings history…</Placeholder>}
-      <Notice tone="warning" text={failure} />
+      <Notice tone="warn">{failure}</Notice>
       {snapshot && !failure && !quarter && reports.length === 0 && (
         <Placeholder>No earnings data found.</Placeholder>
       )}

@@ -1,7 +1,8 @@
 import { Building2 } from 'lucide-react';
 import type { ResearchSnapshot } from '../../../../shared/research-snapshots';
+import { Notice } from '../../../foundation/ui';
 import { formatInstant, joinFacts } from '../parts/formatters';
-import { Notice, Placeholder, RefreshButton, TabPanel, Tags } from '../parts/tab-panel';
+import { Placeholder, RefreshButton, TabPanel, Tags } from '../parts/tab-panel';
 import type { FundamentalsAugmentation, ResearchQuote } from '../types';
 import {
   BalanceSheetTiles,
@@ -75,7 +76,7 @@ export function FundamentalsPanel(props: FundamentalsPanelProps) {
       subtitle={snapshot?.company.name || `${symbol} — fundamentals`}
       actions={<RefreshButton loading={loading} onRefresh={onRefresh} />}
     >
-      <Notice tone={error ? 'error' : 'warning'} text={error ?? warning} />
+      <Notice tone={error ? 'loss' : 'warn'}>{error ?? warning}</Notice>
       {snapshot && <Figures snapshot={snapshot} quote={quote} ibAug={ibAug} />}
       {!snapshot && (loading || !error) && (
         <Placeholder loading={loading}>

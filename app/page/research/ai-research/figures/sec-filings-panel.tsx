@@ -2,8 +2,9 @@ import { Archive } from 'lucide-react';
 import { useState } from 'react';
 import type { ResearchSnapshot } from '../../../../shared/research-snapshots';
 import type { Tone } from '../../../foundation/ui';
+import { Notice } from '../../../foundation/ui';
 import { formatFilingDate } from '../parts/formatters';
-import { Notice, Placeholder, TabPanel } from '../parts/tab-panel';
+import { Placeholder, TabPanel } from '../parts/tab-panel';
 import { Toggle } from '../parts/toggles';
 import { FilingListItem } from './filing-list-item';
 
@@ -43,7 +44,7 @@ export function SecFilingsPanel({ symbol, snapshot, loading, failure }: SecFilin
       }
     >
       {!snapshot && loading && <Placeholder loading>Fetching filings from SEC EDGAR…</Placeholder>}
-      <Notice tone="warning" text={failure} />
+      <Notice tone="warn">{failure}</Notice>
       {snapshot && !failure && filings.length === 0 && (
         <Placeholder>
           {latest.length > 0

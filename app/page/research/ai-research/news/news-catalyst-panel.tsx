@@ -4,8 +4,9 @@ import type { NewsCatalystReply } from '../../../../shared/news-catalysts';
 import { RealtimeNewsSetupCard } from '../../../ai-panels';
 import { useI18n } from '../../../foundation/i18n';
 import { useStore } from '../../../foundation/store';
+import { Notice } from '../../../foundation/ui';
 import { joinFacts } from '../parts/formatters';
-import { Notice, Placeholder, RefreshButton, TabPanel, Tags } from '../parts/tab-panel';
+import { Placeholder, RefreshButton, TabPanel, Tags } from '../parts/tab-panel';
 import { AiProviderToggle } from '../parts/toggles';
 import { choosePreference, type ResearchChoices } from '../state/choices';
 import { newsProviders } from '../state/preferences';
@@ -79,7 +80,7 @@ export function NewsCatalystPanel({ news, companyName, choices, xSetup }: NewsCa
           />
         </div>
       )}
-      <Notice tone="error" text={error} />
+      <Notice>{error}</Notice>
       {result && <Catalysts result={result} />}
       {!result && !error && (
         <Placeholder loading={loading}>

@@ -1,4 +1,4 @@
-import { CircleAlert, RefreshCw, type LucideIcon } from 'lucide-react';
+import { RefreshCw, type LucideIcon } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { Button, classNames } from '../../../foundation/ui';
 
@@ -36,25 +36,6 @@ export function RefreshButton({ loading, onRefresh }: { loading: boolean; onRefr
     >
       {loading ? 'Loading…' : 'Refresh'}
     </Button>
-  );
-}
-
-const noticeTones = {
-  error: 'border-loss/25 bg-loss/8 text-loss',
-  warning: 'border-warn/25 bg-warn/8 text-warn',
-};
-
-/** Renders nothing without a text. */
-export function Notice({ tone, text }: { tone: keyof typeof noticeTones; text: string | null }) {
-  if (!text) return null;
-  return (
-    <p
-      role="alert"
-      className={classNames('flex gap-2 rounded-sm border px-3 py-2', noticeTones[tone])}
-    >
-      <CircleAlert size={14} className="mt-0.75 shrink-0" />
-      {text}
-    </p>
   );
 }
 

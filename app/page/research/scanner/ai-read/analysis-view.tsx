@@ -2,9 +2,8 @@ import { TriangleAlert } from 'lucide-react';
 import type { StockAnalysis } from '../../../../shared/stock-analysis';
 import { formatMoney } from '../../../foundation/format';
 import { BidiText, pickByLanguage, useI18n, type Language } from '../../../foundation/i18n';
-import { Badge, classNames, toneText, type Tone } from '../../../foundation/ui';
+import { Badge, classNames, FigureTile, toneText, type Tone } from '../../../foundation/ui';
 import { PercentBar } from '../badges';
-import { FigureTile } from '../detail/figure-tile';
 import { formatFigure } from '../figures';
 import { useScannerStrings } from '../strings';
 

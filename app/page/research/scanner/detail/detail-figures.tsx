@@ -7,7 +7,7 @@ import {
   isFigure,
   type Figure,
 } from '../../../foundation/format';
-import { Panel } from '../../../foundation/ui';
+import { FigureTile, Panel } from '../../../foundation/ui';
 import {
   formatCompactNumber,
   formatFigure,
@@ -17,7 +17,6 @@ import {
   volumeRatioColor,
 } from '../figures';
 import { useScannerStrings } from '../strings';
-import { FigureTile } from './figure-tile';
 
 function riseColor(value: Figure): string {
   if (!isFigure(value)) return '';
@@ -60,22 +59,17 @@ export function DetailFigures({ row }: { row: ScannerRow }) {
   return (
     <>
       <div className="grid grid-cols-2 gap-2">
-        <FigureTile
-          label="RSI"
-          value={formatFigure(rsi, 1)}
-          color={rsiColor(rsi)}
-          note={state && strings[state]}
-        />
+        <FigureTile label="RSI" value={formatFigure(rsi, 1)} color={rsiColor(rsi)}>
+          {state && strings[state]}
+        </FigureTile>
         <FigureTile
           label={strings.momentum}
           value={formatRise(momentum, 1, '%')}
           color={riseColor(momentum)}
         />
-        <FigureTile
-          label="VWAP"
-          value={vwap ? formatMoney(vwap) : 'N/A'}
-          note={isFigure(vwapDistance) ? formatRise(vwapDistance, 2, '%') : null}
-        />
+        <FigureTile label="VWAP" value={vwap ? formatMoney(vwap) : 'N/A'}>
+          {isFigure(vwapDistance) && formatRise(vwapDistance, 2, '%')}
+        </FigureTile>
         <FigureTile
           label="MACD Hist"
           value={formatRise(macd.histogram, 4)}

@@ -1,5 +1,4 @@
 import { useMemo } from 'react';
-import { ScanError } from '../../../charts';
 import { useStore } from '../../../foundation/store';
 import { EmptyState, Notice, Spinner } from '../../../foundation/ui';
 import { refineRows, summarizeRows } from '../refine';
@@ -40,8 +39,8 @@ export function StockScannerView({ store, asOfLabel, onBack }: StockScannerViewP
       </div>
       {hasRows && <Highlights summary={summary} onOpen={(symbol) => openSymbol(store, symbol)} />}
       <AlertsStrip store={store} />
-      {error && <ScanError text={error} />}
-      {gaps && <Notice tone="warn">{gaps}</Notice>}
+      <Notice>{error}</Notice>
+      <Notice tone="warn">{gaps}</Notice>
       <div className="overflow-clip rounded-md border border-line bg-card shadow-card">
         {refined.length > 0 ? (
           <ResultsGrid store={store} rows={refined} />

@@ -1,4 +1,6 @@
-import { drawOnChart, type ChartSeries, type IPriceLine } from '../../foundation/charts';
+import type { IPriceLine } from 'lightweight-charts';
+import { drawOnChart } from './draw-on-chart';
+import type { ChartSeries } from './series';
 
 type LineOptions = Parameters<ChartSeries['createPriceLine']>[0];
 
