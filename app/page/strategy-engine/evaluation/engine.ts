@@ -150,21 +150,20 @@ export function createEvaluationEngine(
 
   /** New code runs anew, also on the present bar. */
   function findEntry(stateKey: string, strategyId: string, rules: string): EngineEntry {
-    const known = entries.get(stateKey);
-    if (known?.rules === rules) return known;
-    const lateTriggers = known?.lateTriggers ?? createLateTriggers();
-    lateTriggers.repeatFailed();
-    const { consoleEvents = [], checkedIn = 0 } = known ?? {};
-    const entry = {
+    const entry = entries.get(stateKey) ?? {
       strategyId,
       rules,
-      consoleEvents,
-      checkedIn,
-      lateTriggers,
+      consoleEvents: [],
+      checkedIn: 0,
       ...noRun,
       ...noWait,
+      lateTriggers: createLateTriggers(),
     };
     entries.set(stateKey, entry);
+    if (entry.rules !== rules) {
+      entry.lateTriggers.repeatFailed();
+      Object.assign(entry, { rules, ...noRun, ...noWait });
+    }
     return entry;
   }
 

@@ -8,8 +8,6 @@ import type {
 import { isCoolingDown } from '../../../shared/strategy-order-rules';
 import { rulesOf } from '../../../shared/strategy-rules';
 import { describePassedStop } from '../orders/passed-stop';
-import type { Journal } from './journal';
-import type { SendOrder } from './order-sender';
 import { findOverlap } from './overlap-guard';
 import {
   explain,
@@ -19,7 +17,8 @@ import {
   pendingIntentKey,
   strategySymbolKey,
 } from './records';
-import { refuse, type RefusalLog } from './refusals';
+import { refuse } from './refusals';
+import type { DeskParts } from './types';
 
 type Execution = StrategyExecutionRecord;
 
@@ -45,23 +44,16 @@ function findChange(
   return isSame ? null : codedText('STRATEGY_CHANGED');
 }
 
-interface ApprovalsOptions {
-  journal: Journal;
-  sendOrder: SendOrder;
-  refusals: RefusalLog;
+interface ApprovalsOptions extends DeskParts {
   listPending: () => readonly Execution[];
-  /** Called for an order that another window has sent. */
-  followOther: (record: Execution) => void;
   /** Returns the present price of the order's symbol. */
   findPrice: (record: Execution) => number | null;
-  now: () => number;
 }
 
 /** Holds orders until the user approves or rejects them, at most until the end of the day. */
 export function createApprovals({
   journal,
   sendOrder,
-  refusals,
   listPending,
   followOther,
   findPrice,
@@ -143,7 +135,6 @@ export function createApprovals({
       } else if (isRefusedFor(outcome, 'ORDER_SENT_BEFORE')) {
         followOther(record);
       } else {
-        refusals.forget(record);
         journal.note({ ...outcome, isRetried: undefined }, { hasCard: true });
       }
     },

@@ -326,6 +326,19 @@ describe('the daily P&L', () => {
     expect(page.getView().liveTradesToday).toBe(2);
   });
 
+  test('counts from the position that the window with the order has seen', async () => {
+    const page = await openPage();
+    server.positions = { AAPL: 20 };
+    server.exitFailure = { outcome: 'refused' };
+    await page.evaluate([{ position: 10, averageCost: 100, definition: closeAll }]);
+    const { id, ...line } = server.lines.at(-1)!;
+    const position = { quantity: 20, averageCost: 150 };
+    server.lines.push({ ...line, id: id!, status: 'submitting', outcome: undefined, position });
+    server.fills = [fill('AAPL', null, { action: 'SELL', quantity: 20 })];
+    await page.evaluate([{ symbol: 'MSFT' }], server.fills);
+    expect(page.getView().strategyDailyPnlToday).toBe(-1000);
+  });
+
   test('is checked with the orders that another window has sent', async () => {
     const page = await openPage();
     const sent = ['A', 'B', 'C', 'D', 'E'].map((symbol) => ({ symbol }));

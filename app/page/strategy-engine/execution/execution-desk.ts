@@ -17,7 +17,6 @@ import { createLiveOrders } from './live-orders';
 import { createLogReader } from './log-reader';
 import { createMatchHandler } from './match-handler';
 import { createOrderSender } from './order-sender';
-import { createRefusalLog } from './refusals';
 import { summarizeToday } from './trades-today';
 import type { ExecutionInputs, ExecutionView } from './types';
 
@@ -38,11 +37,10 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
   const lastPrices = new Map<string, { price: number; updatedAt: number }>();
 
   const journal = createJournal({ log: (record) => api.log(record), now, onChange: publish });
-  const refusals = createRefusalLog(now);
   const log = createLogReader({ api, now, restore, onRead });
   const isLogLoaded = () => log.getState() === 'loaded';
   const sendOrder = createOrderSender({ api, journal, now });
-  const shared = { api, journal, sendOrder, refusals, followOther, now };
+  const shared = { api, journal, sendOrder, followOther, now };
   const liveOrders = createLiveOrders({
     ...shared,
     askUser: (record) => approvals.request(record),

@@ -168,8 +168,9 @@ export function createJournal({ log, now, onChange }: JournalOptions) {
         const known = executions.get(id);
         const read = readExecution(ofOne, now());
         if (known?.isUnderway) continue;
-        if (known?.isOwn) {
-          // Another window may have sent what this one has refused: both evaluate at the same time.
+        // Another window may have sent what this one has refused, and have seen another position.
+        const isOfOther = read.isSent && !known?.isSent;
+        if (known?.isOwn && !isOfOther) {
           Object.assign(known, { closed: read.closed, isSent: read.isSent });
         } else if (known?.lineCount !== ofOne.length || known.record.status === 'submitting') {
           const record = read.record.isRetried ? resume(read.record) : read.record;

@@ -1,25 +1,16 @@
 import { codedText } from '../../../shared/coded-texts';
 import type { StrategyExecutionRecord } from '../../../shared/strategy-executions';
 import { waitsForOpen } from '../../../shared/strategy-order-rules';
-import type { ExecutionApi } from './execution-api';
 import { createExitRetries, isStillDue, wasClosedSince } from './exit-retries';
-import type { Journal } from './journal';
-import type { SendOrder } from './order-sender';
 import { explain, hasNoOrder, isRefusedFor } from './records';
-import { refuse, type RefusalLog } from './refusals';
+import { isReported, refuse } from './refusals';
+import type { DeskParts } from './types';
 
 type Execution = StrategyExecutionRecord;
 
-interface LiveOrdersOptions {
-  api: Pick<ExecutionApi, 'readFills'>;
-  journal: Journal;
-  sendOrder: SendOrder;
-  refusals: RefusalLog;
-  /** Called for an order that another window has sent. */
-  followOther: (record: Execution) => void;
+interface LiveOrdersOptions extends DeskParts {
   /** Called for an order that the strategy may not send by itself any more. */
   askUser: (record: Execution) => void;
-  now: () => number;
 }
 
 /** Sends orders that need no approval, and decides what becomes of those that weren't sent. */
@@ -27,7 +18,6 @@ export function createLiveOrders({
   api,
   journal,
   sendOrder,
-  refusals,
   followOther,
   askUser,
   now,
@@ -75,8 +65,7 @@ export function createLiveOrders({
       // Whoever stopped the strategy expects no entries.
       record.payload.intent === 'exit' || !isRefusedFor(outcome, 'STRATEGY_NOT_ACTIVE');
     // A strategy that matches at every price fails for the same reason again and again.
-    const isNew = !hasNoOrder(outcome) || refusals.note(outcome);
-    if (!hasNoOrder(outcome)) refusals.forget(record);
+    const isNew = !hasNoOrder(outcome) || !isReported(journal.list(), outcome);
     if (isNew || outcome.isWithdrawn || (wasRetried && !isRetried))
       journal.note({ ...outcome, isRetried }, { hasCard });
   }

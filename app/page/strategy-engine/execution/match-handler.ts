@@ -13,29 +13,23 @@ import { findRefusedOrder } from '../orders/refused-order';
 import { isAccountKnown } from '../safety/broker-checks';
 import type { Approvals } from './approvals';
 import type { createEntryCancels } from './entry-cancels';
-import type { ExecutionApi } from './execution-api';
-import type { Journal } from './journal';
 import type { LiveOrders } from './live-orders';
 import { MAX_HISTORY } from './log-reader';
 import { findOverlap, isExitUnderway } from './overlap-guard';
 import { executionKeyOf, makeRecord, strategySymbolKey } from './records';
-import { findRefusal, refuse, type Refusal, type RefusalLog } from './refusals';
+import { findRefusal, isReported, refuse, type Refusal } from './refusals';
 import { summarizeToday } from './trades-today';
-import type { ExecutionInputs } from './types';
+import type { DeskParts, ExecutionInputs } from './types';
 
 type Execution = StrategyExecutionRecord;
 
-interface MatchHandlerOptions {
-  api: Pick<ExecutionApi, 'loadHistory' | 'readFills'>;
+interface MatchHandlerOptions extends DeskParts {
   entryCancels: ReturnType<typeof createEntryCancels>;
-  journal: Journal;
-  refusals: RefusalLog;
   liveOrders: LiveOrders;
   approvals: Approvals;
   getInputs: () => ExecutionInputs;
   isLogLoaded: () => boolean;
   restore: (entries: readonly StrategyExecutionLogEntry[]) => void;
-  now: () => number;
 }
 
 /** Returns the function that turns a match into an order, an approval or a refusal, each once. */
@@ -43,7 +37,6 @@ export function createMatchHandler({
   api,
   entryCancels,
   journal,
-  refusals,
   liveOrders,
   approvals,
   getInputs,
@@ -90,7 +83,7 @@ export function createMatchHandler({
 
   function reportRefusal(record: Execution, reason: CodedText, hasCard = true): void {
     const refused = refuse(record, reason);
-    if (refusals.note(refused)) journal.note(refused, { hasCard });
+    if (!isReported(journal.list(), refused)) journal.note(refused, { hasCard });
   }
 
   /** Returns why an entry comes too soon after another order of the strategy. The server delays exits. */

@@ -5,7 +5,8 @@ import type { ClientStrategyEvaluation } from '../../../shared/strategy-evaluati
 import type { StrategyExecutionRecord } from '../../../shared/strategy-executions';
 import type { SafetyInput } from '../safety/checks';
 import { buildPreLiveSafetyReport, findBlockers, needsUser } from '../safety/safety-report';
-import { explain, strategySymbolKey } from './records';
+import type { Execution } from './journal';
+import { explain, hasNoOrder, strategySymbolKey } from './records';
 
 export interface Refusal {
   reason: CodedText;
@@ -38,28 +39,30 @@ export function refuse(
   return { ...record, status: 'error', outcome: 'notSent', ...explain(reasons) };
 }
 
-/**
- * A strategy may match on every tick, so each reason is logged once until an order goes out, whatever
- * its figures. Otherwise the day's log would soon be too long to load.
- */
-export function createRefusalLog(now: () => number) {
-  const known = new Map<string, Set<string>>();
-  return {
-    /** Remembers the record's reason and returns whether it is new. */
-    note(record: StrategyExecutionRecord): boolean {
-      const place = strategySymbolKey(record);
-      const reasons = known.get(place) ?? new Set();
-      const { position, payload, error } = record;
-      // The average cost identifies the position: a refused exit from another one is reported
-      // again.
-      const details = [etDateOf(now()), payload.intent, position?.averageCost];
-      const key = [...details, error?.replace(/\d[\d.,]*/g, '')].join(' ');
-      const isNew = !reasons.has(key);
-      known.set(place, reasons.add(key));
-      return isNew;
-    },
-    forget: (record: StrategyExecutionRecord) => void known.delete(strategySymbolKey(record)),
-  };
-}
+/** Without its figures, which change with every price. */
+const reasonOf = ({ createdAt, payload, position, error }: StrategyExecutionRecord) =>
+  // The average cost identifies the position: a refused exit from another one is reported again.
+  [
+    etDateOf(createdAt),
+    payload.intent,
+    position?.averageCost,
+    error?.replace(/\d[\d.,]*/g, ''),
+  ].join();
 
-export type RefusalLog = ReturnType<typeof createRefusalLog>;
+/**
+ * Whether the page has reported this refusal since the strategy's last order in the symbol. A strategy
+ * may match on every tick, and the day's log would soon be too long to load.
+ */
+export function isReported(
+  executions: readonly Execution[],
+  refused: StrategyExecutionRecord,
+): boolean {
+  const own = executions.filter(
+    (one) => one.isOwn && strategySymbolKey(one.record) === strategySymbolKey(refused),
+  );
+  const lastOrderAt = Math.max(...own.map(({ isSent, changedAt }) => (isSent ? changedAt : 0)));
+  return own.some(
+    ({ record, changedAt }) =>
+      hasNoOrder(record) && changedAt >= lastOrderAt && reasonOf(record) === reasonOf(refused),
+  );
+}

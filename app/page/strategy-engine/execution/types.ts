@@ -3,6 +3,9 @@ import type { ClientStrategyDocument } from '../../../shared/client-strategies';
 import type { ClientStrategyEvaluation } from '../../../shared/strategy-evaluations';
 import type { StrategyExecutionRecord } from '../../../shared/strategy-executions';
 import type { PreLiveRiskLimits } from '../safety/risk-limits';
+import type { ExecutionApi } from './execution-api';
+import type { Journal } from './journal';
+import type { SendOrder } from './order-sender';
 
 export interface ExecutionInputs {
   runs: readonly ClientStrategyEvaluation[];
@@ -11,6 +14,16 @@ export interface ExecutionInputs {
   strategies?: readonly ClientStrategyDocument[] | undefined;
   /** Today's fills of the account; null if they can't be read. */
   fills: readonly BrokerExecution[] | null;
+}
+
+/** What all parts of the desk that decide on orders use. */
+export interface DeskParts {
+  api: ExecutionApi;
+  journal: Journal;
+  sendOrder: SendOrder;
+  /** Called for an order that another window has sent. */
+  followOther: (record: StrategyExecutionRecord) => void;
+  now: () => number;
 }
 
 export interface ExecutionView {
