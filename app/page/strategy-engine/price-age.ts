@@ -13,7 +13,7 @@ export function readPriceAgeSeconds({ realtime }: StrategyContext, now: number):
   return updated === null ? null : Math.max(0, Math.round((now - updated) / 1000));
 }
 
-export function isPriceCurrent(context: StrategyContext, now: number): boolean {
-  const age = readPriceAgeSeconds(context, now) ?? 0;
+export function isPriceCurrent(context: StrategyContext): boolean {
+  const age = readPriceAgeSeconds(context, Date.parse(context.runtime.generatedAt)) ?? 0;
   return context.realtime.isStreaming && age <= STALE_AFTER_SECONDS;
 }

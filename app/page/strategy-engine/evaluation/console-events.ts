@@ -53,6 +53,7 @@ export function evaluationEvents(
   schedule: StrategySchedule,
   report: StrategyEvaluationReport,
   stateBefore: Record<string, unknown>,
+  changedKeys: readonly string[],
 ): NewEvent[] {
   const { result, logs, error, durationMs, nextState } = report;
   const { reason, currentTriggerKey: trigger, activePhase, currentTimeEt } = schedule;
@@ -79,10 +80,12 @@ export function evaluationEvents(
   }
   if (error !== undefined) events.push({ level: 'error', label: 'ERROR', message: error });
 
-  const changes = findChanges(stateBefore, nextState);
-  if (Object.keys(changes).length > 0) {
+  if (changedKeys.length > 0) {
     const message = 'Strategy state updated.';
-    events.push({ level: 'state', label: 'STATE', message, details: changes });
+    const changes = changedKeys.map((key) => {
+      return [key, { from: stateBefore[key] ?? null, to: nextState[key] ?? null }] as const;
+    });
+    events.push({ level: 'state', label: 'STATE', message, details: Object.fromEntries(changes) });
   }
 
   const { matched, summary, signal, entry = null, stop = null, target = null, debug } = result;
@@ -93,27 +96,4 @@ export function evaluationEvents(
     details: { signal, entry, stop, target, debug: debug ?? null },
   });
   return events;
-}
-
-function findChanges(
-  before: Record<string, unknown>,
-  after: Record<string, unknown>,
-): Record<string, { from: unknown; to: unknown }> {
-  const changes: Record<string, { from: unknown; to: unknown }> = {};
-  if (before === after) return changes;
-  for (const key of new Set([...Object.keys(before), ...Object.keys(after)])) {
-    const [from, to] = [before[key], after[key]];
-    if (toComparableText(from) === toComparableText(to)) continue;
-    changes[key] = { from: from ?? null, to: to ?? null };
-  }
-  return changes;
-}
-
-/** Distinguishes null from a missing value. */
-function toComparableText(value: unknown): string | undefined {
-  try {
-    return JSON.stringify(value);
-  } catch {
-    return '[unserializable]';
-  }
 }

@@ -178,18 +178,19 @@ export function createEvaluationEngine(
     const stateKey = stateKeyOf(owner);
     const entry = findEntry(stateKey, strategy.id, rules);
     const { lateTriggers } = entry;
+    const holding = canTrade(strategy) ? findHolding(strategy.id, context) : undefined;
     const { saved, elsewhere } = memory.recall(owner, {
       today,
       isIntraday: isIntradayStrategy(strategy),
       rules,
-      holding: canTrade(strategy) ? findHolding(strategy.id, context) : undefined,
+      holding,
       convert: (state, factor) => convertAfterSplit(module, state, factor),
     });
     const accountGap = findAccountGap(strategy, context, elsewhere);
 
     const spec = followEarlyClose(module?.metadata?.schedule, context);
     const started = listStartedTriggers(spec, context, saved.state);
-    const check = { strategy, context, spec, started, accountGap };
+    const check = { holding, context, spec, started, accountGap };
     lateTriggers.recordCheck(check, entry.checkedIn === round - 1);
     entry.checkedIn = round;
     const schedule = resolveStrategySchedule(spec, context, saved.state, lateTriggers.list(check));
@@ -221,14 +222,14 @@ export function createEvaluationEngine(
       const { isStopped = false, nextState } = entry.report;
       timeoutGuard.recordRun(strategy, isStopped);
       const moment = { evaluationKey, day: today, rules };
-      const hasChanged = memory.endRun(owner, moment, before, nextState);
+      const changedKeys = memory.endRun(owner, moment, before, nextState);
       const { currentTrigger } = schedule;
-      entry.report.asksOnce = hasChanged || currentTrigger !== null;
+      entry.report.asksOnce = changedKeys.length > 0 || currentTrigger !== null;
       if (currentTrigger) {
         entry.report.isLate = isLate(currentTrigger);
         lateTriggers.recordRun(currentTrigger.key, entry.report);
       }
-      report(evaluationEvents(strategy, context, schedule, entry.report, before));
+      report(evaluationEvents(strategy, context, schedule, entry.report, before, changedKeys));
       entry.evaluationKey = evaluationKey;
       entry.lastEvaluatedAt = context.runtime.generatedAt;
     }

@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import type { BrokerPosition } from '../../../shared/broker-records';
+import type { AccountSnapshot, BrokerPosition } from '../../../shared/broker-records';
 import type { ClientStrategyEvaluation } from '../../../shared/strategy-evaluations';
 import { makeContext } from '../fixtures/make-context';
 import { evaluates, makeStrategy, startEngine } from '../fixtures/start-engine';
@@ -32,6 +32,8 @@ describe('a strategy with missing bars at its trigger time', () => {
         watchItem,
         accountStatus,
         position: accountStatus === 'loaded' ? ({ position } as BrokerPosition) : null,
+        openOrders: [],
+        portfolioSnapshot: { broker: 'ib', tradingMode: 'paper' } as AccountSnapshot,
         ...(time.endsWith('?') && { missingBars }),
       });
       const [{ report, lateRun }] = evaluate(context) as [ClientStrategyEvaluation];

@@ -1,4 +1,3 @@
-import type { ClientStrategyDocument } from '../../../shared/client-strategies';
 import type {
   StrategyContext,
   StrategySchedule,
@@ -7,12 +6,11 @@ import type {
 import type { LateRun, StrategyEvaluationReport } from '../../../shared/strategy-evaluations';
 import { isCryptoPair } from '../../../shared/symbols';
 import { hasSessionClosed } from '../../../shared/trading-calendar';
-import { isEntryPending } from '../orders/order-reference';
-import { positionOf } from '../orders/position';
+import type { findHolding } from '../memory/holding';
 import { isPriceCurrent } from '../price-age';
 import type { StrategyScheduleSpec } from '../types';
 import { isLate, listStartedTriggers } from './schedule';
-import { canTrade, type AccountGap } from './waits';
+import type { AccountGap } from './waits';
 
 /** Whether the session has closed since the trigger. */
 function isSessionOver(
@@ -24,13 +22,10 @@ function isSessionOver(
   return hasSessionClosed(dateEt, minutes - secondsSince / 60, minutes);
 }
 
-/** Whether the strategy has nothing to exit or to cancel. */
-const isFlat = ({ id }: ClientStrategyDocument, context: StrategyContext) =>
-  positionOf(context) === 0 && !isEntryPending(context, id);
-
 /** A strategy's triggers on a symbol, now. */
 export interface TriggerCheck {
-  strategy: ClientStrategyDocument;
+  /** Null if it has nothing to exit or to cancel. */
+  holding: ReturnType<typeof findHolding>;
   context: StrategyContext;
   spec: StrategyScheduleSpec | undefined;
   started: readonly StrategyTriggerMoment[];
@@ -92,11 +87,11 @@ export function createLateTriggers() {
      * Call it at each evaluation: records the triggers whose whole window lies since the last one.
      * `isNext` is false after a pause of the strategy.
      */
-    recordCheck({ strategy, context, spec, started, accountGap }: TriggerCheck, isNext: boolean) {
+    recordCheck({ holding, context, spec, started, accountGap }: TriggerCheck, isNext: boolean) {
       const { dateEt, currentSecondsEt: seconds } = context.schedule;
       if (seconds === null) return;
       const before = last;
-      const couldAct = !canTrade(strategy) || accountGap !== null || !isFlat(strategy, context);
+      const couldAct = accountGap !== null || holding !== null;
       last = { spec, dateEt, seconds, couldAct };
       const isNewDay = before !== null && before.dateEt !== dateEt;
       if (isNewDay) {
@@ -127,9 +122,9 @@ export function createLateTriggers() {
      * orders would be refused. Without a position, those of a strategy that trades are dropped: they
      * could only enter, or exit a position that is opened later.
      */
-    list({ strategy, context, started, accountGap }: TriggerCheck): string[] {
+    list({ holding, context, started, accountGap }: TriggerCheck): string[] {
       const late = started.filter((trigger) => isLate(trigger) && isWaiting(trigger));
-      if (late.length > 0 && canTrade(strategy) && !accountGap && isFlat(strategy, context)) {
+      if (late.length > 0 && !accountGap && holding === null) {
         late.forEach(({ key }) => states.delete(key));
         lateRun = null;
         return [];
@@ -150,9 +145,7 @@ export function createLateTriggers() {
       } else if (!lateRun?.isMissed) {
         lateRun = null;
       }
-      const canRun =
-        !accountGap && isPriceCurrent(context, Date.parse(context.runtime.generatedAt));
-      return canRun ? due.map(({ key }) => key) : [];
+      return !accountGap && isPriceCurrent(context) ? due.map(({ key }) => key) : [];
     },
 
     /** A missed trigger is still reported on the next morning. */

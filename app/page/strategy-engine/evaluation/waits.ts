@@ -50,7 +50,6 @@ export function findMissingPrice(
   isTriggered: boolean,
 ): CodedText | null {
   const couldExit = definition?.executionMode === 'live' && positionOf(context) !== 0;
-  const now = Date.parse(context.runtime.generatedAt);
-  if (!isTriggered || !couldExit || isPriceCurrent(context, now)) return null;
+  if (!isTriggered || !couldExit || isPriceCurrent(context)) return null;
   return codedText('PRICE_OUTDATED', { symbol: context.symbol });
 }

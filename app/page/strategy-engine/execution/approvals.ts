@@ -55,7 +55,7 @@ export function createApprovals({
   journal,
   sendOrder,
   listPending,
-  followOther,
+  readLog,
   findPrice,
   now,
 }: ApprovalsOptions) {
@@ -133,7 +133,9 @@ export function createApprovals({
       if (isRefusedFor(outcome, 'ORDERS_GO_ELSEWHERE', 'OTHER_ACCOUNT', 'ACCOUNT_UNKNOWN')) {
         journal.returnApproval(approval);
       } else if (isRefusedFor(outcome, 'ORDER_SENT_BEFORE')) {
-        followOther(record);
+        // The user may click long after the order. Only the log tells when it was sent.
+        journal.returnApproval({ ...record, status: 'submitting' });
+        readLog();
       } else {
         journal.note({ ...outcome, isRetried: undefined }, { hasCard: true });
       }

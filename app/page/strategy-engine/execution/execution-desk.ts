@@ -2,11 +2,9 @@
  * Turns strategy matches into approvals and orders. All state that decides on an order lives in the
  * parts of this desk, and updates synchronously, not with the next render.
  */
-import type {
-  StrategyExecutionLogEntry,
-  StrategyExecutionRecord,
-} from '../../../shared/strategy-executions';
+import type { StrategyExecutionLogEntry } from '../../../shared/strategy-executions';
 import { toMilliseconds } from '../../../shared/value-readers';
+import { createStore } from '../../foundation/store';
 import { currentPriceOf } from '../orders/position';
 import { createApprovals } from './approvals';
 import { createEntryCancels } from './entry-cancels';
@@ -30,7 +28,6 @@ function isSame(first: unknown, second: unknown): boolean {
 }
 
 export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.now) {
-  const listeners = new Set<() => void>();
   let inputs: ExecutionInputs = { runs: [], riskLimits: null, fills: null };
 
   /** By symbol. While the window is offline, strategies see none, or a much older one. */
@@ -40,14 +37,14 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
   const log = createLogReader({ api, now, restore, onRead });
   const isLogLoaded = () => log.getState() === 'loaded';
   const sendOrder = createOrderSender({ api, journal, now });
-  const shared = { api, journal, sendOrder, followOther, now };
+  const shared = { api, journal, sendOrder, readLog: log.readNow, now };
   const liveOrders = createLiveOrders({
     ...shared,
     askUser: (record) => approvals.request(record),
   });
   const approvals = createApprovals({
     ...shared,
-    listPending: () => view.pendingManualRecords,
+    listPending: () => view.get().pendingManualRecords,
     findPrice: ({ symbol }) => lastPrices.get(symbol)?.price ?? null,
   });
   const entryCancels = createEntryCancels({
@@ -64,7 +61,7 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
     isLogLoaded,
     restore,
   });
-  let view = makeView();
+  const view = createStore(makeView());
 
   function makeView(): ExecutionView {
     const executions = journal.list();
@@ -77,11 +74,11 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
   }
 
   function publish(): void {
-    const next = makeView();
-    const names = Object.keys(next) as (keyof ExecutionView)[];
-    if (names.every((name) => isSame(next[name], view[name]))) return;
-    view = next;
-    for (const listener of listeners) listener();
+    const known = view.get();
+    const changed = Object.entries(makeView()).filter(
+      ([name, value]) => !isSame(value, known[name as keyof ExecutionView]),
+    );
+    view.set(Object.fromEntries(changed));
   }
 
   function handleMatches(): void {
@@ -99,24 +96,14 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
     expireOutdated();
   }
 
-  /** For an order that another window has sent. */
-  function followOther(record: StrategyExecutionRecord): void {
-    journal.leaveToLog(record);
-    log.readNow();
-  }
-
   function expireOutdated(): void {
     approvals.expireOutdated(inputs.strategies);
     publish();
   }
 
   return {
-    getView: () => view,
-
-    subscribe: (listener: () => void) => {
-      listeners.add(listener);
-      return () => listeners.delete(listener);
-    },
+    getView: view.get,
+    subscribe: view.subscribe,
 
     /** Loads the log and starts the expiry timer. Returns the stop function. */
     open(): () => void {

@@ -134,25 +134,9 @@ export function createJournal({ log, now, onChange }: JournalOptions) {
       void log(record);
     },
 
-    /** Lets the user decide again about an order that wasn't sent. */
+    /** Shows an approval whose order this page hasn't sent, as if nobody had tried. */
     returnApproval: (record: StrategyExecutionRecord) =>
       change(record, { record, wasTried: false }),
-
-    /**
-     * Another window has sent the order, and may be closed before its user has seen the outcome. So
-     * that comes from the log, unless this page has sent the order itself and lost the answer.
-     */
-    leaveToLog(record: StrategyExecutionRecord): void {
-      const known = executions.get(record.id);
-      if (known?.record.outcome === 'unknown') return;
-      change(record, {
-        record: { ...record, status: 'submitting' },
-        isOwn: false,
-        hasCard: false,
-        // The user may click long after the order. Only the log tells when it was sent.
-        wasTried: !record.isApproved,
-      });
-    },
 
     /** Takes up the log, newest first. `resume` gets the exits that other pages were trying to send. */
     restore(
@@ -169,7 +153,7 @@ export function createJournal({ log, now, onChange }: JournalOptions) {
         const read = readExecution(ofOne, now());
         if (known?.isUnderway) continue;
         // Another window may have sent what this one has refused, and have seen another position.
-        const isOfOther = read.isSent && !known?.isSent;
+        const isOfOther = !known?.isSent && (read.isSent || known?.record.status === 'submitting');
         if (known?.isOwn && !isOfOther) {
           Object.assign(known, { closed: read.closed, isSent: read.isSent });
         } else if (known?.lineCount !== ofOne.length || known.record.status === 'submitting') {

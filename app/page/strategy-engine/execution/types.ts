@@ -21,8 +21,8 @@ export interface DeskParts {
   api: ExecutionApi;
   journal: Journal;
   sendOrder: SendOrder;
-  /** Called for an order that another window has sent. */
-  followOther: (record: StrategyExecutionRecord) => void;
+  /** For an order that another window has sent: what became of it is in the log. */
+  readLog: () => void;
   now: () => number;
 }
 

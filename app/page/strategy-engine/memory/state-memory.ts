@@ -162,17 +162,17 @@ export function createStateMemory(storage?: StateStorage, now: () => number = Da
       return saved.evaluationKey === evaluationKey ? saved.before : saved.state;
     },
 
-    /** Stores what a run has changed, and returns whether there was anything. */
+    /** Stores what a run has changed, and returns the keys. */
     endRun(
       owner: StateOwner,
       { evaluationKey, day, rules }: { evaluationKey: string; day: string; rules: string },
       before: State,
       after: State,
-    ): boolean {
+    ): string[] {
       const changed = [...new Set([...Object.keys(before), ...Object.keys(after)])].filter(
         (key) => !isSame(before[key], after[key]),
       );
-      if (changed.length === 0) return false;
+      if (changed.length === 0) return changed;
       change(owner, day, (saved) => {
         const state = { ...saved.state };
         for (const key of changed) {
@@ -181,7 +181,7 @@ export function createStateMemory(storage?: StateStorage, now: () => number = Da
         }
         return { ...saved, rules: saved.rules ?? rules, day, state, evaluationKey, before };
       });
-      return true;
+      return changed;
     },
 
     /** Notes that the strategy itself has entered: it goes on watching those shares. */
