@@ -207,11 +207,12 @@ export function createEvaluationEngine(
       const { consoleEvents } = entry;
       entry.consoleEvents = appendEvents(consoleEvents, added, strategy, context, consoleLength);
     };
-    const evaluationKey = buildEvaluationKey(context, schedule, evaluationBarSize, module);
+    const cadence = resolveCadence(module, schedule);
+    const evaluationKey = buildEvaluationKey(context, schedule, evaluationBarSize, cadence);
     const isDue =
       schedule.shouldEvaluate &&
       (evaluationKey !== entry.evaluationKey || entry.report?.isStopped) &&
-      isDueToday(context, schedule, evaluationBarSize, module);
+      isDueToday(context, schedule, evaluationBarSize, cadence);
     if (!module) {
       report([compileFailureEvent(strategy, error ?? '')]);
     } else if (waitsFor) {
@@ -237,7 +238,7 @@ export function createEvaluationEngine(
       strategy,
       context,
       timing: {
-        cadence: resolveCadence(module, schedule),
+        cadence,
         barSize: evaluationBarSize,
         triggerTimes: listTriggerTimes(spec),
       },

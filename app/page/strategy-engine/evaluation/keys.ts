@@ -51,9 +51,8 @@ export function buildEvaluationKey(
   context: StrategyContext,
   schedule: StrategySchedule,
   barSize: string,
-  module?: StrategyModule,
+  cadence: EvaluationCadence,
 ): string {
-  const cadence = resolveCadence(module, schedule);
   const { realtime, runtime, latestBar } = context;
   const updatedAt = realtime.updatedAt ?? runtime.generatedAt;
 
@@ -82,10 +81,9 @@ export function isDueToday(
   context: StrategyContext,
   schedule: StrategySchedule,
   barSize: string,
-  module?: StrategyModule,
+  cadence: EvaluationCadence,
 ): boolean {
   if (schedule.isTriggerWindow) return true;
-  const cadence = resolveCadence(module, schedule);
   const followsPrices = cadence === 'tick' || cadence === 'bar_update';
   const bar = followsPrices ? context.latestBar : latestBarForSize(context, barSize);
   const day = bar && marketMomentOf(bar)?.date;

@@ -3,7 +3,12 @@ import type { ClientStrategyDocument } from '../../../shared/client-strategies';
 import type { EvaluationCadence } from '../../../shared/strategy-evaluations';
 import { makeContext } from '../fixtures/make-context';
 import type { StrategyModuleMetadata, StrategyScheduleSpec } from '../types';
-import { buildEvaluationKey, isIntradayStrategy, resolveEvaluationBarSize } from './keys';
+import {
+  buildEvaluationKey,
+  isIntradayStrategy,
+  resolveEvaluationBarSize,
+  resolveCadence,
+} from './keys';
 import { resolveStrategySchedule } from './schedule';
 
 const spec: StrategyScheduleSpec = {
@@ -73,7 +78,8 @@ describe('the evaluation key', () => {
   const { date, close } = context.latestBar!;
   const build = (metadata: StrategyModuleMetadata, state = {}, on = context) => {
     const schedule = resolveStrategySchedule(metadata.schedule, on, state);
-    return buildEvaluationKey(on, schedule, '1 min', { evaluate: () => null, metadata });
+    const cadence = resolveCadence({ evaluate: () => null, metadata }, schedule);
+    return buildEvaluationKey(on, schedule, '1 min', cadence);
   };
 
   it.each([

@@ -55,7 +55,7 @@ export function createApprovals({
   journal,
   sendOrder,
   listPending,
-  readLog,
+  log,
   findPrice,
   now,
 }: ApprovalsOptions) {
@@ -135,7 +135,7 @@ export function createApprovals({
       } else if (isRefusedFor(outcome, 'ORDER_SENT_BEFORE')) {
         // The user may click long after the order. Only the log tells when it was sent.
         journal.returnApproval({ ...record, status: 'submitting' });
-        readLog();
+        log.readNow();
       } else {
         journal.note({ ...outcome, isRetried: undefined }, { hasCard: true });
       }

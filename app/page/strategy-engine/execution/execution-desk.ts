@@ -7,7 +7,6 @@ import { toMilliseconds } from '../../../shared/value-readers';
 import { createStore } from '../../foundation/store';
 import { currentPriceOf } from '../orders/position';
 import { createApprovals } from './approvals';
-import { createEntryCancels } from './entry-cancels';
 import { listRecords } from './desk-view';
 import type { ExecutionApi } from './execution-api';
 import { createJournal } from './journal';
@@ -35,9 +34,8 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
 
   const journal = createJournal({ log: (record) => api.log(record), now, onChange: publish });
   const log = createLogReader({ api, now, restore, onRead });
-  const isLogLoaded = () => log.getState() === 'loaded';
   const sendOrder = createOrderSender({ api, journal, now });
-  const shared = { api, journal, sendOrder, readLog: log.readNow, now };
+  const shared = { api, journal, sendOrder, log, now };
   const liveOrders = createLiveOrders({
     ...shared,
     askUser: (record) => approvals.request(record),
@@ -47,19 +45,11 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
     listPending: () => view.get().pendingManualRecords,
     findPrice: ({ symbol }) => lastPrices.get(symbol)?.price ?? null,
   });
-  const entryCancels = createEntryCancels({
-    api,
-    report: (record) => journal.note(record, { hasCard: true }),
-    now,
-  });
   const handleMatch = createMatchHandler({
     ...shared,
-    entryCancels,
     liveOrders,
     approvals,
     getInputs: () => inputs,
-    isLogLoaded,
-    restore,
   });
   const view = createStore(makeView());
 
@@ -69,7 +59,7 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
     return {
       ...listRecords(executions, now()),
       ...summarizeToday(executions, inputs, { account, now: now() }),
-      executionHistoryLoaded: isLogLoaded(),
+      executionHistoryLoaded: log.isLoaded(),
     };
   }
 
@@ -83,7 +73,7 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
 
   function handleMatches(): void {
     // The log must load first, or a reload could repeat an order.
-    if (log.getState() !== 'loading') inputs.runs.forEach(handleMatch);
+    if (!log.isLoading()) inputs.runs.forEach(handleMatch);
   }
 
   /** Restores the state of other windows and earlier page loads. */

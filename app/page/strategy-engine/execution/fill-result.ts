@@ -1,5 +1,5 @@
 import type { BrokerExecution } from '../../../shared/broker-records';
-import type { OrderSide } from '../../../shared/manual-orders';
+import { isOnSide } from '../../../shared/exit-cover';
 import { etDateOf } from '../../../shared/market-time';
 import type { StrategyExecutionRecord } from '../../../shared/strategy-executions';
 import { isSameSymbol } from '../../../shared/symbols';
@@ -19,9 +19,6 @@ const toTrade = ({ action, quantity, price }: BrokerExecution): Trade => ({
   price,
 });
 
-const isOfSide = ({ action }: BrokerExecution, side: OrderSide | undefined) =>
-  side === (action === 'BUY' ? 'buy' : 'sell');
-
 /** Returns the symbol's fills between an order and one of its fills, oldest first. */
 function listFillsBefore(
   fill: BrokerExecution,
@@ -32,7 +29,7 @@ function listFillsBefore(
   const reference = referenceOf(order);
   const sentAt = Date.parse(createdAt);
   const filledAt = Date.parse(fill.execTime);
-  const isBracketExit = !isOfSide(fill, payload.side);
+  const isBracketExit = !isOnSide(fill, payload.side);
   const isClosingOrder = !isBracketExit && (position?.quantity ?? 0) * toTrade(fill).change < 0;
   return fills
     .filter((one) => isSameSymbol(one.symbol, fill.symbol))
@@ -71,8 +68,8 @@ function listEarlierTrades(
   const { side, quantity, referencePrice, limitPrice, stopPrice } = payload;
   const price = referencePrice ?? limitPrice ?? stopPrice ?? null;
   const isFilled =
-    !isOfSide(fill, side) &&
-    !before.some((one) => isOfSide(one, side) && one.orderRef === referenceOf(order));
+    !isOnSide(fill, side) &&
+    !before.some((one) => isOnSide(one, side) && one.orderRef === referenceOf(order));
   const entry = { change: side === 'buy' ? quantity : -quantity, price };
   const split = findSplit(price, previousClose);
   return [held, ...(isFilled ? [entry] : [])].map((trade) => ({
@@ -106,7 +103,7 @@ export function computeFillResult(
   }
   const { payload } = order;
   if (held * toTrade(fill).change >= 0) {
-    const isEntry = isOfSide(fill, payload.side) && payload.intent !== 'exit';
+    const isEntry = isOnSide(fill, payload.side) && payload.intent !== 'exit';
     return isEntry ? 0 : null;
   }
   if (cost === null || !(fill.price > 0)) return null;

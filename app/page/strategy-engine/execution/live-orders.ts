@@ -18,7 +18,7 @@ export function createLiveOrders({
   api,
   journal,
   sendOrder,
-  readLog,
+  log,
   askUser,
   now,
 }: LiveOrdersOptions) {
@@ -54,7 +54,7 @@ export function createLiveOrders({
     const wasRetried = journal.find(record.id)?.isRetried === true;
 
     if (isRefusedFor(outcome, 'APPROVAL_NEEDED')) return askUser(record);
-    if (isRefusedFor(outcome, 'ORDER_SENT_BEFORE')) return readLog();
+    if (isRefusedFor(outcome, 'ORDER_SENT_BEFORE')) return log.readNow();
     // Another order closes these shares, or has closed them. It is reported itself.
     if (isRefusedFor(outcome, 'ALREADY_EXITING', 'NO_POSITION_LEFT')) {
       // Or the next page load would go on trying.

@@ -5,7 +5,7 @@ import { createLogger } from '../../foundation/logger';
 import type { ExecutionApi } from './execution-api';
 import { isInFlight } from './journal';
 
-export const MAX_HISTORY = 2000;
+const MAX_HISTORY = 2000;
 const READ_AGAIN_AFTER_MS = 30_000;
 
 const logger = createLogger('useClientStrategyExecution');
@@ -25,14 +25,19 @@ export function createLogReader({ api, now, restore, onRead }: LogReaderOptions)
   let isOpen = false;
   let nextReading: ReturnType<typeof setTimeout> | undefined;
 
+  async function load(): Promise<StrategyExecutionLogEntry[]> {
+    const entries = await api.loadHistory(MAX_HISTORY);
+    const isCut = entries.length >= MAX_HISTORY;
+    if (isCut && etDateOf(entries.at(-1)?.createdAt) === etDateOf(now())) {
+      throw new Error('The log of today is too long to be read whole.');
+    }
+    restore(entries);
+    return entries;
+  }
+
   async function read(): Promise<void> {
     try {
-      const entries = await api.loadHistory(MAX_HISTORY);
-      const isCut = entries.length >= MAX_HISTORY;
-      if (isCut && etDateOf(entries.at(-1)?.createdAt) === etDateOf(now())) {
-        throw new Error('The log of today is too long to be read whole.');
-      }
-      restore(entries);
+      const entries = await load();
       state = 'loaded';
       if (entries.some((entry) => isInFlight(entry, now()))) readAgain(ORDER_COOLDOWN_MS);
     } catch (error) {
@@ -49,7 +54,10 @@ export function createLogReader({ api, now, restore, onRead }: LogReaderOptions)
   }
 
   return {
-    getState: () => state,
+    isLoaded: () => state === 'loaded',
+    isLoading: () => state === 'loading',
+    /** Takes up the present log. Rejects if it can't be read. */
+    load,
     /** Takes up what another window has logged. */
     readNow: () => readAgain(0),
 
@@ -63,3 +71,5 @@ export function createLogReader({ api, now, restore, onRead }: LogReaderOptions)
     },
   };
 }
+
+export type LogReader = ReturnType<typeof createLogReader>;

@@ -1,10 +1,7 @@
 import { codedText, type CodedText } from '../../../shared/coded-texts';
 import { AppError } from '../../../shared/errors';
 import type { ClientStrategyEvaluation } from '../../../shared/strategy-evaluations';
-import type {
-  StrategyExecutionLogEntry,
-  StrategyExecutionRecord,
-} from '../../../shared/strategy-executions';
+import type { StrategyExecutionRecord } from '../../../shared/strategy-executions';
 import { coversExit, ORDER_COOLDOWN_MS, repeatsExit } from '../../../shared/strategy-order-rules';
 import { buildStrategyOrder } from '../orders/build-order';
 import { describePassedStop } from '../orders/passed-stop';
@@ -12,9 +9,8 @@ import { currentPriceOf } from '../orders/position';
 import { findRefusedOrder } from '../orders/refused-order';
 import { isAccountKnown } from '../safety/broker-checks';
 import type { Approvals } from './approvals';
-import type { createEntryCancels } from './entry-cancels';
+import { createEntryCancels } from './entry-cancels';
 import type { LiveOrders } from './live-orders';
-import { MAX_HISTORY } from './log-reader';
 import { findOverlap, isExitUnderway } from './overlap-guard';
 import { executionKeyOf, makeRecord, strategySymbolKey } from './records';
 import { findRefusal, isReported, refuse, type Refusal } from './refusals';
@@ -24,26 +20,22 @@ import type { DeskParts, ExecutionInputs } from './types';
 type Execution = StrategyExecutionRecord;
 
 interface MatchHandlerOptions extends DeskParts {
-  entryCancels: ReturnType<typeof createEntryCancels>;
   liveOrders: LiveOrders;
   approvals: Approvals;
   getInputs: () => ExecutionInputs;
-  isLogLoaded: () => boolean;
-  restore: (entries: readonly StrategyExecutionLogEntry[]) => void;
 }
 
 /** Returns the function that turns a match into an order, an approval or a refusal, each once. */
 export function createMatchHandler({
   api,
-  entryCancels,
   journal,
+  log,
   liveOrders,
   approvals,
   getInputs,
-  isLogLoaded,
-  restore,
   now,
 }: MatchHandlerOptions): (run: ClientStrategyEvaluation) => void {
+  const cancelEntries = createEntryCancels({ api, journal, now });
   /** The last processed match, by strategy and symbol. */
   const lastProcessed = new Map<string, string>();
 
@@ -56,7 +48,7 @@ export function createMatchHandler({
     const { account, id: exceptId } = record;
     const riskRuntime = {
       ...summarizeToday(journal.list(), { fills, runs }, { account, now: now(), exceptId }),
-      executionHistoryLoaded: isLogLoaded(),
+      executionHistoryLoaded: log.isLoaded(),
       overlapCooldownSeconds: ORDER_COOLDOWN_MS / 1000,
     };
     const refusal = findRefusal(run, record, { riskLimits, riskRuntime, now: now() });
@@ -69,11 +61,7 @@ export function createMatchHandler({
    * filled.
    */
   async function recheck(run: ClientStrategyEvaluation, record: Execution): Promise<void> {
-    const [entries, fills] = await Promise.all([
-      api.loadHistory(MAX_HISTORY),
-      api.readFills(record.account),
-    ]);
-    restore(entries);
+    const [fills] = await Promise.all([api.readFills(record.account), log.load()]);
     if (findOverlap(journal.list(), record, now())) {
       throw new AppError(codedText('ORDER_SENT_BEFORE'));
     }
@@ -126,7 +114,7 @@ export function createMatchHandler({
     // An approval waits until the account is known: what it holds, and where the order would go.
     if (!isLive && !(context.accountName && isAccountKnown(context))) return;
     lastProcessed.set(place, executionKey);
-    entryCancels.cancel(run);
+    cancelEntries(run);
     const refused = findRefusedOrder(run, described?.intent);
     if (refused && (refused.intent.intent === 'exit' || !run.isExitOnly)) {
       const key = order ? `${executionKey}:${refused.intent.symbol}` : executionKey;

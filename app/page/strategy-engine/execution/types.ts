@@ -5,6 +5,7 @@ import type { StrategyExecutionRecord } from '../../../shared/strategy-execution
 import type { PreLiveRiskLimits } from '../safety/risk-limits';
 import type { ExecutionApi } from './execution-api';
 import type { Journal } from './journal';
+import type { LogReader } from './log-reader';
 import type { SendOrder } from './order-sender';
 
 export interface ExecutionInputs {
@@ -21,8 +22,7 @@ export interface DeskParts {
   api: ExecutionApi;
   journal: Journal;
   sendOrder: SendOrder;
-  /** For an order that another window has sent: what became of it is in the log. */
-  readLog: () => void;
+  log: LogReader;
   now: () => number;
 }
 

@@ -43,8 +43,13 @@ function sortBySeverity(checks: readonly PreLiveSafetyCheck[]): BySeverity<PreLi
 }
 
 function countBySeverity(checks: readonly PreLiveSafetyCheck[]): BySeverity<number> {
-  const counts = Object.entries(sortBySeverity(checks)).map(([name, { length }]) => [name, length]);
-  return Object.fromEntries(counts) as BySeverity<number>;
+  const { blockers, warnings, infos, passes } = sortBySeverity(checks);
+  return {
+    blockers: blockers.length,
+    warnings: warnings.length,
+    infos: infos.length,
+    passes: passes.length,
+  };
 }
 
 export function buildPreLiveSafetyReport({
