@@ -47,11 +47,11 @@ test('names refused entries and missing exits, and returns with news once it is 
 
   // The price jumps over a stop-loss twice.
   const jumpedOver = missing('3', { cause: 'gap' });
-  show([jumpedOver]);
+  receive([jumpedOver]);
   await close.last().click();
   await expect.element(host).not.toHaveTextContent('jumped over');
-  show([]);
+  receive([]);
   await new Promise(requestAnimationFrame);
-  show([jumpedOver]);
+  receive([jumpedOver]);
   await expect.element(host).toHaveTextContent('jumped over');
 });
