@@ -114,7 +114,7 @@ export function applyFills(opening: Balance, fills: readonly OrderFill[]) {
     // By hand, or of shares that the strategy had taken over. Only who trades more than the user's
     // shares closes those of strategies.
     const isCovered = balance.user * shares > 0 || Math.abs(balance.user) >= Math.abs(shares);
-    let beyond = isCovered ? 0 : toWholeShares(balance.user + shares);
+    let beyond = isCovered ? 0 : balance.user + shares;
     balance.user += shares - beyond;
     for (const id of Object.keys(strategies)) if (beyond !== 0) beyond = close(id, beyond, fill);
     balance.user += beyond;

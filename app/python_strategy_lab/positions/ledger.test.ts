@@ -106,20 +106,6 @@ test.each<[string, Step[], object, unknown[][]?]>([
     { a: 100, b: -100, user: 300 },
   ],
   [
-    'a dividend adds a part of a share to a short position',
-    [
-      {
-        shares: -99.5,
-        fills: [
-          order('short', -100, 9, { isEntry: true }),
-          byUser(-300),
-          order('dividend', 0.5, 12, { owner: 'user' }),
-        ],
-      },
-    ],
-    { a: -100, user: 0.5 },
-  ],
-  [
     'the broker lists the fill no more',
     [bought, { shares: 400 }, { shares: 400, date: TOMORROW }],
     { a: 100, user: 300 },

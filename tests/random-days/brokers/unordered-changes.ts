@@ -26,10 +26,10 @@ export class UnorderedChanges {
     }
   }
 
-  /** As from a reinvested dividend, or from another broker. Who is short gets none. */
+  /** From another broker, or as a part of a share from a dividend, which only shares bring. */
   receive(symbol: string, quantity: number, price: number): void {
     const held = this.find(symbol) ?? { quantity: 0, averagePrice: 0 };
-    if (held.quantity < 0) return;
+    if (held.quantity < 0 || (quantity < 1 && held.quantity === 0)) return;
     const total = held.quantity + quantity;
     const averagePrice = (held.quantity * held.averagePrice + quantity * price) / total;
     this.account.hold(symbol, total, averagePrice);
