@@ -22,7 +22,7 @@ export interface Ledger {
   /** What open orders may still trade, perhaps while nobody looks. */
   resting: OrderFill[];
   averageCost: number | null;
-  /** Of earlier days. */
+  /** Of earlier days, until they are on the scoreboard. */
   trades: ClosedTrade[];
   /** As the strategies see them, by their ids. */
   positions: Record<string, RunnerPosition>;

@@ -17,6 +17,7 @@ import { sumFills, toWholeShares, type Balance, type ClosedTrade } from './balan
 import { currentBalance, followAccount, listTrades, openLedger, type Ledger } from './ledger';
 import { readLedgers, writeLedgers } from './ledgers';
 import { readSymbol } from './reading';
+import { storeTrades } from './scoreboard';
 
 export const FLAT: Readonly<RunnerPosition> = {
   side: 'flat',
@@ -114,7 +115,8 @@ export function followBroker(
   const place = placeOf(symbol ?? '', account);
   const { before, ledger } = follow(symbol ?? '', account, earlierFills);
   const positions = { ...ledger.positions, [id]: toPosition(id, symbol ?? '', ledger) };
-  writeLedgers({ ...readLedgers(), [place]: { ...ledger, positions } });
+  storeTrades(ledger.trades);
+  writeLedgers({ ...readLedgers(), [place]: { ...ledger, positions, trades: [] } });
   const known = new Set(listTrades(before).map((trade) => JSON.stringify(trade)));
   const trades = listTrades(ledger).filter((trade) => !known.has(JSON.stringify(trade)));
   return { place, trades };

@@ -4,15 +4,17 @@ import type {
   PythonStrategyMeta,
   StrategyPerformanceView,
 } from '../../shared/python-strategies';
+import { parseJsonRecord } from '../../shared/json';
 import { round } from '../numbers';
-import { readStrategyRecord } from '../storage/strategy-files';
+import { readMeta } from '../storage/registry';
+import { readStrategyFile, writeStrategyFile } from '../storage/strategy-files';
 import type { ClosedTrade } from './balance';
 import { listTrades } from './ledger';
 import { readLedgers } from './ledgers';
 
 const MAX_RECENT = 20;
 
-/** Also what `performance.json` holds, in which earlier versions kept the scoreboard. */
+/** What `performance.json` holds: the days before, as the ledgers keep the trades of one day. */
 const EMPTY = {
   trades: 0,
   wins: 0,
@@ -61,16 +63,32 @@ function add(board: Scoreboard, entry: ClosedTradeEntry): Scoreboard {
   };
 }
 
-export function readPerformance({ id, deployment }: PythonStrategyMeta): StrategyPerformanceView {
-  const since = deployment?.updatedAt ?? '';
-  const stored = { ...EMPTY, ...readStrategyRecord<Partial<Scoreboard>>(id, 'performance.json') };
-  const opening = (stored.lastTradeAt ?? '') > since ? stored : EMPTY;
-  const board = Object.values(readLedgers())
-    .flatMap(listTrades)
-    .filter((trade) => trade.strategyId === id && trade.exitDate > (opening.lastTradeAt ?? since))
+/** Returns the stored scoreboard with those of the trades that it lacks. */
+function addTrades({ id, deployment }: PythonStrategyMeta, trades: ClosedTrade[]): Scoreboard {
+  const stored = parseJsonRecord(readStrategyFile(id, 'performance.json') ?? '');
+  const activatedAt = deployment?.updatedAt ?? '';
+  const opening = { ...EMPTY, ...stored } as Scoreboard;
+  const isCurrent = (opening.lastTradeAt ?? '') > activatedAt;
+  // Earlier versions stored a trade at once.
+  const isComplete = isCurrent && stored && 'recordedBrokerFillKeys' in stored;
+  const since = isComplete ? opening.lastTradeAt! : activatedAt;
+  return trades
+    .filter(({ strategyId, exitDate }) => strategyId === id && exitDate > since)
     .sort((first, next) => first.exitDate.localeCompare(next.exitDate))
     .map(toEntry)
-    .reduce(add, opening);
+    .reduce(add, isCurrent ? opening : EMPTY);
+}
+
+/** Stores trades that will not change any more. */
+export function storeTrades(trades: ClosedTrade[]): void {
+  for (const id of new Set(trades.map(({ strategyId }) => strategyId))) {
+    const strategy = readMeta(id);
+    if (strategy) writeStrategyFile(id, 'performance.json', addTrades(strategy, trades));
+  }
+}
+
+export function readPerformance(strategy: PythonStrategyMeta): StrategyPerformanceView {
+  const board = addTrades(strategy, Object.values(readLedgers()).flatMap(listTrades));
   const { trades, wins, losses, totalPnl, grossWin, grossLoss } = board;
   const average = (sum: number, count: number) => (count > 0 ? round(sum / count, 2) : 0);
   return {
