@@ -59,10 +59,11 @@ function listHoldings(evidence: Evidence, symbol: string, time: number): Holding
 /** What stays the same about a symbol, with the highest price of a period. */
 function describeSymbol(evidence: Evidence, symbol: string, from: number, to: number) {
   const { market, startTime, computer } = evidence;
-  // A strategy's state is told of a split by the position, which the simulation leaves as it is.
+  // A strategy's state is told of a split by the position, which the simulation leaves as it is, and of
+  // which it sees whole shares.
   const isSimulation = computer.broker.environment['BROKER_PROFILE'] === 'simulation';
   const splits = market.splits.filter(
-    ({ at }) => at <= to && (isSimulation || !findHolding(symbol, at - 1, evidence)),
+    ({ at }) => at <= to && (isSimulation || Math.abs(countHeld(evidence, symbol, at - 1)) < 1),
   );
   const times = [...splits.map(({ at }) => at - 1), to];
   return {
