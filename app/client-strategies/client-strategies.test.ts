@@ -3,7 +3,6 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterAll, expect, test } from 'vitest';
 import type { ClientStrategyDocument } from '../shared/client-strategies';
-import { shouldUseIncomingStrategy } from '../shared/client-strategy-versions';
 import type { StrategyExecutionLogEntry } from '../shared/strategy-executions';
 import { rulesOf } from '../shared/strategy-rules';
 import { createExecutionLog } from './execution-log';
@@ -87,14 +86,6 @@ test.each<[string, Partial<ClientStrategyDocument>, Partial<ClientStrategyDocume
   const merged = { id: 'a', infographic: infographic, ...incoming };
   expect(strategies).toEqual([isTaken ? merged : heldOne]);
   expect(stats).toEqual({ added: 0, updated: Number(isTaken), unchanged: Number(!isTaken) });
-});
-
-test('after the clock was set back, a change is still newer than the copies of pages', async () => {
-  const file = newFile();
-  const copy = await createStrategyStore({ file, ...clock }).save('a', { id: 'a' });
-  const store = createStrategyStore({ file, now: () => Date.parse(time(1)) });
-  const paused = await store.save('a', { id: 'a', status: 'paused' });
-  expect(shouldUseIncomingStrategy(copy, paused)).toBe(false);
 });
 
 test('concurrent saves lose no strategy', async () => {

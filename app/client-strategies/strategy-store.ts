@@ -13,7 +13,7 @@ import { codedText, type CodedText } from '../shared/coded-texts';
 import { AppError, errorMessage, InvalidInputError, NotFoundError } from '../shared/errors';
 import type { StrategyExecutionLogEntry } from '../shared/strategy-executions';
 import { rulesOf } from '../shared/strategy-rules';
-import { isRecord, toMilliseconds } from '../shared/value-readers';
+import { isRecord } from '../shared/value-readers';
 import { STRATEGIES_FILE } from './config';
 
 const logger = createLogger('StrategyStore');
@@ -70,14 +70,6 @@ export function createStrategyStore({
   now = Date.now,
 }: StrategyStoreOptions = {}) {
   const currentTime = () => new Date(now()).toISOString();
-
-  /**
-   * The time of a change: never earlier than the last one, or pages would keep their copy, and go on
-   * trading by it, after the clock was set back.
-   */
-  function timeOfChange(held: ClientStrategyDocument | undefined): string {
-    return new Date(Math.max(now(), toMilliseconds(held?.updatedAt) ?? 0)).toISOString();
-  }
 
   /** Replaces the whole list with the result of `edit`. Changes run one at a time. */
   async function change(edit: (strategies: Strategies) => Strategies): Promise<Strategies> {
@@ -146,7 +138,7 @@ export function createStrategyStore({
         ...preserveExistingInfographic(strategy, held),
         id,
         createdAt: held?.createdAt ?? strategy.createdAt ?? currentTime(),
-        updatedAt: timeOfChange(held),
+        updatedAt: currentTime(),
         version: held ? versionOf(held) + 1 : (strategy.version ?? 1),
       }));
     },
@@ -170,7 +162,7 @@ export function createStrategyStore({
       const changed = await change((strategies) =>
         strategies.map((held) =>
           held.id === id
-            ? { ...held, infographic, updatedAt: timeOfChange(held), version: versionOf(held) + 1 }
+            ? { ...held, infographic, updatedAt: currentTime(), version: versionOf(held) + 1 }
             : held,
         ),
       );
