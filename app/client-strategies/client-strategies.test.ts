@@ -248,6 +248,9 @@ test('a repeated exit gets the code ORDER_SENT_BEFORE, unless it would close mor
   await expect(send({ ...exitOf(50, 50, 50), asksOnce: true })).rejects.toMatchObject({
     code: 'ORDER_TOO_SOON',
   });
+  // Only 20 were left to sell.
+  await log.append(line({ status: 'live_submitted', ...exitOf(20, 100) }));
+  await expect(send(exitOf(20, 20, 20))).rejects.toMatchObject({ code: 'ORDER_TOO_SOON' });
 
   // The same evaluation, in a window that already sees what the first exit has left.
   const evaluationKey = '1 min|15:01';

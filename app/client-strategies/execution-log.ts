@@ -80,12 +80,15 @@ function refuseSecondOrder(lines: string[], order: Entry): void {
   const day = etDateOf(order.createdAt);
   const now = Date.parse(order.serverReceivedAt);
   const withdrawn = new Set<string | undefined>();
+  /** What the broker got: fewer shares than asked for, if no more were left. */
+  const sent = new Map<string | undefined, Entry['payload']>();
   for (const line of lines.toReversed()) {
     const earlier = parseLine(line);
     if (!earlier) continue;
     const sentAt = Date.parse(earlier.serverReceivedAt);
     if (now - sentAt > MAX_DAY_MS) return;
     if (earlier.isWithdrawn) withdrawn.add(earlier.id);
+    if (earlier.status === 'live_submitted') sent.set(earlier.id, earlier.payload);
     const isOfStrategy =
       earlier.strategyId === strategyId && isSameSymbol(readText(earlier.symbol), readText(symbol));
     if (earlier.status !== 'submitting' || !isOfStrategy) continue;
@@ -99,7 +102,8 @@ function refuseSecondOrder(lines: string[], order: Entry): void {
       refuseOrder('SIGNAL_USED', repeatsExit(earlier, order), order);
     }
     if (isCoolingDown(sentAt, now)) {
-      refuseOrder('ORDER_TOO_SOON', coversExit(earlier, order), order);
+      const known = { ...earlier, payload: sent.get(earlier.id) ?? earlier.payload };
+      refuseOrder('ORDER_TOO_SOON', coversExit(known, order), order);
     }
   }
 }

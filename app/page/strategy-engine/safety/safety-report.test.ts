@@ -278,4 +278,10 @@ describe('thresholds', () => {
     const report = reportOn({ symbol: 'MSFT', strategy: { symbols: ['msft'] } });
     expect(severityOf(report, 'mismatch')).toEqual([]);
   });
+
+  test('a strategy may sell what it holds in a symbol that it no longer trades', () => {
+    const report = reportOn({ position: 10, strategy: { symbols: ['TSLA'] } });
+    expect(findBlockers(report, false)).toMatchObject([{ id: 'strategy-symbol-mismatch' }]);
+    expect(findBlockers(report, true)).toEqual([]);
+  });
 });

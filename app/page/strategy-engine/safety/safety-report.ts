@@ -78,6 +78,8 @@ export function buildPreLiveSafetyReport({
 /** Checks that block entries but not exits. */
 const entryOnlyChecks: readonly PreLiveSafetyCheck['id'][] = [
   'broker-no-buying-power',
+  // It goes on watching what it has bought before its symbols were changed.
+  'strategy-symbol-mismatch',
   'risk-no-stop-loss',
   'risk-stop-loss-in-words',
   'risk-invalid-cash',
@@ -93,6 +95,7 @@ const entryOnlyChecks: readonly PreLiveSafetyCheck['id'][] = [
 
 /** Blockers that refuse every entry until the user does something about them. */
 const lastingBlockers: readonly PreLiveSafetyCheck['id'][] = [
+  'strategy-no-code',
   'strategy-symbol-mismatch',
   'risk-no-stop-loss',
   'risk-stop-loss-in-words',
