@@ -12,7 +12,15 @@ const MAX_AGE_MS = 60_000;
 /** Remembers the newest price of each symbol that streams. */
 export function createLatestPrices() {
   const prices = new Map<string, { price: number; at: number }>();
+
+  function find(symbol: string, now: number): number | null {
+    const latest = prices.get(canonicalSymbol(symbol));
+    return latest && isRecent(latest.at, MAX_AGE_MS, now) ? latest.price : null;
+  }
+
   return {
+    find,
+
     take({ symbol, price }: Pick<MarketPriceEvent, 'symbol' | 'price'>, now: number): void {
       prices.set(canonicalSymbol(symbol), { price, at: now });
     },
@@ -23,9 +31,7 @@ export function createLatestPrices() {
      */
     assertStopHolds(order: ManualOrderPayload, now: number): void {
       const { symbol, stopLossTriggerPrice: stop } = order;
-      const latest = prices.get(canonicalSymbol(symbol));
-      const isKnown = latest && isRecent(latest.at, MAX_AGE_MS, now);
-      const price = isKnown ? latest.price : order.referencePrice;
+      const price = find(symbol, now) ?? order.referencePrice;
       if (stop === null || !isStopLossPassed(order, stop, price)) return;
       const values = { symbol, stop, price: price ?? order.limitPrice ?? stop };
       throw new InvalidInputError(codedText('STOP_LOSS_PASSED', values), { outcome: 'refused' });

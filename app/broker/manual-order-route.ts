@@ -25,7 +25,7 @@ export function registerManualOrderRoute(
 ): void {
   application.post('/api/manual-orders', async (request, reply) => {
     const body = (request.body ?? {}) as Record<string, unknown>;
-    const { payload, summary } = buildManualOrderRequest(body, now());
+    const { payload, summary } = buildManualOrderRequest(body, now(), router.findPrice);
     logger.info('Payload prepared:', JSON.stringify(payload));
     const choice = { broker: body['broker'], account: body['account'] };
     const result = await router

@@ -132,11 +132,13 @@ function readStopLoss(
 }
 
 /**
- * Throws a user-readable error for the first invalid field. Prices are rounded to the tick size.
+ * Throws a user-readable error for the first invalid field. Prices are rounded to the tick size. The
+ * exits of a market order count from the newest price, since its sender may have lost the live ones.
  */
 export function buildManualOrderRequest(
   body: Fields,
   now: number,
+  findPrice: (symbol: string) => number | null = () => null,
 ): { payload: ManualOrderPayload; summary: ManualOrderSummary } {
   const symbol = readText(body['symbol']).trim().toUpperCase();
   refuseUnless(symbol !== '', 'Symbol is required.');
@@ -169,6 +171,7 @@ export function buildManualOrderRequest(
   const { limitPrice, stopPrice } = readPrices(body, orderType, lockedPrice);
   const quotes = ['referencePrice', 'displayPrice', 'lastPrice', 'marketPrice'];
   const referencePrice =
+    (orderType === 'market' ? findPrice(symbol) : null) ??
     [...quotes.map((name) => readAmount(body, name)), limitPrice, stopPrice].find(isPositive) ??
     null;
   const entryPrice = limitPrice ?? referencePrice;

@@ -185,6 +185,9 @@ export class BrokerRouter {
     return symbol ? this.runInTurn(`${provider.id} ${canonicalSymbol(symbol)}`, task) : task();
   }
 
+  /** Null if the symbol doesn't stream. */
+  findPrice = (symbol: string): number | null => this.latestPrices.find(symbol, this.options.now());
+
   async submitOrder(
     payload: ManualOrderPayload,
     choice: BrokerChoice = {},

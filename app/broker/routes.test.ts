@@ -255,6 +255,13 @@ test('an entry whose stop-loss the market has passed is refused before it is sen
   expect(asked).toEqual([]);
 });
 
+test('the exits of a market order count from the newest price', async () => {
+  router.onMarketPrice({ symbol: 'NVDA', price: 150 } as MarketPriceEvent);
+  const order = { symbol: 'NVDA', quantity: 10, orderType: 'market', referencePrice: 140 };
+  const { body } = await call('manual-orders', { ...order, takeProfitPercent: 2 });
+  expect(body).toMatchObject({ summary: { takeProfitPrice: 153 } });
+});
+
 test('validates an order, submits it, and returns the prices reported by the broker', async () => {
   outcome = {
     ...readBrokerMeta('simulation', getBrokerConfig({})),

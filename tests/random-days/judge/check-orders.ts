@@ -163,11 +163,13 @@ function checkTerms(evidence: Evidence, order: StrategyOrder): string[] {
   const exits = group.filter((one) => one.side !== sent.side && !isChange(one));
   // An entry may be cancelled before its exits are sent.
   if (exits.length === 0 && !sent.isOpen && sent.filled === 0) return faults;
-  // An approved order at market counts from the price at which it is sent.
+  // An order at market counts from the newest price: the server's, or else its window's.
+  const newest = listPrices(evidence, symbol, sent.placedAt, evidence.startTime);
+  const atMarket = strategy.mode === 'live' ? [...matched, ...newest] : newest;
   const bases =
-    strategy.mode === 'live' || limitPercent !== null
-      ? matched.map((price) => price * (1 - (sign * (limitPercent ?? 0)) / 100))
-      : listPrices(evidence, symbol, sent.placedAt, evidence.startTime);
+    limitPercent === null
+      ? atMarket
+      : matched.map((price) => price * (1 - (sign * limitPercent) / 100));
   const isBracketed = bases.some((price) => {
     const limitPrice = limitPercent === null ? null : price;
     if (!isAt(sent, { stopPrice: null, limitPrice }, evidence.computer.person)) return false;
