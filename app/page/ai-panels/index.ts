@@ -3,7 +3,6 @@ import { lazyPanel } from '../foundation/ui';
 
 export type { StockAnalysisAction } from './analysis/next-actions';
 export type { StockAnalysisProgress } from './analysis/stock-analysis-modal';
-export { PriceActionChart } from './price-chart/price-action-chart';
 
 export const WatchlistCopilot = lazyPanel(
   async () => (await import('./copilot/watchlist-copilot')).WatchlistCopilot,
@@ -34,4 +33,8 @@ export const WatchlistSnapshotPanel = lazyPanel(
 
 export const StockAnalysisModal = lazyPanel(
   async () => (await import('./analysis/stock-analysis-modal')).StockAnalysisModal,
+);
+
+export const PriceActionChart = lazyPanel(
+  async () => (await import('./price-chart/price-action-chart')).PriceActionChart,
 );

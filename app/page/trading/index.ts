@@ -1,7 +1,6 @@
 import { lazyPanel } from '../foundation/ui';
 
 export { computeAccountFigures, computeLiveGain } from './account-figures';
-export { DailyTradesPanel } from './daily-trades/daily-trades-panel';
 export { groupExecutions, type DailyTradeGroup } from './daily-trades/group-executions';
 export { DrawingToolbar, type DrawingTool } from './drawing-toolbar';
 export { findLeftoverExits } from './leftover-exits';
@@ -15,6 +14,10 @@ export { movablePriceOf, toEditRequest } from './working-orders';
 // Lazy, because the first screen shows none of them.
 export const AccountOverviewPanel = lazyPanel(
   async () => (await import('./account-overview-panel')).AccountOverviewPanel,
+);
+export const DailyTradesPanel = lazyPanel(
+  async () => (await import('./daily-trades/daily-trades-panel')).DailyTradesPanel,
+  'h-14 rounded-md border border-line bg-card',
 );
 export const MemoPositionsPanel = lazyPanel(
   async () => (await import('./positions/open-positions-panel')).MemoPositionsPanel,

@@ -13,14 +13,18 @@
  */
 import { useI18n } from '../../foundation/i18n';
 import { useStore } from '../../foundation/store';
+import { lazyPanel } from '../../foundation/ui';
 import { useDesk } from '../desk/desk';
 import { ImportCopilot } from './copilot';
-import { GetStartedVideo } from './get-started-video';
 import { LeftColumn } from './left-column';
 import { MainColumn } from './main-column';
 import { Rail } from './rail';
 import { StockAnalysisDialog } from './stock-analysis-dialog';
 import { StrategyLab } from './strategy-lab';
+
+const GetStartedVideo = lazyPanel(
+  async () => (await import('./get-started-video')).GetStartedVideo,
+);
 
 export function WatchlistLayout() {
   const { t } = useI18n();
