@@ -52,14 +52,15 @@ export default tseslint.config(
     },
   },
   {
-    files: ['app/{page,shared}/**/*.test.ts'],
+    files: ['**/*.test.ts'],
+    ignores: ['**/*.mocked.test.ts'],
     rules: {
       'no-restricted-properties': [
         'error',
         {
           object: 'vi',
           property: 'mock',
-          message: 'These files share their modules. A .test.tsx has its own.',
+          message: 'Test files share their modules, except .mocked.test.ts and .test.tsx.',
         },
       ],
     },
@@ -70,6 +71,7 @@ export default tseslint.config(
   },
   {
     files: ['app/page/**/*.ts', 'app/page/**/*.tsx'],
+    ignores: ['**/*.test.*'],
     ...reactHooks.configs.flat['recommended-latest'],
   },
   {

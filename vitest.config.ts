@@ -18,11 +18,14 @@ const common = {
   provide: { waitTimeoutMs: WAIT_TIMEOUT_MS },
   setupFiles: ['tests/helpers/setup.ts'],
 };
-const logicTests = ['app/{page,shared}/**/*.test.ts'];
+/** They replace modules or the clock, which must not reach other files. */
+const isolatedTests = ['app/**/*.mocked.test.ts', 'tests/random-days/*.test.ts'];
 const inNode = {
   ...common,
   environment: 'node',
   setupFiles: [...common.setupFiles, 'tests/helpers/own-data-root.ts'],
+  // Sharing a process, the files load its modules once.
+  isolate: false,
 };
 
 export default defineConfig({
@@ -34,24 +37,22 @@ export default defineConfig({
     // They run in turn, by `groupOrder`: together they would take the processor from each other.
     projects: [
       {
-        // Plain logic, beside its source. Sharing a process, the files load its modules once.
-        test: {
-          ...common,
-          name: 'logic',
-          sequence: { groupOrder: 0 },
-          environment: 'node',
-          isolate: false,
-          include: logicTests,
-        },
-      },
-      {
-        // Services, beside their source.
+        // Logic and services, beside their source.
         test: {
           ...inNode,
           name: 'unit',
           sequence: { groupOrder: 0 },
           include: ['{app,stand-ins,eslint,scripts}/**/*.test.ts'],
-          exclude: ['**/node_modules/**', 'app/{dist,build,run}/**', ...logicTests],
+          exclude: ['**/node_modules/**', 'app/{dist,build,run}/**', ...isolatedTests],
+        },
+      },
+      {
+        test: {
+          ...inNode,
+          name: 'isolated',
+          sequence: { groupOrder: 0 },
+          isolate: true,
+          include: isolatedTests,
         },
       },
       {
@@ -86,7 +87,7 @@ export default defineConfig({
           name: 'end-to-end',
           sequence: { groupOrder: 2 },
           globalSetup: ['tests/helpers/build.ts'],
-          include: ['tests/**/*.test.ts'],
+          include: ['tests/*.test.ts'],
           maxWorkers: 3,
         },
       },

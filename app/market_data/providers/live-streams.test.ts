@@ -47,9 +47,10 @@ test('the IB stream emits messages and errors, but no client id notices', async 
       for (const message of messages) expect(handlers.onMessage).toHaveBeenCalledWith(message);
     });
   const subscribed = (symbol: string) => ({ type: 'subscribed', symbol });
-  const address = '--host 127.0.0.1 --port 4002 --extended_hours';
+  const started = (port: number) =>
+    expect.stringMatching(`^--host 127.0.0.1 --port ${port} --extended_hours --client_id 1\\d\\d$`);
   await expectMessages(
-    subscribed(`${address} --client_id 100`),
+    subscribed(started(4002) as string),
     subscribed('{"action":"subscribe","symbol":"AAPL","barSize":"5"}'),
     subscribed('{"action":"unsubscribe","symbol":"AAPL"}'),
     { type: 'tick', symbol: 'A', last_price: null },
@@ -67,7 +68,9 @@ test('the IB stream emits messages and errors, but no client id notices', async 
   await vi.waitFor(() => expect(handlers.onExit).toHaveBeenCalledOnce());
   vi.stubEnv('IB_PORT', '7497');
   stream.start();
-  await expectMessages(subscribed(`${address.replace('4002', '7497')} --client_id 101`));
+  await expectMessages(subscribed(started(7497) as string));
+  const clientIds = JSON.stringify(handlers.onMessage.mock.calls).match(/client_id \d+/g);
+  expect(new Set(clientIds).size).toBe(2);
 });
 
 test("finds a Python for Yahoo's stream, even if it is installed later", async () => {

@@ -193,7 +193,7 @@ test('shows where a failed start went wrong, then quits', async () => {
     throw new Error('No such service');
   });
   expect(journal.at(-2)).toMatch(
-    /^error box Nimbrel could not start: Error: No such service\n {4}at .*start-app\.test/,
+    /^error box Nimbrel could not start: Error: No such service\n {4}at .*start-app\.mocked/,
   );
   expect(journal.at(-1)).toBe('quit with 1');
 });
