@@ -18,6 +18,7 @@ const common = {
   provide: { waitTimeoutMs: WAIT_TIMEOUT_MS },
   setupFiles: ['tests/helpers/setup.ts'],
 };
+
 /** They replace modules or the clock, which must not reach other files. */
 const isolatedTests = ['app/**/*.mocked.test.ts', 'tests/random-days/*.test.ts'];
 const inNode = {
@@ -86,6 +87,7 @@ export default defineConfig({
           ...inNode,
           name: 'end-to-end',
           sequence: { groupOrder: 2 },
+          isolate: true,
           globalSetup: ['tests/helpers/build.ts'],
           include: ['tests/*.test.ts'],
           maxWorkers: 3,

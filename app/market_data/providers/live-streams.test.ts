@@ -48,9 +48,11 @@ test('the IB stream emits messages and errors, but no client id notices', async 
     });
   const subscribed = (symbol: string) => ({ type: 'subscribed', symbol });
   const started = (port: number) =>
-    expect.stringMatching(`^--host 127.0.0.1 --port ${port} --extended_hours --client_id 1\\d\\d$`);
+    expect.stringMatching(
+      `^--host 127.0.0.1 --port ${port} --extended_hours --client_id 1\\d\\d$`,
+    ) as string;
   await expectMessages(
-    subscribed(started(4002) as string),
+    subscribed(started(4002)),
     subscribed('{"action":"subscribe","symbol":"AAPL","barSize":"5"}'),
     subscribed('{"action":"unsubscribe","symbol":"AAPL"}'),
     { type: 'tick', symbol: 'A', last_price: null },
@@ -68,7 +70,7 @@ test('the IB stream emits messages and errors, but no client id notices', async 
   await vi.waitFor(() => expect(handlers.onExit).toHaveBeenCalledOnce());
   vi.stubEnv('IB_PORT', '7497');
   stream.start();
-  await expectMessages(subscribed(started(7497) as string));
+  await expectMessages(subscribed(started(7497)));
   const clientIds = JSON.stringify(handlers.onMessage.mock.calls).match(/client_id \d+/g);
   expect(new Set(clientIds).size).toBe(2);
 });
