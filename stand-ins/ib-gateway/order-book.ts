@@ -113,6 +113,7 @@ export class OrderBook {
 
   /** The broker rejects an order that it had accepted, as happens to exits of a filled entry. */
   refuse(order: Order, refusal: Refusal): void {
+    order.isRefused = true;
     this.deactivate(order);
     const explain = () => this.events.refused(order.clientId, order.orderId, refusal);
     setTimeout(explain, reasonDelayMs).unref();
@@ -157,7 +158,7 @@ export class OrderBook {
   }
 
   private activate(order: Order): void {
-    order.whyHeld = '';
+    Object.assign(order, { whyHeld: '', isRefused: false });
     order.status = this.waits(order) ? 'PreSubmitted' : 'Submitted';
     this.events.changed(order);
   }
@@ -178,6 +179,7 @@ export class OrderBook {
       avgFillPrice: 0,
       triggered: false,
       whyHeld: '',
+      isRefused: false,
       placedAt: this.now(),
       doneAt: null,
     };

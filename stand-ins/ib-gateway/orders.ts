@@ -35,6 +35,8 @@ export interface Order extends OrderTerms {
   triggered: boolean;
   /** Why a valid order is inactive, such as missing shares. */
   whyHeld: '' | 'locate';
+  /** The broker has rejected it after submission. Its status tells only until it is cancelled. */
+  isRefused: boolean;
   placedAt: number;
   doneAt: number | null;
 }

@@ -10,6 +10,7 @@ import type {
 } from '../../app/broker/providers/simulation/state';
 import type { SimulationStores } from '../../app/broker/providers/simulation/stores';
 import type { SimulationBrokerConfig } from '../../app/broker';
+import { AppError } from '../../app/shared/errors';
 import type { MarketPriceEvent } from '../../app/shared/live-bars';
 
 const source = {
@@ -35,7 +36,7 @@ export function openDemoAccount(settings: Partial<SimulationBrokerConfig> = {}) 
     fails: { load: '', save: '', fills: '' },
   };
   const refuse = (reason: string) => {
-    if (reason) throw new Error(reason);
+    if (reason) throw new AppError(reason);
   };
   const stores: SimulationStores = {
     async loadAccount() {

@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { openDemoAccount } from '../../../../tests/helpers/simulation-account';
+import { outcomeOf } from '../../../shared/errors';
 import type { SimulationState } from './state';
 
 beforeEach(() => void vi.spyOn(console, 'warn').mockImplementation(() => undefined));
@@ -82,6 +83,15 @@ test.each<[string, (account: Account) => Promise<unknown>]>([
   account.disk.fails.save = '';
   await change(account);
   expect(await readState(account)).not.toEqual(before);
+});
+
+test('an order that can’t be saved surely hasn’t been sent, and one that is invalid is refused', async () => {
+  const account = openDemoAccount();
+  await account.price('AAPL', 99);
+  const order = (quantity: number) => account.submit('buy market', { quantity });
+  await expect(order(1e6).catch(outcomeOf)).resolves.toBe('refused');
+  account.disk.fails.save = 'The disk is full.';
+  await expect(order(1).catch(outcomeOf)).resolves.toBe('notSent');
 });
 
 test('a fill whose save failed is kept in memory and saved with the next change', async () => {

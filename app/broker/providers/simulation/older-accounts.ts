@@ -19,7 +19,8 @@ export function addMissingFields(state: SimulationState): SimulationState {
     const { prevClose = null } = last as { prevClose?: number | null };
     const priceDefaults = { previousClose: prevClose };
     // The cost of an imported position used to be stored as its price.
-    if (last.provider === 'portfolio_import') delete lastPrices[symbol];
+    if (last.provider === 'portfolio_import' || last.dataMode === 'imported')
+      delete lastPrices[symbol];
     else lastPrices[symbol] = { ...priceDefaults, ...last };
   }
   return state;

@@ -34,7 +34,7 @@ export function openSimulationAccount(
   /** An order that can't be saved hasn't happened. */
   const change = <Result>(use: Use<Result>) =>
     keeper.change(settings, inEpoch(use)).catch((error: unknown) => {
-      if (error instanceof AppError) throw error;
+      if (error instanceof AppError && error.httpStatus < 500) throw error;
       const reason = errorText(error, "The simulation can't be saved.");
       throw new AppError(reason, { outcome: 'notSent', cause: error });
     });

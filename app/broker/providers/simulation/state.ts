@@ -20,7 +20,7 @@ export interface SimulationPosition extends DailyBaseline {
   averageCost: number;
   /** Net of commissions. */
   realizedPnL: number;
-  /** When the order that opened the position was submitted. */
+  /** When the order that opened the position filled. */
   openTime: Timestamp | null;
   /** Only set for positions that were entered by hand. */
   importedAt?: Timestamp;

@@ -166,7 +166,7 @@ export class DayIb implements DayBroker {
       quantity: order.totalQuantity,
       filled: order.filled,
       isOpen: /Submitted$/.test(order.status),
-      isRefused: order.status === 'Inactive',
+      isRefused: order.isRefused,
       stopPrice: order.orderType.startsWith('STP') ? order.auxPrice : null,
       limitPrice: order.orderType.endsWith('LMT') ? order.lmtPrice : null,
       entryId: order.parentId ? String(order.parentId) : null,
