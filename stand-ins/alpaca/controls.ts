@@ -3,9 +3,9 @@ import { createFaults, createMarket, type Market, type MarketOptions } from '../
 import { createAccount } from './account';
 import { createPortfolio } from './portfolio';
 import { tradingRoutes, type KeyPair } from './routes';
-import { createTradingDesk, type TradingDeskOptions } from './trading-desk';
+import { createTradingDesk } from './trading-desk';
 
-export interface AccountOptions extends MarketOptions, Pick<TradingDeskOptions, 'onFill'> {
+export interface AccountOptions extends MarketOptions {
   keys?: KeyPair;
   accountNumber?: string;
   startingCash?: number;
@@ -19,13 +19,13 @@ export interface AccountOptions extends MarketOptions, Pick<TradingDeskOptions, 
  * only when `look` is called.
  */
 export function createControlledAccount(options: AccountOptions) {
-  const { startingCash = 100_000, accountNumber, onFill, now = Date.now } = options;
+  const { startingCash = 100_000, accountNumber, now = Date.now } = options;
   const keys = options.keys ?? { keyId: 'PKLOCALKEY', secretKey: 'local-secret' };
   const market = options.market ?? createMarket(options);
   const portfolio = createPortfolio(startingCash);
   const account = createAccount({ accountNumber, market, portfolio, now });
   const { buyingPower } = account;
-  const desk = createTradingDesk({ market, portfolio, buyingPower, now, onFill });
+  const desk = createTradingDesk({ market, portfolio, buyingPower, now });
   const faults = createFaults();
 
   const application = express();
@@ -46,8 +46,7 @@ export function createControlledAccount(options: AccountOptions) {
     ...deskControls,
     failNext: faults.failNext,
     deposit: account.deposit,
-    /** Adds shares that no order has bought. An average price of 0 is that of transferred ones. */
-    receive: portfolio.receive,
+    /** Replaces a position. An average price of 0 is that of transferred shares. */
     hold: portfolio.hold,
     /** Each share becomes `factor` shares. A reverse split also ends the symbol's orders. */
     split: (symbol: string, factor: number, price: number): void => {

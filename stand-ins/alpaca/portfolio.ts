@@ -42,12 +42,6 @@ export function createPortfolio(startingCash: number) {
     deposit(amount: number): void {
       cash += amount;
     },
-    /** Adds shares that no order has bought: transferred, or from a reinvested dividend. */
-    receive: (symbol: string, quantity: number, averagePrice: number): void => {
-      cash += quantity * averagePrice;
-      fill(symbol, 'buy', quantity, averagePrice);
-    },
-    /** Replaces a position. */
     hold: (symbol: string, quantity: number, averagePrice: number): void =>
       void positions.set(symbol, { symbol, quantity, averagePrice }),
     /** Keeps whole shares, and pays the price for the rest. */

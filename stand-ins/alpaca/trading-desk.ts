@@ -20,8 +20,6 @@ export interface TradingDeskOptions {
   /** Remaining buying power in dollars. */
   buyingPower: () => number;
   now: () => number;
-  /** Called for each part of an order that has traded. */
-  onFill?: (order: Order, quantity: number, price: number) => void;
 }
 
 /** Large orders fill in parts: at most this share of the daily volume per market check. */
@@ -35,13 +33,7 @@ const unreplaceableStatuses: OrderStatus[] = [
 ];
 
 /** Accepts orders and fills them at market prices. */
-export function createTradingDesk({
-  market,
-  portfolio,
-  buyingPower,
-  now,
-  onFill,
-}: TradingDeskOptions) {
+export function createTradingDesk({ market, portfolio, buyingPower, now }: TradingDeskOptions) {
   const orders: Order[] = [];
   /** Oldest first. */
   const fills: Fill[] = [];
@@ -84,7 +76,6 @@ export function createTradingDesk({
     const at = now();
     portfolio.fill(order.symbol, order.side, quantity, price);
     fills.push({ order, quantity, price, time: at });
-    onFill?.(order, quantity, price);
     order.filled = roundShares(order.filled + quantity);
     order.filledValue += quantity * price;
     order.updatedAt = at;

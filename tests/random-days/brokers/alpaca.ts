@@ -20,7 +20,6 @@ const LATE_MS = 5_000;
 export class DayAlpaca implements DayBroker {
   readonly environment;
   readonly cancelsExitsTogether = true;
-  private readonly fills: Fill[] = [];
   readonly account: ReturnType<typeof createControlledAccount>;
   private readonly changes: UnorderedChanges;
   private isLooking = false;
@@ -48,11 +47,6 @@ export class DayAlpaca implements DayBroker {
       keys,
       accountNumber: number,
       startingCash: STARTING_CASH,
-      onFill: (order, quantity, price) => {
-        const { symbol, side, id: orderId } = order;
-        const orderRef = this.referenceOf(order);
-        this.fills.push({ symbol, side, quantity, price, time: now(), orderId, orderRef });
-      },
     });
     const { split, hold } = this.account;
     this.changes = new UnorderedChanges({ listFills: this.listFills, split, hold }, market, clock);
@@ -65,7 +59,11 @@ export class DayAlpaca implements DayBroker {
     this.clock.repeat(LOOK_EVERY_MS, this.account.look, untilNext);
   }
 
-  listFills = () => this.fills;
+  listFills = (): Fill[] =>
+    this.account.fills.map(({ order, ...fill }) => {
+      const { symbol, side, id: orderId } = order;
+      return { ...fill, symbol, side, orderId, orderRef: this.referenceOf(order) };
+    });
 
   listEntered = () => this.changes.list;
 

@@ -129,7 +129,7 @@ test('an exit keeps what is left of it, and a new one covers no more than its en
 });
 
 test('before the open, an entry can be changed, but no stop-loss', async () => {
-  account.alpaca.receive('AAPL', 10, 50);
+  account.alpaca.hold('AAPL', 10, 50);
   account.clock.now = Date.parse('2026-12-16T22:00:00Z');
   const [entry, stop] = [
     await account.submit({ limitPrice: 100, stopLossTriggerPrice: 60 }),

@@ -79,7 +79,7 @@ test('an order that fills over two days counts on each with what it has filled t
 });
 
 test('an order by amount is for as many shares as its dollars buy', async () => {
-  account.alpaca.receive('AAPL', 100, 50);
+  account.alpaca.hold('AAPL', 100, 50);
   account.alpaca.setLiquidity(0);
   const terms = { symbol: 'AAPL', side: 'sell', type: 'market', time_in_force: 'day' };
   account.alpaca.site.submit({ ...terms, notional: '500' });
