@@ -14,7 +14,7 @@ interface AccountOptions {
 
 const money = (value: number) => value.toFixed(2);
 
-/** The portfolio at market prices, in the API's format. */
+/** The portfolio at market prices, in the API's format, with the fields that the app reads. */
 export function createAccount({
   accountNumber = 'PA3LOCAL0001',
   market,
@@ -34,17 +34,11 @@ export function createAccount({
     return quantity * quoteOf(symbol).trade.price;
   }
 
-  function valueWhere(isCounted: (position: Position) => boolean): number {
-    return [...portfolio.positions.values()]
-      .filter(isCounted)
-      .reduce((sum, position) => sum + valueOf(position), 0);
-  }
-
   function value() {
-    const long = valueWhere(({ quantity }) => quantity > 0);
-    const short = valueWhere(({ quantity }) => quantity < 0);
-    const equity = portfolio.cash + long + short;
-    return { long, short, equity, power: Math.max(0, multiplier * equity - long + short) };
+    const values = [...portfolio.positions.values()].map(valueOf);
+    const equity = values.reduce((sum, one) => sum + one, portfolio.cash);
+    const used = values.reduce((sum, one) => sum + Math.abs(one), 0);
+    return { equity, power: Math.max(0, multiplier * equity - used) };
   }
 
   return {
@@ -68,7 +62,7 @@ export function createAccount({
     },
 
     writeAccount(): Record<string, unknown> {
-      const { long, short, equity, power } = value();
+      const { equity, power } = value();
       return {
         id: '7f1cbb0e-5d0a-4c52-8f0e-0b6d3c9a1e55',
         account_number: accountNumber,
@@ -79,15 +73,7 @@ export function createAccount({
         equity: money(equity),
         last_equity: money(lastEquity),
         intraday_adjustments: money(adjustments),
-        long_market_value: money(long),
-        short_market_value: money(short),
         buying_power: money(power),
-        regt_buying_power: money(power),
-        multiplier: String(multiplier),
-        pattern_day_trader: false,
-        trading_blocked: false,
-        account_blocked: false,
-        shorting_enabled: true,
       };
     },
 
@@ -95,9 +81,6 @@ export function createAccount({
       return [...portfolio.positions.values()].map((position) => {
         const { symbol, quantity, averagePrice } = position;
         const { trade, previousClose } = quoteOf(symbol);
-        const cost = quantity * averagePrice;
-        const profit = valueOf(position) - cost;
-        const dayProfit = quantity * (trade.price - previousClose);
         return {
           symbol,
           exchange: 'NASDAQ',
@@ -105,15 +88,10 @@ export function createAccount({
           qty: String(quantity),
           side: quantity > 0 ? 'long' : 'short',
           avg_entry_price: String(Number(averagePrice.toFixed(4))),
-          cost_basis: money(cost),
           market_value: money(valueOf(position)),
           current_price: String(trade.price),
-          lastday_price: String(previousClose),
-          change_today: (trade.price / previousClose - 1).toFixed(6),
-          unrealized_pl: money(profit),
-          unrealized_plpc: (cost === 0 ? 0 : profit / Math.abs(cost)).toFixed(6),
-          unrealized_intraday_pl: money(dayProfit),
-          unrealized_intraday_plpc: (trade.price / previousClose - 1).toFixed(6),
+          unrealized_pl: money(valueOf(position) - quantity * averagePrice),
+          unrealized_intraday_pl: money(quantity * (trade.price - previousClose)),
         };
       });
     },
