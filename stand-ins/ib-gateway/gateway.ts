@@ -14,6 +14,10 @@ import type { TradingHours } from './trading-hours';
 
 /** The master client id of the Gateway's settings, which receives the orders of every client. */
 const masterClientId = 101;
+const clientIdInUse: Refusal = {
+  code: 326,
+  text: 'Unable to connect as the client id is already in use. Retry with a unique client id.',
+};
 /** Interval at which quotes and orders are compared with the market. */
 const tickMs = 250;
 
@@ -131,30 +135,17 @@ export class Gateway {
   }
 
   start(session: Session, clientId: number): void {
-    if ([...this.sessions].some((other) => other.clientId === clientId)) {
-      const text =
-        'Unable to connect as the client id is already in use. Retry with a unique client id.';
-      session.send('error', { reqId: -1, code: 326, message: text });
-      session.socket.end();
-      return;
+    const isTaken = [...this.sessions].some((other) => other.clientId === clientId);
+    const refusal = isTaken ? clientIdInUse : this.connectionRefusal;
+    if (refusal) session.send('error', { code: refusal.code, message: refusal.text });
+    else {
+      session.clientId = clientId;
+      const accounts = [this.account.id, ...this.options.otherAccountIds];
+      session.send('managedAccounts', { accounts: accounts.join() });
+      session.send('nextOrderId', { orderId: this.book.nextIdOf(clientId) });
     }
-    if (this.connectionRefusal) {
-      const { code, text } = this.connectionRefusal;
-      session.send('error', { reqId: -1, code, message: text });
-      session.send('error', {
-        reqId: -1,
-        code: 2104,
-        message: 'Market data farm connection is OK',
-      });
-      session.socket.end();
-      return;
-    }
-    session.clientId = clientId;
-    const accounts = [this.account.id, ...this.options.otherAccountIds];
-    session.send('managedAccounts', { accounts: accounts.join() });
-    session.send('nextOrderId', { orderId: this.book.nextIdOf(clientId) });
-    const text = 'Market data farm connection is OK:usfarm';
-    session.send('error', { reqId: -1, code: 2104, message: text });
+    session.send('error', { code: 2104, message: 'Market data farm connection is OK:usfarm' });
+    if (refusal) session.socket.end();
   }
 
   place(clientId: number, orderId: number, terms: OrderTerms, transmit: boolean): void {

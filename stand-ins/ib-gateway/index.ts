@@ -125,7 +125,7 @@ export async function startIbGatewayStandIn({
     /** Sends a message about the whole Gateway, such as 1100 for a lost link to IB. */
     announce(code: number, text: string): void {
       for (const session of gateway.sessions) {
-        session.send('error', { reqId: -1, code, message: text });
+        session.send('error', { code, message: text });
       }
     },
     /** Closes all connections and accepts none. The account's orders go on trading. */

@@ -35,7 +35,7 @@ const layouts = {
   tickSize: '=2 =6 reqId tickType size',
   orderStatus: `=3 orderId status filled remaining avgFillPrice permId parentId lastFillPrice
     clientId whyHeld marketCapPrice=0`,
-  error: '=4 =2 reqId code message details',
+  error: '=4 =2 reqId=-1 code message details',
   openOrder: `=5 orderId ${contract} ${orderTerms} clientId permId outsideRth hidden=0
     discretionaryAmt=0 goodAfterTime sharesAllocation ${advisorAllocation} goodTillDate rule80A
     percentOffset settlingFirm ${shortSale} auctionStrategy=0 ${peggedPrices} displaySize:i

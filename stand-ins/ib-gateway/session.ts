@@ -90,7 +90,7 @@ export class Session {
     this.arrivals.push(arrivedAt);
     if (this.arrivals.length > messagesPerSecond) {
       const text = 'Max rate of messages per second has been exceeded';
-      this.send('error', { reqId: -1, code: 100, message: text });
+      this.send('error', { code: 100, message: text });
       this.socket.end();
       return;
     }
@@ -98,7 +98,7 @@ export class Session {
     if (answer) answer(this, this.gateway, fields);
     else {
       const text = `The stand-in doesn't know the request ${fields[0]}.`;
-      this.send('error', { reqId: -1, code: 505, message: text });
+      this.send('error', { code: 505, message: text });
     }
   }
 }
@@ -118,7 +118,7 @@ function sendList(
 
 function refuseReading(session: Session): void {
   const text = 'Error validating request: The API interface is currently in Read-Only mode.';
-  session.send('error', { reqId: -1, code: 321, message: text });
+  session.send('error', { code: 321, message: text });
 }
 
 type Answer = (session: Session, gateway: Gateway, fields: string[]) => void;
