@@ -6,7 +6,7 @@ import time
 from datetime import datetime, timezone
 from typing import Any, Dict, List, Optional
 
-from .connection import ANSWER_SECONDS, IbConnection, Listener
+from .connection import IbConnection, Listener
 from .errors import CLIENT_ID_IN_USE, HISTORY_FAILURE, IbError
 from .messages import Record
 from .pacing import HistoryPacer, shared_ledger
@@ -45,7 +45,6 @@ class IbClient(IbConnection):
         end: Optional[datetime] = None,
         what_to_show: str = "TRADES",
         regular_hours_only: bool = False,
-        timeout: float = HISTORY_SECONDS,
     ) -> List[Record]:
         """Bars that end at `end` (with its time zone; none: now), oldest first, each with open,
         high, low, close, volume and `time`: the start in epoch seconds, or for bars of a day and
@@ -69,7 +68,7 @@ class IbClient(IbConnection):
                 pacer.close()
         try:
             (answer,) = await self.ask(
-                "historicalBars", values, "historicalBars", "historicalBars", timeout
+                "historicalBars", values, "historicalBars", "historicalBars", HISTORY_SECONDS
             )
         except IbError as problem:
             if problem.code == HISTORY_FAILURE and "returned no data" in str(problem):
@@ -99,11 +98,11 @@ class IbClient(IbConnection):
             "completedOrders", {"apiOnly": False}, "completedOrder", "completedOrdersEnd"
         )
 
-    async def executions(self, timeout: float = ANSWER_SECONDS) -> List[Record]:
+    async def executions(self) -> List[Record]:
         """Returns the fills of all client ids and accounts since midnight in the Gateway's time
         zone. Their commissions reach the listeners.
         """
-        return await self.ask("executions", {}, "execution", "executionsEnd", timeout)
+        return await self.ask("executions", {}, "execution", "executionsEnd")
 
     async def check_alive(self) -> None:
         """The Gateway takes its time from IB, not from the computer."""
