@@ -179,7 +179,7 @@ export function RealtimeNewsPanel(props: RealtimeNewsPanelProps) {
             <NewsBrief brief={brief} inHebrew={inHebrew} refreshing={refreshing} times={times} />
           )}
           {toolbar}
-          {error && !showsSetup && <Notice>{error}</Notice>}
+          {!showsSetup && <Notice>{error}</Notice>}
           <NewsTape
             items={shownItems}
             loading={loading}

@@ -66,18 +66,17 @@ interface AgentLogoProps {
   agent: AiProviderId;
   /** Pixels. */
   size?: number;
-  color?: string;
 }
 
 /** Decorative: it is shown beside the tool's name, so screen readers skip it. */
-export function AgentLogo({ agent, size = 64, color = agentBrandColors[agent] }: AgentLogoProps) {
+export function AgentLogo({ agent, size = 64 }: AgentLogoProps) {
   return (
     <svg
       width={size}
       height={size}
       viewBox="0 0 24 24"
       fill="currentColor"
-      style={{ color }}
+      style={{ color: agentBrandColors[agent] }}
       aria-hidden
       className="shrink-0"
     >

@@ -43,9 +43,7 @@ export function AccountMenu({ onOpenSupportTicket }: { onOpenSupportTicket: () =
         <div className="flex items-center gap-3">
           <UserAvatar user={user} size={40} />
           <div>
-            <p className="text-sm text-muted">
-              <span className="lang-text">{t('layout.signedInAs')}</span>
-            </p>
+            <p className="text-sm text-muted">{t('layout.signedInAs')}</p>
             <p className="font-medium">{name}</p>
             {email && email !== name && <p className="text-sm text-soft">{email}</p>}
           </div>

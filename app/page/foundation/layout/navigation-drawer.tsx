@@ -35,9 +35,7 @@ export function NavigationDrawer({ status, onClose }: NavigationDrawerProps) {
       <header className="mb-4 flex items-center gap-3 ps-1">
         <LogoMark />
         <div className="min-w-0 flex-1">
-          <p className="text-xs text-muted">
-            <span className="lang-text">{t('layout.tradingConsole')}</span>
-          </p>
+          <p className="text-xs text-muted">{t('layout.tradingConsole')}</p>
           <Wordmark className="text-lg" />
         </div>
         <IconButton label={t('layout.closeNavigation')} onClick={onClose}>
@@ -48,29 +46,19 @@ export function NavigationDrawer({ status, onClose }: NavigationDrawerProps) {
         <NavigationList />
       </nav>
       <section className="mt-auto space-y-1 rounded-sm border border-line bg-card p-3 text-sm text-soft">
-        <h2 className="text-xs text-muted">
-          <span className="lang-text">{t('layout.environment')}</span>
-        </h2>
+        <h2 className="text-xs text-muted">{t('layout.environment')}</h2>
         <p className="flex items-center gap-2.5 ps-1">
           <StatusDot tone={intentTones[broker.intent]} />
-          <span className="lang-text">
-            {t('layout.broker')} {broker.label}
-          </span>
+          {t('layout.broker')} {broker.label}
         </p>
         <p>
-          <span className="lang-text">
-            {t('layout.marketSession')}: {marketSession.label}
-          </span>
+          {t('layout.marketSession')}: {marketSession.label}
         </p>
         <p>
-          <span className="lang-text">
-            {t('layout.marketFeed')}: {marketFeed.detail} · {marketFeed.label}
-          </span>
+          {t('layout.marketFeed')}: {marketFeed.detail} · {marketFeed.label}
         </p>
         <p>
-          <span className="lang-text">
-            {t('layout.account')}: {account.label}
-          </span>
+          {t('layout.account')}: {account.label}
         </p>
       </section>
     </dialog>

@@ -39,9 +39,7 @@ export function MessageDialog({ message, onClose, onOpenCta }: MessageDialogProp
       </div>
       {expiresAt && (
         <p className="mt-4 text-sm text-muted">
-          <span className="lang-text">
-            {t('layout.messageExpires', { time: formatMessageTime(expiresAt) })}
-          </span>
+          {t('layout.messageExpires', { time: formatMessageTime(expiresAt) })}
         </p>
       )}
     </Dialog>

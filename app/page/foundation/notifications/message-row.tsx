@@ -35,7 +35,7 @@ export function MessageRow({ message, onClose, onOpenCta }: MessageRowProps) {
         </Badge>
       </div>
       <div className="mt-2 flex items-center gap-1.5">
-        <p className="me-auto lang-text truncate text-sm text-muted">
+        <p className="me-auto truncate text-sm text-muted">
           {[inbox, formatMessageTime(sentAt)].filter(Boolean).join(' · ')}
         </p>
         <Button size="small" tone="quiet" onClick={onClose}>

@@ -97,11 +97,9 @@ export function NotificationBell({
         <header className="flex items-start gap-3 border-b border-line px-4 py-3">
           <div className="min-w-0 flex-1">
             <h2 id={`${id}-title`} className="font-semibold">
-              <span className="lang-text">{t('layout.notifications')}</span>
+              {t('layout.notifications')}
             </h2>
-            <p className="text-sm text-muted">
-              <span className="lang-text">{t('layout.notificationSubtitle')}</span>
-            </p>
+            <p className="text-sm text-muted">{t('layout.notificationSubtitle')}</p>
           </div>
           {messages.length + fired.length > 0 && (
             <Button size="small" tone="quiet" onClick={onClear}>
@@ -111,9 +109,7 @@ export function NotificationBell({
         </header>
         <div ref={entries} className="max-h-[min(420px,100dvh-9rem)] overflow-y-auto p-2">
           {isEmpty && (
-            <p className="px-2 py-6 text-center text-soft">
-              <span className="lang-text">{t('layout.noActiveNotifications')}</span>
-            </p>
+            <p className="px-2 py-6 text-center text-soft">{t('layout.noActiveNotifications')}</p>
           )}
           <MessageSection
             messages={messages}

@@ -18,9 +18,7 @@ const MAX_WATCHING_ALERTS = 4;
 function Section({ title, children }: { title: string; children: ReactNode }) {
   return (
     <section className="mt-3 first:mt-0">
-      <h3 className="px-2 pb-1 text-xs font-medium text-muted">
-        <span className="lang-text">{title}</span>
-      </h3>
+      <h3 className="px-2 pb-1 text-xs font-medium text-muted">{title}</h3>
       <ul className="space-y-1">{children}</ul>
     </section>
   );
@@ -76,10 +74,8 @@ export function InfrastructureSection({ summaries, onFollow }: InfrastructureSec
               <span className="ms-1 flex">
                 <StatusDot tone={intentTones[intent]} />
               </span>
-              <span className="lang-text font-medium">{t(`layout.${kind}`)}</span>
-              <span className={classNames('ms-auto lang-text', toneText[intentTones[intent]])}>
-                {label}
-              </span>
+              <span className="font-medium">{t(`layout.${kind}`)}</span>
+              <span className={classNames('ms-auto', toneText[intentTones[intent]])}>{label}</span>
             </span>
             <span className="mt-0.5 ms-5.5 line-clamp-2 text-sm text-soft">{detail}</span>
           </Link>
@@ -97,11 +93,11 @@ function SignalEntry({ signal }: { signal: StrategySignal }) {
       <span className="flex gap-2">
         <span className="figure font-semibold">{symbol}</span>
         {side && (
-          <span className={classNames('lang-text', side === 'buy' ? 'text-gain' : 'text-loss')}>
+          <span className={side === 'buy' ? 'text-gain' : 'text-loss'}>
             {t(`tradingOrders.side.${side}`)}
           </span>
         )}
-        <span className="ms-auto lang-text text-soft">
+        <span className="ms-auto text-soft">
           {t(kind === 'entry' ? 'strategySignals.entry' : 'strategySignals.exit')}
         </span>
       </span>
@@ -140,9 +136,7 @@ export function SignalSection({
         </li>
       ))}
       {hidden > 0 && (
-        <li className="px-2 text-sm text-muted">
-          <span className="lang-text">{t('strategySignals.more', { count: hidden })}</span>
-        </li>
+        <li className="px-2 text-sm text-muted">{t('strategySignals.more', { count: hidden })}</li>
       )}
     </Section>
   );
@@ -217,12 +211,10 @@ export function AlertSection(props: AlertSectionProps) {
           }
         >
           <p className="text-sm text-caution">
-            <span className="lang-text">
-              {t('copilot.alert.firedAt', {
-                symbol: alert.symbol,
-                time: etTimeOf(alert.firedAt)?.slice(0, 5) ?? t('copilot.alert.now'),
-              })}
-            </span>
+            {t('copilot.alert.firedAt', {
+              symbol: alert.symbol,
+              time: etTimeOf(alert.firedAt)?.slice(0, 5) ?? t('copilot.alert.now'),
+            })}
           </p>
         </AlertEntry>
       ))}

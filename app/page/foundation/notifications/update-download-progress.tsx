@@ -53,7 +53,7 @@ export function UpdateDownloadProgress() {
     >
       <p className="flex items-center gap-2.5">
         <ArrowDownToLine size={14} aria-hidden className="shrink-0 text-accent" />
-        <span className="lang-text truncate font-medium">
+        <span className="truncate font-medium">
           {t('watchlist.downloadingUpdate')}
           {progress.version && ` v${progress.version}`}
         </span>

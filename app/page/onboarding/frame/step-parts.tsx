@@ -4,7 +4,7 @@ import type { ComponentProps, ReactNode } from 'react';
 import { useI18n } from '../../foundation/i18n';
 import { Button, classNames } from '../../foundation/ui';
 
-/** A centred column. Unlike the workspace, its rows are mirrored in Hebrew. */
+/** A centred column in the language's direction. */
 export function StepColumn({ className, children }: { className: string; children: ReactNode }) {
   const { textDir } = useI18n();
   return (
@@ -54,9 +54,7 @@ export function StepHeading({ lead, accent, lines = [] }: StepHeadingProps) {
   );
 }
 
-export function ForwardArrow({ size = 16 }: { size?: number }) {
-  return <ArrowRight size={size} className="shrink-0 rtl:-scale-x-100" />;
-}
+export const ForwardArrow = () => <ArrowRight size={16} className="shrink-0 rtl:-scale-x-100" />;
 
 /** The step's primary button. */
 export function ForwardButton(props: ComponentProps<typeof Button>) {

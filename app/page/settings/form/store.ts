@@ -17,8 +17,6 @@ interface SettingsState {
   isUnreadable: boolean;
   saving: boolean;
   restarting: boolean;
-  xLoginBusy: boolean;
-  simResetBusy: boolean;
   successMessage: string | null;
   errorMessage: CodedText | null;
 }
@@ -39,8 +37,6 @@ export function createSettingsForm(): SettingsForm {
     isUnreadable: false,
     saving: false,
     restarting: false,
-    xLoginBusy: false,
-    simResetBusy: false,
     ...noMessages,
   });
 }

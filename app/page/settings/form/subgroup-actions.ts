@@ -5,7 +5,7 @@ import { countUnsaved, noMessages, type SettingsForm } from './store';
 
 /** Saves pending edits first, since the login uses the saved accounts. */
 export async function openXLogin(form: SettingsForm, t: Translate): Promise<void> {
-  form.set({ xLoginBusy: true, successMessage: t('settings.xLoginMessage'), errorMessage: null });
+  form.set({ successMessage: t('settings.xLoginMessage'), errorMessage: null });
   try {
     if (countUnsaved(form.get()) > 0) await writeSettings(form);
     const { message } = await openXLoginForNewsCatalyst();
@@ -14,13 +14,12 @@ export async function openXLogin(form: SettingsForm, t: Translate): Promise<void
     const errorMessage = requestErrorText(error, 'Failed to open X login.');
     form.set({ successMessage: null, errorMessage });
   }
-  form.set({ xLoginBusy: false });
 }
 
 /** Resets to the saved starting cash, not to an unsaved edit. */
 export async function resetSimulationAccount(form: SettingsForm, t: Translate): Promise<void> {
   if (!window.confirm(t('settings.simResetConfirm'))) return;
-  form.set({ simResetBusy: true, ...noMessages });
+  form.set(noMessages);
   try {
     const { epochId } = await apiHttp.post<{ epochId?: string }>('/api/simulation-broker/reset', {
       reason: 'settings_reset',
@@ -29,5 +28,4 @@ export async function resetSimulationAccount(form: SettingsForm, t: Translate): 
   } catch (error) {
     form.set({ errorMessage: requestErrorText(error, 'Failed to reset simulation account.') });
   }
-  form.set({ simResetBusy: false });
 }

@@ -1,4 +1,5 @@
 import { ExternalLink, RefreshCw } from 'lucide-react';
+import { useTransition } from 'react';
 import { useI18n } from '../../foundation/i18n';
 import { useStore } from '../../foundation/store';
 import { Button } from '../../foundation/ui';
@@ -13,14 +14,12 @@ import { SettingsField } from './settings-field';
 const actions = {
   xLogin: {
     run: openXLogin,
-    busyFlag: 'xLoginBusy',
     icon: <ExternalLink size={14} />,
     label: 'settings.openXLogin',
     busyLabel: 'settings.waitingForLogin',
   },
   simReset: {
     run: resetSimulationAccount,
-    busyFlag: 'simResetBusy',
     icon: <RefreshCw size={14} />,
     label: 'settings.resetSimulation',
     busyLabel: 'common.resetting',
@@ -29,10 +28,10 @@ const actions = {
 
 function ActionButton({ form, action }: { form: SettingsForm; action: SubgroupAction }) {
   const { t } = useI18n();
-  const { run, busyFlag, icon, label, busyLabel } = actions[action];
-  const isBusy = useStore(form, (state) => state[busyFlag]);
+  const { run, icon, label, busyLabel } = actions[action];
+  const [isBusy, start] = useTransition();
   return (
-    <Button icon={icon} busy={isBusy} onClick={() => void run(form, t)}>
+    <Button icon={icon} busy={isBusy} onClick={() => start(() => run(form, t))}>
       {t(isBusy ? busyLabel : label)}
     </Button>
   );

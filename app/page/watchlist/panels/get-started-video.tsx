@@ -13,7 +13,7 @@ function Offer({ onOpen, onDismiss }: { onOpen: () => void; onDismiss: () => voi
   return (
     <section
       aria-label={t('watchlist.getStartedVideo.title')}
-      className="lang-text fixed bottom-5 left-5 z-40 w-[min(360px,100vw-40px)] overflow-clip rounded-md border border-line-strong bg-float shadow-float transition-[opacity,translate] duration-300 ease-settle starting:translate-y-3 starting:opacity-0"
+      className="fixed bottom-5 left-5 z-40 w-[min(360px,100vw-40px)] overflow-clip rounded-md border border-line-strong bg-float shadow-float transition-[opacity,translate] duration-300 ease-settle starting:translate-y-3 starting:opacity-0"
     >
       <button
         type="button"
