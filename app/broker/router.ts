@@ -57,7 +57,7 @@ const noWatch: ProtectionWatch = {
   watch: (read) => read(),
   followSubmission: () => () => undefined,
   keepStops: () => undefined,
-  forget: () => undefined,
+  forget: () => () => undefined,
 };
 
 /**
@@ -203,8 +203,9 @@ export class BrokerRouter {
 
   async cancelOrder(orderId: string, choice: BrokerChoice = {}): Promise<BrokerActionResult> {
     return this.changeOrder(orderId, choice, async (account) => {
+      const forget = this.options.protection.forget(account, orderId);
       const result = await account.cancelOrder(orderId);
-      this.options.protection.forget(account, orderId);
+      forget();
       return result;
     });
   }

@@ -88,7 +88,9 @@ export async function restoreExits(
     const bought = holdings.executions
       .filter(({ orderId }) => String(orderId) === String(order.parentId))
       .reduce((sum, fill) => sum + fill.quantity, 0);
-    return { ...exit, quantity: Math.min(quantity, bought) };
+    // After a change, it goes on covering them itself.
+    const covered = cover.exits.find(({ orderId }) => orderId === order.orderId)?.remaining ?? 0;
+    return { ...exit, quantity: Math.min(quantity, Math.max(0, bought - covered)) };
   };
   const lacking = countLacking(exits.map(limit), holdings);
   const missing: ProtectiveExit[] = [];

@@ -12,6 +12,7 @@ import type {
   BrokerSubmitResult,
   OrderId,
 } from '../../shared/broker-records';
+import { brokerTraits } from '../../shared/broker-traits';
 import { isStopOrder } from '../../shared/exit-cover';
 import type { ManualOrderPayload } from '../../shared/manual-orders';
 import { judgeSubmission } from '../../shared/submitted-orders';
@@ -142,12 +143,21 @@ export function createProtection({
       displaceAll(stops.map((exit) => ({ ...exit, isOfEntry: true })));
     },
 
-    /** Call it when the user has cancelled an order: its shares are to have none. */
-    forget(account: BrokerAccount, orderId: OrderId): void {
-      replace(
-        listAt(account).filter(({ order }) => String(order.orderId) === String(orderId)),
-        [],
-      );
+    /**
+     * Call it before the user cancels an order. Returns the function to call afterwards: its shares are to
+     * have none.
+     */
+    forget(account: BrokerAccount, orderId: OrderId): () => void {
+      const isMeant = (order: ProtectiveExit['order']) => String(order.orderId) === String(orderId);
+      const legs = [...latest.values()].flatMap(({ openOrders }) => openOrders.filter(isMeant));
+      const entryId = brokerTraits[account.broker].cancelsLegsTogether && legs[0]?.parentId;
+      return () =>
+        replace(
+          listAt(account).filter(
+            ({ order }) => isMeant(order) || (entryId && order.parentId === entryId),
+          ),
+          [],
+        );
     },
 
     /** Call it before an exit of ours takes the place of these orders, wholly or in part. */

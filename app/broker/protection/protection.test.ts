@@ -65,7 +65,8 @@ function open() {
       const { missingExits = [] } = reading.trades as DailyTradesSnapshot;
       return missingExits.map(({ id, quantity }) => `${id}: ${quantity}`).join(', ');
     },
-    cancel: (orderId: number) => exits.forget(paper as never, orderId),
+    cancel: (orderId: number, broker = 'ib') =>
+      exits.forget({ ...paper, broker } as never, orderId)(),
     /** Takes a stop-loss away from some of its shares. */
     reduce(quantity: number, free = 0) {
       const [stop] = exits.displace(paper as AccountName, [exit()]);
@@ -160,6 +161,20 @@ test('a stop-loss that the user has cancelled or reduced isn’t missing', async
   exits.cancel(2);
   expect(await exits.look(100)).toBe('');
 });
+
+test.each([
+  ['ib', '1: 100'],
+  ['alpaca', ''],
+] as const)(
+  'at %s, a stop-loss that ends with a cancelled take-profit',
+  async (broker, missing) => {
+    const exits = open();
+    const target = exit({ orderId: 2, orderType: 'LMT' });
+    await exits.look(100, { broker, openOrders: [exit(), target] });
+    exits.cancel(2, broker);
+    expect(await exits.look(100, { broker })).toBe(missing);
+  },
+);
 
 test('a stop-loss that goes on for fewer shares leaves the others bare', async () => {
   const exits = open();
