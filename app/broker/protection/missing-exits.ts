@@ -1,6 +1,6 @@
 import type { BrokerId, BrokerOrder, MissingExit } from '../../shared/broker-records';
 import { brokerTraits } from '../../shared/broker-traits';
-import { coverOf, findEntry, isStopOrder } from '../../shared/exit-cover';
+import { coverOf, findEntry, isStopOrder, wholeShares } from '../../shared/exit-cover';
 import { canonicalSymbol } from '../../shared/symbols';
 import { countLacking, type ProtectedHoldings } from './lacking-exits';
 import type { ProtectiveExit } from './records';
@@ -19,18 +19,19 @@ function isJumpedOver(
 /** Returns the stop-losses that are open, but can't fill now. */
 function listIdle(broker: BrokerId, holdings: ProtectedHoldings): MissingExit[] {
   const { legsAwaitWholeEntry } = brokerTraits[broker];
-  return holdings.positions.flatMap(({ symbol, marketPrice }) =>
-    coverOf(holdings, symbol)
-      .exits.filter(isStopOrder)
-      .flatMap((order): MissingExit[] => {
-        const awaitsEntry = legsAwaitWholeEntry && findEntry(order, holdings.openOrders);
-        const cause = awaitsEntry ? 'entry' : 'gap';
-        if (!awaitsEntry && !isJumpedOver(order, marketPrice)) return [];
-        return [
-          { ...nameExit(order), role: 'stop-loss', quantity: order.remaining, cause, reason: null },
-        ];
-      }),
-  );
+  return holdings.positions.flatMap(({ symbol, marketPrice }) => {
+    const { held, exits } = coverOf(holdings, symbol);
+    // Stop-losses may be for more shares than are left.
+    let left = wholeShares(held);
+    return exits.filter(isStopOrder).flatMap((order): MissingExit[] => {
+      const awaitsEntry = legsAwaitWholeEntry && findEntry(order, holdings.openOrders);
+      const cause = awaitsEntry ? 'entry' : 'gap';
+      const quantity = Math.min(order.remaining, left);
+      if (quantity === 0 || !(awaitsEntry || isJumpedOver(order, marketPrice))) return [];
+      left -= quantity;
+      return [{ ...nameExit(order), role: 'stop-loss', quantity, cause, reason: null }];
+    });
+  });
 }
 
 const nameExit = ({ orderId, symbol, instrument, action }: ProtectiveExit['order']) => ({

@@ -246,6 +246,7 @@ test('reports a stop-loss that the price has jumped over, as long as it is there
   const exits = open();
   const openOrders = [exit({ lmtPrice: 94.95 })];
   expect(await exits.look(100, { openOrders, price: 94.9 })).toBe('1: 100');
+  expect(await exits.look(40, { openOrders, price: 94.9 })).toBe('1: 40');
   expect(await exits.look(100, { openOrders, price: 94.97 })).toBe('');
   expect(await exits.look(100, { openOrders, price: 95.5 })).toBe('');
 });
