@@ -440,7 +440,7 @@ test.each([
     filled,
     remaining: 6 - filled,
   });
-  const openOrders = [entry, { ...stop, tif: 'DAY' }];
+  const openOrders = [entry, stop];
   Object.assign(broker, { position: filled, openOrders });
   if (filled) broker.executions = [{ ...fill('BUY', filled), orderId: 'entry' }];
   const router = openRouter();

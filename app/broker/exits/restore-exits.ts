@@ -81,16 +81,17 @@ export async function restoreExits(
       (averageCost === position?.averageCost || cover.held > held),
   );
   let bare = isCurrent ? wholeShares(cover.held - countShares(cover.exits)) : 0;
-  /** Today's fills tell what an order for the day has bought. */
+  /** The stop-loss of a cancelled or changed entry protects what that has bought, and no more. */
   const limit = (exit: ProtectiveExit): ProtectiveExit => {
-    const { isOfEntry, quantity, order } = exit;
-    if (!isOfEntry || order.tif !== 'DAY') return exit;
-    const bought = holdings.executions
+    const { entryFilled, quantity, order } = exit;
+    if (entryFilled === undefined) return exit;
+    const boughtToday = holdings.executions
       .filter(({ orderId }) => String(orderId) === String(order.parentId))
       .reduce((sum, fill) => sum + fill.quantity, 0);
     // After a change, it goes on covering them itself.
     const covered = cover.exits.find(({ orderId }) => orderId === order.orderId)?.remaining ?? 0;
-    return { ...exit, quantity: Math.min(quantity, Math.max(0, bought - covered)) };
+    const bought = Math.max(entryFilled, boughtToday) - covered;
+    return { ...exit, quantity: Math.min(quantity, Math.max(0, bought)) };
   };
   const lacking = countLacking(exits.map(limit), holdings);
   const missing: ProtectiveExit[] = [];

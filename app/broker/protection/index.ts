@@ -57,10 +57,15 @@ export function createProtection({
   const findHoldings = (account: AccountName) => latest.get(keyOf(account)) ?? nothingRead;
   const listOwn = (account: AccountName) =>
     list().filter((exit) => isSameAccount(exit.account, account));
-  const listAt = (broker: Pick<BrokerAccount, 'broker' | 'accountKey'>) =>
-    list().filter(({ account }) =>
-      isSameAccount(account, { tradingMode: account.tradingMode, ...broker }),
-    );
+
+  const isAt = ({ broker, accountKey }: BrokerAccount, account: AccountName) =>
+    isSameAccount(account, { tradingMode: account.tradingMode, broker, accountKey });
+  const listAt = (open: BrokerAccount) => list().filter(({ account }) => isAt(open, account));
+  const findOrder = (open: BrokerAccount, id: OrderId) =>
+    [...latest]
+      .filter(([key]) => isAt(open, JSON.parse(key) as AccountName))
+      .flatMap(([, { openOrders }]) => openOrders)
+      .find(({ orderId }) => String(orderId) === String(id));
 
   function replace(before: readonly ProtectiveExit[], after: readonly ProtectiveExit[]): void {
     // Accounts are read all the time, and seldom bring news.
@@ -140,7 +145,8 @@ export function createProtection({
         ({ role, order, lost }) =>
           !lost && role === 'stop-loss' && String(order.parentId) === String(entryId),
       );
-      displaceAll(stops.map((exit) => ({ ...exit, isOfEntry: true })));
+      const entryFilled = findOrder(account, entryId)?.filled ?? 0;
+      displaceAll(stops.map((exit) => ({ ...exit, entryFilled })));
     },
 
     /**
@@ -148,16 +154,11 @@ export function createProtection({
      * have none.
      */
     forget(account: BrokerAccount, orderId: OrderId): () => void {
-      const isMeant = (order: ProtectiveExit['order']) => String(order.orderId) === String(orderId);
-      const legs = [...latest.values()].flatMap(({ openOrders }) => openOrders.filter(isMeant));
-      const entryId = brokerTraits[account.broker].cancelsLegsTogether && legs[0]?.parentId;
-      return () =>
-        replace(
-          listAt(account).filter(
-            ({ order }) => isMeant(order) || (entryId && order.parentId === entryId),
-          ),
-          [],
-        );
+      const entryId =
+        brokerTraits[account.broker].cancelsLegsTogether && findOrder(account, orderId)?.parentId;
+      const isMeant = ({ order }: ProtectiveExit) =>
+        String(order.orderId) === String(orderId) || (entryId && order.parentId === entryId);
+      return () => replace(listAt(account).filter(isMeant), []);
     },
 
     /** Call it before an exit of ours takes the place of these orders, wholly or in part. */

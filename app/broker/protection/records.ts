@@ -25,8 +25,8 @@ export interface ProtectiveExit {
   endsAt: number | null;
   /** When an act of our own began that may take it away, as long as the outcome is open. */
   displacedAt?: number;
-  /** That act has cancelled or changed its entry. It protects what the entry has bought, and no more. */
-  isOfEntry?: boolean;
+  /** What its entry had bought when that act began to cancel or change it. */
+  entryFilled?: number;
   /** Why the broker has it no more, although its shares are to have it. */
   lost?: Pick<MissingExit, 'cause' | 'reason'>;
 }
