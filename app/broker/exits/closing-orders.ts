@@ -17,8 +17,6 @@ export interface Room {
   reduced: readonly Reduction[];
 }
 
-export const noRoom: Room = { replaced: [], reduced: [] };
-
 export const needsRoom = ({ replaced, reduced }: Room) => replaced.length + reduced.length > 0;
 
 /** The codes of the reasons for which an exit isn't sent. */

@@ -24,6 +24,7 @@ export function countWanted(
     .filter(([reference]) => !isOtherPart(reference))
     .reduce((sum, [reference, filled]) => sum + filled - (seen[reference] ?? 0), 0);
   const bought = side === 'sell' ? change : -change;
-  const closesAll = quantity >= Math.abs(held);
+  // Whoever has approved the exit has read its quantity.
+  const closesAll = !execution.isApproved && quantity >= Math.abs(held);
   return Math.max(0, Math.floor(quantity + (closesAll ? bought : Math.min(0, bought))));
 }

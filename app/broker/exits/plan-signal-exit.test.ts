@@ -33,6 +33,7 @@ const foreignEntry = [
   order('held', 'PYSTRAT-theirs-SL', { parentId: 'limit' }),
 ];
 const earlierExit = (remaining: number) => order('exit', 'PYSTRAT-earlier', { remaining });
+const earlierMarketExit = { ...earlierExit(4), orderType: 'MKT' };
 const marketExit = order('market', 'strategy:a', { orderType: 'MKT', remaining: 4 });
 
 interface Situation {
@@ -54,6 +55,16 @@ test.each<[string, Situation, string]>([
     'of all shares replaces the exits of the user and of other strategies',
     { position: 10, open: [...foreign, ...foreignEntry] },
     '10 instead of manual other',
+  ],
+  [
+    'for which the user wants more reduces the exits of others',
+    { position: 20, open: [...ibBracket, foreign[1]!], wanted: 15 },
+    '15 instead of TP SL, other for 5',
+  ],
+  [
+    'beside an earlier one reduces the bracket to the rest',
+    { position: 10, open: [earlierMarketExit, ...ibBracket], wanted: 2 },
+    '2, TP for 4, SL for 4',
   ],
   [
     'closes shares that the user’s short position offsets',

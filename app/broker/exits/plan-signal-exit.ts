@@ -3,13 +3,19 @@ import type {
   BrokerOrder,
   DailyTradesSnapshot,
 } from '../../shared/broker-records';
-import { countShares, coverOf, isMarketOrder, wholeShares } from '../../shared/exit-cover';
+import {
+  countShares,
+  coverOf,
+  isMarketOrder,
+  sortByProtection,
+  wholeShares,
+} from '../../shared/exit-cover';
 import type { StrategySignal } from '../../shared/python-strategy-signals';
 import { createSignalFinder } from '../../shared/signal-fills';
 import { hasEndedEarly } from '../../shared/submitted-orders';
 import { isSameSymbol } from '../../shared/symbols';
 import type { StrategyAccount } from '../strategy-runner-feeds';
-import { makeRoom, noRoom, type ExitPlan } from './closing-orders';
+import { makeRoom, needsRoom, type ExitPlan } from './closing-orders';
 import type { ExitTerms } from './plan-position-exit';
 
 /** How the broker learns what Python strategies hold. */
@@ -31,8 +37,8 @@ export interface SharedAccount {
 
 /**
  * Plans the exit of one Python strategy, which shares the symbol's position with others. It closes
- * the strategy's own shares alone, and replaces the strategy's own orders. One for all shares held
- * also replaces the exits of others, which would open a position in the opposite direction.
+ * the strategy's own shares alone, and replaces the strategy's own orders. The exits of others give way
+ * as far as they would open a position in the opposite direction.
  */
 export function planSignalExit(
   { symbol, side, quantity: requested, canFillAtOnce }: ExitTerms,
@@ -65,24 +71,27 @@ export function planSignalExit(
   const exiting = countShares(ownExits);
   if (exiting > 0 && quantity + exiting > strategyShares) return { obstacle: 'ALREADY_EXITING' };
 
-  const foreignExits = cover.exits.filter(
-    (order) => !isMarketOrder(order) && !isOwn(order, 'entry'),
-  );
-  const closesAll = quantity === held && !isHidden;
-  const ownOrders = open.filter((order) => isOwn(order, 'entry'));
-  const replaced = [...ownOrders, ...(closesAll ? foreignExits : [])];
-  if (replaced.length === 0) return { quantity, ...noRoom };
-  if (!canFillAtOnce) return { obstacle: 'EXITS_IN_THE_WAY' };
-
   const protecting = cover.exits.filter((order) => isOwn(order, 'entry'));
+  const others = cover.exits.filter(
+    (order) => !isMarketOrder(order) && !protecting.includes(order),
+  );
+  const left = held - countShares(ownExits.filter(isMarketOrder)) - quantity;
   const covered = countShares(protecting);
-  const others = cover.exits.filter((order) => !protecting.includes(order));
-  const bare = held - quantity - countShares(others);
   // Its entries may have bought more: since the signal, or what now counts as another strategy's.
-  const kept = Math.max(strategyShares - quantity, Math.min(covered - quantity, bare));
-  if (kept <= 0) return { quantity, replaced, reduced: [] };
-
-  // A part: the orders that protect the other shares go on working.
-  const room = protecting.length === ownOrders.length && makeRoom(covered - kept, protecting, open);
-  return room ? { quantity, ...room } : { obstacle: 'EXITS_IN_THE_WAY' };
+  const bought = Math.min(covered - quantity, left - countShares(others));
+  const kept = Math.min(covered, Math.max(0, strategyShares - exiting - quantity, bought));
+  const surplus = isHidden ? 0 : countShares(others) - (left - kept);
+  const ownOrders = open.filter((order) => isOwn(order, 'entry'));
+  const isFilling = protecting.length < ownOrders.length;
+  if (kept > 0 && isFilling) return { obstacle: 'EXITS_IN_THE_WAY' };
+  const own =
+    kept > 0 ? makeRoom(covered - kept, protecting, open) : { replaced: ownOrders, reduced: [] };
+  const rest = makeRoom(surplus, sortByProtection(others), open);
+  if (!own || !rest) return { obstacle: 'EXITS_NOT_CANCELLED' };
+  const room = {
+    replaced: [...own.replaced, ...rest.replaced],
+    reduced: [...own.reduced, ...rest.reduced],
+  };
+  const isBlocked = needsRoom(room) && !canFillAtOnce;
+  return isBlocked ? { obstacle: 'EXITS_IN_THE_WAY' } : { quantity, ...room };
 }

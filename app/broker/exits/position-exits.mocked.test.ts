@@ -279,9 +279,15 @@ const fill = (action: 'BUY' | 'SELL', quantity: number): Partial<BrokerExecution
   orderRef: ownReference,
 });
 
+const approved = ({ execution, ...exit }: ReturnType<typeof seen>) => ({
+  ...exit,
+  execution: { ...execution, isApproved: true },
+});
+
 test.each([
   ['what its entry has bought since', seen(4), 6, [fill('BUY', 2)], 'sell 6'],
   ['nothing that the user has bought since', seen(4), 6, [], 'sell 4'],
+  ['no more than the user has approved', approved(seen(4)), 6, [fill('BUY', 2)], 'sell 4'],
   ['no shares that came to those of its entry', seen(4, 4, 4), 14, [fill('BUY', 4)], 'sell 4'],
   ['no more of a part', seen(4, 3), 6, [fill('BUY', 2)], 'sell 3'],
   ['only what its stop-loss has left', seen(6, 3), 4, [fill('SELL', 2)], 'sell 1'],
