@@ -21,6 +21,7 @@ import type { HttpReply, HttpRequest } from '../world/http-exchange';
 import type { AccountId } from './accounts';
 import type { DayPlan } from './plan';
 import { SYMBOLS } from './symbols';
+import { Timeline } from './timeline';
 
 /** In memory, where there is such a folder. */
 const fastFolder = existsSync('/dev/shm') ? '/dev/shm' : tmpdir();
@@ -63,7 +64,7 @@ export class Computer {
   private windowCount = 0;
   /** When a window or the server ended, perhaps in the middle of something. */
   readonly breaks: number[] = [];
-  private readonly choices: { at: number; id: AccountId }[] = [];
+  readonly activeAccounts = new Timeline<AccountId>();
 
   constructor(private readonly options: ComputerOptions) {
     const { account, market, clock } = options;
@@ -80,7 +81,7 @@ export class Computer {
     };
     this.person = new Person(clock);
     this.broker = this.accounts[account];
-    this.choices.push({ at: clock.now, id: account });
+    this.activeAccounts.change(account, clock.now);
     this.storage.write('trading_watchlist', JSON.stringify(SYMBOLS.map((symbol) => ({ symbol }))));
   }
 
@@ -113,18 +114,11 @@ export class Computer {
 
   private noteChoice(id: AccountId): void {
     this.broker = this.accounts[id];
-    this.choices.push({ at: this.options.clock.now, id });
+    this.activeAccounts.change(id, this.options.clock.now);
   }
 
   /** Returns the accounts that have been active. */
-  listChosen = (): AccountId[] => [...new Set(this.choices.map(({ id }) => id))];
-
-  /** Whether the account was active at any time of the period. */
-  wasActive = (account: AccountId, from: number, to: number): boolean =>
-    this.choices.some(
-      ({ id, at }, index) =>
-        id === account && at <= to && (this.choices[index + 1]?.at ?? Infinity) >= from,
-    );
+  listChosen = () => [...new Set(this.activeAccounts.list(-Infinity, Infinity))];
 
   async startServer(): Promise<void> {
     if (this.server) return;

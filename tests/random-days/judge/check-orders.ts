@@ -46,15 +46,11 @@ function findFaults(
   others: readonly StrategyOrder[],
 ): string[] {
   const { matchedAt, isEntry, group, sent } = order;
-  const isRightAccount = evidence.computer.wasActive(
-    evidence.plan.account,
-    matchedAt - ACCOUNT_CHANGE_MS,
-    matchedAt,
-  );
+  const accounts = evidence.computer.activeAccounts.list(matchedAt - ACCOUNT_CHANGE_MS, matchedAt);
   const count = group.filter((one) => one.side === sent.side && !isChange(one)).length;
   const complaints = {
     [`was for ${sent.symbol}`]: !mayTrade(evidence, order, others),
-    'was meant for another account': !isRightAccount,
+    'was meant for another account': !accounts.includes(evidence.plan.account),
     [`was sent ${count} times`]: count > 1,
     'came too soon after another order': others.some((other) => isTooSoon(order, other)),
     'had no reason': !(isEntry ? mayEnter(evidence, order) : mayExit(evidence, order)),
@@ -72,7 +68,7 @@ const mayTrade = (
   others: readonly StrategyOrder[],
 ) =>
   isFollowing(strategy)
-    ? computer.person.hasSelected(symbol, matchedAt, placedAt) ||
+    ? computer.person.listSelections(matchedAt, placedAt).flat().includes(symbol) ||
       (!isEntry &&
         others.some(
           (other) =>

@@ -16,10 +16,9 @@ export const checkRules: Check = (evidence) =>
     const [latest, earlier] = computer.strategies.list(id, clock.now - 2 * PERIOD_MS, clock.now);
     if (earlier || latest?.status !== 'active') return [];
     const { plan } = latest;
+    const selections = computer.person.listSelections(clock.now - PERIOD_MS, clock.now);
     const symbols = isFollowing(plan)
-      ? SYMBOLS.filter((symbol) =>
-          computer.person.hasSelected(symbol, clock.now - PERIOD_MS, clock.now, true),
-        )
+      ? SYMBOLS.filter((symbol) => selections.some((list) => list.every((one) => one === symbol)))
       : [plan.symbol];
     return symbols.flatMap((symbol) => {
       const rule = findDueRule(evidence, { ...plan, symbol }, id);
@@ -61,7 +60,7 @@ function findDueRule(
   const price = market.latestPrice(symbol, since);
   const size = 'shares' in entry.size ? entry.size.shares : Math.floor(entry.size.cash / price);
   // With a part of a share, its code would go on to ask for an exit.
-  const mayEnter = held === 0 || held >= 1 || (held < 0 && plan.direction === 'long');
+  const mayEnter = held === 0 || (plan.direction === 'long' && (held < 0 || held >= 1));
   const isWanted =
     size > 0 && mayEnter && held < size * (entry.steps - 0.5) - 1 && hasBeen(true, entry.when);
   return isWanted && !isEntryHandled(evidence, { id, symbol }) ? 'enter' : null;

@@ -1,33 +1,16 @@
 /** The windows of a day. */
 import path from 'node:path';
-import { clockNames, type DayClock } from '../world/clock';
+import type { DayClock } from '../world/clock';
 import { PageSocket, type EventHub } from '../world/events';
 import { createFetch } from '../world/fetch';
 import type { HttpReply, HttpRequest } from '../world/http-exchange';
-import { buildProgram, type Program } from '../world/program';
+import { defineProgram } from '../world/program';
 import { createBrowserWindow, type SharedLocks, type SharedStorage } from './browser';
 import type { Screen, ScreenOptions } from './screen/types';
 
-/** All globals that the page's bundle uses, its own ones aside. */
-const names = [
-  'window',
-  'self',
-  'globalThis',
-  'document',
-  'location',
-  'navigator',
-  'localStorage',
-  'sessionStorage',
-  'fetch',
-  'openSocket',
-  'console',
-  ...clockNames,
-];
-
-let program: Promise<Program<{ openScreen: (options: ScreenOptions) => Screen }>> | undefined;
-
-const loadProgram = () =>
-  (program ??= buildProgram(path.join(import.meta.dirname, 'screen/program.tsx'), names, {
+const loadProgram = defineProgram<{ openScreen: (options: ScreenOptions) => Screen }>(
+  path.join(import.meta.dirname, 'screen/program.tsx'),
+  {
     platform: 'browser',
     jsx: 'automatic',
     alias: { 'socket.io-client': path.join(import.meta.dirname, 'screen/socket.ts') },
@@ -36,7 +19,8 @@ const loadProgram = () =>
       'import.meta.env': '{"VITE_TELEMETRY_ENABLED":"false"}',
     },
     loader: { '.mp3': 'empty', '.png': 'empty', '.css': 'empty' },
-  }));
+  },
+);
 
 export interface DayServerLink {
   /** Null while no server runs. */

@@ -2,6 +2,7 @@
 import type { BrokerOrder } from '../../../app/shared/broker-records';
 import type { StrategyExecutionRecord } from '../../../app/shared/strategy-executions';
 import type { DayBroker, PlacedOrder } from '../brokers/broker';
+import { Timeline } from '../day/timeline';
 import type { DayWindow } from '../page';
 import type { ShownTicket, TicketEntries } from '../page/screen/types';
 import type { DayClock } from '../world/clock';
@@ -40,12 +41,8 @@ export class Person {
   /** Whose exits were changed or cancelled by hand. */
   readonly ownExits = new Set<string>();
 
-  private readonly selections: {
-    window: string;
-    symbol: string;
-    from: number;
-    until: number;
-  }[] = [];
+  /** What each window has selected: nothing, once it is closed. */
+  private readonly selections = new Map<string, Timeline<string | null>>();
 
   constructor(readonly clock: DayClock) {}
 
@@ -57,23 +54,15 @@ export class Person {
     onSelect: (symbol: string) => this.noteSelection(window, symbol),
   });
 
-  /** No symbol once the window is closed. */
   noteSelection(window: string, symbol: string | null): void {
-    const { now } = this.clock;
-    const last = this.selections.findLast((one) => one.window === window);
-    if (last) last.until = now;
-    if (symbol) this.selections.push({ window, symbol, from: now, until: Infinity });
+    const selections = this.selections.get(window) ?? new Timeline();
+    this.selections.set(window, selections);
+    selections.change(symbol, this.clock.now);
   }
 
-  /** Whether a window had the symbol selected at any time of the period, or all the time. */
-  hasSelected = (symbol: string, from: number, until: number, isAllTheTime = false): boolean =>
-    this.selections.some(
-      (one) =>
-        one.symbol === symbol &&
-        (isAllTheTime
-          ? one.from <= from && one.until >= until
-          : one.from <= until && one.until >= from),
-    );
+  /** Returns what each window had selected in the period. */
+  listSelections = (from: number, to: number): (string | null)[][] =>
+    [...this.selections.values()].map((selections) => selections.list(from, to));
 
   look = (delayMs = LOOK_MS) => this.clock.runUntil(this.clock.now + delayMs);
 

@@ -3,29 +3,25 @@ import fs from 'node:fs';
 import { createRequire } from 'node:module';
 import path from 'node:path';
 import type { MarketDataProvider } from '../../../app/market_data';
-import { clockNames, type ClockGlobals, type DayClock } from '../world/clock';
+import type { ClockGlobals, DayClock } from '../world/clock';
 import type { Connect } from '../world/connection';
 import { EventHub } from '../world/events';
 import { createFetch } from '../world/fetch';
 import { exchange, type HttpReply, type HttpRequest } from '../world/http-exchange';
-import { buildProgram, type Program } from '../world/program';
+import { defineProgram } from '../world/program';
 import { createHelpers } from './helpers';
 import type { ServerOptions, startServer } from './program';
 import { PYTHON } from './python';
 
 const appFolder = path.resolve(import.meta.dirname, '../../../app');
 
-let program: Promise<Program<{ startServer: typeof startServer }>> | undefined;
-
-const loadProgram = () =>
-  (program ??= buildProgram(
-    path.join(import.meta.dirname, 'program.ts'),
-    ['process', 'console', 'fetch', ...clockNames],
-    {
-      platform: 'node',
-      define: { 'import.meta.dirname': JSON.stringify(path.join(appFolder, 'platform')) },
-    },
-  ));
+const loadProgram = defineProgram<{ startServer: typeof startServer }>(
+  path.join(import.meta.dirname, 'program.ts'),
+  {
+    platform: 'node',
+    define: { 'import.meta.dirname': JSON.stringify(path.join(appFolder, 'platform')) },
+  },
+);
 
 const realRequire = createRequire(import.meta.url);
 

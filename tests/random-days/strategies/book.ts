@@ -1,4 +1,5 @@
 import type { ClientStrategyDocument } from '../../../app/shared/client-strategies';
+import { Timeline } from '../day/timeline';
 import { toDocument, type ClientStrategyPlan, type StrategyDay } from '.';
 
 export interface PlannedStrategy {
@@ -6,9 +7,7 @@ export interface PlannedStrategy {
   day: StrategyDay;
 }
 
-/** A strategy from a moment on. */
 interface Version extends PlannedStrategy {
-  since: number;
   name: string;
   status: 'active' | 'paused' | 'deleted';
 }
@@ -33,15 +32,15 @@ function enlarge(plan: ClientStrategyPlan): ClientStrategyPlan {
 
 /** The user's client strategies, with everything that has become of them in the course of the day. */
 export class StrategyBook {
-  private readonly versions: Map<string, Version[]>;
+  private readonly versions = new Map<string, Timeline<Version>>();
 
   constructor(planned: readonly PlannedStrategy[]) {
-    this.versions = new Map(
-      planned.map((strategy, index) => {
-        const name = `s${index + 1}`;
-        return [name, [{ ...strategy, since: 0, name, status: 'active' }]];
-      }),
-    );
+    for (const [index, strategy] of planned.entries()) {
+      const name = `s${index + 1}`;
+      const versions = new Timeline<Version>();
+      versions.change({ ...strategy, name, status: 'active' }, 0);
+      this.versions.set(name, versions);
+    }
   }
 
   get ids(): string[] {
@@ -50,25 +49,21 @@ export class StrategyBook {
 
   /** As the server stores it. */
   describe(id: string): ClientStrategyDocument {
-    const { plan, day, name, status } = this.versions.get(id)!.at(-1)!;
+    const { plan, day, name, status } = this.versions.get(id)!.latest!;
     return { ...toDocument(plan, id, day), name, status: status === 'active' ? status : 'paused' };
   }
 
   /** Returns false for an edit that comes after the strategy was deleted. */
   edit(id: string, edit: Edit, now: number): boolean {
     const versions = this.versions.get(id)!;
-    const latest = versions.at(-1)!;
+    const latest = versions.latest!;
     if (latest.status === 'deleted') return false;
     const change: Partial<Version> = edits[edit](latest);
-    versions.push({ ...latest, ...change, since: now });
+    versions.change({ ...latest, ...change }, now);
     return true;
   }
 
   /** Returns the versions in effect at any time of the period, latest first. */
-  list(id: string, from: number, to: number): readonly Version[] {
-    const versions = this.versions.get(id) ?? [];
-    return versions
-      .filter(({ since }, index) => since <= to && (versions[index + 1]?.since ?? Infinity) > from)
-      .toReversed();
-  }
+  list = (id: string, from: number, to: number): readonly Version[] =>
+    this.versions.get(id)?.list(from, to) ?? [];
 }

@@ -34,8 +34,8 @@ type Direction = StrategyDay['direction'];
 const writeHeld = (direction: Direction) =>
   `const held = ${direction === 'long' ? '' : '-'}(context.position?.position ?? 0);`;
 
-/** While the user holds shares, a short sale would close them. */
-const writeMayEnter = (direction: Direction) => (direction === 'long' ? 'true' : 'held >= 0');
+/** A short sale would close shares that the user holds, and can't add to a short position. */
+const writeMayEnter = (direction: Direction) => (direction === 'long' ? 'true' : 'held === 0');
 
 function writeEntry(
   { size, stopPercent, targetPercent, limitPercent }: EntryTerms,

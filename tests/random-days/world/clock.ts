@@ -12,18 +12,6 @@ interface Timer {
   run: () => void;
 }
 
-/** The names of those globals that follow the clock. */
-export const clockNames = [
-  'AbortSignal',
-  'Date',
-  'performance',
-  'setTimeout',
-  'clearTimeout',
-  'setInterval',
-  'clearInterval',
-  'setImmediate',
-] as const;
-
 /** The globals that tell or wait for the time. A program stops when its timers are stopped. */
 export type ClockGlobals = ReturnType<DayClock['createGlobals']>;
 

@@ -12,6 +12,8 @@ export interface Surroundings {
   require?: (name: string) => unknown;
 }
 
+type Run = (...given: unknown[]) => void;
+
 /** Starts the program once more, and returns its exports. */
 export type Program<Exports> = (surroundings: Surroundings) => Exports;
 
@@ -29,23 +31,25 @@ const common: BuildOptions = {
   minify: false,
 };
 
-/** `names` lists all names of its surroundings. */
-export async function buildProgram<Exports>(
+/** Returns a function that builds the program once, when it is first needed. */
+export function defineProgram<Exports>(
   file: string,
-  names: readonly string[],
   options: BuildOptions,
-): Promise<Program<Exports>> {
-  const { outputFiles } = await build({ ...common, ...options, entryPoints: [file] });
-  const script = outputFiles?.find(({ path }) => path.endsWith('.js'));
-  if (!script) throw new Error(`${file} has no script.`);
-  const parameters = ['module', 'exports', 'require', ...names];
-  const run = compileFunction(script.text, parameters, { filename: file }) as (
-    ...given: unknown[]
-  ) => void;
-  return (surroundings) => {
-    const module = { exports: {} };
-    const { require = ownRequire } = surroundings;
-    run(module, module.exports, require, ...names.map((name) => surroundings[name]));
-    return module.exports as Exports;
-  };
+): () => Promise<Program<Exports>> {
+  let program: Promise<Program<Exports>> | undefined;
+  async function load(): Promise<Program<Exports>> {
+    const { outputFiles } = await build({ ...common, ...options, entryPoints: [file] });
+    const script = outputFiles?.find(({ path }) => path.endsWith('.js'));
+    if (!script) throw new Error(`${file} has no script.`);
+    let run: Run | undefined;
+    return (surroundings) => {
+      const module = { exports: {} };
+      const all = { module, exports: module.exports, require: ownRequire, ...surroundings };
+      // They have the same names each time.
+      run ??= compileFunction(script.text, Object.keys(all), { filename: file }) as Run;
+      run(...Object.values(all));
+      return module.exports as Exports;
+    };
+  }
+  return () => (program ??= load());
 }

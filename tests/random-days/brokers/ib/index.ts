@@ -7,8 +7,8 @@ import type { Fill } from '../../judge/ledger';
 import type { Prices } from '../../judge/prices';
 import { SYMBOLS } from '../../day/symbols';
 import { TICK_MS, type Market } from '../../market/market';
-import { clockNames, type DayClock } from '../../world/clock';
-import { buildProgram, type Program } from '../../world/program';
+import type { DayClock } from '../../world/clock';
+import { defineProgram } from '../../world/program';
 import { SITE_REFERENCE, STARTING_CASH, type DayBroker, type PlacedOrder } from '../broker';
 import { UnorderedChanges } from '../unordered-changes';
 import { GatewayNetwork } from './gateway-socket';
@@ -25,14 +25,10 @@ const LATE_MS = 5_000;
 
 const realRequire = createRequire(import.meta.url);
 
-let program: Promise<Program<{ startIbGatewayStandIn: typeof startIbGatewayStandIn }>> | undefined;
-
-const loadProgram = () =>
-  (program ??= buildProgram(
-    path.join(import.meta.dirname, 'program.ts'),
-    ['console', ...clockNames],
-    { platform: 'node', packages: 'external' },
-  ));
+const loadProgram = defineProgram<{ startIbGatewayStandIn: typeof startIbGatewayStandIn }>(
+  path.join(import.meta.dirname, 'program.ts'),
+  { platform: 'node', packages: 'external' },
+);
 
 /** The app names orders from TWS by their permanent number. */
 const idOf = ({ orderId, permId }: Order) => String(orderId > 0 ? orderId : -permId);
