@@ -6,16 +6,16 @@ import type { DayPlan } from '../day/plan';
 import { TICK_MS, type Market } from '../market/market';
 import type { DayClock } from '../world/clock';
 import { STARTING_CASH, type PlacedOrder } from '../brokers/broker';
-import { checkAccount } from './check-account';
 import { checkClicks } from './check-clicks';
 import { checkExits } from './check-exits';
+import { checkFigures } from './check-figures';
 import { checkLimits } from './check-limits';
+import { checkOpenOrders } from './check-open-orders';
 import { checkOrders } from './check-orders';
 import { checkRefusals } from './check-refusals';
 import { checkRules } from './check-rules';
 import { checkSetTimes } from './check-set-times';
 import { checkStops } from './check-stops';
-import { checkWindows } from './check-windows';
 import { describePrices } from './prices';
 import { ACCOUNT_CHANGE_MS } from './references';
 import { keepLedger, type EnteredPosition, type Fill, type Ledger } from './ledger';
@@ -42,8 +42,8 @@ const QUIET_MS = 15_000;
 export type Check = (evidence: Evidence) => string[];
 
 const checks: Check[] = [
-  checkAccount,
-  checkWindows,
+  checkFigures,
+  checkOpenOrders,
   checkOrders,
   checkClicks,
   checkExits,

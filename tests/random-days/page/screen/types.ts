@@ -71,12 +71,16 @@ export interface Hands {
 export interface ShownPosition {
   symbol: string;
   quantity: number;
+  averageCost: number | null;
   marketPrice: number | null;
   unrealizedPnL: number | null;
   dailyPnL: number | null;
 }
 
-export type ShownAccount = Record<'netLiquidation' | 'unrealizedPnL' | 'dailyPnL', number | null>;
+export type ShownAccount = Record<
+  'netLiquidation' | 'cashBalance' | 'realizedPnL' | 'unrealizedPnL' | 'dailyPnL',
+  number | null
+>;
 
 /** What a user sees and can do in one window. */
 export interface Screen extends Hands {

@@ -1,0 +1,133 @@
+import { etDateOf, etToInstant } from '../../../app/shared/market-time';
+import { isCryptoPair } from '../../../app/shared/symbols';
+import { TICK_MS } from '../market/market';
+import type { ShownAccount, ShownPosition } from '../page/screen/types';
+import type { Check, Evidence } from '.';
+import { findHolding, gainOf } from './ledger';
+
+/** Amounts are rounded to cents on the way, those of positions and fills each. */
+const TOLERANCE = 0.05;
+const FILL_TOLERANCE = 0.005;
+
+/** From a pair's first price of a day until the one at midnight has been looked up. */
+const PAIR_START_MS = 5_000;
+
+interface Shown {
+  by: string;
+  positions: readonly ShownPosition[];
+  account: ShownAccount | null;
+  isLive: boolean;
+}
+
+/** Positions, cash and results: as the server returns them, and at the latest prices in each window. */
+export const checkFigures: Check = (evidence) => {
+  const { account, computer } = evidence;
+  const positions = account.positions.map((one) => ({
+    ...one,
+    quantity: one.position,
+    marketPrice: computer.broker.findPrice(one.symbol) ?? NaN,
+    dailyPnL: null,
+  }));
+  const windows = computer.windows.map((window, index) => ({
+    by: `window ${index + 1}`,
+    positions: window.describePositions(),
+    account: window.describeAccount(),
+    isLive: true,
+  }));
+  return [{ by: 'the server', positions, account, isLive: false }, ...windows].flatMap((shown) =>
+    checkShown(evidence, shown),
+  );
+};
+
+function checkShown(evidence: Evidence, { by, positions, account, isLive }: Shown): string[] {
+  const { ledger, fills, market, clock } = evidence;
+  const { broker } = evidence.account;
+  const faults: string[] = [];
+  const tolerance = TOLERANCE + fills.length * FILL_TOLERANCE;
+  const expect = (
+    what: string,
+    found: number | null | undefined,
+    ...expected: (number | null)[]
+  ) => {
+    const isRight = (figure: number | null) =>
+      found === figure ||
+      // Without a price, there is nothing to compare.
+      Number.isNaN(figure) ||
+      Math.abs((found ?? NaN) - (figure ?? NaN)) < tolerance;
+    const figures = expected.map((figure) => figure?.toFixed(2) ?? 'unknown').join(' or ');
+    if (!expected.some(isRight)) faults.push(`For ${by}, ${what} is ${found}, not ${figures}.`);
+  };
+
+  const priceOf = (symbol: string) =>
+    positions.find((one) => one.symbol === symbol)?.marketPrice ?? 0;
+  const isClear = isDayClear(evidence);
+  let openResult = 0;
+  let value = ledger.cash;
+  for (const [symbol, holding] of ledger.holdings) {
+    const { quantity, averagePrice } = holding;
+    const position = positions.find((one) => one.symbol === symbol);
+    const price = priceOf(symbol);
+    const gain = gainOf(holding, price);
+    openResult += gain ?? 0;
+    value += quantity * price;
+    expect(`the position in ${symbol}`, position?.quantity, quantity);
+    expect(`the average price of ${symbol}`, position?.averageCost, averagePrice || null);
+    expect(`the open result of ${symbol}`, position?.unrealizedPnL, gain);
+    // A window that was offline at the last trade shows an older price until the symbol trades again.
+    if (isLive && market.isTrading(symbol, clock.now))
+      expect(`the price of ${symbol}`, price, market.latestPrice(symbol, clock.now));
+    if (isLive && isClear)
+      expect(`today's result of ${symbol}`, position?.dailyPnL, sumDay(evidence, price, symbol));
+  }
+  expect('the number of positions', positions.length, ledger.holdings.size);
+  expect('the cash', account?.cashBalance, ledger.cash);
+  // Alpaca has no such figure.
+  if (broker !== 'alpaca') expect('the realized result', account?.realizedPnL, ledger.realized);
+  expect('the open result', account?.unrealizedPnL, openResult);
+  expect("the account's value", account?.netLiquidation, value);
+  if (!isClear) return faults;
+  const fees = fills
+    .filter(({ time }) => etDateOf(time) === etDateOf(clock.now))
+    .reduce((sum, { fee = 0 }) => sum + fee, 0);
+  const sumDays = (findPrice: (symbol: string) => number) =>
+    [...new Set(fills.map(({ symbol }) => symbol))].reduce(
+      (sum, symbol) => sum + sumDay(evidence, findPrice(symbol), symbol),
+      -fees,
+    );
+  // Interactive Brokers has its own prices, and is asked as often as they change.
+  const reportedAt = broker === 'ib' ? [clock.now, clock.now - TICK_MS] : [];
+  const reported = reportedAt.map((time) => sumDays((symbol) => market.latestPrice(symbol, time)));
+  expect('the result of the day', account?.dailyPnL, sumDays(priceOf), ...reported);
+  return faults;
+}
+
+/** Shares held since yesterday count from the last close, today's from their own prices. */
+function sumDay({ fills, market, clock: { now } }: Evidence, price: number, symbol: string) {
+  return fills
+    .filter((fill) => fill.symbol === symbol)
+    .reduce((sum, { time, side, quantity, price: paid }) => {
+      const from = etDateOf(time) === etDateOf(now) ? paid : market.previousClose(symbol, now);
+      return sum + (price - from) * (side === 'buy' ? quantity : -quantity);
+    }, 0);
+}
+
+/**
+ * Whether the result of the day can be told: no position was entered by hand, and the price from which
+ * the day counts had arrived before the first trade.
+ */
+function isDayClear(evidence: Evidence): boolean {
+  const { entered, fills, market, computer, clock } = evidence;
+  const today = etDateOf(clock.now)!;
+  const midnight = etToInstant(today)!;
+  const delayOf = (symbol: string) =>
+    isCryptoPair(symbol) && findHolding(symbol, midnight, evidence) ? PAIR_START_MS : 0;
+  return (
+    entered.length === 0 &&
+    !market.findFeedFault(midnight)?.isMissing &&
+    fills.every(({ symbol, time }) => {
+      if (time < midnight) return true;
+      const knownAt = time - delayOf(symbol);
+      return knownAt >= midnight && computer.broker.hasPriceAt?.(symbol, knownAt) !== false;
+    })
+  );
+}
