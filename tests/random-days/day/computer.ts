@@ -15,7 +15,7 @@ import { openDayWindow, type DayWindow } from '../page';
 import { SharedLocks, SharedStorage } from '../page/browser';
 import { Person } from '../people/person';
 import { startDayServer, type DayServer } from '../server';
-import { StrategyBook, type Edit, type PlannedStrategy } from '../strategies/book';
+import type { Edit, StrategyBook } from '../strategies/book';
 import type { DayClock } from '../world/clock';
 import type { HttpReply, HttpRequest } from '../world/http-exchange';
 import type { AccountId } from './accounts';
@@ -53,8 +53,8 @@ export class Computer {
   broker: DayBroker;
   readonly alpaca: DayAlpaca;
   readonly ib: DayIb;
-  /** Client strategies, as the user wants them. */
-  strategies = new StrategyBook([]);
+  /** Client strategies, as the user wants them. Days of the lab have none. */
+  strategies!: StrategyBook;
   private readonly simulation: DaySimulation;
   private readonly accounts: Record<AccountId, DayBroker>;
   private readonly storage = new SharedStorage();
@@ -263,10 +263,10 @@ export class Computer {
     return lines.map((line) => JSON.parse(line) as StrategyExecutionLogEntry);
   }
 
-  storeStrategies(planned: readonly PlannedStrategy[]): void {
-    this.strategies = new StrategyBook(planned);
+  storeStrategies(strategies: StrategyBook): void {
+    this.strategies = strategies;
     mkdirSync(path.join(this.folder, 'data'), { recursive: true });
-    const documents = this.strategies.ids.map((id) => this.strategies.describe(id));
+    const documents = strategies.ids.map(strategies.describe);
     writeFileSync(path.join(this.folder, 'data/strategies.json'), JSON.stringify(documents));
   }
 

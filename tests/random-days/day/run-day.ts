@@ -5,6 +5,7 @@ import { play } from '../happenings';
 import { toMarketEvents } from '../market/events';
 import { Market } from '../market/market';
 import { writeLabStrategy } from '../lab/plan';
+import { StrategyBook } from '../strategies/book';
 import { DayClock } from '../world/clock';
 import { Computer } from './computer';
 import type { DayPlan } from './plan';
@@ -38,19 +39,15 @@ export async function runDay(plan: DayPlan, console: Partial<Console>): Promise<
   Math.random = () => nextBits() / 2 ** 32;
   try {
     computer.storeLimits(plan.limits);
-    const startPrices = Object.fromEntries(
-      [...SYMBOLS, PAIR].map((symbol) => [symbol, market.priceAt(symbol, startTime)]),
-    );
     computer.storeStrategies(
-      plan.strategies.map((strategy) => ({
-        plan: strategy,
-        day: {
-          startPrices,
-          startTime,
-          timeOf: (second) => timeOf(plan, second),
-          direction: plan.direction,
-        },
-      })),
+      new StrategyBook(plan.strategies, {
+        startPrices: Object.fromEntries(
+          [...SYMBOLS, PAIR].map((symbol) => [symbol, market.priceAt(symbol, startTime)]),
+        ),
+        startTime,
+        timeOf: (second) => timeOf(plan, second),
+        direction: plan.direction,
+      }),
     );
     await computer.start(plan.held);
     for (const [index, strategy] of plan.labStrategies.entries())

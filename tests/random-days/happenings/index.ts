@@ -29,13 +29,8 @@ const groups = {
 /** How often something of each group happens, compared with the others. */
 export type GroupWeights = { readonly [Group in keyof typeof groups]?: number };
 
-type Intersection<Union> = (Union extends unknown ? (one: Union) => void : never) extends (
-  all: infer All,
-) => void
-  ? All
-  : never;
-type Types = Intersection<(typeof groups)[keyof typeof groups]>;
-const types = Object.assign({}, ...Object.values(groups)) as Types;
+type Tables = (typeof groups)[keyof typeof groups];
+type VariantOfAny<Table> = Table extends object ? VariantOf<Table> : never;
 
 interface Occasion {
   /** From the day's start. */
@@ -44,9 +39,14 @@ interface Occasion {
   window: number;
 }
 
-export type Happening = Occasion & VariantOf<Types>;
+export type Happening = Occasion & VariantOfAny<Tables>;
 
-export const typeOf = ({ kind }: Happening) => types[kind] as HappeningType<Happening>;
+const types = Object.assign({}, ...Object.values(groups)) as Record<
+  string,
+  HappeningType<Happening>
+>;
+
+export const typeOf = ({ kind }: Happening) => types[kind]!;
 
 /**
  * Much happens around full minutes, when strategies act on new bars, and so in the middle of
@@ -71,7 +71,9 @@ export function happenings(
   const occasions = fc.record<Occasion>({ second: seconds(maxSecond), window: fc.nat({ max: 2 }) });
   const ofGroups = Object.entries(weights).map(([group, weight]) => ({
     weight,
-    arbitrary: anyOf(groups[group as keyof typeof groups] as Types),
+    arbitrary: anyOf<Tables>(groups[group as keyof typeof groups]) as Arbitrary<
+      VariantOfAny<Tables>
+    >,
   }));
   return fc
     .array(fc.tuple(occasions, fc.oneof(...ofGroups)), lengths)

@@ -2,9 +2,9 @@ import { SYMBOLS } from '../day/symbols';
 import { isFollowing, type ClientStrategyPlan } from '../strategies';
 import { conditionOf, type Condition } from '../strategies/conditions';
 import type { Check, Evidence } from '.';
+import { isEntryHandled, isEntryOpen, isExitHandled } from './handled-orders';
 import { findHolding } from './ledger';
 import { countHeld, hasHeldSince, mayHaveHeld } from './moments';
-import { isEntryHandled, isEntryOpen, isExitHandled } from './references';
 
 /** At the day's end, windows have been open for longer, and strategies have run several times. */
 const PERIOD_MS = 3 * 60_000;

@@ -1,7 +1,8 @@
 import type { Check, Evidence } from '.';
 import { timeOf } from '../day/times';
+import { isExitHandled } from './handled-orders';
 import { countHeld } from './moments';
-import { isExitHandled, NEWS_MS } from './references';
+import { NEWS_MS } from './references';
 
 const MINUTE_MS = 60_000;
 

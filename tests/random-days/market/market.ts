@@ -99,8 +99,8 @@ function findSession(symbol: string, time: number): boolean {
 }
 
 export class Market {
-  private readonly previousCloses = new Map<string, number>();
-  private readonly closingPrices = new Map<string, number>();
+  /** By symbol, and by the day that follows or the half hour in which nobody trades. */
+  private readonly closes = new Map<string, number>();
   private readonly keys = new Map<string, { price: number; volume: number }>();
   /** Whether each half hour belongs to a session. Sessions begin and end at full and half hours. */
   private readonly sessions = new Map<string, Map<number, boolean>>();
@@ -157,29 +157,27 @@ export class Market {
     const halt = this.findHalt(symbol, latest);
     if (halt) return this.latestPrice(symbol, halt.from - 1);
     // Markets open and close at full and half hours.
-    const key = `${symbol} ${Math.floor(time / HALF_HOUR_MS)}`;
-    let price = this.closingPrices.get(key);
-    if (price === undefined) {
+    return this.remember(`${symbol} ${Math.floor(time / HALF_HOUR_MS)}`, () => {
       let at = latest;
       while (!this.isTrading(symbol, at)) at -= TICK_MS;
-      price = this.rescale(symbol, this.priceAt(symbol, at), at, time);
-      this.closingPrices.set(key, price);
-    }
-    return price;
+      return this.rescale(symbol, this.priceAt(symbol, at), at, time);
+    });
   }
 
   /** The last price of the regular session before that day; for a pair, the first of the day. */
   previousClose(symbol: string, time: number): number {
     if (isCryptoPair(symbol)) return this.priceAt(symbol, etToInstant(etDateOf(time)!)!);
-    const key = `${symbol} ${etDateOf(time)}`;
-    let price = this.previousCloses.get(key);
-    if (price === undefined) {
-      const date = latestTradingDay(addDays(etDateOf(time)!, -1));
-      const close = regularCloseOn(date) * MINUTE_MS;
-      const at = etToInstant(date)! + close - TICK_MS;
-      price = this.rescale(symbol, this.priceAt(symbol, at), at, time);
-      this.previousCloses.set(key, price);
-    }
+    const today = etDateOf(time)!;
+    return this.remember(`${symbol} ${today}`, () => {
+      const date = latestTradingDay(addDays(today, -1));
+      const at = etToInstant(date)! + regularCloseOn(date) * MINUTE_MS - TICK_MS;
+      return this.rescale(symbol, this.priceAt(symbol, at), at, time);
+    });
+  }
+
+  private remember(key: string, findPrice: () => number): number {
+    const price = this.closes.get(key) ?? findPrice();
+    this.closes.set(key, price);
     return price;
   }
 

@@ -117,8 +117,6 @@ export interface BrowserParts {
   alert: (text: string) => void;
 }
 
-const address = 'http://127.0.0.1:5020';
-
 /** The global object of one window. */
 export function createBrowserWindow(parts: BrowserParts): EventTarget & Record<string, unknown> {
   const { time, storage, locks, ...others } = parts;
@@ -131,7 +129,7 @@ export function createBrowserWindow(parts: BrowserParts): EventTarget & Record<s
     document: createDocument(),
     innerWidth: 1440,
     HTMLIFrameElement: class {},
-    location: { ...urlParts(address), search: '', pathname: '/' },
+    location: new URL('http://127.0.0.1:5020/'),
     navigator: {
       language: 'en-US',
       languages: ['en-US'],
@@ -146,9 +144,4 @@ export function createBrowserWindow(parts: BrowserParts): EventTarget & Record<s
       else ownTexts.set(key, text);
     }),
   });
-}
-
-function urlParts(url: string) {
-  const { protocol, hostname, port, origin, href } = new URL(url);
-  return { protocol, hostname, port, origin, href };
 }

@@ -2,12 +2,8 @@ import type { ClientStrategyDocument } from '../../../app/shared/client-strategi
 import { Timeline } from '../day/timeline';
 import { toDocument, type ClientStrategyPlan, type StrategyDay } from '.';
 
-export interface PlannedStrategy {
+interface Version {
   plan: ClientStrategyPlan;
-  day: StrategyDay;
-}
-
-interface Version extends PlannedStrategy {
   name: string;
   status: 'active' | 'paused' | 'deleted';
 }
@@ -34,11 +30,14 @@ function enlarge(plan: ClientStrategyPlan): ClientStrategyPlan {
 export class StrategyBook {
   private readonly versions = new Map<string, Timeline<Version>>();
 
-  constructor(planned: readonly PlannedStrategy[]) {
-    for (const [index, strategy] of planned.entries()) {
+  constructor(
+    plans: readonly ClientStrategyPlan[],
+    private readonly day: StrategyDay,
+  ) {
+    for (const [index, plan] of plans.entries()) {
       const name = `s${index + 1}`;
       const versions = new Timeline<Version>();
-      versions.change({ ...strategy, name, status: 'active' }, 0);
+      versions.change({ plan, name, status: 'active' }, 0);
       this.versions.set(name, versions);
     }
   }
@@ -48,10 +47,14 @@ export class StrategyBook {
   }
 
   /** As the server stores it. */
-  describe(id: string): ClientStrategyDocument {
-    const { plan, day, name, status } = this.versions.get(id)!.latest!;
-    return { ...toDocument(plan, id, day), name, status: status === 'active' ? status : 'paused' };
-  }
+  describe = (id: string): ClientStrategyDocument => {
+    const { plan, name, status } = this.versions.get(id)!.latest!;
+    return {
+      ...toDocument(plan, id, this.day),
+      name,
+      status: status === 'active' ? status : 'paused',
+    };
+  };
 
   /** Returns false for an edit that comes after the strategy was deleted. */
   edit(id: string, edit: Edit, now: number): boolean {
