@@ -6,7 +6,7 @@ export const checkStops: Check = (evidence) =>
   evidence.orders.flatMap(({ id, side, entryId, stopPrice }) => {
     const entry = evidence.orders.find((order) => entryId !== null && order.id === entryId);
     const isAtMarket = entry?.stopPrice === null && entry.limitPrice === null;
-    const isMoved = evidence.computer.person.clicks.some(({ editedId }) => editedId === id);
+    const isMoved = evidence.computer.person.edits.some(({ orderId }) => orderId === id);
     if (!isAtMarket || stopPrice === null || isMoved) return [];
     const isPassed = (price: number) => (side === 'sell' ? stopPrice >= price : stopPrice <= price);
     return listPrices(evidence, entry.symbol, entry.placedAt).every(isPassed)
