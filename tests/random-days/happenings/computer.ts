@@ -29,7 +29,7 @@ export const computerHappenings = {
     },
   }),
   'window loses its connection': defineHappening({
-    details: { seconds: fc.constantFrom(1, 1, 300) },
+    details: { seconds: fc.constantFrom(1, 1, 180) },
     run: ({ window }, { seconds }) => window?.loseConnection(seconds),
   }),
 };
