@@ -71,9 +71,7 @@ export function happenings(
   const occasions = fc.record<Occasion>({ second: seconds(maxSecond), window: fc.nat({ max: 2 }) });
   const ofGroups = Object.entries(weights).map(([group, weight]) => ({
     weight,
-    arbitrary: anyOf<Tables>(groups[group as keyof typeof groups]) as Arbitrary<
-      VariantOfAny<Tables>
-    >,
+    arbitrary: anyOf<Tables>(groups[group as keyof typeof groups]),
   }));
   return fc
     .array(fc.tuple(occasions, fc.oneof(...ofGroups)), lengths)
