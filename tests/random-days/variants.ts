@@ -14,9 +14,9 @@ export interface Kind<Details extends object = object> {
 type DetailsOf<Type> = Type extends Kind<infer Details> ? Details : never;
 
 /** One thing in a plan: the name of its entry, with its details. */
-export type VariantOf<Table> = {
-  [Name in keyof Table]: { kind: Name } & DetailsOf<Table[Name]>;
-}[keyof Table];
+export type VariantOf<Table> = Table extends object
+  ? { [Name in keyof Table]: { kind: Name } & DetailsOf<Table[Name]> }[keyof Table]
+  : never;
 
 export function anyOf<Table extends object>(table: Table): Arbitrary<VariantOf<Table>> {
   const variants = Object.entries(table as Record<string, Kind>).map(

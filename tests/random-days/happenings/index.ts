@@ -30,7 +30,6 @@ const groups = {
 export type GroupWeights = { readonly [Group in keyof typeof groups]?: number };
 
 type Tables = (typeof groups)[keyof typeof groups];
-type VariantOfAny<Table> = Table extends object ? VariantOf<Table> : never;
 
 interface Occasion {
   /** From the day's start. */
@@ -39,7 +38,7 @@ interface Occasion {
   window: number;
 }
 
-export type Happening = Occasion & VariantOfAny<Tables>;
+export type Happening = Occasion & VariantOf<Tables>;
 
 const types = Object.assign({}, ...Object.values(groups)) as Record<
   string,
@@ -71,7 +70,7 @@ export function happenings(
   const occasions = fc.record<Occasion>({ second: seconds(maxSecond), window: fc.nat({ max: 2 }) });
   const ofGroups = Object.entries(weights).map(([group, weight]) => ({
     weight,
-    arbitrary: anyOf<Tables>(groups[group as keyof typeof groups]),
+    arbitrary: anyOf(groups[group as keyof typeof groups]),
   }));
   return fc
     .array(fc.tuple(occasions, fc.oneof(...ofGroups)), lengths)

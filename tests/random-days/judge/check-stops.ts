@@ -1,12 +1,18 @@
 import type { Check } from '.';
 import { listPrices } from './moments';
 
+/** From an entry to the exits of its bracket. */
+const MAX_WAY_MS = 500;
+
 /** No entry is sent once the market has passed its stop-loss, which would sell at once. */
 export const checkStops: Check = (evidence) =>
-  evidence.orders.flatMap(({ id, side, entryId, stopPrice }) => {
+  evidence.orders.flatMap(({ id, side, entryId, stopPrice, placedAt }) => {
     const entry = evidence.orders.find((order) => entryId !== null && order.id === entryId);
     const isAtMarket = entry?.stopPrice === null && entry.limitPrice === null;
-    const isMoved = evidence.computer.person.edits.some(({ orderId }) => orderId === id);
+    // A changed order has the same id, or a new one that came later.
+    const isMoved =
+      evidence.computer.person.edits.some(({ orderId }) => orderId === id) ||
+      (entry && placedAt > entry.placedAt + MAX_WAY_MS);
     if (!isAtMarket || stopPrice === null || isMoved) return [];
     const isPassed = (price: number) => (side === 'sell' ? stopPrice >= price : stopPrice <= price);
     return listPrices(evidence, entry.symbol, entry.placedAt).every(isPassed)
