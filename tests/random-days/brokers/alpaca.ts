@@ -12,7 +12,6 @@ import { SITE_REFERENCE, STARTING_CASH, type DayBroker, type PlacedOrder } from 
 import { UnorderedChanges } from './unordered-changes';
 
 const LOOK_EVERY_MS = 1_000;
-const FAULT_MS = 120_000;
 const AWAY_MS = 30_000;
 const LATE_MS = 5_000;
 
@@ -24,7 +23,7 @@ export class DayAlpaca implements DayBroker {
   private readonly changes: UnorderedChanges;
   private isLooking = false;
   private awayUntil = 0;
-  private lateUntil = 0;
+  isLate = false;
 
   constructor(
     private readonly market: Market,
@@ -120,26 +119,12 @@ export class DayAlpaca implements DayBroker {
     if (!this.isLooking) this.startLooking();
     if (this.clock.now < this.awayUntil) throw connectionRefused();
     const reply = await exchange(this.account.application, request);
-    if (this.clock.now < this.lateUntil)
+    if (this.isLate)
       await new Promise<void>((resolve) => this.clock.after(LATE_MS, resolve, { isOutside: true }));
     return reply;
   }
 
-  answerLate = () => void (this.lateUntil = this.clock.now + FAULT_MS);
-
   goAway = () => void (this.awayUntil = this.clock.now + AWAY_MS);
-
-  limitFills(shares: number): void {
-    this.account.setLiquidity(shares);
-    this.endLater(() => this.account.setLiquidity(Infinity));
-  }
-
-  confirmLate(delayMs: number): void {
-    this.account.delayConfirmations(delayMs);
-    this.endLater(() => this.account.delayConfirmations(0));
-  }
-
-  private endLater = (end: () => void) => this.clock.after(FAULT_MS, end, { isOutside: true });
 }
 
 /** Such as for shares that other orders are to sell. */

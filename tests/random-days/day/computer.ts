@@ -2,6 +2,7 @@
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
+import { createBits } from '../../../stand-ins/market-feed/random';
 import type { StrategyDeploymentRequest } from '../../../app/shared/python-strategies';
 import type { StrategyExecutionLogEntry } from '../../../app/shared/strategy-executions';
 import { DayAlpaca } from '../brokers/alpaca';
@@ -30,6 +31,11 @@ const LAB_PATH = '/api/python-strategies';
 
 const STEP_MS = 100;
 
+/** How long each way of a request takes at most. */
+const MAX_DELAY_MS = 40;
+
+const realRandom = Math.random;
+
 export interface ComputerOptions {
   account: AccountId;
   /** Whether the user looks at the windows. */
@@ -41,8 +47,8 @@ export interface ComputerOptions {
   environment?: Record<string, string>;
   clock: DayClock;
   market: Market;
-  /** How long each way of a request takes. */
-  nextDelayMs: () => number;
+  /** Decides on all that is random there. */
+  seed: number;
   console: Partial<Console>;
 }
 
@@ -66,8 +72,12 @@ export class Computer {
   readonly breaks: number[] = [];
   readonly activeAccounts = new Timeline<AccountId>();
 
+  private readonly nextBits;
+
   constructor(private readonly options: ComputerOptions) {
+    this.nextBits = createBits(options.seed);
     const { account, market, clock } = options;
+    Math.random = () => this.nextBits() / 2 ** 32;
     this.simulation = new DaySimulation(options.feePerShare ?? 0);
     this.alpaca = new DayAlpaca(market, clock);
     this.ib = new DayIb(market, clock);
@@ -205,8 +215,10 @@ export class Computer {
 
   /** A request and its reply each take a moment. */
   private async travel<Reply>(arrive: () => Promise<Reply>): Promise<Reply> {
-    const { clock, nextDelayMs } = this.options;
-    const pass = () => new Promise<void>((resolve) => clock.after(nextDelayMs(), resolve));
+    const pass = () =>
+      new Promise<void>((resolve) => {
+        this.options.clock.after(1 + (this.nextBits() % MAX_DELAY_MS), resolve);
+      });
     await pass();
     try {
       return await arrive();
@@ -280,5 +292,6 @@ export class Computer {
   shutDown(): void {
     this.closeApp();
     rmSync(this.folder, { recursive: true });
+    Math.random = realRandom;
   }
 }

@@ -1,4 +1,3 @@
-import { createBits } from '../../../stand-ins/market-feed/random';
 import { judge } from '../judge';
 import { etToInstant } from '../../../app/shared/market-time';
 import { play } from '../happenings';
@@ -16,7 +15,6 @@ const SECOND_MS = 1000;
 const MINUTE_MS = 60 * SECOND_MS;
 /** Time enough for every order, retry and poll to come to an end. */
 const CALM_MS = 4 * MINUTE_MS;
-const MAX_DELAY_MS = 40;
 /** How long an app stays awake after the evening and before the morning: while shares trade. */
 const AWAKE_MS = 5.5 * 60 * MINUTE_MS;
 
@@ -24,7 +22,6 @@ const AWAKE_MS = 5.5 * 60 * MINUTE_MS;
 export async function runDay(plan: DayPlan, console: Partial<Console>): Promise<string[]> {
   const startTime = startOf(plan, 0);
   const clock = new DayClock(startTime);
-  const nextBits = createBits(plan.seed);
   const market = new Market({ seed: plan.seed, ...toMarketEvents(plan) });
   const computer = new Computer({
     account: plan.account,
@@ -33,10 +30,8 @@ export async function runDay(plan: DayPlan, console: Partial<Console>): Promise<
     clock,
     market,
     console,
-    nextDelayMs: () => 1 + (nextBits() % MAX_DELAY_MS),
+    seed: plan.seed,
   });
-  const realRandom = Math.random;
-  Math.random = () => nextBits() / 2 ** 32;
   try {
     computer.storeLimits(plan.limits);
     computer.storeStrategies(
@@ -87,6 +82,5 @@ export async function runDay(plan: DayPlan, console: Partial<Console>): Promise<
     return await judge({ plan, startTime, clock, market, computer });
   } finally {
     computer.shutDown();
-    Math.random = realRandom;
   }
 }

@@ -1,6 +1,6 @@
 /** What goes wrong at Alpaca with the next order or request, or for a while. */
 import fc from 'fast-check';
-import { defineFault, defineHappening } from './happening';
+import { defineFault, defineHappening, defineLongFault, doForAWhile } from './happening';
 
 const SECOND_MS = 1_000;
 
@@ -10,9 +10,13 @@ export const alpacaHappenings = {
   'Alpaca refuses a stop-loss': defineFault(({ computer }) =>
     computer.alpaca.account.rejectNextStop(),
   ),
-  'Alpaca fills in parts': defineFault(({ computer }) => computer.alpaca.limitFills(5)),
-  'Alpaca fills late': defineFault(({ computer }) => computer.alpaca.limitFills(0)),
-  'Alpaca answers late': defineFault(({ computer }) => computer.alpaca.answerLate()),
+  'Alpaca fills in parts': defineLongFault(({ alpaca }, isOn) =>
+    alpaca.account.setLiquidity(isOn ? 5 : Infinity),
+  ),
+  'Alpaca fills late': defineLongFault(({ alpaca }, isOn) =>
+    alpaca.account.setLiquidity(isOn ? 0 : Infinity),
+  ),
+  'Alpaca answers late': defineLongFault(({ alpaca }, isOn) => (alpaca.isLate = isOn)),
   'Alpaca loses an answer': defineFault(({ computer }) =>
     computer.alpaca.account.failNext('lost answer', ({ method }) => method !== 'GET'),
   ),
@@ -20,7 +24,10 @@ export const alpacaHappenings = {
   'Alpaca confirms late': defineHappening({
     weight: 2,
     details: { seconds: fc.constantFrom(2, 10, 60) },
-    run: ({ computer }, { seconds }) => computer.alpaca.confirmLate(seconds * SECOND_MS),
+    run: (scene, { seconds }) =>
+      doForAWhile(scene, (isOn) =>
+        scene.computer.alpaca.account.delayConfirmations(isOn ? seconds * SECOND_MS : 0),
+      ),
     isOutside: true,
   }),
   'Alpaca answers with an error': defineHappening({

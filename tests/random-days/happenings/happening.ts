@@ -29,8 +29,19 @@ export interface HappeningType<Details extends object = object> extends Kind<Det
 
 export const defineHappening = <Details extends object>(type: HappeningType<Details>) => type;
 
+const FAULT_MS = 120_000;
+
+/** Begins something at a broker, and ends it two minutes later. */
+export function doForAWhile({ clock }: Scene, set: (isOn: boolean) => unknown): void {
+  set(true);
+  clock.after(FAULT_MS, () => void set(false), { isOutside: true });
+}
+
 /** Something at a broker that needs no details. */
 export const defineFault = (run: (scene: Scene) => unknown): HappeningType => ({
   run,
   isOutside: true,
 });
+
+export const defineLongFault = (set: (computer: Computer, isOn: boolean) => unknown) =>
+  defineFault((scene) => doForAWhile(scene, (isOn) => set(scene.computer, isOn)));

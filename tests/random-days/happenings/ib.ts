@@ -1,6 +1,8 @@
 /** What goes wrong at Interactive Brokers with an order, or for a while. */
 import fc from 'fast-check';
-import { defineFault, defineHappening } from './happening';
+import { defineFault, defineHappening, defineLongFault } from './happening';
+
+const LATE_MS = 5_000;
 
 const refusal = { code: 201, text: 'Order rejected - reason:The risk check has refused it.' };
 
@@ -10,19 +12,29 @@ export const ibHappenings = {
     computer.ib.gateway.refuseNext({ ...refusal, isExit: true }),
   ),
   'IB refuses an open exit': defineFault(({ computer }) => computer.ib.refuseOpenExit(refusal)),
-  'IB fills in parts': defineFault(({ computer }) => computer.ib.limitFills(5)),
-  'IB fills late': defineFault(({ computer }) => computer.ib.limitFills(0)),
-  'IB answers late': defineFault(({ computer }) => computer.ib.answerLate()),
-  'IB answers twice': defineFault(({ computer }) => computer.ib.answerTwice()),
+  'IB fills in parts': defineLongFault(({ ib }, isOn) =>
+    ib.gateway.setLiquidity(isOn ? 5 : Infinity),
+  ),
+  'IB fills late': defineLongFault(({ ib }, isOn) => ib.gateway.setLiquidity(isOn ? 0 : Infinity)),
+  'IB answers late': defineLongFault(({ ib }, isOn) => (ib.network.delayMs = isOn ? LATE_MS : 0)),
+  'IB answers twice': defineLongFault(({ ib }, isOn) => (ib.network.repeatsOrders = isOn)),
   'IB corrects a fill': defineHappening({
     details: { isListedFirst: fc.boolean() },
     run: ({ computer }, { isListedFirst }) => computer.ib.correctFill(isListedFirst),
     isOutside: true,
   }),
-  'IB lists have no end': defineFault(({ computer }) => computer.ib.omitEnds()),
-  'IB never answers': defineFault(({ computer }) => computer.ib.fallSilent()),
-  'IB Gateway loses its link to IB': defineFault(({ computer }) => computer.ib.loseLink()),
-  'IB Gateway drops its connections': defineFault(({ computer }) => computer.ib.dropConnections()),
-  'IB Gateway hangs': defineFault(({ computer }) => computer.ib.hang()),
+  'IB lists have no end': defineLongFault(({ ib }, isOn) =>
+    ib.gateway.omitEnds(
+      ...(isOn ? (['openOrders', 'executions', 'completedOrders'] as const) : []),
+    ),
+  ),
+  'IB never answers': defineLongFault(({ ib }, isOn) => ib.gateway.fallSilent(isOn)),
+  'IB Gateway loses its link to IB': defineLongFault(({ ib }, isOn) =>
+    isOn
+      ? ib.gateway.announce(1100, 'Connectivity between IBKR and Trader Workstation has been lost.')
+      : ib.gateway.announce(1102, 'Connectivity has been restored - data maintained.'),
+  ),
+  'IB Gateway drops its connections': defineFault(({ computer }) => computer.ib.network.dropAll()),
+  'IB Gateway hangs': defineLongFault(({ ib }, isOn) => ib.gateway.hang(isOn)),
   'IB Gateway restarts': defineFault(({ computer }) => computer.ib.restart()),
 };

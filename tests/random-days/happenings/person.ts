@@ -38,7 +38,7 @@ export const personHappenings = {
     weight: 3,
     details: { symbol, part: fc.constantFrom('half', 'all'), isDoubleClick },
     run({ computer, window }, { part, ...order }) {
-      const held = window?.listPositions().find((one) => one.symbol === order.symbol)?.position;
+      const held = window?.describePositions().find((one) => one.symbol === order.symbol)?.quantity;
       // The ticket takes whole shares.
       if (!held || Math.abs(held) < 1) return;
       return computer.person.send(window, {

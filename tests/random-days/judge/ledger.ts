@@ -39,7 +39,6 @@ export const gainOf = ({ quantity, averagePrice }: Holding, price: number): numb
   averagePrice ? quantity * (price - averagePrice) : null;
 
 export interface Ledger {
-  startingCash: number;
   cash: number;
   /** Of closed shares, since the first fill. */
   realized: number;
@@ -54,7 +53,6 @@ export function keepLedger(
   entered: readonly EnteredPosition[] = [],
 ): Ledger {
   const ledger: Ledger = {
-    startingCash,
     cash: startingCash,
     realized: 0,
     holdings: new Map(),

@@ -38,7 +38,7 @@ export async function runLabDay(plan: LabPlan, console: Partial<Console>): Promi
     account: 'simulation',
     isWatched: false,
     isLabModelled: true,
-    nextDelayMs: () => 1,
+    seed: plan.seed,
   });
   try {
     await computer.start();

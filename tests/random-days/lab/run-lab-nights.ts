@@ -1,6 +1,5 @@
 /** Python strategies over several days, on each of which the user is there for a few minutes. */
 import fc from 'fast-check';
-import { createBits } from '../../../stand-ins/market-feed/random';
 import { addDays } from '../../../app/shared/calendar-dates';
 import { etToInstant } from '../../../app/shared/market-time';
 import { Computer } from '../day/computer';
@@ -16,7 +15,6 @@ const SECOND_MS = 1000;
 const VISIT_SECONDS = 4 * 60;
 /** Until the last orders have been filled, and strategies have decided again. */
 const CALM_MS = 60 * SECOND_MS;
-const MAX_DELAY_MS = 40;
 
 interface Visit {
   /** In Eastern Time. */
@@ -91,14 +89,13 @@ export async function runLabNights(
   const clock = new DayClock(starts[0]!);
   const splits = plan.split ? [{ ...plan.split, at: etToInstant(addDays(FIRST_DAY, 1))! }] : [];
   const market = new Market({ seed: plan.seed, moves: [], splits });
-  const nextBits = createBits(plan.seed);
   const computer = new Computer({
     account: plan.account,
     isWatched: true,
     clock,
     market,
     console,
-    nextDelayMs: () => 1 + (nextBits() % MAX_DELAY_MS),
+    seed: plan.seed,
   });
   const strategies = plan.strategies.map((one, index) => ({
     ...one,
@@ -115,8 +112,6 @@ export async function runLabNights(
     else runs.at(-1)!.until = clock.now;
     await computer.letTimePass(computer.post(`/api/python-strategies/${id}/${action}`, strategy));
   };
-  const realRandom = Math.random;
-  Math.random = () => nextBits() / 2 ** 32;
   try {
     await computer.start();
     for (const strategy of strategies) {
@@ -154,6 +149,5 @@ export async function runLabNights(
     return await checkStrategies({ computer, clock, market, strategies });
   } finally {
     computer.shutDown();
-    Math.random = realRandom;
   }
 }

@@ -1,4 +1,5 @@
 import type { MarketDataProvider, RealtimeStreamHandlers } from '../../../app/market_data';
+import { createEmptyPayload } from '../../../app/market_data/historical-payloads';
 import { barSizeToSeconds } from '../../../app/shared/bar-sizes';
 import type { HistoricalBarsRequest } from '../../../app/shared/historical-bars';
 import { etToInstant } from '../../../app/shared/market-time';
@@ -45,18 +46,9 @@ export function createDayProvider(
         .barsOf(symbol, barSeconds, period, time.Date.now())
         .filter(({ date }) => hasAllHours(symbol, request) || isRegularSession(date));
       return {
-        success: true,
-        request: { ...request, symbol },
+        ...createEmptyPayload(request, data.length > 0 ? '' : 'YF returned no bars.'),
         data,
         count: data.length,
-        cache: { fetched: data.length },
-        coverage: {
-          firstBar: data[0]?.date ?? null,
-          lastBar: data.at(-1)?.date ?? null,
-          daysRequested: 1,
-          daysReturned: data.length > 0 ? 1 : 0,
-        },
-        warnings: data.length > 0 ? [] : ['YF returned no bars for the requested range.'],
         timestamp: new Date(time.Date.now()).toISOString(),
       };
     },

@@ -58,29 +58,23 @@ export class SharedStorage {
         laterThere(() => other.dispatchEvent(event));
       }
     };
-    return createStorage(this.texts, change);
+    const { texts } = this;
+    const functions = {
+      getItem: (key: string) => texts.get(key) ?? null,
+      setItem: (key: string, text: unknown) => change(key, String(text)),
+      removeItem: (key: string) => change(key, null),
+    };
+    // `Object.keys` lists the stored keys.
+    return new Proxy(functions, {
+      ownKeys: () => [...texts.keys()],
+      getOwnPropertyDescriptor: (_target, key) =>
+        texts.has(String(key)) ? { enumerable: true, configurable: true } : undefined,
+    });
   }
 
   closeFor(window: EventTarget): void {
     this.windows.delete(window);
   }
-}
-
-function createStorage(
-  texts: ReadonlyMap<string, string>,
-  change: (key: string, text: string | null) => void,
-) {
-  const functions = {
-    getItem: (key: string) => texts.get(key) ?? null,
-    setItem: (key: string, text: unknown) => change(key, String(text)),
-    removeItem: (key: string) => change(key, null),
-  };
-  // `Object.keys` lists the stored keys.
-  return new Proxy(functions, {
-    ownKeys: () => [...texts.keys()],
-    getOwnPropertyDescriptor: (_target, key) =>
-      texts.has(String(key)) ? { enumerable: true, configurable: true } : undefined,
-  });
 }
 
 /** The locks that all windows share. A closed window gives its locks back. */
@@ -121,7 +115,6 @@ export interface BrowserParts {
 export function createBrowserWindow(parts: BrowserParts): EventTarget & Record<string, unknown> {
   const { time, storage, locks, ...others } = parts;
   const window = new EventTarget() as EventTarget & Record<string, unknown>;
-  const ownTexts = new Map<string, string>();
   return Object.assign(window, time, others, {
     window,
     self: window,
@@ -139,9 +132,6 @@ export function createBrowserWindow(parts: BrowserParts): EventTarget & Record<s
       locks: locks.openFor(window),
     },
     localStorage: storage.openFor(window, (run) => void time.setTimeout(run, 1)),
-    sessionStorage: createStorage(ownTexts, (key, text) => {
-      if (text === null) ownTexts.delete(key);
-      else ownTexts.set(key, text);
-    }),
+    sessionStorage: new SharedStorage().openFor(window, () => undefined),
   });
 }

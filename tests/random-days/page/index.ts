@@ -22,15 +22,12 @@ const loadProgram = defineProgram<{ openScreen: (options: ScreenOptions) => Scre
   },
 );
 
-export interface DayServerLink {
+export interface DayWindowOptions extends ScreenOptions {
+  name: string;
   /** Null while no server runs. */
   findHub: () => EventHub | null;
   /** Rejects like `fetch` if the server can't be reached, or dies before it has replied. */
   send: (request: HttpRequest) => Promise<HttpReply>;
-}
-
-export interface DayWindowOptions extends DayServerLink, ScreenOptions {
-  name: string;
   clock: DayClock;
   storage: SharedStorage;
   locks: SharedLocks;

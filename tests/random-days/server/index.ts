@@ -120,7 +120,7 @@ export async function startDayServer(options: DayServerOptions) {
     kill(): void {
       time.stop();
       helpers.endAll();
-      events.close();
+      events.engine.close();
       pending.forEach((end) => end());
     },
   };

@@ -32,13 +32,16 @@ const copy = (value: unknown): unknown =>
 
 /** The server's end of one connection. */
 class ServerConnection extends Listeners {
-  connected = true;
-
   constructor(
     readonly id: string,
     private readonly page: PageSocket,
+    private readonly hub: EventHub,
   ) {
     super();
+  }
+
+  get connected(): boolean {
+    return this.hub.connections.has(this.id);
   }
 
   emit(event: string, payload: unknown): void {
@@ -48,21 +51,22 @@ class ServerConnection extends Listeners {
     });
   }
 
-  /** The server learns that the page is gone. */
+  /** The server learns that the page is gone, unless it has ended itself. */
   end(): void {
-    if (!this.connected) return;
-    this.connected = false;
-    this.call('disconnect', 'transport close');
+    if (this.hub.connections.delete(this.id)) this.call('disconnect', 'transport close');
   }
 }
 
 /** The server's side, for all its pages. It ends with the server. */
 export class EventHub extends Listeners {
-  private readonly connections = new Map<string, ServerConnection>();
-  readonly engine = { clientsCount: 0, close: () => this.close() };
+  readonly connections = new Map<string, ServerConnection>();
+
+  get engine() {
+    return { clientsCount: this.connections.size, close: () => this.connections.clear() };
+  }
 
   emit(event: string, payload: unknown): void {
-    for (const connection of this.connections.values()) connection.emit(event, payload);
+    this.to([...this.connections.keys()]).emit(event, payload);
   }
 
   to(ids: string | readonly string[]) {
@@ -74,30 +78,16 @@ export class EventHub extends Listeners {
   }
 
   accept(id: string, page: PageSocket): ServerConnection {
-    const connection = new ServerConnection(id, page);
+    const connection = new ServerConnection(id, page, this);
     this.connections.set(id, connection);
-    this.engine.clientsCount = this.connections.size;
     this.call('connection', connection);
     return connection;
-  }
-
-  drop(connection: ServerConnection): void {
-    this.connections.delete(connection.id);
-    this.engine.clientsCount = this.connections.size;
-    connection.end();
-  }
-
-  /** As after a kill: the pages lose their connections, and nobody runs to hear of it. */
-  close(): void {
-    this.connections.clear();
-    this.engine.clientsCount = 0;
   }
 }
 
 /** A page's side. Connects by itself, again and again, until it is disconnected. */
 export class PageSocket extends Listeners {
   connection: ServerConnection | null = null;
-  private hub: EventHub | null = null;
   private count = 0;
   private cancelAttempt: (() => void) | null = null;
 
@@ -156,20 +146,20 @@ export class PageSocket extends Listeners {
   }
 
   private leave(reason: string): void {
-    const { connection, hub } = this;
+    const { connection } = this;
     if (!connection) return;
     this.connection = null;
-    hub?.drop(connection);
+    connection.end();
     this.call('disconnect', reason);
   }
 
   private attempt(delayMs: number): void {
     this.cancelAttempt?.();
     this.cancelAttempt = this.clock.after(delayMs, () => {
-      this.hub = this.findHub();
-      if (this.hub) {
+      const hub = this.findHub();
+      if (hub) {
         this.count += 1;
-        this.connection = this.hub.accept(`${this.name}-${this.count}`, this);
+        this.connection = hub.accept(`${this.name}-${this.count}`, this);
         this.call('connect');
       } else {
         this.call('connect_error', new Error('xhr poll error'));

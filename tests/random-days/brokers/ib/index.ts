@@ -16,12 +16,10 @@ import type { startIbGatewayStandIn } from './program';
 
 /** How far positions are behind their fills. */
 const PORTFOLIO_LAG_MS = 2_000;
-const FAULT_MS = 120_000;
 const RESTART_MS = 30_000;
 /** The Gateway restarts each night, and then lists the fills of a new day. In Eastern Time. */
 const RESTART_TIME = '23:45';
 const DAY_MS = 86_400_000;
-const LATE_MS = 5_000;
 
 const realRequire = createRequire(import.meta.url);
 
@@ -36,7 +34,7 @@ const idOf = ({ orderId, permId }: Order) => String(orderId > 0 ? orderId : -per
 /** The stand-in for IB Gateway, on the day's market and clock. */
 export class DayIb implements DayBroker {
   readonly connect;
-  private readonly network;
+  readonly network;
   gateway!: IbGatewayStandIn;
   private opened: Promise<void> | null = null;
   private exitRefusal: Refusal | null = null;
@@ -175,53 +173,11 @@ export class DayIb implements DayBroker {
 
   refuseOpenExit = (refusal: Refusal) => void (this.exitRefusal = refusal);
 
-  limitFills(shares: number): void {
-    this.gateway.setLiquidity(shares);
-    this.endLater(() => this.gateway.setLiquidity(Infinity));
-  }
-
-  answerLate(): void {
-    this.network.delayMs = LATE_MS;
-    this.endLater(() => (this.network.delayMs = 0));
-  }
-
-  answerTwice(): void {
-    this.network.repeatsOrders = true;
-    this.endLater(() => (this.network.repeatsOrders = false));
-  }
-
-  fallSilent(): void {
-    this.gateway.fallSilent();
-    this.endLater(() => this.gateway.fallSilent(false));
-  }
-
-  hang(): void {
-    this.gateway.hang();
-    this.endLater(() => this.gateway.hang(false));
-  }
-
-  omitEnds(): void {
-    this.gateway.omitEnds('openOrders', 'executions', 'completedOrders');
-    this.endLater(() => this.gateway.omitEnds());
-  }
-
   /** Sends the last fill once more, as IB does when something about it was wrong. */
   correctFill(isListedFirst: boolean): void {
     const last = this.gateway.executions.at(-1);
     if (last) this.gateway.correctLastFill(last.price, { isListedFirst });
   }
 
-  loseLink(): void {
-    const { gateway } = this;
-    gateway.announce(1100, 'Connectivity between IBKR and Trader Workstation has been lost.');
-    this.endLater(() =>
-      gateway.announce(1102, 'Connectivity has been restored - data maintained.'),
-    );
-  }
-
-  dropConnections = () => this.network.dropAll();
-
   restart = () => void this.gateway.restart(RESTART_MS);
-
-  private endLater = (end: () => void) => this.clock.after(FAULT_MS, end, { isOutside: true });
 }

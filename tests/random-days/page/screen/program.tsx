@@ -53,7 +53,6 @@ export function openScreen({ isWatched, ...listeners }: ScreenOptions): Screen {
   return {
     look: () => render(false),
     ...createHands(desk, { getTicket: () => ticket, ...listeners }),
-    listPositions: () => desk.broker.get().account?.positions ?? [],
     describePositions: () => describePositions(desk),
     describeAccount: () => {
       const portfolio = describeAccount(desk);

@@ -1,9 +1,4 @@
-import type {
-  AccountName,
-  BrokerOrder,
-  BrokerPosition,
-  MissingExit,
-} from '../../../../app/shared/broker-records';
+import type { AccountName, BrokerOrder, MissingExit } from '../../../../app/shared/broker-records';
 import type { OrderSide, OrderType } from '../../../../app/shared/manual-orders';
 import type { StrategySignal } from '../../../../app/shared/python-strategy-signals';
 import type { ClientStrategyEvaluation } from '../../../../app/shared/strategy-evaluations';
@@ -86,7 +81,6 @@ export type ShownAccount = Record<
 export interface Screen extends Hands {
   /** From now on the user looks at it. */
   look: () => void;
-  listPositions: () => readonly BrokerPosition[];
   /** The figures of the position cards. */
   describePositions: () => readonly ShownPosition[];
   /** The figures of the account tile; null while unknown. */
