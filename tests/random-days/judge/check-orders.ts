@@ -3,6 +3,7 @@ import { timeOf } from '../day/times';
 import { conditionOf, type Condition } from '../strategies/conditions';
 import { isFollowing } from '../strategies';
 import { VISIT } from '../strategies/write-code';
+import type { PlacedOrder } from '../brokers/broker';
 import type { Check, Evidence } from '.';
 import { countHeld, listPrices, MAX_AGE_MS, mayHaveHeld } from './moments';
 import { areAt, describePrices, isAt } from './prices';
@@ -11,6 +12,7 @@ import { isOfStrategy, listStrategyOrders, type StrategyOrder } from './strategy
 
 /** A strategy waits a minute after each order in the same symbol. One may take a while to the broker. */
 const MIN_PAUSE_MS = 45_000;
+const MAX_PAUSE_MS = 80_000;
 /** From the server's decision until the order is at the broker: a busy one may answer late. */
 const MAX_SEND_MS = 20_000;
 /** Until windows know of an edit. */
@@ -85,13 +87,19 @@ const isTooSoon = (order: StrategyOrder, other: StrategyOrder) =>
   other.strategyId === order.strategyId &&
   other.sent.symbol === order.sent.symbol &&
   other.sent.placedAt <= order.sent.placedAt &&
+  // The pause counts from before an exit for which a slow broker had to cancel others first.
+  other.sent.placedAt - other.matchedAt < MAX_PAUSE_MS &&
   order.sent.placedAt - other.sent.placedAt < MIN_PAUSE_MS;
+
+const hasResized = ({ computer }: Evidence, { id, quantity }: PlacedOrder) =>
+  computer.person.edits.some((edit) => edit.orderId === id && edit.quantity === quantity);
 
 /** A strategy that asks first has the user's approval, and others act at once. None acts once stopped. */
 function checkConsent(
-  { clock, computer }: Evidence,
+  evidence: Evidence,
   { orderRef, strategyId, matchedAt, isEntry, sent }: StrategyOrder,
 ): string[] {
+  const { clock, computer } = evidence;
   if (etDateOf(matchedAt) !== etDateOf(sent.placedAt)) return ['was sent on another day'];
   // The server knows at once.
   const versions = computer.strategies.list(strategyId, sent.placedAt - MAX_SEND_MS, sent.placedAt);
@@ -106,7 +114,7 @@ function checkConsent(
   );
   if (!approval) return ['was sent without an approval'];
   const { quantity } = approval.record.payload;
-  return isEntry && sent.quantity !== quantity
+  return isEntry && sent.quantity !== quantity && !hasResized(evidence, sent)
     ? [`is for ${sent.quantity} shares, but ${quantity} were approved`]
     : [];
 }
@@ -151,9 +159,10 @@ function checkTerms(evidence: Evidence, order: StrategyOrder): string[] {
   const sign = evidence.plan.direction === 'long' ? 1 : -1;
   const matched = listPrices(evidence, symbol, matchedAt);
   const isSized =
-    'shares' in size
+    hasResized(evidence, sent) ||
+    ('shares' in size
       ? sent.quantity === size.shares
-      : matched.some((price) => sent.quantity === Math.floor(size.cash / price));
+      : matched.some((price) => sent.quantity === Math.floor(size.cash / price)));
   const faults = isSized ? [] : [`is for ${sent.quantity} shares, not ${JSON.stringify(size)}`];
 
   const exits = group.filter((one) => one.side !== sent.side && !isChange(one));
