@@ -88,7 +88,7 @@ const isTooSoon = (order: StrategyOrder, other: StrategyOrder) =>
   other.sent.symbol === order.sent.symbol &&
   other.sent.placedAt <= order.sent.placedAt &&
   // The pause counts from before an exit for which a slow broker had to cancel others first.
-  other.sent.placedAt - other.matchedAt < MAX_PAUSE_MS &&
+  (other.isEntry || other.sent.placedAt - other.matchedAt < MAX_PAUSE_MS) &&
   order.sent.placedAt - other.sent.placedAt < MIN_PAUSE_MS;
 
 const hasResized = ({ computer }: Evidence, { id, quantity }: PlacedOrder) =>
