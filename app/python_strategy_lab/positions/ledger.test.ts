@@ -231,3 +231,9 @@ test('a purchase after the last look is no split, however much it changes the av
   const { held } = follow([{ shares: 10, averageCost: 100 }, morning], 10);
   expect(held).toEqual({ user: 110 });
 });
+
+test('shares that cost nothing are no split', () => {
+  const evening = { shares: 61, averageCost: 100, fills: [{ ...entry, shares: 61, price: 100 }] };
+  const morning = { date: TOMORROW, shares: 91, averageCost: 6100 / 91 };
+  expect(follow([evening, morning]).held).toEqual({ a: 61, user: 30 });
+});

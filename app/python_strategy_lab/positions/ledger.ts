@@ -1,5 +1,7 @@
 /** Follows whose shares an account holds in one symbol, over days, nights and splits. */
 import { etDateOf, etToInstant } from '../../shared/market-time';
+import { isRecent } from '../../shared/recency';
+import { toSplitRatio } from '../../shared/split-ratio';
 import type { RunnerPosition } from '../types';
 import {
   applyFills,
@@ -22,6 +24,8 @@ export interface Ledger {
   /** What open orders may still trade, perhaps while nobody looks. */
   resting: OrderFill[];
   averageCost: number | null;
+  /** When an order was last seen to fill. Missing before any has. */
+  filledAt?: string;
   /** Of earlier days, until they are on the scoreboard. */
   trades: ClosedTrade[];
   /** As the strategies see them, by their ids. */
@@ -64,8 +68,8 @@ const isSameOrder =
   (other: OrderFill) =>
     other.orderId === orderId;
 
-/** The largest number in a split's ratio. */
-const MAX_RATIO = 100;
+/** A position may be behind its fills for so long. */
+const MAX_LAG_MS = 20_000;
 
 /** The smallest change of the average cost that must come from a split, if nothing was bought. */
 const MIN_SPLIT = 1.4;
@@ -95,15 +99,6 @@ function findSplit(
     Math.max(factor, 1 / factor) >= MIN_SPLIT &&
     Math.abs(shares) < Math.abs(held * factor) + 1;
   return isWhole || isPartlySold ? factor : 1;
-}
-
-/** Costs are rounded, but a split has a ratio of small numbers, such as 3:2. */
-function toSplitRatio(factor: number): number {
-  for (let old = 1; old <= MAX_RATIO; old += 1) {
-    const ratio = Math.round(factor * old) / old;
-    if (Math.abs(ratio / factor - 1) < 1e-3) return ratio;
-  }
-  return factor;
 }
 
 function mapValues<Value>(record: Record<string, Value>, change: (value: Value) => Value) {
@@ -219,8 +214,9 @@ export function followAccount(earlier: Ledger, now: Reading): Ledger {
   if (isNewDay) {
     const { balance, trades } = applyFills(ledger.opening, changes());
     ledger = { ...ledger, opening: balance, trades: [...ledger.trades, ...trades] };
-  } else if (sumFills(fills) === sumFills(earlier.fills)) {
-    // Else the account may only be behind a new fill.
+  } else if (sumFills(fills) !== sumFills(earlier.fills)) {
+    ledger = { ...ledger, filledAt: now.time };
+  } else if (!isRecent(Date.parse(ledger.filledAt ?? ''), MAX_LAG_MS, Date.parse(now.time))) {
     fills.push(...changes());
   }
   return { ...ledger, fills, resting, averageCost };

@@ -1,4 +1,5 @@
 /** Turns a decision into at most one signal, and always into a line of the activity log. */
+import { AppError } from '../../shared/errors';
 import type { MarketBar } from '../../shared/market-bars';
 import { MAX_SIGNALS } from '../../shared/python-strategy-signals';
 import { hasActiveEntry, listSignals } from '../storage/signals';
@@ -39,7 +40,9 @@ async function signalEntry(
   const { action, levels, reason, signal_date: barDate, signal_price: price, quantity } = decision;
   if (action === 'enter_short' && params['allow_short'] === false) return false;
   if (hasActiveEntry(id)) return false;
-  await tick.followBroker();
+  // An earlier entry may have filled meanwhile. The next tick tries again.
+  if (!(await tick.followBroker()))
+    throw new AppError('No entry is signalled while the broker can’t be read.');
   if (!tick.isFlat) return false;
 
   const detail = decisionActivityDetail(decision);

@@ -71,6 +71,14 @@ test('an entry opens the position once it fills, and an exit closes it once the 
   expect(readActivity('s')).toContain('dropped intended long (broker flat)');
 });
 
+test('an entry waits until the broker can be read', async () => {
+  day.held = null;
+  addBar('10:00', 100);
+  expect((await tickAt('10:01:00'))?.error).toContain('broker');
+  day.held = 0;
+  expect(await tickAt('10:01:30')).toMatchObject({ signals: [{ kind: 'entry' }] });
+});
+
 test('a position outlasts a moment in which its file is locked', async () => {
   addBar('10:00', 100);
   fill((await tickAt('10:01'))?.signals?.[0], 100);

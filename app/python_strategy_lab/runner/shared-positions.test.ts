@@ -77,6 +77,21 @@ test('strategies in the same symbol each hold only the shares of their own order
   expect(await tickAt('10:04')).toMatchObject({ strategyId: 'u', signals: [{ kind: 'entry' }] });
 });
 
+test('of two strategies, the one that has bought holds the shares, however late the account shows them', async () => {
+  savePythonStrategy({ id: 't', symbol: 'SOXL', code });
+  for (const id of ['s', 't']) setDeployment(id, { ignoreOpenPosition: true });
+  addBar('10:00', 100);
+  await tickAt('10:01');
+  fill(listSignals({ strategyId: 's' })[0], 100);
+  day.held = 0;
+  addBar('10:01', 90);
+  await tickAt('10:02');
+  day.held = 100;
+  addBar('10:02', 90);
+  await tickAt('10:03');
+  expect([position('s').quantity, position('t').quantity]).toEqual([100, 0]);
+});
+
 test('by default, a strategy that wants to enter adopts the shares that the user holds', async () => {
   day.held = 300;
   addBar('10:00', 100);

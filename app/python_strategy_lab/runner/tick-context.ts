@@ -99,21 +99,22 @@ export class TickContext {
     }
   }
 
-  /** Reads the position from the broker. One that can't be read changes nothing. */
-  async followBroker(): Promise<void> {
-    const reading = this.sources.getAccount?.();
-    const account = reading && (await this.waitFor(reading.catch(() => null)));
-    if (!account) return;
+  /** Reads the position from the broker. Returns false if it can't be read, which changes nothing. */
+  async followBroker(): Promise<boolean> {
+    if (!this.sources.getAccount) return true;
+    const account = await this.waitFor(this.sources.getAccount().catch(() => null));
+    if (!account) return false;
     const missedDay = findMissedDay(this.strategy.symbol ?? '', account);
     const listing = missedDay === null ? undefined : this.sources.getFills?.(missedDay);
     const earlier = listing && (await this.waitFor(listing.catch(() => undefined)));
     const before = this.position;
     this.follow(account, earlier);
-    if (this.position.side === before.side) return;
+    if (this.position.side === before.side) return true;
     const change = this.isFlat
       ? `dropped intended ${before.side} (broker flat)`
       : `now ${describePosition(this.position)}`;
     this.log(`reconciled with broker — ${change}`);
+    return true;
   }
 
   private follow(account: BrokerAccount, earlier?: BrokerExecution[]): void {
