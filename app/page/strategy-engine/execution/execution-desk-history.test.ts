@@ -230,6 +230,7 @@ describe('the daily P&L', () => {
     // Bought and stopped out today, and sold shares that had cost 105.
     ['is calculated if the broker reports none', 105, -125],
     ['is unknown without the cost of the sold shares', null, null],
+    ['is unknown if these came without their cost', 0, null],
   ])('%s', async (_, averageCost, expected) => {
     const page = await openPage();
     server.positions = { MSFT: 15 };

@@ -63,7 +63,8 @@ function listEarlierTrades(
   previousClose: number | null,
 ): Trade[] {
   const { createdAt, payload, position } = order;
-  const held = { change: position?.quantity ?? 0, price: position?.averageCost ?? null };
+  // Shares from another broker may have come without their cost.
+  const held = { change: position?.quantity ?? 0, price: position?.averageCost || null };
   if (etDateOf(createdAt) === etDateOf(fill.execTime)) return [held];
   const { side, quantity, referencePrice, limitPrice, stopPrice } = payload;
   const price = referencePrice ?? limitPrice ?? stopPrice ?? null;
