@@ -5,7 +5,7 @@ import type { StrategyExecutionRecord } from '../../../shared/strategy-execution
 import { isSameSymbol } from '../../../shared/symbols';
 import { referenceOf } from './records';
 
-/** Prices are further from a split's ratio only without a split. */
+/** How far the price may have moved from the order to the last close, beside a split. */
 const SPLIT_TOLERANCE = 0.1;
 
 interface Trade {
