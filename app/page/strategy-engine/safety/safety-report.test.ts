@@ -279,9 +279,12 @@ describe('thresholds', () => {
     expect(severityOf(report, 'mismatch')).toEqual([]);
   });
 
-  test('a strategy may sell what it holds in a symbol that it no longer trades', () => {
-    const report = reportOn({ position: 10, strategy: { symbols: ['TSLA'] } });
-    expect(findBlockers(report, false)).toMatchObject([{ id: 'strategy-symbol-mismatch' }]);
+  test.each([
+    ['in a symbol that it no longer trades', { symbols: ['TSLA'] }, 'strategy-symbol-mismatch'],
+    ['by conditions in place of code', { code: '' }, 'strategy-no-code'],
+  ])('a strategy may only sell %s', (_, strategy, id) => {
+    const report = reportOn({ position: 10, strategy });
+    expect(findBlockers(report, false)).toMatchObject([{ id }]);
     expect(findBlockers(report, true)).toEqual([]);
   });
 });

@@ -80,6 +80,8 @@ const entryOnlyChecks: readonly PreLiveSafetyCheck['id'][] = [
   'broker-no-buying-power',
   // It goes on watching what it has bought before its symbols were changed.
   'strategy-symbol-mismatch',
+  // It may be a list of conditions.
+  'strategy-no-code',
   'risk-no-stop-loss',
   'risk-stop-loss-in-words',
   'risk-invalid-cash',
