@@ -26,7 +26,10 @@ const etClocks = {
 /** `9:35 AM`, Eastern Time; in Hebrew `9:35`. */
 export const formatEtClock = (time: number, language: Language): string => etClocks[language](time);
 
-/** `9:35 AM ET`, with the date unless it is today, or a dash for what isn't a time. */
+/**
+ * `9:35 AM ET`, with the date unless it is today, or a dash for what isn't a time. Isolated, since
+ * figures run from left to right in Hebrew too.
+ */
 export function formatEtStamp(instant: Instant | null | undefined, language: Language): string {
   const time = toMilliseconds(instant);
   if (time === null) return absentFigure;
@@ -38,7 +41,7 @@ export function formatEtStamp(instant: Instant | null | undefined, language: Lan
     { month: 'short', day: 'numeric' },
     localeForLanguage(language),
   );
-  return `${date}, ${clock}`;
+  return `\u2068${date}, \u2066${clock}\u2069\u2069`;
 }
 
 /** The session of a price: `Thu, Dec 24, 4:00 PM ET`. */

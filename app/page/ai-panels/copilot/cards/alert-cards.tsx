@@ -16,7 +16,10 @@ import { useCopilot, useIsPending } from '../state/copilot';
 import { Card, Chips, Findings, LabelledBox } from './card';
 
 const describeScope = ({ symbol, timeframe }: CopilotAlertDraft, state: string) => (
-  <bdi dir="ltr">{`${symbol || '-'} · ${timeframe || '1 min'} · ${state}`}</bdi>
+  <bdi dir="ltr">
+    {`${symbol || '-'} · ${timeframe || '1 min'} · `}
+    <bdi>{state}</bdi>
+  </bdi>
 );
 
 const listTexts = (alert: CopilotAlertDraft) => [
