@@ -74,7 +74,7 @@ describe('without a sign-in to X', () => {
   test('a login without a browser returns an error', async () => {
     const { call } = await start({ NIMBREL_BROWSER: '/no/such/browser' });
     const { status, body } = await call('/x-login', {});
-    expect([status, body['code']]).toEqual([502, 'x_feed_unavailable']);
+    expect([status, body['code']]).toEqual([502, 'x_browser_missing']);
     expect(body['error']).toContain('Chrome');
   });
 });

@@ -90,7 +90,7 @@ def read_x(profile: str, is_login: bool, page_seconds: float) -> Tuple[List[Item
         status.login_required = True
         status.add_error(str(problem), "x_login_required")
     except BrowserError as problem:
-        status.add_error(str(problem))
+        status.add_error(str(problem), "x_feed_unavailable" if executable else "x_browser_missing")
     status.item_count = len(items)
     return items, status
 

@@ -83,8 +83,12 @@ export const realtimeNewsTexts = defineTexts({
     he: 'ההתחברות ל-X לא הושלמה. נסו שוב.',
   },
   'realtimeNews.error.x_feed_unavailable': {
-    en: 'X shows none of these accounts. Check how they are written.',
-    he: 'X לא מציג אף אחד מהחשבונות האלה. בדקו שהם כתובים נכון.',
+    en: "X can't be read now. Check how the accounts are written, or try again later.",
+    he: 'לא ניתן לקרוא את X כרגע. בדקו שהחשבונות כתובים נכון, או נסו שוב מאוחר יותר.',
+  },
+  'realtimeNews.error.x_browser_missing': {
+    en: 'Reading X needs Google Chrome, Microsoft Edge or Chromium.',
+    he: 'כדי לקרוא את X צריך Google Chrome, Microsoft Edge או Chromium.',
   },
   'realtimeNews.error.setup_save_failed': {
     en: 'The accounts could not be saved.',
