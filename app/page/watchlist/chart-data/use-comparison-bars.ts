@@ -25,7 +25,8 @@ export function useComparisonBars(desk: Desk): void {
   const isLive = useStore(connection, isFeedLive);
 
   useEffect(() => {
-    if (symbol && symbol === selectedSymbol) compareWith(desk, null);
+    // Also drops the note that a symbol can't be compared with itself.
+    if (!symbol || symbol === selectedSymbol) compareWith(desk, null);
   }, [desk, symbol, selectedSymbol]);
 
   useEffect(() => {

@@ -2,6 +2,7 @@
  * Launches an AI analysis of the selected symbol, and carries out the actions that its result
  * offers.
  */
+import { wholePosition } from '../../../shared/exit-cover';
 import type { StockAnalysis } from '../../../shared/stock-analysis';
 import { isSameSymbol, normalizeSymbol } from '../../../shared/symbols';
 import type { StockAnalysisAction } from '../../ai-panels';
@@ -62,9 +63,10 @@ function toOrderPrefill(desk: Desk, analysis: StockAnalysis, t: Translate): Orde
   const price = entry ?? lastPrice;
   const profitDirection = side === 'short' ? -1 : 1;
   const symbol = toListedSymbol(desk, analysis.symbol);
-  const held =
-    desk.broker.get().account?.positions.find((position) => isSameSymbol(position.symbol, symbol))
-      ?.position ?? 0;
+  const position = desk.broker
+    .get()
+    .account?.positions.find((one) => isSameSymbol(one.symbol, symbol));
+  const held = wholePosition(position?.position ?? 0);
   const percentTo = (level: number | null, direction: number) =>
     level !== null && price ? ((direction * (level - price)) / price) * 100 : null;
   // A limit order beyond the market would fill at once, without waiting for the breakout.
@@ -76,7 +78,7 @@ function toOrderPrefill(desk: Desk, analysis: StockAnalysis, t: Translate): Orde
   const closesFirst = held * profitDirection < 0;
   return {
     symbol,
-    quantity: closesFirst ? Math.floor(Math.abs(held)) : null,
+    quantity: closesFirst ? Math.abs(held) : null,
     side: side === 'short' ? 'sell' : 'buy',
     orderType: isBreakout ? 'stop' : 'limit',
     limitPrice: price,

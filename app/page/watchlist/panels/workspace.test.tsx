@@ -218,13 +218,17 @@ describe('panels', () => {
     expect(desk.panels.get().orderPrefill).toMatchObject({ symbol: 'SPY', ...expected });
   });
 
-  it('offer to close what is held against a trade idea, since that has no stop', () => {
-    const positions = [{ symbol: 'SPY', position: 30 }] as BrokerPosition[];
+  it.each([
+    [30, 30],
+    // Less than one share can't be closed.
+    [0.4, null],
+  ])('offer to close %d shares held against a trade idea, if possible', (position, quantity) => {
+    const positions = [{ symbol: 'SPY', position }] as BrokerPosition[];
     desk.broker.set({ account: { positions } as AccountView });
     const tradeIdea = { side: 'short', entry: 100, stop: 102, target: 95 };
     const analysis = { symbol: 'SPY', tradeIdea } as StockAnalysis;
     runAnalysisAction(desk, 'prepare_trade', analysis, createTranslate('en'));
-    expect(desk.panels.get().orderPrefill).toMatchObject({ side: 'sell', quantity: 30 });
+    expect(desk.panels.get().orderPrefill).toMatchObject({ side: 'sell', quantity });
   });
 
   const analysis = {

@@ -78,10 +78,11 @@ export function ApprovalCard({ record, onApprove, onReject, onClose }: ApprovalC
   const price = usePresentPrice(symbol);
   const passedStop = isWaiting ? describePassedStop(payload, price) : null;
   const error = isWaiting && price ? null : describeError(t, record);
-  const warning = willBeHeld
-    ? t('WAITS_FOR_OPEN')
-    : passedStop
-      ? translateCodedText(t, passedStop)
+  // First what approving would refuse.
+  const warning = passedStop
+    ? translateCodedText(t, passedStop)
+    : willBeHeld
+      ? t('WAITS_FOR_OPEN')
       : error;
   return (
     <article

@@ -113,7 +113,7 @@ export const portfolioTexts = defineTexts({
     he: 'הסטופ-לוס כבר לא קיים אצל הברוקר, והוא לא מוחזר.',
   },
   'portfolio.refused.jumpedOver': {
-    en: "The price has jumped over the stop loss, beyond its limit, so it can't fill. Sell at market, or move it.",
+    en: "The price has jumped over the stop loss, beyond its limit, so it can't fill. Close the position at market, or move it.",
     he: 'המחיר קפץ מעבר ללימיט של הסטופ-לוס, ולכן הוא לא יכול להתבצע. סגרו בפקודת שוק, או הזיזו אותו.',
   },
   'portfolio.refused.awaitsEntry': {

@@ -53,7 +53,7 @@ function DayRangeBar({ row: { dayLow, dayHigh, price, change } }: { row: ScanRes
       className={classNames('relative h-1 w-24 rounded-full bg-track', changeColor(change))}
     >
       <span
-        className="absolute -top-0.5 -ms-1 size-2 rounded-full bg-current"
+        className="absolute -top-0.5 -ml-1 size-2 rounded-full bg-current"
         style={{ left: `clamp(0%, ${percent}%, 100%)` }}
       />
     </div>
