@@ -47,7 +47,7 @@ function findDueRule(
 
   const dueExit = held >= 1 && exits.find(({ when }) => hasBeen(true, when));
   if (dueExit) {
-    const isDone = dueExit.part === 'half' && hasAskedToSell(evidence, { id, symbol });
+    const isDone = dueExit.part === 'half' && hasAskedToClose(evidence, { id, symbol });
     return isDone || isExitHandled(evidence, { id, symbol }, since) ? null : 'close';
   }
   const mayExit = exits.some(({ when }) =>
@@ -66,16 +66,16 @@ function findDueRule(
   return isWanted && !isEntryHandled(evidence, { id, symbol }) ? 'enter' : null;
 }
 
-/** A half is sold once, and the code notes that it has asked, whatever became of it. */
-function hasAskedToSell(
+/** A half is closed once, and the code notes that it has asked, whatever became of it. */
+function hasAskedToClose(
   evidence: Evidence,
   { id, symbol }: { id: string; symbol: string },
 ): boolean {
   const times = evidence.fills.filter((fill) => fill.symbol === symbol).map(({ time }) => time);
   const openedAt = times.findLast((time) => !findHolding(symbol, time - 1, evidence)) ?? 0;
-  // There is nothing to sell then, and nothing to log.
+  // There is nothing to close then, and nothing to log.
   const wasPartOfShare = times.some(
-    (time) => time > openedAt && (findHolding(symbol, time - 1, evidence)?.quantity ?? 0) < 1,
+    (time) => time > openedAt && countHeld(evidence, symbol, time - 1) < 1,
   );
   const hasLogged = evidence.computer
     .readExecutionLog()

@@ -32,14 +32,14 @@ import { useTicketHost } from '../../../../app/page/watchlist/panels/ticket-host
 import { editOrder, suggestOrder } from '../../../../app/page/watchlist/panels/workspace-actions';
 import type { Hands, ScreenOptions } from './types';
 
-interface ShownTicket extends OrderTicket {
+interface RenderedTicket extends OrderTicket {
   symbol: string;
   button: ReturnType<typeof useSinglePress>;
 }
 
 interface TicketProps extends Omit<ScreenOptions, 'isWatched'> {
   desk: Desk;
-  onRender: (ticket: ShownTicket) => void;
+  onRender: (ticket: RenderedTicket) => void;
 }
 
 export function Ticket({ desk, onRender, onWarning, onLeftoverExit, onSelect }: TicketProps) {
@@ -68,7 +68,7 @@ const writePercent = (percent: number | null) => ({
 
 export function createHands(
   desk: Desk,
-  { getTicket, onWarning }: Pick<ScreenOptions, 'onWarning'> & { getTicket: () => ShownTicket },
+  { getTicket, onWarning }: Pick<ScreenOptions, 'onWarning'> & { getTicket: () => RenderedTicket },
 ): Hands {
   function open(symbol: string): void {
     selectSymbol(desk, symbol);
