@@ -52,15 +52,15 @@ export default tseslint.config(
     },
   },
   {
-    files: ['**/*.test.ts'],
-    ignores: ['**/*.mocked.test.ts'],
+    files: ['**/*.test.ts', '**/*.test.tsx'],
+    ignores: ['**/*.mocked.test.*'],
     rules: {
       'no-restricted-properties': [
         'error',
         {
           object: 'vi',
           property: 'mock',
-          message: 'Test files share their modules, except .mocked.test.ts and .test.tsx.',
+          message: 'Test files share their modules. One that replaces them is named .mocked.test.',
         },
       ],
     },

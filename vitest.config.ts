@@ -21,6 +21,12 @@ const common = {
 
 /** They replace modules or the clock, which must not reach other files. */
 const isolatedTests = ['app/**/*.mocked.test.ts', 'tests/random-days/*.test.ts'];
+const isolatedPageTests = [
+  'app/page/**/*.mocked.test.tsx',
+  // The ticket is disabled while the server is away, as it is for the sockets of other tests.
+  'app/page/trading/order-ticket/*.test.tsx',
+];
+
 const inNode = {
   ...common,
   environment: 'node',
@@ -28,6 +34,38 @@ const inNode = {
   // Sharing a process, the files load its modules once.
   isolate: false,
 };
+
+/** Tests of components and hooks of the page, in a real browser. */
+const inBrowser = (test: {
+  name: string;
+  isolate: boolean;
+  include: string[];
+  exclude?: string[];
+}) => ({
+  plugins: [react(), tailwindcss()],
+  // Found late, they would reload the page in the middle of a test.
+  optimizeDeps: {
+    include: ['react-markdown', 'remark-gfm', 'rehype-sanitize', 'zod/mini', 'heic-to'],
+  },
+  test: {
+    ...common,
+    ...test,
+    sequence: { groupOrder: 1 },
+    // Each loads all modules of the page.
+    maxWorkers: 3,
+    browser: {
+      enabled: true,
+      headless: true,
+      screenshotFailures: false,
+      provider: playwright({
+        launchOptions: { executablePath: headlessBrowser },
+        // Without a graphics card, each frame of an animation costs processor time.
+        contextOptions: { reducedMotion: 'reduce' },
+      }),
+      instances: [{ browser: 'chromium' as const, viewport: { width: 1440, height: 960 } }],
+    },
+  },
+});
 
 export default defineConfig({
   test: {
@@ -56,31 +94,13 @@ export default defineConfig({
           include: isolatedTests,
         },
       },
-      {
-        // Components and hooks of the page, in a real browser.
-        plugins: [react(), tailwindcss()],
-        // Found late, they would reload the page in the middle of a test.
-        optimizeDeps: {
-          include: ['react-markdown', 'remark-gfm', 'rehype-sanitize', 'zod/mini', 'heic-to'],
-        },
-        test: {
-          ...common,
-          name: 'page',
-          sequence: { groupOrder: 1 },
-          include: ['app/page/**/*.test.tsx'],
-          browser: {
-            enabled: true,
-            headless: true,
-            screenshotFailures: false,
-            provider: playwright({
-              launchOptions: { executablePath: headlessBrowser },
-              // Without a graphics card, each frame of an animation costs processor time.
-              contextOptions: { reducedMotion: 'reduce' },
-            }),
-            instances: [{ browser: 'chromium', viewport: { width: 1440, height: 960 } }],
-          },
-        },
-      },
+      inBrowser({
+        name: 'page',
+        isolate: false,
+        include: ['app/page/**/*.test.tsx'],
+        exclude: isolatedPageTests,
+      }),
+      inBrowser({ name: 'isolated-page', isolate: true, include: isolatedPageTests }),
       {
         // The whole app: built files, real processes, a real window.
         test: {

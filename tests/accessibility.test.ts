@@ -2,7 +2,7 @@
 import { createRequire } from 'node:module';
 import type { AxeResults, RunOptions } from 'axe-core';
 import type { Browser, Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
 import { startMarketFeedStandIn } from '../stand-ins/market-feed';
 import { openBrowser } from './helpers/browser';
 import { startServer } from './helpers/server';
@@ -46,6 +46,7 @@ test.each(['EN', 'HE'])('every screen is accessible: %s', async (language) => {
   const feed = stopLater(await startMarketFeedStandIn({ alwaysOpen: true }));
   const server = stopLater(await startServer({ env: feed.environment }));
   const page = await openSignedInPage(browser, server.url);
+  onTestFinished(() => page.close());
   await page.getByRole('banner').getByRole('combobox').selectOption(language);
 
   // Opened by their links, since loading the whole page for each takes most of the test's time.

@@ -3,7 +3,7 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { Browser, Page } from 'playwright-core';
-import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, afterEach, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import type { SignedInUserReply } from '../app/shared/signed-in-user';
 import { demoAccount } from '../stand-ins/cloud';
 import { openBrowser } from './helpers/browser';
@@ -20,6 +20,7 @@ afterAll(() => browser.close());
 async function openPage(options?: ServerOptions): Promise<Page> {
   server = await startServer(options);
   const page = await browser.newPage();
+  onTestFinished(() => page.close());
   await page.goto(server.url);
   return page;
 }

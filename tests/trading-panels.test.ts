@@ -1,6 +1,6 @@
 /** The trading panels in a browser, with the assembled server and its brokers. */
 import type { Browser, Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
 import type { DailyTradesSnapshot } from '../app/shared/broker-records';
 import { startAlpacaStandIn } from '../stand-ins/alpaca';
 import { startIbGatewayStandIn } from '../stand-ins/ib-gateway';
@@ -21,6 +21,7 @@ async function openDesk(env: NodeJS.ProcessEnv) {
   const server = stopLater(await startServer({ env }));
   const desk = stopLater(await servePanelPage(server));
   const page = await browser.newPage({ viewport: { width: 1100, height: 720 } });
+  onTestFinished(() => page.close());
   // The panels ask for confirmation before they cancel an order.
   page.on('dialog', (dialog) => void dialog.accept());
   await page.goto(desk.url);

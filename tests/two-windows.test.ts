@@ -1,6 +1,6 @@
 /** Two windows of one browser share watchlist, drawings and alerts. */
 import type { Browser, Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
 import { startMarketFeedStandIn, type MarketFeedStandIn } from '../stand-ins/market-feed';
 import { openBrowser } from './helpers/browser';
 import { startServer, type TestServer } from './helpers/server';
@@ -41,6 +41,7 @@ afterAll(async () => {
 
 async function openWindows(): Promise<[Page, Page]> {
   const context = await browser.newContext({ viewport: { width: 1440, height: 960 } });
+  onTestFinished(() => context.close());
   await context.addInitScript(`
     window.shown = [];
     window.nimbrelNotifications = {

@@ -1,6 +1,6 @@
 /** The workspace's layout and messages in a browser. */
 import type { Browser, Page } from 'playwright-core';
-import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, afterEach, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import type { SignedInUserReply } from '../app/shared/signed-in-user';
 import { startMarketFeedStandIn } from '../stand-ins/market-feed';
 import { openBrowser } from './helpers/browser';
@@ -31,7 +31,9 @@ async function openWorkspace(sendMessages: () => void, env = {}): Promise<Page> 
   const me = (await server.call('/api/auth/me')).body as SignedInUserReply;
   folder = `users/${me.user.uid}/inAppMessages`;
   sendMessages();
-  return openSignedInPage(browser, server.url);
+  const page = await openSignedInPage(browser, server.url);
+  onTestFinished(() => page.close());
+  return page;
 }
 
 const isClosed = async (id: string) =>

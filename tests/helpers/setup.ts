@@ -7,7 +7,11 @@ declare module 'vitest' {
   }
 }
 
-declare const window: Record<'localStorage' | 'sessionStorage', { clear(): void }> | undefined;
+declare const window:
+  | (Record<'localStorage' | 'sessionStorage', { clear(): void }> & {
+      document: { body: { replaceChildren(): void } };
+    })
+  | undefined;
 
 // Vitest has no setting for this default. Its 1 s is too short to start Python on a busy machine.
 const { waitFor } = vi;
@@ -25,4 +29,6 @@ vi.unstubAllGlobals();
 if (typeof window !== 'undefined') {
   window.localStorage.clear();
   window.sessionStorage.clear();
+  // A dialog left open would take all clicks.
+  window.document.body.replaceChildren();
 }
