@@ -70,10 +70,11 @@ export function followExits(
   const gone = [...known, ...refused].filter(
     (exit) => exit.displacedAt || (!isListed(exit.order.orderId) && (exit.lost ?? findLoss(exit))),
   );
+  // What a displaced one protects doesn't become free meanwhile.
   const settled = countLacking(
-    gone.filter((exit) => !isOpen(exit)),
+    gone.filter((exit) => exit.displacedAt || !isOpen(exit)),
     holdings,
-  );
+  ).filter((exit) => !exit.displacedAt);
   const kept = [...gone.filter(isOpen), ...settled]
     .map((exit) => (exit.displacedAt ? exit : { ...exit, lost: exit.lost ?? findLoss(exit) }))
     // The broker may go on to list a refusal until the day ends.

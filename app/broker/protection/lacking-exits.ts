@@ -63,7 +63,12 @@ function countKind(
   const free = Math.max(0, ...exits.map((exit) => exit.quantity && exit.free * factor - sold));
   let left = wholeShares(bare - free);
   const counted = exits
-    .toSorted((one, other) => reachOf(one) - reachOf(other))
+    .toSorted(
+      (one, other) =>
+        // How many shares lack a displaced one isn't known yet.
+        Number(Boolean(one.displacedAt)) - Number(Boolean(other.displacedAt)) ||
+        reachOf(one) - reachOf(other),
+    )
     .map((exit) => {
       const quantity = wholeShares(Math.min(exit.quantity * factor, left));
       left -= quantity;

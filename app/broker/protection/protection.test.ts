@@ -65,6 +65,11 @@ function open() {
       const { missingExits = [] } = reading.trades as DailyTradesSnapshot;
       return missingExits.map(({ id, quantity }) => `${id}: ${quantity}`).join(', ');
     },
+    /** Lets a stop-loss give way to an exit. Returns the function that ends that. */
+    giveWay(order: BrokerOrder) {
+      const displaced = exits.displace(paper as AccountName, [order]);
+      return () => exits.settle(displaced, []);
+    },
     cancel: (orderId: number, broker = 'ib') =>
       exits.forget({ ...paper, broker } as never, orderId)(),
     /** Takes a stop-loss away from some of its shares. */
@@ -160,6 +165,18 @@ test('a stop-loss that the user has cancelled or reduced isn’t missing', async
   expect(await exits.look(100, { openOrders: [reduced] })).toBe('');
   exits.cancel(2);
   expect(await exits.look(100)).toBe('');
+});
+
+test('shares without a stop-loss stay reported while that of others gives way', async () => {
+  const exits = open();
+  const refusedOrders = [{ ...refused(5), quantity: 10 }];
+  const stop = exit({ remaining: 13 });
+  expect(await exits.look(23, { openOrders: [stop], refusedOrders })).toBe('5: 10');
+  const putBack = exits.giveWay(stop);
+  expect(await exits.look(23, { refusedOrders })).toBe('5: 10');
+  putBack();
+  const openOrders = [exit({ orderId: 9, remaining: 13 })];
+  expect(await exits.look(23, { openOrders, refusedOrders })).toBe('5: 10');
 });
 
 test.each([
