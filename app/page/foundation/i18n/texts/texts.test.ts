@@ -8,7 +8,7 @@ import { texts } from './index';
 const names = new Set(
   `Nimbrel Strategy Lab Copilot Agent Paper Live
   Alpaca Markets Interactive Brokers IB Gateway Trader Workstation API Key Keys Secret
-  Claude Code Codex Gemini Anthropic OpenAI ChatGPT Google Chrome Mac iPhone Ctrl WebP
+  Claude Code Codex Gemini Anthropic OpenAI ChatGPT Google Chrome Chromium Microsoft Edge Mac iPhone Ctrl WebP
   Python python org print debug alpaca gateway cash remove sudo env bps client v`.split(/\s+/),
 );
 
