@@ -32,9 +32,11 @@ export const FLAT: Readonly<RunnerPosition> = {
 /** Returns the whole shares that count as the strategy's; negative for a short position. */
 function countShares(id: string, symbol: string, { strategies, user }: Balance): number {
   const active = listDeployments().filter((one) => isSameSymbol(one.symbol ?? '', symbol));
-  const own = strategies[id]?.shares ?? 0;
+  // Older shares are of a deleted strategy that had the same id.
+  const isOwn = (strategies[id]?.openedAt ?? '') >= (readMeta(id)?.createdAt ?? '');
+  const own = isOwn ? (strategies[id]?.shares ?? 0) : 0;
   const free = Object.entries(strategies)
-    .filter(([other]) => other !== id && !active.some((one) => one.id === other))
+    .filter(([other]) => (other === id ? !isOwn : !active.some((one) => one.id === other)))
     .reduce((total, [, { shares }]) => total + shares, user);
   // Of several that take over what nobody else holds, the first one that was activated does.
   const [heir = readMeta(id)] = active
