@@ -127,8 +127,8 @@ export function writeFlat(
   },
   evaluate(context, sdk) {
     ${writeHeld(direction)}
-    if (sdk.schedule.isTrigger('enter') && ${writeMayEnter(direction)})
-      return ${writeEntry(VISIT, direction)};
+    if (sdk.schedule.isTrigger('enter'))
+      return ${writeMayEnter(direction)} ? ${writeEntry(VISIT, direction)} : undefined;
     if (held <= 0) return { matched: false, title: 'Flat', summary: 'Holds nothing.', actions: [] };
     return ${closePosition};
   },
