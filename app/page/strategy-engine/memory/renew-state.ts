@@ -1,4 +1,5 @@
 /** What becomes of a strategy's state with a new day, new code, a split, or a closed position. */
+import { toSplitRatio } from '../../../shared/split-ratio';
 import type { Holding, SavedState, State } from './saved-state';
 
 /** Smaller changes of the average cost come from a stock dividend, if not from a trade. */
@@ -20,11 +21,11 @@ export interface Present {
 
 /**
  * Returns 2 if two new shares have replaced each old one, and 1 without a split. No trade changes
- * quantity and average cost like that, except of a few shares at a fraction of their price.
+ * quantity and average cost like that, and shares that came for nothing do so by any other factor.
  */
 function findSplitFactor(before: Holding, now: Omit<Holding, 'since'>, today: string): number {
   if (!before.averageCost || !now.averageCost || before.since >= today) return 1;
-  const factor = before.averageCost / now.averageCost;
+  const factor = toSplitRatio(before.averageCost / now.averageCost);
   const shares = before.quantity * factor;
   // Part of a share is paid out in cash.
   const isWhole = [shares, Math.trunc(shares)].some(

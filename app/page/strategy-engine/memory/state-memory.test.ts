@@ -258,6 +258,7 @@ describe('a split', () => {
     ['a purchase', holds(200, { averageCost: 125 })],
     ['a sale', holds(50, { averageCost: 150 })],
     ['a new position', holds(20, { averageCost: 75 })],
+    ['a transfer of shares without a cost', holds(149, { averageCost: 100.67 })],
   ])('is no %s', (_, held) => {
     expect(play('', held)).toEqual([{ high: 200, sold: true, phase: 'half' }, null]);
   });
