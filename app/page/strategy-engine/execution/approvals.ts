@@ -8,6 +8,7 @@ import type {
 import { isCoolingDown } from '../../../shared/strategy-order-rules';
 import { rulesOf } from '../../../shared/strategy-rules';
 import { describePassedStop } from '../orders/passed-stop';
+import { wasClosedSince } from './exit-retries';
 import { findOverlap } from './overlap-guard';
 import {
   explain,
@@ -18,7 +19,7 @@ import {
   strategySymbolKey,
 } from './records';
 import { refuse } from './refusals';
-import type { DeskParts } from './types';
+import type { DeskParts, ExecutionInputs } from './types';
 
 type Execution = StrategyExecutionRecord;
 
@@ -48,6 +49,7 @@ interface ApprovalsOptions extends DeskParts {
   listPending: () => readonly Execution[];
   /** Returns the present price of the order's symbol. */
   findPrice: (record: Execution) => number | null;
+  getInputs: () => ExecutionInputs;
 }
 
 /** Holds orders until the user approves or rejects them, at most until the end of the day. */
@@ -57,14 +59,20 @@ export function createApprovals({
   listPending,
   log,
   findPrice,
+  getInputs,
   now,
 }: ApprovalsOptions) {
-  /** `strategies` is undefined while the stored ones aren't known. */
-  function expireOutdated(strategies?: readonly ClientStrategyDocument[]): void {
+  function findEnd(record: Execution): CodedText | null | undefined {
+    const { strategies, fills } = getInputs();
+    if (!isSameEtDayRecord(record, now())) return codedText('APPROVAL_EXPIRED');
+    const isExit = record.payload.intent === 'exit';
+    if (isExit && wasClosedSince(record, fills ?? [])) return codedText('NO_POSITION_LEFT');
+    return strategies && findChange(record, strategies);
+  }
+
+  function expireOutdated(): void {
     for (const record of listPending()) {
-      const reason = isSameEtDayRecord(record, now())
-        ? strategies && findChange(record, strategies)
-        : codedText('APPROVAL_EXPIRED');
+      const reason = findEnd(record);
       if (reason) journal.note({ ...record, status: 'expired', ...explain([reason]) });
     }
   }
@@ -99,10 +107,15 @@ export function createApprovals({
   }
 
   return {
-    /** Withdraws orders of earlier days, and of strategies that have changed since. */
+    /**
+     * Withdraws orders of earlier days, of strategies that have changed since, and exits of positions that
+     * have been closed otherwise.
+     */
     expireOutdated,
 
     request(record: Execution): void {
+      // The exit of a new position would take the card of an old one for its own.
+      expireOutdated();
       // The account may have become known only on the next day.
       if (!isSameEtDayRecord(record, now()) || isKnown(record)) return;
       // The last order may not show in the position yet: approved later, this one would double it.

@@ -1,8 +1,16 @@
 import { describe, expect, test, vi } from 'vitest';
+import type { BrokerExecution } from '../../../shared/broker-records';
 import type { StrategyContext } from '../../../shared/strategy-context';
 import type { StrategyExecutionRecord } from '../../../shared/strategy-executions';
 import { ApiRequestError } from '../../foundation/api/http-client';
-import { manual, openPage, riskLimits, server, setUpServerAndClock } from '../fixtures/desk-page';
+import {
+  manual,
+  openPage,
+  riskLimits,
+  server,
+  setUpServerAndClock,
+  timeAt,
+} from '../fixtures/desk-page';
 import { makeMatch, completeDefinition } from '../fixtures/make-match';
 
 setUpServerAndClock();
@@ -184,6 +192,21 @@ describe('an approval', () => {
       expect(page.getView().pendingManualRecords).toHaveLength(2);
     },
   );
+
+  test('of a new position isn’t held back by the card of a closed one', async () => {
+    const page = await openPage();
+    const definition = {
+      executionMode: 'manual',
+      entry: { enabled: true, side: 'close' },
+    } as const;
+    await page.evaluate([{ definition, position: 50 }]);
+    await vi.advanceTimersByTimeAsync(180_000);
+    const trades = ['SELL', 'BUY'].map((action, index) => {
+      return { symbol: 'AAPL', action, quantity: 50, execTime: timeAt(60 + index) };
+    });
+    await page.evaluate([{ definition, position: 50 }], trades as BrokerExecution[]);
+    expect(page.getView().pendingManualRecords).toMatchObject([{ createdAt: timeAt(180) }]);
+  });
 
   test.each([
     [59, 'error', 1],

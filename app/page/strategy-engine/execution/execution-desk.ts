@@ -44,6 +44,7 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
     ...shared,
     listPending: () => view.get().pendingManualRecords,
     findPrice: ({ symbol }) => lastPrices.get(symbol)?.price ?? null,
+    getInputs: () => inputs,
   });
   const handleMatch = createMatchHandler({
     ...shared,
@@ -87,7 +88,7 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
   }
 
   function expireOutdated(): void {
-    approvals.expireOutdated(inputs.strategies);
+    approvals.expireOutdated();
     publish();
   }
 
@@ -118,7 +119,7 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
         if (price && updatedAt > knownSince - BAR_MS)
           lastPrices.set(context.symbol, { price, updatedAt });
       }
-      if (changed.strategies !== strategies) approvals.expireOutdated(changed.strategies);
+      if (changed.strategies !== strategies) approvals.expireOutdated();
       handleMatches();
       if (changed.fills !== fills) publish();
     },
