@@ -20,6 +20,8 @@ const clientIdInUse: Refusal = {
 };
 /** Interval at which quotes and orders are compared with the market. */
 const tickMs = 250;
+/** How often a client hears of its account, beside each trade. Positions have older prices meanwhile. */
+const accountMs = 180_000;
 
 export interface ReceivedMessage {
   clientId: number;
@@ -72,7 +74,7 @@ export class Gateway {
   holdsShortSales = false;
   fundamentals: FundamentalsMode = 'refuse';
   private server: Server | null = null;
-  private readonly ticking: NodeJS.Timeout;
+  private readonly timers: NodeJS.Timeout[];
 
   constructor(private readonly options: GatewayOptions) {
     this.market = withOtherContracts(options.market);
@@ -107,8 +109,11 @@ export class Gateway {
       this.now,
       options.hours,
     );
-    this.ticking = setInterval(() => this.tick(), tickMs);
-    this.ticking.unref();
+    this.timers = [
+      setInterval(() => this.tick(), tickMs),
+      setInterval(() => this.tellAccounts(), accountMs),
+    ];
+    for (const timer of this.timers) timer.unref();
   }
 
   async listen(port: number): Promise<number> {
@@ -130,7 +135,7 @@ export class Gateway {
   }
 
   async stop(): Promise<void> {
-    clearInterval(this.ticking);
+    this.timers.forEach(clearInterval);
     await this.close();
   }
 

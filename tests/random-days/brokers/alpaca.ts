@@ -90,12 +90,18 @@ export class DayAlpaca implements DayBroker {
     },
   };
 
-  /** An order that is changed at the site gets a name at random, which stands here for a changed one. */
-  private referenceOf({ id, parent, replaces, clientOrderId }: Order): string {
-    if (parent) return this.referenceOf(parent);
-    const replaced = this.account.orders.find((one) => one.id === replaces);
-    if (!replaced || isChange({ orderRef: clientOrderId })) return clientOrderId;
-    return `${rootOf(this.referenceOf(replaced))}~${id.slice(0, 8)}`;
+  /** What the order was before all changes. */
+  private findFirst(order: Order): Order {
+    const replaced = this.account.orders.find(({ id }) => id === order.replaces);
+    return replaced ? this.findFirst(replaced) : order;
+  }
+
+  /** One that is changed at the site gets a name at random, which ends here like the app's own. */
+  private referenceOf(order: Order): string {
+    const { id, parent, replaces, clientOrderId } = order;
+    if (parent) return this.findFirst(parent).clientOrderId;
+    if (!replaces || isChange({ orderRef: clientOrderId })) return clientOrderId;
+    return `${rootOf(this.findFirst(order).clientOrderId)}~${id.slice(0, 8)}`;
   }
 
   listOrders = (): PlacedOrder[] =>

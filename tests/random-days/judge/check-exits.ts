@@ -6,6 +6,8 @@ import { findHolding, type EnteredPosition, type Fill } from './ledger';
 import { findClick, isByHand, isExit, isFromSite, rootOf } from './references';
 
 const NOTICE_MS = 10_000;
+/** Interactive Brokers sends its prices of positions every three minutes. */
+const MAX_PRICE_AGE_MS = 200_000;
 
 /** Exits close positions, all of them protect what is held, and none can open one. */
 export const checkExits: Check = (evidence) => {
@@ -124,9 +126,13 @@ function followExits(
  */
 function countOpenExits(evidence: Evidence, symbol: string, side: PlacedOrder['side']) {
   const { orders, computer, market, clock } = evidence;
-  const price = computer.broker.findPrice(symbol) ?? market.latestPrice(symbol, clock.now);
+  const times = [clock.now - MAX_PRICE_AGE_MS, clock.now];
+  const known = computer.broker.findPrice(symbol);
+  const prices =
+    known !== undefined ? [known] : times.map((time) => market.latestPrice(symbol, time));
   const isPassed = ({ limitPrice }: PlacedOrder) =>
-    limitPrice !== null && (side === 'sell' ? price < limitPrice : price > limitPrice);
+    limitPrice !== null &&
+    prices.every((price) => (side === 'sell' ? price < limitPrice : price > limitPrice));
   const open = orders.filter(({ isOpen }) => isOpen);
   const waiting = new Set(open.filter(({ filled }) => filled === 0).map(({ id }) => id));
   const groups = new Map<string, { all: number; stops: number }>();
