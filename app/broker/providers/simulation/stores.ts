@@ -12,22 +12,9 @@ import type { SimulationExecution, SimulationState } from './state';
 const ACCOUNT_SCRIPT = path.join(APP_FILES_ROOT, 'simulation_broker_store.py');
 const TRADES_SCRIPT = path.join(APP_FILES_ROOT, 'trade_data_store.py');
 
-export interface SimulationStores {
-  /** Returns null when no account was ever saved. */
-  loadAccount(): Promise<SimulationState | null>;
-  saveAccount(state: SimulationState): Promise<void>;
-  /** Keeps orders and fills that have left the account. */
-  appendHistory(history: AccountHistory): Promise<void>;
-  readHistoryFills(epochId: string): Promise<SimulationExecution[]>;
-  /** Idempotent: a fill that is already stored isn't duplicated. */
-  saveFills(executions: SimulationExecution[]): Promise<void>;
-  queryFills(filters: SimulationHistoryFilters): Promise<ScriptAnswer>;
-}
+export type SimulationStores = ReturnType<typeof createSimulationStores>;
 
-export function createSimulationStores(
-  folders: SimulationFolders,
-  logger: Logger,
-): SimulationStores {
+export function createSimulationStores(folders: SimulationFolders, logger: Logger) {
   const runAccountScript = (args: string[], input?: SimulationState) =>
     runPythonScript(ACCOUNT_SCRIPT, ['--root', folders.account, ...args], { logger, input });
   const runTradesScript = (args: string[], input?: { executions: SimulationExecution[] }) => {
@@ -36,7 +23,8 @@ export function createSimulationStores(
   };
 
   return {
-    async loadAccount() {
+    /** Returns null when no account was ever saved. */
+    async loadAccount(): Promise<SimulationState | null> {
       const { state } = (await runAccountScript(['load-state'])) as { state?: unknown };
       const account = (state ?? null) as SimulationState | null;
       if (account && account.schemaVersion !== 1) {
@@ -44,15 +32,17 @@ export function createSimulationStores(
       }
       return account;
     },
-    async saveAccount(state) {
+    async saveAccount(state: SimulationState): Promise<void> {
       await runAccountScript(['save-state', '--input', '-'], state);
     },
-    appendHistory: (history) => appendHistory(folders.account, history),
-    readHistoryFills: (epochId) => readHistoryFills(folders.account, epochId),
-    async saveFills(executions) {
+    /** Keeps orders and fills that have left the account. */
+    appendHistory: (history: AccountHistory) => appendHistory(folders.account, history),
+    readHistoryFills: (epochId: string) => readHistoryFills(folders.account, epochId),
+    /** Idempotent: a fill that is already stored isn't duplicated. */
+    async saveFills(executions: SimulationExecution[]): Promise<void> {
       await runTradesScript(['upsert-simulation-json', '--input', '-'], { executions });
     },
-    queryFills({ date, month, symbol }) {
+    queryFills({ date, month, symbol }: SimulationHistoryFilters): Promise<ScriptAnswer> {
       const filters = Object.entries({ date, month, symbol })
         .map(([name, value]) => [`--${name}`, readText(value)] as const)
         .filter(([, value]) => value !== '');
