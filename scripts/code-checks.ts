@@ -11,6 +11,9 @@ const typeProjects = [
 
 const cache = 'node_modules/.cache';
 
+/** Version 7, which is five times faster. The linter needs version 6, whose program has the same name. */
+const typeChecker = 'node_modules/@typescript/native/bin/tsc';
+
 /**
  * Types, lint and format. The lint cache skips unchanged files even if their imported types have
  * changed: good enough while working, but not for CI.
@@ -20,7 +23,7 @@ export function codeChecks({ isLintCached }: { isLintCached: boolean }): Step[] 
     const record = `${cache}/types/${index}.tsbuildinfo`;
     return {
       title: `Types of ${project}`,
-      command: ['tsc', '-p', project, '--incremental', '--tsBuildInfoFile', record],
+      command: ['node', typeChecker, '-p', project, '--incremental', '--tsBuildInfoFile', record],
     };
   });
   const lintCache = isLintCached ? ['--cache', '--cache-location', `${cache}/eslint/`] : [];
