@@ -88,6 +88,12 @@ export function createIbConnection({
     }
   }
 
+  /** Call it after a save: resets the service if its connection is lost, or no longer the right one. */
+  function followSettings(reason: string): void {
+    const isCurrent = link.getConnection() === describeIbConnection();
+    if (!isCurrent || state.getStatus().blocked) reset(reason);
+  }
+
   return {
     ...state,
     sendIBServiceCommand: link.send,
@@ -97,11 +103,7 @@ export function createIbConnection({
     findPort: ports.find,
     /** Rejects all pending commands. The next command restarts the service. */
     resetIBPersistentService: reset,
-    /** Call it after a save: resets the service if its connection is lost, or no longer the right one. */
-    followSettings(reason: string): void {
-      const isCurrent = link.getConnection() === describeIbConnection();
-      if (!isCurrent || state.getStatus().blocked) reset(reason);
-    },
+    followSettings,
     stop: link.stop,
   };
 }
