@@ -232,8 +232,13 @@ test('a purchase after the last look is no split, however much it changes the av
   expect(held).toEqual({ user: 110 });
 });
 
-test('shares that cost nothing are no split', () => {
-  const evening = { shares: 61, averageCost: 100, fills: [{ ...entry, shares: 61, price: 100 }] };
-  const morning = { date: TOMORROW, shares: 91, averageCost: 6100 / 91 };
-  expect(follow([evening, morning]).held).toEqual({ a: 61, user: 30 });
+test.each([
+  [61, 30],
+  // Like a split 11:9, which nobody does.
+  [90, 20],
+])('beside %d shares, %d that cost nothing are no split', (own, free) => {
+  const evening = { shares: own, averageCost: 100, fills: [{ ...entry, shares: own, price: 100 }] };
+  const shares = own + free;
+  const morning = { date: TOMORROW, shares, averageCost: (own * 100) / shares };
+  expect(follow([evening, morning]).held).toEqual({ a: own, user: free });
 });
