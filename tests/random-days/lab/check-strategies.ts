@@ -31,6 +31,8 @@ interface Evidence {
 const STRATEGIES = '/api/python-strategies';
 /** Amounts are rounded to cents on the way. */
 const TOLERANCE = 0.02;
+/** For each share: brokers round the average prices of its entry and its exit to four digits. */
+const PRICE_TOLERANCE = 0.0001;
 /** Until an active strategy has looked at its account. */
 const LOOK_MS = 60_000;
 
@@ -52,11 +54,12 @@ function checkScoreboard(
   const sum = (read: (trade: ClosedTrade) => number) =>
     closed.reduce((total, trade) => total + read(trade), 0);
   // Of a fill that IB has forgotten, only the order's price is known.
-  const doubt = computer.broker === computer.ib ? sum(({ cost }) => cost * 0.01) : 0;
+  const forgotten = computer.broker === computer.ib ? sum(({ cost }) => cost * 0.01) : 0;
+  const tolerance = TOLERANCE + sum(({ quantity }) => quantity * PRICE_TOLERANCE) + forgotten;
   const count = new Set(closed.map(({ orderId }) => orderId)).size;
   const pnl = sum((trade) => trade.pnl);
   const { trades: shown, totalPnl } = performance!;
-  if (shown === count && Math.abs(totalPnl - pnl) < TOLERANCE + doubt) return [];
+  if (shown === count && Math.abs(totalPnl - pnl) < tolerance) return [];
   return [`${id} shows ${shown} trades with ${totalPnl}, not ${count} with ${pnl.toFixed(2)}.`];
 }
 

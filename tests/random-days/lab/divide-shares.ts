@@ -8,6 +8,7 @@ export interface ClosedTrade {
   owner: string;
   orderId: string;
   closedAt: number;
+  quantity: number;
   pnl: number;
   /** What the shares have cost. */
   cost: number;
@@ -38,7 +39,7 @@ export function divideShares(
       const { averagePrice } = own;
       const pnl = (averagePrice - price) * closed;
       const cost = Math.abs(closed) * averagePrice;
-      trades.push({ owner, orderId, closedAt: time, pnl, cost });
+      trades.push({ owner, orderId, closedAt: time, quantity: Math.abs(closed), pnl, cost });
       own.quantity += closed;
       left -= closed;
       if (own.quantity === 0) owners.delete(owner);
