@@ -51,7 +51,8 @@ export const checkClicks: Check = (evidence) => {
       );
     const exits = group.filter((order) => order.entryId !== null && !isChange(order));
     const { stopLossPrice: stop, takeProfitPrice: target } = click;
-    if (exits.length > 0 && !areAt(exits, { stop, target }, person))
+    // An entry may be withdrawn before all its exits are sent.
+    if (first && exits.length > 0 && !areAt(exits, { stop, target }, person))
       faults.push(`${orderRef} has its exits at ${exits.map(describePrices).join(' and ')}.`);
   }
   for (const click of person.clicks) {

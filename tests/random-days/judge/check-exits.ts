@@ -1,7 +1,7 @@
 import type { StrategyExecutionRecord } from '../../../app/shared/strategy-executions';
 import type { PlacedOrder } from '../brokers/broker';
 import type { Check, Evidence } from '.';
-import type { Person } from '../people/person';
+import type { Bared } from '../people/person';
 import { findHolding, type EnteredPosition, type Fill } from './ledger';
 import { findClick, isByHand, isExit, isFromSite, rootOf } from './references';
 
@@ -40,7 +40,10 @@ export const checkExits: Check = (evidence) => {
       evidence,
     );
     // Closing by hand leaves a bracket's exits open, which the screen says a moment later.
-    const isTraded = clicks.some((click) => click.symbol === symbol) || ownExits.has(symbol);
+    const isTraded =
+      clicks.some((click) => click.symbol === symbol) ||
+      ownExits.has(symbol) ||
+      own.some((fill) => isFromSite(fill.orderRef));
     for (const { time, side, quantity, orderRef } of opened) {
       const isTold = leftoverExits.some((one) => one.symbol === symbol && one.at < time);
       const isEntry = (fill: Fill) =>
@@ -75,23 +78,29 @@ export const checkExits: Check = (evidence) => {
  * Goes through a symbol's fills. Returns those by which an exit has opened a position, and how many
  * shares of the last one were to have a stop-loss.
  */
-function followExits(
-  events: readonly (Fill | EnteredPosition | Person['bared'][number])[],
-  evidence: Evidence,
-) {
+function followExits(events: readonly (Fill | EnteredPosition | Bared)[], evidence: Evidence) {
   const entrySides = new Map<string, Fill['side']>();
   const opened: Fill[] = [];
   let [held, guarded] = [0, 0];
-  /** Shares whose stop-loss the person took away before they were bought. */
-  let waived = 0;
-  const guard = (shares: number) => {
-    guarded += Math.max(0, shares - waived);
-    waived = Math.max(0, waived - shares);
+  /** What each entry with a stop-loss has opened, by reference. */
+  const bought = new Map<string, number>();
+  /** How many shares the person took the stop-loss from before their entry opened them. */
+  const waived = new Map<string, number>();
+  const guard = (reference: string, shares: number) => {
+    const bare = waived.get(reference) ?? 0;
+    guarded += Math.max(0, shares - bare);
+    waived.set(reference, Math.max(0, bare - shares));
+    bought.set(reference, (bought.get(reference) ?? 0) + shares);
   };
   for (const fill of events) {
     if ('bared' in fill) {
-      waived += Math.max(0, fill.bared - guarded);
-      guarded = Math.max(0, guarded - fill.bared);
+      const { bared, orderId, isCancelled } = fill;
+      const exit = evidence.orders.find(({ id }) => id === orderId);
+      const reference = rootOf(exit?.orderRef ?? null);
+      const isOfEntry = exit !== undefined && exit.entryId !== null;
+      const affected = isOfEntry ? Math.min(bared, bought.get(reference) ?? 0) : bared;
+      waived.set(reference, isCancelled ? Infinity : bared - affected);
+      guarded = Math.max(0, guarded - affected);
       continue;
     }
     if (!('side' in fill)) {
@@ -115,7 +124,7 @@ function followExits(
     if (closes || click?.orderType === 'stop') guarded -= closed;
     guarded = Math.max(0, Math.min(guarded, closed > 0 && closed < quantity ? 0 : Math.abs(held)));
     const hasStop = click ? click.stopLossPrice !== null : !isFromSite(orderRef);
-    if (!closes && hasStop) guard(quantity - closed);
+    if (!closes && hasStop) guard(reference, quantity - closed);
   }
   return { opened, guarded };
 }

@@ -22,6 +22,17 @@ export interface Edit extends Pick<ShownTicket, 'symbol' | 'side' | 'quantity' |
   orderId: string;
 }
 
+/** Shares from which the person has taken their stop-loss. */
+export interface Bared {
+  time: number;
+  symbol: string;
+  bared: number;
+  /** Of the stop-loss, or of the take-profit that has ended it. */
+  orderId: string;
+  /** Whether the shares that its entry has still to open have none either. */
+  isCancelled: boolean;
+}
+
 /** A click on the card of a strategy's order. */
 export interface Approval {
   at: number;
@@ -36,8 +47,7 @@ export class Person {
   readonly warnings: { at: number; symbol: string; text: string }[] = [];
   /** When the screen last marked an exit for which too little is left to close, by symbol. */
   readonly leftoverExits: { at: number; symbol: string }[] = [];
-  /** Shares from which the person has taken their stop-loss. */
-  readonly bared: { time: number; symbol: string; bared: number }[] = [];
+  readonly bared: Bared[] = [];
   /** Whose exits were changed or cancelled by hand. */
   readonly ownExits = new Set<string>();
 
@@ -90,7 +100,7 @@ export class Person {
       await this.look();
     }
     if ('quantity' in change && order.auxPrice)
-      this.bare(order.symbol, order.totalQuantity - change.quantity);
+      this.bare(String(order.orderId), order.symbol, order.totalQuantity - change.quantity);
     await this.click(window);
   }
 
@@ -119,12 +129,12 @@ export class Person {
 
   noteCancel(order: PlacedOrder, { cancelsExitsTogether = false }: DayBroker): void {
     const endsStop = order.stopPrice !== null || (cancelsExitsTogether && order.entryId !== null);
-    if (endsStop) this.bare(order.symbol, order.quantity - order.filled);
+    if (endsStop) this.bare(order.id, order.symbol, order.quantity - order.filled, true);
     this.ownExits.add(order.symbol);
   }
 
-  private bare(symbol: string, shares: number): void {
-    if (shares > 0) this.bared.push({ time: this.clock.now, symbol, bared: shares });
+  private bare(orderId: string, symbol: string, bared: number, isCancelled = false): void {
+    if (bared > 0) this.bared.push({ time: this.clock.now, symbol, bared, orderId, isCancelled });
   }
 
   approve(window: DayWindow, record: StrategyExecutionRecord): void {
