@@ -45,7 +45,12 @@ const reasons: Record<string, IsTrue> = {
   SAME_ORDER_COOLING_DOWN: hasJustTried,
   STRATEGY_COOLING_DOWN: hasJustTried,
   ORDER_TOO_SOON: hasJustTried,
-  NO_POSITION_LEFT: ({ entry, at }, evidence) =>
+  NO_POSITION_LEFT: ({ entry, at, log }, evidence) =>
+    // Another window's try of the same exit may have closed its shares.
+    log.some(
+      (other) =>
+        other.id === entry.id && other.status === 'live_submitted' && writtenAt(other) <= at,
+    ) ||
     [at - MAX_AGE_MS, ...evidence.fills.map(({ time }) => time), at]
       .filter((time) => time >= at - MAX_AGE_MS && time <= at)
       .some((time) => countHeld(evidence, entry.symbol!, time) < 1),
