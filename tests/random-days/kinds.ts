@@ -8,16 +8,13 @@ import { labPlans } from './lab/plan';
 import { runLabDay } from './lab/run-lab-day';
 import { labNights, runLabNights } from './lab/run-lab-nights';
 
-/** The product's own log, which a failure's description replaces. */
-const quiet = { info() {}, warn() {}, error() {}, log() {}, debug() {} };
-
 /** `run` returns what went wrong, in sentences; nothing after a good day. */
 function days<Plan>(
   plans: Arbitrary<Plan>,
-  run: (plan: Plan, console: Partial<Console>) => Promise<string[]>,
+  run: (plan: Plan) => Promise<string[]>,
 ): IAsyncProperty<[Plan]> {
   return fc.asyncProperty(plans, async (plan) => {
-    const faults = await run(plan, quiet);
+    const faults = await run(plan);
     if (faults.length > 0) throw new Error(faults.join('\n'));
   });
 }

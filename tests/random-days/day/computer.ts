@@ -49,7 +49,6 @@ export interface ComputerOptions {
   market: Market;
   /** Decides on all that is random there. */
   seed: number;
-  console: Partial<Console>;
 }
 
 export class Computer {
@@ -132,11 +131,10 @@ export class Computer {
 
   async startServer(): Promise<void> {
     if (this.server) return;
-    const { clock, market, console, environment } = this.options;
+    const { clock, market, environment } = this.options;
     this.simulation.prices.clear();
     this.server = await startDayServer({
       clock,
-      console,
       environment: {
         ...this.simulation.environment,
         ...this.alpaca.environment,
@@ -173,13 +171,12 @@ export class Computer {
   }
 
   async openWindow(): Promise<void> {
-    const { isWatched, clock, console } = this.options;
+    const { isWatched, clock } = this.options;
     const name = `window${(this.windowCount += 1)}`;
     this.windows.push(
       await openDayWindow({
         name,
         clock,
-        console,
         isWatched,
         ...this.person.listenTo(name),
         storage: this.storage,

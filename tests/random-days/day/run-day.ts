@@ -19,7 +19,7 @@ const CALM_MS = 4 * MINUTE_MS;
 const AWAKE_MS = 5.5 * 60 * MINUTE_MS;
 
 /** Returns what went wrong, in sentences; nothing after a good day. */
-export async function runDay(plan: DayPlan, console: Partial<Console>): Promise<string[]> {
+export async function runDay(plan: DayPlan): Promise<string[]> {
   const startTime = startOf(plan, 0);
   const clock = new DayClock(startTime);
   const market = new Market({ seed: plan.seed, ...toMarketEvents(plan) });
@@ -29,7 +29,6 @@ export async function runDay(plan: DayPlan, console: Partial<Console>): Promise<
     feePerShare: plan.feePerShare,
     clock,
     market,
-    console,
     seed: plan.seed,
   });
   try {

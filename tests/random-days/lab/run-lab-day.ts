@@ -22,7 +22,7 @@ interface Trade {
 }
 
 /** Compares a strategy's live signals with the backtest of the same days. */
-export async function runLabDay(plan: LabPlan, console: Partial<Console>): Promise<string[]> {
+export async function runLabDay(plan: LabPlan): Promise<string[]> {
   const { symbol, period, hours } = plan.market;
   const { evening, firstDay, lastDay } = period;
   const { sessionStart, sessionEnd } = hours;
@@ -34,7 +34,6 @@ export async function runLabDay(plan: LabPlan, console: Partial<Console>): Promi
     environment: { PORT: String(port.number) },
     clock,
     market,
-    console,
     account: 'simulation',
     isWatched: false,
     isLabModelled: true,

@@ -81,10 +81,7 @@ export const labNights = fc.noBias(
   ),
 );
 
-export async function runLabNights(
-  plan: LabNightsPlan,
-  console: Partial<Console>,
-): Promise<string[]> {
+export async function runLabNights(plan: LabNightsPlan): Promise<string[]> {
   const starts = plan.visits.map(({ time }, day) => etToInstant(addDays(FIRST_DAY, day), time)!);
   const clock = new DayClock(starts[0]!);
   const splits = plan.split ? [{ ...plan.split, at: etToInstant(addDays(FIRST_DAY, 1))! }] : [];
@@ -94,7 +91,6 @@ export async function runLabNights(
     isWatched: true,
     clock,
     market,
-    console,
     seed: plan.seed,
   });
   const strategies = plan.strategies.map((one, index) => ({

@@ -105,7 +105,6 @@ export interface BrowserParts {
   time: ClockGlobals;
   storage: SharedStorage;
   locks: SharedLocks;
-  console: Partial<Console>;
   fetch: DayFetch;
   openSocket: () => unknown;
   alert: (text: string) => void;

@@ -31,13 +31,12 @@ export interface DayWindowOptions extends ScreenOptions {
   clock: DayClock;
   storage: SharedStorage;
   locks: SharedLocks;
-  console: Partial<Console>;
 }
 
 export type DayWindow = Awaited<ReturnType<typeof openDayWindow>>;
 
 export async function openDayWindow(options: DayWindowOptions) {
-  const { name, clock, storage, locks, console, findHub, send, onWarning } = options;
+  const { name, clock, storage, locks, findHub, send, onWarning } = options;
   const time = clock.createGlobals();
   const sockets: PageSocket[] = [];
 
@@ -46,7 +45,6 @@ export async function openDayWindow(options: DayWindowOptions) {
     time,
     storage,
     locks,
-    console,
     fetch: createFetch(send),
     alert: (text) => onWarning('', text),
     openSocket() {

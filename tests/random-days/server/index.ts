@@ -64,7 +64,6 @@ export interface DayServerOptions {
   /** Connects its helpers. */
   connect: Connect;
   isLabModelled: boolean;
-  console: Partial<Console>;
 }
 
 export type DayServer = Awaited<ReturnType<typeof startDayServer>>;
@@ -87,7 +86,6 @@ export async function startDayServer(options: DayServerOptions) {
       on: { value: () => undefined },
       kill: { value: helpers.kill },
     }) as unknown,
-    console: options.console,
     fetch: createFetch(options.send),
   });
   const events = new EventHub();

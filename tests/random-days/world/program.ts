@@ -19,6 +19,9 @@ export type Program<Exports> = (surroundings: Surroundings) => Exports;
 
 const ownRequire = createRequire(import.meta.url);
 
+/** A failure's description replaces the product's own log. */
+const quiet = { info() {}, warn() {}, error() {}, log() {}, debug() {} };
+
 const common: BuildOptions = {
   bundle: true,
   write: false,
@@ -44,7 +47,8 @@ export function defineProgram<Exports>(
     let run: Run | undefined;
     return (surroundings) => {
       const module = { exports: {} };
-      const all = { module, exports: module.exports, require: ownRequire, ...surroundings };
+      const own = { module, exports: module.exports, require: ownRequire, console: quiet };
+      const all = { ...own, ...surroundings };
       // They have the same names each time.
       run ??= compileFunction(script.text, Object.keys(all), { filename: file }) as Run;
       run(...Object.values(all));

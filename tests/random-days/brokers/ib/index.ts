@@ -62,7 +62,6 @@ export class DayIb implements DayBroker {
     const run = await loadProgram();
     const { startIbGatewayStandIn } = run({
       ...clock.createGlobals({ isOutside: true }),
-      console: {},
       require: (name: string): unknown => (name === 'node:net' ? this.network : realRequire(name)),
     });
     const priceOf = (symbol: string) => market.latestPrice(symbol, clock.now);
