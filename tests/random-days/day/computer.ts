@@ -36,19 +36,14 @@ const MAX_DELAY_MS = 40;
 
 const realRandom = Math.random;
 
-export interface ComputerOptions {
-  account: AccountId;
-  /** Whether the user looks at the windows. */
-  isWatched: boolean;
+/** The plan's seed decides on all that is random there. */
+export interface ComputerOptions
+  extends Pick<DayPlan, 'account' | 'isWatched' | 'seed'>, Partial<Pick<DayPlan, 'feePerShare'>> {
   isLabModelled?: boolean;
-  /** Of the simulation, in dollars. */
-  feePerShare?: number;
   /** More settings of the server. */
   environment?: Record<string, string>;
   clock: DayClock;
   market: Market;
-  /** Decides on all that is random there. */
-  seed: number;
 }
 
 export class Computer {

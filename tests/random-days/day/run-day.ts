@@ -23,14 +23,7 @@ export async function runDay(plan: DayPlan): Promise<string[]> {
   const startTime = startOf(plan, 0);
   const clock = new DayClock(startTime);
   const market = new Market({ seed: plan.seed, ...toMarketEvents(plan) });
-  const computer = new Computer({
-    account: plan.account,
-    isWatched: plan.isWatched,
-    feePerShare: plan.feePerShare,
-    clock,
-    market,
-    seed: plan.seed,
-  });
+  const computer = new Computer({ ...plan, clock, market });
   try {
     computer.storeLimits(plan.limits);
     computer.storeStrategies(

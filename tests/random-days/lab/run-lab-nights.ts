@@ -86,13 +86,7 @@ export async function runLabNights(plan: LabNightsPlan): Promise<string[]> {
   const clock = new DayClock(starts[0]!);
   const splits = plan.split ? [{ ...plan.split, at: etToInstant(addDays(FIRST_DAY, 1))! }] : [];
   const market = new Market({ seed: plan.seed, moves: [], splits });
-  const computer = new Computer({
-    account: plan.account,
-    isWatched: true,
-    clock,
-    market,
-    seed: plan.seed,
-  });
+  const computer = new Computer({ ...plan, isWatched: true, clock, market });
   const strategies = plan.strategies.map((one, index) => ({
     ...one,
     id: `lab${index + 1}`,
