@@ -5,7 +5,7 @@ import { transfers, type Transfer } from '../happenings/holdings';
 import { labStrategyDetails, type LabStrategyPlan } from '../lab/plan';
 import { clientStrategies, type ClientStrategyPlan, type Direction } from '../strategies';
 import type { AccountId } from './accounts';
-import { PAIR, SYMBOLS } from './symbols';
+import { PAIR, symbol, SYMBOLS } from './symbols';
 import { STRETCH_SECONDS } from './times';
 
 /** When the app is opened. In Eastern Time. */
@@ -65,14 +65,11 @@ const night = fc.record<NonNullable<DayPlan['night']>>({
     // Takes half a minute of processor time.
     { weight: 1, arbitrary: fc.constant('is awake while shares trade') },
   ),
-  split: fc.option(
-    fc.record({ symbol: fc.constantFrom(...SYMBOLS), factor: fc.constantFrom(2, 0.1) }),
-    { freq: 2 },
-  ),
+  split: fc.option(fc.record({ symbol, factor: fc.constantFrom(2, 0.1) }), { freq: 2 }),
 });
 
 const labStrategies = fc.record({
-  symbol: fc.constantFrom(...SYMBOLS),
+  symbol,
   ...labStrategyDetails('1 min', '5 mins'),
   // Signals come often.
   movePercent: fc.constantFrom(0, 0.1),

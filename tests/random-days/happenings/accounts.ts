@@ -1,10 +1,8 @@
 /** What the user changes in the settings and in the simulation. */
 import fc from 'fast-check';
 import { ACCOUNTS } from '../day/accounts';
-import { SYMBOLS } from '../day/symbols';
+import { symbol } from '../day/symbols';
 import { defineHappening } from './happening';
-
-const symbol = fc.constantFrom(...SYMBOLS);
 
 export const accountHappenings = {
   'person chooses an account': defineHappening({

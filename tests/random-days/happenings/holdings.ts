@@ -1,9 +1,7 @@
 /** Shares that come to the active account without an order. */
 import fc, { type Arbitrary } from 'fast-check';
-import { SYMBOLS } from '../day/symbols';
+import { symbol } from '../day/symbols';
 import { defineHappening } from './happening';
-
-const symbol = fc.constantFrom(...SYMBOLS);
 
 const transfer = {
   symbol,

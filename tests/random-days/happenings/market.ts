@@ -1,11 +1,10 @@
 /** What happens to prices and to the feed that brings them. */
 import fc from 'fast-check';
-import { SYMBOLS } from '../day/symbols';
+import { symbol } from '../day/symbols';
 import { TICK_MS } from '../market/market';
 import { percents } from '../variants';
 import { defineHappening } from './happening';
 
-const symbol = fc.constantFrom(...SYMBOLS);
 const seconds = fc.integer({ min: 10, max: 300 });
 
 export const marketHappenings = {

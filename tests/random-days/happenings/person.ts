@@ -1,12 +1,11 @@
 /** What a person does by hand: sensible, but quick, and not always aware of what strategies do. */
 import fc from 'fast-check';
 import { ORDER_TYPES } from '../../../app/shared/manual-orders';
-import { SYMBOLS } from '../day/symbols';
+import { symbol } from '../day/symbols';
 import type { TicketEntries } from '../page/screen/types';
 import { percents } from '../variants';
 import { defineHappening, type Scene } from './happening';
 
-const symbol = fc.constantFrom(...SYMBOLS);
 const isDoubleClick = fc.boolean();
 /** The place of an order among those that the screen lists. */
 const place = fc.nat({ max: 5 });

@@ -1,6 +1,6 @@
 /** What the user does at the broker's own site, or in its program. */
 import fc from 'fast-check';
-import { SYMBOLS } from '../day/symbols';
+import { symbol } from '../day/symbols';
 import { findHolding } from '../judge/ledger';
 import { ownPriceOf } from '../judge/prices';
 import { percents } from '../variants';
@@ -12,7 +12,7 @@ const place = fc.nat({ max: 5 });
 export const siteHappenings = {
   "person trades at the broker's site": defineHappening({
     weight: 2,
-    details: { symbol: fc.constantFrom(...SYMBOLS), shares: fc.constantFrom(10, 25, -5, -20) },
+    details: { symbol, shares: fc.constantFrom(10, 25, -5, -20) },
     run({ computer: { broker }, clock }, { symbol: name, shares }) {
       const events = { fills: broker.listFills(), entered: broker.listEntered?.() ?? [] };
       const held = findHolding(name, clock.now, events)?.quantity ?? 0;

@@ -1,6 +1,6 @@
 /** What the user does with client strategies. */
 import fc from 'fast-check';
-import { SYMBOLS } from '../day/symbols';
+import { symbol } from '../day/symbols';
 import { edits, type Edit } from '../strategies/book';
 import { defineHappening } from './happening';
 
@@ -13,8 +13,8 @@ export const strategyHappenings = {
     },
   }),
   'person selects a share': defineHappening({
-    details: { symbol: fc.constantFrom(...SYMBOLS) },
-    run: ({ window }, { symbol }) => window?.selectSymbol(symbol),
+    details: { symbol },
+    run: ({ window }, details) => window?.selectSymbol(details.symbol),
   }),
   'strategy changes': defineHappening({
     details: {

@@ -3,7 +3,7 @@ import fc from 'fast-check';
 import { addDays } from '../../../app/shared/calendar-dates';
 import { etToInstant } from '../../../app/shared/market-time';
 import { Computer } from '../day/computer';
-import { SYMBOLS } from '../day/symbols';
+import { symbol } from '../day/symbols';
 import { happenings, play, type GroupWeights, type Happening } from '../happenings';
 import { Market, type Split } from '../market/market';
 import { DayClock } from '../world/clock';
@@ -34,8 +34,6 @@ export interface LabNightsPlan {
   /** In the first night. */
   split: Pick<Split, 'symbol' | 'factor'> | null;
 }
-
-const symbol = fc.constantFrom(...SYMBOLS);
 
 const atBroker = (account: LabNightsPlan['account'], weights: GroupWeights = {}) =>
   fc.record<LabNightsPlan>({
