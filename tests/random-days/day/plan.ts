@@ -71,8 +71,6 @@ const night = fc.record<NonNullable<DayPlan['night']>>({
 const labStrategies = fc.record({
   symbol,
   ...labStrategyDetails('1 min', '5 mins'),
-  // Signals come often.
-  movePercent: fc.constantFrom(0, 0.1),
 });
 
 const held = fc.oneof<fc.MaybeWeightedArbitrary<DayPlan['held']>[]>(

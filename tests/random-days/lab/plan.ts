@@ -82,7 +82,8 @@ const tenths = (min: number, max: number) =>
 export const labStrategyDetails = (...barSizes: string[]) => ({
   barSize: fc.constantFrom(...barSizes),
   bars: fc.integer({ min: 1, max: 4 }),
-  movePercent: tenths(0, 1),
+  // Signals come often.
+  movePercent: fc.constantFrom(0, 0.1),
   direction: fc.constantFrom<LabStrategyPlan['direction']>('long', 'short'),
   stopPercent: fc.option(tenths(0.2, 2)),
   targetPercent: fc.option(tenths(0.2, 2)),
@@ -93,6 +94,7 @@ const plans = fc.record<LabPlan>({
   seed: fc.noShrink(fc.nat()),
   market: fc.oneof(...markets),
   ...labStrategyDetails('5 mins', '15 mins', '30 mins', '1 hour'),
+  movePercent: tenths(0, 1),
   moves: fc.array(
     fc.record({
       minute: fc.integer({ min: 6 * 60, max: 24 * 60 }),

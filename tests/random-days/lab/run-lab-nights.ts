@@ -11,10 +11,9 @@ import { checkStrategies, reportingPosition, type LabStrategy } from './check-st
 import { labStrategyDetails, writeLabStrategy, type LabStrategyPlan } from './plan';
 
 const FIRST_DAY = '2026-12-28';
-const SECOND_MS = 1000;
 const VISIT_SECONDS = 4 * 60;
 /** Until the last orders have been filled, and strategies have decided again. */
-const CALM_MS = 60 * SECOND_MS;
+const CALM_MS = 60_000;
 
 interface Visit {
   /** In Eastern Time. */
@@ -44,8 +43,6 @@ const atBroker = (account: LabNightsPlan['account'], weights: GroupWeights = {})
         symbol,
         ignoreOpenPosition: fc.boolean(),
         ...labStrategyDetails('1 min'),
-        // Signals come often.
-        movePercent: fc.constantFrom(0, 0.1),
         direction: fc.constantFrom('long', 'long', 'long', 'short'),
       }),
       { minLength: 1, maxLength: 2 },
@@ -120,7 +117,7 @@ export async function runLabNights(plan: LabNightsPlan): Promise<string[]> {
       await computer.openWindow();
       const events = [...visit.happenings, ...visit.switches];
       for (const event of events.toSorted((first, next) => first.second - next.second)) {
-        await clock.runUntil(starts[day]! + event.second * SECOND_MS);
+        await clock.runUntil(starts[day]! + event.second * 1000);
         if ('kind' in event) {
           await play(event, { computer, clock, market });
           continue;
