@@ -11,8 +11,7 @@ import type { DayPlan } from './plan';
 import { PAIR, SYMBOLS } from './symbols';
 import { startOf, STRETCH_SECONDS, stretchOf, timeOf } from './times';
 
-const SECOND_MS = 1000;
-const MINUTE_MS = 60 * SECOND_MS;
+const MINUTE_MS = 60_000;
 /** Time enough for every order, retry and poll to come to an end. */
 const CALM_MS = 4 * MINUTE_MS;
 /** How long an app stays awake after the evening and before the morning: while shares trade. */

@@ -2,8 +2,6 @@
 import fc from 'fast-check';
 import { defineFault, defineHappening, defineLongFault, doForAWhile } from './happening';
 
-const SECOND_MS = 1_000;
-
 export const alpacaHappenings = {
   'Alpaca refuses an order': defineFault(({ computer }) => computer.alpaca.account.rejectNext()),
   'Alpaca refuses an exit': defineFault(({ computer }) => computer.alpaca.account.rejectNextExit()),
@@ -26,7 +24,7 @@ export const alpacaHappenings = {
     details: { seconds: fc.constantFrom(2, 10, 60) },
     run: (scene, { seconds }) =>
       doForAWhile(scene, (isOn) =>
-        scene.computer.alpaca.account.delayConfirmations(isOn ? seconds * SECOND_MS : 0),
+        scene.computer.alpaca.account.delayConfirmations(isOn ? seconds * 1000 : 0),
       ),
     isOutside: true,
   }),

@@ -2,19 +2,17 @@
 import fc from 'fast-check';
 import { defineHappening } from './happening';
 
-const SECOND_MS = 1_000;
-
 export const computerHappenings = {
   'computer sleeps': defineHappening({
     details: { seconds: fc.integer({ min: 5, max: 600 }) },
-    run: ({ clock }, { seconds }) => clock.sleepUntil(clock.now + seconds * SECOND_MS),
+    run: ({ clock }, { seconds }) => clock.sleepUntil(clock.now + seconds * 1000),
     isOutside: true,
   }),
   'server is killed': defineHappening({
     details: { seconds: fc.integer({ min: 1, max: 60 }) },
     run({ computer, clock }, { seconds }) {
       computer.killServer();
-      clock.after(seconds * SECOND_MS, () => void computer.startServer());
+      clock.after(seconds * 1000, () => void computer.startServer());
     },
   }),
   'window opens': defineHappening({ run: ({ computer }) => computer.openWindow() }),

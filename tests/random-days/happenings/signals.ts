@@ -2,7 +2,6 @@
 import fc from 'fast-check';
 import { defineHappening } from './happening';
 
-const SECOND_MS = 1_000;
 const MAX_SIGNAL_WAIT_MS = 90_000;
 
 export const signalHappenings = {
@@ -16,7 +15,7 @@ export const signalHappenings = {
       const signal = window?.listSignals()[0];
       if (!signal) return;
       window.approveSignal(signal);
-      await person.look(seconds * SECOND_MS);
+      await person.look(seconds * 1000);
       await person.click(window, isDoubleClick);
     },
   }),
