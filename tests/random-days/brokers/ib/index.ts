@@ -1,7 +1,7 @@
 import { createRequire } from 'node:module';
 import path from 'node:path';
 import { etDateOf, etToInstant } from '../../../../app/shared/market-time';
-import type { IbGatewayStandIn } from '../../../../stand-ins/ib-gateway';
+import type { IbGatewayStandIn, startIbGatewayStandIn } from '../../../../stand-ins/ib-gateway';
 import type { Execution, Order, Refusal } from '../../../../stand-ins/ib-gateway/orders';
 import type { Fill } from '../../judge/ledger';
 import type { Prices } from '../../judge/prices';
@@ -12,7 +12,6 @@ import { defineProgram } from '../../world/program';
 import { SITE_REFERENCE, STARTING_CASH, type DayBroker, type PlacedOrder } from '../broker';
 import { UnorderedChanges } from '../unordered-changes';
 import { GatewayNetwork } from './gateway-socket';
-import type { startIbGatewayStandIn } from './program';
 
 /** How far positions are behind their fills. */
 const PORTFOLIO_LAG_MS = 2_000;
@@ -24,7 +23,7 @@ const DAY_MS = 86_400_000;
 const realRequire = createRequire(import.meta.url);
 
 const loadProgram = defineProgram<{ startIbGatewayStandIn: typeof startIbGatewayStandIn }>(
-  path.join(import.meta.dirname, 'program.ts'),
+  path.resolve(import.meta.dirname, '../../../../stand-ins/ib-gateway/index.ts'),
   { platform: 'node', packages: 'external' },
 );
 
