@@ -1,25 +1,21 @@
+import { createServer } from 'node:http';
+import { closeNow, listenOnLoopback } from '../../../app/platform/listening';
 import { barSizeToSeconds } from '../../../app/shared/bar-sizes';
 import { addDays } from '../../../app/shared/calendar-dates';
+import type { BacktestReply, BacktestTrade } from '../../../app/shared/python-strategies';
 import type { StrategySignal } from '../../../app/shared/python-strategy-signals';
 import { etToInstant } from '../../../app/shared/market-time';
 import { Computer } from '../day/computer';
 import { Market } from '../market/market';
 import { DayClock } from '../world/clock';
 import { PageSocket } from '../world/events';
-import { openHelperPort } from './helper-port';
+import type { HttpReply, HttpRequest } from '../world/http-exchange';
 import { toPriceMoves, writeLabStrategy, type LabPlan } from './plan';
 
 const strategies = '/api/python-strategies';
 
 /** The computer is awake from so long before the strategy's hours until so long after them. */
 const MARGIN_MS = 600_000;
-
-interface Trade {
-  side: 'long' | 'short';
-  entryDate: string;
-  exitDate: string;
-  reason: string;
-}
 
 /** Compares a strategy's live signals with the backtest of the same days. */
 export async function runLabDay(plan: LabPlan): Promise<string[]> {
@@ -60,7 +56,7 @@ export async function runLabDay(plan: LabPlan): Promise<string[]> {
       await clock.runUntil(end + MARGIN_MS);
     }
 
-    const { trades, error } = await computer.post<{ trades?: Trade[]; error?: string }>(
+    const { trades, error } = await computer.post<Partial<BacktestReply>>(
       `${strategies}/random/backtest`,
       { startDate: firstDay, endDate: lastDay },
     );
@@ -79,7 +75,18 @@ export async function runLabDay(plan: LabPlan): Promise<string[]> {
   }
 }
 
-const toSignals = ({ side, entryDate, exitDate, reason }: Trade) => [
+/** Backtests read their bars from the server over a real port, while the day's clock stands still. */
+async function openHelperPort(handle: (request: HttpRequest) => Promise<HttpReply>) {
+  const server = createServer((request, reply) => {
+    const { method = 'GET', url = '/' } = request;
+    void handle({ method, url, headers: {}, body: '' }).then(({ status, body }) =>
+      reply.writeHead(status, { 'content-type': 'application/json' }).end(body),
+    );
+  });
+  return { number: await listenOnLoopback(server, 0), close: () => void closeNow(server) };
+}
+
+const toSignals = ({ side, entryDate, exitDate, reason }: BacktestTrade) => [
   { action: `enter_${side}` as const, barDate: entryDate },
   // The last position of a backtest is closed without a signal.
   ...(reason === 'end_of_data' ? [] : [{ action: 'exit' as const, barDate: exitDate }]),
