@@ -1,6 +1,6 @@
 /** The kinds of random days: at which broker they play, and what happens in them. */
 import fc, { type Arbitrary, type IAsyncProperty } from 'fast-check';
-import type { AccountId } from './day/accounts';
+import type { AccountId } from './brokers/broker';
 import { dayPlans } from './day/plan';
 import { runDay } from './day/run-day';
 import type { GroupWeights } from './happenings';

@@ -56,3 +56,14 @@ export const SITE_REFERENCE = 'SITE-';
 
 /** The cash of each new account. */
 export const STARTING_CASH = 100_000;
+
+/** The user's accounts. Some have the same broker, and some of these also the same mode. */
+export const ACCOUNTS = [
+  'simulation',
+  'alpaca',
+  'alpacaOther',
+  'alpacaLive',
+  'ib',
+  'ibOther',
+] as const;
+export type AccountId = (typeof ACCOUNTS)[number];

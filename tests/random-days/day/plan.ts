@@ -1,10 +1,10 @@
 /** All that decides on a day, as plain data: it is generated, shrunk and printed. */
 import fc from 'fast-check';
+import type { AccountId } from '../brokers/broker';
 import { happenings, type GroupWeights, type Happening } from '../happenings';
 import { transfers, type Transfer } from '../happenings/holdings';
 import { labStrategyDetails, type LabStrategyPlan } from '../lab/plan';
 import { clientStrategies, type ClientStrategyPlan, type Direction } from '../strategies';
-import type { AccountId } from './accounts';
 import { PAIR, symbol, SYMBOLS } from './symbols';
 import { STRETCH_SECONDS } from './times';
 

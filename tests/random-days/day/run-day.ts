@@ -1,7 +1,7 @@
 import { judge } from '../judge';
-import { etToInstant } from '../../../app/shared/market-time';
-import { play } from '../happenings';
-import { toMarketEvents } from '../market/events';
+import { etDateOf, etToInstant } from '../../../app/shared/market-time';
+import { play, typeOf } from '../happenings';
+import type { MarketEvents } from '../happenings/happening';
 import { Market } from '../market/market';
 import { writeLabStrategy } from '../lab/plan';
 import { StrategyBook } from '../strategies/book';
@@ -74,4 +74,24 @@ export async function runDay(plan: DayPlan): Promise<string[]> {
   } finally {
     computer.shutDown();
   }
+}
+
+/** What the day's plan says about prices and their feed. All periods end before a night. */
+function toMarketEvents(plan: DayPlan): MarketEvents {
+  const events: MarketEvents = { moves: [], halts: [], feedFaults: [], splits: [] };
+  if (plan.night?.split) {
+    const at = etToInstant(etDateOf(startOf(plan, 1))!)!;
+    events.splits.push({ ...plan.night.split, at });
+  }
+  for (const happening of plan.happenings) {
+    const { second } = happening;
+    const seconds = 'seconds' in happening ? happening.seconds : 0;
+    const lastSecond = (stretchOf(second) + 1) * STRETCH_SECONDS;
+    const period = {
+      from: timeOf(plan, second),
+      to: timeOf(plan, Math.min(lastSecond, second + seconds)),
+    };
+    typeOf(happening).plan?.(events, happening, period);
+  }
+  return events;
 }

@@ -1,6 +1,6 @@
 /** What the user changes in the settings and in the simulation. */
 import fc from 'fast-check';
-import { ACCOUNTS } from '../day/accounts';
+import { ACCOUNTS } from '../brokers/broker';
 import { symbol } from '../day/symbols';
 import { defineHappening } from './happening';
 
