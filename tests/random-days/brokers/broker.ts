@@ -33,7 +33,7 @@ export interface DayBroker {
   /** All that it has accepted, oldest first. */
   listOrders: () => readonly PlacedOrder[];
   /** The positions that the user has entered or removed there, or that a split has changed. */
-  listEntered?: () => readonly EnteredPosition[];
+  listEntered: () => readonly EnteredPosition[];
   /** Whether cancelling one exit of a bracket cancels the other, which the screen says before. */
   cancelsExitsTogether?: boolean;
   /** Adds shares that no order has bought. The simulation has none. */

@@ -1,8 +1,7 @@
 import { judge } from '../judge';
 import { etDateOf, etToInstant } from '../../../app/shared/market-time';
 import { play, typeOf } from '../happenings';
-import type { MarketEvents } from '../happenings/happening';
-import { Market } from '../market/market';
+import { Market, type MarketEvents } from '../market/market';
 import { writeLabStrategy } from '../lab/plan';
 import { StrategyBook } from '../strategies/book';
 import { DayClock } from '../world/clock';

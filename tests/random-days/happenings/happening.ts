@@ -1,13 +1,8 @@
 import type { Computer } from '../day/computer';
-import type { Market, MarketPlan } from '../market/market';
+import type { Market, MarketEvents } from '../market/market';
 import type { DayWindow } from '../page';
 import type { Kind } from '../variants';
 import type { DayClock } from '../world/clock';
-
-/** What the day's plan says about prices and their feed. */
-export type MarketEvents = {
-  [Name in 'moves' | 'halts' | 'feedFaults' | 'splits']: NonNullable<MarketPlan[Name]>[number][];
-};
 
 export interface Scene {
   computer: Computer;

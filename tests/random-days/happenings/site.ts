@@ -14,7 +14,7 @@ export const siteHappenings = {
     weight: 2,
     details: { symbol, shares: fc.constantFrom(10, 25, -5, -20) },
     run({ computer: { broker }, clock }, { symbol: name, shares }) {
-      const events = { fills: broker.listFills(), entered: broker.listEntered?.() ?? [] };
+      const events = { fills: broker.listFills(), entered: broker.listEntered() };
       const held = findHolding(name, clock.now, events)?.quantity ?? 0;
       if (shares > 0 || held + shares >= 0) broker.site?.trade(name, shares);
     },

@@ -93,7 +93,7 @@ type Day = Pick<Evidence, 'plan' | 'startTime' | 'market' | 'computer' | 'clock'
 async function judgeAccount(day: Day): Promise<string[]> {
   const reading = await readAccount(day);
   const { fills } = reading;
-  const entered = day.computer.broker.listEntered?.() ?? [];
+  const entered = day.computer.broker.listEntered();
   const ledger = keepLedger(STARTING_CASH, fills, entered);
   const evidence = { ...day, ...reading, entered, ledger };
   const faults = checks.flatMap((check) => check(evidence));

@@ -54,13 +54,15 @@ export interface FeedFault {
   isMissing: boolean;
 }
 
-export interface MarketPlan {
-  seed: number;
-  moves: readonly PriceMove[];
-  halts?: readonly Halt[];
-  feedFaults?: readonly FeedFault[];
-  splits?: readonly Split[];
+/** What a day's plan says about prices and their feed. */
+export interface MarketEvents {
+  moves: PriceMove[];
+  halts: Halt[];
+  feedFaults: FeedFault[];
+  splits: Split[];
 }
+
+type MarketPlan = { seed: number } & Pick<MarketEvents, 'moves'> & Partial<MarketEvents>;
 
 /** Waves of the price: how long they are, and how far they carry it. */
 const waves = [

@@ -60,7 +60,7 @@ export interface DayServerOptions {
   createProvider: (time: ClockGlobals) => MarketDataProvider;
   simulationStores: ServerOptions['simulationStores'];
   /** Passes its own requests on. */
-  send: (request: HttpRequest, origin: string) => Promise<HttpReply>;
+  send: (request: HttpRequest) => Promise<HttpReply>;
   /** Connects its helpers. */
   connect: Connect;
   isLabModelled: boolean;

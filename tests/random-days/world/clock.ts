@@ -100,7 +100,7 @@ export class DayClock {
   }
 
   /** Calls back outside, first after the delay and then again and again. */
-  repeat(periodMs: number, run: () => void, delayMs = periodMs): void {
+  repeat(periodMs: number, run: () => void, delayMs: number): void {
     this.add(delayMs, { run, isOutside: true, periodMs });
   }
 

@@ -1,9 +1,9 @@
 import type { HttpReply, HttpRequest } from './http-exchange';
 
 /** `fetch`, as far as the product uses it, over a way of the day. */
-export function createFetch(send: (request: HttpRequest, origin: string) => Promise<HttpReply>) {
+export function createFetch(send: (request: HttpRequest) => Promise<HttpReply>) {
   return async (address: string, init: RequestInit = {}) => {
-    const { origin, pathname, search } = new URL(address);
+    const { pathname, search } = new URL(address);
     const { signal, method = 'GET', headers, body } = init;
     signal?.throwIfAborted();
     let onAbort = () => {};
@@ -17,7 +17,7 @@ export function createFetch(send: (request: HttpRequest, origin: string) => Prom
       headers: Object.fromEntries(new Headers(headers)),
       body: typeof body === 'string' ? body : '',
     };
-    const reply = await Promise.race([aborted, send(request, origin)]).finally(() =>
+    const reply = await Promise.race([aborted, send(request)]).finally(() =>
       // Node keeps a signal for as long as somebody listens.
       signal?.removeEventListener('abort', onAbort),
     );
