@@ -1,13 +1,12 @@
 /** A local feed of release files, and the real electron-updater that reads it. */
 import { createHash, randomBytes } from 'node:crypto';
-import { once } from 'node:events';
 import { mkdtemp, rm } from 'node:fs/promises';
 import { createServer, request, type RequestOptions } from 'node:http';
-import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { configureRequestUrl, HttpExecutor, type DownloadOptions } from 'builder-util-runtime';
 import electronUpdater from 'electron-updater';
+import { closeNow, listenOnLoopback } from '../../app/platform/listening';
 
 /** Electron's own network module is missing in plain Node. */
 class NodeExecutor extends HttpExecutor<ReturnType<typeof request>> {
@@ -60,7 +59,7 @@ export async function startUpdateFeed() {
       }
     })();
   });
-  await once(server.listen(0, '127.0.0.1'), 'listening');
+  const port = await listenOnLoopback(server, 0);
   const folder = await mkdtemp(path.join(tmpdir(), 'nimbrel-updater-'));
   const facility = new electronUpdater.NsisUpdater(null, {
     version: '1.3.0-beta.1',
@@ -77,14 +76,13 @@ export async function startUpdateFeed() {
   Object.assign(facility, { httpExecutor: new NodeExecutor(), disableDifferentialDownload: true });
 
   return {
-    url: `http://127.0.0.1:${(server.address() as AddressInfo).port}/releases`,
+    url: `http://127.0.0.1:${port}/releases`,
     release,
     facility,
     /** Contains the downloads. Deleted by `stop`. */
     folder,
     async stop(): Promise<void> {
-      server.closeAllConnections();
-      server.close();
+      await closeNow(server);
       await rm(folder, { recursive: true });
     },
   };
