@@ -26,7 +26,7 @@ import { Timeline } from './timeline';
 /** In memory, where there is such a folder. */
 const fastFolder = existsSync('/dev/shm') ? '/dev/shm' : tmpdir();
 
-const LAB_PATH = '/api/python-strategies';
+export const LAB_PATH = '/api/python-strategies';
 
 const STEP_MS = 100;
 

@@ -7,7 +7,7 @@ import type {
 } from '../../../app/shared/python-strategies';
 import { addDays } from '../../../app/shared/calendar-dates';
 import { etDateOf, etToInstant } from '../../../app/shared/market-time';
-import type { Computer } from '../day/computer';
+import { LAB_PATH, type Computer } from '../day/computer';
 import type { Market } from '../market/market';
 import type { DayClock } from '../world/clock';
 import { divideShares, USER, type ClosedTrade } from './divide-shares';
@@ -28,7 +28,6 @@ interface Evidence {
   strategies: readonly LabStrategy[];
 }
 
-const STRATEGIES = '/api/python-strategies';
 /** Amounts are rounded to cents on the way. */
 const TOLERANCE = 0.02;
 /** For each share: brokers round the average prices of its entry and its exit to four digits. */
@@ -86,9 +85,9 @@ export async function checkStrategies(evidence: Evidence): Promise<string[]> {
   const { computer, market } = evidence;
   const { broker, read } = computer;
   for (const { id } of evidence.strategies)
-    await computer.letTimePass(computer.post(`${STRATEGIES}/${id}/run-once`, {}));
-  const { signals } = await read<StrategySignalListReply>(`${STRATEGIES}/signals?limit=500`);
-  const { strategies } = await read<PythonStrategyListReply>(STRATEGIES);
+    await computer.letTimePass(computer.post(`${LAB_PATH}/${id}/run-once`, {}));
+  const { signals } = await read<StrategySignalListReply>(`${LAB_PATH}/signals?limit=500`);
+  const { strategies } = await read<PythonStrategyListReply>(LAB_PATH);
   const faults: string[] = [];
   for (const { id, symbol } of evidence.strategies) {
     if (!isKnown(symbol, evidence)) continue;
@@ -99,7 +98,7 @@ export async function checkStrategies(evidence: Evidence): Promise<string[]> {
       .filter((one) => one.symbol === symbol && !one.ignoreOpenPosition)
       .toSorted((first, next) => first.runs.at(-1)!.from - next.runs.at(-1)!.from);
     const held = Math.trunc(heir?.id === id && own * free >= 0 ? own + free : own);
-    const { activity } = await read<StrategyActivityReply>(`${STRATEGIES}/${id}/activity`);
+    const { activity } = await read<StrategyActivityReply>(`${LAB_PATH}/${id}/activity`);
     const told = Number([...activity.matchAll(/held=(-?\d+)|broker flat/g)].at(-1)?.[1] ?? 0);
     if (told !== held) faults.push(`${id} is told that it holds ${told} ${symbol}, not ${held}.`);
     const shown = strategies.find((one) => one.id === id)!;

@@ -5,14 +5,12 @@ import { addDays } from '../../../app/shared/calendar-dates';
 import type { BacktestReply, BacktestTrade } from '../../../app/shared/python-strategies';
 import type { StrategySignal } from '../../../app/shared/python-strategy-signals';
 import { etToInstant } from '../../../app/shared/market-time';
-import { Computer } from '../day/computer';
+import { Computer, LAB_PATH } from '../day/computer';
 import { Market } from '../market/market';
 import { DayClock } from '../world/clock';
 import { PageSocket } from '../world/events';
 import type { HttpReply, HttpRequest } from '../world/http-exchange';
 import { toPriceMoves, writeLabStrategy, type LabPlan } from './plan';
-
-const strategies = '/api/python-strategies';
 
 /** The computer is awake from so long before the strategy's hours until so long after them. */
 const MARGIN_MS = 600_000;
@@ -46,7 +44,7 @@ export async function runLabDay(plan: LabPlan): Promise<string[]> {
       const { id } = signal as StrategySignal;
       signals.push(signal as StrategySignal);
       // A signal that waits for its user would block the next one.
-      void computer.post(`${strategies}/signals/${id}/ack`, { status: 'dismissed' });
+      void computer.post(`${LAB_PATH}/signals/${id}/ack`, { status: 'dismissed' });
     });
     const spansMidnight = sessionStart > sessionEnd;
     const firstStart = spansMidnight ? addDays(firstDay, -1) : firstDay;
@@ -57,7 +55,7 @@ export async function runLabDay(plan: LabPlan): Promise<string[]> {
     }
 
     const { trades, error } = await computer.post<Partial<BacktestReply>>(
-      `${strategies}/random/backtest`,
+      `${LAB_PATH}/random/backtest`,
       { startDate: firstDay, endDate: lastDay },
     );
     if (!trades) return [`The backtest failed: ${error}`];

@@ -2,7 +2,7 @@
 import fc from 'fast-check';
 import { addDays } from '../../../app/shared/calendar-dates';
 import { etToInstant } from '../../../app/shared/market-time';
-import { Computer } from '../day/computer';
+import { Computer, LAB_PATH } from '../day/computer';
 import { symbol } from '../day/symbols';
 import { happenings, play, type GroupWeights, type Happening } from '../happenings';
 import { Market, type Split } from '../market/market';
@@ -95,7 +95,7 @@ export async function runLabNights(plan: LabNightsPlan): Promise<string[]> {
     const action = isActive(strategy) ? 'undeploy' : 'deploy';
     if (action === 'deploy') runs.push({ from: clock.now, until: Infinity });
     else runs.at(-1)!.until = clock.now;
-    await computer.letTimePass(computer.post(`/api/python-strategies/${id}/${action}`, strategy));
+    await computer.letTimePass(computer.post(`${LAB_PATH}/${id}/${action}`, strategy));
   };
   try {
     await computer.start();
