@@ -26,7 +26,7 @@ interface HelperOptions {
   connect: Connect;
   /** The script and its arguments. */
   args: readonly string[];
-  env: Record<string, string | undefined>;
+  env: NodeJS.ProcessEnv;
 }
 
 /** Has what the server uses of a `ChildProcess`. */

@@ -1,16 +1,13 @@
 /** The processes that a day's server starts. */
+import type { SpawnOptions } from 'node:child_process';
 import path from 'node:path';
 import type { DayClock } from '../world/clock';
 import type { Connect } from '../world/connection';
 import { HelperInSteps } from './helper-in-steps';
 import { startPython } from './python';
 
-type Environment = Record<string, string | undefined>;
-
 /** Above the ids of real processes. */
 const FIRST_ID = 1_000_000_000;
-
-const usesNetwork = (script: string) => path.basename(script).startsWith('ib_');
 
 /** The shell that ends the helpers of a killed server, which `endAll` does here. */
 const createGuard = () => {
@@ -21,13 +18,13 @@ const createGuard = () => {
 export function createHelpers(clock: DayClock, connect: Connect) {
   const running = new Map<number, HelperInSteps>();
   return {
-    spawn: (command: string, args: readonly string[], { env = {} }: { env?: Environment }) => {
+    /** Its first argument is `-u`. */
+    spawn: (command: string, [, ...args]: string[], { env = {} }: SpawnOptions) => {
       if (command === '/bin/sh') return createGuard();
-      // After `-u`.
-      const [script = '', ...given] = args.slice(1);
-      if (!usesNetwork(script)) return startPython(clock, { args: [script, ...given], env });
+      const usesNetwork = path.basename(args[0]!).startsWith('ib_');
+      if (!usesNetwork) return startPython(clock, { args, env });
       const id = FIRST_ID + running.size;
-      const helper = new HelperInSteps(id, { clock, connect, args: [script, ...given], env });
+      const helper = new HelperInSteps(id, { clock, connect, args, env });
       running.set(id, helper);
       return helper;
     },

@@ -13,7 +13,7 @@ interface Run {
   /** The script and its arguments. */
   args: string[];
   input: string;
-  env: Record<string, string | undefined>;
+  env: NodeJS.ProcessEnv;
 }
 
 interface Result {

@@ -6,16 +6,10 @@ import { createRequire } from 'node:module';
 import { compileFunction } from 'node:vm';
 import { build, type BuildOptions } from 'esbuild';
 
-/** Everything that a program may find around it, by the names that it uses. */
-export interface Surroundings {
-  [name: string]: unknown;
-  require?: (name: string) => unknown;
-}
-
 type Run = (...given: unknown[]) => void;
 
-/** Starts the program once more, and returns its exports. */
-export type Program<Exports> = (surroundings: Surroundings) => Exports;
+/** Starts the program once more, with all that it finds around it by name. Returns its exports. */
+type Program<Exports> = (surroundings: Record<string, unknown>) => Exports;
 
 const ownRequire = createRequire(import.meta.url);
 
