@@ -4,10 +4,10 @@ import path from 'node:path';
 import type { Page } from 'playwright-core';
 import { vi } from 'vitest';
 import { endProcess, startProcess, whenEnded } from '../../app/platform/child-process';
-import { withoutRegistry } from '../../stand-ins/agent-tools';
 import { joinWindow, writeBrowserWithPort } from './browser-with-port';
 import { openDevTools } from './devtools-socket';
 import { findFreePort } from './free-port';
+import { ownEnvironment } from './server';
 
 const root = path.resolve(import.meta.dirname, '../..');
 
@@ -24,17 +24,9 @@ export async function startDesktopApp(options: DesktopAppOptions = {}) {
   const folder = await mkdtemp(path.join(tmpdir(), 'nimbrel-app-'));
   const [port, debuggingPort] = [await findFreePort(), await findFreePort()];
   const env: NodeJS.ProcessEnv = {
-    PATH: process.env['PATH'],
-    HOME: folder,
+    ...ownEnvironment(folder, port),
     NIMBREL_BROWSER: writeBrowserWithPort(folder, debuggingPort),
-    NIMBREL_CREDENTIAL_SERVICE: path.basename(folder),
-    PORT: String(port),
-    QELT_DATA_ROOT: folder,
-    QELT_ENV_FILE: path.join(folder, 'project.env'),
-    QELT_SETTINGS_FILE: path.join(folder, 'settings.env'),
     QELT_USER_DATA_DIR: path.join(folder, 'user'),
-    BROKER_PROFILE: 'simulation',
-    ...withoutRegistry,
     ...options.env,
   };
   const app = startProcess(process.execPath, [main], { env, stdio: ['ignore', 'pipe', 'pipe'] });

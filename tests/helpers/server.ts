@@ -30,6 +30,19 @@ export interface Call {
   headers?: Record<string, string>;
 }
 
+/** Nothing of the test runner's own environment, which may contain the user's keys. */
+export const ownEnvironment = (folder: string, port: number): NodeJS.ProcessEnv => ({
+  PATH: process.env['PATH'],
+  HOME: folder,
+  PORT: String(port),
+  QELT_DATA_ROOT: folder,
+  QELT_ENV_FILE: path.join(folder, 'project.env'),
+  QELT_SETTINGS_FILE: path.join(folder, 'settings.env'),
+  NIMBREL_CREDENTIAL_SERVICE: path.basename(folder),
+  BROKER_PROFILE: 'simulation',
+  ...withoutRegistry,
+});
+
 /** Starts the built server and waits until it responds. The caller stops it. */
 export async function startServer({
   env = {},
@@ -37,7 +50,6 @@ export async function startServer({
   skipsOnboarding = true,
 }: ServerOptions = {}) {
   const folder = await mkdtemp(path.join(tmpdir(), 'nimbrel-server-'));
-  const settingsFile = path.join(folder, 'settings.env');
   const cloud = await startCloudStandIn(cloudOptions);
   const port = await findFreePort();
   const url = `http://127.0.0.1:${port}`;
@@ -47,15 +59,8 @@ export async function startServer({
     const child = startProcess(process.execPath, ['app/dist/server.js'], {
       cwd: root,
       stdio: ['ignore', 'pipe', 'pipe'],
-      // Excludes the test runner's environment, which may contain the user's keys.
       env: {
-        PATH: process.env['PATH'],
-        HOME: folder,
-        PORT: String(port),
-        QELT_SETTINGS_FILE: settingsFile,
-        QELT_DATA_ROOT: folder,
-        QELT_ENV_FILE: path.join(folder, 'project.env'),
-        NIMBREL_CREDENTIAL_SERVICE: path.basename(folder),
+        ...ownEnvironment(folder, port),
         FIREBASE_PROJECT_ID: cloud.projectId,
         FIREBASE_TOKEN_KEYS_URL: cloud.tokenKeysUrl,
         NIMBREL_LOCAL_CLOUD: JSON.stringify({
@@ -63,8 +68,6 @@ export async function startServer({
           serviceAccount: undefined,
           skipsOnboarding,
         }),
-        BROKER_PROFILE: 'simulation',
-        ...withoutRegistry,
         ...env,
       },
     });
@@ -112,7 +115,7 @@ export async function startServer({
     url,
     /** The server's data folder. Deleted by `stop`. */
     folder,
-    settingsFile,
+    settingsFile: path.join(folder, 'settings.env'),
     /** Issues tokens that the server accepts. */
     cloud,
     /** Process id of the running server. */
