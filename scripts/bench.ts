@@ -19,12 +19,7 @@ if (measures.length === 0) {
 if (measures.length > 0) await buildWhenStale();
 for (const name of measures) {
   console.log(`\n— ${name}`);
-  const { status } = spawnSync(
-    process.execPath,
-    ['--import', 'tsx', path.join(folder, `${name}.ts`)],
-    {
-      stdio: 'inherit',
-    },
-  );
+  const args = ['--import', 'tsx', path.join(folder, `${name}.ts`)];
+  const { status } = spawnSync(process.execPath, args, { stdio: 'inherit' });
   if (status !== 0) process.exitCode = 1;
 }

@@ -23,13 +23,10 @@ function readSystemUserName(): string {
   }
 }
 
+const name = readSystemUserName();
+const email = `${name.replaceAll(/[^\w.-]+/g, '-')}@localhost`;
 /** The system's user, who is signed in if no Firebase project is configured. */
-function createSystemAccount(name = readSystemUserName()): GoogleAccount {
-  const mailbox = name.replaceAll(/[^\w.-]+/g, '-');
-  return { name, email: `${mailbox}@localhost`, emailVerified: true, picture: null };
-}
-
-const systemAccount = createSystemAccount();
+const systemAccount: GoogleAccount = { name, email, emailVerified: true, picture: null };
 
 /** Starts a local cloud if no Firebase project is configured, else returns null. */
 export async function startCloudWhereNeeded(): Promise<CloudStandIn | null> {

@@ -3,6 +3,7 @@ import { spawnSync } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { findBrowser } from '../app/platform/find-browser';
 import { isPythonMissing } from '../app/python-runtime';
+import { isRoot } from './sandbox';
 
 /** Debian packages: a browser, fonts for both languages, a virtual display, a keychain. */
 const debianPackages = [
@@ -44,7 +45,6 @@ function aptGet(...args: string[]): boolean {
 /** Installs missing packages, or prints how to. Returns false if the tests can't run at all. */
 export async function prepareSystem(): Promise<boolean> {
   const missing = existsSync('/usr/bin/dpkg-query') ? await findMissingPackages() : [];
-  const isRoot = process.getuid?.() === 0;
   // The update may fail because of an unrelated package source.
   if (isRoot && missing.length > 0) aptGet('update');
   const available = missing.filter(isAvailable);
