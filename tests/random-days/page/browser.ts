@@ -7,20 +7,15 @@ class Node extends EventTarget {
   nodeName = 'MAIN';
   tagName = 'MAIN';
   namespaceURI = 'http://www.w3.org/1999/xhtml';
-  textContent = '';
   style = { setProperty() {} };
   dataset = {};
-  firstChild = null;
-  lastChild = null;
   ownerDocument: unknown = null;
   setAttribute(): void {}
 }
 
 function createDocument() {
   const document = Object.assign(new Node(), {
-    nodeType: 9,
     hidden: false,
-    visibilityState: 'visible',
     documentElement: new Node(),
     body: new Node(),
     getElementById: () => null,
@@ -122,14 +117,7 @@ export function createBrowserWindow(parts: BrowserParts): EventTarget & Record<s
     innerWidth: 1440,
     HTMLIFrameElement: class {},
     location: new URL('http://127.0.0.1:5020/'),
-    navigator: {
-      language: 'en-US',
-      languages: ['en-US'],
-      onLine: true,
-      platform: '',
-      userAgent: '',
-      locks: locks.openFor(window),
-    },
+    navigator: { locks: locks.openFor(window) },
     localStorage: storage.openFor(window, (run) => void time.setTimeout(run, 1)),
     sessionStorage: new SharedStorage().openFor(window, () => undefined),
   });
