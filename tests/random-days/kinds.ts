@@ -20,11 +20,10 @@ function days<Plan>(
 }
 
 const common = { market: 3, computer: 3, strategies: 2 };
-const withPerson = { ...common, person: 6 };
 
 /** Days at one broker, with a person who trades beside strategies. `faults` are the broker's own. */
 const atBroker = (account: AccountId, faults: GroupWeights) => {
-  const happenings = { ...withPerson, ...faults };
+  const happenings = { ...common, person: 6, ...faults };
   return fc.oneof(
     { weight: 3, arbitrary: dayPlans({ account, happenings }) },
     { weight: 3, arbitrary: dayPlans({ account, happenings, hasNight: true }) },

@@ -6,7 +6,6 @@ export const computerHappenings = {
   'computer sleeps': defineHappening({
     details: { seconds: fc.integer({ min: 5, max: 600 }) },
     run: ({ clock }, { seconds }) => clock.sleepUntil(clock.now + seconds * 1000),
-    isOutside: true,
   }),
   'server is killed': defineHappening({
     details: { seconds: fc.integer({ min: 1, max: 60 }) },

@@ -22,7 +22,6 @@ interface Report {
 const STEP_DELAY_MS = 1;
 
 interface HelperOptions {
-  clock: DayClock;
   connect: Connect;
   /** The script and its arguments. */
   args: readonly string[];
@@ -36,7 +35,6 @@ export class HelperInSteps extends EventEmitter {
   readonly stdin = new PassThrough();
   readonly stdout = new PassThrough();
   readonly stderr = new PassThrough();
-  private readonly clock: DayClock;
   private readonly process: ReturnType<typeof spawn>;
   private readonly reports: AsyncIterator<string>;
   private readonly connections = new Map<number, Connection>();
@@ -48,11 +46,11 @@ export class HelperInSteps extends EventEmitter {
 
   constructor(
     readonly pid: number,
+    private readonly clock: DayClock,
     private readonly options: HelperOptions,
   ) {
     super();
-    const { clock, args, env } = options;
-    this.clock = clock;
+    const { args, env } = options;
     this.process = spawn(PYTHON, [path.join(import.meta.dirname, 'run_in_steps.py')], {
       env,
       stdio: ['pipe', 'pipe', 'inherit'],

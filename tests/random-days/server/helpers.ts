@@ -24,7 +24,7 @@ export function createHelpers(clock: DayClock, connect: Connect) {
       const usesNetwork = path.basename(args[0]!).startsWith('ib_');
       if (!usesNetwork) return startPython(clock, { args, env });
       const id = FIRST_ID + running.size;
-      const helper = new HelperInSteps(id, { clock, connect, args, env });
+      const helper = new HelperInSteps(id, clock, { connect, args, env });
       running.set(id, helper);
       return helper;
     },
