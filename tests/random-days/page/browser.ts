@@ -25,11 +25,6 @@ function createDocument() {
   return document;
 }
 
-interface StorageChange extends Event {
-  key?: string;
-  newValue?: string | null;
-}
-
 /** The storage that all windows share. Each hears of the others' changes. */
 export class SharedStorage {
   private readonly texts = new Map<string, string>();
@@ -49,7 +44,7 @@ export class SharedStorage {
       else this.texts.set(key, newValue);
       for (const [other, laterThere] of this.windows) {
         if (other === window) continue;
-        const event: StorageChange = Object.assign(new Event('storage'), { key, newValue });
+        const event = Object.assign(new Event('storage'), { key, newValue });
         laterThere(() => other.dispatchEvent(event));
       }
     };

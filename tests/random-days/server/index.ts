@@ -25,11 +25,9 @@ const loadProgram = defineProgram<{ startServer: typeof startServer }>(
 
 const realRequire = createRequire(import.meta.url);
 
-const fileOperations = ['readFile', 'writeFile', 'appendFile', 'rename', 'rm', 'mkdir', 'copyFile'];
-
 /** Files are real, but written at once: how long a disk takes must not decide on what comes first. */
 const promptFiles = Object.fromEntries(
-  fileOperations.map((name) => {
+  Object.keys(fs.promises).map((name) => {
     const operation = fs[`${name}Sync` as keyof typeof fs] as (...given: unknown[]) => unknown;
     return [name, async (...given: unknown[]) => operation(...given)];
   }),

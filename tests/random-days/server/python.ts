@@ -59,7 +59,6 @@ function runScript(run: Run): Promise<Result> {
 /** A helper that reads its input, works and ends. Returns what the server uses of a `ChildProcess`. */
 export function startPython(clock: DayClock, { args, env }: Omit<Run, 'input'>) {
   const child = Object.assign(new EventEmitter(), {
-    pid: undefined,
     exitCode: null as number | null,
     signalCode: null,
     stdin: new PassThrough(),
