@@ -118,9 +118,7 @@ export async function startServer({
     settingsFile: path.join(folder, 'settings.env'),
     /** Issues tokens that the server accepts. */
     cloud,
-    /** Process id of the running server. */
     getPid: () => running.child.pid!,
-    /** Everything that the server has logged. */
     getOutput: () => output,
 
     /** Sends a request as the signed-in user. A response that isn't JSON is returned as text. */

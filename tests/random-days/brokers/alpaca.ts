@@ -116,7 +116,6 @@ export class DayAlpaca implements DayBroker {
 
   findPrice = (symbol: string) => this.market.latestPrice(symbol, this.clock.now);
 
-  /** Whether a request has the account's key. */
   isAsked = ({ headers }: HttpRequest): boolean =>
     headers['apca-api-key-id'] === this.environment.ALPACA_API_KEY_ID;
 

@@ -8,7 +8,6 @@ export interface PlacedOrder {
   side: 'buy' | 'sell';
   quantity: number;
   filled: number;
-  /** Whether it can still trade. */
   isOpen: boolean;
   /** Whether the broker has refused what it had accepted. */
   isRefused: boolean;
@@ -54,7 +53,6 @@ export interface DayBroker {
 /** How the references of orders begin that were sent at the broker's site. */
 export const SITE_REFERENCE = 'SITE-';
 
-/** The cash of each new account. */
 export const STARTING_CASH = 100_000;
 
 /** The user's accounts. Some have the same broker, and some of these also the same mode. */

@@ -39,7 +39,6 @@ const realRandom = Math.random;
 export interface ComputerOptions
   extends Pick<DayPlan, 'account' | 'isWatched' | 'seed'>, Partial<Pick<DayPlan, 'feePerShare'>> {
   isLabModelled?: boolean;
-  /** More settings of the server. */
   environment?: Record<string, string>;
   clock: DayClock;
   market: Market;
@@ -90,14 +89,12 @@ export class Computer {
 
   private readonly noteBreak = () => void this.breaks.push(this.options.clock.now);
 
-  /** For the first time. */
   async start(held: readonly Transfer[] = []): Promise<void> {
     await this.broker.open?.();
     for (const { symbol, shares, price } of held) this.broker.receive?.(symbol, shares, price);
     await this.startServer();
   }
 
-  /** The user chooses another account in the settings. */
   async chooseAccount(id: AccountId): Promise<void> {
     await this.accounts[id].open?.();
     this.noteChoice(id);
@@ -259,7 +256,6 @@ export class Computer {
     this.storage.write('pre_live_risk_limits_v1', JSON.stringify(limits));
   }
 
-  /** What strategies have asked for. */
   readExecutionLog(): StrategyExecutionLogEntry[] {
     const file = path.join(this.folder, 'data/strategy_executions.jsonl');
     const lines = existsSync(file) ? readFileSync(file, 'utf8').trim().split('\n') : [];

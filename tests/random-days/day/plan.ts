@@ -79,7 +79,6 @@ const held = fc.oneof<fc.MaybeWeightedArbitrary<DayPlan['held']>[]>(
 );
 
 interface DayOptions {
-  /** The active one when the day begins. */
   account: AccountId;
   happenings: GroupWeights;
   /** How much happens. */

@@ -3,7 +3,6 @@ import fc from 'fast-check';
 /** The shares of the watchlist. */
 export const SYMBOLS = ['AAPL', 'ACME'] as const;
 
-/** One of them. */
 export const symbol = fc.constantFrom(...SYMBOLS);
 
 export const PAIR = 'BTC-USD';

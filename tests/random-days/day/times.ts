@@ -4,7 +4,6 @@ import { etToInstant } from '../../../app/shared/market-time';
 import { nextTradingDay } from '../../../app/shared/trading-calendar';
 import type { DayPlan } from './plan';
 
-/** The length of each stretch. */
 export const STRETCH_SECONDS = 20 * 60;
 
 /** When the user comes back after a night. In Eastern Time. */

@@ -1,4 +1,3 @@
-/** What happens to the computer, the app's server and its windows. */
 import fc from 'fast-check';
 import { defineHappening } from './happening';
 

@@ -12,7 +12,6 @@ export interface Scene {
   window: DayWindow | undefined;
 }
 
-/** Everything about one thing that can happen in a day. */
 export interface HappeningType<Details extends object = object> extends Kind<Details> {
   /** For what happens to prices or their feed. All of it is known before the day begins. */
   plan?(events: MarketEvents, details: Details, period: { from: number; to: number }): void;

@@ -1,4 +1,3 @@
-/** What happens to prices and to the feed that brings them. */
 import fc from 'fast-check';
 import { symbol } from '../day/symbols';
 import { TICK_MS } from '../market/market';

@@ -1,4 +1,3 @@
-/** What the user does with client strategies. */
 import fc from 'fast-check';
 import { symbol } from '../day/symbols';
 import { edits, type Edit } from '../strategies/book';

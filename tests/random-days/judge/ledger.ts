@@ -7,7 +7,6 @@ export interface Fill {
   side: 'buy' | 'sell';
   quantity: number;
   price: number;
-  /** The broker's commission. */
   fee?: number;
   /** Whether the fee of an opening trade raises the average price, in place of being a loss at once. */
   isFeeInCost?: boolean;

@@ -10,7 +10,6 @@ export interface ClosedTrade {
   closedAt: number;
   quantity: number;
   pnl: number;
-  /** What the shares have cost. */
   cost: number;
 }
 

@@ -11,7 +11,6 @@ export interface LabStrategyPlan {
   direction: 'long' | 'short';
   stopPercent: number | null;
   targetPercent: number | null;
-  /** Exits after so many bars. */
   maxBarsHeld: number;
 }
 

@@ -152,7 +152,6 @@ export class Market {
     return Math.round(rescaled * 100) / 100;
   }
 
-  /** The price of the latest trade. */
   latestPrice(symbol: string, time: number): number {
     const latest = Math.floor(time / TICK_MS) * TICK_MS;
     if (this.isTrading(symbol, latest)) return this.priceAt(symbol, latest);

@@ -1,4 +1,3 @@
-/** The windows of a day. */
 import path from 'node:path';
 import type { DayClock } from '../world/clock';
 import { PageSocket, type EventHub } from '../world/events';

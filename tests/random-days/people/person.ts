@@ -45,7 +45,6 @@ export class Person {
   readonly edits: Edit[] = [];
   readonly approvals: Approval[] = [];
   readonly warnings: { at: number; symbol: string; text: string }[] = [];
-  /** When the screen last marked an exit for which too little is left to close, by symbol. */
   readonly leftoverExits: { at: number; symbol: string }[] = [];
   readonly bared: Bared[] = [];
   /** Whose exits were changed or cancelled by hand. */

@@ -50,16 +50,13 @@ function createRequireFor(
 
 export interface DayServerOptions {
   clock: DayClock;
-  /** The user's settings. */
   environment: Record<string, string>;
   /** Its data, which outlasts a kill. */
   folder: string;
   /** Creates the source of its prices, which ends with it. */
   createProvider: (time: ClockGlobals) => MarketDataProvider;
   simulationStores: ServerOptions['simulationStores'];
-  /** Passes its own requests on. */
   send: (request: HttpRequest) => Promise<HttpReply>;
-  /** Connects its helpers. */
   connect: Connect;
   isLabModelled: boolean;
 }

@@ -4,7 +4,6 @@ import type { StrategySignal } from '../../../../app/shared/python-strategy-sign
 import type { ClientStrategyEvaluation } from '../../../../app/shared/strategy-evaluations';
 import type { StrategyExecutionRecord } from '../../../../app/shared/strategy-executions';
 
-/** What a user enters in the order ticket. */
 export interface TicketEntries {
   side: OrderSide;
   orderType: OrderType;
@@ -107,7 +106,6 @@ export interface ScreenOptions {
   isWatched: boolean;
   /** Hears of each warning and error of the ticket and the order cards. */
   onWarning: (symbol: string, text: string) => void;
-  /** Hears of each exit that the screen marks because too little is left to close. */
   onLeftoverExit: (symbol: string) => void;
   /** Hears of each symbol that is selected, first of all of the one from the last visit. */
   onSelect: (symbol: string) => void;
