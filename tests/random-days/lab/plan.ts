@@ -2,6 +2,7 @@
 import fc from 'fast-check';
 import { etToInstant } from '../../../app/shared/market-time';
 import type { PriceMove } from '../market/market';
+import { percents } from '../variants';
 
 export interface LabStrategyPlan {
   barSize: string;
@@ -74,9 +75,6 @@ const markets = [
   }),
 );
 
-const tenths = (min: number, max: number) =>
-  fc.integer({ min: min * 10, max: max * 10 }).map((value) => value / 10);
-
 /** The details of a strategy that decides on bars of one of these sizes. */
 export const labStrategyDetails = (...barSizes: string[]) => ({
   barSize: fc.constantFrom(...barSizes),
@@ -84,8 +82,8 @@ export const labStrategyDetails = (...barSizes: string[]) => ({
   // Signals come often.
   movePercent: fc.constantFrom(0, 0.1),
   direction: fc.constantFrom<LabStrategyPlan['direction']>('long', 'short'),
-  stopPercent: fc.option(tenths(0.2, 2)),
-  targetPercent: fc.option(tenths(0.2, 2)),
+  stopPercent: fc.option(percents(0.2, 2)),
+  targetPercent: fc.option(percents(0.2, 2)),
   maxBarsHeld: fc.integer({ min: 1, max: 20 }),
 });
 
@@ -93,11 +91,11 @@ const plans = fc.record<LabPlan>({
   seed: fc.noShrink(fc.nat()),
   market: fc.oneof(...markets),
   ...labStrategyDetails('5 mins', '15 mins', '30 mins', '1 hour'),
-  movePercent: tenths(0, 1),
+  movePercent: percents(0, 1),
   moves: fc.array(
     fc.record({
       minute: fc.integer({ min: 6 * 60, max: 24 * 60 }),
-      percent: tenths(-4, 4),
+      percent: percents(-4, 4),
     }),
     { maxLength: 4 },
   ),
