@@ -7,6 +7,7 @@ import type { GroupWeights } from './happenings';
 import { labPlans } from './lab/plan';
 import { runLabDay } from './lab/run-lab-day';
 import { labNights, runLabNights } from './lab/run-lab-nights';
+import { weighted } from './variants';
 
 /** `run` returns what went wrong, in sentences; nothing after a good day. */
 function days<Plan>(
@@ -24,14 +25,11 @@ const common = { market: 3, computer: 3, strategies: 2 };
 /** Days at one broker, with a person who trades beside strategies. `faults` are the broker's own. */
 const atBroker = (account: AccountId, faults: GroupWeights) => {
   const happenings = { ...common, person: 6, ...faults };
-  return fc.oneof(
-    { weight: 3, arbitrary: dayPlans({ account, happenings }) },
-    { weight: 3, arbitrary: dayPlans({ account, happenings, hasNight: true }) },
-    {
-      weight: 1,
-      arbitrary: dayPlans({ account, happenings: { ...happenings, signals: 8 }, hasLab: true }),
-    },
-    { weight: 1, arbitrary: dayPlans({ account, happenings: { ...happenings, accounts: 5 } }) },
+  return weighted(
+    [3, dayPlans({ account, happenings })],
+    [3, dayPlans({ account, happenings, hasNight: true })],
+    [1, dayPlans({ account, happenings: { ...happenings, signals: 8 }, hasLab: true })],
+    [1, dayPlans({ account, happenings: { ...happenings, accounts: 5 } })],
   );
 };
 

@@ -28,6 +28,9 @@ export function anyOf<Table extends object>(table: Table): Arbitrary<VariantOf<T
   return fc.oneof(...variants) as Arbitrary<VariantOf<Table>>;
 }
 
+export const weighted = <Value>(...choices: [weight: number, choice: Arbitrary<Value>][]) =>
+  fc.oneof(...choices.map(([weight, arbitrary]) => ({ weight, arbitrary })));
+
 /** Percentages with one decimal. */
 export const percents = (min: number, max: number) =>
   fc.integer({ min: Math.round(min * 10), max: Math.round(max * 10) }).map((tenths) => tenths / 10);

@@ -5,6 +5,7 @@ import { happenings, type GroupWeights, type Happening } from '../happenings';
 import { transfers, type Transfer } from '../happenings/holdings';
 import { labStrategyDetails, type LabStrategyPlan } from '../lab/plan';
 import { clientStrategies, type ClientStrategyPlan, type Direction } from '../strategies';
+import { weighted } from '../variants';
 import { PAIR, symbol, SYMBOLS } from './symbols';
 import { STRETCH_SECONDS } from './times';
 
@@ -59,11 +60,11 @@ export interface DayPlan {
 }
 
 const night = fc.record<NonNullable<DayPlan['night']>>({
-  app: fc.oneof(
-    { weight: 10, arbitrary: fc.constant('sleeps') },
-    { weight: 10, arbitrary: fc.constant('is closed') },
+  app: weighted<NonNullable<DayPlan['night']>['app']>(
+    [10, fc.constant('sleeps')],
+    [10, fc.constant('is closed')],
     // Takes half a minute of processor time.
-    { weight: 1, arbitrary: fc.constant('is awake while shares trade') },
+    [1, fc.constant('is awake while shares trade')],
   ),
   split: fc.option(fc.record({ symbol, factor: fc.constantFrom(2, 0.1) }), { freq: 2 }),
 });
@@ -73,10 +74,7 @@ const labStrategies = fc.record({
   ...labStrategyDetails('1 min', '5 mins'),
 });
 
-const held = fc.oneof<fc.MaybeWeightedArbitrary<DayPlan['held']>[]>(
-  { weight: 3, arbitrary: fc.constant([]) },
-  { weight: 1, arbitrary: fc.tuple(transfers) },
-);
+const held = weighted<DayPlan['held']>([3, fc.constant([])], [1, fc.tuple(transfers)]);
 
 interface DayOptions {
   account: AccountId;

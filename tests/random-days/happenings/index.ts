@@ -1,6 +1,6 @@
 /** All that can happen in a day. Each entry of a group's table says everything about one thing. */
 import fc, { type Arbitrary } from 'fast-check';
-import { anyOf, type VariantOf } from '../variants';
+import { anyOf, weighted, type VariantOf } from '../variants';
 import { accountHappenings } from './accounts';
 import { alpacaHappenings } from './alpaca';
 import { computerHappenings } from './computer';
@@ -51,16 +51,11 @@ export const typeOf = ({ kind }: Happening) => types[kind]!;
  * Much happens around full minutes, when strategies act on new bars, and so in the middle of
  * something else.
  */
-const seconds = (max: number) =>
-  fc.oneof(
-    { weight: 2, arbitrary: fc.integer({ min: 1, max }) },
-    {
-      weight: 1,
-      arbitrary: fc
-        .tuple(fc.integer({ min: 1, max: max / 60 - 1 }), fc.integer({ min: 0, max: 4 }))
-        .map(([minute, second]) => minute * 60 + second),
-    },
-  );
+function seconds(max: number): Arbitrary<number> {
+  const minute = fc.integer({ min: 1, max: max / 60 - 1 });
+  const around = fc.tuple(minute, fc.nat({ max: 4 })).map(([whole, second]) => whole * 60 + second);
+  return weighted([2, fc.integer({ min: 1, max })], [1, around]);
+}
 
 export function happenings(
   weights: GroupWeights,

@@ -3,7 +3,7 @@ import fc, { type Arbitrary } from 'fast-check';
 import type { ClientStrategyDocument } from '../../../app/shared/client-strategies';
 import { SYMBOLS } from '../day/symbols';
 import { STRETCH_SECONDS } from '../day/times';
-import { anyOf, percents, type VariantOf } from '../variants';
+import { anyOf, percents, weighted, type VariantOf } from '../variants';
 import { entryConditions, exitConditions } from './conditions';
 import { writeFlat, writeRules } from './write-code';
 
@@ -111,11 +111,7 @@ export function clientStrategies(
       .map(([minute, stretch]) => minute + (stretch * STRETCH_SECONDS) / 60),
     entersBefore: fc.boolean(),
   });
-  const others = fc.oneof<fc.MaybeWeightedArbitrary<ClientStrategyPlan>[]>(
-    { weight: 6, arbitrary: rules(true) },
-    { weight: 1, arbitrary: rules(false) },
-    { weight: 2, arbitrary: flat },
-  );
+  const others = weighted<ClientStrategyPlan>([6, rules(true)], [1, rules(false)], [2, flat]);
   return fc
     .tuple(rules(true), fc.array(others, { minLength: 1, maxLength: 4 }))
     .map(([first, rest]) => [first, ...rest]);
