@@ -6,7 +6,6 @@ import { existsSync } from 'node:fs';
 import path from 'node:path';
 import { parseArgs } from 'node:util';
 import { replaceFileSync } from '../app/platform/files';
-import { errorMessage } from '../app/shared/errors';
 import { isPort } from '../app/shared/value-readers';
 import { installAgentToolStandIns } from '../stand-ins/agent-tools';
 import { startAlpacaStandIn } from '../stand-ins/alpaca';
@@ -19,6 +18,7 @@ import { buildWhenStale } from './build-when-stale';
 import { canShowWindows } from './display';
 import { findElectron } from './electron-runtime';
 import { pointAtCloud } from './local-cloud';
+import { readArguments } from './read-arguments';
 import { describePortProblem, runApp } from './run-app';
 
 const DEFAULT_PORT = 5030;
@@ -29,27 +29,16 @@ const help = `npm run demo [-- OPTIONS]: the whole app with simulated money, pri
   --folder PATH  where its data goes (default: app/run/demo)
   --help         prints this text`;
 
-function readOptions() {
-  try {
-    const { values } = parseArgs({
-      options: {
-        port: { type: 'string' },
-        folder: { type: 'string' },
-        help: { type: 'boolean', short: 'h' },
-      },
-    });
-    return values;
-  } catch (error) {
-    console.error(`${errorMessage(error, 'Unknown option.')}\n\n${help}`);
-    process.exit(1);
-  }
-}
+const readOptions = () =>
+  parseArgs({
+    options: {
+      port: { type: 'string' },
+      folder: { type: 'string' },
+      help: { type: 'boolean', short: 'h' },
+    },
+  }).values;
 
-const options = readOptions();
-if (options.help) {
-  console.log(help);
-  process.exit();
-}
+const options = readArguments(readOptions, help);
 const port = Number(options.port ?? DEFAULT_PORT);
 if (!isPort(port)) {
   console.error('--port takes a number from 1 to 65535.');

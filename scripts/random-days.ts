@@ -2,9 +2,9 @@
 import { fork } from 'node:child_process';
 import { availableParallelism } from 'node:os';
 import { parseArgs } from 'node:util';
-import { errorMessage } from '../app/shared/errors';
 import { dayKinds, type DayKindName } from '../tests/random-days/kinds';
 import { playDay } from '../tests/random-days/play-day';
+import { readArguments } from './read-arguments';
 
 const help = `npm run random-days [-- KIND FIRST COUNT OPTIONS]: plays random trading days until one fails
 
@@ -40,21 +40,7 @@ function readOptions() {
   };
 }
 
-function readOptionsOrExit() {
-  try {
-    return readOptions();
-  } catch (error) {
-    console.error(`${errorMessage(error, 'Unknown option.')}\n\n${help}`);
-    process.exit(1);
-  }
-}
-
-const options = readOptionsOrExit();
-if (options.help) {
-  console.log(help);
-  process.exit();
-}
-const { kind, first, count, jobs, survey } = options;
+const { kind, first, count, jobs, survey } = readArguments(readOptions, help);
 
 /** One of the processes: plays the days that it is given. */
 function work(): void {
