@@ -1,6 +1,7 @@
 import { etDateOf } from '../../../app/shared/market-time';
 import type { EnteredPosition, Fill } from '../judge/ledger';
 import type { ServerOptions } from '../server/program';
+import type { DayClock } from '../world/clock';
 import type { DayBroker, PlacedOrder } from './broker';
 
 type Stores = NonNullable<ServerOptions['simulationStores']>;
@@ -18,7 +19,10 @@ export class DaySimulation implements DayBroker, Stores {
   private readonly history: History[] = [];
   private readonly entered: EnteredPosition[] = [];
 
-  constructor(private readonly feePerShare: number) {
+  constructor(
+    private readonly clock: DayClock,
+    private readonly feePerShare: number,
+  ) {
     this.environment = {
       BROKER_PROFILE: 'simulation',
       SIM_COMMISSION_PER_SHARE: String(feePerShare),
@@ -44,14 +48,11 @@ export class DaySimulation implements DayBroker, Stores {
 
   queryFills = async () => ({ success: true as const });
 
-  takePrice(
-    { symbol, price, tradedAt }: { symbol: string; price: number; tradedAt: number },
-    now: number,
-  ): void {
+  takePrice = (symbol: string, price: number, tradedAt: number): void => {
     this.prices.set(symbol, price);
     const day = `${symbol} ${etDateOf(tradedAt)}`;
-    if (!this.firstPrices.has(day)) this.firstPrices.set(day, now);
-  }
+    if (!this.firstPrices.has(day)) this.firstPrices.set(day, this.clock.now);
+  };
 
   /** Without a price of the day, an order fills at an older one. */
   hasPriceAt = (symbol: string, time: number) =>

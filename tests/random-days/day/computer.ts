@@ -70,7 +70,7 @@ export class Computer {
     this.nextBits = createBits(options.seed);
     const { account, market, clock } = options;
     Math.random = () => this.nextBits() / 2 ** 32;
-    this.simulation = new DaySimulation(options.feePerShare ?? 0);
+    this.simulation = new DaySimulation(clock, options.feePerShare ?? 0);
     this.alpaca = new DayAlpaca(market, clock);
     this.ib = new DayIb(market, clock);
     this.accounts = {
@@ -133,10 +133,7 @@ export class Computer {
         ...environment,
       },
       folder: this.folder,
-      createProvider: (time) =>
-        createDayProvider(market, time, (symbol, price, tradedAt) =>
-          this.simulation.takePrice({ symbol, price, tradedAt }, clock.now),
-        ),
+      createProvider: (time) => createDayProvider(market, time, this.simulation.takePrice),
       simulationStores: this.simulation,
       isLabModelled: this.options.isLabModelled ?? false,
       send: (request) =>
