@@ -33,7 +33,6 @@ let listeners: unknown[];
 
 beforeEach(async () => {
   vi.stubEnv('PORT', String(await findFreePort()));
-  vi.stubEnv('PATH', '/mine');
   for (const name of [
     'FIREBASE_AUTH_BYPASS',
     'QELT_USER_DATA_DIR',
@@ -110,7 +109,6 @@ test('all handlers and settings exist before page and server start', async () =>
     'server',
   ]);
   expect(atLoad).toMatchObject({ NIMBREL_IS_PACKAGED: '0', QELT_USER_DATA_DIR: '/user' });
-  expect(atLoad['PATH']).toMatch(/^\/mine.*\/usr\/local\/bin/);
   expect(windows[0]?.addresses).toEqual([`http://127.0.0.1:${process.env['PORT']}/`]);
   expect(await ask('idle:get-state')).toMatchObject({ status: 'active', timeoutMs: 1234 });
 });

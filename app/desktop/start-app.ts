@@ -1,6 +1,5 @@
 import { openAppSettings } from '../app-settings';
 import { isTokenCheckSwitchedOff } from '../auth';
-import { extendSearchPath } from '../platform/search-path';
 import { AppError, errorMessage } from '../shared/errors';
 import { answerPage } from './answer-page';
 import type { DesktopHost } from './hosts/host';
@@ -23,7 +22,6 @@ export async function startApp(
 ): Promise<void> {
   // Settings first, because everything else reads the environment.
   openAppSettings().applySavedSettingsToEnv();
-  extendSearchPath();
 
   const server = createLocalServer({ port: process.env['PORT'] || '5020', load: loadServer });
   const { origin } = server;

@@ -106,8 +106,9 @@ export function getWindowsPythonFolders(machine: Machine): string[] {
   );
 }
 
-function getPosixFolders({ env }: Machine, ofTheUser: string[]): string[] {
+function getPosixFolders({ env }: Machine): string[] {
   const home = env['HOME'];
+  const ofTheUser = ['.local/bin', '.antigravity/antigravity/bin', '.npm-global/bin'];
   return [
     ...(home ? ofTheUser.map((folder) => path.posix.join(home, folder)) : []),
     '/opt/homebrew/bin',
@@ -127,32 +128,18 @@ export function getDesktopPathEntries(machine: Machine = thisMachine): string[] 
         ...getWindowsFolders(machine),
         ...getWindowsPythonFolders(machine),
       ]
-    : getPosixFolders(machine, ['.local/bin', '.antigravity/antigravity/bin', '.npm-global/bin']);
+    : getPosixFolders(machine);
 }
 
 /** Returns `PATH` followed by the install folders, so that the user's own order wins. */
-export function getSearchPathEntries(
-  machine: Machine = thisMachine,
-  installFolders: string[] = getDesktopPathEntries(machine),
-): string[] {
+export function getSearchPathEntries(machine: Machine = thisMachine): string[] {
   const ofTheUser = (machine.env['PATH'] ?? '').split(pathsOf(machine).delimiter).filter(Boolean);
-  return [...new Set([...ofTheUser, ...installFolders])];
+  return [...new Set([...ofTheUser, ...getDesktopPathEntries(machine)])];
 }
 
+/** The `PATH` of child processes: an app launched from the desktop gets a short one. */
 export function buildDesktopPath(machine: Machine = thisMachine): string {
   return getSearchPathEntries(machine).join(pathsOf(machine).delimiter);
-}
-
-/**
- * Extends the environment's `PATH`: an app launched from the desktop gets a short one. The folders
- * of Python and Antigravity are left to their own lookups.
- */
-export function extendSearchPath(machine: Machine = thisMachine): void {
-  const folders =
-    machine.platform === 'win32'
-      ? getWindowsFolders(machine)
-      : getPosixFolders(machine, ['.local/bin', '.npm-global/bin']);
-  machine.env['PATH'] = getSearchPathEntries(machine, folders).join(pathsOf(machine).delimiter);
 }
 
 /**
