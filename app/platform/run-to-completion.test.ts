@@ -29,7 +29,6 @@ test('passes input and arguments, and returns output and exit code', async () =>
     timedOut: false,
     stdout: 'שלום',
     stderr: 'a "b" $HOME red\n',
-    isCut: false,
   });
 });
 
@@ -43,10 +42,10 @@ test('decodes a character that arrives in two chunks', async () => {
   expect(pieces).toEqual(['1', '€']);
 });
 
-test('truncates the output at its limit, and says so', async () => {
+test('truncates the output at its limit', async () => {
   const code = `process.stdout.write('x'.repeat(1e6)); console.error('why')`;
   const result = await run(code, { maxOutput: 1000 });
-  expect(result).toMatchObject({ stdout: 'x'.repeat(1000), stderr: 'why\n', isCut: true });
+  expect(result).toMatchObject({ stdout: 'x'.repeat(1000), stderr: 'why\n' });
 });
 
 test('rejects with the error code if the command can’t be started', async () => {

@@ -22,7 +22,6 @@ export interface RunOptions extends Pick<StartOptions, 'cwd' | 'env'> {
   signal?: AbortSignal | undefined;
   /** Receives output as it arrives, in chunks that may end mid-line. */
   onOutput?: (text: string) => void;
-  onErrorOutput?: (text: string) => void;
   /** Characters kept of each output stream; what comes after them is dropped. */
   maxOutput?: number;
 }
@@ -35,8 +34,6 @@ export interface RunResult {
   timedOut: boolean;
   stdout: string;
   stderr: string;
-  /** True when output was dropped. */
-  isCut: boolean;
 }
 
 /**
@@ -55,16 +52,22 @@ export async function runToCompletion(
     env,
     stdio: [input === undefined ? 'ignore' : 'pipe', 'pipe', 'pipe'],
   });
-  /** Aborts the run, on the caller's signal or on an error in an output callback. */
+  /** Aborts the run, on the caller's signal or on an error in `onOutput`. */
   const failure = new AbortController();
-  const fail = (reason: unknown): void => failure.abort(reason);
-  const stdout = collect(child.stdout, maxOutput, options.onOutput, fail);
-  const stderr = collect(child.stderr, maxOutput, options.onErrorOutput, fail);
+  const stdout = collect(child.stdout, maxOutput);
+  const stderr = collect(child.stderr, maxOutput);
+  child.stdout?.on('data', (text: string) => {
+    try {
+      options.onOutput?.(text);
+    } catch (error) {
+      failure.abort(error);
+    }
+  });
   child.stdin?.end(input);
 
   let timedOut = false;
   let limit: NodeJS.Timeout | undefined;
-  const onAbort = (): void => fail(signal?.reason);
+  const onAbort = (): void => failure.abort(signal?.reason);
   signal?.addEventListener('abort', onAbort, { once: true });
   const stopped = new Promise<void>((resolve) => {
     const stop = (): void => {
@@ -97,27 +100,14 @@ export async function runToCompletion(
     timedOut,
     stdout: stdout.text,
     stderr: stderr.text,
-    isCut: stdout.isCut || stderr.isCut,
   };
 }
 
-function collect(
-  stream: Readable | null,
-  maxLength: number,
-  onText: ((text: string) => void) | undefined,
-  fail: (reason: unknown) => void,
-): { text: string; isCut: boolean } {
-  const collected = { text: '', isCut: false };
+function collect(stream: Readable | null, maxLength: number): { text: string } {
+  const collected = { text: '' };
   // The stream's decoder handles multi-byte characters that span two chunks.
   stream?.setEncoding('utf8').on('data', (text: string) => {
-    const room = maxLength - collected.text.length;
-    collected.text += text.length > room ? text.slice(0, room) : text;
-    collected.isCut ||= text.length > room;
-    try {
-      onText?.(text);
-    } catch (error) {
-      fail(error);
-    }
+    collected.text += text.slice(0, maxLength - collected.text.length);
   });
   return collected;
 }
