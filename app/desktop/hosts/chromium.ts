@@ -49,11 +49,8 @@ export function createChromiumHost(options: ChromiumHostOptions): DesktopHost {
 
   return {
     capabilities: {
-      customTitleBar: false,
       livesWithoutWindow: false,
       notifications: true,
-      suspendSignal: false,
-      updates: false,
     },
     appVersion,
     isPackaged: false,

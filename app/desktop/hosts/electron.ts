@@ -61,13 +61,10 @@ export function createElectronHost(
 
   return {
     capabilities: {
-      customTitleBar: true,
       livesWithoutWindow: process.platform === 'darwin',
       get notifications() {
         return Notification.isSupported();
       },
-      suspendSignal: true,
-      updates: app.isPackaged,
     },
     appVersion: app.getVersion(),
     isPackaged: app.isPackaged,

@@ -55,23 +55,19 @@ export interface DesktopHost {
   /** Returns an unsubscribe function. */
   onPowerSignal(listener: (signal: PowerSignal) => void): () => void;
 
-  /** Available only if `capabilities.updates` is true; rejects otherwise. */
+  /** Only a packaged app can update itself; rejects otherwise. */
   loadUpdater(): Promise<DesktopUpdater>;
 }
 
 type BridgeAnswer<Channel extends keyof BridgeInvocations> = ReturnType<BridgeInvocations[Channel]>;
 
 export interface HostCapabilities {
-  /** The page's header can replace the system's title bar. */
-  readonly customTitleBar: boolean;
   /** The app can run without a window and be activated again (Electron on macOS). */
   readonly livesWithoutWindow: boolean;
   readonly notifications: boolean;
-  /** "suspend" is emitted. "resume" is, in any case. */
-  readonly suspendSignal: boolean;
-  readonly updates: boolean;
 }
 
+/** A browser reports no "suspend". */
 export type PowerSignal = 'lock' | 'unlock' | 'suspend' | 'resume';
 
 export interface PermissionRequest {

@@ -27,7 +27,7 @@ export interface LaunchCheckOptions {
 export async function checkBeforeLaunch(options: LaunchCheckOptions): Promise<void> {
   const { host, settings, progressWindow, optionalUpdate, report } = options;
   const { channel, feedUrl, timeoutMs } = settings;
-  if (!host.capabilities.updates || settings.isSwitchedOff) return;
+  if (!host.isPackaged || settings.isSwitchedOff) return;
   if (!feedUrl) {
     logger.warn('This build was given no update feed.');
     return;
