@@ -1,3 +1,5 @@
+import { isProcessAlive } from './process-alive';
+
 /** Set by `npm start` and the demo to their own process id. */
 export const LAUNCHER_VARIABLE = 'NIMBREL_LAUNCHER_PID';
 
@@ -5,14 +7,6 @@ export const LAUNCHER_VARIABLE = 'NIMBREL_LAUNCHER_PID';
 export const END_MESSAGE = 'end';
 
 const CHECK_MS = 500;
-
-function isAlive(pid: number): boolean {
-  try {
-    return process.kill(pid, 0);
-  } catch {
-    return false;
-  }
-}
 
 /** As a signal would, which Windows can't send. */
 function shutDown(): void {
@@ -36,7 +30,7 @@ export function endWithLauncher(): void {
   const { ppid } = process;
   const timer = setInterval(() => {
     // A zombie still accepts signals until it is reaped, but its children are reparented at once.
-    if (process.ppid === ppid && isAlive(launcher)) return;
+    if (process.ppid === ppid && isProcessAlive(launcher)) return;
     clearInterval(timer);
     shutDown();
   }, CHECK_MS).unref();

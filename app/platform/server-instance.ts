@@ -11,6 +11,7 @@ import { parseJsonRecord } from '../shared/json';
 import { watchDataFolder } from './data-folder';
 import { isDiskFull, readTextFileSync } from './files';
 import { isPortFree } from './listening';
+import { isProcessAlive } from './process-alive';
 import { temporaryNameFor } from './temporary-files';
 
 interface ServerInstance {
@@ -57,14 +58,6 @@ function holdsLock(id: string, folder: string): boolean {
 /** Whether the server with this id serves the folder, and so belongs to the same user. */
 export function servesFolder(id: string, folder: string): boolean {
   return ownIds.get(folder) === id || holdsLock(id, folder);
-}
-
-function isProcessAlive(pid: number): boolean {
-  try {
-    return process.kill(pid, 0);
-  } catch (error) {
-    return (error as NodeJS.ErrnoException).code === 'EPERM';
-  }
 }
 
 /** A crash leaves the file behind, and its process id may belong to another program by now. */
