@@ -44,7 +44,6 @@ import { claimDataFolder } from './platform/server-instance';
 import { removeAbandonedFiles } from './platform/temporary-files';
 import {
   APP_DATA_ROOT,
-  APP_FILES_ROOT,
   APP_ROOT,
   APP_USER_DATA_ROOT,
   resolveRuntimeDataPath,
@@ -68,12 +67,7 @@ const { port, pagePorts, localCloud } = readServerConfig();
 const serverId = await claimDataFolder(APP_DATA_ROOT, port);
 
 // Who may call
-const authLogger = createLogger('Auth');
-const auth = readAuthConfig({
-  appFilesRoot: APP_FILES_ROOT,
-  appRoot: APP_ROOT,
-  logger: authLogger,
-});
+const auth = readAuthConfig();
 const betaAccess = createBetaAllowlist({ filePaths: auth.betaAllowlistFiles });
 createLogger('BetaAccess').info('Allowlist status:', JSON.stringify(betaAccess.describe()));
 const checkToken = createFirebaseAuthMiddleware({ projectId: auth.projectId, betaAccess });

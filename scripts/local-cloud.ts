@@ -1,7 +1,6 @@
 import { userInfo } from 'node:os';
 import path from 'node:path';
 import { readAuthConfig } from '../app/auth/config';
-import { createLogger } from '../app/platform/logger';
 import { APP_ROOT } from '../app/python-runtime';
 import type { LocalCloud } from '../app/shared/local-cloud';
 import {
@@ -30,11 +29,7 @@ const systemAccount: GoogleAccount = { name, email, emailVerified: true, picture
 
 /** Starts a local cloud if no Firebase project is configured, else returns null. */
 export async function startCloudWhereNeeded(): Promise<CloudStandIn | null> {
-  const { projectId } = readAuthConfig({
-    appRoot: APP_ROOT,
-    appFilesRoot: APP_ROOT,
-    logger: createLogger('Auth'),
-  });
+  const { projectId } = readAuthConfig();
   if (projectId) return null;
   return startCloudStandIn({ folder: path.join(runFolder, 'cloud'), accounts: [systemAccount] });
 }

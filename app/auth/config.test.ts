@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import os from 'node:os';
 import path from 'node:path';
 import { afterEach, expect, test, vi } from 'vitest';
+import { APP_ROOT } from '../python-runtime';
 import { readAuthConfig, readFirebaseConfig } from './index';
 
 const folder = mkdtempSync(path.join(os.tmpdir(), 'nimbrel-auth-'));
@@ -34,20 +35,19 @@ test('uses the first valid configuration file; a project id in the environment t
   ]);
   expect(readFirebaseConfig([missing])).toEqual({});
 
-  const given = { appFilesRoot: folder, appRoot: folder, logger };
   vi.stubEnv('FIREBASE_CONFIG_FILE', good);
   vi.stubEnv('FIREBASE_PROJECT_ID', ' ');
   vi.stubEnv('VITE_FIREBASE_PROJECT_ID', '');
-  expect(readAuthConfig(given)).toMatchObject({
+  expect(readAuthConfig()).toMatchObject({
     projectId: 'from-file',
     firebase: { projectId: 'from-file' },
   });
   vi.stubEnv('VITE_FIREBASE_PROJECT_ID', 'from-page-build');
-  expect(readAuthConfig(given).projectId).toBe('from-page-build');
+  expect(readAuthConfig().projectId).toBe('from-page-build');
   vi.stubEnv('FIREBASE_PROJECT_ID', 'from-environment');
   vi.stubEnv('BETA_ALLOWLIST_FILE', '/lists/beta.json');
-  const { projectId, betaAllowlistFiles } = readAuthConfig(given);
+  const { projectId, betaAllowlistFiles } = readAuthConfig();
   expect(projectId).toBe('from-environment');
-  const besideTheApp = path.join(folder, 'beta-allowlist.json');
+  const besideTheApp = path.join(APP_ROOT, 'beta-allowlist.json');
   expect(betaAllowlistFiles).toEqual(['/lists/beta.json', besideTheApp, besideTheApp]);
 });

@@ -1,5 +1,6 @@
 import path from 'node:path';
-import type { Logger } from '../platform/logger';
+import { createLogger } from '../platform/logger';
+import { APP_FILES_ROOT, APP_ROOT } from '../python-runtime';
 import { readFirebaseConfig, type FirebaseConfig } from './firebase-config';
 
 /** Accepts fewer words than other switches, because these affect security. */
@@ -24,24 +25,15 @@ export interface AuthConfig {
   betaAllowlistFiles: string[];
 }
 
-/**
- * Called once at server start. The folders are parameters because the desktop process calls this
- * before the app's folders are resolved.
- */
-export function readAuthConfig(given: {
-  appFilesRoot: string;
-  appRoot: string;
-  logger: Logger;
-}): AuthConfig {
+export function readAuthConfig(): AuthConfig {
   const { env } = process;
-  const { appFilesRoot, appRoot, logger } = given;
   const candidates = (configured: string | undefined, name: string) =>
-    [configured, path.join(appFilesRoot, name), path.join(appRoot, name)].filter(
+    [configured, path.join(APP_FILES_ROOT, name), path.join(APP_ROOT, name)].filter(
       (file): file is string => Boolean(file),
     );
   const firebase = readFirebaseConfig(
     candidates(env['FIREBASE_CONFIG_FILE'], 'firebase-config.json'),
-    logger,
+    createLogger('Auth'),
   );
   return {
     firebase,

@@ -1,6 +1,5 @@
 import { readAuthConfig } from '../auth';
 import { createLogger } from '../platform/logger';
-import { APP_FILES_ROOT, APP_ROOT } from '../python-runtime';
 import type { BridgePushes } from '../shared/desktop-bridge';
 import { openExternalAddress } from './external-address';
 import type { DesktopHost, DesktopWindow, PermissionRequest, WindowOptions } from './hosts/host';
@@ -9,6 +8,7 @@ const logger = createLogger('App');
 
 const background = '#0f172a';
 const signInPopup = { title: 'Sign in to Nimbrel', width: 520, height: 720, background };
+
 /**
  * Whether it is the sign-in page of our own Firebase project. Anyone can publish other pages under
  * these domains.
@@ -17,7 +17,7 @@ function isSignInAddress(address: string): boolean {
   if (address === 'about:blank') return true;
   if (!URL.canParse(address)) return false;
   const { origin, pathname } = new URL(address);
-  const { projectId } = readAuthConfig({ appFilesRoot: APP_FILES_ROOT, appRoot: APP_ROOT, logger });
+  const { projectId } = readAuthConfig();
   const domains = ['firebaseapp.com', 'web.app'];
   return (
     pathname.startsWith('/__/auth/') &&
