@@ -3,7 +3,7 @@ import { createGoogleSignIn, readGoogleSignInSettings } from './google-sign-in';
 import type { DesktopHost } from './hosts/host';
 import { getGatewaySystem, runIBGatewayAction } from './ib-gateway';
 import { createIdleController, type IdleController } from './idle-controller';
-import { readTelemetryConfig, type ReportError } from './main-telemetry';
+import { readDesktopTelemetryConfig, type ReportError } from './main-telemetry';
 import { isPermitted, type MainWindow } from './main-window';
 import { showNotification } from './notifications';
 import type { OptionalUpdate } from './updates/optional-update';
@@ -32,7 +32,7 @@ export function answerPage(options: AnswerPageOptions): IdleController {
   host.handle('auth:google-sign-in', signIn);
   host.handle('shell:open-external', (address) => openExternalAddress(host, address));
   answerUpdateQuestions(host, optionalUpdate, report);
-  host.handle('telemetry:get-config', () => readTelemetryConfig(host));
+  host.handle('telemetry:get-config', () => readDesktopTelemetryConfig(host));
 
   const gateway = getGatewaySystem(host);
   host.handle('ib-gateway:open', () => runIBGatewayAction('open', gateway));

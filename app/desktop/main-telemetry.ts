@@ -1,11 +1,10 @@
 import { createLogger } from '../platform/logger';
 import type { TelemetryRuntimeConfig } from '../shared/desktop-bridge';
 import { errorMessage } from '../shared/errors';
-import { parseBooleanSetting } from '../shared/value-readers';
+import { readTelemetryConfig } from '../telemetry';
 import type { DesktopHost } from './hosts/host';
 import type { MainWindow } from './main-window';
 import { readShippedConfig } from './shipped-config';
-import { readUpdateChannel } from './updates/config';
 
 const logger = createLogger('Telemetry');
 
@@ -23,23 +22,13 @@ export function createErrorReporter(window: Pick<MainWindow, 'push'>): ReportErr
 }
 
 /** Call it for each error, because the user can disable reports at any time. */
-export function readTelemetryConfig(host: DesktopHost): TelemetryRuntimeConfig {
-  const { env } = process;
+export function readDesktopTelemetryConfig(host: DesktopHost): TelemetryRuntimeConfig {
   const { appVersion, isPackaged } = host;
-  return {
-    enabled: parseBooleanSetting(
-      env['TELEMETRY_ENABLED'] || env['VITE_TELEMETRY_ENABLED'],
-      isPackaged && env['NODE_ENV'] !== 'test',
-    ),
-    errorEndpoint:
-      env['TELEMETRY_ERROR_ENDPOINT'] ||
-      env['VITE_TELEMETRY_ERROR_ENDPOINT'] ||
-      readShippedConfig('firebase-config.json').telemetryErrorEndpoint ||
-      '',
+  return readTelemetryConfig({
     appVersion,
-    platform: process.platform,
-    buildChannel: readUpdateChannel(),
+    errorEndpoint: readShippedConfig('firebase-config.json').telemetryErrorEndpoint,
+    isEnabled: isPackaged && process.env['NODE_ENV'] !== 'test',
     environment: isPackaged ? 'production' : 'development',
     isPackaged,
-  };
+  });
 }

@@ -2,7 +2,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { createHostStandIn } from '../../tests/helpers/desktop-host-stand-in';
 import { openExternalAddress } from './external-address';
-import { readTelemetryConfig } from './main-telemetry';
+import { readDesktopTelemetryConfig } from './main-telemetry';
 import { createMainWindow, isPermitted } from './main-window';
 import { showNotification } from './notifications';
 
@@ -114,7 +114,7 @@ test.each([
     vi.stubEnv('VITE_TELEMETRY_ENABLED', '');
     vi.stubEnv('NODE_ENV', environment);
     vi.stubEnv('NIMBREL_UPDATE_CHANNEL', '');
-    expect(readTelemetryConfig(createHostStandIn({ isPackaged }).host)).toEqual({
+    expect(readDesktopTelemetryConfig(createHostStandIn({ isPackaged }).host)).toEqual({
       enabled,
       errorEndpoint: 'https://reports.example',
       appVersion: '1.3.0-beta.1',

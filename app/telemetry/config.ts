@@ -16,22 +16,33 @@ export function readAppVersion(appRoot: string): string | null {
   return null;
 }
 
+/** What differs between the server and the desktop process. By default, it is the server's. */
 export interface TelemetryDefaults {
   appVersion: string | null;
   /** The endpoint of the Firebase project. The settings take precedence. */
   errorEndpoint: string | undefined;
+  environment?: string;
+  /** Whether reports are on unless the user decides. */
+  isEnabled?: boolean;
+  isPackaged?: boolean;
 }
 
 /** Call this at each use: the user can disable reports at any time. */
 export function readTelemetryConfig({
   appVersion,
   errorEndpoint,
+  environment = process.env['NODE_ENV'] || 'development',
+  isEnabled = environment === 'production',
+  // Only the desktop process sets this folder. With ELECTRON_RUN_AS_NODE, Electron is a plain
+  // Node.js runtime.
+  isPackaged = Boolean(process.env['QELT_USER_DATA_DIR']) &&
+    process.env['ELECTRON_RUN_AS_NODE'] !== '1',
 }: TelemetryDefaults): TelemetryRuntimeConfig {
   const { env } = process;
   return {
     enabled: parseBooleanSetting(
       env['TELEMETRY_ENABLED'] || env['VITE_TELEMETRY_ENABLED'],
-      env['NODE_ENV'] === 'production',
+      isEnabled,
     ),
     errorEndpoint:
       env['TELEMETRY_ERROR_ENDPOINT'] ||
@@ -41,9 +52,7 @@ export function readTelemetryConfig({
     appVersion,
     platform: process.platform,
     buildChannel: env['NIMBREL_UPDATE_CHANNEL'] || 'beta',
-    environment: env['NODE_ENV'] || 'development',
-    // Only the desktop process sets this folder. With ELECTRON_RUN_AS_NODE, Electron is a plain
-    // Node.js runtime.
-    isPackaged: Boolean(env['QELT_USER_DATA_DIR']) && env['ELECTRON_RUN_AS_NODE'] !== '1',
+    environment,
+    isPackaged,
   };
 }

@@ -26,10 +26,6 @@ const platforms: Partial<Record<NodeJS.Platform, { folder: string; variable: str
   darwin: { folder: '/mac', variable: 'NIMBREL_MAC_UPDATE_BASE_URL' },
 };
 
-export function readUpdateChannel(): string {
-  return process.env['NIMBREL_UPDATE_CHANNEL'] || 'beta';
-}
-
 /** Written into the packaged app's manifest by `npm run package`. */
 function readFeedOfBuild(): string {
   const manifest = readTextFileSync(path.join(APP_ROOT, 'package.json')) ?? '{}';
@@ -53,7 +49,7 @@ export function readUpdateSettings(
   ).replace(/\/+$/, '');
   return {
     isSwitchedOff: env['NIMBREL_DISABLE_AUTO_UPDATE'] === 'true',
-    channel: readUpdateChannel(),
+    channel: env['NIMBREL_UPDATE_CHANNEL'] || 'beta',
     feedUrl,
     policyUrl: env['NIMBREL_UPDATE_POLICY_URL'] || `${feedUrl}/release-policy.json`,
     policyTimeoutMs: readEnvTimeoutMs(process.env['NIMBREL_UPDATE_POLICY_TIMEOUT_MS'], 5_000),
