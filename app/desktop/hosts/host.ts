@@ -1,3 +1,4 @@
+import type { Logger } from '../../platform/logger';
 import type { BridgeInvocations, BridgePushes } from '../../shared/desktop-bridge';
 
 /**
@@ -161,7 +162,7 @@ export interface UpdaterSettings {
   channel: string;
   /** The update configuration file, from which the updater reads its download folder. */
   configFile: string | null;
-  log: Record<'info' | 'warn' | 'error', (message: unknown) => void>;
+  log: Logger;
 }
 
 export interface UpdateOffer {

@@ -2,7 +2,7 @@ import path from 'node:path';
 import { replaceFileSync } from '../../platform/files';
 import { createLogger } from '../../platform/logger';
 import { errorMessage } from '../../shared/errors';
-import type { DesktopHost, DesktopUpdater } from '../hosts/host';
+import type { DesktopHost } from '../hosts/host';
 import type { ReportError } from '../main-telemetry';
 import { decideUpdatePolicy } from '../update-policy';
 import type { UpdateSettings } from './config';
@@ -34,7 +34,8 @@ export async function checkBeforeLaunch(options: LaunchCheckOptions): Promise<vo
   }
   const policy = await fetchReleasePolicy(settings);
   const updater = await host.loadUpdater();
-  configure(updater, host, settings);
+  const configFile = writeFeedConfig(host.userDataFolder, settings);
+  updater.configure({ feedUrl, channel, configFile, log: logger });
   logger.info(`Checking ${channel} channel before launch from ${feedUrl}.`);
 
   let hasGoneOn = false;
@@ -98,20 +99,6 @@ export async function checkBeforeLaunch(options: LaunchCheckOptions): Promise<vo
   });
   hasGoneOn = true;
   clearTimeout(limit);
-}
-
-function configure(updater: DesktopUpdater, host: DesktopHost, settings: UpdateSettings): void {
-  const { feedUrl, channel } = settings;
-  updater.configure({
-    feedUrl,
-    channel,
-    configFile: writeFeedConfig(host.userDataFolder, settings),
-    log: {
-      info: (message) => logger.info(String(message)),
-      warn: (message) => logger.warn(String(message)),
-      error: (message) => logger.error(String(message)),
-    },
-  });
 }
 
 /**
