@@ -3,8 +3,9 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { testWithKeychain } from '../../tests/helpers/test-tools';
+import { createMemorySecretStore } from '../../tests/helpers/memory-secret-store';
 import { runToCompletion } from './run-to-completion';
-import { createMemorySecretStore, type SecretStore } from './secret-store';
+import type { SecretStore } from './secret-store';
 
 function useStore(store: SecretStore): (string | null)[] {
   const seen = [store.get('KEY')];

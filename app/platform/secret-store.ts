@@ -45,13 +45,3 @@ export function createKeychainSecretStore(service: string): SecretStore {
     },
   };
 }
-
-/** For tests and throw-away runs. */
-export function createMemorySecretStore(secrets: Record<string, string> = {}): SecretStore {
-  const held = new Map(Object.entries(secrets));
-  return {
-    get: (name) => held.get(name) ?? null,
-    set: (name, secret) => void held.set(name, secret),
-    delete: (name) => void held.delete(name),
-  };
-}

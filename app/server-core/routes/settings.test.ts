@@ -4,9 +4,9 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { createMemorySecretStore } from '../../../tests/helpers/memory-secret-store';
 import { createAppSettings } from '../../app-settings/store';
 import { createHttpApplication, parseJsonBodies } from '../../platform/http-application';
-import { createMemorySecretStore } from '../../platform/secret-store';
 import { SECRET_VALUE_MASK, type SettingsPayload } from '../../shared/settings';
 import { registerSettingsRoutes } from './settings';
 
