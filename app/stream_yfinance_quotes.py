@@ -18,7 +18,7 @@ import threading
 import time
 from typing import Any, Callable, Dict, List, Optional, Set, Tuple
 
-from helper_lib.websocket_client import ReconnectingWebSocket, trusted_tls_context
+from helper_lib.websocket_client import ReconnectingWebSocket
 from helper_lib.yahoo_quotes import read_quote, yahoo_id
 
 DEFAULT_ADDRESS = "wss://streamer.finance.yahoo.com/?version=2"
@@ -223,7 +223,6 @@ def main() -> None:
     if options.probe:
         if sys.version_info < (3, 9):
             sys.exit(f"Python 3.9 or newer is needed, this is {sys.version.split()[0]}.")
-        trusted_tls_context()
         return
     logging.basicConfig(level=logging.DEBUG if options.debug else logging.WARNING)
     follow(options.url)

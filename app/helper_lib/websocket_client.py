@@ -36,16 +36,6 @@ class WebSocketError(OSError):
     """The connection can't be made, was closed or broke the protocol."""
 
 
-def trusted_tls_context() -> ssl.SSLContext:
-    """Verifies certificates, even where Python was installed without a CA bundle."""
-    context = ssl.create_default_context()
-    paths = ssl.get_default_verify_paths()
-    system_list = "/etc/ssl/cert.pem"
-    if not paths.cafile and not paths.capath and os.path.exists(system_list):
-        context.load_verify_locations(system_list)
-    return context
-
-
 class WebSocket:
     def __init__(self, address: str, timeout_seconds: float = CONNECT_TIMEOUT_SECONDS):
         """Connects to a ws: or wss: address."""
@@ -62,7 +52,7 @@ class WebSocket:
         try:
             self._socket.setsockopt(socket.IPPROTO_TCP, socket.TCP_NODELAY, 1)
             if secure:
-                self._socket = trusted_tls_context().wrap_socket(
+                self._socket = ssl.create_default_context().wrap_socket(
                     self._socket, server_hostname=parts.hostname
                 )
             path = (parts.path or "/") + (f"?{parts.query}" if parts.query else "")
