@@ -57,13 +57,9 @@ class QuoteStream:
         self._socket.close()
 
     def carry_out(self, command: Line) -> None:
-        symbol = str(command.get("symbol") or "").strip().upper()
-        action = command.get("action")
-        if not symbol or action not in ("subscribe", "unsubscribe"):
-            log.debug("Not a command: %s", command)
-            return
+        symbol = command["symbol"]
         name = yahoo_id(symbol)
-        if action == "subscribe":
+        if command["action"] == "subscribe":
             self._symbols[name] = symbol
             self._new.add(name)
             # An outage that lasts is reported again, or this symbol would seem merely quiet.
@@ -191,11 +187,7 @@ def write_lines(lines: List[Line]) -> None:
 
 def read_commands(commands: "queue.SimpleQueue[Optional[Line]]") -> None:
     for line in sys.stdin:
-        if line.strip():
-            try:
-                commands.put(dict(json.loads(line)))
-            except (ValueError, TypeError) as error:
-                log.debug("Unreadable command (%s): %.200s", error, line)
+        commands.put(json.loads(line))
     commands.put(None)
 
 
