@@ -37,7 +37,7 @@ def fetch_yahoo_figures(symbol: str) -> Tuple[dict, List[str]]:
     yahoo = YahooClient()
     figures = read_summary(fetch_summary(yahoo, symbol, MODULES))
     try:
-        figures["pegRatio"] = figures["pegRatio"] or fetch_peg_ratio(yahoo, symbol)
+        figures["pegRatio"] = fetch_peg_ratio(yahoo, symbol)
     except YahooError as error:
         return figures, [f"PEG ratio unavailable: {error}"]
     return figures, []

@@ -64,9 +64,6 @@ def read_summary(summary: Record) -> Record:
     def detail(name: str) -> object:
         return dig(summary, "summaryDetail", name)
 
-    def statistic(name: str) -> object:
-        return dig(summary, "defaultKeyStatistics", name)
-
     def analysts(name: str) -> object:
         return dig(summary, "financialData", name)
 
@@ -80,7 +77,8 @@ def read_summary(summary: Record) -> Record:
     return {
         "forwardPe": number(detail("forwardPE")),
         "trailingPe": number(detail("trailingPE")),
-        "pegRatio": number(statistic("pegRatio")),
+        # Yahoo serves it apart.
+        "pegRatio": None,
         **_read_report_ratios(summary),
         "dividendYieldPct": dividend_yield and round(100 * dividend_yield, 4),
         "beta": number(detail("beta")),
@@ -88,7 +86,7 @@ def read_summary(summary: Record) -> Record:
         # Tells a later reader whether a split has changed the scale since.
         "price": positive(analysts("currentPrice")),
         "lastSplit": _read_last_split(summary),
-        "sharesOutstanding": positive(statistic("sharesOutstanding")),
+        "sharesOutstanding": positive(dig(summary, "defaultKeyStatistics", "sharesOutstanding")),
         "analystTargetMean": positive(analysts("targetMeanPrice")),
         "analystTargetHigh": positive(analysts("targetHighPrice")),
         "analystTargetLow": positive(analysts("targetLowPrice")),

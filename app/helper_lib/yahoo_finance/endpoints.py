@@ -140,7 +140,6 @@ def fetch_summary(yahoo: YahooClient, symbol: str, modules: Sequence[str]) -> Re
 
 
 def fetch_peg_ratio(yahoo: YahooClient, symbol: str) -> Optional[float]:
-    """Summaries no longer carry it."""
     now = int(time.time())
     query = {"type": "trailingPegRatio", "period1": now - 180 * DAY_SECONDS, "period2": now}
     path = f"/ws/fundamentals-timeseries/v1/finance/timeseries/{_in_path(symbol)}"
