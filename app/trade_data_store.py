@@ -28,9 +28,10 @@ import os
 import sqlite3
 import sys
 import time
-from typing import BinaryIO, Counter, Dict, List, NoReturn, Optional
+from typing import BinaryIO, Counter, Dict, List, Optional
 
 from helper_lib.activity_report import read_report
+from helper_lib.command_line import Arguments
 from helper_lib.eastern_time import eastern_date, iso_time
 from helper_lib.fills import Fill, read_execution, read_fills
 from helper_lib.trade_store import TradeStore
@@ -39,11 +40,6 @@ TRADES_A_LINE = 1000
 NEWEST = "NEWEST"
 
 Answer = Dict[str, object]
-
-
-class Arguments(argparse.ArgumentParser):
-    def error(self, message: str) -> NoReturn:
-        raise ValueError(message)
 
 
 def read_filter(text: str) -> str:

@@ -1,11 +1,18 @@
-"""Command-line arguments whose values come from the user."""
+"""Command-line arguments of the helpers."""
 
 from __future__ import annotations
 
 import argparse
 import re
 import sys
-from typing import List
+from typing import List, NoReturn
+
+
+class Arguments(argparse.ArgumentParser):
+    """Raises its errors, for a script whose failures are part of its output."""
+
+    def error(self, message: str) -> NoReturn:
+        raise ValueError(message)
 
 
 def parse_arguments(parser: argparse.ArgumentParser) -> argparse.Namespace:
