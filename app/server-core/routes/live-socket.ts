@@ -1,5 +1,5 @@
 /** Handles live subscriptions over the event channel. */
-import type { RealtimeProviderSelector } from '../../market_data';
+import type { MarketDataStreamManager, RealtimeProviderSelector } from '../../market_data';
 import type { EventChannel, EventConnection } from '../../platform/event-channel';
 import { createLogger } from '../../platform/logger';
 import { errorMessage } from '../../shared/errors';
@@ -9,17 +9,11 @@ import { readText } from '../../shared/value-readers';
 
 const logger = createLogger('EventChannel');
 
-/** Counts the subscriptions of a connection to each symbol and bar size. */
-export interface LiveBarStreams {
-  /** Throws if no provider can serve the request. */
-  subscribeSocketToLiveBars(connection: EventConnection, request: LiveBarsRequest): LiveBarsSource;
-  unsubscribeSocketFromLiveBars(connection: EventConnection, request: LiveBarsRequest): void;
-  /** Removes all subscriptions of the connection. */
-  cleanupSocket(connection: EventConnection): void;
-}
-
 export interface LiveSocketOptions {
-  streams: LiveBarStreams;
+  streams: Pick<
+    MarketDataStreamManager,
+    'subscribeSocketToLiveBars' | 'unsubscribeSocketFromLiveBars' | 'cleanupSocket'
+  >;
   router: Pick<RealtimeProviderSelector, 'resolveChain'>;
   /** Pings Interactive Brokers. Takes up to 18 s if it doesn't respond. */
   probeIb?: () => Promise<unknown>;
