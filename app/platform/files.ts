@@ -20,10 +20,7 @@ export interface ReplaceOptions {
 export class DamagedFileError extends AppError {
   override name = 'DamagedFileError';
 
-  constructor(
-    readonly file: string,
-    cause: unknown,
-  ) {
+  constructor(file: string, cause: unknown) {
     super(`${file} is damaged: ${errorMessage(cause, 'unreadable')}`, { cause });
   }
 }
