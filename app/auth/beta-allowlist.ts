@@ -4,7 +4,6 @@ import { errorMessage } from '../shared/errors';
 import { isRecent } from '../shared/recency';
 import { readBetaSettings } from './config';
 import { extractEmails, normalizeEmail, parseEmailList } from './email-lists';
-import type { BetaAllowlist } from './types';
 
 const fetchTimeoutMs = 10_000;
 
@@ -23,7 +22,8 @@ export interface BetaAllowlistOptions {
   now?: () => number;
 }
 
-export function createBetaAllowlist(options: BetaAllowlistOptions = {}): BetaAllowlist {
+/** The users who may use the app during the beta. */
+export function createBetaAllowlist(options: BetaAllowlistOptions = {}) {
   const settings = readBetaSettings();
   const {
     envEmails = settings.allowedEmails,
@@ -71,7 +71,8 @@ export function createBetaAllowlist(options: BetaAllowlistOptions = {}): BetaAll
   ensureRemoteFresh();
   return {
     isEnforced,
-    isEmailAllowed(address) {
+    /** Synchronous: uses the current lists, and may start a background refresh. */
+    isEmailAllowed(address: string | null): boolean {
       ensureRemoteFresh();
       const email = normalizeEmail(address);
       return [envList, fileList, remoteList].some((list) => list?.has(email));
@@ -81,10 +82,13 @@ export function createBetaAllowlist(options: BetaAllowlistOptions = {}): BetaAll
       envEntries: envList.size,
       fileEntries: fileList?.size ?? 0,
       remoteUrl,
+      /** Null until the remote list has been fetched once. */
       remoteEntries: remoteList?.size ?? null,
     }),
   };
 }
+
+export type BetaAllowlist = ReturnType<typeof createBetaAllowlist>;
 
 /** Returns null when no file could be read. */
 function readFileList(files: readonly string[], logger: Logger): Set<string> | null {

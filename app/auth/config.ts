@@ -1,7 +1,7 @@
 import path from 'node:path';
 import { createLogger } from '../platform/logger';
 import { APP_FILES_ROOT, APP_ROOT } from '../python-runtime';
-import { readFirebaseConfig, type FirebaseConfig } from './firebase-config';
+import { readFirebaseConfig } from './firebase-config';
 
 /** Accepts fewer words than other switches, because these affect security. */
 function isSwitchedOn(text: string | undefined): boolean {
@@ -17,15 +17,7 @@ function firstText(...texts: (string | undefined)[]): string {
   return texts.map((text) => text?.trim()).find(Boolean) ?? '';
 }
 
-export interface AuthConfig {
-  firebase: FirebaseConfig;
-  /** Empty when no Firebase project is configured. */
-  projectId: string;
-  /** The paths to try for the allow-list, in order. */
-  betaAllowlistFiles: string[];
-}
-
-export function readAuthConfig(): AuthConfig {
+export function readAuthConfig() {
   const { env } = process;
   const candidates = (configured: string | undefined, name: string) =>
     [configured, path.join(APP_FILES_ROOT, name), path.join(APP_ROOT, name)].filter(
@@ -37,11 +29,13 @@ export function readAuthConfig(): AuthConfig {
   );
   return {
     firebase,
+    /** Empty when no Firebase project is configured. */
     projectId: firstText(
       env['FIREBASE_PROJECT_ID'],
       env['VITE_FIREBASE_PROJECT_ID'],
       firebase.projectId,
     ),
+    /** The paths to try for the allow-list, in order. */
     betaAllowlistFiles: candidates(env['BETA_ALLOWLIST_FILE'], 'beta-allowlist.json'),
   };
 }

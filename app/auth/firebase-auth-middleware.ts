@@ -3,8 +3,9 @@ import { errors } from 'jose';
 import { createLogger, type Logger } from '../platform/logger';
 import type { ApiErrorReply } from '../shared/api';
 import { errorMessage } from '../shared/errors';
+import type { BetaAllowlist } from './beta-allowlist';
 import { isTokenCheckBypassed } from './config';
-import type { AuthIdentity, BetaAllowlist } from './types';
+import type { AuthIdentity } from './types';
 import { verifyFirebaseIdToken } from './verify-id-token';
 
 const bypassIdentity: AuthIdentity = {

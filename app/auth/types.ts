@@ -17,20 +17,3 @@ declare module 'express-serve-static-core' {
     auth?: AuthIdentity;
   }
 }
-
-/** The users who may use the app during the beta. */
-export interface BetaAllowlist {
-  isEnforced(): boolean;
-  /** Synchronous: uses the current lists, and may start a background refresh. */
-  isEmailAllowed(address: string | null): boolean;
-  describe(): BetaAllowlistStatus;
-}
-
-export interface BetaAllowlistStatus {
-  enforced: boolean;
-  envEntries: number;
-  fileEntries: number;
-  remoteUrl: string | null;
-  /** Null until the remote list has been fetched once. */
-  remoteEntries: number | null;
-}
