@@ -1,17 +1,13 @@
-import { createServer, type Server } from 'node:http';
-import express, { type Express, type RequestHandler, type Response } from 'express';
+import { createServer } from 'node:http';
+import express, { type RequestHandler, type Response } from 'express';
 import type { ApiErrorReply } from '../shared/api';
 import { namesLoopbackHost } from './loopback';
 
-export interface HttpApplication {
-  /** Paths match in any letter case, for middleware and routes alike. */
-  application: Express;
-  /** Also carries the event channel. The caller starts it listening. */
-  httpServer: Server;
-}
-
-/** Creates an Express application that accepts only requests with a loopback `Host` header. */
-export function createHttpApplication(): HttpApplication {
+/**
+ * Creates an Express application that accepts only requests with a loopback `Host` header. Paths
+ * match in any letter case, for middleware and routes alike. The caller starts the server.
+ */
+export function createHttpApplication() {
   const application = express();
   application.disable('x-powered-by');
   application.use((request, reply, next) => {

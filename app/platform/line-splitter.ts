@@ -1,11 +1,5 @@
-export interface LineSplitter {
-  push(text: string): void;
-  /** Emits any text after the last line feed. */
-  flush(): void;
-}
-
 /** Splits chunked text into trimmed lines, skipping blank ones. */
-export function createLineSplitter(onLine: (line: string) => void): LineSplitter {
+export function createLineSplitter(onLine: (line: string) => void) {
   // Joined only once the line is complete: a long one arrives in hundreds of chunks.
   let pieces: string[] = [];
 
@@ -16,7 +10,7 @@ export function createLineSplitter(onLine: (line: string) => void): LineSplitter
   }
 
   return {
-    push(text) {
+    push(text: string): void {
       let start = 0;
       for (let end = text.indexOf('\n'); end >= 0; end = text.indexOf('\n', start)) {
         pieces.push(text.slice(start, end));
@@ -25,6 +19,7 @@ export function createLineSplitter(onLine: (line: string) => void): LineSplitter
       }
       if (start < text.length) pieces.push(text.slice(start));
     },
+    /** Emits any text after the last line feed. */
     flush,
   };
 }

@@ -4,13 +4,6 @@ import express, { type Express, type RequestHandler } from 'express';
 import { readTextFile } from '../platform/files';
 import { LOCAL_CLOUD_ELEMENT_ID, type LocalCloud } from '../shared/local-cloud';
 
-export interface PageBuild {
-  /** Serves the files without authentication. Unknown paths go to the next handler. */
-  serveFiles(application: Express): void;
-  /** Serves the document for every GET outside `/api` that no route has handled. */
-  serveAddresses(application: Express): void;
-}
-
 /** Embeds the local cloud's settings into the document. */
 export function addLocalCloud(entryDocument: string, localCloud: LocalCloud): string {
   // Inside a script element, only `<` could end it.
@@ -20,7 +13,7 @@ export function addLocalCloud(entryDocument: string, localCloud: LocalCloud): st
 }
 
 /** Serves nothing while the folder has no document. */
-export function openPageBuild(folder: string, localCloud: LocalCloud | null): PageBuild {
+export function openPageBuild(folder: string, localCloud: LocalCloud | null) {
   const sendEntryDocument: RequestHandler = async (_request, reply, next) => {
     const text = await readTextFile(path.join(folder, 'index.html'));
     if (text === null) return next();
@@ -32,7 +25,8 @@ export function openPageBuild(folder: string, localCloud: LocalCloud | null): Pa
   };
 
   return {
-    serveFiles(application) {
+    /** Serves the files without authentication. Unknown paths go to the next handler. */
+    serveFiles(application: Express): void {
       application.get(['/', '/index.html'], sendEntryDocument);
       const options = { index: false, redirect: false };
       // File names contain a content hash, so browsers may cache them forever.
@@ -44,7 +38,8 @@ export function openPageBuild(folder: string, localCloud: LocalCloud | null): Pa
       application.use('/assets', assets);
       application.use(express.static(folder, options));
     },
-    serveAddresses(application) {
+    /** Serves the document for every GET outside `/api` that no route has handled. */
+    serveAddresses(application: Express): void {
       application.get(/^\/(?!api(\/|$))/i, sendEntryDocument);
     },
   };
