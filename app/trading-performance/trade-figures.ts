@@ -15,16 +15,11 @@ export function ratio(amount: number, by: number): number {
   return by === 0 ? 0 : amount / by;
 }
 
-export interface TradeFigures {
-  /** Totals include all trades; rates and averages only closing ones. */
-  totals: DayTotals;
-  closingTrades: number;
-  bestTrade: number;
-  worstTrade: number;
-}
-
-/** The figures that both reports contain. */
-export function measureTrades(trades: readonly TradeRecord[]): TradeFigures {
+/**
+ * The figures that both reports contain. Totals include all trades; rates and averages only closing
+ * ones.
+ */
+export function measureTrades(trades: readonly TradeRecord[]) {
   let [buys, volume, commissions, profit, loss] = [0, 0, 0, 0, 0];
   let [closing, winning, losing] = [0, 0, 0];
   let [realized, best, worst] = [0, -Infinity, Infinity];
@@ -58,7 +53,7 @@ export function measureTrades(trades: readonly TradeRecord[]): TradeFigures {
       losingTrades: losing,
       winRate: ratio(winning, closing) * 100,
       avgTradePnl: ratio(realized, closing),
-    },
+    } satisfies DayTotals,
     closingTrades: closing,
     bestTrade: closing ? best : 0,
     worstTrade: closing ? worst : 0,
