@@ -1,16 +1,10 @@
 import type { Response } from 'express';
 
-/** A response that stays open and streams events. */
-export interface EventStream {
-  /** Sends a value as JSON, optionally as a named event. */
-  send(data: unknown, name?: string): void;
-  /** Sends a comment line, which keeps an idle connection open. */
-  sendHeartbeat(): void;
-  end(): void;
-}
-
-/** Sends the headers at once, so that the client knows that its request was accepted. */
-export function openEventStream(reply: Response): EventStream {
+/**
+ * Makes a response stream events. Sends the headers at once, so that the client knows that its
+ * request was accepted.
+ */
+export function openEventStream(reply: Response) {
   reply.writeHead(200, {
     'Content-Type': 'text/event-stream',
     'Cache-Control': 'no-cache, no-transform',
@@ -25,9 +19,11 @@ export function openEventStream(reply: Response): EventStream {
     reply.write(text);
   };
   return {
-    send: (data, name) =>
+    /** Sends a value as JSON, optionally as a named event. */
+    send: (data: unknown, name?: string): void =>
       write(`${name ? `event: ${name}\n` : ''}data: ${JSON.stringify(data)}\n\n`),
-    sendHeartbeat: () => write(': heartbeat\n\n'),
-    end: () => void reply.end(),
+    /** Sends a comment line, which keeps an idle connection open. */
+    sendHeartbeat: (): void => write(': heartbeat\n\n'),
+    end: (): void => void reply.end(),
   };
 }

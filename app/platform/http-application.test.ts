@@ -3,7 +3,7 @@ import { request, type IncomingMessage, type RequestOptions } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import express, { type ErrorRequestHandler, type Response } from 'express';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { openEventStream, type EventStream } from './event-stream';
+import { openEventStream } from './event-stream';
 import { createHttpApplication, parseJsonBodies, signalOfDisconnect } from './http-application';
 
 const { application, httpServer } = createHttpApplication();
@@ -94,7 +94,11 @@ test('an invalid body and a rejected promise reach the error handler', async () 
 });
 
 test('an event stream sends events immediately, and reports when its client disconnects', async () => {
-  const streams: { reply: Response; signal: AbortSignal; stream: EventStream }[] = [];
+  const streams: {
+    reply: Response;
+    signal: AbortSignal;
+    stream: ReturnType<typeof openEventStream>;
+  }[] = [];
   application.get('/stream', (_request, reply) => {
     streams.push({ reply, signal: signalOfDisconnect(reply), stream: openEventStream(reply) });
   });

@@ -11,13 +11,6 @@ const MAX_GOODBYE_MS = 3_000;
 /** Length of the browser's error output that is kept for the message when it fails to start. */
 const KEPT_COMPLAINTS = 1_000;
 
-export interface Browser {
-  devTools: DevToolsPipe;
-  /** Resolves with the last error output when the process exits. */
-  ended: Promise<string>;
-  end(): Promise<string>;
-}
-
 /**
  * Starts an installed Chromium as one window without browser controls. It is driven over pipes
  * rather than a port, so other programs can't reach it, and it exits with this process.
@@ -26,7 +19,7 @@ export function startBrowser(
   executable: string,
   userDataFolder: string,
   { title, width, height, background, opening }: WindowOptions,
-): Browser {
+) {
   // A dark start page until the app's page loads. Without an address, an ordinary browser window
   // would open.
   const firstPage = `<title>${title}</title><body style="background:${background}">`;
@@ -69,6 +62,7 @@ export function startBrowser(
   child.stderr!.setEncoding('utf8').on('data', (text: string) => {
     complaints = (complaints + text).slice(-KEPT_COMPLAINTS);
   });
+  /** Resolves with the last error output when the process exits. */
   const ended = new Promise<string>((resolve) => {
     child.once('error', (error) => resolve(error.message));
     child.once('exit', () => resolve(complaints.trim()));
@@ -77,6 +71,8 @@ export function startBrowser(
   const devTools = new DevToolsPipe(output as Writable, input as Readable);
   return { devTools, ended, end: () => endBrowser(child, devTools, ended) };
 }
+
+export type Browser = ReturnType<typeof startBrowser>;
 
 async function endBrowser(
   child: ChildProcess,
