@@ -20,9 +20,5 @@ export function saveRealtimeNewsXHandles(settings: AppSettings, value: unknown):
     throw new InvalidInputError(`Invalid X ${noun}: ${invalid.join(', ')}`, { code });
   }
   if (!handles.length) throw new InvalidInputError('At least one X account is required.', { code });
-  settings.writeSavedSettings({
-    ...settings.readSavedSettings(),
-    X_FOLLOW_USERS: handles.join('\n'),
-  });
-  settings.applySavedSettingsToEnv({ override: true });
+  settings.mergeAndWriteSettings({ X_FOLLOW_USERS: handles.join('\n') });
 }
