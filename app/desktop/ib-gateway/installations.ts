@@ -1,8 +1,9 @@
+import { compareVersions } from '../update-policy';
 import type { GatewaySystem } from './system';
 
 interface Installation {
   file: string;
-  version: number[];
+  version: string;
   modifiedAt: number;
 }
 
@@ -10,19 +11,14 @@ interface Installation {
  * The version: `10.30` in "IB Gateway 10.30", `1030` in "…\1030\ibgateway.exe". Empty if there is
  * none.
  */
-function readVersion(file: string): number[] {
+function readVersion(file: string): string {
   const named = [...file.matchAll(/IB Gateway\s+(\d+(?:\.\d+)*)/gi)].at(-1);
   const found = named ?? /[\\/](\d+(?:\.\d+)*)[\\/]ibgateway\.exe$/i.exec(file);
-  return found?.[1]?.split('.').map(Number) ?? [];
+  return found?.[1] ?? '';
 }
 
 function compareNewestFirst(a: Installation, b: Installation): number {
-  const parts = Math.max(a.version.length, b.version.length);
-  for (let index = 0; index < parts; index += 1) {
-    const difference = (b.version[index] ?? -1) - (a.version[index] ?? -1);
-    if (difference !== 0) return difference;
-  }
-  return b.modifiedAt - a.modifiedAt;
+  return compareVersions(b.version, a.version) || b.modifiedAt - a.modifiedAt;
 }
 
 /**
