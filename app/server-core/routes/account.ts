@@ -4,17 +4,8 @@ import type { SignedInUserReply } from '../../shared/signed-in-user';
 /** Returns the signed-in user, whom the API guard has authenticated. */
 export function registerAccountRoute(application: Express): void {
   application.get('/api/auth/me', ({ auth }, reply) => {
-    const answer: SignedInUserReply = {
-      success: true,
-      user: {
-        uid: auth?.uid ?? null,
-        email: auth?.email ?? null,
-        displayName: auth?.name ?? null,
-        photoURL: auth?.picture ?? null,
-        provider: auth?.provider ?? null,
-        emailVerified: auth?.emailVerified ?? false,
-      },
-    };
-    reply.json(answer);
+    const { uid, email, name, picture, provider, emailVerified } = auth!;
+    const user = { uid, email, displayName: name, photoURL: picture, provider, emailVerified };
+    reply.json({ success: true, user } satisfies SignedInUserReply);
   });
 }
