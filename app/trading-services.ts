@@ -35,10 +35,7 @@ import { MAX_SIGNALS } from './shared/python-strategy-signals';
 type SimulationOptions = NonNullable<ConstructorParameters<typeof SimulationBrokerProvider>[0]>;
 
 export interface TradingServicesOptions {
-  settings: Pick<
-    AppSettings,
-    'readSavedSettings' | 'writeSavedSettings' | 'assertSettingsReadable'
-  >;
+  settings: Pick<AppSettings, 'mergeSettings' | 'assertSettingsReadable'>;
   eventChannel: EventChannel;
   marketDataProviders: MarketDataProvider[];
   /** Where the simulation keeps its account; by default in its files. */

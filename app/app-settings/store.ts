@@ -207,14 +207,19 @@ export function createAppSettings({
     return saved;
   }
 
-  /** Adds some values to the saved settings and applies them. Blank values are ignored. */
-  function mergeAndWriteSettings(values: SettingValues): void {
+  /** Adds some values to the saved settings. Blank values are ignored. */
+  function mergeSettings(values: SettingValues): void {
     const changes = Object.entries(values).filter(([, value]) => value.trim());
     // Omitting a stored secret keeps it without a write to the keychain, which might fail.
     const kept = Object.entries(raiseToMinima(readSavedSettings())).filter(
       ([key]) => !SECRET_SETTING_KEYS.includes(key),
     );
     writeSavedSettings(Object.fromEntries([...kept, ...changes]));
+  }
+
+  /** Like `mergeSettings`, and applies all saved settings. */
+  function mergeAndWriteSettings(values: SettingValues): void {
+    mergeSettings(values);
     applySavedSettingsToEnv({ override: true });
   }
 
@@ -247,6 +252,7 @@ export function createAppSettings({
     readSavedSettings,
     readProjectEnvSettings,
     writeSavedSettings,
+    mergeSettings,
     mergeAndWriteSettings,
     beginSave: createSaveOrder(),
     applySavedSettingsToEnv,

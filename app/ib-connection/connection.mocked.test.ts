@@ -7,10 +7,7 @@ vi.mock('./port-detection');
 
 let gateways: IbGatewayStandIn[];
 let ib: IbConnection;
-const settings = {
-  readSavedSettings: () => ({ IB_HOST: 'localhost' }),
-  writeSavedSettings: vi.fn(),
-};
+const settings = { mergeSettings: vi.fn() };
 const refreshRuntime = vi.fn();
 
 beforeEach(async () => {
@@ -43,7 +40,7 @@ test('switches to the port where the API answers, even if it can’t be saved', 
     attemptedPorts: [port],
     sample: 'paper account',
   }));
-  settings.writeSavedSettings.mockImplementation(() => {
+  settings.mergeSettings.mockImplementation(() => {
     throw new Error('The disk is full.');
   });
   expect(await ib.sendIBServiceCommand('ping')).toMatchObject({ connected: true });
@@ -53,10 +50,7 @@ test('switches to the port where the API answers, even if it can’t be saved', 
   await first.stop();
   await vi.waitFor(() => expect(refreshRuntime).toHaveBeenCalledOnce());
   expect(process.env['IB_PORT']).toBe(String(port));
-  expect(settings.writeSavedSettings).toHaveBeenCalledExactlyOnceWith({
-    IB_HOST: 'localhost',
-    IB_PORT: String(port),
-  });
+  expect(settings.mergeSettings).toHaveBeenCalledExactlyOnceWith({ IB_PORT: String(port) });
   expect(await ib.sendIBServiceCommand('ping')).toMatchObject({ connected: true });
   expect(second.connectedClients()).toContain(910);
   expect(ib.getStatus().available).toBe(true);

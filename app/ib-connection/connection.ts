@@ -17,7 +17,7 @@ const logger = createLogger('IB Service');
 const SEARCH_INTERVAL_MS = 30_000;
 
 export interface IbConnectionOptions {
-  settings: Pick<AppSettings, 'readSavedSettings' | 'writeSavedSettings'>;
+  settings: Pick<AppSettings, 'mergeSettings'>;
   /** Receives the events that the service pushes. */
   onEvent: IbServiceLinkOptions['onEvent'];
   /** Called when the API was found on another port, so that cached settings are reloaded. */
@@ -57,11 +57,10 @@ export function createIbConnection({
 
   function savePort(port: number): void {
     const values = { IB_PORT: String(port) };
-    // Applies to this run even if saving fails. Nothing else writes the settings while the app
-    // runs.
+    // Applies to this run even if saving fails.
     Object.assign(process.env, values);
     try {
-      settings.writeSavedSettings({ ...settings.readSavedSettings(), ...values });
+      settings.mergeSettings(values);
     } catch (error) {
       logger.warn('Failed to persist auto-detected IB port:', error);
     }

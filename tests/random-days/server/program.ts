@@ -9,8 +9,7 @@ export type ServerOptions = Omit<TradingServicesOptions, 'settings'>;
 
 /** Nobody opens the settings in the course of a day. */
 const settings: TradingServicesOptions['settings'] = {
-  readSavedSettings: () => ({}),
-  writeSavedSettings: () => ({}),
+  mergeSettings: () => undefined,
   assertSettingsReadable: () => undefined,
 };
 

@@ -24,7 +24,7 @@ beforeEach(async () => {
   paper = await startIbGatewayStandIn({ prices });
   live = await startIbGatewayStandIn({ prices, accountId: 'U7654321' });
   ib = createIbConnection({
-    settings: { readSavedSettings: () => ({}), writeSavedSettings: () => ({}) },
+    settings: { mergeSettings: () => undefined },
     refreshRuntime: () => undefined,
     onEvent: () => undefined,
     onChange: () => undefined,
