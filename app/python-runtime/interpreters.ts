@@ -86,14 +86,10 @@ export async function* getPythonCandidates(
     'desktop',
     'python-runner',
     'qelt-python-runner',
-    'qelt-python-runner',
+    platform === 'win32' ? 'qelt-python-runner.exe' : 'qelt-python-runner',
   );
-  const frozenRunners = [frozenRunner, `${frozenRunner}.exe`];
   /** Used without a test. */
-  const trusted = findAll([
-    env['QELT_PYTHON_RUNNER'],
-    ...(platform === 'win32' ? frozenRunners.reverse() : frozenRunners),
-  ]);
+  const trusted = findAll([env['QELT_PYTHON_RUNNER'], frozenRunner]);
   const chosen = findAll([env['PYTHON_BIN'], env['PYTHON']]);
   let isMissing = true;
   for (const python of new Set([...trusted, ...chosen, ...listInstalledPythons(machine)])) {
