@@ -19,7 +19,7 @@ const common = {
   setupFiles: ['tests/helpers/setup.ts'],
 };
 
-/** They replace modules or the clock, which must not reach other files. */
+/** They replace modules, programs or the clock, which must not reach other files. */
 const isolatedTests = ['app/**/*.mocked.test.ts', 'tests/random-days/*.test.ts'];
 const isolatedPageTests = [
   'app/page/**/*.mocked.test.tsx',

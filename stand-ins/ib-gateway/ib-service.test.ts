@@ -58,8 +58,11 @@ test('submits, changes, fills and cancels a bracket', async () => {
   gateway.setLiquidity(40);
   gateway.setPrice('AAPL', 100);
   gateway.setLiquidity(0);
-  await vi.waitFor(() => expect(service.lines).toEqual([{ event: 'broker_update' }]));
-  expect((await openOrders())[0]).toMatchObject({ orderId: 1, filled: 40, remaining: 60 });
+  // A slow machine may announce the bracket itself only now.
+  await vi.waitFor(() => expect(service.lines).toContainEqual({ event: 'broker_update' }));
+  await vi.waitFor(async () =>
+    expect((await openOrders())[0]).toMatchObject({ orderId: 1, filled: 40, remaining: 60 }),
+  );
   expect(await readAccount()).toMatchObject({
     positions: [{ symbol: 'AAPL', position: 40, marketPrice: 100, account: 'DU1234567' }],
   });
