@@ -18,6 +18,8 @@ export type ProtectionWatch = Pick<
   'watch' | 'followSubmission' | 'keepStops' | 'forget'
 >;
 
+export type NamedAccount = BrokerAccount & AccountName;
+
 /** A failed read must not be mistaken for a flat account. */
 function assertRead<Snapshot extends { success: true }>(
   reply: Snapshot | BrokerReadFailure,
@@ -47,14 +49,9 @@ export async function readHoldings(broker: Pick<BrokerAccount, 'read'>) {
  * Throws if a request was meant for another account than the open one. The user may have switched
  * since, and order ids can occur in both.
  */
-export function assertMeant(
-  meant: unknown,
-  { accountKey }: BrokerAccount,
-  { broker, tradingMode }: Omit<AccountName, 'accountKey'>,
-): void {
-  const isMeant =
-    meant === undefined || isSameAccount(readRecord(meant), { broker, tradingMode, accountKey });
-  if (!isMeant) throw new AppError(codedText('OTHER_ACCOUNT'), { outcome: 'notSent' });
+export function assertMeant(meant: unknown, account: AccountName): void {
+  if (meant === undefined || isSameAccount(readRecord(meant), account)) return;
+  throw new AppError(codedText('OTHER_ACCOUNT'), { outcome: 'notSent' });
 }
 
 /** Rethrows the error of an order, a change or a cancel, with a warning if it may stand all the same. */
@@ -73,9 +70,12 @@ export async function openAccount(
   provider: BrokerProvider,
   config: BrokerConfig,
   protection: ProtectionWatch,
-): Promise<BrokerAccount> {
+): Promise<NamedAccount> {
   const account = await provider.openAccount(config);
   const { broker, accountKey } = account;
+  // Interactive Brokers tells paper from live by the account's number.
+  const { tradingMode } = provider.health(config);
+  const accountName = { broker, tradingMode, accountKey };
   const name = <Reply extends object>(reply: Reply): Reply =>
     accountKey === null ? reply : { ...reply, accountKey };
 
@@ -86,8 +86,7 @@ export async function openAccount(
     });
 
   return {
-    broker,
-    accountKey,
+    ...accountName,
     read,
     async submitOrder(payload) {
       const follow = protection.followSubmission(payload);
@@ -102,11 +101,11 @@ export async function openAccount(
       }
     },
     cancelOrder(orderId) {
-      protection.keepStops(account, orderId);
+      protection.keepStops(accountName, orderId);
       return account.cancelOrder(orderId).catch(warnIfUnknown);
     },
     modifyOrder(orderId, change) {
-      protection.keepStops(account, orderId);
+      protection.keepStops(accountName, orderId);
       return account.modifyOrder(orderId, change).catch(warnIfUnknown);
     },
   };

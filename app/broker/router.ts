@@ -16,11 +16,10 @@ import { readBrokerMeta } from './broker-meta';
 import { getBrokerConfig } from './config';
 import { assertChangeFits, assertStillHeld, assertStopLossFits } from './exit-size';
 import { createLatestPrices } from './latest-prices';
-import { assertMeant, openAccount, type ProtectionWatch } from './open-account';
+import { assertMeant, openAccount, type NamedAccount, type ProtectionWatch } from './open-account';
 import { createTurns } from './turns';
 import type {
   AccountReading,
-  BrokerAccount,
   BrokerConfig,
   BrokerProvider,
   OrderChange,
@@ -68,7 +67,7 @@ export class BrokerRouter {
   private readonly options: Required<BrokerRouterOptions>;
   private readonly runInTurn: ReturnType<typeof createTurns>;
   private readonly latestPrices = createLatestPrices();
-  /** By broker and order id. An order that no reading has shown yet needs no turn. */
+  /** By broker and order id. */
   private readonly symbolsOfOrders = new Map<string, string>();
   private toldPriceFailure = '';
 
@@ -149,42 +148,29 @@ export class BrokerRouter {
     return account.listFills?.(since) ?? [];
   }
 
-  /** Opens the account for a request that trades. */
-  private async open(
-    provider: BrokerProvider,
-    config: BrokerConfig,
-    { account: meant }: BrokerChoice,
-  ): Promise<BrokerAccount> {
-    const account = await openAccount(provider, config, this.options.protection);
-    // After the account was opened: Interactive Brokers tells paper from live by its number.
-    assertMeant(meant, account, provider.health(config));
-    return account;
-  }
-
   /** Runs a task of several steps in one symbol, which nothing else trades meanwhile. */
   async takeTurn<Result>(
     symbol: string,
     choice: BrokerChoice,
-    task: (account: BrokerAccount) => Promise<Result>,
+    task: (account: NamedAccount) => Promise<Result>,
   ): Promise<Result> {
     const [provider, config] = this.resolveForTrading(choice);
-    return this.runInTurn(`${provider.id} ${canonicalSymbol(symbol)}`, async () =>
-      task(await this.open(provider, config, choice)),
-    );
+    return this.runInTurn(`${provider.id} ${canonicalSymbol(symbol)}`, async () => {
+      const account = await openAccount(provider, config, this.options.protection);
+      assertMeant(choice.account, account);
+      return task(account);
+    });
   }
 
-  /** Waits for the turn of the order's symbol. */
-  private async changeOrder(
+  /** Waits for the turn of the order's symbol. One that no reading has shown yet has its own. */
+  private changeOrder(
     orderId: string,
     choice: BrokerChoice,
-    change: (account: BrokerAccount) => Promise<BrokerActionResult>,
+    change: (account: NamedAccount) => Promise<BrokerActionResult>,
   ): Promise<BrokerActionResult> {
-    const [provider, config] = this.resolveForTrading(choice);
-    const symbol = this.symbolsOfOrders.get(`${provider.id} ${orderId}`);
-    const task = async () => change(await this.open(provider, config, choice));
-    return symbol ? this.runInTurn(`${provider.id} ${canonicalSymbol(symbol)}`, task) : task();
+    const symbol = this.symbolsOfOrders.get(`${this.nameBroker(choice)} ${orderId}`) ?? orderId;
+    return this.takeTurn(symbol, choice, change);
   }
-
   /** Null if the symbol doesn't stream. */
   findPrice = (symbol: string): number | null => this.latestPrices.find(symbol, this.options.now());
 

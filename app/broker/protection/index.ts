@@ -17,7 +17,7 @@ import { isStopOrder } from '../../shared/exit-cover';
 import type { ManualOrderPayload } from '../../shared/manual-orders';
 import { judgeSubmission } from '../../shared/submitted-orders';
 import { canonicalSymbol } from '../../shared/symbols';
-import type { AccountReading, BrokerAccount } from '../types';
+import type { AccountReading } from '../types';
 import { findDayEnd } from './day-end';
 import { followExits } from './follow-exits';
 import { countLost, describeExit, type ProtectedHoldings } from './lacking-exits';
@@ -34,6 +34,9 @@ export interface ProtectionOptions {
 
 const nothingRead: ProtectedHoldings = { positions: [], openOrders: [] };
 
+const keyOf = ({ broker, tradingMode, accountKey }: AccountName) =>
+  [broker, tradingMode, accountKey].join(' ');
+
 export function createProtection({
   file = resolveRuntimeDataPath('data', 'protective_exits.json'),
   now = Date.now,
@@ -41,7 +44,7 @@ export function createProtection({
   const stored = createStoredList<ProtectiveExit>({
     file,
     keyOf: ({ account, order }) =>
-      [account.broker, account.tradingMode, account.accountKey, order.orderId].join(' '),
+      `${keyOf(account)} ${order.orderId}`,
     logger: createLogger('Protection'),
   });
   const list = () => stored.get().map(readStoredExit);
@@ -53,19 +56,12 @@ export function createProtection({
     tradingMode,
     accountKey,
   });
-  const keyOf = (account: AccountName) => JSON.stringify(nameOf(account));
   const findHoldings = (account: AccountName) => latest.get(keyOf(account)) ?? nothingRead;
   const listOwn = (account: AccountName) =>
     list().filter((exit) => isSameAccount(exit.account, account));
 
-  const isAt = ({ broker, accountKey }: BrokerAccount, account: AccountName) =>
-    isSameAccount(account, { tradingMode: account.tradingMode, broker, accountKey });
-  const listAt = (open: BrokerAccount) => list().filter(({ account }) => isAt(open, account));
-  const findOrder = (open: BrokerAccount, id: OrderId) =>
-    [...latest]
-      .filter(([key]) => isAt(open, JSON.parse(key) as AccountName))
-      .flatMap(([, { openOrders }]) => openOrders)
-      .find(({ orderId }) => String(orderId) === String(id));
+  const findOrder = (account: AccountName, id: OrderId) =>
+    findHoldings(account).openOrders.find(({ orderId }) => String(orderId) === String(id));
 
   function replace(before: readonly ProtectiveExit[], after: readonly ProtectiveExit[]): void {
     // Accounts are read all the time, and seldom bring news.
@@ -140,8 +136,8 @@ export function createProtection({
      * Call it before an entry is cancelled or changed: the broker ends its stop-loss with it, although
      * that protects what the entry has bought, or buys meanwhile.
      */
-    keepStops(account: BrokerAccount, entryId: OrderId): void {
-      const stops = listAt(account).filter(
+    keepStops(account: AccountName, entryId: OrderId): void {
+      const stops = listOwn(account).filter(
         ({ role, order, lost }) =>
           !lost && role === 'stop-loss' && String(order.parentId) === String(entryId),
       );
@@ -153,12 +149,12 @@ export function createProtection({
      * Call it before the user cancels an order. Returns the function to call afterwards: its shares are to
      * have none.
      */
-    forget(account: BrokerAccount, orderId: OrderId): () => void {
+    forget(account: AccountName, orderId: OrderId): () => void {
       const entryId =
         brokerTraits[account.broker].cancelsLegsTogether && findOrder(account, orderId)?.parentId;
       const isMeant = ({ order }: ProtectiveExit) =>
         String(order.orderId) === String(orderId) || (entryId && order.parentId === entryId);
-      return () => replace(listAt(account).filter(isMeant), []);
+      return () => replace(listOwn(account).filter(isMeant), []);
     },
 
     /** Call it before an exit of ours takes the place of these orders, wholly or in part. */
