@@ -201,7 +201,7 @@ test('closing a position cancels the strategy’s orders that would open another
       readFills: async () => (await account.getTrades()).executions,
       closePosition: async (exit: object) =>
         closePosition(await account.open(), readExit(exit, 0), {
-          protection: { displace: () => [], settle: () => undefined },
+          protection: { displace: () => [], countDisplaced: () => [], settle: () => undefined },
           readSignals: () => [],
           countStrategyShares: () => 0,
           announce: async () => {},

@@ -41,8 +41,7 @@ export async function readWhole(
 
 export async function readHoldings(broker: Pick<BrokerAccount, 'read'>) {
   const { account, trades } = await readWhole(broker);
-  const { openOrders, executions } = trades;
-  return { positions: account.positions, openOrders, executions };
+  return { positions: account.positions, openOrders: trades.openOrders };
 }
 
 /**

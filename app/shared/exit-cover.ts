@@ -79,7 +79,7 @@ export function countShares(exits: readonly BrokerOrder[]): number {
  * Alpaca's own site is the take-profit.
  */
 export const findEntry = (
-  { parentId, action }: BrokerOrder,
+  { parentId, action }: Pick<BrokerOrder, 'action'> & Partial<BrokerOrder>,
   openOrders: readonly BrokerOrder[],
 ): BrokerOrder | undefined =>
   openOrders.find((order) => order.orderId === parentId && order.action !== action);

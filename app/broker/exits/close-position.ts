@@ -15,18 +15,18 @@ import type { StrategyExecutionRecord } from '../../shared/strategy-executions';
 import { fillsAtOnce } from '../../shared/strategy-order-rules';
 import { hasEndedEarly, judgeSubmission } from '../../shared/submitted-orders';
 import { buildManualOrderReply } from '../manual-order-reply';
-import type { Protection, ProtectiveExit } from '../protection';
+import type { LostExit, Protection } from '../protection';
 import type { BrokerAccount } from '../types';
 import { needsRoom } from './closing-orders';
 import { cancelOrders, reduceOrders } from './give-way';
 import { planExit, type PlannedExit, type PositionExit } from './plan-exit';
 import type { StrategyTools } from './plan-signal-exit';
-import { restoreExits, type RestoreTools } from './restore-exits';
+import { restoreExits } from './restore-exits';
 
 const logger = createLogger('PositionExits');
 
 export interface ExitTools extends StrategyTools {
-  protection: Pick<Protection, 'displace' | 'settle'>;
+  protection: Pick<Protection, 'displace' | 'countDisplaced' | 'settle'>;
   /** Writes a client strategy's exit to the execution log. Throws if it mustn't be sent. */
   announce: (record: StrategyExecutionRecord) => Promise<void>;
   now: () => number;
@@ -117,14 +117,16 @@ async function sendExit(
 /** Protects again what the exit has left open. */
 async function restoreStops(
   account: BrokerAccount,
-  displaced: readonly ProtectiveExit[],
+  displaced: readonly LostExit[],
   isOver: boolean,
-  tools: RestoreTools,
+  protection: ExitTools['protection'],
 ): Promise<StopLossState> {
-  if (displaced.length === 0) return 'kept';
-  const state = isOver ? await restoreExits(account, displaced, tools).catch(() => null) : null;
+  const [first] = displaced;
+  if (!first) return 'kept';
+  const restored =
+    isOver && (await restoreExits(account, first.order, protection).catch(() => null));
   // Without a result, the exit may still fill, so the server looks again later.
-  return state ?? (displaced.some(({ role }) => role === 'stop-loss') ? 'missing' : 'kept');
+  return restored || (displaced.some(({ role }) => role === 'stop-loss') ? 'missing' : 'kept');
 }
 
 /**
@@ -167,7 +169,7 @@ export async function closePosition(
   const hasFailed = 'error' in sent;
   const isOver = hasFailed ? sent.outcome !== 'unknown' : sent.isOver;
   if (hasFailed && isOver) await takeBack();
-  const stopLoss = await restoreStops(account, displaced, isOver, { protection, now });
+  const stopLoss = await restoreStops(account, displaced, isOver, protection);
   const effects = { stopLoss, cancelledOrders, wasAnnounced };
   return hasFailed
     ? { success: false, ...sent, ...effects }

@@ -5,8 +5,10 @@
 import { createLogger } from '../../platform/logger';
 import { errorMessage, outcomeOf } from '../../shared/errors';
 import { isRecent } from '../../shared/recency';
-import type { Protection, ProtectiveExit } from '../protection';
+import { canonicalSymbol } from '../../shared/symbols';
+import type { Protection } from '../protection';
 import type { BrokerRouter } from '../router';
+import type { BrokerAccount } from '../types';
 import { restoreExits } from './restore-exits';
 
 const logger = createLogger('PositionExits');
@@ -16,7 +18,7 @@ const LOOK_AFTER_MS = 30_000;
 
 export interface DisplacedExitsOptions {
   router: BrokerRouter;
-  protection: Pick<Protection, 'groupDisplaced' | 'settle'>;
+  protection: Protection;
   now: () => number;
 }
 
@@ -28,25 +30,26 @@ export function lookAfterDisplacedExits({
 }: DisplacedExitsOptions): () => void {
   let timer: NodeJS.Timeout | undefined;
 
-  const look = (key: string, { account, order: { symbol } }: ProtectiveExit): Promise<void> =>
-    router.takeTurn(symbol, { account }, async (open) => {
-      // Their operation may have settled them while this one waited for its turn.
-      const exits = protection.groupDisplaced().get(key);
-      const state = exits && (await restoreExits(open, exits, { protection, now }));
-      if (state && state !== 'kept') logger.warn(`The stop-loss of ${symbol} is ${state}.`);
-    });
-
   async function lookAtAll(): Promise<void> {
-    for (const [key, exits] of protection.groupDisplaced()) {
-      const [first] = exits;
-      const isRunning = exits.some((exit) => isRecent(exit.displacedAt!, LOOK_AFTER_MS, now()));
-      if (!first || isRunning) continue;
-      await look(key, first).catch((error: unknown) => {
+    const positions = new Map<string, ReturnType<Protection['listDisplaced']>[number]>();
+    for (const exit of protection.listDisplaced()) {
+      const { symbol, action } = exit.order;
+      positions.set(JSON.stringify([exit.account, canonicalSymbol(symbol), action]), exit);
+    }
+    for (const { account, order, displacedAt } of positions.values()) {
+      // An operation may still be running.
+      if (isRecent(displacedAt, LOOK_AFTER_MS, now())) continue;
+      const { symbol } = order;
+      try {
+        const restore = (open: BrokerAccount) => restoreExits(open, order, protection);
+        const state = await router.takeTurn(symbol, { account }, restore);
+        if (state && state !== 'kept') logger.warn(`The stop-loss of ${symbol} is ${state}.`);
+      } catch (error) {
         // Another account is active, or the broker is away.
-        if (outcomeOf(error) === 'notSent') return;
+        if (outcomeOf(error) === 'notSent') continue;
         const reason = errorMessage(error, 'no reason');
-        logger.warn(`Can't tell yet whether ${first.order.symbol} has its stop-loss:`, reason);
-      });
+        logger.warn(`Can't tell yet whether ${symbol} has its stop-loss:`, reason);
+      }
     }
   }
 

@@ -16,7 +16,7 @@ import type { StrategySignal } from '../../shared/python-strategy-signals';
 import { readBrokerMeta } from '../broker-meta';
 import { getBrokerConfig } from '../config';
 import { buildManualOrderRequest } from '../manual-order';
-import { createProtection, type ProtectiveExit } from '../protection';
+import { createProtection, type LostExit } from '../protection';
 import { BrokerRouter } from '../router';
 import type { BrokerAccount, SimulationProvider } from '../types';
 import { closePosition } from './close-position';
@@ -165,10 +165,10 @@ async function lookLater(): Promise<void> {
 
 /** Returns the exits on disk that the broker doesn't have for certain, as `missing stop-loss 6`. */
 const readFile = () =>
-  (JSON.parse(readFileSync(file, 'utf8')) as ProtectiveExit[])
-    .filter(({ displacedAt, lost }) => displacedAt || lost)
-    .map(({ displacedAt, role, quantity }) =>
-      [displacedAt ? 'displaced' : 'missing', role, quantity].join(' '),
+  (JSON.parse(readFileSync(file, 'utf8')) as { lost: LostExit[] }[])
+    .flatMap(({ lost }) => lost)
+    .map(({ displacedAt, role, quantity, order }) =>
+      displacedAt ? `displaced ${role} ${order.remaining}` : `missing ${role} ${quantity}`,
     );
 
 test('two exits at once never sell more than the position', async () => {

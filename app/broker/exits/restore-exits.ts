@@ -1,3 +1,4 @@
+import type { BrokerOrder } from '../../shared/broker-records';
 import { outcomeOf } from '../../shared/errors';
 import {
   countShares,
@@ -6,21 +7,20 @@ import {
   toStopReference,
   wholeShares,
 } from '../../shared/exit-cover';
-import { etDateOf } from '../../shared/market-time';
 import type { StopLossState } from '../../shared/position-exits';
 import { judgeSubmission } from '../../shared/submitted-orders';
 import { isSameSymbol } from '../../shared/symbols';
 import { buildManualOrderRequest } from '../manual-order';
-import { readHoldings } from '../open-account';
+import { readWhole } from '../open-account';
 import { computeStopLoss } from '../order-prices';
-import { countLacking, type Protection, type ProtectiveExit } from '../protection';
+import type { Closing, LostExit, Protection } from '../protection';
 import type { BrokerAccount } from '../types';
 import { isChanging } from './closing-orders';
 
 /** Returns whether the broker has taken the stop-loss. Rejects if that isn't known. */
 async function placeStop(
   account: BrokerAccount,
-  { role, order }: ProtectiveExit,
+  { role, order }: LostExit,
   quantity: number,
 ): Promise<boolean> {
   const { symbol, orderType, auxPrice, lmtPrice, tif, outsideRth, orderRef } = order;
@@ -50,60 +50,37 @@ async function placeStop(
   }
 }
 
-export interface RestoreTools {
-  protection: Pick<Protection, 'settle'>;
-  now: () => number;
-}
-
 /**
- * Puts displaced stop-losses back for the shares that lack them and that no other order closes. All exits
- * must be for the same symbol and side. A take-profit isn't put back, since it wouldn't end with the new
- * stop-loss. Returns null while a market order, or one that is being cancelled, may still close the
- * shares: look again later.
+ * Puts a position's displaced stop-losses back for the shares that lack them and that no other order
+ * closes. A take-profit isn't put back, since it wouldn't end with the new stop-loss. Returns null while a
+ * market order, or one that is being cancelled, may still close the shares: look again later.
  */
 export async function restoreExits(
   account: BrokerAccount,
-  exits: readonly ProtectiveExit[],
-  { protection, now }: RestoreTools,
+  closing: Closing,
+  protection: Pick<Protection, 'countDisplaced' | 'settle'>,
 ): Promise<StopLossState | null> {
-  const { order } = exits[0]!;
-  const { symbol } = order;
-  const isHere = (one: { symbol: string }) => isSameSymbol(one.symbol, symbol);
-  const holdings = await readHoldings(account);
-  const cover = coverOf(holdings, symbol, sideOf(order));
-  if (cover.leaving > 0 || holdings.openOrders.filter(isHere).some(isChanging)) return null;
+  const reading = await readWhole(account);
+  const { openOrders } = reading.trades;
+  const { symbol } = closing;
+  const holdings = { ...reading.account, openOrders };
+  const { held, exits, leaving } = coverOf(holdings, symbol, sideOf(closing));
+  const isUnsettled = (order: BrokerOrder) =>
+    isSameSymbol(order.symbol, symbol) && isChanging(order);
+  if (leaving > 0 || openOrders.some(isUnsettled)) return null;
 
-  const position = holdings.positions.find(isHere);
-  /** The user decides about a position that has changed since, and about yesterday's. */
-  const isCurrent = exits.every(
-    ({ displacedAt, averageCost, held }) =>
-      etDateOf(displacedAt) === etDateOf(now()) &&
-      (averageCost === position?.averageCost || cover.held > held),
-  );
-  let bare = isCurrent ? wholeShares(cover.held - countShares(cover.exits)) : 0;
-  /** The stop-loss of a cancelled or changed entry protects what that has bought, and no more. */
-  const limit = (exit: ProtectiveExit): ProtectiveExit => {
-    const { entryFilled, quantity, order } = exit;
-    if (entryFilled === undefined) return exit;
-    const boughtToday = holdings.executions
-      .filter(({ orderId }) => String(orderId) === String(order.parentId))
-      .reduce((sum, fill) => sum + fill.quantity, 0);
-    // After a change, it goes on covering them itself.
-    const covered = cover.exits.find(({ orderId }) => orderId === order.orderId)?.remaining ?? 0;
-    const bought = Math.max(entryFilled, boughtToday) - covered;
-    return { ...exit, quantity: Math.min(quantity, Math.max(0, bought)) };
-  };
-  const lacking = countLacking(exits.map(limit), holdings);
-  const missing: ProtectiveExit[] = [];
-  for (const exit of lacking) {
+  const displaced = protection.countDisplaced(reading, closing);
+  let bare = wholeShares(held - countShares(exits));
+  const missing: LostExit[] = [];
+  for (const exit of displaced) {
     const placed = Math.min(exit.quantity, bare);
     const left = exit.quantity - ((await placeStop(account, exit, placed)) ? placed : 0);
     bare -= exit.quantity - left;
     if (left > 0) missing.push({ ...exit, quantity: left });
   }
-  protection.settle(exits, missing);
-  const hasStop = (list: readonly ProtectiveExit[]) =>
+  protection.settle(reading.trades, closing, missing);
+  const hasStop = (list: readonly LostExit[]) =>
     list.some(({ role, quantity }) => role === 'stop-loss' && quantity > 0);
   if (hasStop(missing)) return 'missing';
-  return hasStop(lacking) ? 'restored' : 'kept';
+  return hasStop(displaced) ? 'restored' : 'kept';
 }

@@ -8,100 +8,111 @@ import { resolveRuntimeDataPath } from '../../python-runtime';
 import { isSameAccount } from '../../shared/account-names';
 import type {
   AccountName,
+  AccountSnapshot,
   BrokerOrder,
   BrokerSubmitResult,
+  DailyTradesSnapshot,
   OrderId,
 } from '../../shared/broker-records';
 import { brokerTraits } from '../../shared/broker-traits';
-import { isStopOrder } from '../../shared/exit-cover';
+import { findEntry, isStopOrder } from '../../shared/exit-cover';
 import type { ManualOrderPayload } from '../../shared/manual-orders';
 import { judgeSubmission } from '../../shared/submitted-orders';
-import { canonicalSymbol } from '../../shared/symbols';
+import { isSameSymbol } from '../../shared/symbols';
 import type { AccountReading } from '../types';
-import { findDayEnd } from './day-end';
-import { followExits } from './follow-exits';
-import { countLost, describeExit, type ProtectedHoldings } from './lacking-exits';
+import { followAccount, roleOf } from './follow-account';
 import { listMissing } from './missing-exits';
-import { readStoredExit, type ProtectiveExit } from './records';
+import {
+  keyOf,
+  readStored,
+  startAccount,
+  type EarlierExit,
+  type ExitTerms,
+  type LostExit,
+  type ProtectedAccount,
+} from './records';
 
-export { countLacking } from './lacking-exits';
-export type { ProtectiveExit } from './records';
+export type { LostExit } from './records';
 
 export interface ProtectionOptions {
   file?: string;
   now?: () => number;
 }
 
-const nothingRead: ProtectedHoldings = { positions: [], openOrders: [] };
+/** Names a position by the orders that close it. */
+export type Closing = Pick<BrokerOrder, 'symbol' | 'action'>;
 
-const keyOf = ({ broker, tradingMode, accountKey }: AccountName) =>
-  [broker, tradingMode, accountKey].join(' ');
+const isSame = (one: unknown, other: unknown) => String(one) === String(other);
+
+const isDisplacedAt =
+  ({ symbol, action }: Closing) =>
+  ({ order, displacedAt }: LostExit) =>
+    displacedAt !== undefined && order.action === action && isSameSymbol(order.symbol, symbol);
 
 export function createProtection({
   file = resolveRuntimeDataPath('data', 'protective_exits.json'),
   now = Date.now,
 }: ProtectionOptions = {}) {
-  const stored = createStoredList<ProtectiveExit>({
+  const stored = createStoredList<ProtectedAccount | EarlierExit>({
     file,
-    keyOf: ({ account, order }) =>
-      `${keyOf(account)} ${order.orderId}`,
+    keyOf: (item) => `${keyOf(item.account)} ${'order' in item ? item.order.orderId : ''}`,
     logger: createLogger('Protection'),
   });
-  const list = () => stored.get().map(readStoredExit);
-  /** The accounts as they were last read. */
-  const latest = new Map<string, ProtectedHoldings>();
+  let sentOrders = 0;
 
-  const nameOf = ({ broker, tradingMode, accountKey }: AccountName): AccountName => ({
-    broker,
-    tradingMode,
-    accountKey,
-  });
-  const findHoldings = (account: AccountName) => latest.get(keyOf(account)) ?? nothingRead;
-  const listOwn = (account: AccountName) =>
-    list().filter((exit) => isSameAccount(exit.account, account));
-
-  const findOrder = (account: AccountName, id: OrderId) =>
-    findHoldings(account).openOrders.find(({ orderId }) => String(orderId) === String(id));
-
-  function replace(before: readonly ProtectiveExit[], after: readonly ProtectiveExit[]): void {
-    // Accounts are read all the time, and seldom bring news.
-    if (JSON.stringify(after) === JSON.stringify(before)) return;
-    const isReplaced = (exit: ProtectiveExit) =>
-      [...before, ...after].some(
-        (one) =>
-          one.order.orderId === exit.order.orderId && isSameAccount(one.account, exit.account),
-      );
-    stored.change((all) => [
-      ...all.map(readStoredExit).filter((exit) => !isReplaced(exit)),
-      ...after,
-    ]);
+  function find(account: AccountName): ProtectedAccount {
+    const all = readStored(stored.get());
+    return (
+      all.find((one) => keyOf(one.account) === keyOf(account)) ??
+      all.find((one) => isSameAccount(one.account, account)) ??
+      startAccount(account)
+    );
   }
 
-  function displaceAll(exits: readonly ProtectiveExit[]): ProtectiveExit[] {
-    const displaced = exits.map((exit) => ({ ...exit, displacedAt: now() }));
-    replace(exits, displaced);
+  function change(known: ProtectedAccount, fields: Partial<ProtectedAccount>): void {
+    const next = { ...known, ...fields };
+    // Accounts are read all the time, and seldom bring news.
+    if (JSON.stringify(next) === JSON.stringify(known)) return;
+    const isOther = ({ account }: ProtectedAccount) => keyOf(account) !== keyOf(known.account);
+    stored.change((all) => [...readStored(all).filter(isOther), next]);
+  }
+
+  /** Call it before an exit of ours takes the place of these orders, wholly or in part. */
+  function displace(account: AccountName, orders: readonly BrokerOrder[]): LostExit[] {
+    const known = find(account);
+    const displaced = orders.map((order): LostExit => {
+      const isSameOrder = ({ orderId }: ExitTerms) => orderId === order.orderId;
+      // An earlier act may have made it smaller.
+      const before = known.lost.find((exit) => exit.displacedAt && isSameOrder(exit.order));
+      // `remaining` may leave out the shares that the entry has still to open.
+      const listed = known.openOrders.find(isSameOrder) ?? order;
+      const quantity = before?.quantity ?? 0;
+      const exit = { role: roleOf(order), order: listed, quantity, reason: null };
+      return { ...exit, cause: 'exit', displacedAt: now() };
+    });
+    const isOther = ({ order, displacedAt }: LostExit) =>
+      !displacedAt || displaced.every((exit) => exit.order.orderId !== order.orderId);
+    change(known, {
+      // The last reading may have been left out.
+      openOrders: [...known.openOrders, ...orders],
+      lost: [...known.lost.filter(isOther), ...displaced],
+    });
     return displaced;
   }
 
   return {
     /** Reads an account. Adds the exits that it misses. */
     async watch(read: () => Promise<AccountReading>): Promise<AccountReading> {
-      const before = new Set(list().map(({ order }) => order.orderId));
+      const before = sentOrders;
       const { account, trades } = await read();
       if (!trades.success) return { account, trades };
-      const { openOrders, refusedOrders = [] } = trades;
-      const name = nameOf(trades);
-      const { positions } = account.success ? account : findHoldings(name);
-      const holdings = { positions, openOrders };
-      const own = listOwn(name);
+      const known = find(trades);
+      const positions = account.success ? account.positions : [];
       // The reading may lack an order that was placed meanwhile, or have its fills alone.
-      const isOutdated = own.some(({ order }) => !before.has(order.orderId));
-      if (account.success && !isOutdated) {
-        const next = followExits(own, { account: name, holdings, refusedOrders, now: now() });
-        latest.set(keyOf(name), holdings);
-        replace(own, next);
-      }
-      const missingExits = listMissing(name.broker, listOwn(name), holdings);
+      const isWhole = account.success && sentOrders === before;
+      const next = isWhole ? followAccount(known, { ...trades, positions }, now()) : known;
+      change(known, next);
+      const missingExits = listMissing(next, { positions, openOrders: trades.openOrders });
       return { account, trades: { ...trades, missingExits } };
     },
 
@@ -111,24 +122,28 @@ export function createProtection({
      */
     followSubmission(payload: ManualOrderPayload): (result: BrokerSubmitResult) => void {
       // The answer may come later than the day's end, once the computer is awake again.
-      const sentAt = now();
+      const orderTime = new Date(now()).toISOString();
       return (result) => {
+        sentOrders += 1;
         const { symbol, quantity, tif, outsideRth, orderRef } = payload;
         const { parent, isRefused } = judgeSubmission(result);
-        const leg = result.orders.find(({ role }) => role === 'stop-loss');
-        const stop = leg ?? parent;
-        if (isRefused || !stop || !isStopOrder({ orderType: stop.type })) return;
-        const parentId = leg && parent ? parent.orderId : null;
-        const remaining = leg ? (result.stopLossQuantity ?? quantity) : quantity;
-        const terms = { symbol, tif, outsideRth, orderRef, parentId, remaining };
-        const order = { ...stop, ...terms, orderType: stop.type };
-        const account = nameOf(result);
-        const endsAt = findDayEnd(account.broker, order, sentAt);
-        const known = listOwn(account);
-        const exit = describeExit(order, { account, endsAt }, known, findHoldings(account));
-        // On its own, it is for shares that are held already.
-        const free = leg ? exit.free : Math.max(0, exit.free - quantity);
-        replace([], [{ ...exit, free }]);
+        if (isRefused || !parent) return;
+        const known = find(result);
+        const isRead = known.openOrders.some((one) =>
+          result.orders.some(({ orderId }) => orderId === one.orderId),
+        );
+        if (isRead) return;
+        const sent = result.orders.map((order) => ({
+          ...order,
+          ...{ symbol, tif, outsideRth, orderRef, orderTime, orderType: order.type },
+          parentId: order === parent ? null : parent.orderId,
+          remaining: order === parent ? quantity : (result.stopLossQuantity ?? quantity),
+          // The known position is without its fills.
+          filled: 0,
+        }));
+        change(known, {
+          openOrders: [...known.openOrders, ...(sent as Partial<BrokerOrder>[] as BrokerOrder[])],
+        });
       };
     },
 
@@ -137,65 +152,58 @@ export function createProtection({
      * that protects what the entry has bought, or buys meanwhile.
      */
     keepStops(account: AccountName, entryId: OrderId): void {
-      const stops = listOwn(account).filter(
-        ({ role, order, lost }) =>
-          !lost && role === 'stop-loss' && String(order.parentId) === String(entryId),
-      );
-      const entryFilled = findOrder(account, entryId)?.filled ?? 0;
-      displaceAll(stops.map((exit) => ({ ...exit, entryFilled })));
+      const known = find(account);
+      const isItsStop = (order: BrokerOrder) =>
+        isStopOrder(order) && isSame(findEntry(order, known.openOrders)?.orderId, entryId);
+      displace(account, known.openOrders.filter(isItsStop));
     },
 
     /**
      * Call it before the user cancels an order. Returns the function to call afterwards: its shares are to
      * have none.
      */
-    forget(account: AccountName, orderId: OrderId): () => void {
-      const entryId =
-        brokerTraits[account.broker].cancelsLegsTogether && findOrder(account, orderId)?.parentId;
-      const isMeant = ({ order }: ProtectiveExit) =>
-        String(order.orderId) === String(orderId) || (entryId && order.parentId === entryId);
-      return () => replace(listOwn(account).filter(isMeant), []);
-    },
-
-    /** Call it before an exit of ours takes the place of these orders, wholly or in part. */
-    displace(source: AccountName, orders: readonly BrokerOrder[]): ProtectiveExit[] {
-      const account = nameOf(source);
-      const own = listOwn(account);
-      // `remaining` may leave out the shares that the entry has still to open.
-      const describe = (order: BrokerOrder) =>
-        own.find((exit) => exit.order.orderId === order.orderId) ??
-        describeExit(order, { account, endsAt: null }, own, findHoldings(account));
-      return displaceAll(orders.map(describe));
-    },
-
-    /**
-     * Returns the exits whose fate is open, also those that an earlier run of the server has left: one
-     * list for each position.
-     */
-    groupDisplaced(): ReadonlyMap<string, ProtectiveExit[]> {
-      const groups = new Map<string, ProtectiveExit[]>();
-      for (const exit of list().filter(({ displacedAt }) => displacedAt)) {
-        const { symbol, action } = exit.order;
-        const key = [keyOf(exit.account), canonicalSymbol(symbol), action].join(' ');
-        groups.set(key, [...(groups.get(key) ?? []), exit]);
-      }
-      return groups;
-    },
-
-    /** Ends the care for displaced exits. Those in `missing` are reported from now on. */
-    settle(exits: readonly ProtectiveExit[], missing: readonly ProtectiveExit[]): void {
-      const describeLost = ({ displacedAt, order, ...exit }: ProtectiveExit): ProtectiveExit => {
-        const others = listOwn(exit.account).filter((one) => one.lost);
-        const bareByOthers = countLost({ ...exit, order }, others, findHoldings(exit.account));
-        return {
-          ...exit,
-          free: Math.max(0, exit.free - bareByOthers),
-          // The order may go on for fewer shares.
-          order: { ...order, orderId: `${order.orderId}@${displacedAt}` },
-          lost: { cause: 'exit', reason: null },
-        };
+    forget(account: AccountName, id: OrderId): () => void {
+      const order = find(account).openOrders.find(({ orderId }) => isSame(orderId, id));
+      const group = brokerTraits[account.broker].cancelsLegsTogether && (order?.parentId ?? id);
+      const isMeant = ({ orderId, parentId, action }: ExitTerms) =>
+        isSame(orderId, id) || (group && isSame(parentId, group) && action === order?.action);
+      return () => {
+        const known = find(account);
+        change(known, {
+          openOrders: known.openOrders.map((one) =>
+            isMeant(one) ? { ...one, status: 'PendingCancel' } : one,
+          ),
+          lost: known.lost.filter((exit) => !exit.displacedAt || !isMeant(exit.order)),
+        });
       };
-      replace(exits, missing.map(describeLost));
+    },
+
+    displace,
+
+    /** Returns the exits whose fate is open, also those that an earlier run of the server has left. */
+    listDisplaced: () =>
+      readStored(stored.get()).flatMap(({ account, lost }) =>
+        lost.flatMap(({ order, displacedAt }) =>
+          displacedAt ? { account, order, displacedAt } : [],
+        ),
+      ),
+
+    /** Returns the displaced exits of a position, with the shares that lack them now. */
+    countDisplaced(
+      { account, trades }: { account: AccountSnapshot; trades: DailyTradesSnapshot },
+      closing: Closing,
+    ): LostExit[] {
+      const { positions } = account;
+      const { lost } = followAccount(find(trades), { ...trades, positions }, now());
+      return lost.filter(isDisplacedAt(closing));
+    },
+
+    /** Ends the care for a position's displaced exits. Those in `missing` are reported from now on. */
+    settle(account: AccountName, closing: Closing, missing: readonly LostExit[]): void {
+      const known = find(account);
+      const isSettled = isDisplacedAt(closing);
+      const lost = missing.map(({ displacedAt: _, ...exit }) => exit);
+      change(known, { lost: [...known.lost.filter((exit) => !isSettled(exit)), ...lost] });
     },
   };
 }

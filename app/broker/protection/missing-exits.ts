@@ -1,9 +1,13 @@
-import type { BrokerId, BrokerOrder, MissingExit } from '../../shared/broker-records';
+import type { BrokerOrder, BrokerPosition, MissingExit } from '../../shared/broker-records';
 import { brokerTraits } from '../../shared/broker-traits';
 import { coverOf, findEntry, isStopOrder, wholeShares } from '../../shared/exit-cover';
-import { canonicalSymbol } from '../../shared/symbols';
-import { countLacking, type ProtectedHoldings } from './lacking-exits';
-import type { ProtectiveExit } from './records';
+import { kindOf } from './follow-account';
+import type { LostExit, ProtectedAccount } from './records';
+
+interface Holdings {
+  positions: readonly BrokerPosition[];
+  openOrders: readonly BrokerOrder[];
+}
 
 /** Whether the price has jumped over a stop-limit order, which then waits beyond its limit. */
 function isJumpedOver(
@@ -17,51 +21,38 @@ function isJumpedOver(
 }
 
 /** Returns the stop-losses that are open, but can't fill now. */
-function listIdle(broker: BrokerId, holdings: ProtectedHoldings): MissingExit[] {
-  const { legsAwaitWholeEntry } = brokerTraits[broker];
+function listIdle(legsAwaitWholeEntry: boolean, holdings: Holdings): LostExit[] {
   return holdings.positions.flatMap(({ symbol, marketPrice }) => {
     const { held, exits } = coverOf(holdings, symbol);
     // Stop-losses may be for more shares than are left.
     let left = wholeShares(held);
-    return exits.filter(isStopOrder).flatMap((order): MissingExit[] => {
+    return exits.filter(isStopOrder).flatMap((order): LostExit[] => {
       const awaitsEntry = legsAwaitWholeEntry && findEntry(order, holdings.openOrders);
       const cause = awaitsEntry ? 'entry' : 'gap';
       const quantity = Math.min(order.remaining, left);
       if (quantity === 0 || !(awaitsEntry || isJumpedOver(order, marketPrice))) return [];
       left -= quantity;
-      return [{ ...nameExit(order), role: 'stop-loss', quantity, cause, reason: null }];
+      return [{ order, role: 'stop-loss', quantity, cause, reason: null }];
     });
   });
 }
 
-const nameExit = ({ orderId, symbol, instrument, action }: ProtectiveExit['order']) => ({
-  id: String(orderId),
-  symbol,
-  instrument,
-  action,
-});
-
-const listLost = (exits: readonly ProtectiveExit[], holdings: ProtectedHoldings): MissingExit[] =>
-  countLacking(
-    exits.filter(({ lost }) => lost),
-    holdings,
-  )
-    .filter(({ quantity }) => quantity > 0)
-    .map(({ order, role, quantity, lost }) => ({ ...nameExit(order), role, quantity, ...lost! }));
-
 /** Returns the shares that lack an exit: one record for each position, kind of exit and cause. */
 export function listMissing(
-  broker: BrokerId,
-  exits: readonly ProtectiveExit[],
-  holdings: ProtectedHoldings,
+  { account, lost }: ProtectedAccount,
+  holdings: Holdings,
 ): MissingExit[] {
+  const idle = listIdle(brokerTraits[account.broker].legsAwaitWholeEntry, holdings);
   const missing = new Map<string, MissingExit>();
-  for (const exit of [...listLost(exits, holdings), ...listIdle(broker, holdings)]) {
-    const { symbol, action, role, cause } = exit;
-    const key = [canonicalSymbol(symbol), action, role, cause].join(' ');
+  for (const exit of [...lost, ...idle]) {
+    const { order, role, cause, reason, displacedAt } = exit;
+    if (displacedAt || exit.quantity === 0) continue;
+    const { symbol, instrument, action } = order;
+    const key = `${kindOf(exit)} ${cause}`;
     const other = missing.get(key);
-    const id = other ? `${other.id} ${exit.id}` : exit.id;
-    missing.set(key, { ...exit, id, quantity: exit.quantity + (other?.quantity ?? 0) });
+    const id = other ? `${other.id} ${order.orderId}` : String(order.orderId);
+    const quantity = exit.quantity + (other?.quantity ?? 0);
+    missing.set(key, { id, symbol, instrument, action, quantity, role, cause, reason });
   }
   return [...missing.values()];
 }

@@ -11,6 +11,7 @@ import type {
   DailyTradesSnapshot,
   RefusedOrder,
 } from '../../shared/broker-records';
+import type { ManualOrderPayload } from '../../shared/manual-orders';
 import { buildManualOrderRequest } from '../manual-order';
 import { createProtection } from '.';
 
@@ -67,15 +68,21 @@ function open() {
     },
     /** Lets a stop-loss give way to an exit. Returns the function that ends that. */
     giveWay(order: BrokerOrder) {
-      const displaced = exits.displace(paper as AccountName, [order]);
-      return () => exits.settle(displaced, []);
+      exits.displace(paper as AccountName, [order]);
+      return () => {
+        const stop = { orderId: 9, role: 'parent', type: 'STP LMT', action: 'SELL' };
+        const result = { ...paper, orders: [{ ...stop, status: 'Submitted' }] };
+        const payload = { symbol: 'BRK.B', quantity: order.remaining } as ManualOrderPayload;
+        exits.followSubmission(payload)(result as unknown as BrokerSubmitResult);
+        exits.settle(paper as AccountName, order, []);
+      };
     },
     cancel: (orderId: number, broker = 'ib') =>
       exits.forget({ ...paper, broker } as never, orderId)(),
     /** Takes a stop-loss away from some of its shares. */
-    reduce(quantity: number, free = 0) {
+    reduce(quantity: number) {
       const [stop] = exits.displace(paper as AccountName, [exit()]);
-      exits.settle([stop!], [{ ...stop!, quantity, free }]);
+      exits.settle(paper as AccountName, exit(), [{ ...stop!, quantity }]);
     },
     /** Buys 100 with a stop-loss. */
     buy(filled = 0, answerDelayMs = 0) {
@@ -83,7 +90,8 @@ function open() {
       const stopLoss = { enableStopLoss: true, stopLoss: { triggerPrice: 95 }, capturedPrice: 100 };
       const { payload } = buildManualOrderRequest({ ...terms, ...stopLoss }, clock.time);
       const entry = { orderId: 7, role: 'parent', type: 'MKT', status: 'Submitted', filled };
-      const stop = { orderId: 1, role: 'stop-loss', type: 'STP LMT', action: 'SELL' };
+      const leg = { orderId: 1, role: 'stop-loss', type: 'STP LMT', action: 'SELL' };
+      const stop = { ...leg, status: 'Submitted' };
       const result = { ...paper, orders: [entry, stop], stopLossQuantity: 100 };
       const follow = exits.followSubmission(payload);
       clock.time += answerDelayMs;
@@ -128,6 +136,13 @@ test.each([
   expect(await open().look(position, { openOrders, refusedOrders: [refused(1)] })).toBe(expected);
 });
 
+test('a take-profit that is refused once its entry fills is missing', async () => {
+  const entry = exit({ orderId: 7, parentId: null, action: 'BUY', orderType: 'LMT' });
+  const target = exit({ orderId: 2, orderType: 'LMT', auxPrice: null });
+  await open().look(0, { openOrders: [entry, target] });
+  expect(await open().look(100, { refusedOrders: [refused(2, 'take-profit')] })).toBe('2: 100');
+});
+
 test('of two halves of a position, the one without a stop-loss by choice never counts', async () => {
   const stop = { parentId: null, tif: 'DAY' };
   await open().look(200, { openOrders: [exit(stop)] });
@@ -161,9 +176,10 @@ test('a stop-loss that the user has cancelled or reduced isn’t missing', async
   const orderRef = 'strategy:dip:BRK.B';
   await exits.look(100, { openOrders: [exit({ orderRef })] });
   // Alpaca gives a changed order another id.
-  const reduced = exit({ orderId: 2, remaining: 60, orderRef });
+  const reduced = exit({ orderId: 2, remaining: 60, orderRef, tif: 'DAY' });
   expect(await exits.look(100, { openOrders: [reduced] })).toBe('');
   exits.cancel(2);
+  clock.time = MORNING;
   expect(await exits.look(100)).toBe('');
 });
 
@@ -204,10 +220,22 @@ test('a stop-loss that goes on for fewer shares leaves the others bare', async (
   expect(await exits.look(100, { openOrders: [exit()] })).toBe('');
 });
 
+test('shares that a stop-loss has lost stay known when it gives way again', async () => {
+  const exits = open();
+  await exits.look(100, { openOrders: [exit()] });
+  const openOrders = [exit({ remaining: 70 })];
+  for (const stop of [exit(), ...openOrders]) {
+    exits.giveWay(stop);
+    await exits.look(100, { openOrders });
+  }
+  clock.time = MORNING;
+  expect(await open().look(100, { openOrders })).toBe('1: 30');
+});
+
 test('a stop-loss that ends with its entry leaves the other missing ones reported', async () => {
   const exits = open();
   await exits.look(100, { refusedOrders: [refused(5)] });
-  exits.reduce(30, 70);
+  exits.reduce(30);
   expect(await exits.look(100)).toBe('5: 100');
 });
 
@@ -230,9 +258,11 @@ test('reads the exits that an earlier version has stored', async () => {
     { order: refused(4), state: 'displaced', terms: exit({ orderId: 4 }), averageCost: 90 },
   ];
   const since = clock.time;
-  writeFileSync(file, JSON.stringify(stored.map((one) => ({ account, since, ...one }))));
-  expect(await open().look(300, { refusedOrders: [refused(3)] })).toBe('1: 100, 2: 50');
-  const [displaced] = [...createProtection({ file }).groupDisplaced().values()].flat();
+  const earlier = stored.map((one) => ({ account, since, ...one }));
+  const later = { account, role: 'stop-loss', order: exit({ orderId: 5 }), quantity: 40, free: 0 };
+  writeFileSync(file, JSON.stringify([...earlier, later]));
+  expect(await open().look(300, { refusedOrders: [refused(3)] })).toBe('1: 100, 2: 50, 5: 40');
+  const [displaced] = createProtection({ file }).listDisplaced();
   expect(displaced).toMatchObject({ displacedAt: since, order: { orderId: 4, auxPrice: 95 } });
 });
 
@@ -245,7 +275,7 @@ test.each([
   await open().look(100, { openOrders: [exit({ tif: 'DAY', ...fields })] });
   clock.time = Date.parse(later);
   await open().look(100);
-  expect(JSON.parse(readFileSync(file, 'utf8'))).toMatchObject([{ lost: { cause } }]);
+  expect(JSON.parse(readFileSync(file, 'utf8'))).toMatchObject([{ lost: [{ cause }] }]);
 });
 
 test.each([
@@ -322,6 +352,14 @@ test.each([
 test('a reading that began before an order doesn’t make its stop-loss forgotten', async () => {
   const exits = open();
   await exits.look(0, { meanwhile: () => exits.buy() });
+  clock.time = MORNING;
+  expect(await open().look(100)).toBe('1: 100');
+});
+
+test('a reading that shows an order before its answer comes knows more than that', async () => {
+  const exits = open();
+  await exits.look(100, { openOrders: [exit({ tif: 'DAY' })] });
+  exits.buy(100);
   clock.time = MORNING;
   expect(await open().look(100)).toBe('1: 100');
 });

@@ -1,0 +1,187 @@
+/** Counts how many of the shares that were to have a stop-loss or take-profit lack it. */
+import type {
+  BrokerExecution,
+  BrokerOrder,
+  BrokerPosition,
+  RefusedOrder,
+} from '../../shared/broker-records';
+import {
+  countShares,
+  coverOf,
+  findEntry,
+  isStopOrder,
+  sideOf,
+  wholeShares,
+} from '../../shared/exit-cover';
+import { etDateOf } from '../../shared/market-time';
+import { canonicalSymbol, isSameSymbol } from '../../shared/symbols';
+import { toMilliseconds } from '../../shared/value-readers';
+import { findDayEnd } from './day-end';
+import type { LostExit, ProtectedAccount } from './records';
+
+interface Reading {
+  positions: readonly BrokerPosition[];
+  openOrders: readonly BrokerOrder[];
+  refusedOrders?: readonly RefusedOrder[];
+  executions: readonly BrokerExecution[];
+}
+
+type Kind = Pick<LostExit, 'role' | 'order'>;
+
+/** Exits of one kind protect the same shares in the same way. */
+export const kindOf = ({ role, order: { symbol, action } }: Kind) =>
+  [canonicalSymbol(symbol), action, role].join(' ');
+
+export const roleOf = (order: BrokerOrder): LostExit['role'] =>
+  isStopOrder(order) ? 'stop-loss' : 'take-profit';
+
+/** Returns the position, and how many of its shares no open order of the kind covers. */
+function look({ role, order }: Kind, account: Pick<ProtectedAccount, 'positions' | 'openOrders'>) {
+  const { held, exits } = coverOf(account, order.symbol, sideOf(order));
+  const position = account.positions.find((one) => isSameSymbol(one.symbol, order.symbol));
+  const bare = held - countShares(exits.filter((one) => roleOf(one) === role));
+  return { held, bare, averageCost: position?.averageCost ?? null };
+}
+type View = ReturnType<typeof look>;
+
+/** Returns by how much a split has multiplied the shares. It divides their average cost by as much. */
+function findSplit(before: View, now: View): number {
+  const factor = (before.averageCost ?? 0) / (now.averageCost ?? Infinity);
+  const isSplit =
+    Math.abs(now.held - before.held) >= 1 && Math.abs(before.held * factor - now.held) < 1;
+  return isSplit ? factor : 1;
+}
+
+/** The nearest stop-loss fills first. How many shares lack a displaced one isn't known yet. */
+const rankOf = ({ displacedAt, order: { action, auxPrice } }: LostExit) =>
+  displacedAt ? Infinity : (action === 'SELL' ? 1 : -1) * (auxPrice ?? 0);
+
+const sumShares = (items: readonly { quantity: number }[]) =>
+  items.reduce((sum, { quantity }) => sum + quantity, 0);
+
+/**
+ * Compares an account with how it was. As many shares lack the lost exits as no open order covers now,
+ * less those that had none before: so an exit that has filled isn't missing, nor is one whose entry hasn't.
+ */
+export function followAccount(
+  known: ProtectedAccount,
+  reading: Reading,
+  now: number,
+): ProtectedAccount {
+  const { positions, openOrders, refusedOrders = [], executions } = reading;
+  const findOrder = (id: unknown, list = openOrders) => list.find(({ orderId }) => orderId === id);
+
+  /** Whether the order was to close shares by the end of the day. In a halted stock, it may not. */
+  const closesToday = ({ orderId, symbol, parentId, tif }: BrokerOrder) =>
+    parentId === null &&
+    tif === 'DAY' &&
+    findOrder(orderId, coverOf(known, symbol).exits) !== undefined;
+  /** Whether the cancellation was seen, or another version has taken its place. */
+  const isCancelled = ({ status, orderRef, action }: BrokerOrder) =>
+    /^pending_?cancel$/i.test(status) ||
+    openOrders.some(
+      (one) => orderRef && one.orderRef === orderRef && one.action === action && isStopOrder(one),
+    );
+
+  /** Returns the exit if the broker has it no more. If it has filled, no shares lack it. */
+  function findLost(order: BrokerOrder): LostExit[] {
+    const isStop = isStopOrder(order);
+    const isDisplaced = known.lost.some(
+      (exit) => exit.displacedAt && exit.order.orderId === order.orderId,
+    );
+    if (findOrder(order.orderId) || isDisplaced) return [];
+    const exit = { role: roleOf(order), order, quantity: order.remaining, reason: null };
+    const refusal = refusedOrders.find(({ orderId }) => orderId === order.orderId);
+    if (refusal) {
+      // A refused closing order is reported as such.
+      const isExit = isStop || refusal.role !== 'parent';
+      return isExit ? [{ ...exit, cause: 'refused', reason: refusal.reason }] : [];
+    }
+    if (isCancelled(order) || !(isStop || closesToday(order))) return [];
+    const end = findDayEnd(known.account.broker, order, toMilliseconds(order.orderTime)!);
+    if (end === null || now < end) return isStop ? [{ ...exit, cause: 'exit' }] : [];
+    // By then, the user has had a whole day to close the shares, and keeps them.
+    const until = isStop ? undefined : findDayEnd(known.account.broker, order, end)!;
+    return [{ ...exit, cause: 'day', until }];
+  }
+
+  /** Nothing is known of it, so that all shares without an exit may be those that it was for. */
+  function describeRefused({ entryId, role, reason, ...order }: RefusedOrder): LostExit[] {
+    const seen = [...known.openOrders, ...known.lost.map((exit) => exit.order)];
+    if (role === 'parent' || seen.some(({ orderId }) => orderId === order.orderId)) return [];
+    const { quantity } = order;
+    const terms = { ...order, parentId: entryId, remaining: quantity };
+    return [{ role, order: terms, quantity, cause: 'refused', reason }];
+  }
+
+  /** Returns for how many shares the exit was, if none of them has been sold. */
+  function countMeant({ order, quantity, displacedAt }: LostExit): number {
+    const entry = findEntry(order, known.openOrders);
+    if (!displacedAt) return entry ? order.remaining : quantity;
+    const remainingIn = (orders = openOrders) => findOrder(order.orderId, orders)?.remaining ?? 0;
+    const meant = entry ? order.remaining : quantity + remainingIn(known.openOrders);
+    const gone = Math.max(0, meant - remainingIn());
+    if (!entry || findOrder(entry.orderId)) return gone;
+    // The stop-loss of a cancelled or changed entry protects what that has bought, and no more.
+    const fills = executions.filter(({ orderId }) => orderId === entry.orderId);
+    return Math.min(gone, Math.max(entry.filled, sumShares(fills)));
+  }
+
+  function countKind(exits: readonly LostExit[]): LostExit[] {
+    const before = look(exits[0]!, known);
+    const after = look(exits[0]!, reading);
+    const factor = findSplit(before, after);
+    // A lost exit can't fill any more, so what is sold since are free shares first.
+    const sold = exits.every((exit) => known.lost.includes(exit) && !exit.displacedAt)
+      ? Math.max(0, before.held * factor - after.held)
+      : 0;
+    const free = Math.max(
+      0,
+      before.bare - sumShares(exits.filter((exit) => !ended.includes(exit))),
+    );
+    let left = wholeShares(after.bare - Math.max(0, free * factor - sold));
+    /** The user decides about a position that has changed since, and about yesterday's. */
+    const isCurrent = (displacedAt: number) =>
+      etDateOf(displacedAt) === etDateOf(now) &&
+      (before.averageCost === after.averageCost || after.held > before.held);
+    return exits
+      .toSorted((one, other) => rankOf(one) - rankOf(other) || 0)
+      .map((exit) => {
+        const quantity = wholeShares(Math.min(countMeant(exit) * factor, left));
+        left -= quantity;
+        const { displacedAt, ...lost } = exit;
+        return { ...lost, quantity, ...(displacedAt && isCurrent(displacedAt) && { displacedAt }) };
+      });
+  }
+
+  const ended = known.openOrders.flatMap(findLost);
+  const all = [...known.lost, ...ended, ...refusedOrders.flatMap(describeRefused)];
+  const lost = [...new Set(all.map(kindOf))]
+    .flatMap((kind) => countKind(all.filter((exit) => kindOf(exit) === kind)))
+    .filter(
+      (exit) =>
+        (exit.quantity > 0 && now < (exit.until ?? Infinity)) ||
+        exit.displacedAt ||
+        // Until then, more of its shares may come or go.
+        findEntry(exit.order, openOrders) ||
+        // The broker may go on to list a refusal until the day ends.
+        refusedOrders.some(({ orderId }) => orderId === exit.order.orderId),
+    );
+  return {
+    account: known.account,
+    positions: positions.map(({ symbol, position, averageCost }) => ({
+      symbol,
+      position,
+      averageCost,
+    })),
+    // Interactive Brokers doesn't say when an order was placed.
+    openOrders: openOrders.map((order) => ({
+      ...order,
+      orderTime:
+        order.orderTime ??
+        findOrder(order.orderId, known.openOrders)?.orderTime ??
+        new Date(now).toISOString(),
+    })),
+    lost,
+  };
+}
