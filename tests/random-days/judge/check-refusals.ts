@@ -3,7 +3,8 @@ import { etDateOf } from '../../../app/shared/market-time';
 import type { StrategyExecutionLogEntry } from '../../../app/shared/strategy-executions';
 import type { Check, Evidence } from '.';
 import { listLosses } from './check-limits';
-import { countHeld, MAX_AGE_MS } from './moments';
+import type { Fill } from './ledger';
+import { countHeld } from './moments';
 import { NEWS_MS } from './references';
 
 /** A minute, and some time on the way. */
@@ -38,6 +39,23 @@ const hasJustTried: IsTrue = ({ entry, at, log }) =>
       Math.abs(at - writtenAt(other)) < MAX_PAUSE_MS,
   );
 
+/** How many shares such fills have closed since the exit was decided. */
+const countClosed = (
+  { entry, at }: Refusal,
+  { fills }: Evidence,
+  isCounted: (fill: Fill) => boolean = () => true,
+) =>
+  fills
+    .filter(
+      (fill) =>
+        fill.symbol === entry.symbol &&
+        fill.side === entry.payload!.side &&
+        fill.time > Date.parse(entry.createdAt!) - NEWS_MS &&
+        fill.time <= at &&
+        isCounted(fill),
+    )
+    .reduce((sum, { quantity }) => sum + quantity, 0);
+
 const isImpossible: IsTrue = () => false;
 
 /** By the code of a reason: whether it may have been true. Others need no proof. */
@@ -45,15 +63,17 @@ const reasons: Record<string, IsTrue> = {
   SAME_ORDER_COOLING_DOWN: hasJustTried,
   STRATEGY_COOLING_DOWN: hasJustTried,
   ORDER_TOO_SOON: hasJustTried,
-  NO_POSITION_LEFT: ({ entry, at, log }, evidence) =>
-    // Another window's try of the same exit may have closed its shares.
-    log.some(
-      (other) =>
-        other.id === entry.id && other.status === 'live_submitted' && writtenAt(other) <= at,
-    ) ||
-    [at - MAX_AGE_MS, ...evidence.fills.map(({ time }) => time), at]
-      .filter((time) => time >= at - MAX_AGE_MS && time <= at)
-      .some((time) => countHeld(evidence, entry.symbol!, time) < 1),
+  NO_POSITION_LEFT: (refusal, evidence) => {
+    const { entry, at } = refusal;
+    const { strategyId, symbol, position, payload } = entry;
+    // The position that it was to close may have gone, and others have taken its place.
+    const isOwn = ({ orderRef }: Fill) => orderRef?.startsWith(`strategy:${strategyId}:`) ?? false;
+    return (
+      countHeld(evidence, symbol!, at) < 1 ||
+      countClosed(refusal, evidence) >= Math.abs(position!.quantity) ||
+      countClosed(refusal, evidence, isOwn) >= payload!.quantity
+    );
+  },
   'risk-max-trades-hit': ({ entry, at, log }, { plan }) => {
     const sent = log.filter(
       (other) =>

@@ -10,14 +10,14 @@ interface Owner {
 const isOf = ({ id, symbol }: Owner, { strategyId, sent }: StrategyOrder) =>
   strategyId === id && sent.symbol === symbol;
 
-/** Whether exits that wait at the broker, such as for the market to open, close the whole position. */
+/** Whether exits that wait at the broker, such as for the market to open, close all whole shares. */
 function isClosing(evidence: Evidence, symbol: string): boolean {
   const shares = listStrategyOrders(evidence)
     .flatMap(({ isEntry, sent, group }) => (isEntry || sent.symbol !== symbol ? [] : group))
     .filter(({ isOpen, stopPrice }) => isOpen && stopPrice === null)
     .reduce((sum, { quantity, filled }) => sum + quantity - filled, 0);
   const { quantity: held } = evidence.ledger.holdings.get(symbol) ?? { quantity: 0 };
-  return shares > 0 && shares >= Math.abs(held);
+  return shares > 0 && Math.abs(held) - shares < 1;
 }
 
 /** What windows show of orders that nobody has sent, or of what the strategy waits for. */
