@@ -84,11 +84,13 @@ export const findEntry = (
 ): BrokerOrder | undefined =>
   openOrders.find((order) => order.orderId === parentId && order.action !== action);
 
-/** Returns the shares that the order can close now. A leg closes what its entry has opened. */
-function countClosing(order: BrokerOrder, openOrders: readonly BrokerOrder[]): number {
+/** Returns how many shares a leg can close: what its entry has opened. For any other order, Infinity. */
+export function countOpened(
+  order: Parameters<typeof findEntry>[0],
+  openOrders: readonly BrokerOrder[],
+): number {
   const entry = findEntry(order, openOrders);
-  const opened = entry ? Math.max(0, entry.filled - order.filled) : Infinity;
-  return Math.min(order.remaining, opened);
+  return entry ? Math.max(0, entry.filled - (order.filled ?? 0)) : Infinity;
 }
 
 /** By default, the side is the one that closes the position. */
@@ -104,7 +106,10 @@ export function coverOf(
       (order) =>
         isSameSymbol(order.symbol, symbol) && isOnSide(order, side) && !hasEndedEarly(order.status),
     )
-    .map((order) => ({ ...order, remaining: countClosing(order, openOrders) }))
+    .map((order) => ({
+      ...order,
+      remaining: Math.min(order.remaining, countOpened(order, openOrders)),
+    }))
     .filter(({ remaining }) => remaining > 0);
   return {
     held: Math.max(0, side === 'sell' ? position : -position),

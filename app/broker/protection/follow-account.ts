@@ -6,6 +6,7 @@ import type {
   RefusedOrder,
 } from '../../shared/broker-records';
 import {
+  countOpened,
   countShares,
   coverOf,
   findEntry,
@@ -147,7 +148,12 @@ export function followAccount(
     return exits
       .toSorted((one, other) => rankOf(one) - rankOf(other) || 0)
       .map((exit) => {
-        const quantity = wholeShares(Math.min(countMeant(exit) * factor, left));
+        const lacking = Math.min(
+          countMeant(exit) * factor,
+          countOpened(exit.order, openOrders),
+          left,
+        );
+        const quantity = wholeShares(lacking);
         left -= quantity;
         const { displacedAt, ...lost } = exit;
         return { ...lost, quantity, ...(displacedAt && isCurrent(displacedAt) && { displacedAt }) };

@@ -209,6 +209,15 @@ test.each([
   },
 );
 
+test('the lost stop-loss of an entry that still waits takes no shares of another one', async () => {
+  const entry = exit({ orderId: 7, parentId: null, action: 'BUY', orderType: 'MKT' });
+  const held = exit({ orderId: 2, parentId: null, remaining: 40, auxPrice: 99, tif: 'DAY' });
+  await open().look(40, { openOrders: [held, entry, exit({ tif: 'DAY' })] });
+  clock.time = MORNING;
+  expect(await open().look(40, { openOrders: [entry] })).toBe('2: 40');
+  expect(await open().look(140)).toBe('1 2: 140');
+});
+
 test('a stop-loss that goes on for fewer shares leaves the others bare', async () => {
   const exits = open();
   await exits.look(100, { openOrders: [exit()] });
