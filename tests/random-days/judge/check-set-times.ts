@@ -1,5 +1,6 @@
 import type { Check, Evidence } from '.';
 import { timeOf } from '../day/times';
+import { sidesOf } from '../strategies';
 import { isExitHandled } from './handled-orders';
 import { countHeld } from './moments';
 import { NEWS_MS } from './references';
@@ -18,7 +19,7 @@ export const checkSetTimes: Check = (evidence) => {
     const hasWindow = evidence.computer.windows.some(
       ({ openedAt }) => openedAt < time - MINUTE_MS && evidence.clock.now > time + 3 * MINUTE_MS,
     );
-    if (!hasWindow || !wasHeld(evidence, symbol, time)) return [];
+    if (!hasWindow || !isStillHeld(evidence, symbol, time)) return [];
     const id = `s${index + 1}`;
     const versions = evidence.computer.strategies.list(id, time - MINUTE_MS, evidence.clock.now);
     if (versions.some(({ status }) => status !== 'active')) return [];
@@ -28,19 +29,16 @@ export const checkSetTimes: Check = (evidence) => {
   });
 };
 
-/** Whether there was a position from shortly before the time until the end, and windows knew it. */
-function wasHeld(evidence: Evidence, symbol: string, time: number): boolean {
-  const isNews = evidence.fills.some(
-    (fill) =>
-      fill.symbol === symbol &&
-      fill.time <= time &&
-      evidence.clock.countAwakeMs(fill.time, time) < NEWS_MS,
-  );
-  if (isNews) return false;
-  const trades = evidence.fills.filter((fill) => fill.symbol === symbol && fill.time > time);
-  return [time, ...trades.map((fill) => fill.time)].every(
-    (moment) => countHeld(evidence, symbol, moment) >= 1,
-  );
+/** Whether windows knew the position of that time, and some of its shares were never closed. */
+function isStillHeld(evidence: Evidence, symbol: string, time: number): boolean {
+  const { fills, plan, clock } = evidence;
+  const own = fills.filter((fill) => fill.symbol === symbol);
+  if (own.some((fill) => fill.time <= time && clock.countAwakeMs(fill.time, time) < NEWS_MS))
+    return false;
+  const closed = own
+    .filter((fill) => fill.time > time && fill.side === sidesOf[plan.direction][1])
+    .reduce((sum, { quantity }) => sum + quantity, 0);
+  return countHeld(evidence, symbol, time) - closed >= 1;
 }
 
 /** It was missed, or waits for a price, perhaps until the next session. */
