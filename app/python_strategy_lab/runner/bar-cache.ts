@@ -17,8 +17,16 @@ const MAX_GAP_MS = 5 * 60_000;
 /** How late the last trades of a bar may arrive. */
 const LATE_TRADES_MS = 10_000;
 
-/** History has the beginning of a bar that was forming; the live stream may have only its end. */
-function joinBars(loaded: MarketBar, live: MarketBar): MarketBar {
+interface CachedBar {
+  /** From history, perhaps while it was still forming. */
+  loaded?: MarketBar;
+  /** From the stream, which may have only its end. */
+  live?: MarketBar;
+  isClosed: boolean;
+}
+
+function joinBars({ loaded, live }: CachedBar): MarketBar {
+  if (!loaded || !live) return { ...(live ?? loaded!) };
   return {
     ...live,
     open: loaded.open,
@@ -29,13 +37,9 @@ function joinBars(loaded: MarketBar, live: MarketBar): MarketBar {
 }
 
 export class BarCache {
-  /** Oldest first. */
-  bars: MarketBar[] = [];
   needsHistory = true;
-  /** Bars that were still forming when history was loaded. */
-  private heldBack: MarketBar[] = [];
-  /** The latest live bar that the stream hasn't called final. */
-  private forming: MarketBar | null = null;
+  /** By date, oldest first. */
+  private cached = new Map<string, CachedBar>();
   /** When the newest trades were received. */
   private heardAt = Infinity;
   private readonly barSeconds: number;
@@ -44,64 +48,56 @@ export class BarCache {
     this.barSeconds = barSizeToSeconds(request.barSize) ?? 60;
   }
 
+  /** Copies of the closed bars, oldest first. One before a closed bar had no further trades. */
+  get bars(): MarketBar[] {
+    const cached = [...this.cached.values()];
+    return cached.slice(0, cached.findLastIndex(({ isClosed }) => isClosed) + 1).map(joinBars);
+  }
+
   addHistory(rawBars: MarketBar[], requestedAt: number): void {
-    const loaded = rawBars.flatMap((raw) => this.accept(raw) ?? []);
-    if (loaded.length === 0) return;
+    const bars = rawBars.flatMap((raw) => this.accept(raw) ?? []);
+    if (bars.length === 0) return;
     this.needsHistory = false;
     this.heardAt = requestedAt;
     const closedUntil = findClosedUntil(requestedAt, this.barSeconds, this.request.symbol);
-    const isForming = ({ date }: MarketBar) => Date.parse(date) >= closedUntil;
-    const closed = loaded.filter((bar) => !isForming(bar));
-    this.heldBack = [];
-    for (const bar of loaded.filter(isForming)) {
-      const live = this.bars.findLast(({ date }) => date === bar.date);
-      if (live) closed.push(joinBars(bar, live));
-      else this.heldBack.push(bar);
+    for (const loaded of bars) {
+      const isClosed = Date.parse(loaded.date) < closedUntil;
+      const known = isClosed ? undefined : this.cached.get(loaded.date);
+      this.cached.set(loaded.date, { isClosed, ...known, loaded });
     }
-    this.merge(closed);
+    this.tidy();
+  }
+
+  /** Returns a final bar as cached, or null if nothing has closed or changed. */
+  addLiveBar(raw: MarketBar, isFinal: boolean, now: number): MarketBar | null {
+    this.hear(now);
+    const live = this.accept(raw);
+    if (!live) return null;
+    const known = this.cached.get(live.date);
+    const latest = { ...known, live, isClosed: isFinal || known?.isClosed === true };
+    this.cached.set(live.date, latest);
+    if (!known) this.tidy();
+    const bar = joinBars(latest);
+    const isNews = !known?.isClosed || !isDeepStrictEqual(joinBars(known), bar);
+    return isFinal && isNews ? bar : null;
+  }
+
+  /**
+   * Closes the bar in progress once its time is over. The stream calls it final only after the next
+   * trade, which a thinly traded symbol may not have for minutes.
+   */
+  closeElapsedBar(now: number): void {
+    const closedUntil = findClosedUntil(now - LATE_TRADES_MS, this.barSeconds, this.request.symbol);
+    const newest = [...this.cached.values()].at(-1);
+    if (!newest?.live || newest.isClosed || Date.parse(newest.live.date) >= closedUntil) return;
+    newest.isClosed = true;
+    this.hear(now);
   }
 
   /** After a silence, bars are missing, or the one in progress lacks its last trades. */
   private hear(now: number): void {
     if (now - this.heardAt > MAX_GAP_MS) this.needsHistory = true;
     this.heardAt = now;
-  }
-
-  /** Returns the bar as cached, or null when it changed nothing. */
-  addClosedBar(raw: MarketBar, now: number): MarketBar | null {
-    this.hear(now);
-    const live = this.accept(raw);
-    if (!live) return null;
-    if (this.forming && this.forming.date <= live.date) this.forming = null;
-    const beginning = this.heldBack.find(({ date }) => date === live.date);
-    const bar = beginning ? joinBars(beginning, live) : live;
-    const cached = this.bars.findLast(({ date }) => date === bar.date);
-    if (isDeepStrictEqual(cached, bar)) return null;
-
-    // The stream has moved on to a later bar, so this one had no further trades.
-    const passedOver = this.heldBack.filter(
-      (held) => held.date < bar.date && !this.bars.some(({ date }) => date === held.date),
-    );
-    this.heldBack = this.heldBack.filter(({ date }) => date >= bar.date);
-    this.merge([...passedOver, bar]);
-    return bar;
-  }
-
-  setFormingBar(bar: MarketBar, now: number): void {
-    this.hear(now);
-    this.forming = bar;
-  }
-
-  /**
-   * Adds the live bar in progress once its time is over. The stream calls it final only after the next
-   * trade, which a thinly traded symbol may not have for minutes.
-   */
-  closeElapsedBar(now: number): void {
-    const closedUntil = findClosedUntil(now - LATE_TRADES_MS, this.barSeconds, this.request.symbol);
-    if (!this.forming || Date.parse(this.forming.date) >= closedUntil) return;
-    const elapsed = this.forming;
-    this.forming = null;
-    this.addClosedBar(elapsed, now);
   }
 
   private accept(raw: MarketBar): MarketBar | null {
@@ -112,15 +108,12 @@ export class BarCache {
     return isRegularSession(bar.date) ? bar : null;
   }
 
-  /** Incoming bars replace cached ones of the same date. ISO dates sort as text. */
-  private merge(incoming: MarketBar[]): void {
-    const byDate = new Map<string, MarketBar>();
-    for (const bar of [...this.bars, ...incoming]) byDate.set(bar.date, bar);
-    const bars = [...byDate.values()].sort((first, second) => (first.date < second.date ? -1 : 1));
+  /** Sorts the bars, whose ISO dates sort as text, and drops the oldest. */
+  private tidy(): void {
+    const sorted = [...this.cached].sort(([first], [second]) => (first < second ? -1 : 1));
     const retentionMs = (this.request.lookbackDays + RETENTION_BUFFER_DAYS) * DAY_MS;
-    const oldestKept = Date.parse(bars.at(-1)?.date ?? '') - retentionMs;
-    this.bars = bars
-      .slice(bars.findIndex(({ date }) => Date.parse(date) >= oldestKept))
-      .slice(-MAX_BARS);
+    const oldestKept = Date.parse(sorted.at(-1)![0]) - retentionMs;
+    const kept = sorted.filter(([date]) => Date.parse(date) >= oldestKept);
+    this.cached = new Map(kept.slice(-MAX_BARS));
   }
 }

@@ -71,8 +71,7 @@ export class StrategyBarFeed extends EventEmitter<{ 'closed-bar': [ClosedBarEven
   async getBars(request: StrategyFeedRequest): Promise<MarketBar[]> {
     // First, because a bar that ends after a silence calls for history.
     this.feeds.get(keyForRequest(request))?.cache.closeElapsedBar(Date.now());
-    const { cache } = await this.ensure(request);
-    return cache.bars.map((bar) => ({ ...bar }));
+    return (await this.ensure(request)).cache.bars;
   }
 
   shutdown(): void {
@@ -126,12 +125,8 @@ export class StrategyBarFeed extends EventEmitter<{ 'closed-bar': [ClosedBarEven
     const { key, request, cache } = feed;
     const onBar = (event: LiveBarEvent) => {
       if (this.feeds.get(key) !== feed) return;
-      if (!event.isFinal) {
-        cache.setFormingBar(event.bar, Date.now());
-        return;
-      }
-      const bar = cache.addClosedBar(event.bar, Date.now());
-      if (bar) this.emit('closed-bar', { key, bar: { ...bar } });
+      const bar = cache.addLiveBar(event.bar, event.isFinal, Date.now());
+      if (bar) this.emit('closed-bar', { key, bar });
     };
     try {
       const { symbol, barSize } = request;
