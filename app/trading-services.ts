@@ -30,7 +30,6 @@ import {
   StrategyBarFeed,
 } from './python_strategy_lab';
 import { serveLiveBars } from './server-core';
-import { MAX_SIGNALS } from './shared/python-strategy-signals';
 
 type SimulationOptions = NonNullable<ConstructorParameters<typeof SimulationBrokerProvider>[0]>;
 
@@ -79,7 +78,7 @@ export function createTradingServices({
     router: brokers,
     push: brokerPush,
     protection,
-    readSignals: () => listSignals({ limit: MAX_SIGNALS }),
+    readSignals: () => listSignals(),
     countStrategyShares: countClosableShares,
     announce: announceStrategyOrder,
   });

@@ -25,6 +25,7 @@ import { readRuntimeState } from './storage/runtime-state';
 import { ackSignal, listSignals } from './storage/signals';
 
 const BASE = '/api/python-strategies';
+const DEFAULT_SIGNAL_LIMIT = 100;
 
 const logger = createLogger('StrategyLab');
 
@@ -88,7 +89,7 @@ function findSignals({ query }: Call) {
   const signals = listSignals({
     status: readText(query['status']),
     strategyId: readText(query['strategyId']),
-    limit: positiveOr(query['limit'], undefined),
+    limit: positiveOr(query['limit'], DEFAULT_SIGNAL_LIMIT),
   });
   return { signals };
 }

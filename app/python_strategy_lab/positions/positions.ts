@@ -1,19 +1,16 @@
 /** What each strategy holds. The runner, the scoreboard and the exits all ask here. */
 import type { BrokerExecution } from '../../shared/broker-records';
 import { etDateOf, etToInstant } from '../../shared/market-time';
-import {
-  MAX_SIGNALS,
-  toHoldingKey,
-  type StrategySignal,
-} from '../../shared/python-strategy-signals';
+import { toHoldingKey, type StrategySignal } from '../../shared/python-strategy-signals';
 import type { PythonStrategyMeta } from '../../shared/python-strategies';
 import { isSameSymbol } from '../../shared/symbols';
 import type { BrokerAccount } from '../runner/types';
+import { appendActivity } from '../storage/activity-log';
 import { listDeployments } from '../storage/deployments';
 import { readMeta } from '../storage/registry';
 import { listSignals } from '../storage/signals';
 import type { RunnerPosition } from '../types';
-import { sumFills, toWholeShares, type Balance, type ClosedTrade } from './balance';
+import { sumFills, toWholeShares, type Balance } from './balance';
 import { currentBalance, followAccount, listTrades, openLedger, type Ledger } from './ledger';
 import { readLedgers, writeLedgers } from './ledgers';
 import { readSymbol } from './reading';
@@ -55,7 +52,7 @@ function toPosition(id: string, symbol: string, ledger: Ledger): RunnerPosition 
   const signalId = own?.signalId ?? null;
   let position = ledger.positions[id];
   if (position?.side !== side || position.entry_signal_id !== signalId) {
-    const signal = listSignals({ limit: MAX_SIGNALS }).find((one) => one.id === signalId);
+    const signal = listSignals().find((one) => one.id === signalId);
     position = {
       ...FLAT,
       stop_loss: signal?.stopLoss ?? null,
@@ -108,20 +105,25 @@ export function findMissedDay(symbol: string, account: BrokerAccount): number | 
   return date && date !== etDateOf(Date.now()) ? etToInstant(date) : null;
 }
 
-/** Returns the trades of all strategies that are new, or have grown. */
+/** Stores what the account says of a strategy's symbol, and returns the key of its ledger. */
 export function followBroker(
   { id, symbol }: PythonStrategyMeta,
   account: BrokerAccount,
   earlierFills?: BrokerExecution[],
-): { place: string; trades: ClosedTrade[] } {
+): string {
   const place = placeOf(symbol ?? '', account);
   const { before, ledger } = follow(symbol ?? '', account, earlierFills);
   const positions = { ...ledger.positions, [id]: toPosition(id, symbol ?? '', ledger) };
   storeTrades(ledger.trades);
   writeLedgers({ ...readLedgers(), [place]: { ...ledger, positions, trades: [] } });
   const known = new Set(listTrades(before).map((trade) => JSON.stringify(trade)));
-  const trades = listTrades(ledger).filter((trade) => !known.has(JSON.stringify(trade)));
-  return { place, trades };
+  for (const trade of listTrades(ledger)) {
+    if (known.has(JSON.stringify(trade))) continue;
+    const { strategyId, reason, side, quantity, exitPrice } = trade;
+    const line = `broker fill recorded — ${reason} ${side} ${quantity} @ ${exitPrice}`;
+    appendActivity(strategyId, line);
+  }
+  return place;
 }
 
 /** Changes what the strategy itself decides about its position: its levels, and how long it is held. */

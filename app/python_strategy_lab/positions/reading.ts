@@ -1,11 +1,7 @@
 /** Reads from the broker's orders and fills what each strategy has traded in one symbol. */
 import type { BrokerExecution, BrokerOrder, OrderAction } from '../../shared/broker-records';
 import { etDateOf } from '../../shared/market-time';
-import {
-  MAX_SIGNALS,
-  readSignalReference,
-  type StrategySignal,
-} from '../../shared/python-strategy-signals';
+import { readSignalReference, type StrategySignal } from '../../shared/python-strategy-signals';
 import { createSignalFinder } from '../../shared/signal-fills';
 import { hasEndedEarly } from '../../shared/submitted-orders';
 import { isSameSymbol } from '../../shared/symbols';
@@ -39,7 +35,7 @@ export function readSymbol(
   earlier: BrokerExecution[] = [],
 ): Reading {
   const isOfSymbol = (one: { symbol: string | null }) => isSameSymbol(one.symbol ?? '', symbol);
-  const signals = listSignals({ limit: MAX_SIGNALS });
+  const signals = listSignals();
   const findSignal = createSignalFinder(signals);
   const { openOrders, completedOrders, executions } = trades;
   const roles = new Map(

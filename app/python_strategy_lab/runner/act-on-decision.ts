@@ -1,33 +1,18 @@
 /** Turns a decision into at most one signal, and always into a line of the activity log. */
 import { AppError } from '../../shared/errors';
 import type { MarketBar } from '../../shared/market-bars';
-import { MAX_SIGNALS } from '../../shared/python-strategy-signals';
 import { hasActiveEntry, listSignals } from '../storage/signals';
-import { round } from '../numbers';
 import { etHhmm } from './clock';
 import { decisionActivityDetail } from './decision';
 import { describePosition, type TickContext } from './tick-context';
-import type { BracketExit, StrategyDecision } from './types';
+import type { Exit, StrategyDecision } from './types';
 
-const exitSideOf = ({ position }: TickContext) => (position.side === 'long' ? 'sell' : 'buy');
-
-const describeExit = (tick: TickContext) =>
-  `exit signal ${exitSideOf(tick).toUpperCase()} ${tick.position.quantity}`;
-
-/** A broker's position stays until the broker reports it closed. */
-function signalExit(tick: TickContext, barDate: string, price: number, reason: string): void {
-  const { quantity } = tick.position;
-  const { heldIn } = tick.state;
-  const side = exitSideOf(tick);
-  tick.emit({ kind: 'exit', action: 'exit', side, price, quantity, barDate, reason, heldIn });
-}
-
-/** Closes a modelled position at its stop or target, and returns which it was. */
-export function takeBracketExit(tick: TickContext, exit: BracketExit): string {
-  const { price, reason, barDate } = exit;
-  tick.log(`bracket ${reason} @ ${price.toFixed(2)} — ${describeExit(tick)}`);
-  signalExit(tick, barDate, round(price, 4), reason);
-  return reason;
+/** The position stays until the broker reports it closed. `cause` and `detail` are for the log. */
+export function signalExit(tick: TickContext, cause: string, exit: Exit, detail = ''): void {
+  const { side: held, quantity } = tick.position;
+  const side = held === 'long' ? 'sell' : 'buy';
+  tick.log(`${cause} — exit signal ${side.toUpperCase()} ${quantity}${detail}`);
+  tick.emit({ kind: 'exit', action: 'exit', side, quantity, heldIn: tick.state.heldIn, ...exit });
 }
 
 /** Returns whether it logged a line. */
@@ -52,7 +37,7 @@ async function signalEntry(
   }
   const isDuplicate =
     decision.names_bar &&
-    listSignals({ strategyId: id, limit: MAX_SIGNALS }).some(
+    listSignals({ strategyId: id }).some(
       (signal) => signal.action === action && signal.barDate === barDate,
     );
   if (isDuplicate) {
@@ -83,8 +68,9 @@ export async function actOnDecision(
   if (tick.isFlat) {
     if (action.startsWith('enter') && (await signalEntry(tick, decision, latest))) return;
   } else if (action === 'exit') {
-    tick.log(`strategy exit @ ${latest.close} — ${describeExit(tick)}${detail}`);
-    signalExit(tick, latest.date, latest.close, reason || 'strategy_exit');
+    const { date: barDate, close: price } = latest;
+    const exit = { price, reason: reason || 'strategy_exit', barDate };
+    signalExit(tick, `strategy exit @ ${price}`, exit, detail);
     return;
   } else {
     tick.changePosition(levels);

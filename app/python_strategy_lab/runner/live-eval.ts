@@ -3,14 +3,14 @@ import type { MarketBar } from '../../shared/market-bars';
 import { LIVE_EVAL_SCRIPT, readRunnerConfig } from '../config';
 import { runLabScript } from '../lab-script';
 import type { RunnerPosition } from '../types';
-import type { BracketExit, PositionSnapshot, StrategyDecision } from './types';
+import type { Exit, StrategyDecision } from './types';
 
 type LiveEvalReply =
   | { ok: false; error: string }
   /** The newest bar is too old to act on. */
   | { ok: true; isOver: true }
   /** The bar reached the position's stop or target. */
-  | { ok: true; exit: BracketExit }
+  | { ok: true; exit: Exit }
   /** `problem` says what is wrong with the decision. */
   | { ok: true; decision: StrategyDecision; problem: string | null };
 
@@ -23,19 +23,20 @@ interface LiveEvalOptions {
   levelsCheckedUntil?: string | null;
 }
 
-export function snapshotPosition(position: RunnerPosition, bars: MarketBar[]): PositionSnapshot {
-  const { side, quantity, entry_price, stop_loss, take_profit, entry_date, bars_held } = position;
-  const index = bars.findIndex(({ date }) => date === entry_date);
-  const entry_index = index < 0 ? null : index;
-  const entry = { entry_price, entry_date, entry_index, bars_held };
-  return { side, quantity, stop_loss, take_profit, ...entry };
+/** The `position` argument of a strategy. */
+export function snapshotPosition(
+  { entry_signal_id: _, bars_counted_until: __, ...position }: RunnerPosition,
+  bars: MarketBar[],
+) {
+  const index = bars.findIndex(({ date }) => date === position.entry_date);
+  return { ...position, entry_index: index < 0 ? null : index };
 }
 
 /** Rejects when the helper gives no reply, as after its timeout. */
 export async function runLiveEval(
   strategyPath: string,
   bars: MarketBar[],
-  position: PositionSnapshot,
+  position: ReturnType<typeof snapshotPosition>,
   params: Record<string, unknown>,
   options: LiveEvalOptions = {},
 ): Promise<LiveEvalReply> {

@@ -1,15 +1,15 @@
 /** One tick of one deployed strategy: its gates, then the evaluation. */
 import { errorMessage } from '../../shared/errors';
 import type { MarketBar } from '../../shared/market-bars';
-import { barSizeToSeconds } from '../../shared/bar-sizes';
 import { findBarStart, findClosedUntil } from '../../shared/bar-starts';
 import { isDailyBar } from '../../shared/session-window';
 import { toMilliseconds } from '../../shared/value-readers';
 import { NO_BARS } from '../../shared/python-strategies';
+import { round } from '../numbers';
 import { signalTtlMs } from '../storage/signals';
 import { strategyCodePath } from '../storage/strategy-files';
 import type { DeployedStrategy } from '../types';
-import { actOnDecision, takeBracketExit } from './act-on-decision';
+import { actOnDecision, signalExit } from './act-on-decision';
 import {
   allowsSameBarEvaluation,
   etHhmm,
@@ -17,10 +17,9 @@ import {
   shouldSkipCadence,
   withinSession,
 } from './clock';
-import { feedRequestOf } from './feed-request';
 import { runLiveEval, snapshotPosition } from './live-eval';
 import { NotDeployedError, TickContext } from './tick-context';
-import type { StrategyFeedRequest, StrategyTickResult, TickSources } from './types';
+import type { StrategyTickResult, TickSources } from './types';
 
 const MAX_ERROR_LINE_CHARS = 180;
 
@@ -33,14 +32,15 @@ interface Evaluation {
   isGated: boolean;
 }
 
-function dropFormingBar(bars: MarketBar[], { symbol, barSize }: StrategyFeedRequest): MarketBar[] {
-  const closedUntil = findClosedUntil(Date.now(), barSizeToSeconds(barSize) ?? 60, symbol);
+function dropFormingBar(bars: MarketBar[], { request, barSeconds }: TickContext): MarketBar[] {
+  const closedUntil = findClosedUntil(Date.now(), barSeconds, request.symbol);
   return Date.parse(bars.at(-1)?.date ?? '') >= closedUntil ? bars.slice(0, -1) : bars;
 }
 
 /** Once, until there are bars again. */
-function reportMissingBars(tick: TickContext, { symbol, barSize }: StrategyFeedRequest): void {
+function reportMissingBars(tick: TickContext): void {
   if (tick.state.problem === NO_BARS) return;
+  const { symbol, barSize } = tick.request;
   const { sessionStart, sessionEnd } = tick.strategy.deployment;
   const hours = isDailyBar(barSize) ? '' : ` from ${sessionStart} to ${sessionEnd} ET`;
   tick.reportProblem(NO_BARS, `no bars of ${barSize} for ${symbol}${hours}`);
@@ -52,20 +52,18 @@ async function passGates(
   getBars: TickSources['getBars'],
   force: boolean,
 ): Promise<Evaluation | Outcome> {
-  const { strategy, state } = tick;
+  const { strategy, state, request } = tick;
   const { deployment, params } = strategy;
-  const request = feedRequestOf(strategy);
   const isGated = !force && !isWithinScheduledFireWindow(strategy);
   // As at a broker, a stop or target counts outside the strategy's hours, too.
   const watchesAllDay = tick.isModelled && !tick.isFlat && !isDailyBar(request.barSize);
   if (isGated && !withinSession(strategy) && !watchesAllDay) return { skipped: 'outside-session' };
 
   const isEarly = isGated && shouldSkipCadence(state.lastTickAt, deployment.evaluateEverySecs);
-  const barSeconds = barSizeToSeconds(request.barSize) ?? 60;
-  const wantsEveryBar = deployment.evaluateEverySecs <= barSeconds;
+  const wantsEveryBar = deployment.evaluateEverySecs <= tick.barSeconds;
   if (isEarly && !wantsEveryBar) return { skipped: 'cadence' };
 
-  const bars = dropFormingBar(await tick.waitFor(getBars(request)), request);
+  const bars = dropFormingBar(await tick.waitFor(getBars(request)), tick);
   const lastBarDate = bars.at(-1)?.date;
   if (lastBarDate && state.problem === NO_BARS) state.problem = null;
   const isSameBar = lastBarDate === state.lastBarDate;
@@ -73,7 +71,7 @@ async function passGates(
   if (lastBarDate && !(isGated && isSameBar && !allowsSameBarEvaluation(params))) {
     return { bars, isGated };
   }
-  if (!lastBarDate) reportMissingBars(tick, request);
+  if (!lastBarDate) reportMissingBars(tick);
   tick.finish();
   return lastBarDate ? { skipped: 'same-bar', lastBarDate } : { skipped: 'no-bars' };
 }
@@ -82,7 +80,7 @@ async function passGates(
 async function evaluate(tick: TickContext, { bars, isGated }: Evaluation): Promise<Outcome> {
   const { id, params, deployment } = tick.strategy;
   const latest = bars.at(-1)!;
-  const { symbol, barSize } = feedRequestOf(tick.strategy);
+  const { symbol, barSize } = tick.request;
   tick.countBars(bars);
   // An older bar's signal would have expired by now.
   const maxAgeSecs = signalTtlMs(barSize) / 1000;
@@ -118,11 +116,12 @@ async function evaluate(tick: TickContext, { bars, isGated }: Evaluation): Promi
     return { skipped: 'old-bar', lastBarDate: latest.date };
   }
   if ('exit' in reply) {
-    const { barDate } = reply.exit;
-    const exit = takeBracketExit(tick, reply.exit);
+    const { price, reason, barDate } = reply.exit;
+    const exit = { price: round(price, 4), reason, barDate };
+    signalExit(tick, `bracket ${reason} @ ${price.toFixed(2)}`, exit);
     // A later bar is still to be decided on, as after a night.
     tick.finish(bars.find(({ date }) => date === barDate));
-    return { evaluated: true, exit, signals: tick.signals };
+    return { evaluated: true, exit: reason, signals: tick.signals };
   }
   const { decision, problem } = reply;
   if (problem && problem !== tick.state.problem) tick.log(problem);
@@ -135,11 +134,10 @@ async function evaluate(tick: TickContext, { bars, isGated }: Evaluation): Promi
  * Whether a stop or target closed the position during a bar. As in a backtest, the next decision is
  * then on the following bar.
  */
-function hasClosedWithin({ holding, strategy }: TickContext, bar: MarketBar): boolean {
-  const { symbol, barSize } = feedRequestOf(strategy);
+function hasClosedWithin({ holding, request, barSeconds }: TickContext, bar: MarketBar): boolean {
   const closedAt = toMilliseconds(holding.levelFilledAt);
-  const barSeconds = barSizeToSeconds(barSize) ?? 60;
-  return closedAt !== null && findBarStart(closedAt, barSeconds, symbol) === Date.parse(bar.date);
+  if (closedAt === null) return false;
+  return findBarStart(closedAt, barSeconds, request.symbol) === Date.parse(bar.date);
 }
 
 async function runTick(

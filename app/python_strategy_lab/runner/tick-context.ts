@@ -1,6 +1,7 @@
 /** The state of one strategy during one tick, and the effects that the tick can have. */
 import { InvalidInputError } from '../../shared/errors';
 import type { BrokerExecution } from '../../shared/broker-records';
+import { barSizeToSeconds } from '../../shared/bar-sizes';
 import type { MarketBar } from '../../shared/market-bars';
 import type { StrategySignal } from '../../shared/python-strategy-signals';
 import {
@@ -16,8 +17,9 @@ import { readMeta } from '../storage/registry';
 import { readRuntimeState, writeRuntimeState } from '../storage/runtime-state';
 import { appendSignal, type SignalDraft } from '../storage/signals';
 import type { DeployedStrategy, RunnerPosition, RunnerRuntimeState } from '../types';
+import { feedRequestOf } from './feed-request';
 import { modelAccount } from './model-account';
-import type { BrokerAccount, TickSources } from './types';
+import type { BrokerAccount, StrategyFeedRequest, TickSources } from './types';
 
 export class NotDeployedError extends InvalidInputError {
   override name = 'NotDeployedError';
@@ -31,6 +33,9 @@ export const describePosition = ({ side, quantity }: RunnerPosition) =>
   side === 'flat' ? side : `${side} ${quantity}`;
 
 export class TickContext {
+  /** The bars that it reads. */
+  readonly request: StrategyFeedRequest;
+  readonly barSeconds: number;
   readonly state: RunnerRuntimeState;
   readonly signals: StrategySignal[] = [];
   /** Without a broker to ask, signals count as filled. */
@@ -42,6 +47,8 @@ export class TickContext {
     private readonly sources: TickSources,
   ) {
     this.assertStillDeployed();
+    this.request = feedRequestOf(strategy);
+    this.barSeconds = barSizeToSeconds(this.request.barSize) ?? 60;
     this.state = readRuntimeState(strategy.id);
     this.isModelled = !sources.getAccount;
     this.holding = readHolding(strategy.id, this.state.heldIn);
@@ -119,11 +126,7 @@ export class TickContext {
 
   private follow(account: BrokerAccount, earlier?: BrokerExecution[]): void {
     const { id } = this.strategy;
-    const { place, trades } = followBroker(this.strategy, account, earlier);
-    for (const { strategyId, reason, side, quantity, exitPrice } of trades) {
-      const line = `broker fill recorded — ${reason} ${side} ${quantity} @ ${exitPrice}`;
-      appendActivity(strategyId, line);
-    }
+    const place = followBroker(this.strategy, account, earlier);
     if (this.state.heldIn !== place) {
       this.state.heldIn = place;
       writeRuntimeState(id, this.state);

@@ -42,16 +42,7 @@ export interface TickSources {
 
 export type StrategyTickResult = Omit<RunOnceReply, 'success'> & { lastBarDate?: string };
 
-/** The `position` argument of a strategy. */
-export interface PositionSnapshot extends Omit<
-  RunnerPosition,
-  'entry_signal_id' | 'bars_counted_until'
-> {
-  entry_index: number | null;
-}
-
-/** The fill of a modelled position's stop or target. */
-export interface BracketExit {
+export interface Exit {
   price: number;
   reason: string;
   barDate: string;

@@ -13,7 +13,6 @@ import { readLatestText, saveText } from './unsaved-files';
 const logger = createLogger('StrategyLab');
 
 const MAX_PROTECTED_SIGNALS = MAX_SIGNALS / 2;
-const DEFAULT_LIMIT = 100;
 const SECONDS_OF_UNIT: Record<string, number> = { sec: 1, min: 60, hour: 3600, day: 86_400 };
 const SIDE_OF_ACTION = new Map<unknown, StrategySignal['side']>([
   ['enter_long', 'buy'],
@@ -142,7 +141,7 @@ export function dropPendingEntries(strategyId: string): void {
 export function listSignals({
   status = '',
   strategyId = '',
-  limit = DEFAULT_LIMIT,
+  limit = MAX_SIGNALS,
 } = {}): StrategySignal[] {
   return readAndExpire()
     .filter((signal) => !status || signal.status === status)
@@ -153,7 +152,7 @@ export function listSignals({
 
 /** Whether an entry is pending, or approved and not expired: the user may still be sending its order. */
 export function hasActiveEntry(strategyId: string): boolean {
-  return listSignals({ strategyId, limit: MAX_SIGNALS }).some(
+  return listSignals({ strategyId }).some(
     (signal) =>
       signal.kind === 'entry' &&
       (signal.status === 'pending' || signal.status === 'approved') &&
