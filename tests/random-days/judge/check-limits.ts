@@ -13,7 +13,7 @@ export const checkLimits: Check = (evidence) => {
     const isKnown = (time: number) => clock.countAwakeMs(time, matchedAt) >= NEWS_MS;
     const count = sent.filter(
       (one) =>
-        !one.sent.isRefused &&
+        !one.isRefused &&
         isKnown(one.sent.placedAt) &&
         etDateOf(one.matchedAt) === etDateOf(matchedAt),
     ).length;

@@ -83,7 +83,7 @@ const mayTrade = (
 
 const isTooSoon = (order: StrategyOrder, other: StrategyOrder) =>
   other.orderRef !== order.orderRef &&
-  !other.sent.isRefused &&
+  !other.isRefused &&
   other.strategyId === order.strategyId &&
   other.sent.symbol === order.sent.symbol &&
   other.sent.placedAt <= order.sent.placedAt &&

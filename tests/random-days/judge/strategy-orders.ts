@@ -12,8 +12,16 @@ export interface StrategyOrder {
   matchedAt: number;
   isEntry: boolean;
   sent: PlacedOrder;
+  /**
+   * By the broker, or withdrawn: the person has cancelled a part of the bracket before the broker had
+   * confirmed all of it.
+   */
+  isRefused: boolean;
   group: readonly PlacedOrder[];
 }
+
+/** How long the server may wait for the broker's word on an order. */
+const MAX_CONFIRMATION_MS = 10_000;
 
 /** Its reference names the strategy, the symbol and the time of the match. */
 const referencePattern = /^strategy:(s\d+):/;
@@ -32,6 +40,11 @@ export function listStrategyOrders({ plan, computer, orders }: Evidence): Strate
     const isEntry = entries.length > 0;
     const own = isEntry ? entries : group;
     const sent = own.find((order) => !isChange(order)) ?? own[0]!;
-    return [{ orderRef, strategyId, strategy, matchedAt, isEntry, sent, group }];
+    const isCancelledAtOnce = computer.person.cancels.some(
+      ({ at, orderId }) =>
+        at - sent.placedAt < MAX_CONFIRMATION_MS && group.some(({ id }) => id === orderId),
+    );
+    const isRefused = sent.isRefused || isCancelledAtOnce;
+    return [{ orderRef, strategyId, strategy, matchedAt, isEntry, sent, isRefused, group }];
   });
 }

@@ -47,6 +47,7 @@ export class Person {
   readonly warnings: { at: number; symbol: string; text: string }[] = [];
   readonly leftoverExits: { at: number; symbol: string }[] = [];
   readonly bared: Bared[] = [];
+  readonly cancels: { at: number; orderId: string }[] = [];
   /** Whose exits were changed or cancelled by hand. */
   readonly ownExits = new Set<string>();
 
@@ -127,6 +128,7 @@ export class Person {
   }
 
   noteCancel(order: PlacedOrder, { cancelsExitsTogether = false }: DayBroker): void {
+    this.cancels.push({ at: this.clock.now, orderId: order.id });
     const endsStop = order.stopPrice !== null || (cancelsExitsTogether && order.entryId !== null);
     if (endsStop) this.bare(order.id, order.symbol, order.quantity - order.filled, true);
     this.ownExits.add(order.symbol);
