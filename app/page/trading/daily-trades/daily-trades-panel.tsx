@@ -112,7 +112,7 @@ function useColumns(
         const isPlain = text === 'MAN';
         return (
           <span title={orderRef} className="flex items-center gap-1.5">
-            {strategy && <bdi className="max-w-32 truncate">{strategy}</bdi>}
+            {strategy && <bdi className="max-w-24 truncate @2xl:max-w-32">{strategy}</bdi>}
             {!(isPlain && strategy) && (
               <Badge tone={tone}>{isPlain ? t('dailyTrades.manual') : text}</Badge>
             )}
