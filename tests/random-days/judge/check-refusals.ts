@@ -4,7 +4,7 @@ import type { StrategyExecutionLogEntry } from '../../../app/shared/strategy-exe
 import type { Check, Evidence } from '.';
 import { listLosses } from './check-limits';
 import type { Fill } from './ledger';
-import { countHeld } from './moments';
+import { countClosed, countHeld } from './moments';
 import { NEWS_MS } from './references';
 
 /** A minute, and some time on the way. */
@@ -39,23 +39,6 @@ const hasJustTried: IsTrue = ({ entry, at, log }) =>
       Math.abs(at - writtenAt(other)) < MAX_PAUSE_MS,
   );
 
-/** How many shares such fills have closed since the exit was decided. */
-const countClosed = (
-  { entry, at }: Refusal,
-  { fills }: Evidence,
-  isCounted: (fill: Fill) => boolean = () => true,
-) =>
-  fills
-    .filter(
-      (fill) =>
-        fill.symbol === entry.symbol &&
-        fill.side === entry.payload!.side &&
-        fill.time > Date.parse(entry.createdAt!) - NEWS_MS &&
-        fill.time <= at &&
-        isCounted(fill),
-    )
-    .reduce((sum, { quantity }) => sum + quantity, 0);
-
 const isImpossible: IsTrue = () => false;
 
 /** By the code of a reason: whether it may have been true. Others need no proof. */
@@ -63,15 +46,16 @@ const reasons: Record<string, IsTrue> = {
   SAME_ORDER_COOLING_DOWN: hasJustTried,
   STRATEGY_COOLING_DOWN: hasJustTried,
   ORDER_TOO_SOON: hasJustTried,
-  NO_POSITION_LEFT: (refusal, evidence) => {
-    const { entry, at } = refusal;
-    const { strategyId, symbol, position, payload } = entry;
-    // The position that it was to close may have gone, and others have taken its place.
+  NO_POSITION_LEFT: ({ entry, at }, evidence) => {
+    const { strategyId, createdAt, position, payload } = entry;
+    const symbol = entry.symbol!;
+    const period = { from: Date.parse(createdAt!) - NEWS_MS, to: at };
     const isOwn = ({ orderRef }: Fill) => orderRef?.startsWith(`strategy:${strategyId}:`) ?? false;
     return (
-      countHeld(evidence, symbol!, at) < 1 ||
-      countClosed(refusal, evidence) >= Math.abs(position!.quantity) ||
-      countClosed(refusal, evidence, isOwn) >= payload!.quantity
+      countHeld(evidence, symbol, at) < 1 ||
+      // What it was to close may have gone, and other shares have taken its place.
+      countClosed(evidence, symbol, period) >= Math.abs(position!.quantity) ||
+      countClosed(evidence, symbol, period, isOwn) >= payload!.quantity
     );
   },
   'risk-max-trades-hit': ({ entry, at, log }, { plan }) => {

@@ -7,14 +7,13 @@ import { TICK_MS, type Market } from '../market/market';
 import type { DayClock } from '../world/clock';
 import { STARTING_CASH, type PlacedOrder } from '../brokers/broker';
 import { checkClicks } from './check-clicks';
+import { checkDuties } from './check-duties';
 import { checkExits } from './check-exits';
 import { checkFigures } from './check-figures';
 import { checkLimits } from './check-limits';
 import { checkOpenOrders } from './check-open-orders';
 import { checkOrders } from './check-orders';
 import { checkRefusals } from './check-refusals';
-import { checkRules } from './check-rules';
-import { checkSetTimes } from './check-set-times';
 import { checkStops } from './check-stops';
 import { describePrices } from './prices';
 import { ACCOUNT_CHANGE_MS } from './references';
@@ -50,8 +49,7 @@ const checks: Check[] = [
   checkStops,
   checkLimits,
   checkRefusals,
-  checkSetTimes,
-  checkRules,
+  checkDuties,
 ];
 
 function describeFill({ time, side, quantity, symbol, price, orderRef }: Fill): string {

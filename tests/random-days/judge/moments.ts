@@ -2,9 +2,10 @@
 import { isRegularSession } from '../../../app/shared/trading-calendar';
 import { otherThan } from '../day/symbols';
 import { TICK_MS } from '../market/market';
+import { sidesOf } from '../strategies';
 import type { Moment } from '../strategies/conditions';
 import type { Evidence } from '.';
-import { findHolding, type Holding } from './ledger';
+import { findHolding, type Fill, type Holding } from './ledger';
 
 /**
  * How old the price and the position may be on which a strategy acts, and how old after a sleep:
@@ -39,6 +40,19 @@ export function countHeld(evidence: Evidence, symbol: string, time: number): num
   const { quantity } = findHolding(symbol, time, evidence) ?? { quantity: 0 };
   return evidence.plan.direction === 'long' ? quantity : -quantity;
 }
+
+/** How many such shares fills have closed in a period. */
+export const countClosed = (
+  { fills, plan }: Evidence,
+  symbol: string,
+  { from, to = Infinity }: { from: number; to?: number },
+  isCounted: (fill: Fill) => boolean = () => true,
+) =>
+  fills
+    .filter(({ time }) => time > from && time <= to)
+    .filter((fill) => fill.symbol === symbol && fill.side === sidesOf[plan.direction][1])
+    .filter(isCounted)
+    .reduce((sum, { quantity }) => sum + quantity, 0);
 
 /** Null without a position, or if nobody knows its cost. In percent. */
 const findGain = (price: number, held?: Holding) =>
