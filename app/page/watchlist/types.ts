@@ -134,9 +134,10 @@ export interface ChartHoverData {
   comparisonValuePct: number | null;
 }
 
-export type VisibleChartBar = Pick<MarketBar, 'date' | 'open' | 'high' | 'low' | 'close'> & {
-  volume: number | null;
-};
+export type VisibleChartBar = Pick<
+  MarketBar,
+  'date' | 'open' | 'high' | 'low' | 'close' | 'volume'
+>;
 
 /** A price zone or level that an analysis marks on the chart. */
 export type AiChartAnnotation = { id: string; color: string; label: string } & (

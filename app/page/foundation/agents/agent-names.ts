@@ -5,3 +5,6 @@ export const agentDisplayNames: Record<AiProviderId, string> = {
   claude: 'Claude Code',
   gemini: 'Gemini',
 };
+
+/** For narrow layouts. */
+export const agentShortNames = { codex: 'Codex', claude: 'Claude', gemini: 'Gemini' } as const;

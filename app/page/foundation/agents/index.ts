@@ -1,5 +1,5 @@
 export { agentBrandColors, AgentLogo } from './agent-logos';
-export { agentDisplayNames } from './agent-names';
+export { agentDisplayNames, agentShortNames } from './agent-names';
 export {
   readAiAuthoringProvider,
   resolveAiProviderPreference,

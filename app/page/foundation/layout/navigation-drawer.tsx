@@ -1,9 +1,8 @@
 import { X } from 'lucide-react';
-import { useLayoutEffect, useRef } from 'react';
 import { LogoMark, Wordmark } from '../brand/logo';
 import { useI18n } from '../i18n';
 import { intentTones } from '../readouts';
-import { IconButton, StatusDot } from '../ui';
+import { IconButton, openModal, StatusDot } from '../ui';
 import { NavigationList } from './navigation';
 import type { WorkspaceStatus } from './use-workspace-status';
 
@@ -15,18 +14,11 @@ interface NavigationDrawerProps {
 /** The navigation of a narrow window. It overlays the screen, and is open while mounted. */
 export function NavigationDrawer({ status, onClose }: NavigationDrawerProps) {
   const { t } = useI18n();
-  const drawer = useRef<HTMLDialogElement>(null);
   const { broker, account, marketFeed, marketSession } = status;
-
-  useLayoutEffect(() => {
-    const element = drawer.current;
-    element?.showModal();
-    return () => element?.close();
-  }, []);
 
   return (
     <dialog
-      ref={drawer}
+      ref={openModal}
       closedby="any"
       aria-label={t('layout.navigation')}
       onClose={onClose}

@@ -3,7 +3,7 @@ import { classNames } from './class-names';
 
 interface FigureTileProps {
   label: string;
-  value: string;
+  value: ReactNode;
   /** The value's text colour, as a class. */
   color?: string | undefined;
   /** A small line under the value. */

@@ -9,7 +9,7 @@ export { FigureTile } from './figure-tile';
 export { IconButton } from './icon-button';
 export { lazyPanel } from './lazy-panel';
 export { Menu } from './menu';
-export { Modal } from './modal';
+export { Modal, openModal } from './modal';
 export { Money } from './money';
 export { Notice } from './notice';
 export { Panel } from './panel';

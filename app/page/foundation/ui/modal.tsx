@@ -1,4 +1,4 @@
-import { useLayoutEffect, useRef, type ComponentProps } from 'react';
+import type { ComponentProps } from 'react';
 import { classNames } from './class-names';
 
 export interface ModalProps extends Omit<ComponentProps<'dialog'>, 'onClose' | 'ref'> {
@@ -8,20 +8,18 @@ export interface ModalProps extends Omit<ComponentProps<'dialog'>, 'onClose' | '
   closedBy?: 'any' | 'closerequest' | 'none';
 }
 
-/** An empty modal panel. It is open while it is mounted, and restores the focus when it unmounts. */
+/** The `ref` of a dialog that is open while it is mounted. It restores the focus afterwards. */
+export function openModal(dialog: HTMLDialogElement): () => void {
+  dialog.showModal();
+  return () => dialog.close();
+}
+
+/** An empty modal panel. It is open while it is mounted. */
 export function Modal({ onClose, closedBy = 'any', className, ...rest }: ModalProps) {
-  const dialog = useRef<HTMLDialogElement>(null);
-
-  useLayoutEffect(() => {
-    const element = dialog.current;
-    element?.showModal();
-    return () => element?.close();
-  }, []);
-
   return (
     <dialog
       {...rest}
-      ref={dialog}
+      ref={openModal}
       closedby={closedBy}
       onCancel={(event) => {
         // A file chooser inside the dialog cancels too.

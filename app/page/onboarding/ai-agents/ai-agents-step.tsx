@@ -1,6 +1,6 @@
 import { RefreshCw, Settings, ShieldCheck } from 'lucide-react';
 import { useTransition } from 'react';
-import { saveAiAuthoringProvider } from '../../foundation/agents';
+import { agentShortNames, saveAiAuthoringProvider } from '../../foundation/agents';
 import { useI18n } from '../../foundation/i18n';
 import {
   aiAgentIds,
@@ -14,8 +14,6 @@ import { Footnote, ForwardButton, StepColumn, StepHeading, TrustNote } from '../
 import { trackOnboardingAction } from '../track-action';
 import { AgentCard, agentCardState } from './agent-card';
 import { recheckAgents, useAgentSetup } from './use-agent-setup';
-
-const installTextNames = { claude: 'Claude', codex: 'Codex', gemini: 'Gemini' } as const;
 
 function selectAgent(agent: AiAgentId): void {
   updateOnboardingState(({ agents }) => ({ agents: { ...agents, selected: agent } }));
@@ -34,7 +32,7 @@ function InstallNote({ agent }: { agent: AiAgentId }) {
       <div>
         <p className="text-base font-medium">{t('onboarding.ai.installStartedTitle')}</p>
         <p className="text-soft">
-          {t(`onboarding.ai.installStartedBody${installTextNames[agent]}`)}
+          {t(`onboarding.ai.installStartedBody${agentShortNames[agent]}`)}
         </p>
       </div>
       <Button

@@ -4,9 +4,16 @@ import type {
   TradingPerformanceSummaryReply,
 } from '../../../shared/trading-performance';
 import { formatCompactUsd, formatPercent } from '../../foundation/format';
-import { Badge, classNames, Money, Panel, Table, type Column } from '../../foundation/ui';
+import {
+  Badge,
+  classNames,
+  FigureTile,
+  Money,
+  Panel,
+  Table,
+  type Column,
+} from '../../foundation/ui';
 import { dayLabel, scopeLabel } from './labels';
-import { Figure } from './month-figures';
 import { hasChart, type MonitorState } from './monitor-store';
 import { SessionCandleChart } from './session-candle-chart';
 
@@ -61,26 +68,32 @@ function DailySnapshot({ figures, date }: { figures: SymbolMetrics | null; date:
   const winRate = figures?.winRate ?? 0;
   return (
     <Panel title="Daily Snapshot" note={<Badge tone="info">{dayLabel(date)}</Badge>}>
-      <dl className="grid grid-cols-2 gap-2">
-        <Figure label="Realized P&L">
-          <Money value={figures?.realizedPnl ?? 0} coloured />
-        </Figure>
-        <Figure label="Net P&L">
-          <Money value={figures?.netPnl ?? 0} coloured />
-        </Figure>
-        <Figure label="Commissions" className="text-soft">
-          <Money value={figures?.commissions ?? 0} />
-        </Figure>
-        <Figure label="Win Rate" className={winRate >= 50 ? 'text-gain' : 'text-warn'}>
-          {formatPercent(winRate)}
-        </Figure>
-        <Figure label="Avg Trade">
-          <Money value={figures?.avgTradePnl ?? 0} coloured />
-        </Figure>
-        <Figure label="Best / Worst" className="text-soft">
-          {formatCompactUsd(figures?.bestTrade ?? 0)} / {formatCompactUsd(figures?.worstTrade ?? 0)}
-        </Figure>
-      </dl>
+      <div className="grid grid-cols-2 gap-2">
+        <FigureTile
+          label="Realized P&L"
+          value={<Money value={figures?.realizedPnl ?? 0} coloured />}
+        />
+        <FigureTile label="Net P&L" value={<Money value={figures?.netPnl ?? 0} coloured />} />
+        <FigureTile
+          label="Commissions"
+          color="text-soft"
+          value={<Money value={figures?.commissions ?? 0} />}
+        />
+        <FigureTile
+          label="Win Rate"
+          color={winRate >= 50 ? 'text-gain' : 'text-warn'}
+          value={formatPercent(winRate)}
+        />
+        <FigureTile
+          label="Avg Trade"
+          value={<Money value={figures?.avgTradePnl ?? 0} coloured />}
+        />
+        <FigureTile
+          label="Best / Worst"
+          color="text-soft"
+          value={`${formatCompactUsd(figures?.bestTrade ?? 0)} / ${formatCompactUsd(figures?.worstTrade ?? 0)}`}
+        />
+      </div>
     </Panel>
   );
 }

@@ -38,13 +38,7 @@ export function ChartCanvas({
   /** A new chart type starts with the view of the previous chart. */
   const lastView = useRef<{ barSize: string; range: ViewRange | null }>(null);
 
-  const isDrawing = useEffectEvent(listeners.isDrawing);
-  const onPress = useEffectEvent(listeners.onPress);
-  const onOrderEdit = useEffectEvent(listeners.onOrderEdit);
-  const getTranslate = useEffectEvent(() => t);
-  const getOverlays = useEffectEvent(listeners.getOverlays);
-  const onHover = useEffectEvent(listeners.onHover);
-  const onVisibleBars = useEffectEvent(listeners.onVisibleBars);
+  const latest = useEffectEvent(() => ({ ...listeners, t }));
 
   useEffect(() => {
     const last = lastView.current;
@@ -52,13 +46,13 @@ export function ChartCanvas({
       type,
       barSize,
       range: last?.barSize === barSize ? last.range : null,
-      isDrawing: () => isDrawing(),
-      onPress: (point) => onPress(point),
-      onOrderEdit: (request) => onOrderEdit(request),
-      getTranslate: () => getTranslate(),
-      getOverlays: () => getOverlays(),
-      onHover: (time) => onHover(time),
-      onVisibleBars: (bars) => onVisibleBars(bars),
+      isDrawing: () => latest().isDrawing(),
+      onPress: (point) => latest().onPress(point),
+      onOrderEdit: (request) => latest().onOrderEdit(request),
+      getTranslate: () => latest().t,
+      getOverlays: () => latest().getOverlays(),
+      onHover: (time) => latest().onHover(time),
+      onVisibleBars: (bars) => latest().onVisibleBars(bars),
     });
     chart.current = opened;
     return () => {

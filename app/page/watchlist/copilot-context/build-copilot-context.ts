@@ -4,10 +4,10 @@ import { isSameSymbol } from '../../../shared/symbols';
 import { regularCloseOn } from '../../../shared/trading-calendar';
 import { readDayPhase } from '../../foundation/readouts';
 import type { SignalLogEntry } from '../../strategy-engine';
+import { toVisibleBar } from '../chart/visible-bars';
 import { getSelectedQuote } from '../chart-data/selected-quote';
 import type { Desk } from '../desk/desk';
 import { readDirectionContext } from '../direction/direction-context';
-import type { VisibleChartBar } from '../types';
 import {
   describeAccount,
   describeOrder,
@@ -16,7 +16,6 @@ import {
 } from './describe-account';
 import { describeNews } from './describe-news';
 import { describeQuotes } from './describe-quotes';
-import type { WatchlistCopilotContext } from './types';
 
 const RECENT_BARS = 120;
 const MAX_VISIBLE_BARS = 160;
@@ -25,19 +24,9 @@ const LAST_BARS = 80;
 const MAX_SIGNALS = 12;
 const MAX_RUNS = 12;
 
-function describeChart(desk: Desk): WatchlistCopilotContext['chart'] {
+function describeChart(desk: Desk) {
   const chart = desk.chart.get();
-  const recentBars = desk.strategies
-    .get()
-    .signalBars.slice(-RECENT_BARS)
-    .map(({ date, open, high, low, close, volume }): VisibleChartBar => ({
-      date,
-      open,
-      high,
-      low,
-      close,
-      volume,
-    }));
+  const recentBars = desk.strategies.get().signalBars.slice(-RECENT_BARS).map(toVisibleBar);
   const visibleBars =
     chart.visibleBars.length > 0 ? chart.visibleBars : recentBars.slice(-LAST_BARS);
   return {
@@ -53,7 +42,8 @@ function describeChart(desk: Desk): WatchlistCopilotContext['chart'] {
   };
 }
 
-function describeSession(now: number): WatchlistCopilotContext['marketSession'] {
+function describeSession(now: number) {
+  // As in the header.
   const phase = readDayPhase(new Date(now));
   return {
     phase,
@@ -67,7 +57,7 @@ function describeSession(now: number): WatchlistCopilotContext['marketSession'] 
  * Omits what other members state as the screen shows it: the quote, and the session, which is
  * estimated here from the newest price. For JSON output only.
  */
-function describeDirection(desk: Desk): WatchlistCopilotContext['chart']['aiDirectionContext'] {
+function describeDirection(desk: Desk) {
   const context = readDirectionContext(desk);
   if (!context) return null;
   const estimates = ['phase', 'timeBucket', 'isOpen', 'minutesSinceOpen', 'minutesUntilClose'];
@@ -79,9 +69,7 @@ function describeDirection(desk: Desk): WatchlistCopilotContext['chart']['aiDire
   };
 }
 
-const describeSignal = (
-  signal: SignalLogEntry,
-): WatchlistCopilotContext['strategy']['selectedSignals'][number] => ({
+const describeSignal = (signal: SignalLogEntry) => ({
   timestamp: signal.timestamp,
   time: signal.timeStr,
   symbol: signal.symbol,
@@ -101,7 +89,7 @@ const describeRun = ({
   report,
   waitsFor,
   evaluationKey,
-}: ClientStrategyEvaluation): WatchlistCopilotContext['strategy']['activeRuns'][number] => ({
+}: ClientStrategyEvaluation) => ({
   strategyId: strategy.id,
   strategyName: strategy.name,
   symbol: context.symbol,
@@ -114,8 +102,10 @@ const describeRun = ({
   evaluationKey,
 });
 
-/** Collects the screen's current data, for a question to an agent. */
-export function buildCopilotContext(desk: Desk): WatchlistCopilotContext {
+/** The workspace data sent along with a question to an agent. The server reads it by these names. */
+export type WatchlistCopilotContext = ReturnType<typeof buildCopilotContext>;
+
+export function buildCopilotContext(desk: Desk) {
   const now = Date.now();
   const { selectedSymbol } = desk.list.get();
   const chart = desk.chart.get();

@@ -7,10 +7,9 @@ import { getPositionPrices } from '../broker/position-prices';
 import type { Desk } from '../desk/desk';
 import type { BrokerState } from '../desk/states';
 import { tidy, toCents } from './tidy';
-import type { WatchlistCopilotContext } from './types';
 
 /** Returns the figures of the account tile. */
-export function describeAccount(desk: Desk): WatchlistCopilotContext['portfolio'] {
+export function describeAccount(desk: Desk) {
   const { account, accountError } = desk.broker.get();
   if (!account) return accountError ? { error: accountError.text } : null;
   const live = computeAccountFigures(account, getPositionPrices(desk).marketPricesBySymbol);
@@ -38,7 +37,7 @@ export function describeAccount(desk: Desk): WatchlistCopilotContext['portfolio'
 }
 
 /** Returns the figures that the position cards show. */
-export function describePositions(desk: Desk): WatchlistCopilotContext['positions'] {
+export function describePositions(desk: Desk) {
   const { account, trades } = desk.broker.get();
   const { selectedSymbol } = desk.list.get();
   const { marketPricesBySymbol, previousClosesBySymbol } = getPositionPrices(desk);
@@ -69,10 +68,8 @@ export function describePositions(desk: Desk): WatchlistCopilotContext['position
   });
 }
 
-/** Returns the rows of the daily trades, oldest first. */
-export function describeTrades({
-  trades,
-}: Pick<BrokerState, 'trades'>): WatchlistCopilotContext['tradesToday'] {
+/** Returns the rows of the daily trades, oldest first, one an order. Null while unknown. */
+export function describeTrades({ trades }: Pick<BrokerState, 'trades'>) {
   if (!trades) return null;
   return groupExecutions(trades.executions).map((order) => ({
     timeEt: etTimeOf(order.time),
@@ -86,9 +83,7 @@ export function describeTrades({
   }));
 }
 
-export function describeOrder(
-  order: BrokerOrder,
-): WatchlistCopilotContext['orders']['active'][number] {
+export function describeOrder(order: BrokerOrder) {
   return {
     orderId: order.orderId,
     symbol: order.symbol,

@@ -1,7 +1,6 @@
 import type { RealtimeNewsItem } from '../../../shared/realtime-news';
 import { toMilliseconds } from '../../../shared/value-readers';
 import type { NewsState } from '../desk/states';
-import type { WatchlistCopilotContext } from './types';
 
 const FRESH_HOURS = 24;
 const MAX_ITEMS = 8;
@@ -13,7 +12,7 @@ const timeOf = ({ publishedAtUtc, ingestedAtUtc }: RealtimeNewsItem) =>
 export function describeNews(
   { items, brief, updatedAt }: Pick<NewsState, 'items' | 'brief' | 'updatedAt'>,
   now: number,
-): WatchlistCopilotContext['news'] {
+) {
   const oldest = now - FRESH_HOURS * 3_600_000;
   const fresh = items.filter((item) => (timeOf(item) ?? -Infinity) >= oldest);
   const times = items.map(timeOf).filter((time) => time !== null);

@@ -4,18 +4,15 @@ import type { Desk } from '../desk/desk';
 import { getQuoteDisplay } from '../quotes/quote-display';
 import type { WatchlistItem } from '../types';
 import { tidy, toCents } from './tidy';
-import type { WatchlistCopilotContext } from './types';
 
 /** Returns the figures as the row shows them, so that an answer agrees with the screen. */
-function describeRow(
-  item: WatchlistItem,
-  volume: number | null,
-): WatchlistCopilotContext['watchlist'][number] {
+function describeRow(item: WatchlistItem, dayVolume: number | null) {
   const shown = getQuoteDisplay(item);
   const { primaryPrice: price, primaryChange: change } = shown;
   return {
     symbol: item.symbol,
     lastPrice: price,
+    // For a pair, its price at midnight in New York.
     previousClose: price === null || change === null ? item.previousClose : tidy(price - change),
     change: tidy(change),
     changePercent: toCents(shown.primaryChangePercent),
@@ -26,7 +23,7 @@ function describeRow(
           changePercent: toCents(shown.secondaryChangePercent),
         }
       : null,
-    volume,
+    volume: dayVolume,
     lastUpdate: item.lastUpdate,
     status: item.status,
     realtimeSource: item.realtimeSource,
@@ -36,7 +33,7 @@ function describeRow(
   };
 }
 
-export function describeQuotes({ list, chart }: Desk): WatchlistCopilotContext['watchlist'] {
+export function describeQuotes({ list, chart }: Desk) {
   const { shown, bars } = chart.get();
   const volumeOf = ({ symbol, dayVolume }: WatchlistItem) =>
     shown && canonicalSymbol(shown.symbol) === canonicalSymbol(symbol)

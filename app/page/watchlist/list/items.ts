@@ -5,7 +5,7 @@ import type { RegularSessionSummary, WatchlistItem } from '../types';
 /** Summaries stored with another version were computed differently, and are ignored. */
 export const SUMMARY_VERSION = 4;
 
-const noSummary: RegularSessionSummary = {
+export const noSummary: RegularSessionSummary = {
   regularSessionPrice: null,
   regularSessionPreviousClose: null,
   regularSessionChange: null,

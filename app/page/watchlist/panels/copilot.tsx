@@ -4,7 +4,10 @@ import { WatchlistCopilot } from '../../ai-panels';
 import { useStore } from '../../foundation/store';
 import { loadBroker } from '../broker/load-broker';
 import { toListedSymbol } from '../broker/position-prices';
-import { buildCopilotContext } from '../copilot-context/build-copilot-context';
+import {
+  buildCopilotContext,
+  type WatchlistCopilotContext,
+} from '../copilot-context/build-copilot-context';
 import { useDesk } from '../desk/desk';
 
 function useCopilotHost() {
@@ -12,7 +15,7 @@ function useCopilotHost() {
   return {
     symbol: useStore(desk.list, (state) => state.selectedSymbol),
     activeBroker: useStore(desk.broker, ({ account }) => account?.broker ?? null),
-    buildContext: () => buildCopilotContext(desk),
+    buildContext: (): WatchlistCopilotContext => buildCopilotContext(desk),
     findQuote: (symbol: string) => desk.list.get().items.get(toListedSymbol(desk, symbol)) ?? null,
     findHeldQuantity: (symbol: string) => {
       const { account } = desk.broker.get();

@@ -3,6 +3,7 @@ import { tickOf } from '../../../shared/price-decimals';
 import { isRegularSession } from '../../../shared/trading-calendar';
 import { isFigure } from '../../foundation/format';
 import type { PriceSample } from '../desk/desk';
+import { noSummary } from '../list/items';
 import { lastCompletedSessionDate } from '../market-day';
 import type { QuoteUpdate, RegularSessionSummary, WatchlistItem } from '../types';
 import { describeUpdate, isOvertaken } from './is-overtaken';
@@ -70,14 +71,7 @@ function summarize(
       regularSessionDate: date,
     };
   }
-  const isKnown = item.regularSessionDate === date;
-  return {
-    regularSessionPrice: isKnown ? item.regularSessionPrice : null,
-    regularSessionPreviousClose: isKnown ? item.regularSessionPreviousClose : null,
-    regularSessionChange: isKnown ? item.regularSessionChange : null,
-    regularSessionChangePercent: isKnown ? item.regularSessionChangePercent : null,
-    regularSessionDate: isKnown ? item.regularSessionDate : null,
-  };
+  return item.regularSessionDate === date ? item : noSummary;
 }
 
 /**

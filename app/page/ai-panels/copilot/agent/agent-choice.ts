@@ -7,6 +7,7 @@ import type {
   AiReasoningLevel,
 } from '../../../../shared/ai-providers';
 import {
+  agentShortNames,
   resolveCopilotProviderPreference,
   saveAiAuthoringProvider,
   saveCopilotProvider,
@@ -16,9 +17,6 @@ import { createLogger } from '../../../foundation/logger';
 import { createStore, type Store } from '../../../foundation/store';
 
 export const aiProviderOptions = ['codex', 'claude', 'gemini'] as const satisfies AiProviderId[];
-
-/** Short labels for narrow layouts. */
-export const agentShortNames = { codex: 'Codex', claude: 'Claude', gemini: 'Gemini' };
 
 export interface AgentState {
   selectedProvider: AiProviderId;

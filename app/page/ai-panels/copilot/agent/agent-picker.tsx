@@ -1,13 +1,12 @@
 import { Check, ChevronDown, RefreshCw } from 'lucide-react';
 import type { ReactNode } from 'react';
-import { agentBrandColors, AgentLogo } from '../../../foundation/agents';
+import { agentBrandColors, AgentLogo, agentShortNames } from '../../../foundation/agents';
 import { useI18n } from '../../../foundation/i18n';
 import { useStore } from '../../../foundation/store';
 import { Button, classNames } from '../../../foundation/ui';
 import { useCopilot, useIsSending } from '../state/copilot';
 import { Popover } from '../view/popover';
 import {
-  agentShortNames,
   aiProviderOptions,
   effectiveProviderSelection,
   loadProviderConfig,

@@ -10,7 +10,7 @@ import {
 } from 'react';
 import { useI18n } from '../../../foundation/i18n';
 import { useStore } from '../../../foundation/store';
-import { IconButton } from '../../../foundation/ui';
+import { IconButton, openModal } from '../../../foundation/ui';
 import { headerModelLabel } from '../agent/agent-choice';
 import { attachImage, copilotImageAccept, findImage } from '../state/attach-image';
 import { useChat, useCopilot, useSymbolScope } from '../state/copilot';
@@ -86,18 +86,12 @@ function DropZone({ children }: { children: ReactNode }) {
 function FullScreenFrame({ onOpen, children }: { onOpen: () => void; children: ReactNode }) {
   const { t } = useI18n();
   const { chat } = useCopilot();
-  const dialog = useRef<HTMLDialogElement>(null);
 
-  useLayoutEffect(() => {
-    const element = dialog.current;
-    element?.showModal();
-    onOpen();
-    return () => element?.close();
-  }, [onOpen]);
+  useLayoutEffect(onOpen, [onOpen]);
 
   return (
     <dialog
-      ref={dialog}
+      ref={openModal}
       closedby="any"
       aria-label={t('copilot.aiCopilot')}
       onClose={({ currentTarget }) => !currentTarget.open && chat.set({ fullScreen: false })}

@@ -1,4 +1,5 @@
 import type { AiProviderId } from '../../../../shared/ai-providers';
+import { agentShortNames } from '../../../foundation/agents';
 import type { Language } from '../../../foundation/i18n';
 import { Button } from '../../../foundation/ui';
 
@@ -38,12 +39,10 @@ export function Toggle<Value extends string>(props: ToggleProps<Value>) {
   );
 }
 
-const providerLabels = { codex: 'Codex', claude: 'Claude', gemini: 'Gemini' };
-
 export function AiProviderToggle<Id extends AiProviderId>(
   props: ChoiceProps<Id> & { options: readonly Id[] },
 ) {
-  return <Toggle {...props} label="AI provider" labelOf={(id) => providerLabels[id]} />;
+  return <Toggle {...props} label="AI provider" labelOf={(id) => agentShortNames[id]} />;
 }
 
 export function LanguageToggle(props: ChoiceProps<Language>) {
