@@ -10,7 +10,6 @@ export { useClientStrategyEvaluations } from './use-client-strategy-evaluations'
 export { describePassedStop } from './orders/passed-stop';
 export { planStrategies } from './plan-strategies';
 export { openStateMemory } from './memory/open-state-memory';
-export type { StateMemory } from './memory/state-memory';
 export type { StrategyPlan } from './types';
 export { isEarlyPremarketBar } from './bar-spikes';
 export { repairBarSpikes } from './repair-spikes';

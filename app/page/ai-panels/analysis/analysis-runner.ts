@@ -22,28 +22,26 @@ import {
 
 const FRESH_FOR_MS = 30 * 60_000;
 
-export interface AnalysisState {
-  loading: boolean;
-  /** The service's latest status text. */
-  status: string | null;
-  /** The headline so far. */
-  streamedText: string;
+interface ShownBrief extends StockAnalysisCacheEntry {
   /** An `expired-cache` brief is shown in place of a failed run. */
-  brief: (StockAnalysisCacheEntry & { source: 'live' | 'cache' | 'expired-cache' }) | null;
-  error: string | null;
-  /** The agent tool is at its usage limit, so a retry would fail too. */
-  isRateLimited: boolean;
-  /** Whether there has been a brief, an error or a retry. A later run doesn't reset it. */
-  hasSettled: boolean;
+  source: 'live' | 'cache' | 'expired-cache';
 }
 
 const blank = {
   loading: false,
-  status: null,
+  /** The service's latest status text. */
+  status: null as string | null,
+  /** The headline so far. */
   streamedText: '',
-  brief: null,
-  error: null,
+  brief: null as ShownBrief | null,
+  error: null as string | null,
+  /** The agent tool is at its usage limit, so a retry would fail too. */
   isRateLimited: false,
+};
+
+export type AnalysisState = typeof blank & {
+  /** Whether there has been a brief, an error or a retry. A later run doesn't reset it. */
+  hasSettled: boolean;
 };
 
 interface AnalysisRun {

@@ -24,26 +24,16 @@ function wasLeftOpen({ id }: DailyBriefingRecord): boolean {
   return isRecord(stored) && stored['briefingId'] === id && stored['collapsed'] !== true;
 }
 
-interface BriefState {
-  record: DailyBriefingRecord | null;
+const initialState = {
+  record: null as DailyBriefingRecord | null,
   /** The current phase of the day, if the record is from an earlier one. */
-  newerPhase: DailyBriefingPhase | null;
-  isLoading: boolean;
-  /** Null unless a brief is being generated. */
-  jobPhase: DailyBriefingJob['phase'] | null;
-  error: string | null;
-  isCollapsed: boolean;
-  /** Just finished, and not scrolled into view yet. */
-  isUnseen: boolean;
-}
-
-const initialState: BriefState = {
-  record: null,
-  newerPhase: null,
+  newerPhase: null as DailyBriefingPhase | null,
   isLoading: true,
-  jobPhase: null,
-  error: null,
+  /** Null unless a brief is being generated. */
+  jobPhase: null as DailyBriefingJob['phase'] | null,
+  error: null as string | null,
   isCollapsed: true,
+  /** Just finished, and not scrolled into view yet. */
   isUnseen: false,
 };
 

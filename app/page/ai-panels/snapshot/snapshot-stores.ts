@@ -13,28 +13,19 @@ import { isRecent } from '../../../shared/recency';
 
 const FRESH_FOR_MS = 300_000;
 
-interface SnapshotState {
-  facts: { cachedAt: number; snapshot: ResearchSnapshot; beta: number | null } | null;
-  isLoading: boolean;
-  hasLoadFailed: boolean;
-  aiEntry: { cachedAt: number; analysis: StockAnalysis } | null;
-  isAnalyzing: boolean;
-  aiError: string | null;
-}
+const initialState = {
+  facts: null as { cachedAt: number; snapshot: ResearchSnapshot; beta: number | null } | null,
+  isLoading: false,
+  hasLoadFailed: false,
+  aiEntry: null as { cachedAt: number; analysis: StockAnalysis } | null,
+  isAnalyzing: false,
+  aiError: null as string | null,
+};
 
-const stores = new Map<string, Store<SnapshotState>>();
+const stores = new Map<string, Store<typeof initialState>>();
 
-export function snapshotStoreOf(symbol: string): Store<SnapshotState> {
-  const store =
-    stores.get(symbol) ??
-    createStore<SnapshotState>({
-      facts: null,
-      isLoading: false,
-      hasLoadFailed: false,
-      aiEntry: null,
-      isAnalyzing: false,
-      aiError: null,
-    });
+export function snapshotStoreOf(symbol: string): Store<typeof initialState> {
+  const store = stores.get(symbol) ?? createStore(initialState);
   stores.set(symbol, store);
   return store;
 }

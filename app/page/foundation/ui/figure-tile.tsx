@@ -13,10 +13,14 @@ interface FigureTileProps {
 /** A labelled figure. */
 export function FigureTile({ label, value, color, children }: FigureTileProps) {
   return (
-    <div className="flex min-w-0 flex-col items-start rounded-sm bg-white/3 px-3 py-2">
-      <span className="text-xs text-muted">{label}</span>
-      <span className={classNames('figure text-lg font-semibold', color)}>{value}</span>
-      {children && <bdi className="text-xs text-muted">{children}</bdi>}
-    </div>
+    <dl className="flex min-w-0 flex-col items-start rounded-sm bg-white/3 px-3 py-2">
+      <dt className="text-xs text-muted">{label}</dt>
+      <dd className={classNames('figure text-lg font-semibold', color)}>{value}</dd>
+      {children && (
+        <dd className="text-xs text-muted">
+          <bdi>{children}</bdi>
+        </dd>
+      )}
+    </dl>
   );
 }

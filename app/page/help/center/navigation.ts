@@ -1,26 +1,20 @@
 import { createStore } from '../../foundation/store';
 
-interface HelpView {
+const initialView = {
   /** The language selected in the help center, which overrides the workspace's. */
-  chosenLanguage: string | null;
-  query: string;
+  chosenLanguage: null as string | null,
+  query: '',
   /** Null shows the home page. */
-  articleId: string | null;
+  articleId: null as string | null,
   /** The heading to scroll to once the article has loaded. */
-  pendingAnchor: string | null;
+  pendingAnchor: null as string | null,
   /** Whether the sidebar overlay of narrow windows is open. */
-  areTopicsOpen: boolean;
-}
+  areTopicsOpen: false,
+};
 
 /** The help center's navigation state. Kept while the modal is closed. */
 export function createHelpNavigation() {
-  const view = createStore<HelpView>({
-    chosenLanguage: null,
-    query: '',
-    articleId: null,
-    pendingAnchor: null,
-    areTopicsOpen: false,
-  });
+  const view = createStore(initialView);
   const show = (articleId: string | null, pendingAnchor: string | null) =>
     view.set({ query: '', areTopicsOpen: false, articleId, pendingAnchor });
 

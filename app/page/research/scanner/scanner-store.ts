@@ -5,29 +5,31 @@ import { loadDismissedSymbols } from './alerts';
 import { loadCriteria, saveCriteria } from './criteria';
 import { noFilters } from './refine';
 import type { ScannerStrings } from './strings';
-import type { ScanCriteria, ScannerState, ScanResult } from './types';
+import type { LastScan, Notice, ScanCriteria, ScanResult } from './types';
+
+const loadState = () => ({
+  rows: [] as ScanResult[],
+  // The page scans on mount.
+  isScanning: true,
+  error: null as string | null,
+  /** What the last scan couldn't fetch. */
+  gaps: null as string | null,
+  lastScan: null as LastScan | null,
+  criteria: loadCriteria(),
+  filters: noFilters,
+  isAutoScanOn: false,
+  selectedSymbol: null as string | null,
+  alerts: [] as ScanResult[],
+  dismissedSymbols: loadDismissedSymbols(),
+  isSoundOn: true,
+  notices: [] as Notice[],
+});
+type ScannerState = ReturnType<typeof loadState>;
 
 /** State of the scanner page; one store per mount. */
 export type ScannerStore = Store<ScannerState>;
 
-export function createScannerStore(): ScannerStore {
-  return createStore<ScannerState>({
-    rows: [],
-    // The page scans on mount.
-    isScanning: true,
-    error: null,
-    gaps: null,
-    lastScan: null,
-    criteria: loadCriteria(),
-    filters: noFilters,
-    isAutoScanOn: false,
-    selectedSymbol: null,
-    alerts: [],
-    dismissedSymbols: loadDismissedSymbols(),
-    isSoundOn: true,
-    notices: [],
-  });
-}
+export const createScannerStore = (): ScannerStore => createStore(loadState());
 
 export function changeCriteria(store: ScannerStore, change: Partial<ScanCriteria>): void {
   const criteria = { ...store.get().criteria, ...change };

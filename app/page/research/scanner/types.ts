@@ -42,20 +42,3 @@ export interface Notice {
   message: string;
   tone: 'gain' | 'info' | 'loss';
 }
-
-export interface ScannerState {
-  rows: ScanResult[];
-  isScanning: boolean;
-  error: string | null;
-  /** What the last scan couldn't fetch. */
-  gaps: string | null;
-  lastScan: LastScan | null;
-  criteria: ScanCriteria;
-  filters: RefineFilters;
-  isAutoScanOn: boolean;
-  selectedSymbol: string | null;
-  alerts: ScanResult[];
-  dismissedSymbols: string[];
-  isSoundOn: boolean;
-  notices: Notice[];
-}

@@ -5,41 +5,31 @@ import { createStore, type Store } from '../../foundation/store';
 import type { BrokerStatuses, SettingValues } from '../types';
 import { isEdited } from './values';
 
-interface SettingsState {
+export const noMessages = {
+  successMessage: null as string | null,
+  errorMessage: null as CodedText | null,
+};
+
+const initialState = {
   /** As last received from the server, including hidden ones. */
-  fields: SettingField[];
-  values: SettingValues;
-  providerConfig: AiProviderConfigPayload | null;
-  brokerStatuses: BrokerStatuses;
-  appVersion: string | null;
-  loading: boolean;
+  fields: [] as SettingField[],
+  values: {} as SettingValues,
+  providerConfig: null as AiProviderConfigPayload | null,
+  brokerStatuses: {} as BrokerStatuses,
+  appVersion: null as string | null,
+  loading: true,
   /** The settings file exists but can't be read. */
-  isUnreadable: boolean;
-  saving: boolean;
-  restarting: boolean;
-  successMessage: string | null;
-  errorMessage: CodedText | null;
-}
+  isUnreadable: false,
+  saving: false,
+  restarting: false,
+  ...noMessages,
+};
+type SettingsState = typeof initialState;
 
 export type SettingsForm = Store<SettingsState>;
 
-export const noMessages = { successMessage: null, errorMessage: null };
-
 /** State of the settings page; one store per mount, so leaving the page discards unsaved edits. */
-export function createSettingsForm(): SettingsForm {
-  return createStore<SettingsState>({
-    fields: [],
-    values: {},
-    providerConfig: null,
-    brokerStatuses: {},
-    appVersion: null,
-    loading: true,
-    isUnreadable: false,
-    saving: false,
-    restarting: false,
-    ...noMessages,
-  });
-}
+export const createSettingsForm = (): SettingsForm => createStore(initialState);
 
 export function editSetting(form: SettingsForm, key: string, text: string): void {
   form.set(({ values }) => ({ values: { ...values, [key]: text }, ...noMessages }));

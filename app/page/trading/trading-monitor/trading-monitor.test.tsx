@@ -118,8 +118,8 @@ const textOf = (role: 'region' | 'table', name: string) =>
 
 /** The values of all description lists by their labels. */
 function figures(): Record<string, string> {
-  const entries = [...document.querySelectorAll('dl > div')].map((entry) => {
-    const [name = '', ...values] = [...entry.children].map(({ textContent }) => textContent);
+  const entries = [...document.querySelectorAll('dt')].map(({ parentElement }) => {
+    const [name = '', ...values] = [...parentElement!.children].map((one) => one.textContent);
     return [name, values.join(' | ')] as const;
   });
   return Object.fromEntries(entries);

@@ -5,9 +5,9 @@
  */
 import { createContext, use } from 'react';
 import { resolveAiProviderPreference } from '../../foundation/agents';
-import { createLiveSubscriptions, type LiveSubscriptions } from '../../foundation/live';
-import { createStore, type Store } from '../../foundation/store';
-import { openStateMemory, type StateMemory } from '../../strategy-engine';
+import { createLiveSubscriptions } from '../../foundation/live';
+import { createStore } from '../../foundation/store';
+import { openStateMemory } from '../../strategy-engine';
 import { readPredictions } from '../direction/prediction-store';
 import { isRailStoredCollapsed, loadWatchlist } from '../list/stored-watchlist';
 import {
@@ -15,18 +15,14 @@ import {
   initialChart,
   initialComparison,
   initialConnection,
+  initialDirection,
   initialNews,
   initialPanels,
   initialStrategies,
-  type BrokerState,
   type ChartState,
   type ComparisonState,
-  type ConnectionState,
   type DirectionState,
-  type ListState,
-  type NewsState,
   type PanelsState,
-  type StrategiesState,
 } from './states';
 import { readViewChoices } from './view-choices';
 
@@ -36,26 +32,8 @@ export interface PriceSample {
   price: number;
 }
 
-export interface Desk {
-  list: Store<ListState>;
-  connection: Store<ConnectionState>;
-  chart: Store<ChartState>;
-  comparison: Store<ComparisonState>;
-  broker: Store<BrokerState>;
-  strategies: Store<StrategiesState>;
-  direction: Store<DirectionState>;
-  news: Store<NewsState>;
-  panels: Store<PanelsState>;
-  /** Live-bar subscriptions, shared by all modules of the screen. */
-  subscriptions: LiveSubscriptions;
-  /** What strategies hold and remember. */
-  strategyMemory: StateMemory;
-  /** Prices of the last six minutes by symbol, oldest first. Mutated in place. */
-  recentPrices: Map<string, PriceSample[]>;
-}
-
 /** Reads the initial state from the browser's storage. Starts no background work. */
-export function createDesk(): Desk {
+export function createDesk() {
   const provider = resolveAiProviderPreference({
     supported: ['codex', 'claude'],
     fallback: 'codex',
@@ -64,29 +42,31 @@ export function createDesk(): Desk {
   return {
     list: createStore(loadWatchlist()),
     connection: createStore(initialConnection),
-    chart: createStore({ ...initialChart, ...choices.chart }),
-    comparison: createStore({ ...initialComparison, ...choices.comparison }),
+    chart: createStore<ChartState>({ ...initialChart, ...choices.chart }),
+    comparison: createStore<ComparisonState>({ ...initialComparison, ...choices.comparison }),
     broker: createStore(initialBroker),
     strategies: createStore(initialStrategies),
     direction: createStore<DirectionState>({
+      ...initialDirection,
       provider,
-      horizonMinutes: 5,
-      targetPercent: '0.5',
-      isLoading: false,
-      failure: null,
       predictions: readPredictions(),
     }),
     news: createStore(initialNews),
-    panels: createStore({
+    panels: createStore<PanelsState>({
       ...initialPanels,
       ...choices.panels,
       isRailCollapsed: isRailStoredCollapsed(),
     }),
+    /** Live-bar subscriptions, shared by all modules of the screen. */
     subscriptions: createLiveSubscriptions(),
+    /** What strategies hold and remember. */
     strategyMemory: openStateMemory('client_strategy'),
-    recentPrices: new Map(),
+    /** Prices of the last six minutes by symbol, oldest first. Mutated in place. */
+    recentPrices: new Map<string, PriceSample[]>(),
   };
 }
+
+export type Desk = ReturnType<typeof createDesk>;
 
 export const DeskContext = createContext<Desk | null>(null);
 

@@ -40,22 +40,16 @@ export interface ListState {
 }
 
 /** The connection for live data. */
-export interface ConnectionState {
+export const initialConnection = {
   /** Null before the screen has opened it. Reconnects by itself. */
-  socket: ApiSocket | null;
-  isConnected: boolean;
-  /** Returns to `active` once the socket has reconnected. */
-  feed: 'active' | 'paused' | 'restoring' | 'error';
-  /** The user is idle: live data that is only displayed is paused. */
-  isSavingData: boolean;
-}
-
-export const initialConnection: ConnectionState = {
-  socket: null,
+  socket: null as ApiSocket | null,
   isConnected: false,
-  feed: 'active',
+  /** Returns to `active` once the socket has reconnected. */
+  feed: 'active' as 'active' | 'paused' | 'restoring' | 'error',
+  /** The user is idle: live data that is only displayed is paused. */
   isSavingData: false,
 };
+export type ConnectionState = typeof initialConnection;
 
 /** Whether rows, chart and comparison stream. Strategies and alerts always do. */
 export function isFeedLive({ feed, isSavingData }: ConnectionState): boolean {
@@ -71,203 +65,132 @@ export function idleStatusOf({ feed, isSavingData }: ConnectionState): LiveStatu
 /** Why bars are missing. `unsupported`: no provider will ever have any for this symbol. */
 export type ChartProblem = 'unsupported' | 'python-missing' | 'failed';
 
-export interface ChartState {
+export const initialChart = {
   /** The user's choice. The chart may show another one: see `shown`. */
-  barSize: string;
-  type: PriceChartType;
-  bars: MarketBar[];
-  /** What `bars` contains; null while it loads. */
-  shown: { symbol: string; barSize: string; mode: string } | null;
-  isLoading: boolean;
-  problem: ChartProblem | null;
-  /** The trading day that is shown or loading; null before the first. */
-  date: string | null;
-  /** The last session is shown, without updates, until the next premarket opens. */
-  isFrozen: boolean;
-  liveStatus: LiveStatus;
-  /** The provider that streams the chart's bars; null while unknown. */
-  provider: string | null;
-  lastRealtimeUpdate: string | null;
-  hoveredBar: ChartHoverData | null;
-  visibleBars: VisibleChartBar[];
-  annotations: AiChartAnnotation[];
-}
-
-export const initialChart: ChartState = {
   barSize: '1 min',
-  type: 'candle',
-  bars: [],
-  shown: null,
+  type: 'candle' as PriceChartType,
+  bars: [] as MarketBar[],
+  /** What `bars` contains; null while it loads. */
+  shown: null as { symbol: string; barSize: string; mode: string } | null,
   isLoading: false,
-  problem: null,
-  date: null,
+  problem: null as ChartProblem | null,
+  /** The trading day that is shown or loading; null before the first. */
+  date: null as string | null,
+  /** The last session is shown, without updates, until the next premarket opens. */
   isFrozen: false,
-  liveStatus: 'idle',
-  provider: null,
-  lastRealtimeUpdate: null,
-  hoveredBar: null,
-  visibleBars: [],
-  annotations: [],
+  liveStatus: 'idle' as LiveStatus,
+  /** The provider that streams the chart's bars; null while unknown. */
+  provider: null as string | null,
+  lastRealtimeUpdate: null as string | null,
+  hoveredBar: null as ChartHoverData | null,
+  visibleBars: [] as VisibleChartBar[],
+  annotations: [] as AiChartAnnotation[],
 };
+export type ChartState = typeof initialChart;
 
 /** A second symbol drawn over the chart. */
-export interface ComparisonState {
-  symbol: string | null;
-  color: string;
-  bars: MarketBar[];
-  /** The close before the shown day, from which changes count. */
-  previousClose: number | null;
-  isLoading: boolean;
-  /** Why there is no comparison; `same` if the chart shows that symbol already. */
-  problem: ChartProblem | 'same' | null;
-}
-
-export const initialComparison: ComparisonState = {
-  symbol: null,
+export const initialComparison = {
+  symbol: null as string | null,
   color: '#8b7cf8',
-  bars: [],
-  previousClose: null,
+  bars: [] as MarketBar[],
+  /** The close before the shown day, from which changes count. */
+  previousClose: null as number | null,
   isLoading: false,
-  problem: null,
+  /** Why there is no comparison; `same` if the chart shows that symbol already. */
+  problem: null as ChartProblem | 'same' | null,
 };
+export type ComparisonState = typeof initialComparison;
 
 type PriceBySymbol = Readonly<Record<string, number>>;
 
-export interface BrokerState {
+export const initialBroker = {
   /** The last one loaded, kept while the broker can't be reached. */
-  account: AccountView | null;
-  isAccountLoading: boolean;
-  accountError: CodedText | null;
-  /** Consecutive failures to load the account; `since` in ms since 1970. */
-  accountFailures: { count: number; since: number };
-  trades: DailyTradesView | null;
-  areTradesLoading: boolean;
-  tradesError: CodedText | null;
-  /** Orders that can still fill. */
-  activeOrders: BrokerOrder[];
-  cancelledOrderIds: ReadonlySet<OrderId>;
-  /** Exits that are too large for what is left to close, with the quantity that fits. */
-  leftoverExits: readonly Reduction[];
-  /** Shown in the banner above the chart. */
-  connectionError: CodedText | null;
-  /** Live prices of all positions, on the watchlist or not, keyed by `canonicalSymbol`. */
-  marketPrices: PriceBySymbol;
-  previousCloses: PriceBySymbol;
-  gatewayRestart: { isRunning: boolean; message: string | null; error: string | null };
-}
-
-export const initialBroker: BrokerState = {
-  account: null,
+  account: null as AccountView | null,
   isAccountLoading: false,
-  accountError: null,
+  accountError: null as CodedText | null,
+  /** Consecutive failures to load the account; `since` in ms since 1970. */
   accountFailures: { count: 0, since: 0 },
-  trades: null,
+  trades: null as DailyTradesView | null,
   areTradesLoading: false,
-  tradesError: null,
-  activeOrders: [],
-  cancelledOrderIds: new Set(),
-  leftoverExits: [],
-  connectionError: null,
-  marketPrices: {},
-  previousCloses: {},
-  gatewayRestart: { isRunning: false, message: null, error: null },
+  tradesError: null as CodedText | null,
+  /** Orders that can still fill. */
+  activeOrders: [] as BrokerOrder[],
+  cancelledOrderIds: new Set() as ReadonlySet<OrderId>,
+  /** Exits that are too large for what is left to close, with the quantity that fits. */
+  leftoverExits: [] as readonly Reduction[],
+  /** Shown in the banner above the chart. */
+  connectionError: null as CodedText | null,
+  /** Live prices of all positions, on the watchlist or not, keyed by `canonicalSymbol`. */
+  marketPrices: {} as PriceBySymbol,
+  previousCloses: {} as PriceBySymbol,
+  gatewayRestart: {
+    isRunning: false,
+    message: null as string | null,
+    error: null as string | null,
+  },
 };
+export type BrokerState = typeof initialBroker;
 
 /** The user's strategies and alerts, the bars that they read, and their results. */
-export interface StrategiesState {
-  documents: ClientStrategyDocument[];
+export const initialStrategies = {
+  documents: [] as ClientStrategyDocument[],
   /** Whether the server has sent them; until then, they are those of the last visit. */
-  isPulled: boolean;
-  /** Why the server can't read them. Those that it has read before go on. */
-  documentsError: CodedText | null;
-  alerts: CopilotAlert[];
-  /** The live bars that the active strategies and alerts read. */
-  strategyPairs: StrategySubscriptionPair[];
-  strategyBars: BarSeries;
-  /** One-minute bars of the selected symbol for other panels, whatever bar size the chart shows. */
-  signalBars: MarketBar[];
-  runs: ClientStrategyEvaluation[];
-  /** The day's latest matches, orders and fired alerts, newest first. */
-  signals: readonly SignalLogEntry[];
-}
-
-export const initialStrategies: StrategiesState = {
-  documents: [],
   isPulled: false,
-  documentsError: null,
-  alerts: [],
-  strategyPairs: [],
-  strategyBars: {},
-  signalBars: [],
-  runs: [],
-  signals: [],
+  /** Why the server can't read them. Those that it has read before go on. */
+  documentsError: null as CodedText | null,
+  alerts: [] as CopilotAlert[],
+  /** The live bars that the active strategies and alerts read. */
+  strategyPairs: [] as StrategySubscriptionPair[],
+  strategyBars: {} as BarSeries,
+  /** One-minute bars of the selected symbol for other panels, whatever bar size the chart shows. */
+  signalBars: [] as MarketBar[],
+  runs: [] as ClientStrategyEvaluation[],
+  /** The day's latest matches, orders and fired alerts, newest first. */
+  signals: [] as readonly SignalLogEntry[],
 };
+export type StrategiesState = typeof initialStrategies;
 
 /** The agents' direction predictions. */
-export interface DirectionState {
-  provider: DirectionProviderChoice;
-  horizonMinutes: 5 | 10 | 15 | 30;
+export const initialDirection = {
+  provider: 'codex' as DirectionProviderChoice,
+  horizonMinutes: 5 as 5 | 10 | 15 | 30,
   /** As typed. */
-  targetPercent: string;
-  isLoading: boolean;
-  failure: { message: string; httpStatus: number | null; details: string | null } | null;
-  predictions: Readonly<Record<string, StoredDirectionPrediction>>;
-}
+  targetPercent: '0.5',
+  isLoading: false,
+  failure: null as { message: string; httpStatus: number | null; details: string | null } | null,
+  predictions: {} as Readonly<Record<string, StoredDirectionPrediction>>,
+};
+export type DirectionState = typeof initialDirection;
 
-export interface NewsState {
-  items: RealtimeNewsItem[];
-  brief: RealtimeNewsBrief | null;
-  updatedAt: string | null;
+export const initialNews = {
+  items: [] as RealtimeNewsItem[],
+  brief: null as RealtimeNewsBrief | null,
+  updatedAt: null as string | null,
   /** During the first load; later ones set `isRefreshing`. */
-  isLoading: boolean;
-  isRefreshing: boolean;
-  /** Why the last request failed. */
-  errorCode: string | null;
-  setup: RealtimeNewsSetupStatus | null;
-  isSetupBusy: boolean;
-  publishers: { id: string; label: string }[];
-  /** Empty for all publishers. */
-  selectedPublisherId: string;
-}
-
-export const initialNews: NewsState = {
-  items: [],
-  brief: null,
-  updatedAt: null,
   isLoading: false,
   isRefreshing: false,
-  errorCode: null,
-  setup: null,
+  /** Why the last request failed. */
+  errorCode: null as string | null,
+  setup: null as RealtimeNewsSetupStatus | null,
   isSetupBusy: false,
-  publishers: [],
+  publishers: [] as { id: string; label: string }[],
+  /** Empty for all publishers. */
   selectedPublisherId: '',
 };
+export type NewsState = typeof initialNews;
 
 /** Which panels are open, and what is passed into them. Incrementing a key passes it again. */
-export interface PanelsState {
-  leftTab: 'watchlist' | 'portfolio';
-  railTab: 'copilot' | 'snapshot' | 'orders';
-  isRailCollapsed: boolean;
-  copilotPrompt: { text: string; key: number } | null;
-  strategyIntroKey: number;
-  portfolioImportKey: number;
-  orderToEdit: OrderEditRequest | null;
-  orderPrefill: OrderPrefill | null;
-  isStrategyLabOpen: boolean;
-  isAnalysisOpen: boolean;
-  analysisProgress: StockAnalysisProgress | null;
-}
-
-export const initialPanels: PanelsState = {
-  leftTab: 'watchlist',
-  railTab: 'copilot',
+export const initialPanels = {
+  leftTab: 'watchlist' as 'watchlist' | 'portfolio',
+  railTab: 'copilot' as 'copilot' | 'snapshot' | 'orders',
   isRailCollapsed: false,
-  copilotPrompt: null,
+  copilotPrompt: null as { text: string; key: number } | null,
   strategyIntroKey: 0,
   portfolioImportKey: 0,
-  orderToEdit: null,
-  orderPrefill: null,
+  orderToEdit: null as OrderEditRequest | null,
+  orderPrefill: null as OrderPrefill | null,
   isStrategyLabOpen: false,
   isAnalysisOpen: false,
-  analysisProgress: null,
+  analysisProgress: null as StockAnalysisProgress | null,
 };
+export type PanelsState = typeof initialPanels;

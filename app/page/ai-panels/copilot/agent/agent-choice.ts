@@ -18,36 +18,26 @@ import { createStore, type Store } from '../../../foundation/store';
 
 export const aiProviderOptions = ['codex', 'claude', 'gemini'] as const satisfies AiProviderId[];
 
-export interface AgentState {
-  selectedProvider: AiProviderId;
-  catalogs: Partial<AiProviderConfigPayload['providers']>;
-  /** The server's selection, overlaid with an unsaved one. */
-  selections: Partial<AiProviderConfigPayload['selections']>;
-  configLoading: boolean;
-  selectionSaving: boolean;
-  cliUpdating: boolean;
-  /** What the user asked for and failed. */
-  failedAction: 'refresh' | 'save' | 'update' | null;
-}
-
-type AgentStore = Store<AgentState>;
-
 const logger = createLogger('WatchlistCopilot');
 
-export function createAgentStore(): AgentStore {
-  return createStore<AgentState>({
-    selectedProvider: resolveCopilotProviderPreference({
-      supported: aiProviderOptions,
-      fallback: 'codex',
-    }),
-    catalogs: {},
-    selections: {},
-    configLoading: false,
-    selectionSaving: false,
-    cliUpdating: false,
-    failedAction: null,
-  });
-}
+const createAgentState = () => ({
+  selectedProvider: resolveCopilotProviderPreference({
+    supported: aiProviderOptions,
+    fallback: 'codex',
+  }),
+  catalogs: {} as Partial<AiProviderConfigPayload['providers']>,
+  /** The server's selection, overlaid with an unsaved one. */
+  selections: {} as Partial<AiProviderConfigPayload['selections']>,
+  configLoading: false,
+  selectionSaving: false,
+  cliUpdating: false,
+  /** What the user asked for and failed. */
+  failedAction: null as 'refresh' | 'save' | 'update' | null,
+});
+export type AgentState = ReturnType<typeof createAgentState>;
+type AgentStore = Store<AgentState>;
+
+export const createAgentStore = (): AgentStore => createStore(createAgentState());
 
 function reasoningLevelsForModel(
   catalog: AiProviderCatalogEntry | undefined,

@@ -17,23 +17,23 @@ import type { ResearchBriefingContext } from './briefing-context';
 const BRIEFINGS_PATH = '/api/ai/research-briefing';
 const START_TIMEOUT_MS = 30_000;
 
-interface BriefingState {
+const initialState = {
   /** The displayed briefing. It stays until another replaces it. */
-  record: ResearchBriefingRecord | null;
-  citations: BriefingCitation[];
+  record: null as ResearchBriefingRecord | null,
+  citations: [] as BriefingCitation[],
   /** Id of the selected history entry. */
-  selectedId: string | null;
+  selectedId: null as string | null,
   /** A job is running, or a saved briefing is being fetched. */
-  loading: boolean;
-  phase: ResearchBriefingJob['phase'] | null;
+  loading: false,
+  phase: null as ResearchBriefingJob['phase'] | null,
   /** The agent of the latest job, which may differ from the current selection. */
-  jobProvider: AiProviderId | null;
-  error: string | null;
-  historyOpen: boolean;
-  historyItems: ResearchBriefingSummary[];
-  historyLoading: boolean;
-  historyError: string | null;
-}
+  jobProvider: null as AiProviderId | null,
+  error: null as string | null,
+  historyOpen: false,
+  historyItems: [] as ResearchBriefingSummary[],
+  historyLoading: false,
+  historyError: null as string | null,
+};
 
 interface BriefingOptions {
   symbol: string;
@@ -60,19 +60,7 @@ export type Briefing = ReturnType<typeof createBriefing>;
 
 /** One symbol's briefing: the running job, the text on screen and the saved history. */
 export function createBriefing({ symbol, choices, signal, readContext }: BriefingOptions) {
-  const store = createStore<BriefingState>({
-    record: null,
-    citations: [],
-    selectedId: null,
-    loading: false,
-    phase: null,
-    jobProvider: null,
-    error: null,
-    historyOpen: false,
-    historyItems: [],
-    historyLoading: false,
-    historyError: null,
-  });
+  const store = createStore(initialState);
   const symbolPath = encodeURIComponent(symbol);
   const nextJob = createLoadGeneration(signal);
   const nextSavedLoad = createLoadGeneration(signal);

@@ -28,20 +28,26 @@ const researchTimeframes = [
   { label: '1M · 1d bars', daysBack: 30, barSize: '1 day', isLastDayOnly: false },
 ];
 
-export interface CompanyData {
+const initialData = {
   /** One entry per item of `researchTimeframes`. */
-  series: TimeframeSeries[];
-  quote: ResearchQuote | null;
-  snapshot: ResearchSnapshot | null;
-  snapshotLoading: boolean;
-  snapshotError: string | null;
-  snapshotWarning: string | null;
-  augmentation: FundamentalsAugmentation | null;
-  augmentationLoading: boolean;
-  augmentationWarning: string | null;
-  description: string | null;
-  descriptionLoading: boolean;
-}
+  series: researchTimeframes.map(({ label }): TimeframeSeries => ({
+    label,
+    bars: null,
+    loading: true,
+    error: null,
+  })),
+  quote: null as ResearchQuote | null,
+  snapshot: null as ResearchSnapshot | null,
+  snapshotLoading: false,
+  snapshotError: null as string | null,
+  snapshotWarning: null as string | null,
+  augmentation: null as FundamentalsAugmentation | null,
+  augmentationLoading: false,
+  augmentationWarning: null as string | null,
+  description: null as string | null,
+  descriptionLoading: false,
+};
+export type CompanyData = typeof initialData;
 
 async function fetchSeries(
   symbol: string,
@@ -63,24 +69,7 @@ async function fetchSeries(
 
 /** The bars, SEC snapshot, valuation figures and description of one symbol, with their loads. */
 export function createCompanyData(symbol: string, signal: AbortSignal) {
-  const store = createStore<CompanyData>({
-    series: researchTimeframes.map(({ label }) => ({
-      label,
-      bars: null,
-      loading: true,
-      error: null,
-    })),
-    quote: null,
-    snapshot: null,
-    snapshotLoading: false,
-    snapshotError: null,
-    snapshotWarning: null,
-    augmentation: null,
-    augmentationLoading: false,
-    augmentationWarning: null,
-    description: null,
-    descriptionLoading: false,
-  });
+  const store = createStore(initialData);
   const nextSnapshotLoad = createLoadGeneration(signal);
   const nextFundamentalsLoad = createLoadGeneration(signal);
 
