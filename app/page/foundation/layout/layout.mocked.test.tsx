@@ -9,6 +9,7 @@ import type { StrategySignal } from '../../../shared/python-strategy-signals';
 import type { ApiSocket } from '../api';
 import { AuthContext } from '../auth/auth-context';
 import { showAlertProblems, writeCopilotAlerts, type CopilotAlert } from '../copilot';
+import { brokerReport } from '../fixtures/broker-report';
 import { I18nProvider } from '../i18n';
 import { fetchInAppMessages, storeMessagesClosed } from '../notifications/in-app-messages';
 import { createStoredValue, writeStoredText } from '../store';
@@ -34,16 +35,6 @@ vi.mock(import('../api/api-socket'), () => ({
 vi.mock('../notifications/in-app-messages', { spy: true });
 vi.mock('../telemetry/page-telemetry', { spy: true });
 
-const broker = {
-  id: 'ib',
-  brokerLabel: 'Interactive Brokers',
-  tradingMode: 'paper',
-  paper: true,
-  configured: true,
-  available: true,
-  operational: true,
-};
-const brokerStatus = { activeBroker: 'ib', providers: [broker] };
 const noProvider = { routes: { realtime: [] }, providers: [] };
 
 /** The server's replies by path. */
@@ -52,7 +43,7 @@ let root: Root | undefined;
 
 beforeEach(() => {
   replies = {
-    '/api/broker-status': brokerStatus,
+    '/api/broker-status': brokerReport(),
     '/api/market-data/providers': noProvider,
     '/api/market-status': {},
     '/api/python-strategies/signals': { signals: [] },

@@ -1,10 +1,11 @@
 import { describe, expect, it } from 'vitest';
-import type { BrokerHealth, BrokerStatusReport } from '../../../shared/broker-records';
+import type { BrokerHealth } from '../../../shared/broker-records';
 import type {
   MarketDataProviderHealth,
   MarketDataStatusReport,
 } from '../../../shared/market-data-providers';
 import { etToInstant } from '../../../shared/market-time';
+import { brokerReport } from '../fixtures/broker-report';
 import { createTranslate } from '../i18n/translate';
 import { summarizeAccountMode, summarizeBrokerStatus } from './broker-status';
 import { summarizeMarketDataStatus, summarizeMarketFeed } from './market-data-status';
@@ -15,35 +16,6 @@ import type { StatusSummary } from './status-summary';
 const t = createTranslate('en');
 const textOf = ({ label, detail, intent }: StatusSummary) => `${intent}: ${label} / ${detail}`;
 const timestamp = '2026-06-10T15:00:00Z';
-
-function brokerReport(fields: Partial<BrokerHealth>): BrokerStatusReport {
-  const health: BrokerHealth = {
-    id: 'ib',
-    broker: 'ib',
-    label: 'Interactive Brokers',
-    brokerLabel: 'Interactive Brokers',
-    tradingMode: 'paper',
-    paper: true,
-    configured: true,
-    available: true,
-    operational: true,
-    missingCredentials: [],
-    status: 'ok',
-    error: null,
-    errorAt: null,
-    active: true,
-    ...fields,
-  };
-  const { tradingMode, paper } = health;
-  return {
-    success: true,
-    activeBroker: 'ib',
-    tradingMode,
-    paper,
-    providers: [{ ...health, id: 'alpaca', active: false, brokerLabel: 'Alpaca' }, health],
-    timestamp,
-  };
-}
 
 describe('broker status and account mode', () => {
   const unconfigured = { configured: false, available: false, missingCredentials: ['IB_PORT'] };
