@@ -56,7 +56,7 @@ export function openScreen({ isWatched, ...listeners }: ScreenOptions): Screen {
     describePositions: () => describePositions(desk),
     describeAccount: () => {
       const portfolio = describeAccount(desk);
-      return portfolio && 'netLiquidation' in portfolio ? portfolio : null;
+      return portfolio?.netLiquidation === undefined ? null : portfolio;
     },
     listOrders: () => desk.broker.get().activeOrders,
     listLeftoverExits: () => desk.broker.get().leftoverExits.map(({ order }) => order),
