@@ -68,14 +68,11 @@ interface StoreMeta {
   reportVersion: string | null;
 }
 
-interface SavedFills {
+interface SavedFills extends TradeSyncResult {
   incoming: number;
   accepted: number;
   /** The number of rejected fills by reason. */
   leftOut: Record<string, number>;
-  upserted: number;
-  total: number;
-  partitionsWritten: number;
   updatedAt: string | null;
 }
 
@@ -157,16 +154,11 @@ export function createLocalTradeStoreService({
     const { executions, count } = await fetchExecutions(updatedAt, limitMs);
     const saved = await save(['upsert-ib-json', '--input', '-'], { executions });
     return {
+      ...saved,
       success: true,
       source: STORE_NAMES.ib,
       storagePath: folder,
-      updatedAt: saved.updatedAt,
       ibExecutionCount: count,
-      incoming: saved.incoming,
-      accepted: saved.accepted,
-      upserted: saved.upserted,
-      total: saved.total,
-      partitionsWritten: saved.partitionsWritten,
       legacyImport: await importing,
     };
   }

@@ -9,7 +9,6 @@ import type {
 } from '../shared/python-strategies';
 import { SIGNALS_FILE, STRATEGIES_ROOT } from './config';
 import { createPythonStrategyRunner, registerPythonStrategyLab } from './index';
-import type { ClosedTrade } from './positions/balance';
 import { openLedger } from './positions/ledger';
 import { writeLedgers } from './positions/ledgers';
 import { appendSignal, listSignals } from './storage/signals';
@@ -121,15 +120,20 @@ test.each([
 
 test('the scoreboard sums up closed trades and is reset by the next deploy', async () => {
   await save({ id: 'tally' });
-  const trades = [5, 13, 9, 10].map((exitPrice, second) => ({
-    strategyId: 'tally',
-    side: 'short',
-    quantity: 1,
-    entryPrice: 10,
-    exitPrice,
-    exitDate: `2026-03-02T15:00:0${second}Z`,
-  }));
-  writeLedgers({ ledger: { ...openLedger('2026-03-02'), trades: trades as ClosedTrade[] } });
+  const fillAt = (second: number, shares: number, price: number) => ({
+    orderId: '',
+    shares,
+    price,
+    time: `2026-03-02T15:00:0${second}Z`,
+    cause: { strategyId: 'tally', signalId: String(second), isEntry: shares < 0 },
+    reason: 'broker_exit',
+  });
+  const covers = [5, 13, 9, 10];
+  const fills = covers.flatMap((price, second) => [
+    fillAt(second, -1, 10),
+    fillAt(second, 1, price),
+  ]);
+  writeLedgers({ ledger: { ...openLedger('2026-03-02'), fills } });
   expect((await call('/tally/performance')).body['performance']).toMatchObject({
     trades: 4,
     totalPnl: 3,

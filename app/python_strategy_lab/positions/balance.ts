@@ -1,4 +1,6 @@
 /** Whose shares an account holds in one symbol: each strategy's, by its own orders, and the user's. */
+import type { ClosedTradeEntry } from '../../shared/python-strategies';
+import { round } from '../numbers';
 
 /** What one order has traded on one day. */
 export interface OrderFill {
@@ -32,17 +34,8 @@ export interface Balance {
 }
 
 /** An order that has closed a strategy's shares, or some of them. */
-export interface ClosedTrade {
+export interface ClosedTrade extends ClosedTradeEntry {
   strategyId: string;
-  signalId: string;
-  orderId: string;
-  side: 'long' | 'short';
-  quantity: number;
-  entryPrice: number;
-  exitPrice: number;
-  entryDate: string;
-  exitDate: string;
-  reason: string;
 }
 
 export const countAll = ({ strategies, user }: Balance) =>
@@ -69,21 +62,21 @@ export function applyFills(opening: Balance, fills: readonly OrderFill[]) {
     const own = strategies[strategyId];
     if (!own || own.shares * shares >= 0) return shares;
     const quantity = Math.min(Math.abs(shares), Math.abs(own.shares));
+    const closed = Math.sign(shares) * quantity;
     if (own.price !== null && fill.price !== null) {
       trades.push({
         strategyId,
         signalId: own.signalId,
-        orderId: fill.orderId,
         side: own.shares > 0 ? 'long' : 'short',
         quantity,
-        entryPrice: own.price,
-        exitPrice: fill.price,
+        entryPrice: round(own.price, 6),
+        exitPrice: round(fill.price, 6),
+        pnl: round((own.price - fill.price) * closed, 4),
         entryDate: own.openedAt,
         exitDate: fill.time,
         reason: fill.reason,
       });
     }
-    const closed = Math.sign(shares) * quantity;
     own.shares += closed;
     if (own.shares === 0) delete strategies[strategyId];
     return shares - closed;

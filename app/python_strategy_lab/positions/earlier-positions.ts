@@ -6,13 +6,10 @@ import { readStrategyRecord } from '../storage/strategy-files';
 import type { RunnerPosition } from '../types';
 import { openLedger, type Ledger } from './ledger';
 
-interface EarlierHolding {
+interface EarlierState {
   position?: RunnerPosition;
-}
-
-interface EarlierState extends EarlierHolding {
   heldIn?: string | null;
-  heldElsewhere?: Record<string, EarlierHolding>;
+  heldElsewhere?: Record<string, Pick<EarlierState, 'position'>>;
 }
 
 /** The time is part of a signal's id. */

@@ -33,17 +33,6 @@ const EMPTY = {
 
 type Scoreboard = Readonly<typeof EMPTY>;
 
-function toEntry({ strategyId: _, orderId: __, ...trade }: ClosedTrade): ClosedTradeEntry {
-  const { side, entryPrice, exitPrice, quantity } = trade;
-  const gain = side === 'short' ? entryPrice - exitPrice : exitPrice - entryPrice;
-  return {
-    ...trade,
-    entryPrice: round(entryPrice, 6),
-    exitPrice: round(exitPrice, 6),
-    pnl: round(gain * quantity, 4),
-  };
-}
-
 function add(board: Scoreboard, entry: ClosedTradeEntry): Scoreboard {
   const { pnl, exitDate } = entry;
   const totalPnl = round(board.totalPnl + pnl, 4);
@@ -75,7 +64,6 @@ function addTrades({ id, deployment }: PythonStrategyMeta, trades: ClosedTrade[]
   return trades
     .filter(({ strategyId, exitDate }) => strategyId === id && exitDate > since)
     .sort((first, next) => first.exitDate.localeCompare(next.exitDate))
-    .map(toEntry)
     .reduce(add, isCurrent ? opening : EMPTY);
 }
 
@@ -92,9 +80,7 @@ export function readPerformance(strategy: PythonStrategyMeta): StrategyPerforman
   const { trades, wins, losses, totalPnl, grossWin, grossLoss } = board;
   const average = (sum: number, count: number) => (count > 0 ? round(sum / count, 2) : 0);
   return {
-    trades,
-    wins,
-    losses,
+    ...board,
     winRate: wins + losses > 0 ? round((wins / (wins + losses)) * 100, 1) : 0,
     totalPnl: round(totalPnl, 2),
     avgPnl: average(totalPnl, trades),
@@ -102,8 +88,6 @@ export function readPerformance(strategy: PythonStrategyMeta): StrategyPerforman
     avgLoss: average(grossLoss, losses),
     profitFactor: grossLoss < 0 ? round(grossWin / -grossLoss, 2) : null,
     maxDrawdown: round(board.maxDrawdown, 2),
-    firstTradeAt: board.firstTradeAt,
-    lastTradeAt: board.lastTradeAt,
     recent: [...board.recent].reverse(),
   };
 }

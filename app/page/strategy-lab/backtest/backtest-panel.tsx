@@ -30,8 +30,8 @@ export function BacktestPanel({ strategy, run, onStart, onFinish }: BacktestPane
 
   // The first result would appear below the dialog's edge.
   useEffect(() => {
-    if (run && runCount > 0) results.current?.scrollIntoView({ block: 'nearest' });
-  }, [run, runCount]);
+    if (run) results.current?.scrollIntoView({ block: 'nearest' });
+  }, [run]);
 
   // A run ends with the window, where alone its result would be seen.
   const running = useRef<AbortController>(null);
