@@ -9,7 +9,7 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { monitorEventLoopDelay } from 'node:perf_hooks';
 import type { InternalLiveBarSubscription } from '../app/market_data';
-import type { BrokerTrades } from '../app/python_strategy_lab/runner/types';
+import type { AccountReading } from '../app/shared/python-strategy-feeds';
 import type { HistoricalBarsPayload } from '../app/shared/historical-bars';
 
 const folder = mkdtempSync(path.join(tmpdir(), 'nimbrel-bench-'));
@@ -79,7 +79,7 @@ globalThis.Date = new Proxy(Date, {
   get: (target, name): unknown => (name === 'now' ? readClock : Reflect.get(target, name)),
 });
 
-const trades: BrokerTrades = {
+const trades: AccountReading['trades'] = {
   broker: 'simulation',
   openOrders: [],
   completedOrders: [],

@@ -1,7 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { MarketBar } from '../shared/market-bars';
 import type { BrokerRouter } from './router';
-import { createStrategyRunnerFeeds, type StrategyRunnerFeeds } from './strategy-runner-feeds';
+import type { StrategyFeeds } from '../shared/python-strategy-feeds';
+import { createStrategyRunnerFeeds } from './strategy-runner-feeds';
 
 const account = { broker: 'ib', tradingMode: 'paper', success: true };
 const positions = [
@@ -11,7 +12,7 @@ const positions = [
 const reading = { account: { ...account, positions }, trades: { ...account, executions: [] } };
 const readAccount = vi.fn<() => Promise<object>>();
 const getBars = vi.fn<() => Promise<MarketBar[]>>();
-let feeds: StrategyRunnerFeeds;
+let feeds: StrategyFeeds;
 
 beforeEach(() => {
   vi.useFakeTimers({ now: 0 });

@@ -3,13 +3,8 @@
  * read has a timeout, and all strategies share one reading of the account.
  */
 import { createLogger } from '../platform/logger';
-import type {
-  BrokerExecution,
-  BrokerPosition,
-  DailyTradesSnapshot,
-} from '../shared/broker-records';
 import { errorMessage } from '../shared/errors';
-import type { MarketBar } from '../shared/market-bars';
+import type { AccountReading, StrategyFeeds } from '../shared/python-strategy-feeds';
 import { isRecent } from '../shared/recency';
 import { readStrategyRunnerLimits } from './config';
 import { readWhole } from './open-account';
@@ -20,34 +15,10 @@ const logger = createLogger('StrategyRunner');
 /** How long a reading of the account, or its error, is cached. */
 const SHARED_MS = 5_000;
 
-export interface StrategyBarsRequest {
-  symbol: string;
-  barSize: string;
-  /** Calendar days. */
-  lookbackDays: number;
-  extendedHours: boolean;
-}
-
 export interface StrategyRunnerFeedsOptions {
-  barFeed: { getBars(request: StrategyBarsRequest): Promise<MarketBar[]> };
+  barFeed: Pick<StrategyFeeds, 'getBars'>;
   router: BrokerRouter;
   now?: () => number;
-}
-
-export interface StrategyRunnerFeeds {
-  /** Returns an empty list when no bars are available. */
-  getBars(request: StrategyBarsRequest): Promise<MarketBar[]>;
-  /** Rejects when the broker can't be read. */
-  getAccount(): Promise<StrategyAccount>;
-  /** Lists the fills since then, as far as the broker still knows them. */
-  getFills(since: number): Promise<BrokerExecution[]>;
-}
-
-/** The account at one moment: the positions include these fills. */
-export interface StrategyAccount {
-  accountId: string | null;
-  positions: BrokerPosition[];
-  trades: DailyTradesSnapshot;
 }
 
 /** A timeout of 0 means none. A late result is dropped. */
@@ -69,7 +40,7 @@ export function createStrategyRunnerFeeds({
   barFeed,
   router,
   now = Date.now,
-}: StrategyRunnerFeedsOptions): StrategyRunnerFeeds {
+}: StrategyRunnerFeedsOptions): StrategyFeeds {
   const { barsTimeoutMs, brokerTimeoutMs } = readStrategyRunnerLimits();
 
   function share<Answer>(read: () => Promise<Answer>): () => Promise<Answer> {
@@ -85,7 +56,7 @@ export function createStrategyRunnerFeeds({
     };
   }
 
-  async function readAccount(): Promise<StrategyAccount> {
+  async function readAccount(): Promise<AccountReading> {
     const reading = readWhole({ read: () => router.readAccount() });
     const subject = 'Strategy runner broker account check';
     const { account, trades } = await within(brokerTimeoutMs, subject, reading);

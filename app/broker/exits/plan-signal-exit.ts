@@ -10,11 +10,11 @@ import {
   sortByProtection,
   wholeShares,
 } from '../../shared/exit-cover';
+import type { AccountReading } from '../../shared/python-strategy-feeds';
 import type { StrategySignal } from '../../shared/python-strategy-signals';
 import { createSignalFinder } from '../../shared/signal-fills';
 import { hasEndedEarly } from '../../shared/submitted-orders';
 import { isSameSymbol } from '../../shared/symbols';
-import type { StrategyAccount } from '../strategy-runner-feeds';
 import { makeRoom, needsRoom, type ExitPlan } from './closing-orders';
 import type { ExitTerms } from './plan-position-exit';
 
@@ -23,7 +23,7 @@ export interface StrategyTools {
   /** The newest signals of all strategies. */
   readSignals: () => StrategySignal[];
   /** Returns how many shares of its strategy an exit signal may close now. */
-  countStrategyShares: (signal: StrategySignal, account: StrategyAccount) => number;
+  countStrategyShares: (signal: StrategySignal, account: AccountReading) => number;
 }
 
 /** The account, with the signals of all strategies: they tell whose its orders and fills are. */

@@ -4,7 +4,7 @@ import { etDateOf, etToInstant } from '../../shared/market-time';
 import { toHoldingKey, type StrategySignal } from '../../shared/python-strategy-signals';
 import type { PythonStrategyMeta } from '../../shared/python-strategies';
 import { isSameSymbol } from '../../shared/symbols';
-import type { BrokerAccount } from '../runner/types';
+import type { AccountReading } from '../../shared/python-strategy-feeds';
 import { appendActivity } from '../storage/activity-log';
 import { listDeployments } from '../storage/deployments';
 import { readMeta } from '../storage/registry';
@@ -66,11 +66,11 @@ function toPosition(id: string, symbol: string, ledger: Ledger): RunnerPosition 
   return { ...position, side, quantity: Math.abs(shares), entry_price };
 }
 
-const placeOf = (symbol: string, { accountId, trades }: BrokerAccount) =>
+const placeOf = (symbol: string, { accountId, trades }: AccountReading) =>
   toHoldingKey({ broker: trades.broker, accountId }, symbol);
 
 /** Follows the account's shares in one symbol, without storing anything. */
-function follow(symbol: string, account: BrokerAccount, earlierFills?: BrokerExecution[]) {
+function follow(symbol: string, account: AccountReading, earlierFills?: BrokerExecution[]) {
   const reading = readSymbol(symbol, account, earlierFills);
   const known = readLedgers()[placeOf(symbol, account)];
   const before = known ?? openLedger(reading.date, reading.shares - sumFills(reading.fills));
@@ -100,7 +100,7 @@ export function readHolding(id: string, place: string | null): Holding {
 }
 
 /** Returns the beginning of the day since which nobody has followed the account; null for today. */
-export function findMissedDay(symbol: string, account: BrokerAccount): number | null {
+export function findMissedDay(symbol: string, account: AccountReading): number | null {
   const date = readLedgers()[placeOf(symbol, account)]?.date;
   return date && date !== etDateOf(Date.now()) ? etToInstant(date) : null;
 }
@@ -108,7 +108,7 @@ export function findMissedDay(symbol: string, account: BrokerAccount): number | 
 /** Stores what the account says of a strategy's symbol, and returns the key of its ledger. */
 export function followBroker(
   { id, symbol }: PythonStrategyMeta,
-  account: BrokerAccount,
+  account: AccountReading,
   earlierFills?: BrokerExecution[],
 ): string {
   const place = placeOf(symbol ?? '', account);
@@ -139,7 +139,7 @@ export function changePosition(id: string, place: string, changes: Partial<Runne
 /** Returns how many shares an exit signal may still close; none if they are in another account. */
 export function countClosableShares(
   { strategyId, symbol, side, quantity, createdAt, heldIn }: StrategySignal,
-  account: BrokerAccount,
+  account: AccountReading,
 ): number {
   if (!strategyId || (heldIn && heldIn !== placeOf(symbol ?? '', account))) return 0;
   const { ledger, reading } = follow(symbol ?? '', account);

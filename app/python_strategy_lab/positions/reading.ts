@@ -5,8 +5,8 @@ import { readSignalReference, type StrategySignal } from '../../shared/python-st
 import { createSignalFinder } from '../../shared/signal-fills';
 import { hasEndedEarly } from '../../shared/submitted-orders';
 import { isSameSymbol } from '../../shared/symbols';
+import type { AccountReading } from '../../shared/python-strategy-feeds';
 import { positiveOr } from '../numbers';
-import type { BrokerAccount } from '../runner/types';
 import { listSignals } from '../storage/signals';
 import type { OrderFill } from './balance';
 import type { Reading } from './ledger';
@@ -31,7 +31,7 @@ function causeOf(
 /** `earlier` lists fills of days that nobody has followed to their end. */
 export function readSymbol(
   symbol: string,
-  { positions, trades }: BrokerAccount,
+  { positions, trades }: AccountReading,
   earlier: BrokerExecution[] = [],
 ): Reading {
   const isOfSymbol = (one: { symbol: string | null }) => isSameSymbol(one.symbol ?? '', symbol);

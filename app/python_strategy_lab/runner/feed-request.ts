@@ -1,15 +1,15 @@
 import { normalizeSymbol } from '../../shared/symbols';
 import { readText } from '../../shared/value-readers';
+import type { StrategyBarsRequest } from '../../shared/python-strategy-feeds';
 import { DEFAULT_BAR_SIZE } from '../config';
 import type { DeployedStrategy } from '../types';
-import type { StrategyFeedRequest } from './types';
 
 /** The bars that a deployment reads. The symbol may come out empty. */
 export function feedRequestOf({
   symbol,
   barSize,
   deployment,
-}: DeployedStrategy): StrategyFeedRequest {
+}: DeployedStrategy): StrategyBarsRequest {
   return {
     symbol: normalizeSymbol(symbol),
     barSize: readText(deployment.barSize || barSize).trim() || DEFAULT_BAR_SIZE,
@@ -18,7 +18,7 @@ export function feedRequestOf({
   };
 }
 
-export function keyForRequest(request: StrategyFeedRequest): string {
+export function keyForRequest(request: StrategyBarsRequest): string {
   const { symbol, barSize, extendedHours, lookbackDays } = request;
   return [symbol, barSize, extendedHours ? 'ext' : 'rth', lookbackDays].join('|');
 }

@@ -1,10 +1,10 @@
 import type { BrokerExecution } from '../../shared/broker-records';
 import { toSignalReference, type StrategySignal } from '../../shared/python-strategy-signals';
+import type { AccountReading } from '../../shared/python-strategy-feeds';
 import type { RunnerPosition } from '../types';
-import type { BrokerAccount } from './types';
 
 /** Returns an account in which a signal has just been filled at its price. */
-export function modelAccount(signal: StrategySignal, position: RunnerPosition): BrokerAccount {
+export function modelAccount(signal: StrategySignal, position: RunnerPosition): AccountReading {
   const { id, strategyId, symbol, side, price, quantity, createdAt } = signal;
   const held = position.side === 'short' ? -position.quantity : position.quantity;
   const fill = {

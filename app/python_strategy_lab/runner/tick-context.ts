@@ -4,6 +4,7 @@ import type { BrokerExecution } from '../../shared/broker-records';
 import { barSizeToSeconds } from '../../shared/bar-sizes';
 import type { MarketBar } from '../../shared/market-bars';
 import type { StrategySignal } from '../../shared/python-strategy-signals';
+import type { AccountReading, StrategyBarsRequest } from '../../shared/python-strategy-feeds';
 import {
   changePosition,
   findMissedDay,
@@ -19,7 +20,7 @@ import { appendSignal, type SignalDraft } from '../storage/signals';
 import type { DeployedStrategy, RunnerPosition, RunnerRuntimeState } from '../types';
 import { feedRequestOf } from './feed-request';
 import { modelAccount } from './model-account';
-import type { BrokerAccount, StrategyFeedRequest, TickSources } from './types';
+import type { TickSources } from './types';
 
 export class NotDeployedError extends InvalidInputError {
   override name = 'NotDeployedError';
@@ -34,7 +35,7 @@ export const describePosition = ({ side, quantity }: RunnerPosition) =>
 
 export class TickContext {
   /** The bars that it reads. */
-  readonly request: StrategyFeedRequest;
+  readonly request: StrategyBarsRequest;
   readonly barSeconds: number;
   readonly state: RunnerRuntimeState;
   readonly signals: StrategySignal[] = [];
@@ -124,7 +125,7 @@ export class TickContext {
     return true;
   }
 
-  private follow(account: BrokerAccount, earlier?: BrokerExecution[]): void {
+  private follow(account: AccountReading, earlier?: BrokerExecution[]): void {
     const { id } = this.strategy;
     const place = followBroker(this.strategy, account, earlier);
     if (this.state.heldIn !== place) {

@@ -1,42 +1,11 @@
-import type {
-  BrokerExecution,
-  BrokerPosition,
-  DailyTradesSnapshot,
-} from '../../shared/broker-records';
-import type { MarketBar } from '../../shared/market-bars';
+import type { StrategyFeeds } from '../../shared/python-strategy-feeds';
 import type { RunOnceReply } from '../../shared/python-strategies';
 import type { StrategySignal } from '../../shared/python-strategy-signals';
 import type { RunnerPosition } from '../types';
 
-/** Identifies a feed. Deployments with the same four values share one. */
-export interface StrategyFeedRequest {
-  symbol: string;
-  barSize: string;
-  /** Calendar days. */
-  lookbackDays: number;
-  extendedHours: boolean;
-}
-
-export type BrokerTrades = Pick<
-  DailyTradesSnapshot,
-  'broker' | 'openOrders' | 'completedOrders' | 'executions'
->;
-
-/** The positions include the fills of `trades`. */
-export interface BrokerAccount {
-  accountId: string | null;
-  positions: Pick<BrokerPosition, 'symbol' | 'position' | 'averageCost'>[];
-  trades: BrokerTrades;
-}
-
-/** What a tick reads, and whom it notifies. */
-export interface TickSources {
-  /** Oldest first. */
-  getBars: (request: StrategyFeedRequest) => Promise<MarketBar[]>;
-  /** Rejects when the broker can't be read. Without it the position is modelled. */
-  getAccount?: () => Promise<BrokerAccount>;
-  /** Lists the fills since then, as far as the broker still knows them. */
-  getFills?: (since: number) => Promise<BrokerExecution[]>;
+/** What a tick reads, and whom it notifies. Without an account to read, the position is modelled. */
+export interface TickSources
+  extends Pick<StrategyFeeds, 'getBars'>, Partial<Omit<StrategyFeeds, 'getBars'>> {
   onSignal?: (signal: StrategySignal) => void;
 }
 

@@ -1,0 +1,28 @@
+/** What running Python strategies read: recent bars, and the broker's account. */
+import type { BrokerExecution, BrokerPosition, DailyTradesSnapshot } from './broker-records';
+import type { MarketBar } from './market-bars';
+
+/** Deployments with the same four values share their bars. */
+export interface StrategyBarsRequest {
+  symbol: string;
+  barSize: string;
+  /** Calendar days. */
+  lookbackDays: number;
+  extendedHours: boolean;
+}
+
+/** The account at one moment: the positions include the fills of `trades`. */
+export interface AccountReading {
+  accountId: string | null;
+  positions: Pick<BrokerPosition, 'symbol' | 'position' | 'averageCost'>[];
+  trades: Pick<DailyTradesSnapshot, 'broker' | 'openOrders' | 'completedOrders' | 'executions'>;
+}
+
+export interface StrategyFeeds {
+  /** Returns an empty list when no bars are available. Oldest first. */
+  getBars: (request: StrategyBarsRequest) => Promise<MarketBar[]>;
+  /** Rejects when the broker can't be read. */
+  getAccount: () => Promise<AccountReading>;
+  /** Lists the fills since then, as far as the broker still knows them. */
+  getFills: (since: number) => Promise<BrokerExecution[]>;
+}
