@@ -23,7 +23,7 @@ export interface IbServiceAnswers {
   };
   /** Fills since `sinceTime` (ISO 8601; null for all of the last days), minus `overlapSeconds`. */
   get_executions_since: { success: true; executions: BrokerExecution[]; count: number };
-  submit_manual_order: Unstamped<BrokerSubmitResult>;
+  submit_manual_order: Required<Pick<BrokerSubmitResult, 'success' | 'orders' | 'warnings'>>;
   cancel_order: { success: true; orderId: number; status: string; message: string };
   modify_order: { success: true; orderId: number; order: BrokerOrder; message: string };
 }

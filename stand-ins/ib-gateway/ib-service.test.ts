@@ -39,12 +39,6 @@ test('submits, changes, fills and cancels a bracket', async () => {
   const answer = await submit({ ...ticket, ...exits });
   expect(answer).toMatchObject({
     success: true,
-    symbol: 'AAPL',
-    entryLimitPrice: 100,
-    tif: 'DAY',
-    outsideRth: true,
-    ...exits,
-    stopLossQuantity: 100,
     warnings: [],
     orders: [
       { orderId: 1, role: 'parent', status: 'Submitted', type: 'LMT', action: 'BUY', filled: 0 },

@@ -15,7 +15,7 @@ from .fill_file import FillFile
 from .ledger import HELD
 from .messages import Record
 from .order_changes import change_with_exits
-from .orders import order_group
+from .orders import GroupOrder, order_group
 from .session import IbSession
 from .trading import OrderState, cancel_order, submit_group
 
@@ -99,31 +99,11 @@ class TradingDesk:
             group = order_group(payload, first_id, number, contract_id)
             with self._accounts[number].guard.suspended(group):
                 states = await submit_group(client, group, left, turn.aclose)
-        entry, stop = group[0].values, group[-1].values
-        has_stop = group[-1].role == "stop-loss"
+        placed = [(order, states[order.values["orderId"]]) for order in group]
         return {
             "success": True,
-            "symbol": payload["symbol"],
-            "orders": [
-                _submitted(order.role, order.values, states[order.values["orderId"]])
-                for order in group
-            ],
-            "entryLimitPrice": entry["lmtPrice"],
-            "capturedPrice": payload.get("capturedPrice"),
-            "lockCapturedPrice": bool(payload.get("lockCapturedPrice")),
-            "quoteBid": None,
-            "quoteAsk": None,
-            "takeProfitPrice": payload.get("takeProfitPrice"),
-            "stopLossTriggerPrice": stop["auxPrice"] if has_stop else None,
-            "stopLossLimitPrice": stop["lmtPrice"] if has_stop else None,
-            "stopLossQuantity": stop["totalQuantity"] if has_stop else None,
-            "tif": entry["tif"],
-            "outsideRth": bool(payload.get("outsideRth")),
-            "warnings": [
-                warning
-                for order in group
-                for warning in _warnings(order.role, states[order.values["orderId"]])
-            ],
+            "orders": [_submitted(order, state) for order, state in placed],
+            "warnings": [one for order, state in placed for one in _warnings(order.role, state)],
         }
 
     async def cancel(self, number: str, order_id: int) -> Record:
@@ -240,16 +220,17 @@ def _meant(client: IbClient, number: Optional[str]) -> IbClient:
     return client
 
 
-def _submitted(role: str, order: Mapping[str, Any], state: OrderState) -> Record:
+def _submitted(order: GroupOrder, state: OrderState) -> Record:
+    terms = order.values
     return {
-        "orderId": order["orderId"],
+        "orderId": terms["orderId"],
         "brokerOrderId": state.terms and state.terms["permId"],
         "status": HELD if state.is_held else state.status or "PendingSubmit",
-        "type": order["orderType"],
-        "action": order["action"],
-        "lmtPrice": order["lmtPrice"],
-        "auxPrice": order.get("auxPrice"),
-        "role": role,
+        "type": terms["orderType"],
+        "action": terms["action"],
+        "lmtPrice": terms["lmtPrice"],
+        "auxPrice": terms.get("auxPrice"),
+        "role": order.role,
         "transmit": True,
         "filled": state.filled,
         "avgFillPrice": state.average_price,

@@ -1,4 +1,4 @@
-import type { AccountSnapshot, BrokerMeta, BrokerPosition } from '../../../shared/broker-records';
+import type { BrokerPosition } from '../../../shared/broker-records';
 import { toFiniteNumberOrNull } from '../../../shared/value-readers';
 import { describeAsset } from './instruments';
 import type { AlpacaAccount, AlpacaPosition } from './records';
@@ -24,11 +24,7 @@ function convertPosition(position: AlpacaPosition, account: string): BrokerPosit
 
 export const readAccountNumber = ({ account_number: number, id }: AlpacaAccount) => number ?? id;
 
-export function convertAccount(
-  account: AlpacaAccount,
-  alpacaPositions: AlpacaPosition[],
-  meta: BrokerMeta,
-): AccountSnapshot {
+export function convertAccount(account: AlpacaAccount, alpacaPositions: AlpacaPosition[]) {
   const accountId = readAccountNumber(account);
   const positions = alpacaPositions.map((position) => convertPosition(position, accountId));
   const equity = toFiniteNumberOrNull(account.equity ?? account.portfolio_value);
@@ -38,7 +34,7 @@ export function convertAccount(
   const isDayKnown = equity !== null && lastEquity !== null && adjustments !== null;
   const buyingPower = toFiniteNumberOrNull(account.buying_power);
   return {
-    success: true,
+    success: true as const,
     positions,
     count: positions.length,
     netLiquidation: equity,
@@ -54,6 +50,5 @@ export function convertAccount(
     dailyRealizedPnL: null,
     dailyUnrealizedPnL: toFiniteNumberOrNull(account.unrealized_intraday_pl),
     accountId,
-    ...meta,
   };
 }

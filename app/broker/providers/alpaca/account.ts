@@ -1,20 +1,11 @@
 import * as z from 'zod';
-import type {
-  AccountSnapshot,
-  BrokerActionResult,
-  BrokerMeta,
-  BrokerPosition,
-  BrokerReadFailure,
-  BrokerSubmitResult,
-  DailyTradesSnapshot,
-  OrderId,
-} from '../../../shared/broker-records';
+import type { BrokerPosition, OrderId } from '../../../shared/broker-records';
 import { codedText } from '../../../shared/coded-texts';
 import { AppError, toApiErrorReply } from '../../../shared/errors';
 import type { ManualOrderPayload } from '../../../shared/manual-orders';
 import { toAmountOrNull } from '../../../shared/value-readers';
-import { describeSubmission } from '../../submit-result';
-import type { AccountReading, AlpacaBrokerConfig, OrderChange } from '../../types';
+import type { AlpacaBrokerConfig, OrderChange } from '../../types';
+import { toSubmittedOrder } from '../broker-account';
 import { convertAccount, readAccountNumber } from './account-snapshot';
 import { createAlpacaClient } from './client';
 import { createOrderReader } from './daily-trades';
@@ -30,7 +21,6 @@ const IDENTIFY_TIMEOUT_MS = 5_000;
 
 export interface AlpacaAccountOptions {
   access: AlpacaBrokerConfig;
-  meta: BrokerMeta;
   /** Applies to each request, including its response body. */
   timeoutMs: number;
   now: () => number;
@@ -38,7 +28,7 @@ export interface AlpacaAccountOptions {
 }
 
 /** The account of one pair of keys, which its number may not tell yet. */
-export function createAlpacaAccount({ access, meta, timeoutMs, now, wait }: AlpacaAccountOptions) {
+export function createAlpacaAccount({ access, timeoutMs, now, wait }: AlpacaAccountOptions) {
   let clockAheadSeconds: number | null = null;
   const request = createAlpacaClient(access, timeoutMs, (date) => {
     const seconds = Math.round((now() - date) / 1000);
@@ -65,21 +55,18 @@ export function createAlpacaAccount({ access, meta, timeoutMs, now, wait }: Alpa
   const listPositions = () =>
     request({ method: 'GET', path: '/v2/positions', answer: z.array(positionSchema) });
 
-  async function readPositions(): Promise<AccountSnapshot> {
+  async function readPositions() {
     const [account, positions] = await Promise.all([readAccount(), listPositions()]);
-    return { ...convertAccount(account, positions, meta), clockAheadSeconds };
+    return { ...convertAccount(account, positions), clockAheadSeconds };
   }
 
-  async function readTrades(positions: readonly BrokerPosition[]): Promise<DailyTradesSnapshot> {
+  async function readTrades(positions: readonly BrokerPosition[]) {
     const day = await orders.readDay(positions);
     fills = day.executions.map(({ execId, quantity }) => `${execId} ${quantity}`).join();
-    return { success: true, ...day, ...meta };
+    return { success: true as const, ...day };
   }
 
-  const toFailure = (error: unknown): BrokerReadFailure => ({
-    ...toApiErrorReply(error, "Alpaca can't be read."),
-    ...meta,
-  });
+  const toFailure = (error: unknown) => toApiErrorReply(error, "Alpaca can't be read.");
 
   /** Whether the order closes a position. */
   async function closes({ symbol, side }: AlpacaOrder): Promise<boolean> {
@@ -95,7 +82,7 @@ export function createAlpacaAccount({ access, meta, timeoutMs, now, wait }: Alpa
       return accountNumber;
     },
 
-    async read(): Promise<AccountReading> {
+    async read() {
       for (let count = 1; ; count += 1) {
         const [before, changes] = [fills, [...resent]];
         const account = await readPositions().catch(toFailure);
@@ -117,12 +104,12 @@ export function createAlpacaAccount({ access, meta, timeoutMs, now, wait }: Alpa
 
     listFills: (since: number) => orders.listFills(since),
 
-    async submitOrder(payload: ManualOrderPayload): Promise<BrokerSubmitResult> {
+    async submitOrder(payload: ManualOrderPayload) {
       if (!access.paper && !access.liveTradingAcknowledged)
         throw new AppError(codedText('ALPACA_LIVE_BLOCKED'));
       const order = await desk.place(buildOrderBody(payload, now()));
       return {
-        ...describeSubmission(payload, flattenOrder(order), meta),
+        orders: flattenOrder(order).map(toSubmittedOrder),
         // At Alpaca, exits always cover the whole order.
         stopLossQuantity: payload.stopLossTriggerPrice === null ? null : payload.quantity,
         outsideRth: order.extended_hours ?? false,
@@ -130,12 +117,9 @@ export function createAlpacaAccount({ access, meta, timeoutMs, now, wait }: Alpa
       };
     },
 
-    async cancelOrder(orderId: OrderId): Promise<BrokerActionResult> {
-      await desk.cancel(orderId);
-      return { success: true, message: `Order ${orderId} cancelled.`, orderId, ...meta };
-    },
+    cancelOrder: desk.cancel,
 
-    async modifyOrder(orderId: OrderId, change: OrderChange): Promise<BrokerActionResult> {
+    async modifyOrder(orderId: OrderId, change: OrderChange) {
       const price = toAmountOrNull(change.price);
       const quantity = Math.floor(toAmountOrNull(change.quantity) ?? 0);
       if (price === null && quantity < 1)
@@ -152,10 +136,7 @@ export function createAlpacaAccount({ access, meta, timeoutMs, now, wait }: Alpa
       };
       const changing = isInPlace ? desk.replace(order, terms) : desk.resend(order, terms);
       if (!isInPlace) resent.set(order.id, changing);
-      const changed = await changing.finally(() => resent.delete(order.id));
-      const [parent, ...legs] = flattenOrder(changed);
-      const message = `Order ${orderId} modified.`;
-      return { success: true, message, order: parent, orders: [parent!, ...legs], ...meta };
+      return flattenOrder(await changing.finally(() => resent.delete(order.id)));
     },
   };
 }

@@ -3,8 +3,8 @@ import { createLogger } from '../../../platform/logger';
 import type { BrokerExecution } from '../../../shared/broker-records';
 import { errorMessage, outcomeOf } from '../../../shared/errors';
 import type { AlpacaClient } from './client';
-import { earliestSubmission, submittedAt } from './order-list';
-import { changedAt, convertOrder, type LinkedOrder } from './orders';
+import { earliestSubmission } from './order-list';
+import { changedAt, convertOrder, countFilled, type LinkedOrder } from './orders';
 import { fillSchema, type AlpacaFill } from './records';
 
 const logger = createLogger('AlpacaBroker');
@@ -28,26 +28,27 @@ async function readFills(
         ...(last && { page_token: last.id }),
       },
       answer: z.array(fillSchema),
+    }).catch((error: unknown) => {
+      // Orders must stay readable where Alpaca doesn't list single fills. They then count whole.
+      if (outcomeOf(error) !== 'refused') throw error;
+      logger.warn("Alpaca doesn't list earlier fills:", errorMessage(error, 'no reason'));
+      return [];
     });
     fills.push(...page);
     if (page.length < PAGE_SIZE) return fills;
   }
 }
 
-/** What an order has traded. */
-interface Part {
-  quantity: number;
-  value: number;
-}
+const sumOf = (fills: readonly AlpacaFill[], read: (fill: AlpacaFill) => number) =>
+  fills.reduce((sum, fill) => sum + read(fill), 0);
 
-const nothing: Part = { quantity: 0, value: 0 };
-
-function toExecution(linked: LinkedOrder, before: Part): BrokerExecution {
+/** `earlier` are the order's fills that don't count. */
+function toExecution(linked: LinkedOrder, earlier: readonly AlpacaFill[]): BrokerExecution {
   const { orderId, symbol, instrument, action, ...order } = convertOrder(linked);
   const { filled, avgFillPrice, orderRef } = order;
-  const quantity = filled - before.quantity;
-  const average = avgFillPrice ?? 0;
-  const price = before.quantity ? (filled * average - before.value) / quantity : average;
+  const quantity = filled - sumOf(earlier, ({ qty }) => qty);
+  const value = filled * (avgFillPrice ?? 0) - sumOf(earlier, ({ qty, price }) => qty * price);
+  const price = earlier.length > 0 ? value / quantity : (avgFillPrice ?? 0);
   return {
     execId: String(orderId),
     orderId,
@@ -70,34 +71,23 @@ function toExecution(linked: LinkedOrder, before: Part): BrokerExecution {
  * An order tells only what it has traded in all, perhaps over several days.
  */
 export function createFillLister(request: AlpacaClient) {
-  /** What orders had traded before an instant. That doesn't change any more. */
-  const earlier = new Map<string, Part>();
+  /** All that was traded from one instant to another. It doesn't change any more. */
+  let known = { from: 0, until: 0, fills: [] as AlpacaFill[] };
 
   return async (orders: readonly LinkedOrder[], since: number): Promise<BrokerExecution[]> => {
-    const keyOf = ({ order }: LinkedOrder) => `${order.id} ${since}`;
     const traded = orders.filter(
-      ({ order }) => Number(order.filled_qty) > 0 && changedAt(order) >= since,
+      ({ order }) => countFilled(order) > 0 && changedAt(order) >= since,
     );
-    const unknown = traded.filter(
-      (one) => submittedAt(one.order) < since && !earlier.has(keyOf(one)),
-    );
-    if (unknown.length > 0) {
-      const sentAt = earliestSubmission(unknown.map(({ order }) => order));
-      const fills = await readFills(request, sentAt, since).catch((error: unknown) => {
-        // Orders must stay readable where Alpaca doesn't list single fills. They then count whole.
-        if (outcomeOf(error) !== 'refused') throw error;
-        logger.warn("Alpaca doesn't list earlier fills:", errorMessage(error, 'no reason'));
-        return [];
-      });
-      for (const one of unknown) {
-        const parts = fills.filter((fill) => fill.order_id === one.order.id);
-        const quantity = parts.reduce((sum, fill) => sum + fill.qty, 0);
-        const value = parts.reduce((sum, fill) => sum + fill.qty * fill.price, 0);
-        earlier.set(keyOf(one), { quantity, value });
-      }
-    }
+    const from = earliestSubmission(traded.map(({ order }) => order));
+    let earlier = known.until === since ? known : { from: since, until: since, fills: [] };
+    if (from < earlier.from)
+      earlier = { from, until: since, fills: await readFills(request, from, since) };
+    known = earlier;
     return traded
-      .map((one) => toExecution(one, earlier.get(keyOf(one)) ?? nothing))
+      .map((one) => {
+        const fills = earlier.fills.filter((fill) => fill.order_id === one.order.id);
+        return toExecution(one, fills);
+      })
       .filter(({ quantity }) => quantity > 0);
   };
 }

@@ -74,8 +74,9 @@ export function createOrderDesk({ request, now, wait }: OrderDeskOptions) {
     return (await readIfPossible(accepted.id)) ?? accepted;
   }
 
-  const cancel = (orderId: OrderId) =>
-    request({ method: 'DELETE', path: pathOf(orderId), answer: z.unknown() });
+  async function cancel(orderId: OrderId): Promise<void> {
+    await request({ method: 'DELETE', path: pathOf(orderId), answer: z.unknown() });
+  }
 
   /**
    * Ends an order, then sends it with new terms, so that it can't fill twice. If Alpaca refuses them, it

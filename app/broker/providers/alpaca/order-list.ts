@@ -9,7 +9,7 @@ export const MAX_ORDER_AGE_MS = 92 * 86_400_000;
 /** `after` is exclusive, and an entry is submitted slightly before its exits. */
 const MARGIN_MS = 60_000;
 
-export const submittedAt = (order: AlpacaOrder) =>
+const submittedAt = (order: AlpacaOrder) =>
   toMilliseconds(order.submitted_at ?? order.created_at) ?? Infinity;
 
 export const earliestSubmission = (orders: readonly AlpacaOrder[]) =>

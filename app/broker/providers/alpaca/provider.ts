@@ -2,6 +2,8 @@ import { setTimeout } from 'node:timers/promises';
 import type { BrokerHealth } from '../../../shared/broker-records';
 import { readBrokerMeta } from '../../broker-meta';
 import type { BrokerAccount, BrokerConfig, BrokerProvider } from '../../types';
+import { createBrokerAccount } from '../broker-account';
+import { describeHealth } from '../health';
 import { createAlpacaAccount, type AlpacaAccountOptions } from './account';
 
 /** The user's Alpaca account, paper or live depending on the settings. */
@@ -10,35 +12,19 @@ export class AlpacaBrokerProvider implements BrokerProvider {
   readonly label = 'Alpaca';
   /** By their settings. */
   private readonly accounts = new Map<string, ReturnType<typeof createAlpacaAccount>>();
-  private readonly options: Omit<AlpacaAccountOptions, 'access' | 'meta'>;
+  private readonly options: Omit<AlpacaAccountOptions, 'access'>;
 
   constructor({
     timeoutMs = 15_000,
     now = Date.now,
     wait = setTimeout,
-  }: Partial<Omit<AlpacaAccountOptions, 'access' | 'meta'>> = {}) {
+  }: Partial<Omit<AlpacaAccountOptions, 'access'>> = {}) {
     this.options = { timeoutMs, now, wait };
   }
 
   health(config: BrokerConfig): BrokerHealth {
-    const { missingCredentials, baseUrl, liveTradingAcknowledged } = config.alpaca;
-    const configured = missingCredentials.length === 0;
-    const meta = readBrokerMeta(this.id, config);
-    return {
-      id: this.id,
-      label: meta.brokerLabel,
-      configured,
-      available: configured,
-      operational: configured,
-      missingCredentials,
-      status: configured ? 'ok' : 'missing_credentials',
-      error: configured ? null : `Missing ${missingCredentials.join(', ')}`,
-      errorAt: null,
-      ...meta,
-      active: config.activeBroker === this.id,
-      baseUrl,
-      liveTradingAcknowledged,
-    };
+    const { baseUrl, liveTradingAcknowledged } = config.alpaca;
+    return describeHealth(this.id, config, { baseUrl, liveTradingAcknowledged });
   }
 
   /** The keys belong to one account, also while its number can't be read. */
@@ -46,10 +32,10 @@ export class AlpacaBrokerProvider implements BrokerProvider {
     const key = JSON.stringify(config.alpaca);
     let account = this.accounts.get(key);
     if (!account) {
-      const meta = readBrokerMeta(this.id, config);
-      account = createAlpacaAccount({ ...this.options, access: config.alpaca, meta });
+      account = createAlpacaAccount({ ...this.options, access: config.alpaca });
       this.accounts.set(key, account);
     }
-    return { broker: this.id, accountKey: await account.findNumber(), ...account };
+    const accountKey = await account.findNumber();
+    return createBrokerAccount(readBrokerMeta(this.id, config), { accountKey, ...account });
   }
 }

@@ -2,8 +2,6 @@
 import { afterEach, beforeEach, describe, expect, test } from 'vitest';
 import { makeAccount, wednesday, type TestAccount } from '../../../../tests/helpers/alpaca-account';
 import { etToInstant } from '../../../shared/market-time';
-import { readBrokerMeta } from '../../broker-meta';
-import { getBrokerConfig } from '../../config';
 import { convertAccount } from './account-snapshot';
 import type { AlpacaClient } from './client';
 import { createOrderReader } from './daily-trades';
@@ -94,17 +92,15 @@ test('a multi-leg option order is listed as its legs', async () => {
   ]);
 });
 
-const meta = readBrokerMeta('alpaca', getBrokerConfig({}));
-
 test.each(['10', '-10'])('a short position with quantity %s is negative', (qty) => {
   const positions = [{ symbol: 'AAPL', side: 'short', qty }];
-  expect(convertAccount({ id: '1' }, positions, meta).positions).toMatchObject([{ position: -10 }]);
+  expect(convertAccount({ id: '1' }, positions).positions).toMatchObject([{ position: -10 }]);
 });
 
 test('the daily P&L is null when the deposits of the day are unknown', () => {
   const account = { id: '1', equity: '110000', last_equity: '100000' };
   const unknown = { dailyPnL: null, priorDayNetLiquidation: null };
-  expect(convertAccount(account, [], meta)).toMatchObject(unknown);
+  expect(convertAccount(account, [])).toMatchObject(unknown);
 });
 
 describe('in an account', () => {

@@ -9,6 +9,8 @@ import { AppError, errorText, InvalidInputError } from '../../../shared/errors';
 import type { TradingMode } from '../../../shared/onboarding';
 import { readBrokerMeta } from '../../broker-meta';
 import type { BrokerAccount, BrokerConfig, BrokerProvider } from '../../types';
+import { createBrokerAccount } from '../broker-account';
+import { describeHealth } from '../health';
 
 /** Added to the service's own order timeout, to leave time for its response. */
 const MARGIN_MS = 5_000;
@@ -51,23 +53,13 @@ export class IBBrokerProvider implements BrokerProvider {
   }
 
   health(config: BrokerConfig): BrokerHealth {
-    const { missingCredentials } = config.ib;
-    const configured = missingCredentials.length === 0;
     const { available: operational, status, error, errorText, errorAt } = this.ib.getStatus();
-    return {
-      id: this.id,
-      label: this.label,
-      configured,
-      available: configured,
-      operational,
-      missingCredentials,
-      status: configured ? status : 'missing_credentials',
-      error: configured ? error : 'IB_PORT is required for broker/account APIs.',
-      errorText: configured ? errorText : undefined,
-      errorAt,
-      ...this.readMeta(config),
-      active: config.activeBroker === this.id,
-    };
+    const isConfigured = config.ib.missingCredentials.length === 0;
+    const state = isConfigured
+      ? { status, error, errorText }
+      : { error: 'IB_PORT is required for broker/account APIs.' };
+    const details = { operational, errorAt, ...state, ...this.readMeta(config) };
+    return describeHealth(this.id, config, details);
   }
 
   private async findAccount(): Promise<string> {
@@ -84,44 +76,39 @@ export class IBBrokerProvider implements BrokerProvider {
     const { ib } = this;
     const account = await this.findAccount();
     ib.noteTradingMode(modeByAccountLetter[account.charAt(0).toUpperCase()] ?? null);
-    const meta = this.readMeta(config);
 
-    async function ask<Action extends Exclude<keyof IbServiceAnswers, 'submit_manual_order'>>(
+    async function ask<Action extends keyof IbServiceAnswers>(
       action: Action,
-      parameters: object,
+      parameters: object = {},
       timeoutMs?: number,
     ) {
       const answer = await ib.sendIBServiceCommand(action, { account, ...parameters }, timeoutMs);
-      ib.markResult(answer, { connectionErrorOnly: true });
+      // A refused order says nothing about the connection.
+      if (action !== 'submit_manual_order') ib.markResult(answer, { connectionErrorOnly: true });
       return assertDone(answer);
     }
 
-    return {
-      broker: this.id,
+    return createBrokerAccount(this.readMeta(config), {
       accountKey: account,
       async read() {
-        const reading = await ask('read_account', {});
+        const reading = await ask('read_account');
         ib.markResult(reading.trades);
-        return { account: { ...reading.account, ...meta }, trades: { ...reading.trades, ...meta } };
+        return reading;
       },
       async listFills(since) {
         const sinceTime = new Date(since).toISOString();
         return (await ask('get_executions_since', { sinceTime })).executions;
       },
-      async submitOrder(payload) {
+      submitOrder(payload) {
         const timeout = readIbOrderTimeoutSeconds();
         const limitMs = Math.max(timeout * 1000 + MARGIN_MS, MIN_ORDER_TIMEOUT_MS);
-        const parameters = { account, payload, timeout };
-        const answer = await ib.sendIBServiceCommand('submit_manual_order', parameters, limitMs);
-        return { ...assertDone(answer), ...meta };
+        return ask('submit_manual_order', { payload, timeout }, limitMs);
       },
-      async cancelOrder(orderId) {
-        return { ...(await ask('cancel_order', { orderId: readOrderId(orderId) })), ...meta };
-      },
+      cancelOrder: (orderId) => ask('cancel_order', { orderId: readOrderId(orderId) }),
       async modifyOrder(orderId, { price, quantity }) {
         const parameters = { orderId: readOrderId(orderId), price, quantity };
-        return { ...(await ask('modify_order', parameters, MODIFY_TIMEOUT_MS)), ...meta };
+        return [(await ask('modify_order', parameters, MODIFY_TIMEOUT_MS)).order];
       },
-    };
+    });
   }
 }

@@ -1,8 +1,8 @@
 import type { BrokerMeta } from '../../../shared/broker-records';
 import { codedText } from '../../../shared/coded-texts';
 import { AppError, errorText } from '../../../shared/errors';
-import { describeSubmission } from '../../submit-result';
 import type { BrokerAccount, SimulationBrokerConfig } from '../../types';
+import { createBrokerAccount, toSubmittedOrder } from '../broker-account';
 import type { AccountKeeper } from './account-keeper';
 import { takeSnapshot } from './account-snapshot';
 import { submitOrder } from './new-orders';
@@ -39,8 +39,7 @@ export function openSimulationAccount(
       throw new AppError(reason, { outcome: 'notSent', cause: error });
     });
 
-  return {
-    broker: meta.broker,
+  return createBrokerAccount(meta, {
     accountKey: epochId,
 
     read: () =>
@@ -51,8 +50,8 @@ export function openSimulationAccount(
           const trades = listDailyTrades(state, dateOf(context.time));
           const { length: count } = snapshot.positions;
           return {
-            account: { success: true, count, ...snapshot, epochId, storagePath, ...meta },
-            trades: { success: true, ...trades, epochId, ...meta },
+            account: { success: true as const, count, ...snapshot, epochId, storagePath },
+            trades: { success: true as const, ...trades, epochId },
           };
         }),
       ),
@@ -70,21 +69,15 @@ export function openSimulationAccount(
     submitOrder: (payload) =>
       change((state, context) => {
         const orders = submitOrder(state, payload, context).map(toBrokerOrder);
-        const submission = describeSubmission(payload, orders, meta);
-        return { ...submission, symbol: orders[0]!.symbol, epochId };
+        return { orders: orders.map(toSubmittedOrder), symbol: orders[0]!.symbol, epochId };
       }),
 
     cancelOrder: (orderId) =>
-      change((state, { time }) => {
-        cancelOrder(state, String(orderId), time);
-        return { success: true, message: `Order ${orderId} cancelled.`, orderId, ...meta };
-      }),
+      change((state, { time }) => cancelOrder(state, String(orderId), time)),
 
     modifyOrder: (orderId, terms) =>
-      change((state, context) => {
-        const order = toBrokerOrder(modifyOrder(state, String(orderId), terms, context));
-        const message = `Order ${orderId} modified.`;
-        return { success: true, message, order, orders: [order], ...meta };
-      }),
-  };
+      change((state, context) => [
+        toBrokerOrder(modifyOrder(state, String(orderId), terms, context)),
+      ]),
+  });
 }

@@ -11,6 +11,7 @@ import type {
   SimulationProvider,
   SimulationReply,
 } from '../../types';
+import { describeHealth } from '../health';
 import { AccountKeeper } from './account-keeper';
 import { takeSnapshot } from './account-snapshot';
 import { readSimulationFolders, type SimulationFolders } from './config';
@@ -53,21 +54,8 @@ export class SimulationBrokerProvider implements SimulationProvider {
   }
 
   health(config: BrokerConfig): BrokerHealth {
-    return {
-      id: this.id,
-      label: this.label,
-      configured: true,
-      available: true,
-      operational: true,
-      missingCredentials: [],
-      status: 'ok',
-      error: null,
-      errorAt: null,
-      active: config.activeBroker === this.id,
-      storagePath: this.folders.account,
-      tradeStoragePath: this.folders.trades,
-      ...readBrokerMeta(this.id, config),
-    };
+    const { account: storagePath, trades: tradeStoragePath } = this.folders;
+    return describeHealth(this.id, config, { storagePath, tradeStoragePath });
   }
 
   async openAccount(config: BrokerConfig): Promise<BrokerAccount> {
