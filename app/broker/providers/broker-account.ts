@@ -29,23 +29,11 @@ export interface BrokerOperations extends Pick<BrokerAccount, 'accountKey' | 'li
   modifyOrder(orderId: OrderId, change: OrderChange): Promise<BrokerOrder[]>;
 }
 
-export function toSubmittedOrder(order: BrokerOrder): SubmittedOrder {
-  const { orderId, brokerOrderId, status, orderType, action } = order;
-  const { lmtPrice, auxPrice, role, filled, avgFillPrice } = order;
-  return {
-    orderId,
-    brokerOrderId,
-    status,
-    type: orderType,
-    action,
-    lmtPrice,
-    auxPrice,
-    role,
-    transmit: true,
-    filled,
-    avgFillPrice,
-  };
-}
+export const toSubmittedOrder = (order: BrokerOrder): SubmittedOrder => ({
+  ...order,
+  type: order.orderType,
+  transmit: true,
+});
 
 export function createBrokerAccount(
   meta: BrokerMeta,

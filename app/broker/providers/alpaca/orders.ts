@@ -114,26 +114,11 @@ export function convertOrder(linked: LinkedOrder, price?: number | null): Broker
 export const flattenOrder = (order: AlpacaOrder): BrokerOrder[] =>
   linkOrders([order]).map((one) => convertOrder(one));
 
-/**
- * `held` is open: an exit is held while its entry or the other exit is working. `replaced` is
- * closed, since the replacement is listed too.
- */
-const openStatuses = [
-  'new',
-  'accepted',
-  'pending_new',
-  'accepted_for_bidding',
-  'partially_filled',
-  'done_for_day',
-  'stopped',
-  'suspended',
-  'held',
-  'pending_replace',
-  'pending_cancel',
-];
+/** All others may still trade. An exit is `held` while its entry or the other exit works. */
+const endedStatuses = ['filled', 'calculated', 'canceled', 'expired', 'replaced', 'rejected'];
 
 export const isOpen = ({ status }: AlpacaOrder): boolean =>
-  openStatuses.includes((status ?? '').toLowerCase());
+  !endedStatuses.includes((status ?? '').toLowerCase());
 
 /** When the order ended, else when it last changed. An order that still works may have `filled_at`. */
 export function changedAt(order: AlpacaOrder): number {

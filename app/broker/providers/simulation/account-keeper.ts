@@ -9,7 +9,7 @@ import { takeHistory } from './account-history';
 import { LOWEST_PRICE } from './figures';
 import { FillOutbox } from './fill-outbox';
 import { evaluateOrder, matchOrders } from './matching';
-import { addMissingFields } from './older-accounts';
+import { updateOlderAccount } from './older-accounts';
 import { isOpen } from './order-records';
 import { takeMarketPrice } from './prices';
 import {
@@ -17,11 +17,11 @@ import {
   createDefaultState,
   dateOf,
   type SimulationContext,
+  type SimulationExecution,
   type SimulationOrder,
   type SimulationState,
 } from './state';
 import type { SimulationStores } from './stores';
-import { rekeyBySymbol } from './symbol-keys';
 
 /**
  * After a failed load, prices don't trigger another one for this long: thousands may arrive each
@@ -117,6 +117,11 @@ export class AccountKeeper {
     return this.batch.done;
   }
 
+  /** Returns all fills of the epoch, oldest first. */
+  async listFills({ epochId, executions }: SimulationState): Promise<SimulationExecution[]> {
+    return [...(await this.options.stores.readHistoryFills(epochId)), ...executions];
+  }
+
   /** Await this before reading the trade store. */
   sendFills(): Promise<void> {
     return this.outbox.send();
@@ -138,7 +143,7 @@ export class AccountKeeper {
     if (this.state && !needsReset) return this.state;
     const stored = this.state ?? (await this.options.stores.loadAccount());
     let state = stored;
-    if (state && !needsReset) this.adopt(rekeyBySymbol(addMissingFields(state)));
+    if (state && !needsReset) this.adopt(updateOlderAccount(state));
     else state = await this.beginEpoch(settings, needsReset ? 'reset_on_start' : 'created');
     // The last run of the app may have ended before it sent them.
     this.outbox.note(stored?.executions ?? []);

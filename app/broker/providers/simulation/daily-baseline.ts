@@ -56,21 +56,6 @@ export function followMarket(
 }
 
 /**
- * Corrects the baseline date of accounts stored by older versions, whose day began at midnight UTC.
- * A baseline set in the evening in New York has the next day's date, and would be kept for that
- * day.
- */
-export function correctBaselineDate<Position extends DailyBaseline>(
-  position: Position,
-  savedOn: string,
-): Position {
-  const { dailyBaselineDate } = position;
-  return dailyBaselineDate !== null && dailyBaselineDate > savedOn
-    ? { ...position, dailyBaselineDate: savedOn }
-    : position;
-}
-
-/**
  * Begins the day of a position that has no price of that day yet, as at weekends: gains up to the
  * last price belong to an earlier day.
  */

@@ -52,35 +52,32 @@ function addExits(
   time: string,
 ): void {
   const { takeProfitPrice, stopLossTriggerPrice, stopLossLimitPrice, stopLossQuantity } = payload;
-  const common = {
-    symbol: parent.symbol,
-    side: parent.side === 'buy' ? 'sell' : 'buy',
-    status: parent.orderType === 'market' ? 'Submitted' : 'Held',
-    parentId: parent.orderId,
-    ocaGroupId: `OCA-${parent.orderId}`,
-    orderClass: takeProfitPrice !== null && stopLossTriggerPrice !== null ? 'bracket' : 'oto',
-  } as const;
-  if (takeProfitPrice !== null) {
-    const terms = {
-      ...common,
-      role: 'take-profit',
-      orderType: 'limit',
-      quantity: parent.quantity,
-      limitPrice: takeProfitPrice,
-    } as const;
-    addOrder(state, payload, terms, time);
-  }
-  if (stopLossTriggerPrice !== null) {
-    const terms = {
-      ...common,
+  const addExit = (terms: Pick<SimulationOrder, 'role' | 'orderType'> & Partial<SimulationOrder>) =>
+    addOrder(
+      state,
+      payload,
+      {
+        symbol: parent.symbol,
+        side: parent.side === 'buy' ? 'sell' : 'buy',
+        quantity: parent.quantity,
+        status: parent.orderType === 'market' ? 'Submitted' : 'Held',
+        parentId: parent.orderId,
+        ocaGroupId: `OCA-${parent.orderId}`,
+        orderClass: takeProfitPrice !== null && stopLossTriggerPrice !== null ? 'bracket' : 'oto',
+        ...terms,
+      },
+      time,
+    );
+  if (takeProfitPrice !== null)
+    addExit({ role: 'take-profit', orderType: 'limit', limitPrice: takeProfitPrice });
+  if (stopLossTriggerPrice !== null)
+    addExit({
       role: 'stop-loss',
       orderType: 'stop',
       quantity: stopLossQuantity || parent.quantity,
       stopPrice: stopLossTriggerPrice,
       limitPrice: stopLossLimitPrice ?? stopLossTriggerPrice,
-    } as const;
-    addOrder(state, payload, terms, time);
-  }
+    });
 }
 
 /** Returns the new orders, the parent first, after matching them against the last price. */

@@ -9,20 +9,18 @@ import { submitOrder } from './new-orders';
 import { cancelOrder, modifyOrder } from './order-changes';
 import { listDailyTrades, toBrokerOrder } from './order-records';
 import { dateOf, type SimulationContext, type SimulationState } from './state';
-import type { SimulationStores } from './stores';
 
 interface Surroundings {
   settings: SimulationBrokerConfig;
   meta: BrokerMeta;
   storagePath: string;
-  readHistoryFills: SimulationStores['readHistoryFills'];
 }
 
 /** Opens the account of one epoch. Each reset begins another one, whose order ids may be the same. */
 export function openSimulationAccount(
   keeper: AccountKeeper,
   epochId: string,
-  { settings, meta, storagePath, readHistoryFills }: Surroundings,
+  { settings, meta, storagePath }: Surroundings,
 ): BrokerAccount {
   type Use<Result> = (state: SimulationState, context: SimulationContext) => Result;
   const inEpoch =
@@ -59,11 +57,10 @@ export function openSimulationAccount(
     listFills: (since) =>
       keeper.read(
         settings,
-        inEpoch(async ({ executions }) =>
-          [...(await readHistoryFills(epochId)), ...executions].filter(
-            ({ execTime }) => Date.parse(execTime) >= since,
-          ),
-        ),
+        inEpoch(async (state) => {
+          const fills = await keeper.listFills(state);
+          return fills.filter(({ execTime }) => Date.parse(execTime) >= since);
+        }),
       ),
 
     submitOrder: (payload) =>

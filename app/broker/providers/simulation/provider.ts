@@ -19,7 +19,7 @@ import { openSimulationAccount } from './open-account';
 import { isOpen, toBrokerOrder } from './order-records';
 import { importPortfolio, removePositions, setCashBalance } from './portfolio';
 import { readCashUpdate, readPortfolioImport, readRemoval } from './portfolio-requests';
-import type { SimulationContext, SimulationState } from './state';
+import type { SimulationState } from './state';
 import { createSimulationStores, type SimulationStores } from './stores';
 
 const logger = createLogger('SimulationBroker');
@@ -64,7 +64,6 @@ export class SimulationBrokerProvider implements SimulationProvider {
       settings: config.simulation,
       meta: readBrokerMeta(this.id, config),
       storagePath: this.folders.account,
-      readHistoryFills: (epoch) => this.stores.readHistoryFills(epoch),
     });
   }
 
@@ -83,38 +82,25 @@ export class SimulationBrokerProvider implements SimulationProvider {
 
   async importPortfolio(payload: unknown, config: BrokerConfig): Promise<SimulationReply> {
     const request = readPortfolioImport(payload);
-    return this.account.change(config.simulation, (state, context) => {
-      importPortfolio(state, request, context.time);
-      return {
-        message: 'Simulation portfolio updated.',
-        importedCount: request.positions.length,
-        ...this.describeAccount(state, context, config),
-      };
+    return this.changeByHand(config, 'Simulation portfolio updated.', (state, time) => {
+      importPortfolio(state, request, time);
+      return { importedCount: request.positions.length };
     });
   }
 
   async removePositions(payload: unknown, config: BrokerConfig): Promise<SimulationReply> {
     const request = readRemoval(payload);
-    return this.account.change(config.simulation, (state, context) => {
-      const outcome = removePositions(state, request, context.time);
-      return {
-        message: 'Simulation portfolio positions removed.',
-        ...outcome,
-        removedCount: outcome.removedSymbols.length,
-        ...this.describeAccount(state, context, config),
-      };
+    return this.changeByHand(config, 'Simulation portfolio positions removed.', (state, time) => {
+      const outcome = removePositions(state, request, time);
+      return { ...outcome, removedCount: outcome.removedSymbols.length };
     });
   }
 
   async setCashBalance(payload: unknown, config: BrokerConfig): Promise<SimulationReply> {
     const request = readCashUpdate(payload);
-    return this.account.change(config.simulation, (state, context) => {
-      setCashBalance(state, request, context.time);
-      return {
-        message: 'Simulation cash balance updated.',
-        ...this.describeAccount(state, context, config),
-      };
-    });
+    return this.changeByHand(config, 'Simulation cash balance updated.', (state, time) =>
+      setCashBalance(state, request, time),
+    );
   }
 
   getState(config: BrokerConfig): Promise<SimulationReply> {
@@ -125,7 +111,7 @@ export class SimulationBrokerProvider implements SimulationProvider {
       tradeStoragePath: this.folders.trades,
       account: takeSnapshot(state, context),
       openOrders: state.orders.filter(isOpen).map(toBrokerOrder),
-      executions: [...(await this.stores.readHistoryFills(state.epochId)), ...state.executions],
+      executions: await this.account.listFills(state),
       events: state.events,
       lastPrices: state.lastPrices,
       ...this.describe(state, config),
@@ -154,19 +140,24 @@ export class SimulationBrokerProvider implements SimulationProvider {
     };
   }
 
-  /** Returns the account after a change, both as `account` and as top-level fields. */
-  private describeAccount(
-    state: SimulationState,
-    context: SimulationContext,
+  /** Returns the account after the change, both as `account` and as top-level fields. */
+  private changeByHand(
     config: BrokerConfig,
-  ) {
-    const account = takeSnapshot(state, context);
-    return {
-      success: true as const,
-      account,
-      count: account.positions.length,
-      ...account,
-      ...this.describe(state, config),
-    };
+    message: string,
+    change: (state: SimulationState, time: string) => object | void,
+  ): Promise<SimulationReply> {
+    return this.account.change(config.simulation, (state, context) => {
+      const outcome = change(state, context.time);
+      const account = takeSnapshot(state, context);
+      return {
+        success: true,
+        message,
+        ...outcome,
+        account,
+        count: account.positions.length,
+        ...account,
+        ...this.describe(state, config),
+      };
+    });
   }
 }
