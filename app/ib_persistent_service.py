@@ -29,7 +29,6 @@ exits when its standard input closes. Standard error logs why a connection was l
 
 import argparse
 import asyncio
-import math
 import os
 import sys
 from datetime import datetime, timedelta, timezone
@@ -60,7 +59,9 @@ class Service:
             "submit_manual_order": lambda one: self._desk.submit(
                 one["account"], one["payload"], float(one.get("timeout") or 15)
             ),
-            "modify_order": self._modify,
+            "modify_order": lambda one: self._desk.modify(
+                one["account"], int(one["orderId"]), one.get("price"), one.get("quantity")
+            ),
             "cancel_order": lambda one: self._desk.cancel(one["account"], int(one["orderId"])),
         }
 
@@ -86,20 +87,6 @@ class Service:
             fills = [one for one in fills if one["execTime"] >= earliest]
         return {"success": True, "executions": fills, "count": len(fills)}
 
-    async def _modify(self, command: Record) -> Record:
-        price, quantity = (
-            None if command.get(name) in (None, "") else positive(command[name], name.capitalize())
-            for name in ("price", "quantity")
-        )
-        if price is None and quantity is None:
-            raise IbError("A new price or quantity is required.")
-        quantity = quantity and int(quantity)
-        if quantity == 0:
-            raise IbError("QUANTITY_BELOW_ONE")
-        return await self._desk.modify(
-            command["account"], int(command["orderId"]), price, quantity
-        )
-
     def _push_soon(self) -> None:
         if not self._is_push_due:
             asyncio.get_running_loop().call_later(PUSH_DELAY_SECONDS, self._push)
@@ -119,16 +106,6 @@ class Service:
 def data_folder() -> Optional[str]:
     root = os.environ.get("QELT_DATA_ROOT")
     return os.path.join(root, "data") if root else None
-
-
-def positive(value: object, name: str) -> float:
-    try:
-        number = float(value)  # type: ignore[arg-type]
-    except (TypeError, ValueError):
-        number = 0.0
-    if not 0 < number < math.inf:
-        raise IbError(f"{name} must be a positive number.")
-    return number
 
 
 async def main() -> None:

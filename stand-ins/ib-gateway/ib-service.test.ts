@@ -63,7 +63,7 @@ test('submits, changes, fills and cancels a bracket', async () => {
 
   gateway.setLiquidity(Infinity);
   gateway.setPrice('AAPL', 100);
-  const moved = await service.ask('modify_order', { orderId: 3, price: '94', quantity: 90 });
+  const moved = await service.ask('modify_order', { orderId: 3, price: 94, quantity: 90 });
   expect(moved).toMatchObject({
     success: true,
     order: { orderId: 3, parentId: 1, auxPrice: 94, lmtPrice: 93.95, totalQuantity: 90 },

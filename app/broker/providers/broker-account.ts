@@ -11,7 +11,8 @@ import type {
   SubmittedOrder,
 } from '../../shared/broker-records';
 import type { ManualOrderPayload } from '../../shared/manual-orders';
-import type { BrokerAccount, OrderChange } from '../types';
+import { toAmountOrNull } from '../../shared/value-readers';
+import type { BrokerAccount } from '../types';
 
 type Reading<Snapshot> = Omit<Snapshot, keyof BrokerMeta> | BrokerReadFailure;
 
@@ -26,7 +27,14 @@ export interface BrokerOperations extends Pick<BrokerAccount, 'accountKey' | 'li
   ): Promise<Pick<BrokerSubmitResult, 'orders'> & Partial<BrokerSubmitResult>>;
   cancelOrder(orderId: OrderId): Promise<Partial<BrokerActionResult> | void>;
   /** Returns the changed order, then its legs. */
-  modifyOrder(orderId: OrderId, change: OrderChange): Promise<BrokerOrder[]>;
+  modifyOrder(orderId: OrderId, terms: OrderTerms): Promise<BrokerOrder[]>;
+}
+
+/** What isn't given stays as it is. */
+export interface OrderTerms {
+  price: number | null;
+  /** Whole shares. */
+  quantity: number | null;
 }
 
 export const toSubmittedOrder = (order: BrokerOrder): SubmittedOrder => ({
@@ -70,7 +78,10 @@ export function createBrokerAccount(
       return { success: true, message, orderId, ...(await cancelOrder(orderId)), ...meta };
     },
     async modifyOrder(orderId, change) {
-      const orders = await modifyOrder(orderId, change);
+      const price = toAmountOrNull(change.price);
+      const quantity = toAmountOrNull(change.quantity);
+      const terms = { price, quantity: quantity && Math.floor(quantity) };
+      const orders = await modifyOrder(orderId, terms);
       const message = `Order ${orderId} modified.`;
       return { success: true, message, order: orders[0], orders, ...meta };
     },

@@ -3,9 +3,8 @@ import type { BrokerPosition, OrderId } from '../../../shared/broker-records';
 import { codedText } from '../../../shared/coded-texts';
 import { AppError, toApiErrorReply } from '../../../shared/errors';
 import type { ManualOrderPayload } from '../../../shared/manual-orders';
-import { toAmountOrNull } from '../../../shared/value-readers';
-import type { AlpacaBrokerConfig, OrderChange } from '../../types';
-import { toSubmittedOrder } from '../broker-account';
+import type { AlpacaBrokerConfig } from '../../types';
+import { toSubmittedOrder, type OrderTerms } from '../broker-account';
 import { convertAccount, readAccountNumber } from './account-snapshot';
 import { createAlpacaClient } from './client';
 import { createOrderReader } from './daily-trades';
@@ -119,10 +118,9 @@ export function createAlpacaAccount({ access, timeoutMs, now, wait }: AlpacaAcco
 
     cancelOrder: desk.cancel,
 
-    async modifyOrder(orderId: OrderId, change: OrderChange) {
-      const price = toAmountOrNull(change.price);
-      const quantity = Math.floor(toAmountOrNull(change.quantity) ?? 0);
-      if (price === null && quantity < 1)
+    async modifyOrder(orderId: OrderId, { price, quantity }: OrderTerms) {
+      const isResized = quantity !== null && quantity >= 1;
+      if (price === null && !isResized)
         throw new AppError('Price or quantity is required for Alpaca order modification.');
       const found = (await orders.list()).find(({ order }) => order.id === String(orderId));
       if (!found) throw new AppError(`Alpaca has no order "${orderId}".`);
@@ -132,7 +130,7 @@ export function createAlpacaAccount({ access, timeoutMs, now, wait }: AlpacaAcco
       assertChangeable(order, isInPlace);
       const terms = {
         ...(price !== null && changePrice(order, price)),
-        ...(quantity >= 1 && quantity !== Number(order.qty) && { qty: String(quantity) }),
+        ...(isResized && quantity !== Number(order.qty) && { qty: String(quantity) }),
       };
       const changing = isInPlace ? desk.replace(order, terms) : desk.resend(order, terms);
       if (!isInPlace) resent.set(order.id, changing);

@@ -1,11 +1,10 @@
 import { STATUS_CODES } from 'node:http';
-import * as z from 'zod';
-import type { FailedOutcome } from '../../../shared/api';
-import { codedText, type CodedText } from '../../../shared/coded-texts';
+import type * as z from 'zod';
+import { codedText } from '../../../shared/coded-texts';
 import { AppError, errorMessage } from '../../../shared/errors';
 import { parseJson } from '../../../shared/json';
 import { maskSecrets } from '../../../shared/redaction';
-import { isRecord } from '../../../shared/value-readers';
+import { isRecord, readRecord, readText } from '../../../shared/value-readers';
 import type { AlpacaBrokerConfig } from '../../types';
 
 export interface AlpacaRequest<Answer> {
@@ -21,35 +20,26 @@ export interface AlpacaRequest<Answer> {
 
 export type AlpacaClient = <Answer>(request: AlpacaRequest<Answer>) => Promise<Answer>;
 
-const refusalSchema = z.object({
-  message: z.string().optional().catch(undefined),
-  error: z.string().optional().catch(undefined),
-});
-
-/** Returns Alpaca's own error message, if there is one, without its markup. */
-function describeRefusal(status: number, text: string, answer: unknown): string | CodedText {
-  const { message, error } = refusalSchema.safeParse(answer).data ?? {};
+/**
+ * Returns Alpaca's own error message, if there is one, without its markup, and what became of the
+ * request. Alpaca's refusals are about the request. Beyond its rate limit, and where a proxy has
+ * answered, it has reached nobody who could have carried it out.
+ */
+function toRefusal(status: number, text: string, answer: unknown): AppError {
+  const { message, error } = readRecord(answer);
+  const unread = answer === undefined ? text : '';
+  const given = readText(message) || readText(error) || unread;
+  const reason = given.replace(/\s*<\/?[a-z][^>]*>\s*/gi, ' ').trim();
+  // Alpaca would take it once the user's own order is gone, but doesn't say so.
+  if (/wash trade/i.test(reason))
+    return new AppError(codedText('ALPACA_WASH_TRADE'), { outcome: 'notSent' });
+  const isAnswered = isRecord(answer) && status !== 429;
+  const outcome = status >= 500 ? 'unknown' : isAnswered ? 'refused' : 'notSent';
   const failure = `Alpaca request failed with HTTP ${status}`;
   // A proxy in front of Alpaca answers with a whole page.
-  if (/<(?:!doctype|html|body)\b/i.test(text))
-    return `${failure}: ${STATUS_CODES[status] ?? 'unknown'}`;
-  const unread = answer === undefined ? text : '';
-  const reason = (message || error || unread).replace(/\s*<\/?[a-z][^>]*>\s*/gi, ' ').trim();
-  // Alpaca doesn't say what to do.
-  if (/wash trade/i.test(reason)) return codedText('ALPACA_WASH_TRADE');
-  return reason || failure;
-}
-
-/**
- * Returns what became of a request that got an error. Alpaca's own refusals are about the request.
- * Beyond its rate limit, and where a proxy has answered, it has reached nobody who could have carried
- * it out.
- */
-function judgeFailure(status: number, answer: unknown, reason: string | CodedText): FailedOutcome {
-  if (status >= 500) return 'unknown';
-  // It would be taken once the user's own order in the other direction is gone.
-  const isWashTrade = typeof reason === 'object' && reason.code === 'ALPACA_WASH_TRADE';
-  return isRecord(answer) && status !== 429 && !isWashTrade ? 'refused' : 'notSent';
+  const isPage = /<(?:!doctype|html|body)\b/i.test(text);
+  const words = isPage ? `${failure}: ${STATUS_CODES[status] ?? 'unknown'}` : reason || failure;
+  return new AppError(words, { outcome });
 }
 
 /** With these errors no connection was made, so the request was never sent. */
@@ -132,10 +122,7 @@ export function createAlpacaClient(
   return async (request) => {
     const { status, text } = await exchange(request);
     const answer = text === '' ? null : parseJson(text);
-    if (status < 200 || status > 299) {
-      const reason = describeRefusal(status, text, answer);
-      throw new AppError(reason, { outcome: judgeFailure(status, answer, reason) });
-    }
+    if (status < 200 || status > 299) throw toRefusal(status, text, answer);
     const { success, data, error } = request.answer.safeParse(answer);
     if (success && answer !== undefined) return data;
     const { method, path } = request;

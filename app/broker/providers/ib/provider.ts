@@ -5,6 +5,7 @@ import {
   type IbServiceFailure,
 } from '../../../ib-connection';
 import type { BrokerHealth, BrokerMeta, OrderId } from '../../../shared/broker-records';
+import { codedText } from '../../../shared/coded-texts';
 import { AppError, errorText, InvalidInputError } from '../../../shared/errors';
 import type { TradingMode } from '../../../shared/onboarding';
 import { readBrokerMeta } from '../../broker-meta';
@@ -106,6 +107,12 @@ export class IBBrokerProvider implements BrokerProvider {
       },
       cancelOrder: (orderId) => ask('cancel_order', { orderId: readOrderId(orderId) }),
       async modifyOrder(orderId, { price, quantity }) {
+        if (price === null && quantity === null)
+          throw new InvalidInputError('A new price or quantity is required.');
+        if (price !== null && price <= 0)
+          throw new InvalidInputError('Price must be a positive number.');
+        if (quantity !== null && quantity < 1)
+          throw new InvalidInputError(codedText('QUANTITY_BELOW_ONE'));
         const parameters = { orderId: readOrderId(orderId), price, quantity };
         return [(await ask('modify_order', parameters, MODIFY_TIMEOUT_MS)).order];
       },

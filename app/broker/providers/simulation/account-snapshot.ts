@@ -32,7 +32,7 @@ function findLastEntry({ events }: SimulationState, symbol: string): string | nu
 }
 
 /** Returns the unrounded equity. */
-function computeEquity(state: SimulationState): number {
+export function computeEquity(state: SimulationState): number {
   return Object.values(state.positions).reduce(
     (sum, position) => sum + position.quantity * getMarkPrice(state, position),
     state.cash,
@@ -93,12 +93,4 @@ export function takeSnapshot(
     dailyUnrealizedPnL: roundMoney(dailyUnrealized),
     accountId: state.accountId,
   };
-}
-
-/**
- * Called after positions or cash were entered by hand, so that they count as neither profit nor
- * loss.
- */
-export function rebaseStartingCash(state: SimulationState): void {
-  state.startingCash = roundMoney(computeEquity(state));
 }

@@ -1,8 +1,7 @@
 import { codedText } from '../../../shared/coded-texts';
 import { InvalidInputError, NotFoundError } from '../../../shared/errors';
-import { toAmountOrNull } from '../../../shared/value-readers';
 import { followTrigger } from '../../order-prices';
-import type { OrderChange } from '../../types';
+import type { OrderTerms } from '../broker-account';
 import { assertBuyingPower } from './buying-power';
 import { LOWEST_PRICE } from './figures';
 import { matchOrders } from './matching';
@@ -65,7 +64,7 @@ function computeCost({ quantity, limitPrice, stopPrice }: SimulationOrder): numb
 export function modifyOrder(
   state: SimulationState,
   orderId: string,
-  change: OrderChange,
+  { price, quantity: wanted }: OrderTerms,
   context: SimulationContext,
 ): SimulationOrder {
   const order = findOrder(state, orderId);
@@ -73,12 +72,10 @@ export function modifyOrder(
     const values = { id: orderId, status: order.status };
     throw new InvalidInputError(codedText('SIMULATION_ORDER_FIXED', values));
   }
-  const price = toAmountOrNull(change.price);
-  const wanted = toAmountOrNull(change.quantity);
   if (price === null && wanted === null) {
     throw new InvalidInputError('Price or quantity is required for simulation order modification.');
   }
-  const quantity = wanted === null ? order.quantity : Math.floor(wanted);
+  const quantity = wanted ?? order.quantity;
   if (quantity < 1) throw new InvalidInputError(codedText('SIMULATION_BAD_QUANTITY'));
   if (price !== null && price < LOWEST_PRICE) {
     throw new InvalidInputError(codedText('SIMULATION_BAD_PRICE'));

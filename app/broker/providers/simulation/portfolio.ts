@@ -1,11 +1,17 @@
 /** Positions and cash entered by hand. Fills no order, but leaves none larger than its position. */
 import { canonicalSymbol } from '../../../shared/symbols';
-import { rebaseStartingCash } from './account-snapshot';
+import { computeEquity } from './account-snapshot';
 import { createBaseline, noBaseline, type DailyBaseline } from './daily-baseline';
+import { roundMoney } from './figures';
 import type { ImportedPosition, PortfolioImport } from './portfolio-requests';
 import { fitExits } from './fit-exits';
 import { getLastPrice, getPreviousClose } from './prices';
-import { dateOf, type SimulationPosition, type SimulationState } from './state';
+import {
+  dateOf,
+  type SimulationChange,
+  type SimulationPosition,
+  type SimulationState,
+} from './state';
 
 function chooseBaseline(
   present: SimulationPosition | undefined,
@@ -54,7 +60,11 @@ function importPosition(
   };
 }
 
-const eventId = (time: string, kind: string): string => `EVT-${Date.parse(time)}-${kind}`;
+/** Notes a change by hand, which counts as neither profit nor loss. */
+function note(state: SimulationState, time: string, kind: string, change: SimulationChange): void {
+  state.events.push({ id: `EVT-${Date.parse(time)}-${kind}`, timestamp: time, ...change });
+  state.startingCash = roundMoney(computeEquity(state));
+}
 
 export function importPortfolio(
   state: SimulationState,
@@ -62,22 +72,19 @@ export function importPortfolio(
   time: string,
 ): void {
   if (cashBalance !== null) state.cash = cashBalance;
-  state.events.push({
-    id: eventId(time, 'IMPORT'),
+  for (const position of positions) {
+    const before = state.positions[canonicalSymbol(position.symbol)]?.quantity ?? 0;
+    importPosition(state, position, time);
+    fitExits(state, position.symbol, before, time);
+  }
+  note(state, time, 'IMPORT', {
     type: 'portfolio_import',
-    timestamp: time,
     mode: 'upsert',
     source,
     symbols: positions.map(({ symbol }) => symbol),
     positionCount: positions.length,
     cashBalance,
   });
-  for (const position of positions) {
-    const before = state.positions[canonicalSymbol(position.symbol)]?.quantity ?? 0;
-    importPosition(state, position, time);
-    fitExits(state, position.symbol, before, time);
-  }
-  rebaseStartingCash(state);
 }
 
 /** Returns which of the symbols were held and which were not. */
@@ -87,24 +94,17 @@ export function removePositions(
   time: string,
 ): { removedSymbols: string[]; missingSymbols: string[] } {
   const removedSymbols = symbols.filter((symbol) => state.positions[canonicalSymbol(symbol)]);
-  const missingSymbols = symbols.filter((symbol) => !state.positions[canonicalSymbol(symbol)]);
+  const missingSymbols = symbols.filter((symbol) => !removedSymbols.includes(symbol));
   for (const symbol of removedSymbols) {
-    const before = state.positions[canonicalSymbol(symbol)]!.quantity;
-    delete state.positions[canonicalSymbol(symbol)];
-    delete state.lastPrices[canonicalSymbol(symbol)];
+    const key = canonicalSymbol(symbol);
+    const before = state.positions[key]!.quantity;
+    delete state.positions[key];
+    delete state.lastPrices[key];
     fitExits(state, symbol, before, time);
   }
-  state.events.push({
-    id: eventId(time, 'REMOVE'),
-    type: 'portfolio_remove',
-    timestamp: time,
-    source,
-    symbols,
-    removedSymbols,
-    missingSymbols,
-  });
-  rebaseStartingCash(state);
-  return { removedSymbols, missingSymbols };
+  const outcome = { removedSymbols, missingSymbols };
+  note(state, time, 'REMOVE', { type: 'portfolio_remove', source, symbols, ...outcome });
+  return outcome;
 }
 
 export function setCashBalance(
@@ -113,12 +113,5 @@ export function setCashBalance(
   time: string,
 ): void {
   state.cash = cashBalance;
-  state.events.push({
-    id: eventId(time, 'CASH'),
-    type: 'cash_update',
-    timestamp: time,
-    source,
-    cashBalance,
-  });
-  rebaseStartingCash(state);
+  note(state, time, 'CASH', { type: 'cash_update', source, cashBalance });
 }

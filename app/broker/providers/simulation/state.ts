@@ -87,7 +87,7 @@ export interface SimulationExecution extends BrokerExecution {
 }
 
 /** A change of the account other than a trade. */
-export type SimulationEvent = { id: string; timestamp: Timestamp } & (
+export type SimulationChange =
   | { type: 'account_reset'; reason: string }
   | {
       type: 'portfolio_import';
@@ -104,8 +104,9 @@ export type SimulationEvent = { id: string; timestamp: Timestamp } & (
       removedSymbols: string[];
       missingSymbols: string[];
     }
-  | { type: 'cash_update'; source: string; cashBalance: number }
-);
+  | { type: 'cash_update'; source: string; cashBalance: number };
+
+export type SimulationEvent = { id: string; timestamp: Timestamp } & SimulationChange;
 
 /** The lists and maps may be mutated, but not the records in them: see `copyState`. */
 export interface SimulationState {

@@ -1,11 +1,14 @@
-/** Runs the two Python scripts that store the account and its fills. */
+/** Stores the account and its fills, mostly through two Python scripts. */
+import { appendFile } from 'node:fs/promises';
 import path from 'node:path';
+import { readTextFile } from '../../../platform/files';
 import type { Logger } from '../../../platform/logger';
 import { APP_FILES_ROOT, runPythonScript, type ScriptAnswer } from '../../../python-runtime';
 import { AppError } from '../../../shared/errors';
+import { parseJsonRecord } from '../../../shared/json';
 import { readText } from '../../../shared/value-readers';
 import type { SimulationHistoryFilters } from '../../types';
-import { appendHistory, readHistoryFills, type AccountHistory } from './account-history';
+import type { AccountHistory } from './account-history';
 import type { SimulationFolders } from './config';
 import type { SimulationExecution, SimulationState } from './state';
 
@@ -15,6 +18,7 @@ const TRADES_SCRIPT = path.join(APP_FILES_ROOT, 'trade_data_store.py');
 export type SimulationStores = ReturnType<typeof createSimulationStores>;
 
 export function createSimulationStores(folders: SimulationFolders, logger: Logger) {
+  const historyFile = path.join(folders.account, 'history.jsonl');
   const runAccountScript = (args: string[], input?: SimulationState) =>
     runPythonScript(ACCOUNT_SCRIPT, ['--root', folders.account, ...args], { logger, input });
   const runTradesScript = (args: string[], input?: { executions: SimulationExecution[] }) => {
@@ -35,9 +39,19 @@ export function createSimulationStores(folders: SimulationFolders, logger: Logge
     async saveAccount(state: SimulationState): Promise<void> {
       await runAccountScript(['save-state', '--input', '-'], state);
     },
-    /** Keeps orders and fills that have left the account. */
-    appendHistory: (history: AccountHistory) => appendHistory(folders.account, history),
-    readHistoryFills: (epochId: string) => readHistoryFills(folders.account, epochId),
+    /** Adds a line. It begins with the line break, so that a cut-off line spoils no other. */
+    async appendHistory(history: AccountHistory): Promise<void> {
+      const line = `\n${JSON.stringify(history)}`;
+      await appendFile(historyFile, line, { mode: 0o600, flush: true });
+    },
+    /** Returns the fills of the epoch, oldest first. A crash may have left some in two lines. */
+    async readHistoryFills(epochId: string): Promise<SimulationExecution[]> {
+      const lines = ((await readTextFile(historyFile)) ?? '').split('\n');
+      const fills = lines
+        .map((line) => parseJsonRecord(line) as AccountHistory | null)
+        .flatMap((history) => (history?.epochId === epochId ? history.executions : []));
+      return [...new Map(fills.map((fill) => [fill.execId, fill])).values()];
+    },
     /** Idempotent: a fill that is already stored isn't duplicated. */
     async saveFills(executions: SimulationExecution[]): Promise<void> {
       await runTradesScript(['upsert-simulation-json', '--input', '-'], { executions });
