@@ -20,17 +20,12 @@ function countDecisions(trades: readonly TradeRecord[]): number {
   return count;
 }
 
-class Sums {
-  pnl = 0;
-  shares = 0;
-  worth = 0;
-
-  add({ realizedPnl, absQuantity, price, multiplier = 1 }: TradeRecord): void {
-    this.pnl += realizedPnl;
-    this.shares += absQuantity;
-    this.worth += absQuantity * Math.abs(price) * multiplier;
-  }
-}
+const sum = (trades: readonly TradeRecord[], read: (trade: TradeRecord) => number) =>
+  trades.reduce((total, trade) => total + read(trade), 0);
+const pnlOf = ({ realizedPnl }: TradeRecord) => realizedPnl;
+const sharesOf = ({ absQuantity }: TradeRecord) => absQuantity;
+const worthOf = ({ absQuantity, price, multiplier = 1 }: TradeRecord) =>
+  absQuantity * Math.abs(price) * multiplier;
 
 /**
  * Interactive Brokers counts the commission of an opening trade only in the P&L of the trades that
@@ -61,15 +56,13 @@ function sumCountedCommissions(trades: readonly TradeRecord[]): number {
 function aggregateTrades(trades: readonly TradeRecord[]): TradeAggregate {
   const { totals, closingTrades, bestTrade, worstTrade } = measureTrades(trades);
   const { netPnl, commissions, winningTrades, losingTrades, winRate, avgTradePnl } = totals;
-  const [closed, won, lost] = [new Sums(), new Sums(), new Sums()];
-  for (const trade of trades) {
-    if (!isClosing(trade)) continue;
-    closed.add(trade);
-    if (trade.realizedPnl > 0) won.add(trade);
-    if (trade.realizedPnl < 0) lost.add(trade);
-  }
-  const riskPerTrade = ratio(Math.abs(lost.pnl), closingTrades);
-  const averagePositionSize = ratio(closed.worth, closingTrades);
+  const closing = trades.filter(isClosing);
+  const won = closing.filter((trade) => pnlOf(trade) > 0);
+  const lost = closing.filter((trade) => pnlOf(trade) < 0);
+  const loss = Math.abs(sum(lost, pnlOf));
+  const riskPerShare = ratio(loss, sum(lost, sharesOf));
+  const riskPerTrade = ratio(loss, closingTrades);
+  const averagePositionSize = ratio(sum(closing, worthOf), closingTrades);
   return {
     netPnl,
     // Commissions are negative.
@@ -81,16 +74,16 @@ function aggregateTrades(trades: readonly TradeRecord[]): TradeAggregate {
     winningTrades,
     losingTrades,
     winRate,
-    avgWinner: ratio(won.pnl, winningTrades),
-    avgLoser: ratio(lost.pnl, losingTrades),
-    avgWinnerPerShare: ratio(won.pnl, won.shares),
-    avgLoserPerShare: ratio(Math.abs(lost.pnl), lost.shares),
+    avgWinner: ratio(sum(won, pnlOf), winningTrades),
+    avgLoser: ratio(sum(lost, pnlOf), losingTrades),
+    avgWinnerPerShare: ratio(sum(won, pnlOf), sum(won, sharesOf)),
+    avgLoserPerShare: riskPerShare,
     avgTradePnl,
     riskPerTrade,
-    riskPerShare: ratio(Math.abs(lost.pnl), lost.shares),
+    riskPerShare,
     riskPercent: ratio(riskPerTrade, averagePositionSize) * 100,
     averagePositionSize,
-    averagePositionShares: ratio(closed.shares, closingTrades),
+    averagePositionShares: ratio(sum(closing, sharesOf), closingTrades),
     bestTrade,
     worstTrade,
   };

@@ -43,45 +43,30 @@ export const toSubmittedOrder = (order: BrokerOrder): SubmittedOrder => ({
   transmit: true,
 });
 
-export function createBrokerAccount(
-  meta: BrokerMeta,
-  { read, submitOrder, cancelOrder, modifyOrder, ...operations }: BrokerOperations,
-): BrokerAccount {
+export function createBrokerAccount(meta: BrokerMeta, operations: BrokerOperations): BrokerAccount {
   return {
     ...operations,
     broker: meta.broker,
     async read() {
-      const { account, trades } = await read();
+      const { account, trades } = await operations.read();
       return { account: { ...account, ...meta }, trades: { ...trades, ...meta } };
     },
     async submitOrder(payload) {
-      return {
-        success: true,
-        symbol: payload.symbol,
-        entryLimitPrice: payload.limitPrice,
-        capturedPrice: payload.capturedPrice,
-        lockCapturedPrice: payload.lockCapturedPrice,
-        quoteBid: null,
-        quoteAsk: null,
-        takeProfitPrice: payload.takeProfitPrice,
-        stopLossTriggerPrice: payload.stopLossTriggerPrice,
-        stopLossLimitPrice: payload.stopLossLimitPrice,
-        stopLossQuantity: payload.stopLossQuantity,
-        tif: payload.tif,
-        outsideRth: payload.outsideRth,
-        ...(await submitOrder(payload)),
-        ...meta,
-      };
+      const result = await operations.submitOrder(payload);
+      const quotes = { quoteBid: null, quoteAsk: null };
+      const { limitPrice: entryLimitPrice } = payload;
+      return { success: true, ...payload, entryLimitPrice, ...quotes, ...result, ...meta };
     },
     async cancelOrder(orderId) {
+      const result = await operations.cancelOrder(orderId);
       const message = `Order ${orderId} cancelled.`;
-      return { success: true, message, orderId, ...(await cancelOrder(orderId)), ...meta };
+      return { success: true, message, orderId, ...result, ...meta };
     },
     async modifyOrder(orderId, change) {
       const price = toAmountOrNull(change.price);
       const quantity = toAmountOrNull(change.quantity);
       const terms = { price, quantity: quantity && Math.floor(quantity) };
-      const orders = await modifyOrder(orderId, terms);
+      const orders = await operations.modifyOrder(orderId, terms);
       const message = `Order ${orderId} modified.`;
       return { success: true, message, order: orders[0], orders, ...meta };
     },
