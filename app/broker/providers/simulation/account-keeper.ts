@@ -39,6 +39,8 @@ export interface AccountKeeperOptions {
   now: () => number;
 }
 
+export type Use<Result> = (state: SimulationState, context: SimulationContext) => Result;
+
 function listOpenOrders({ orders }: SimulationState): Map<string, SimulationOrder[]> {
   const bySymbol = new Map<string, SimulationOrder[]>();
   for (const order of orders.filter(isOpen)) {
@@ -76,16 +78,13 @@ export class AccountKeeper {
   /** The account doesn't change while `look` runs. */
   read<Result>(
     settings: SimulationBrokerConfig,
-    look: (state: SimulationState, context: SimulationContext) => Result | Promise<Result>,
+    look: Use<Result | Promise<Result>>,
   ): Promise<Result> {
     return this.enqueue(async () => look(await this.load(settings), this.observe(settings)));
   }
 
   /** Leaves the account unchanged when `apply` throws or the save fails. */
-  change<Result>(
-    settings: SimulationBrokerConfig,
-    apply: (state: SimulationState, context: SimulationContext) => Result,
-  ): Promise<Result> {
+  change<Result>(settings: SimulationBrokerConfig, apply: Use<Result>): Promise<Result> {
     return this.enqueue(async () => {
       const state = copyState(await this.load(settings));
       const result = apply(state, this.observe(settings));
@@ -98,7 +97,7 @@ export class AccountKeeper {
   reset<Result>(
     settings: SimulationBrokerConfig,
     reason: string,
-    look: (state: SimulationState, context: SimulationContext) => Result,
+    look: Use<Result>,
   ): Promise<Result> {
     return this.enqueue(async () =>
       look(await this.beginEpoch(settings, reason), this.observe(settings)),

@@ -3,12 +3,12 @@ import { codedText } from '../../../shared/coded-texts';
 import { AppError, errorText } from '../../../shared/errors';
 import type { BrokerAccount, SimulationBrokerConfig } from '../../types';
 import { createBrokerAccount, toSubmittedOrder } from '../broker-account';
-import type { AccountKeeper } from './account-keeper';
+import type { AccountKeeper, Use } from './account-keeper';
 import { takeSnapshot } from './account-snapshot';
 import { submitOrder } from './new-orders';
 import { cancelOrder, modifyOrder } from './order-changes';
 import { listDailyTrades, toBrokerOrder } from './order-records';
-import { dateOf, type SimulationContext, type SimulationState } from './state';
+import { dateOf } from './state';
 
 interface Surroundings {
   settings: SimulationBrokerConfig;
@@ -22,7 +22,6 @@ export function openSimulationAccount(
   epochId: string,
   { settings, meta, storagePath }: Surroundings,
 ): BrokerAccount {
-  type Use<Result> = (state: SimulationState, context: SimulationContext) => Result;
   const inEpoch =
     <Result>(use: Use<Result>): Use<Result> =>
     (state, context) => {
