@@ -42,23 +42,22 @@ export function createIbServiceLink({
   let isStopped = false;
   const underWay = new Map<string, Promise<unknown>>();
 
-  function launch(interpreter: string): IbServiceProcess {
-    const { host, port } = readIbAddress();
+  function start(interpreter: string): IbServiceProcess {
+    if (isStopped) throw notSent('The server is shutting down.');
+    if (!existsSync(SCRIPT)) throw notSent('IB persistent service script not found.');
+    assertValidIbPort();
     const clientIds = readIbClientIds();
-    const launched = startIbServiceProcess({
+    const settings = {
+      ...readIbAddress(),
+      'client-id': clientIds.reading,
+      'submit-client-id': clientIds.placing,
+      'cancel-client-id': clientIds.cancelling,
+    };
+    const process = startIbServiceProcess({
       interpreter,
       args: [
         SCRIPT,
-        '--host',
-        host,
-        '--port',
-        String(port),
-        '--client-id',
-        String(clientIds.reading),
-        '--submit-client-id',
-        String(clientIds.placing),
-        '--cancel-client-id',
-        String(clientIds.cancelling),
+        ...Object.entries(settings).flatMap(([name, value]) => [`--${name}`, `${value}`]),
       ],
       onEvent(event) {
         // Reads that began before the event may miss the change.
@@ -67,19 +66,11 @@ export function createIbServiceLink({
       },
       onComplaint: ib.detectError,
       onExit() {
-        if (service?.process !== launched) return;
+        if (service?.process !== process) return;
         service = null;
         ib.setError(codedText('IB_SERVICE_STOPPED'));
       },
     });
-    return launched;
-  }
-
-  function start(interpreter: string): IbServiceProcess {
-    if (isStopped) throw notSent('The server is shutting down.');
-    if (!existsSync(SCRIPT)) throw notSent('IB persistent service script not found.');
-    assertValidIbPort();
-    const process = launch(interpreter);
     if (!process.isRunning) throw notSent('Failed to start IB persistent service.');
     logger.info('Started persistent IB service');
     service = { process, connection: describeIbConnection() };
