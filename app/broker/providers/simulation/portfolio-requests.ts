@@ -1,7 +1,7 @@
 /** Validates requests that enter positions and cash by hand. Throws for the first invalid field. */
 import { InvalidInputError } from '../../../shared/errors';
 import { canonicalSymbol, normalizeSymbol } from '../../../shared/symbols';
-import { firstPresent, readText, toAmountOrNull } from '../../../shared/value-readers';
+import { firstPresent, readRecord, readText, toAmountOrNull } from '../../../shared/value-readers';
 import { hasOversizedFigure } from '../../figure-limit';
 import { roundMoney, roundPrice, roundQuantity } from './figures';
 
@@ -25,10 +25,6 @@ export interface PortfolioImport {
   source: string;
 }
 
-function openBody(body: unknown): Fields {
-  return typeof body === 'object' && body !== null ? (body as Fields) : {};
-}
-
 /** Who requested the change: usually the copilot, after the user has approved it. */
 function readSource({ source }: Fields): string {
   return readText(source).trim().slice(0, MAX_SOURCE) || 'copilot';
@@ -39,16 +35,10 @@ function readPrice(fields: Fields, ...names: string[]): number | null {
   return price > 0 ? price : null;
 }
 
-interface ListTexts {
-  none: string;
-  tooMany: string;
-  duplicate: (symbol: string) => string;
-}
-
 /** Reads 1 to 250 entries with distinct symbols. */
 function readEntries<Entry extends { symbol: string }>(
   list: unknown,
-  texts: ListTexts,
+  texts: { none: string; tooMany: string; duplicate: string },
   read: (entry: unknown, place: number) => Entry,
 ): Entry[] {
   if (!Array.isArray(list) || list.length === 0) throw new InvalidInputError(texts.none);
@@ -57,7 +47,8 @@ function readEntries<Entry extends { symbol: string }>(
   return list.map((item, index) => {
     const entry = read(item, index + 1);
     const key = canonicalSymbol(entry.symbol);
-    if (symbols.has(key)) throw new InvalidInputError(texts.duplicate(entry.symbol));
+    if (symbols.has(key))
+      throw new InvalidInputError(`${texts.duplicate} contains duplicate symbol ${entry.symbol}.`);
     symbols.add(key);
     return entry;
   });
@@ -65,7 +56,7 @@ function readEntries<Entry extends { symbol: string }>(
 
 /** Also accepts the field names that other brokers and programs use. */
 function readPosition(entry: unknown, place: number): ImportedPosition {
-  const fields = openBody(entry);
+  const fields = readRecord(entry);
   const symbol = normalizeSymbol(fields['symbol']);
   if (!symbol) {
     throw new InvalidInputError(`Imported position #${place} is missing a valid symbol.`);
@@ -99,11 +90,11 @@ function readPosition(entry: unknown, place: number): ImportedPosition {
 }
 
 export function readPortfolioImport(body: unknown): PortfolioImport {
-  const fields = openBody(body);
+  const fields = readRecord(body);
   const texts = {
     none: 'At least one imported position is required.',
     tooMany: `Simulation portfolio import supports up to ${MAX_ENTRIES} positions.`,
-    duplicate: (symbol: string) => `Imported portfolio contains duplicate symbol ${symbol}.`,
+    duplicate: 'Imported portfolio',
   };
   const positions = readEntries(fields['positions'], texts, readPosition);
   const cash = fields['cashBalance'] ?? '';
@@ -119,11 +110,11 @@ export function readPortfolioImport(body: unknown): PortfolioImport {
 }
 
 export function readRemoval(body: unknown): { symbols: string[]; source: string } {
-  const fields = openBody(body);
+  const fields = readRecord(body);
   const texts = {
     none: 'At least one symbol is required to remove positions.',
     tooMany: `Simulation portfolio removal supports up to ${MAX_ENTRIES} symbols.`,
-    duplicate: (symbol: string) => `Removal request contains duplicate symbol ${symbol}.`,
+    duplicate: 'Removal request',
   };
   const entries = readEntries(fields['symbols'], texts, (entry, place) => {
     const symbol = normalizeSymbol(entry);
@@ -134,7 +125,7 @@ export function readRemoval(body: unknown): { symbols: string[]; source: string 
 }
 
 export function readCashUpdate(body: unknown): { cashBalance: number; source: string } {
-  const fields = openBody(body);
+  const fields = readRecord(body);
   const cashBalance = toAmountOrNull(fields['cashBalance']);
   if (cashBalance === null || hasOversizedFigure(cashBalance)) {
     throw new InvalidInputError('Simulation cash update requires a valid cash balance.');

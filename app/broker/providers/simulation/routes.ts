@@ -2,7 +2,7 @@ import type { Express } from 'express';
 import { createLogger } from '../../../platform/logger';
 import { sendFailure } from '../../../platform/send-failure';
 import { InvalidInputError, toApiErrorReply } from '../../../shared/errors';
-import { readText } from '../../../shared/value-readers';
+import { readRecord, readText } from '../../../shared/value-readers';
 import type { BrokerRouter } from '../../router';
 import type { BrokerConfig, SimulationProvider, SimulationReply } from '../../types';
 
@@ -25,10 +25,8 @@ interface SimulationRoute {
   nothing?: object;
 }
 
-function readReason(body: unknown): string {
-  const { reason } = (body ?? {}) as { reason?: unknown };
-  return readText(reason).trim().slice(0, MAX_REASON) || 'manual_reset';
-}
+const readReason = (body: unknown) =>
+  readText(readRecord(body)['reason']).trim().slice(0, MAX_REASON) || 'manual_reset';
 
 const routes: SimulationRoute[] = [
   {
