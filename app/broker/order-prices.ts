@@ -74,9 +74,10 @@ export function computeStopLoss(
  */
 export function followTrigger(
   side: OrderSide,
-  { triggerPrice, limitPrice }: StopLossPrices,
+  { triggerPrice, limitPrice }: Omit<StopLossTerms, 'percent'>,
   newTrigger: number,
-): number {
+): number | null {
+  if (triggerPrice === null || limitPrice === null) return limitPrice;
   const isPassed = side === 'buy' ? limitPrice < newTrigger : limitPrice > newTrigger;
   if (!isPassed) return limitPrice;
   const moved = newTrigger + limitPrice - triggerPrice;

@@ -1,18 +1,9 @@
-import type {
-  BrokerExecution,
-  BrokerPosition,
-  DailyTradesSnapshot,
-} from '../../../shared/broker-records';
+import type { BrokerExecution, BrokerPosition } from '../../../shared/broker-records';
 import { etDateOf, etToInstant } from '../../../shared/market-time';
 import type { AlpacaClient } from './client';
 import { createFillLister } from './fills';
 import { earliestSubmission, listOrders, MAX_ORDER_AGE_MS } from './order-list';
 import { changedAt, convertOrder, isOpen, linkOrders, toRefusedOrder } from './orders';
-
-type Trades = Pick<
-  DailyTradesSnapshot,
-  'openOrders' | 'openCount' | 'completedOrders' | 'completedCount' | 'executions' | 'refusedOrders'
->;
 
 export function createOrderReader(request: AlpacaClient, now: () => number) {
   const listFills = createFillLister(request);
@@ -30,7 +21,7 @@ export function createOrderReader(request: AlpacaClient, now: () => number) {
     list,
 
     /** Returns the open orders and what has happened today. `positions` tell the latest prices. */
-    async readDay(positions: readonly BrokerPosition[]): Promise<Trades> {
+    async readDay(positions: readonly BrokerPosition[]) {
       const midnight = etToInstant(etDateOf(now())!)!;
       const orders = await list();
       const ofToday = orders.filter(({ order }) => changedAt(order) >= midnight);

@@ -42,13 +42,11 @@ export function changePrice(order: AlpacaOrder, price: number): NewTerms {
     case 'limit':
       return { limit_price: String(price) };
     case 'stop':
-      return { stop_price: String(price) };
     case 'stop_limit': {
       const triggerPrice = toFiniteNumberOrNull(order.stop_price);
       const limitPrice = toFiniteNumberOrNull(order.limit_price);
-      if (triggerPrice === null || limitPrice === null) return { stop_price: String(price) };
       const limit = followTrigger(order.side as OrderSide, { triggerPrice, limitPrice }, price);
-      return { stop_price: String(price), limit_price: String(limit) };
+      return { stop_price: String(price), ...(limit !== null && { limit_price: String(limit) }) };
     }
     case 'market':
       throw new AppError(codedText('MARKET_ORDER_HAS_NO_PRICE'));

@@ -43,15 +43,8 @@ function changePrice(order: SimulationOrder, price: number): SimulationOrder {
       return { ...order, limitPrice: price };
     case 'stop': {
       if (price === stopPrice) return order;
-      const isBound = stopPrice !== null && limitPrice !== null;
-      return {
-        ...order,
-        triggered: false,
-        stopPrice: price,
-        limitPrice: isBound
-          ? followTrigger(side, { triggerPrice: stopPrice, limitPrice }, price)
-          : limitPrice,
-      };
+      const limit = followTrigger(side, { triggerPrice: stopPrice, limitPrice }, price);
+      return { ...order, triggered: false, stopPrice: price, limitPrice: limit };
     }
   }
 }
