@@ -13,7 +13,6 @@ Object.assign(process.env, { QELT_DATA_ROOT: folder, BROKER_PROFILE: 'simulation
 const { getBrokerConfig, SimulationBrokerProvider } = await import('../app/broker');
 const { buildManualOrderRequest } = await import('../app/broker/manual-order');
 const { createSimulationStores } = await import('../app/broker/providers/simulation/stores');
-const { createLogger } = await import('../app/platform/logger');
 
 const config = getBrokerConfig();
 
@@ -23,7 +22,7 @@ async function openAccount(pastFills: number): Promise<() => Promise<number>> {
     account: path.join(folder, `${pastFills}`),
     trades: path.join(folder, `${pastFills}`, 'trades'),
   };
-  const stores = createSimulationStores(folders, createLogger('SimulationBroker'));
+  const stores = createSimulationStores(folders);
   const open = () => new SimulationBrokerProvider({ folders, stores });
   const { payload } = buildManualOrderRequest(
     { symbol: 'AAPL', side: 'buy', orderType: 'market', quantity: 1, referencePrice: 100 },

@@ -31,7 +31,6 @@ const { createBrokerRouter, getBrokerConfig, SimulationBrokerProvider } =
 const { readSimulationFolders } = await import('../app/broker/providers/simulation/config');
 const { createDefaultState } = await import('../app/broker/providers/simulation/state');
 const { createSimulationStores } = await import('../app/broker/providers/simulation/stores');
-const { createLogger } = await import('../app/platform/logger');
 
 const time = new Date().toISOString();
 const symbolOf = (index: number): string => `SYM${index % SYMBOLS}`;
@@ -64,7 +63,7 @@ function createOrder(index: number, status: SimulationOrder['status']): Simulati
   };
 }
 
-const stores = createSimulationStores(readSimulationFolders(), createLogger('SimulationBroker'));
+const stores = createSimulationStores(readSimulationFolders());
 const state = createDefaultState({ settings: getBrokerConfig().simulation, time }, 'created');
 for (let index = 0; index < Number(values.done); index += 1) {
   state.orders.push(createOrder(index, 'Cancelled'));

@@ -1,5 +1,5 @@
 import { setImmediate as yieldToEventLoop } from 'node:timers/promises';
-import type { Logger } from '../../../platform/logger';
+import { createLogger } from '../../../platform/logger';
 import type { MarketPriceEvent } from '../../../shared/live-bars';
 import { isRecent } from '../../../shared/recency';
 import { canonicalSymbol } from '../../../shared/symbols';
@@ -23,6 +23,8 @@ import {
 } from './state';
 import type { SimulationStores } from './stores';
 
+const logger = createLogger('SimulationBroker');
+
 /**
  * After a failed load, prices don't trigger another one for this long: thousands may arrive each
  * second.
@@ -33,7 +35,6 @@ const PRICE_BATCH_SIZE = 1000;
 
 export interface AccountKeeperOptions {
   stores: SimulationStores;
-  logger: Logger;
   /** Called after each save. */
   onStateChanged: () => void;
   now: () => number;
@@ -72,7 +73,7 @@ export class AccountKeeper {
 
   constructor(options: AccountKeeperOptions) {
     this.options = options;
-    this.outbox = new FillOutbox(options.stores, options.logger);
+    this.outbox = new FillOutbox(options.stores);
   }
 
   /** The account doesn't change while `look` runs. */
@@ -170,7 +171,7 @@ export class AccountKeeper {
         await this.options.stores.appendHistory(history);
       } catch (error) {
         const reason = errorMessage(error, 'unknown reason');
-        return this.options.logger.warn('Old fills stay in the account for now:', reason);
+        return logger.warn('Old fills stay in the account for now:', reason);
       }
     }
     Object.assign(state, rest);

@@ -1,7 +1,9 @@
-import type { Logger } from '../../../platform/logger';
+import { createLogger } from '../../../platform/logger';
 import { errorMessage } from '../../../shared/errors';
 import type { SimulationExecution } from './state';
 import type { SimulationStores } from './stores';
+
+const logger = createLogger('SimulationBroker');
 
 /**
  * Sends fills to the trade store, which the history and the performance reports read. The account
@@ -12,10 +14,7 @@ export class FillOutbox {
   private waiting: SimulationExecution[] = [];
   private lastNoted: SimulationExecution | undefined;
 
-  constructor(
-    private readonly stores: Pick<SimulationStores, 'saveFills'>,
-    private readonly logger: Logger,
-  ) {}
+  constructor(private readonly stores: Pick<SimulationStores, 'saveFills'>) {}
 
   /** Queues the fills added since the last call, or since the epoch began. */
   note(executions: SimulationExecution[]): void {
@@ -37,7 +36,7 @@ export class FillOutbox {
       this.waiting = [];
     } catch (error) {
       const reason = errorMessage(error, 'unknown reason');
-      this.logger.warn('Fills will reach the trade store later:', reason);
+      logger.warn('Fills will reach the trade store later:', reason);
     }
   }
 }

@@ -1,4 +1,3 @@
-import { createLogger } from '../../../platform/logger';
 import type { BrokerHealth } from '../../../shared/broker-records';
 import { InvalidInputError } from '../../../shared/errors';
 import type { MarketPriceEvent } from '../../../shared/live-bars';
@@ -22,8 +21,6 @@ import { readCashUpdate, readPortfolioImport, readRemoval } from './portfolio-re
 import type { SimulationState } from './state';
 import { createSimulationStores, type SimulationStores } from './stores';
 
-const logger = createLogger('SimulationBroker');
-
 export interface SimulationBrokerOptions {
   /** Called after each save of the account. */
   onStateChanged?: () => void;
@@ -45,12 +42,12 @@ export class SimulationBrokerProvider implements SimulationProvider {
   constructor({
     onStateChanged = () => undefined,
     folders = readSimulationFolders(),
-    stores = createSimulationStores(folders, logger),
+    stores = createSimulationStores(folders),
     now = Date.now,
   }: SimulationBrokerOptions = {}) {
     this.folders = folders;
     this.stores = stores;
-    this.account = new AccountKeeper({ stores, logger, onStateChanged, now });
+    this.account = new AccountKeeper({ stores, onStateChanged, now });
   }
 
   health(config: BrokerConfig): BrokerHealth {

@@ -2,7 +2,7 @@
 import { appendFile } from 'node:fs/promises';
 import path from 'node:path';
 import { readTextFile } from '../../../platform/files';
-import type { Logger } from '../../../platform/logger';
+import { createLogger } from '../../../platform/logger';
 import { APP_FILES_ROOT, runPythonScript, type ScriptAnswer } from '../../../python-runtime';
 import { AppError } from '../../../shared/errors';
 import { parseJsonRecord } from '../../../shared/json';
@@ -12,12 +12,13 @@ import type { AccountHistory } from './account-history';
 import type { SimulationFolders } from './config';
 import type { SimulationExecution, SimulationState } from './state';
 
+const logger = createLogger('SimulationBroker');
 const ACCOUNT_SCRIPT = path.join(APP_FILES_ROOT, 'simulation_broker_store.py');
 const TRADES_SCRIPT = path.join(APP_FILES_ROOT, 'trade_data_store.py');
 
 export type SimulationStores = ReturnType<typeof createSimulationStores>;
 
-export function createSimulationStores(folders: SimulationFolders, logger: Logger) {
+export function createSimulationStores(folders: SimulationFolders) {
   const historyFile = path.join(folders.account, 'history.jsonl');
   const runAccountScript = (args: string[], input?: SimulationState) =>
     runPythonScript(ACCOUNT_SCRIPT, ['--root', folders.account, ...args], { logger, input });
