@@ -68,7 +68,7 @@ test.each([
     ],
     readAt!,
   );
-  const listed = [executions, completedOrders, refusedOrders!].map(({ length }) => length === 1);
+  const listed = [executions, completedOrders, refusedOrders].map(({ length }) => length === 1);
   expect(listed).toEqual([isListed, isListed, isListed]);
 });
 
