@@ -13,8 +13,8 @@ Standard output: {"requestId": ..., "data": {...}}      the reply; `success` fal
 |                     |                                       | trades: orders and today's fills    |
 | get_executions_since| account?, sinceTime?, overlapSeconds? | executions, count                   |
 | submit_manual_order | account, payload, timeout in seconds  | orders, the parent first; warnings  |
-| modify_order        | account, orderId, price?, quantity?   | order, message                      |
-| cancel_order        | account, orderId                      | status, message                     |
+| modify_order        | account, orderId, price?, quantity?   | order                               |
+| cancel_order        | account, orderId                      | status                              |
 
 `account` is the number of the account that a command is meant for. While the Gateway is logged in to
 another one, the command fails, and nothing is sent.

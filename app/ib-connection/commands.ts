@@ -24,8 +24,8 @@ export interface IbServiceAnswers {
   /** Fills since `sinceTime` (ISO 8601; null for all of the last days), minus `overlapSeconds`. */
   get_executions_since: { success: true; executions: BrokerExecution[]; count: number };
   submit_manual_order: Required<Pick<BrokerSubmitResult, 'success' | 'orders' | 'warnings'>>;
-  cancel_order: { success: true; orderId: number; status: string; message: string };
-  modify_order: { success: true; orderId: number; order: BrokerOrder; message: string };
+  cancel_order: { success: true; status: 'Cancelled' | 'PendingCancel' };
+  modify_order: { success: true; order: BrokerOrder };
 }
 
 /** The Gateway rejected the command, or there is no connection to it. */

@@ -122,8 +122,7 @@ class Lists(unittest.TestCase):
 
         client.send = send
         try:
-            request = ("allOpenOrders", {}, "openOrder", "openOrdersEnd")
-            return len(await client.snapshot(*request, timeout=0.1))
+            return len(await client.snapshot("allOpenOrders", timeout=0.1))
         except IbError:
             return None
 

@@ -35,7 +35,7 @@ class IbClient(IbConnection):
     clock_ahead_seconds: Optional[int] = None
 
     async def contract_details(self, contract: Contract) -> List[Record]:
-        return await self.ask("contractDetails", contract, "contractDetails", "contractDetailsEnd")
+        return await self.ask("contractDetails", contract)
 
     async def historical_bars(
         self,
@@ -67,9 +67,7 @@ class IbClient(IbConnection):
             finally:
                 pacer.close()
         try:
-            (answer,) = await self.ask(
-                "historicalBars", values, "historicalBars", "historicalBars", HISTORY_SECONDS
-            )
+            (answer,) = await self.ask("historicalBars", values, HISTORY_SECONDS)
         except IbError as problem:
             if problem.code == HISTORY_FAILURE and "returned no data" in str(problem):
                 return []
@@ -78,35 +76,31 @@ class IbClient(IbConnection):
 
     async def fundamentals(self, contract: Contract, report_type: str) -> str:
         """The report's XML; `report_type` is ReportSnapshot, ReportsFinSummary or another of IB."""
-        (answer,) = await self.ask(
-            "fundamentals", {**contract, "reportType": report_type}, "fundamentals", "fundamentals"
-        )
+        (answer,) = await self.ask("fundamentals", {**contract, "reportType": report_type})
         return answer["report"]
 
     async def open_orders(self) -> List[Record]:
         """Returns the open orders of all clients and accounts, including those entered in TWS."""
-        return await self.snapshot("allOpenOrders", {}, "openOrder", "openOrdersEnd")
+        return await self.snapshot("allOpenOrders")
 
     async def own_open_orders(self) -> List[Record]:
         """Returns this client id's open orders. For client id 0, the call also binds the orders
         entered in TWS, which assigns them order ids.
         """
-        return await self.snapshot("openOrders", {}, "openOrder", "openOrdersEnd")
+        return await self.snapshot("openOrders")
 
     async def completed_orders(self) -> List[Record]:
-        return await self.snapshot(
-            "completedOrders", {"apiOnly": False}, "completedOrder", "completedOrdersEnd"
-        )
+        return await self.snapshot("completedOrders", {"apiOnly": False})
 
     async def executions(self) -> List[Record]:
         """Returns the fills of all client ids and accounts since midnight in the Gateway's time
         zone. Their commissions reach the listeners.
         """
-        return await self.ask("executions", {}, "execution", "executionsEnd")
+        return await self.ask("executions", {})
 
     async def check_alive(self) -> None:
         """The Gateway takes its time from IB, not from the computer."""
-        (answer,) = await self.snapshot("currentTime", {}, "currentTime", "currentTime")
+        (answer,) = await self.snapshot("currentTime")
         self.clock_ahead_seconds = round(time.time() - answer["time"])
 
     async def follow_account(self, account: str) -> None:

@@ -19,16 +19,25 @@ ANSWER_SECONDS = 12.0
 LIST_SECONDS = 2.0
 ENDLESS_LIST_SECONDS = 0.1
 
-_LISTS = {"openOrders", "allOpenOrders", "completedOrders", "executions"}
+# By request: the message of each row, and the one that ends them. All other responses are one message,
+# named like the request.
+_ROWS = {
+    "contractDetails": ("contractDetails", "contractDetailsEnd"),
+    "openOrders": ("openOrder", "openOrdersEnd"),
+    "allOpenOrders": ("openOrder", "openOrdersEnd"),
+    "completedOrders": ("completedOrder", "completedOrdersEnd"),
+    "executions": ("execution", "executionsEnd"),
+}
+_MAY_LACK_END = set(_ROWS) - {"contractDetails"}
 
 
 class _Answer:
     """Collects the rows of one request until its last message."""
 
-    def __init__(self, rows: str, end: str, request_id: Optional[int]) -> None:
+    def __init__(self, request: str, request_id: Optional[int] = None) -> None:
+        self.request = request
         self.request_id = request_id
-        self._rows = rows
-        self._last = end
+        self._rows, self._last = _ROWS.get(request, (request, request))
         self.records: List[Record] = []
         self.done: asyncio.Future[List[Record]] = asyncio.get_running_loop().create_future()
 
@@ -131,58 +140,49 @@ class IbConnection:
         self._writer.write(b"".join(messages))
 
     async def ask(
-        self,
-        request: str,
-        values: Mapping[str, Any],
-        rows: str,
-        end: str,
-        timeout: float = ANSWER_SECONDS,
+        self, request: str, values: Mapping[str, Any], timeout: float = ANSWER_SECONDS
     ) -> List[Record]:
         """Sends a request and returns the rows of the response that carries its id."""
         request_id = self.next_id()
-        answer = _Answer(rows, end, request_id)
-        return await self._await_answer(answer, request, {**values, "reqId": request_id}, timeout)
+        answer = _Answer(request, request_id)
+        return await self._await_answer(answer, {**values, "reqId": request_id}, timeout)
 
     async def snapshot(
-        self,
-        request: str,
-        values: Mapping[str, Any],
-        rows: str,
-        end: str,
-        timeout: float = ANSWER_SECONDS,
+        self, request: str, values: Mapping[str, Any] = {}, timeout: float = ANSWER_SECONDS
     ) -> List[Record]:
         """Returns the rows of a response without an id; concurrent ones couldn't be told apart."""
         async with self._snapshot_turn:
-            return await self._await_answer(_Answer(rows, end, None), request, values, timeout)
+            return await self._await_answer(_Answer(request), values, timeout)
 
     async def _await_answer(
-        self, answer: _Answer, request: str, values: Mapping[str, Any], timeout: float
+        self, answer: _Answer, values: Mapping[str, Any], timeout: float
     ) -> List[Record]:
         self._answers.append(answer)
         try:
-            await self.send(encode(request, values))
-            if request in _LISTS:
-                await self._end_if_empty(answer, request, timeout)
+            await self.send(encode(answer.request, values))
+            if answer.request in _MAY_LACK_END:
+                await self._end_if_empty(answer, timeout)
             return await asyncio.wait_for(answer.done, timeout)
         except asyncio.TimeoutError:
-            raise IbError(f"IB Gateway did not answer within {timeout:g} s ({request}).") from None
+            raise IbError(
+                f"IB Gateway did not answer within {timeout:g} s ({answer.request})."
+            ) from None
         finally:
             self._answers.remove(answer)
 
-    async def _end_if_empty(self, answer: _Answer, request: str, timeout: float) -> None:
+    async def _end_if_empty(self, answer: _Answer, timeout: float) -> None:
         """Some Gateways send no end of a list while it is empty, and some never answer about
         completed orders. One that answers the next question instead has nothing to list.
         """
-        is_endless = request in self._endless
+        is_endless = answer.request in self._endless
         await asyncio.wait(
             {answer.done}, timeout=ENDLESS_LIST_SECONDS if is_endless else LIST_SECONDS
         )
         if answer.done.done():
             return
-        time = _Answer("currentTime", "currentTime", None)
-        await self._await_answer(time, "currentTime", {}, timeout - LIST_SECONDS)
+        await self._await_answer(_Answer("currentTime"), {}, timeout - LIST_SECONDS)
         if not (answer.done.done() or answer.records):
-            self._endless.add(request)
+            self._endless.add(answer.request)
             answer.finish()
 
     async def start_stream(

@@ -109,13 +109,7 @@ class TradingDesk:
     async def cancel(self, number: str, order_id: int) -> Record:
         async with self._owner_of(number, order_id) as (client, order, _):
             status = await cancel_order(client, order["orderId"], CONFIRM_SECONDS)
-        done = "is being cancelled" if status == "PendingCancel" else "cancelled"
-        return {
-            "success": True,
-            "orderId": order_id,
-            "status": status,
-            "message": f"Order {order_id} {done}.",
-        }
+        return {"success": True, "status": status}
 
     async def modify(
         self, number: str, order_id: int, price: Optional[float], quantity: Optional[int]
@@ -130,12 +124,7 @@ class TradingDesk:
             changed = await change_with_exits(
                 client, order, exits, price, quantity, CONFIRM_SECONDS
             )
-        return {
-            "success": True,
-            "orderId": order_id,
-            "order": ledger.open_order(changed),
-            "message": f"Order {order_id} modified.",
-        }
+        return {"success": True, "order": ledger.open_order(changed)}
 
     async def _find_contract(self, number: str, symbol: str) -> int:
         """Returns the id of a US share's contract; what closes a position is sent without asking."""

@@ -105,7 +105,11 @@ export class IBBrokerProvider implements BrokerProvider {
         const limitMs = Math.max(timeout * 1000 + MARGIN_MS, MIN_ORDER_TIMEOUT_MS);
         return ask('submit_manual_order', { payload, timeout }, limitMs);
       },
-      cancelOrder: (orderId) => ask('cancel_order', { orderId: readOrderId(orderId) }),
+      async cancelOrder(orderId) {
+        const { status } = await ask('cancel_order', { orderId: readOrderId(orderId) });
+        if (status === 'Cancelled') return {};
+        return { message: `Order ${orderId} is being cancelled.` };
+      },
       async modifyOrder(orderId, { price, quantity }) {
         if (price === null && quantity === null)
           throw new InvalidInputError('A new price or quantity is required.');
