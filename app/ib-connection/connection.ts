@@ -103,6 +103,9 @@ export function createIbConnection({
     /** Rejects all pending commands. The next command restarts the service. */
     resetIBPersistentService: reset,
     followSettings,
-    stop: link.stop,
+    stop(): void {
+      ports.stop();
+      link.stop();
+    },
   };
 }

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { startIbGatewayStandIn } from '../../stand-ins/ib-gateway';
+import { createIbConnection } from './connection';
 import { detectIBPort } from './port-detection';
 
 const question = { host: '127.0.0.1', preferredPort: 4002, clientId: 906 };
@@ -80,4 +81,20 @@ test('tries the next interpreter if one produces no result', async () => {
   const python = stubPython(`echo '{"success": true}'`, 'PYTHON_BIN');
   expect(await detectIBPort(question)).toMatchObject({ port: 4002, python });
   expect(readPorts()).toEqual(['4002', '4002']);
+});
+
+test('a stopped connection tries no further port', async () => {
+  stubPython('sleep 20');
+  vi.stubEnv('BROKER_PROFILE', 'ib');
+  const ib = createIbConnection({
+    settings: { mergeSettings: () => undefined },
+    onEvent: () => undefined,
+    refreshRuntime: () => undefined,
+    onChange: () => undefined,
+  });
+  const search = ib.findPort();
+  await vi.waitFor(() => expect(readPorts()).toEqual(['5000']));
+  ib.stop();
+  expect(await search).toBe(null);
+  expect(readPorts()).toEqual(['5000']);
 });

@@ -65,11 +65,9 @@ export async function discoverIBConnection(
   return { success: false, attemptedPorts, error: messages.join(' | ') };
 }
 
-export interface IbPortQuestion {
-  host: string;
+export interface IbPortQuestion extends Omit<IbProbeQuestion, 'port'> {
   /** Tried first. */
   preferredPort: number;
-  clientId: number;
   /** Never tried. */
   excludedPorts?: readonly number[];
 }
@@ -79,13 +77,12 @@ export interface IbPortQuestion {
  * none.
  */
 export function detectIBPort({
-  host,
   preferredPort,
-  clientId,
   excludedPorts = [],
+  ...question
 }: IbPortQuestion): Promise<IbDiscovery> {
   const ports = normalizePortCandidates([preferredPort]).filter(
     (port) => !excludedPorts.includes(port),
   );
-  return discoverIBConnection(ports, { host, clientId });
+  return discoverIBConnection(ports, question);
 }

@@ -33,6 +33,7 @@ export type IbPortFinder = ReturnType<typeof createIbPortFinder>;
 export function createIbPortFinder({ save, now = Date.now }: IbPortFinderOptions) {
   let search: Promise<number | null> | null = null;
   let failedAt: number | null = null;
+  const stopping = new AbortController();
   let lastFound: { port: number; mode: TradingMode } | null = null;
 
   /**
@@ -50,7 +51,12 @@ export function createIbPortFinder({ save, now = Date.now }: IbPortFinderOptions
       .filter((mode) => !isAllowed(mode))
       .flatMap((mode) => ibPorts[mode])
       .filter((port) => port !== chosenPort);
-    const question = { host, preferredPort: configuredPort, clientId: readIbClientIds().probing };
+    const question = {
+      host,
+      preferredPort: configuredPort,
+      clientId: readIbClientIds().probing,
+      signal: stopping.signal,
+    };
     for (;;) {
       const found = await detectIBPort({ ...question, excludedPorts });
       if (!found.success) return found;
@@ -100,6 +106,7 @@ export function createIbPortFinder({ save, now = Date.now }: IbPortFinderOptions
       if (failedAt !== null && isRecent(failedAt, PAUSE_AFTER_FAILURE_MS, now())) return null;
       search = run()
         .catch((error: unknown) => {
+          if (stopping.signal.aborted) return null;
           logger.warn('Port auto-detect failed:', errorMessage(error, 'unknown reason'));
           failedAt = now();
           return null;
@@ -109,5 +116,7 @@ export function createIbPortFinder({ save, now = Date.now }: IbPortFinderOptions
     },
     /** Allows the next search immediately. */
     forgetFailure: () => void (failedAt = null),
+    /** Ends a running search, whose next port would otherwise start another process. */
+    stop: (): void => stopping.abort(),
   };
 }
