@@ -2,11 +2,12 @@ import path from 'node:path';
 import { replaceFileSync } from '../platform/files';
 import { createLogger } from '../platform/logger';
 import { APP_FILES_ROOT, resolveRuntimeDataPath } from '../python-runtime';
-import type {
-  AiProviderCatalogEntry,
-  AiProviderConfigPayload,
-  AiProviderId,
-  AiProviderSelection,
+import {
+  findAiProvider,
+  type AiProviderCatalogEntry,
+  type AiProviderConfigPayload,
+  type AiProviderId,
+  type AiProviderSelection,
 } from '../shared/ai-providers';
 import { AppError, errorMessage, InvalidInputError } from '../shared/errors';
 import { isRecent } from '../shared/recency';
@@ -137,8 +138,8 @@ export function createAiProviderCatalog({
       provider: string,
       requested: Partial<AiProviderSelection> = {},
     ): AiProviderConfigPayload {
-      const id = provider.trim();
-      if (!isProvider(id)) throw new InvalidInputError('Unsupported AI provider.');
+      const id = findAiProvider(provider.trim());
+      if (!id) throw new InvalidInputError('Unsupported AI provider.');
       const stored = readStoredConfig(files);
       const selection = fitSelection(toPayload(stored).providers[id], requested);
       return write({ ...stored, selections: { ...stored.selections, [id]: selection } });
@@ -168,8 +169,4 @@ export function createAiProviderCatalog({
       return refreshAiProviderCatalogCache({ force: true });
     },
   };
-}
-
-function isProvider(id: string): id is AiProviderId {
-  return id === 'codex' || id === 'claude' || id === 'gemini';
 }

@@ -2,7 +2,7 @@
 import * as z from 'zod';
 import { readTextFileSync } from '../platform/files';
 import { createLogger } from '../platform/logger';
-import type { AiProviderCatalogEntry } from '../shared/ai-providers';
+import { AI_PROVIDER_IDS, type AiProviderCatalogEntry } from '../shared/ai-providers';
 import { errorMessage } from '../shared/errors';
 
 /** Catalogs stored with an older version are discovered again. */
@@ -13,7 +13,7 @@ const logger = createLogger('AIProviderConfig');
 const text = z.string();
 const levels = z.array(z.object({ value: text, label: text, description: text.optional() }));
 const entry = z.object({
-  id: z.enum(['codex', 'claude', 'gemini']),
+  id: z.enum(AI_PROVIDER_IDS),
   label: text,
   available: z.boolean(),
   source: text,

@@ -7,8 +7,6 @@ export interface AiCapability {
   output: 'text' | 'markdown' | 'json' | 'markdown_or_json';
 }
 
-export const aiProviders: readonly AiProviderId[] = ['codex', 'claude', 'gemini'];
-
 /** The app's uses of the agent tools. */
 export const AI_CAPABILITIES: Readonly<Record<string, AiCapability>> = {
   'trade_assistant.response': {

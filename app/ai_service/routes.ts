@@ -1,6 +1,7 @@
 import type { Express } from 'express';
+import { AI_PROVIDER_IDS } from '../shared/ai-providers';
 import { NotFoundError } from '../shared/errors';
-import { AI_CAPABILITIES, aiProviders } from './capabilities';
+import { AI_CAPABILITIES } from './capabilities';
 import type { AiIntegrationService } from './service';
 
 const RECENT_RUNS_LIMIT = 10;
@@ -11,7 +12,7 @@ export function registerAiServiceRoutes(application: Express, service: AiIntegra
 
   application.get('/api/ai/service/capabilities', (_request, reply) => {
     const recentRuns = service.listRuns(RECENT_RUNS_LIMIT);
-    const overview = { providers: aiProviders, capabilities: AI_CAPABILITIES, recentRuns };
+    const overview = { providers: AI_PROVIDER_IDS, capabilities: AI_CAPABILITIES, recentRuns };
     reply.json({ success: true, ...overview, ...stamp() });
   });
   application.get('/api/ai/runs', ({ query }, reply) => {

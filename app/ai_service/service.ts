@@ -3,10 +3,10 @@ import { renameSync, statSync } from 'node:fs';
 import { appendFile, mkdir } from 'node:fs/promises';
 import path from 'node:path';
 import { createLogger } from '../platform/logger';
-import type { AiProviderId } from '../shared/ai-providers';
+import { AI_PROVIDER_IDS, findAiProvider, type AiProviderId } from '../shared/ai-providers';
 import { errorMessage } from '../shared/errors';
 import { toFiniteNumberOrNull } from '../shared/value-readers';
-import { AI_CAPABILITIES, aiProviders } from './capabilities';
+import { AI_CAPABILITIES } from './capabilities';
 import { AiProviderError } from './provider-error';
 import { runClaude } from './providers/claude';
 import { runCodex } from './providers/codex';
@@ -69,7 +69,7 @@ export class AiIntegrationService {
   #open(request: AiPromptRequest): AiRunRecord {
     const { prompt, model = '', reasoningEffort = '', outputSchema, metadata = {} } = request;
     const capability = request.capability?.trim() || 'general.prompt';
-    const { providers = aiProviders, output = 'text' } = AI_CAPABILITIES[capability] ?? {};
+    const { providers = AI_PROVIDER_IDS, output = 'text' } = AI_CAPABILITIES[capability] ?? {};
     const provider = findProvider(request.provider);
     if (!providers.includes(provider)) {
       throw new AiProviderError(`${provider} is not enabled for ${capability}`, {
@@ -122,7 +122,7 @@ export class AiIntegrationService {
 
 function findProvider(name: string): AiProviderId {
   const id = name.trim().toLowerCase();
-  const provider = aiProviders.find((known) => known === id);
+  const provider = findAiProvider(id);
   if (provider) return provider;
   const message = `Unsupported AI provider: ${id || 'missing'}`;
   throw new AiProviderError(message, { provider: id, httpStatus: 400 });

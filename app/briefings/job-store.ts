@@ -1,7 +1,6 @@
 /** Background jobs, in memory only. A job can't be cancelled. */
 import type { BriefingJob } from '../shared/briefing-jobs';
-import { NotFoundError } from '../shared/errors';
-import { explainFailure } from '../symbol-analysis';
+import { explainFailure, NotFoundError } from '../shared/errors';
 import type { BriefingRequest, PhaseListener } from './types';
 
 /** Called after each change of a job, and once more with `end` when it is over. */

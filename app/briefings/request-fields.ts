@@ -1,11 +1,7 @@
 /** A field that isn't a string counts as absent. An empty string is an invalid value. */
-import type { AiProviderId } from '../shared/ai-providers';
+import { findAiProvider, type AiProviderId } from '../shared/ai-providers';
 import { InvalidInputError } from '../shared/errors';
-import type { Language } from './types';
-
-export const LANGUAGE_NAMES: Record<Language, string> = { en: 'English', he: 'Hebrew' };
-
-const PROVIDERS: readonly AiProviderId[] = ['codex', 'gemini', 'claude'];
+import type { Language } from '../shared/languages';
 
 const readWord = (value: unknown, fallback: string) =>
   typeof value === 'string' ? value.trim().toLowerCase() : fallback;
@@ -17,8 +13,7 @@ export function readLanguage(value: unknown): Language {
 }
 
 export function findProvider(value: unknown, fallback: AiProviderId): AiProviderId | undefined {
-  const word = readWord(value, fallback);
-  return PROVIDERS.find((provider) => provider === word);
+  return findAiProvider(readWord(value, fallback));
 }
 
 export function readProvider(value: unknown): AiProviderId {

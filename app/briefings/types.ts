@@ -2,8 +2,7 @@ import type { AiProviderCatalog } from '../ai-provider-config';
 import type { PromptRunner } from '../ai_service';
 import type { AiProviderId } from '../shared/ai-providers';
 import type { BriefingJob } from '../shared/briefing-jobs';
-
-export type Language = 'en' | 'he';
+import type { Language } from '../shared/languages';
 
 export interface BriefingServices {
   aiIntegrationService: PromptRunner;

@@ -1,10 +1,11 @@
 /** Parsers shared by the chat and analysis requests. */
 import { readRequestedSelection, type AiProviderCatalog } from '../ai-provider-config';
 import { TOOL_NAMES } from '../ai_service';
-import { readAiProviderId } from '../shared/agent-texts';
+import { findAiProvider } from '../shared/ai-providers';
 import { InvalidInputError } from '../shared/errors';
-import { isRecord } from '../shared/value-readers';
-import type { Agent, CopilotContext, Language } from './types';
+import type { Language } from '../shared/languages';
+import { isRecord, readText } from '../shared/value-readers';
+import type { Agent, CopilotContext } from './types';
 
 export type RequestBody = Record<string, unknown>;
 
@@ -18,7 +19,7 @@ export function readLanguage({ language }: RequestBody): Language {
 }
 
 export function resolveAgent(body: RequestBody, aiProviders: AiProviderCatalog): Agent {
-  const provider = readAiProviderId(body['provider']);
+  const provider = findAiProvider(readText(body['provider']).trim().toLowerCase()) ?? 'codex';
   const requested = readRequestedSelection(body['providerConfig']);
   const { model, reasoningEffort } = aiProviders.resolveProviderRuntimeConfig(provider, requested);
   return { provider, providerLabel: TOOL_NAMES[provider], model, reasoningEffort };

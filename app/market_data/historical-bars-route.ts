@@ -1,5 +1,6 @@
 import type { Request } from 'express';
 import { parseCalendarDate } from '../shared/calendar-dates';
+import { sendLongJson } from '../platform/long-json';
 import { normalizeDateInput } from '../shared/date-inputs';
 import { InvalidInputError, toApiErrorReply } from '../shared/errors';
 import type { HistoricalBarsRequest } from '../shared/historical-bars';
@@ -8,7 +9,6 @@ import { readText, toBooleanFlag, toFiniteNumberOrNull } from '../shared/value-r
 import { historicalRangeLimit } from '../shared/historical-range-limit';
 import { readTexts } from './read-texts';
 import type { MarketDataRoute } from './route-context';
-import { sendBars } from './send-bars';
 
 function readDates(
   query: Request['query'],
@@ -75,5 +75,5 @@ export const handleHistoricalBars: MarketDataRoute = async (
     return;
   }
   const payload = await router.getHistoricalBars(barsRequest, signal);
-  await sendBars(reply.status(payload.success ? 200 : 409), payload);
+  await sendLongJson(reply.status(payload.success ? 200 : 409), payload);
 };

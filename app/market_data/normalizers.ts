@@ -1,5 +1,5 @@
 /** Normalizes the bars and ticks of all sources, which use different field names. */
-import type { MarketBar, MarketTick } from '../shared/market-bars';
+import type { MarketBar, MarketTick, QuoteFigures } from '../shared/market-bars';
 import { firstPresent, safeIsoDate, toFiniteNumberOrNull } from '../shared/value-readers';
 
 type RawRecord = Record<string, unknown>;
@@ -68,11 +68,6 @@ function readPreviousClose(raw: RawRecord, price: number): number | null {
   if (changePercent === null || changePercent === -100) return null;
   return positive(price / (1 + changePercent / 100));
 }
-
-type QuoteFigures = Omit<
-  MarketBar,
-  'date' | 'open' | 'high' | 'low' | 'close' | 'volume' | 'prevClose'
->;
 
 /** Copies the quote fields that the source sent. Prices must be above 0. */
 function addQuoteFigures(target: QuoteFigures, raw: RawRecord): void {

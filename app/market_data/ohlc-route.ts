@@ -2,16 +2,16 @@ import type { Request } from 'express';
 import { NEWEST } from '../local_trade_store_service';
 import { parseCalendarDate, weekdayOf } from '../shared/calendar-dates';
 import { ALL_DATES, normalizeDateInput } from '../shared/date-inputs';
-import { AppError, errorMessage, InvalidInputError, toApiErrorReply } from '../shared/errors';
+import { AppError, explainFailure, InvalidInputError, toApiErrorReply } from '../shared/errors';
 import type { HistoricalBarsPayload, HistoricalBarsRequest } from '../shared/historical-bars';
 import { etDateOf } from '../shared/market-time';
 import type { OhlcData, OhlcDataFailure } from '../shared/ohlc-data';
 import { readText, toBooleanFlag } from '../shared/value-readers';
 import { createLogger } from '../platform/logger';
+import { sendLongJson } from '../platform/long-json';
 import { canLackBars } from './ohlc-session';
 import { readTexts } from './read-texts';
 import type { MarketDataRoute, RouteContext } from './route-context';
-import { sendBars } from './send-bars';
 
 const logger = createLogger('MarketData');
 const debugLogger = createLogger('OHLC DEBUG');
@@ -51,12 +51,6 @@ function readRequest(query: Request['query'], symbol: string, barSize: string, d
     forceRefresh: isTrue(query['forceRefresh']),
     allowBarSizeFallback: toBooleanFlag(query['allowBarSizeFallback']),
   } satisfies HistoricalBarsRequest;
-}
-
-/** Prefers the error's details, such as the output of a helper script, to its message. */
-function describeFailure(error: unknown): string {
-  const details = error instanceof AppError ? error.details : undefined;
-  return typeof details === 'string' && details ? details : errorMessage(error, 'Unknown error');
 }
 
 function listWarnings({ success, data, warnings }: HistoricalBarsPayload, date: string): string[] {
@@ -141,7 +135,7 @@ export const handleOhlcData: MarketDataRoute = async (context, request, reply, s
       logger.info(`No bars of ${asked.symbol} for ${date} yet: ${reason}`);
     }
     if (query['debug']) debugLogger.info('Historical payload cache:', payload.cache);
-    await sendBars(reply, toOhlcData(payload, query, { ...asked, date }));
+    await sendLongJson(reply, toOhlcData(payload, query, { ...asked, date }));
   } catch (error) {
     signal.throwIfAborted();
     if (error instanceof InvalidInputError) {
@@ -151,7 +145,7 @@ export const handleOhlcData: MarketDataRoute = async (context, request, reply, s
     const failure: OhlcDataFailure = {
       success: false,
       error: 'Failed to fetch OHLC data',
-      details: describeFailure(error),
+      details: explainFailure(error, 'Unknown error'),
       ...(error instanceof AppError && error.code ? { code: error.code } : {}),
       symbol: asked.symbol,
       date,

@@ -87,17 +87,10 @@ export interface MarketDataConfig {
 }
 
 /** How a request can choose its provider. */
-export interface ProviderChoice {
-  symbol?: string;
-  /** Use only this provider, without fallback. */
-  provider?: string;
-  /** Start the provider chain here. */
-  dataProvider?: string;
-  marketDataProvider?: string;
-  /** `delayed`, `live`, `auto` or the name of a provider. */
-  dataMode?: string;
-  profile?: string;
-}
+export type ProviderChoice = Pick<
+  HistoricalBarsRequest,
+  'symbol' | 'provider' | 'dataProvider' | 'marketDataProvider' | 'dataMode' | 'profile'
+>;
 
 /** Selects the provider of a live subscription. */
 export interface RealtimeProviderSelector {

@@ -1,5 +1,4 @@
 /** Text helpers for agent prompts and responses. */
-import type { AiProviderId } from './ai-providers';
 import { isRecord, readText } from './value-readers';
 
 const colorSequence = new RegExp(`${String.fromCharCode(27)}\\[[\\d;]*m`, 'g');
@@ -41,12 +40,6 @@ export function readTextList(value: unknown, limit: number): string[] {
     .map((entry) => readText(entry).trim())
     .filter(Boolean)
     .slice(0, limit);
-}
-
-/** Defaults to Codex. */
-export function readAiProviderId(value: unknown): AiProviderId {
-  const id = readText(value).trim().toLowerCase();
-  return id === 'claude' || id === 'gemini' ? id : 'codex';
 }
 
 /**

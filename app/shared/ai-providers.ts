@@ -1,5 +1,9 @@
 /** The agent tools that can answer AI requests. */
-export type AiProviderId = 'codex' | 'claude' | 'gemini';
+export const AI_PROVIDER_IDS = ['codex', 'claude', 'gemini'] as const;
+
+export type AiProviderId = (typeof AI_PROVIDER_IDS)[number];
+
+export const findAiProvider = (id: unknown) => AI_PROVIDER_IDS.find((known) => known === id);
 
 export interface AiReasoningLevel {
   /** The value passed to the tool. */

@@ -18,7 +18,7 @@ export interface ApiErrorReply {
   code?: string;
   /** With the code, the page writes the error in the user's language. */
   values?: TextValues;
-  details?: string | Record<string, unknown>;
+  details?: string;
   /** Missing means `refused`. */
   outcome?: FailedOutcome;
 }

@@ -1,4 +1,5 @@
 import type { AiProviderId } from './ai-providers';
+import type { Language } from './languages';
 
 /** A background job: a briefing takes minutes, so the page follows its progress. */
 export interface BriefingJob<Result> {
@@ -8,7 +9,7 @@ export interface BriefingJob<Result> {
     'queued' | 'preparing' | 'preparing_prompt' | 'running_ai' | 'persisting' | 'done' | 'error';
   phaseDetails: { provider?: AiProviderId; model?: string } | null;
   provider: AiProviderId;
-  language: 'en' | 'he';
+  language: Language;
   createdAt: string;
   updatedAt: string;
   completedAt: string | null;

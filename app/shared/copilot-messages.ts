@@ -1,4 +1,5 @@
 import type { AiProviderId, AiProviderSelection } from './ai-providers';
+import type { Language } from './languages';
 import type { PythonStrategyMeta, StrategyDeploymentRequest } from './python-strategies';
 
 export interface CopilotTurn {
@@ -15,7 +16,7 @@ export interface CopilotMessageRequest {
   /** The workspace as the user sees it. */
   context: Record<string, unknown>;
   history?: CopilotTurn[];
-  language?: 'en' | 'he';
+  language?: Language;
   provider?: AiProviderId;
   providerConfig?: AiProviderSelection;
   /** The id of a previously uploaded screenshot. */

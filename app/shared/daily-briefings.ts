@@ -2,6 +2,7 @@ import { isSameAccount } from './account-names';
 import type { AiProviderId } from './ai-providers';
 import type { BriefingJob } from './briefing-jobs';
 import type { AccountName } from './broker-records';
+import type { Language } from './languages';
 
 export type DailyBriefingPhase = 'premarket' | 'morning' | 'afternoon' | 'afterclose';
 
@@ -30,7 +31,7 @@ export interface DailyBriefingRecord extends DailyBriefingPhaseInfo {
   id: string;
   provider: AiProviderId;
   model: string;
-  language: 'en' | 'he';
+  language: Language;
   generatedAt: string;
   /** Whose positions it is about. Missing in older briefs. */
   account?: AccountName;

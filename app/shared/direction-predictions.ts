@@ -1,8 +1,15 @@
+import type { Language } from './languages';
 import type { StrategyContext, StrategySymbolSnapshot } from './strategy-context';
 
+export const DIRECTION_VERDICTS = [
+  'up_first',
+  'down_first',
+  'no_edge',
+  'insufficient_data',
+] as const;
 export type DirectionProvider = 'codex' | 'claude';
 export type DirectionContextMode = 'bars_only_ohlcv' | 'edge_signal_pack';
-export type DirectionVerdict = 'up_first' | 'down_first' | 'no_edge' | 'insufficient_data';
+export type DirectionVerdict = (typeof DIRECTION_VERDICTS)[number];
 
 /** The state of a symbol at one moment, as sent to direction predictions and the copilot. */
 export interface DirectionContext {
@@ -22,7 +29,7 @@ export interface DirectionPredictionRequest {
   symbol: string;
   /** Its `lastPrice` must be known. */
   context: DirectionContext;
-  language?: 'en' | 'he';
+  language?: Language;
   provider?: DirectionProvider;
   horizonMinutes: 5 | 10 | 15 | 30;
   /** Above 0, at most 10. */
@@ -36,7 +43,7 @@ export interface DirectionPredictionReply {
   symbol: string;
   provider: DirectionProvider;
   model: string;
-  language: 'en' | 'he';
+  language: Language;
   contextMode: DirectionContextMode;
   generatedAt: string;
   horizonMinutes: number;

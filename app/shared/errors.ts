@@ -66,6 +66,11 @@ export function errorMessage(error: unknown, fallback: string): string {
   return typeof error.message === 'string' && error.message ? error.message : fallback;
 }
 
+/** Returns an error's details, such as the output of an agent's tool, else its message. */
+export function explainFailure(error: unknown, fallback = 'unknown reason'): string {
+  return (error instanceof AppError && error.details) || errorMessage(error, fallback);
+}
+
 /** Like `errorMessage`, with what another language needs. */
 export function errorText(error: unknown, fallback: string): CodedText {
   const text = errorMessage(error, fallback);

@@ -1,4 +1,4 @@
-interface QuoteFigures {
+export interface QuoteFigures {
   change?: number;
   changePercent?: number;
   /** In the data provider's own format. */
@@ -25,14 +25,7 @@ export interface MarketBar extends QuoteFigures {
 }
 
 /** One price update. */
-export interface MarketTick extends QuoteFigures {
-  /** ISO 8601 UTC with milliseconds. */
-  date: string;
-  open: number;
-  high: number;
-  low: number;
-  close: number;
-  volume: number;
+export interface MarketTick extends Omit<MarketBar, 'prevClose'> {
   last_price: number;
   prevClose: number | null;
 }

@@ -1,6 +1,7 @@
 /** The AI-written pack of the Today's Market page. */
 import type { AiProviderId } from './ai-providers';
 import type { DailyBriefingPhaseInfo } from './daily-briefings';
+import type { Language } from './languages';
 
 export const MARKET_STORY_REGIMES = [
   'ai_infrastructure',
@@ -81,7 +82,7 @@ export interface MarketStoryReply extends MarketStoryPack {
   /** The hash of this request, like `contextHash`, even when an older pack is returned. */
   phaseInfo: DailyBriefingPhaseInfo;
   provider: AiProviderId;
-  language: 'en' | 'he';
+  language: Language;
   contextHash: string;
   cached: boolean;
 }

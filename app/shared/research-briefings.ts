@@ -1,5 +1,6 @@
 import type { AiProviderId } from './ai-providers';
 import type { BriefingJob } from './briefing-jobs';
+import type { Language } from './languages';
 
 export interface BriefingCitation {
   title: string;
@@ -13,7 +14,7 @@ export interface ResearchBriefingRecord {
   symbol: string;
   provider: AiProviderId;
   model: string;
-  language: 'en' | 'he';
+  language: Language;
   customText: string;
   generatedAt: string;
   wordCount: number;
@@ -35,7 +36,7 @@ export interface ResearchBriefingSummary {
   generatedAt: string | null;
   provider: AiProviderId | null;
   model: string | null;
-  language: 'en' | 'he' | null;
+  language: Language | null;
   customText: string;
   wordCount: number | null;
 }

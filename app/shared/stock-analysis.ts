@@ -1,12 +1,40 @@
 import type { AiProviderId, AiProviderSelection } from './ai-providers';
 import type { AnswerProgressEvent } from './copilot-messages';
+import type { Language } from './languages';
+
+export const BIASES = ['long', 'short', 'neutral', 'wait'] as const;
+export const CONFIDENCE_LABELS = ['low', 'medium', 'high'] as const;
+export const LEVEL_KINDS = [
+  'support',
+  'resistance',
+  'pivot',
+  'vwap',
+  'prev_close',
+  'premarket_high',
+  'premarket_low',
+  'session_high',
+  'session_low',
+  'target',
+  'stop',
+  'entry',
+] as const;
+export const STRENGTHS = ['weak', 'medium', 'strong'] as const;
+export const SIDES = ['long', 'short', 'wait'] as const;
+export const TIME_FRAMES = ['scalp', 'intraday', 'swing'] as const;
+export const ANNOTATION_KINDS = [
+  'support_zone',
+  'resistance_zone',
+  'level',
+  'target',
+  'stop',
+] as const;
 
 /** The body of POST `/api/watchlist-copilot/analyze-stock`. */
 export interface StockAnalysisRequest {
   symbol: string;
   /** The workspace as the user sees it. */
   context: Record<string, unknown>;
-  language?: 'en' | 'he';
+  language?: Language;
   provider?: AiProviderId;
   providerConfig?: AiProviderSelection;
 }
@@ -19,27 +47,15 @@ export interface StockAnalysisScore {
 }
 
 export interface StockAnalysisLevel {
-  kind:
-    | 'support'
-    | 'resistance'
-    | 'pivot'
-    | 'vwap'
-    | 'prev_close'
-    | 'premarket_high'
-    | 'premarket_low'
-    | 'session_high'
-    | 'session_low'
-    | 'target'
-    | 'stop'
-    | 'entry';
+  kind: (typeof LEVEL_KINDS)[number];
   price: number;
   label: string;
-  strength: 'weak' | 'medium' | 'strong';
+  strength: (typeof STRENGTHS)[number];
 }
 
 /** A price level or zone to draw on the chart. */
 export interface StockAnalysisAnnotation {
-  kind: 'support_zone' | 'resistance_zone' | 'level' | 'target' | 'stop';
+  kind: (typeof ANNOTATION_KINDS)[number];
   price: number | null;
   priceLow: number | null;
   priceHigh: number | null;
@@ -50,16 +66,16 @@ export interface StockAnalysisAnnotation {
 export interface StockAnalysis {
   symbol: string;
   headline: string;
-  bias: 'long' | 'short' | 'neutral' | 'wait';
+  bias: (typeof BIASES)[number];
   /** 0 to 100. */
   confidence: number;
-  confidenceLabel: 'low' | 'medium' | 'high';
+  confidenceLabel: (typeof CONFIDENCE_LABELS)[number];
   marketSession: string;
   momentum: StockAnalysisScore;
   risk: StockAnalysisScore;
   keyLevels: StockAnalysisLevel[];
   tradeIdea: {
-    side: 'long' | 'short' | 'wait';
+    side: (typeof SIDES)[number];
     entry: number | null;
     stop: number | null;
     target: number | null;
@@ -67,7 +83,7 @@ export interface StockAnalysis {
     rr: number | null;
     trigger: string;
     invalidation: string;
-    timeFrame: 'scalp' | 'intraday' | 'swing';
+    timeFrame: (typeof TIME_FRAMES)[number];
   };
   marketContext: { summary: string; factors: string[] };
   annotations: StockAnalysisAnnotation[];

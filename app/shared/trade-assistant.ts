@@ -1,4 +1,5 @@
 import type { AiProviderId } from './ai-providers';
+import type { Language } from './languages';
 
 export interface TradeAssistantTurn {
   role: 'user' | 'assistant';
@@ -10,7 +11,7 @@ export interface TradeAssistantRequest {
   symbol: string;
   /** Prices, levels, indicators and session data. */
   context: Record<string, unknown>;
-  language?: 'en' | 'he';
+  language?: Language;
   provider?: Exclude<AiProviderId, 'claude'>;
   mode?: 'initial' | 'follow_up';
   customText?: string;
@@ -27,7 +28,7 @@ export interface TradeAssistantReply {
   overview: string;
   model: string;
   generatedAt: string;
-  language: 'en' | 'he';
+  language: Language;
   provider: string;
   mode: 'initial' | 'follow_up';
 }

@@ -5,7 +5,6 @@ import { registerNewsRoute } from './news/routes';
 import { registerTradeAssistantRoutes } from './trade-assistant/routes';
 
 export { getCustomTextLimit, readOverviewSettings } from './config';
-export { explainFailure } from './failure';
 export { readContext, readCustomText } from './request-fields';
 export { writeOverview } from './overview';
 

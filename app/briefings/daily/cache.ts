@@ -10,7 +10,7 @@ import { errorMessage } from '../../shared/errors';
 import { parseJsonRecord } from '../../shared/json';
 import { DAILY_BRIEFING_SESSION_PHASES } from '../phase';
 import { RESEARCH_CACHE_DIR } from '../research-cache';
-import type { Language } from '../types';
+import type { Language } from '../../shared/languages';
 
 const DAILY_BRIEFING_CACHE_DIR = path.join(RESEARCH_CACHE_DIR, '_daily_briefing');
 

@@ -10,7 +10,7 @@ import {
 import { extractLikelyJsonObject } from '../../shared/json';
 import { readOverviewSettings, writeOverview } from '../../symbol-analysis';
 import { readDailyBriefingConfig } from '../config';
-import { LANGUAGE_NAMES } from '../request-fields';
+import { LANGUAGE_NAMES } from '../../shared/languages';
 import type { BriefingRequest, BriefingServices, PhaseListener } from '../types';
 import {
   buildDailyBriefingId,

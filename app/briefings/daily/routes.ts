@@ -7,8 +7,8 @@ import {
   type DailyBriefingLatestReply,
   type DailyBriefingRecord,
 } from '../../shared/daily-briefings';
+import { explainFailure } from '../../shared/errors';
 import { readRecord, toBooleanFlag } from '../../shared/value-readers';
-import { explainFailure } from '../../symbol-analysis';
 import { readDailyBriefingConfig } from '../config';
 import { createJobStore } from '../job-store';
 import { getDailyBriefingPhaseInfo } from '../phase';

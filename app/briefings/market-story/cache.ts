@@ -6,7 +6,7 @@ import type { AiProviderId } from '../../shared/ai-providers';
 import { errorMessage } from '../../shared/errors';
 import type { MarketStoryFigures, MarketStoryPack } from '../../shared/market-story';
 import { isRecord } from '../../shared/value-readers';
-import type { Language } from '../types';
+import type { Language } from '../../shared/languages';
 
 const MARKET_STORY_CACHE_MAX = 24;
 /** Raise it when the context changes its meaning: no stored pack matches by hash any more. */

@@ -7,8 +7,7 @@ import {
   MARKET_STORY_REGIMES,
   MARKET_WATCH_SEVERITIES,
 } from '../../shared/market-story';
-import { LANGUAGE_NAMES } from '../request-fields';
-import type { Language } from '../types';
+import { LANGUAGE_NAMES, type Language } from '../../shared/languages';
 import type { MarketNewsContext } from './news-context';
 
 /**

@@ -5,7 +5,7 @@ import { readTextList } from '../../shared/agent-texts';
 import type { ResearchBriefingRecord } from '../../shared/research-briefings';
 import { readOverviewSettings, writeOverview } from '../../symbol-analysis';
 import { readResearchBriefingConfig } from '../config';
-import { LANGUAGE_NAMES } from '../request-fields';
+import { LANGUAGE_NAMES } from '../../shared/languages';
 import type { BriefingRequest, BriefingServices, PhaseListener } from '../types';
 import { extractBriefingCitations } from './citations';
 import { buildResearchBriefingId, persistResearchBriefing } from './history';

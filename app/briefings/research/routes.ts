@@ -3,19 +3,14 @@ import type { Express } from 'express';
 import { openEventStream } from '../../platform/event-stream';
 import { createLogger } from '../../platform/logger';
 import { sendFailure } from '../../platform/send-failure';
-import { InvalidInputError, NotFoundError } from '../../shared/errors';
+import { explainFailure, InvalidInputError, NotFoundError } from '../../shared/errors';
 import type {
   ResearchBriefingHistoryReply,
   ResearchBriefingJob,
   ResearchBriefingRecord,
 } from '../../shared/research-briefings';
 import { readRecord } from '../../shared/value-readers';
-import {
-  explainFailure,
-  getCustomTextLimit,
-  readContext,
-  readCustomText,
-} from '../../symbol-analysis';
+import { getCustomTextLimit, readContext, readCustomText } from '../../symbol-analysis';
 import { readResearchBriefingConfig } from '../config';
 import { createJobStore, isJobOver } from '../job-store';
 import { readLanguage, readProvider } from '../request-fields';

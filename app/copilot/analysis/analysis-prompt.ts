@@ -1,5 +1,6 @@
 import { createLogger } from '../../platform/logger';
 import { fillTemplate } from '../../shared/agent-texts';
+import { LANGUAGE_NAMES, type Language } from '../../shared/languages';
 import { readCopilotConfig } from '../config';
 import { buildWatchlistCopilotDataFetcherContext } from '../prompt/data-fetcher-section';
 import {
@@ -7,9 +8,9 @@ import {
   safeWatchlistCopilotJson,
   stripWatchlistCopilotNewsContext,
 } from '../prompt/model-context';
-import { languageNames, CONTEXT_RULES, readCustomTemplate } from '../prompt/template';
+import { CONTEXT_RULES, readCustomTemplate } from '../prompt/template';
 import { DRAFT_BEGIN, DRAFT_END } from '../turns';
-import type { CopilotContext, Language } from '../types';
+import type { CopilotContext } from '../types';
 import type { StockAnalysisAnchors } from './anchors';
 import { STOCK_ANALYSIS_RESPONSE_SCHEMA } from './schema';
 
@@ -68,7 +69,7 @@ export function buildStockAnalyzePrompt(input: {
     STOCK_ANALYZE_FALLBACK_PROMPT;
   const sections = [
     fillTemplate(template, [
-      ['{{OUTPUT_LANGUAGE}}', languageNames[language]],
+      ['{{OUTPUT_LANGUAGE}}', LANGUAGE_NAMES[language]],
       ['{{GENERATED_AT}}', generatedAt],
       ['{{CONTEXT_JSON}}', safeWatchlistCopilotJson(context, MAX_CONTEXT_CHARS)],
     ]),

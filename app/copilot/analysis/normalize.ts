@@ -1,19 +1,6 @@
 /** Validates an agent's analysis field by field. Invalid values get a default or are dropped. */
 import { readTextList } from '../../shared/agent-texts';
 import { clamp } from '../../shared/clamp';
-import type {
-  StockAnalysis,
-  StockAnalysisAnnotation,
-  StockAnalysisLevel,
-  StockAnalysisScore,
-} from '../../shared/stock-analysis';
-import {
-  isRecord,
-  readList,
-  readRecord,
-  readText,
-  toAmountOrNull,
-} from '../../shared/value-readers';
 import {
   ANNOTATION_KINDS,
   BIASES,
@@ -22,7 +9,18 @@ import {
   SIDES,
   STRENGTHS,
   TIME_FRAMES,
-} from './schema';
+  type StockAnalysis,
+  type StockAnalysisAnnotation,
+  type StockAnalysisLevel,
+  type StockAnalysisScore,
+} from '../../shared/stock-analysis';
+import {
+  isRecord,
+  readList,
+  readRecord,
+  readText,
+  toAmountOrNull,
+} from '../../shared/value-readers';
 
 const MAX_KEY_LEVELS = 8;
 const MAX_ANNOTATIONS = 6;

@@ -1,32 +1,14 @@
 /** The JSON schema of an analysis. */
 import { listOf, number, objectOf, oneOf, text } from '../../shared/answer-schema';
-
-export const BIASES = ['long', 'short', 'neutral', 'wait'] as const;
-export const CONFIDENCE_LABELS = ['low', 'medium', 'high'] as const;
-export const LEVEL_KINDS = [
-  'support',
-  'resistance',
-  'pivot',
-  'vwap',
-  'prev_close',
-  'premarket_high',
-  'premarket_low',
-  'session_high',
-  'session_low',
-  'target',
-  'stop',
-  'entry',
-] as const;
-export const STRENGTHS = ['weak', 'medium', 'strong'] as const;
-export const SIDES = ['long', 'short', 'wait'] as const;
-export const TIME_FRAMES = ['scalp', 'intraday', 'swing'] as const;
-export const ANNOTATION_KINDS = [
-  'support_zone',
-  'resistance_zone',
-  'level',
-  'target',
-  'stop',
-] as const;
+import {
+  ANNOTATION_KINDS,
+  BIASES,
+  CONFIDENCE_LABELS,
+  LEVEL_KINDS,
+  SIDES,
+  STRENGTHS,
+  TIME_FRAMES,
+} from '../../shared/stock-analysis';
 
 const numberOrNull = { type: ['number', 'null'] };
 

@@ -1,8 +1,9 @@
 import { createLogger } from '../../platform/logger';
 import { buildProductBrainContext, isProductQuestion } from '../../product_brain';
 import { fillTemplate } from '../../shared/agent-texts';
+import { LANGUAGE_NAMES, type Language } from '../../shared/languages';
 import { readCopilotConfig } from '../config';
-import type { CopilotContext, Language } from '../types';
+import type { CopilotContext } from '../types';
 import { buildAnswerContract, buildScreenshotSection } from './answer-sections';
 import { WATCHLIST_COPILOT_FALLBACK_PROMPT } from './chat-template';
 import { buildCompactWatchlistCopilotContext } from './compact-context';
@@ -16,7 +17,7 @@ import {
 } from './model-context';
 import { buildStrategyCodeSection } from './strategy-code-section';
 import { buildWatchlistCopilotStrategyLabContext } from './strategy-lab-section';
-import { languageNames, CONTEXT_RULES, readCustomTemplate } from './template';
+import { CONTEXT_RULES, readCustomTemplate } from './template';
 import { createToolCallMarkers } from '../turns';
 import { TOOL_CONTRACT } from './tool-sections';
 
@@ -49,7 +50,7 @@ export function buildWatchlistCopilotPrompt(input: PromptInput): string {
 
   const sections = [
     fillTemplate(template, [
-      ['{{OUTPUT_LANGUAGE}}', languageNames[language]],
+      ['{{OUTPUT_LANGUAGE}}', LANGUAGE_NAMES[language]],
       ['{{GENERATED_AT}}', generatedAt],
       ['{{HISTORY_JSON}}', safeWatchlistCopilotJson(history, MAX_HISTORY_CHARS)],
       ['{{CONTEXT_JSON}}', safeWatchlistCopilotJson(context, MAX_CONTEXT_CHARS)],

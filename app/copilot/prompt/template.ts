@@ -1,9 +1,6 @@
 import { readTextFileSync } from '../../platform/files';
 import type { Logger } from '../../platform/logger';
 import { errorMessage } from '../../shared/errors';
-import type { Language } from '../types';
-
-export const languageNames: Record<Language, string> = { en: 'English', he: 'Hebrew' };
 
 /** Included in every prompt, regardless of the template. */
 export const CONTEXT_RULES = `READING THE CONTEXT:

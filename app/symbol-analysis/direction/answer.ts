@@ -1,32 +1,20 @@
 /** Parses and validates a model's prediction. */
-import type {
-  DirectionPredictionReply,
-  DirectionVerdict,
+import { listOf, number, objectOf, oneOf, text } from '../../shared/answer-schema';
+import {
+  DIRECTION_VERDICTS,
+  type DirectionPredictionReply,
+  type DirectionVerdict,
 } from '../../shared/direction-predictions';
 import { AppError } from '../../shared/errors';
 import { extractLikelyJsonObject, parseJsonRecord } from '../../shared/json';
-import { isRecord, toFiniteNumberOrNull } from '../../shared/value-readers';
+import { isRecord, readText, toFiniteNumberOrNull } from '../../shared/value-readers';
 
-export const predictionSchema = {
-  type: 'object',
-  additionalProperties: false,
-  required: ['verdict', 'probabilities', 'summaryText', 'evidenceLines'],
-  properties: {
-    verdict: { type: 'string', enum: ['up_first', 'down_first', 'no_edge', 'insufficient_data'] },
-    probabilities: {
-      type: 'object',
-      additionalProperties: false,
-      required: ['upFirst', 'downFirst', 'noEdge'],
-      properties: {
-        upFirst: { type: 'number' },
-        downFirst: { type: 'number' },
-        noEdge: { type: 'number' },
-      },
-    },
-    summaryText: { type: 'string' },
-    evidenceLines: { type: 'array', items: { type: 'string' }, maxItems: 2 },
-  },
-};
+export const predictionSchema = objectOf({
+  verdict: oneOf(DIRECTION_VERDICTS),
+  probabilities: objectOf({ upFirst: number, downFirst: number, noEdge: number }),
+  summaryText: text,
+  evidenceLines: { ...listOf(text), maxItems: 2 },
+});
 
 export type Prediction = Pick<
   DirectionPredictionReply,
@@ -49,10 +37,10 @@ export function parseAnswer(text: string): Record<string, unknown> {
 }
 
 export function readPrediction(answer: Record<string, unknown>): Prediction {
-  const verdict =
-    typeof answer['verdict'] === 'string' ? answer['verdict'].trim().toLowerCase() : '';
-  if (!predictionSchema.properties.verdict.enum.includes(verdict)) {
-    const details = `Unsupported verdict: ${verdict || 'missing'}`;
+  const stated = readText(answer['verdict']).trim().toLowerCase();
+  const verdict = DIRECTION_VERDICTS.find((known) => known === stated);
+  if (!verdict) {
+    const details = `Unsupported verdict: ${stated || 'missing'}`;
     throw toError('Provider returned invalid verdict', details);
   }
   const [summaryText] = readTexts([answer['summaryText']]);

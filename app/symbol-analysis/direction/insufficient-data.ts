@@ -1,4 +1,5 @@
 /** Detects market data that are insufficient for a prediction, before a model is run. */
+import type { Language } from '../../shared/languages';
 import { isRecord, toMilliseconds, type Instant } from '../../shared/value-readers';
 import { noEdgeProbabilities, type Prediction } from './answer';
 import { MIN_BARS } from './edge-signals';
@@ -27,7 +28,7 @@ export interface MarketData {
 
 /** Returns an `insufficient_data` prediction, or null if the data are sufficient. */
 export function checkMarketData(
-  language: 'en' | 'he',
+  language: Language,
   { context, bars, now, staleAfterMs }: MarketData,
 ): Prediction | null {
   const updatedAt = toMilliseconds(findLastUpdate(context));

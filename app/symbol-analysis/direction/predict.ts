@@ -4,6 +4,7 @@ import { readPromptTemplate, renderPrompt, resolvePromptFile } from '../../ai_se
 import { replaceFile } from '../../platform/files';
 import { createLogger } from '../../platform/logger';
 import type { DirectionPredictionReply } from '../../shared/direction-predictions';
+import { LANGUAGE_NAMES } from '../../shared/languages';
 import { readDirectionSettings, type DirectionSettings } from '../config';
 import { parseAnswer, predictionSchema, readPrediction } from './answer';
 import { chooseModel } from './choose-model';
@@ -87,7 +88,7 @@ function buildPrompt(
           buildEdgeSignalContext(context, question, settings),
         ];
   return renderPrompt(template, [
-    ['{{OUTPUT_LANGUAGE}}', language === 'he' ? 'Hebrew' : 'English'],
+    ['{{OUTPUT_LANGUAGE}}', LANGUAGE_NAMES[language]],
     ['{{SYMBOL}}', question.symbol],
     ['{{HORIZON_MINUTES}}', String(question.horizonMinutes)],
     ['{{TARGET_PERCENT}}', String(question.targetPercent)],

@@ -1,7 +1,7 @@
 import type { Express } from 'express';
 import { createLogger } from '../../platform/logger';
 import { sendFailure } from '../../platform/send-failure';
-import { explainFailure } from '../failure';
+import { explainFailure } from '../../shared/errors';
 import { predictDirection, type DirectionServices } from './predict';
 import { readDirectionRequest } from './request';
 

@@ -1,10 +1,10 @@
 import type { Express } from 'express';
 import { createLogger } from '../../platform/logger';
 import { sendFailure } from '../../platform/send-failure';
+import { explainFailure } from '../../shared/errors';
 import type { NewsCatalystReply } from '../../shared/news-catalysts';
 import { isRecent } from '../../shared/recency';
 import { getNewsCacheTtlMs } from '../config';
-import { explainFailure } from '../failure';
 import { cacheNews, readCachedNews } from './news-cache';
 import { readNewsRequest } from './request';
 import { researchNews, type NewsResearchOptions } from './research-news';

@@ -3,9 +3,10 @@ import type { PromptRunner } from '../../ai_service';
 import { readPromptTemplate, renderPrompt, resolvePromptFile } from '../../ai_service';
 import { createLogger } from '../../platform/logger';
 import { sendFailure } from '../../platform/send-failure';
+import { explainFailure } from '../../shared/errors';
+import { LANGUAGE_NAMES } from '../../shared/languages';
 import type { TradeAssistantReply } from '../../shared/trade-assistant';
 import { getTradeAssistantPromptSetting, readOverviewSettings } from '../config';
-import { explainFailure } from '../failure';
 import { writeOverview } from '../overview';
 import { followUpPrompt, initialPrompt } from './prompts';
 import { readTradeQuestion, type TradeQuestion } from './request';
@@ -22,7 +23,7 @@ function buildPrompt(question: TradeQuestion, generatedAt: string): string {
     `ai_trade_assistant_${mode}.md`,
   );
   return renderPrompt(readPromptTemplate(file, prompts[mode]), [
-    ['{{OUTPUT_LANGUAGE}}', language === 'he' ? 'Hebrew' : 'English'],
+    ['{{OUTPUT_LANGUAGE}}', LANGUAGE_NAMES[language]],
     ['{{CUSTOM_TEXT}}', customText || 'No custom user focus text provided.'],
     ['{{CONTEXT_JSON}}', JSON.stringify({ symbol, generatedAt, ...context }, null, 2)],
     ['{{FOLLOW_UP_TEXT}}', followUpText || 'No follow-up question provided.'],

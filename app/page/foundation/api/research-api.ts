@@ -4,6 +4,7 @@ import type {
   DirectionPredictionRequest,
 } from '../../../shared/direction-predictions';
 import type { IbFundamentalsReply } from '../../../shared/ib-fundamentals';
+import type { Language } from '../../../shared/languages';
 import type { NewsCatalystReply, NewsCatalystRequest } from '../../../shared/news-catalysts';
 import type { ResearchSnapshot } from '../../../shared/research-snapshots';
 import type { TradeAssistantReply, TradeAssistantRequest } from '../../../shared/trade-assistant';
@@ -37,7 +38,7 @@ export function fetchResearchFundamentals(
   });
 }
 
-export function fetchLatestDailyBriefing(language: 'en' | 'he'): Promise<DailyBriefingLatestReply> {
+export function fetchLatestDailyBriefing(language: Language): Promise<DailyBriefingLatestReply> {
   return apiHttp.get('/api/ai/daily-briefing/latest', { query: { language } });
 }
 

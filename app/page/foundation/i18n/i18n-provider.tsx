@@ -7,13 +7,9 @@ import {
   useState,
   type ReactNode,
 } from 'react';
+import type { Language } from '../../../shared/languages';
 import { readStoredText, writeStoredText } from '../store';
-import {
-  isSupportedLanguage,
-  languageDefinitions,
-  type Language,
-  type LanguageDefinition,
-} from './languages';
+import { isSupportedLanguage, languageDefinitions, type LanguageDefinition } from './languages';
 import { createTranslate, type Translate } from './translate';
 
 const storageKey = 'app_language';

@@ -1,4 +1,4 @@
-export type Language = 'en' | 'he';
+import type { Language } from '../../../shared/languages';
 
 type Direction = 'ltr' | 'rtl';
 

@@ -1,5 +1,5 @@
 import { fillText, type Entry, type ValuesOf } from '../../../shared/define-texts';
-import type { Language } from './languages';
+import type { Language } from '../../../shared/languages';
 import { texts } from './texts';
 
 type Texts = typeof texts;
