@@ -10,6 +10,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { startMarketFeedStandIn } from '../stand-ins/market-feed';
 import { openBrowser } from '../tests/helpers/browser';
 import { startServer } from '../tests/helpers/server';
+import { openSignedInPage } from '../tests/helpers/signed-in-page';
 import { symbols } from './watchlist/symbols';
 
 const PIECES = 2_000;
@@ -75,16 +76,15 @@ const feed = await startMarketFeedStandIn({ alwaysOpen: true });
 const server = await startServer({ env: feed.environment });
 const browser = await openBrowser();
 try {
-  const page = await browser.newPage({ viewport: { width: 1440, height: 960 } });
-  await page.addInitScript(`
-    localStorage.trading_watchlist = '${JSON.stringify(symbols)}';
-    localStorage.trading_watchlist_active_symbol = '${symbols[0]}';
-    localStorage.watchlist_copilot_chat_history_v2 = ${JSON.stringify(JSON.stringify(history))};
-  `);
+  const page = await openSignedInPage(browser, server.url, {
+    watchlist: symbols,
+    scripts: [
+      `localStorage.trading_watchlist_active_symbol = '${symbols[0]}'`,
+      `localStorage.watchlist_copilot_chat_history_v2 = ${JSON.stringify(JSON.stringify(history))}`,
+    ],
+  });
   const url = `http://127.0.0.1:${(agent.address() as AddressInfo).port}`;
   await page.route('**/messages-stream', (route) => route.continue({ url }));
-  await page.goto(server.url);
-  await page.getByRole('button', { name: 'Continue with Google' }).click();
   await page.getByText(/^C \$/).waitFor();
   // Until every row has a price.
   await page.waitForTimeout(10_000);

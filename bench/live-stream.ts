@@ -5,15 +5,16 @@
  */
 import { fork, type ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
-import type { AddressInfo } from 'node:net';
 import path from 'node:path';
 import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { setTimeout as wait } from 'node:timers/promises';
 import { parseArgs } from 'node:util';
+import { createIbConnectionState } from '../app/ib-connection/state';
 import type { MarketDataProvider } from '../app/market_data';
 import { createScriptStream } from '../app/market_data/providers/script-stream';
 import { createEventChannel } from '../app/platform/event-channel';
 import { createHttpApplication } from '../app/platform/http-application';
+import { listenOnLoopback } from '../app/platform/listening';
 import { serveLiveBars } from '../app/server-core/routes/live-socket';
 import type { PageReport, PageTask } from './live-stream/page';
 
@@ -55,13 +56,7 @@ const probe: MarketDataProvider = {
 const nothing = () => undefined;
 const router = createMarketDataRouter({
   providers: createMarketDataProviders(),
-  getProviderRuntimeStatus: () => ({
-    available: true,
-    blocked: false,
-    status: 'ok',
-    error: null,
-    errorAt: null,
-  }),
+  getProviderRuntimeStatus: createIbConnectionState().getStatus,
   onProviderFailure: nothing,
   onProviderSuccess: nothing,
 });
@@ -82,10 +77,8 @@ const streams = new MarketDataStreamManager({
   onMarketPrice: () => void (prices += 1),
 });
 serveLiveBars(channel, { streams, router });
-httpServer.listen(0, '127.0.0.1');
-await once(httpServer, 'listening');
 
-const address = `http://127.0.0.1:${(httpServer.address() as AddressInfo).port}`;
+const address = `http://127.0.0.1:${await listenOnLoopback(httpServer, 0)}`;
 const task: PageTask = { address, symbols, barSize: '1 min', barSeconds: 60, probe: PROBE };
 const pages = [start('page.ts'), start('page.ts')];
 for (const page of pages) page.send(task);

@@ -6,6 +6,7 @@ import { startMarketFeedStandIn } from '../stand-ins/market-feed';
 import { startSecStandIn } from '../stand-ins/sec';
 import { openBrowser } from '../tests/helpers/browser';
 import { startServer } from '../tests/helpers/server';
+import { openSignedInPage } from '../tests/helpers/signed-in-page';
 
 const TARGET_MS = 100;
 const symbols = ['AAPL', 'MSFT', 'NVDA', 'AMD', 'TSLA', 'META', 'AMZN'];
@@ -34,9 +35,7 @@ const server = await startServer({
 });
 const browser = await openBrowser();
 try {
-  const page = await browser.newPage({ viewport: { width: 1440, height: 960 } });
-  await page.goto(`${server.url}/ai-research`);
-  await page.getByRole('button', { name: 'Continue with Google' }).click();
+  const page = await openSignedInPage(browser, `${server.url}/ai-research`);
   const times: number[] = [];
   for (const symbol of symbols) {
     await page.getByLabel('Ticker').fill(symbol);

@@ -4,19 +4,18 @@
  */
 import { execFileSync } from 'node:child_process';
 import { mkdtemp, rm } from 'node:fs/promises';
-import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
-import { monitorEventLoopDelay, performance } from 'node:perf_hooks';
-import { Worker } from 'node:worker_threads';
 import { createLocalTradeStoreService } from '../app/local_trade_store_service/service';
 import { createHttpApplication } from '../app/platform/http-application';
+import { listenOnLoopback } from '../app/platform/listening';
 import { findPython } from '../app/python-runtime';
 import type { BrokerStatusReport } from '../app/shared/broker-records';
 import {
   createTradingPerformanceContext,
   registerTradingPerformanceRoutes,
 } from '../app/trading-performance';
+import { timeRequest } from './shared/time-request';
 
 const FILLS = 100_000;
 const RUNS = 3;
@@ -42,22 +41,6 @@ function makeExecutions(days: number) {
       realizedPnL: isSale ? (fill % 41) - 18 : null,
     };
   });
-}
-
-/**
- * Sends the request from another thread, so that reading the response doesn't load the server's
- * thread.
- */
-async function ask(url: string): Promise<{ status: number; megabytes: number }> {
-  const client = new Worker(
-    `const { parentPort, workerData } = require('node:worker_threads');
-     fetch(workerData).then(async (reply) => {
-       const { byteLength } = await reply.arrayBuffer();
-       parentPort.postMessage({ status: reply.status, megabytes: Math.round(byteLength / 1e5) / 10 });
-     });`,
-    { eval: true, workerData: url },
-  );
-  return new Promise((resolve, reject) => client.once('message', resolve).once('error', reject));
 }
 
 function measure<Result>(work: () => Result): [number, Result] {
@@ -101,21 +84,10 @@ for (const days of [250, 1]) {
     application,
     createTradingPerformanceContext({ brokers, store }),
   );
-  await new Promise<void>((resolve) => httpServer.listen(0, '127.0.0.1', resolve));
-  const { port } = httpServer.address() as AddressInfo;
+  const port = await listenOnLoopback(httpServer, 0);
   for (const report of ['summary', 'monthly', 'summary?date=ALL']) {
-    for (let run = 1; run <= RUNS; run += 1) {
-      const delay = monitorEventLoopDelay({ resolution: 5 });
-      delay.enable();
-      const startedAt = performance.now();
-      const { status, megabytes } = await ask(
-        `http://127.0.0.1:${port}/api/trading-performance/${report}`,
-      );
-      const totalMs = Math.round(performance.now() - startedAt);
-      delay.disable();
-      const heldMs = Math.round(delay.max / 1e6);
-      console.log(`${report}: ${totalMs} ms, held for ${heldMs} ms (${status}, ${megabytes} MB)`);
-    }
+    const url = `http://127.0.0.1:${port}/api/trading-performance/${report}`;
+    for (let run = 1; run <= RUNS; run += 1) console.log(`${report}:`, await timeRequest(url));
   }
   httpServer.close();
   await rm(folder, { recursive: true });

@@ -12,6 +12,7 @@ import { startMarketFeedStandIn } from '../stand-ins/market-feed';
 import { openBrowser } from '../tests/helpers/browser';
 import { startMovedClock } from '../tests/helpers/moved-clock';
 import { startServer } from '../tests/helpers/server';
+import { openSignedInPage } from '../tests/helpers/signed-in-page';
 
 const { values } = parseArgs({ options: { speed: { type: 'string', default: '40' } } });
 const HOURS = 17;
@@ -48,17 +49,14 @@ function findWrongRows(rows: string[]): string[] {
 }
 
 try {
-  const page = await browser.newPage({ viewport: { width: 1440, height: 960 } });
+  const page = await openSignedInPage(browser, server.url, {
+    watchlist: symbols,
+    scripts: [clock.script],
+  });
   let interruptions = 0;
   page.on('console', (message) => {
     if (message.text().includes('Socket disconnected')) interruptions += 1;
   });
-  await page.addInitScript(`
-    ${clock.script}
-    localStorage.trading_watchlist = '${JSON.stringify(symbols)}';
-  `);
-  await page.goto(server.url);
-  await page.getByRole('button', { name: 'Continue with Google' }).click();
   const devTools = await page.context().newCDPSession(page);
   await devTools.send('Performance.enable');
 

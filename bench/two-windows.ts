@@ -5,7 +5,6 @@
 import type { CDPSession, Page } from 'playwright-core';
 import type { ClientStrategyDocument } from '../app/shared/client-strategies';
 import { etTimeOf } from '../app/shared/market-time';
-import { buildWhenStale } from '../scripts/build-when-stale';
 import { startMarketFeedStandIn } from '../stand-ins/market-feed';
 import { openBrowser } from '../tests/helpers/browser';
 import { startMovedClock } from '../tests/helpers/moved-clock';
@@ -46,7 +45,6 @@ async function readCounts(page: Page, devTools: CDPSession): Promise<Counts> {
   return { time: performance.now(), busy, evaluations, writes };
 }
 
-await buildWhenStale();
 /** A Wednesday. */
 const clock = startMovedClock(Date.parse('2026-12-16T15:57:50-05:00'));
 const feed = await startMarketFeedStandIn({ now: clock.now });

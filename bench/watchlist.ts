@@ -3,9 +3,9 @@
  * second, and rows changed per price.
  */
 import { startMarketFeedStandIn } from '../stand-ins/market-feed';
-import { buildWhenStale } from '../scripts/build-when-stale';
 import { openBrowser } from '../tests/helpers/browser';
 import { startServer } from '../tests/helpers/server';
+import { openSignedInPage } from '../tests/helpers/signed-in-page';
 import { symbols } from './watchlist/symbols';
 
 const SECONDS = 10;
@@ -37,18 +37,14 @@ const count = `new Promise((resolve) => {
   });
 })`;
 
-await buildWhenStale();
 const feed = await startMarketFeedStandIn({ alwaysOpen: true });
 const server = await startServer({ env: feed.environment });
 const browser = await openBrowser();
 try {
-  const page = await browser.newPage({ viewport: { width: 1440, height: 960 } });
-  await page.addInitScript(`
-    localStorage.trading_watchlist = '${JSON.stringify(symbols)}';
-    localStorage.trading_watchlist_active_symbol = '${symbols[0]}';
-  `);
-  await page.goto(server.url);
-  await page.getByRole('button', { name: 'Continue with Google' }).click();
+  const page = await openSignedInPage(browser, server.url, {
+    watchlist: symbols,
+    scripts: [`localStorage.trading_watchlist_active_symbol = '${symbols[0]}'`],
+  });
   await page.getByText(/^C \$/).waitFor();
   // Until every row has a price.
   await page.waitForTimeout(10_000);

@@ -1,11 +1,8 @@
-import { once } from 'node:events';
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
-import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { answerApiErrors } from '../server-core';
-import { createHttpApplication } from '../platform/http-application';
+import { serveRoutes } from '../../tests/helpers/area-routes';
 import { registerAiServiceRoutes } from './routes';
 import { AiIntegrationService } from './service';
 import type { AiRunRecord } from './types';
@@ -16,35 +13,27 @@ vi.mock('node:crypto', async (getOriginal) => ({
 }));
 
 const folder = mkdtempSync(path.join(tmpdir(), 'nimbrel-ai-routes-'));
-const { application, httpServer } = createHttpApplication();
 let now = Date.UTC(2026, 0, 5, 14, 30);
 const service = new AiIntegrationService({
   runLogFile: path.join(folder, 'runs.jsonl'),
   now: () => now,
 });
-let url = '';
+let routes: Awaited<ReturnType<typeof serveRoutes>>;
 
 beforeAll(async () => {
   // Fails to start, which is enough to create a record.
   const command = path.join(folder, 'claude');
   writeFileSync(command, 'no program');
   vi.stubEnv('QELT_CLAUDE_CLI', command);
-  registerAiServiceRoutes(application, service);
-  application.use(answerApiErrors(() => {}));
-  httpServer.listen(0, '127.0.0.1');
-  await once(httpServer, 'listening');
-  url = `http://127.0.0.1:${(httpServer.address() as AddressInfo).port}/api/ai`;
+  routes = await serveRoutes('/api/ai', (application) =>
+    registerAiServiceRoutes(application, service),
+  );
 });
-afterAll(() => {
-  httpServer.close();
+afterAll(async () => {
+  await routes.stop();
   vi.unstubAllEnvs();
   rmSync(folder, { recursive: true });
 });
-
-async function read(address: string) {
-  const reply = await fetch(url + address);
-  return { status: reply.status, body: (await reply.json()) as Record<string, unknown> };
-}
 
 const ask = () => service.runPrompt({ provider: 'claude', prompt: '1+1' }).catch(() => undefined);
 
@@ -54,11 +43,11 @@ test('returns a run by id once it has started, and 404 for an unknown id', async
   expect(service.getRun(id)).toMatchObject({ id, status: 'running', completedAt: null });
   expect(service.listRuns()).toEqual([]);
   await ended;
-  expect(await read(`/runs/${id}`)).toMatchObject({
+  expect(await routes.call(`/runs/${id}`)).toMatchObject({
     status: 200,
     body: { success: true, run: { id, status: 'failed', completedAt: '2026-01-05T14:30:00.000Z' } },
   });
-  expect(await read('/runs/airun_none')).toEqual({
+  expect(await routes.call('/runs/airun_none')).toEqual({
     status: 404,
     body: { success: false, error: 'AI run not found' },
   });
@@ -72,10 +61,10 @@ test('lists up to 100 ended runs, newest first, within the requested limit', asy
   const newest = new Date(now).toISOString();
   const limits = { '': 25, '?limit=abc': 25, '?limit=0': 25, '?limit=-5': 1, '?limit=500': 100 };
   for (const [query, count] of Object.entries(limits)) {
-    const runs = (await read(`/runs${query}`)).body['runs'] as AiRunRecord[];
+    const runs = (await routes.call(`/runs${query}`)).body['runs'] as AiRunRecord[];
     expect([query, runs.length, runs[0]?.createdAt]).toEqual([query, count, newest]);
   }
-  const { body } = await read('/service/capabilities');
+  const { body } = await routes.call('/service/capabilities');
   expect(body['recentRuns']).toHaveLength(10);
   expect(body).toMatchObject({
     success: true,

@@ -1,9 +1,9 @@
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer, type RequestListener } from 'node:http';
-import type { AddressInfo } from 'node:net';
 import os from 'node:os';
 import path from 'node:path';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
+import { listenOnLoopback } from '../platform/listening';
 import { createBetaAllowlist, type BetaAllowlistOptions } from './beta-allowlist';
 
 let folder: string;
@@ -21,8 +21,7 @@ let remoteUrl: string;
 
 beforeAll(async () => {
   folder = mkdtempSync(path.join(os.tmpdir(), 'nimbrel-allowlist-'));
-  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
-  remoteUrl = `http://127.0.0.1:${(server.address() as AddressInfo).port}/beta.json`;
+  remoteUrl = `http://127.0.0.1:${await listenOnLoopback(server, 0)}/beta.json`;
 });
 afterEach(() => {
   lines = [];

@@ -1,9 +1,9 @@
 import { createPublicKey } from 'node:crypto';
-import type { AddressInfo } from 'node:net';
 import { SignJWT, UnsecuredJWT } from 'jose';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { startCloudStandIn, type CloudStandIn } from '../../stand-ins/cloud';
 import { createHttpApplication } from '../platform/http-application';
+import { listenOnLoopback } from '../platform/listening';
 import { readTokenIssuer } from './config';
 import { createBetaAllowlist, createFirebaseAuthMiddleware } from './index';
 
@@ -46,9 +46,8 @@ async function serve(options: Options = {}) {
   application.get('/who', (request, response) => {
     response.json(request.auth);
   });
-  await new Promise<void>((resolve) => httpServer.listen(0, '127.0.0.1', resolve));
   cleanups.push(() => httpServer.close());
-  const { port } = httpServer.address() as AddressInfo;
+  const port = await listenOnLoopback(httpServer, 0);
   return async (authorization?: string) => {
     const response = await fetch(`http://127.0.0.1:${port}/who`, {
       headers: authorization === undefined ? {} : { authorization, connection: 'close' },

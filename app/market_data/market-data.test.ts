@@ -1,25 +1,17 @@
 /** Requests bars through the providers' real scripts from stand-ins of their sources. */
 import { mkdtempSync, rmSync } from 'node:fs';
-import { createServer, type AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { startMarketFeedStandIn, type MarketFeedStandIn } from '../../stand-ins/market-feed';
+import { findFreePort } from '../../tests/helpers/free-port';
+import { createIbConnectionState } from '../ib-connection/state';
 import type { MarketDataRouter } from './router';
 
 let feed: MarketFeedStandIn;
 let dataRoot: string;
 let router: MarketDataRouter;
 const failures: string[] = [];
-
-/** Returns a port that refuses connections. */
-async function findClosedPort(): Promise<number> {
-  const server = createServer();
-  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
-  const { port } = server.address() as AddressInfo;
-  await new Promise((resolve) => server.close(resolve));
-  return port;
-}
 
 beforeAll(async () => {
   feed = await startMarketFeedStandIn({ seed: 1 });
@@ -28,20 +20,14 @@ beforeAll(async () => {
     ...feed.environment,
     QELT_DATA_ROOT: dataRoot,
     BROKER_PROFILE: 'ib',
-    IB_PORT: String(await findClosedPort()),
+    IB_PORT: String(await findFreePort()),
   };
   for (const [name, value] of Object.entries(env)) vi.stubEnv(name, value);
   // Imported late, because the data folders are resolved on load.
   const { createMarketDataProviders, createMarketDataRouter } = await import('.');
   router = createMarketDataRouter({
     providers: createMarketDataProviders(),
-    getProviderRuntimeStatus: () => ({
-      available: true,
-      blocked: false,
-      status: 'ok',
-      error: null,
-      errorAt: null,
-    }),
+    getProviderRuntimeStatus: createIbConnectionState().getStatus,
     onProviderFailure: ({ label }, message) => void failures.push(`${label}: ${message}`),
     onProviderSuccess: () => undefined,
   });

@@ -1,10 +1,10 @@
 import { once } from 'node:events';
 import { createServer, request, type IncomingMessage } from 'node:http';
-import type { AddressInfo } from 'node:net';
 import { io, type ManagerOptions, type Socket } from 'socket.io-client';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { PageToServerEvents, ServerToPageEvents } from '../shared/event-channel';
 import { createEventChannel, type EventChannel } from './event-channel';
+import { listenOnLoopback } from './listening';
 
 let channel: EventChannel;
 let address = '';
@@ -16,9 +16,7 @@ beforeEach(async () => {
     httpServer,
     isAllowedOrigin: (origin) => origin === 'http://localhost:3020',
   });
-  httpServer.listen(0, '127.0.0.1');
-  await once(httpServer, 'listening');
-  address = `http://127.0.0.1:${(httpServer.address() as AddressInfo).port}`;
+  address = `http://127.0.0.1:${await listenOnLoopback(httpServer, 0)}`;
 });
 
 afterEach(async () => {

@@ -8,6 +8,7 @@ import path from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { codedText } from '../shared/coded-texts';
 import { AppError, errorMessage } from '../shared/errors';
+import { parseJsonRecord } from '../shared/json';
 import { assertDataFolder } from './data-folder';
 import { temporaryNameFor } from './temporary-files';
 
@@ -47,6 +48,15 @@ export function readFileBytesSync(file: string): Buffer | null {
 
 export function readTextFileSync(file: string): string | null {
   return readFileBytesSync(file)?.toString() ?? null;
+}
+
+/** The JSON object in the file, or null when it is missing, damaged or something else. */
+export function readJsonRecordSync(file: string): Record<string, unknown> | null {
+  try {
+    return parseJsonRecord(readTextFileSync(file) ?? '');
+  } catch {
+    return null;
+  }
 }
 
 export async function readTextFile(file: string): Promise<string | null> {

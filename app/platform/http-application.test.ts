@@ -1,10 +1,10 @@
 import { once } from 'node:events';
 import { request, type IncomingMessage, type RequestOptions } from 'node:http';
-import type { AddressInfo } from 'node:net';
 import express, { type ErrorRequestHandler, type Response } from 'express';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { openEventStream } from './event-stream';
 import { createHttpApplication, parseJsonBodies, signalOfDisconnect } from './http-application';
+import { listenOnLoopback } from './listening';
 
 const { application, httpServer } = createHttpApplication();
 const answered = vi.fn();
@@ -29,9 +29,7 @@ beforeAll(async () => {
   });
   application.get('/api/fails', async () => Promise.reject(new RangeError('late')));
   application.use('/api', onError);
-  httpServer.listen(0, '127.0.0.1');
-  await once(httpServer, 'listening');
-  port = (httpServer.address() as AddressInfo).port;
+  port = await listenOnLoopback(httpServer, 0);
 });
 afterAll(() => httpServer.close());
 

@@ -1,15 +1,14 @@
-import type { AddressInfo } from 'node:net';
 import { setImmediate as yieldToEventLoop } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { createHttpApplication } from './http-application';
+import { listenOnLoopback } from './listening';
 import { sendLongJson } from './long-json';
 
 let http: ReturnType<typeof createHttpApplication>;
 let url: string;
 beforeEach(async () => {
   http = createHttpApplication();
-  await new Promise<void>((resolve) => http.httpServer.listen(0, '127.0.0.1', resolve));
-  url = `http://127.0.0.1:${(http.httpServer.address() as AddressInfo).port}`;
+  url = `http://127.0.0.1:${await listenOnLoopback(http.httpServer, 0)}`;
 });
 afterEach(() => {
   http.httpServer.closeAllConnections();

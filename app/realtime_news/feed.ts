@@ -1,5 +1,6 @@
 /** Reads what the news worker has written. */
 import { existsSync, readFileSync } from 'node:fs';
+import { readJsonRecordSync } from '../platform/files';
 import { clamp } from '../shared/clamp';
 import type {
   RealtimeNewsBrief,
@@ -13,7 +14,6 @@ import {
   REALTIME_NEWS_FEED_MAX_LIMIT,
 } from './config';
 import { parseCsvRows, type CsvRow } from './csv';
-import { countOrZero, readJsonRecord, textOrNull } from './json-files';
 
 export interface RealtimeNewsFeedListing {
   csvPath: string;
@@ -24,6 +24,10 @@ export interface RealtimeNewsFeedListing {
   /** Newest first. */
   items: RealtimeNewsItem[];
 }
+
+export const textOrNull = (value: unknown) => (typeof value === 'string' && value ? value : null);
+
+export const countOrZero = (value: unknown) => toAmountOrNull(value) ?? 0;
 
 interface Feed {
   /** Newest first. */
@@ -114,7 +118,7 @@ function toItem(read: CsvRow): RealtimeNewsItem {
 
 /** The AI brief of the latest items, or null when there is no readable one. */
 export function readRealtimeNewsFeedBrief(): RealtimeNewsBrief | null {
-  const brief = readJsonRecord(NEWS_FILES.brief);
+  const brief = readJsonRecordSync(NEWS_FILES.brief);
   if (!brief) return null;
   return {
     generatedAtUtc: textOrNull(brief['generated_at_utc']),

@@ -1,12 +1,11 @@
 /** How far X is set up, judged from the feed, the worker's status and the server's own record. */
 import type { AppSettings } from '../app-settings';
-import { replaceFileSync } from '../platform/files';
+import { readJsonRecordSync, replaceFileSync } from '../platform/files';
 import type { RealtimeNewsItem, RealtimeNewsSetupStatus } from '../shared/realtime-news';
 import { DEFAULT_X_ACCOUNTS } from '../shared/settings';
 import { isRecord } from '../shared/value-readers';
 import { NEWS_FILES, REALTIME_NEWS_FEED_MAX_LIMIT } from './config';
-import { findLatestTime, readRealtimeNewsFeedItems } from './feed';
-import { countOrZero, readJsonRecord, textOrNull } from './json-files';
+import { countOrZero, findLatestTime, readRealtimeNewsFeedItems, textOrNull } from './feed';
 import { getEffectiveRealtimeNewsXHandles } from './x-accounts';
 
 export const X_LOGIN_REQUIRED = 'x_login_required';
@@ -21,7 +20,7 @@ export type RealtimeNewsWorkerXStatus = ReturnType<typeof readRealtimeNewsWorker
 
 /** What the last attempt reported. All zeros while the worker runs, or when it wrote nothing. */
 export function readRealtimeNewsWorkerXStatus() {
-  const file = readJsonRecord(NEWS_FILES.workerStatus);
+  const file = readJsonRecordSync(NEWS_FILES.workerStatus);
   const x = isRecord(file?.['x']) ? file['x'] : {};
   return {
     exists: file !== null,
@@ -39,7 +38,7 @@ export function readRealtimeNewsWorkerXStatus() {
 /** Records the outcome of a check that has just ended. Members that aren't given stay. */
 export function writeRealtimeNewsSetupMeta(change: RealtimeNewsSetupMeta): void {
   const now = new Date().toISOString();
-  const old = readJsonRecord(NEWS_FILES.setupMeta);
+  const old = readJsonRecordSync(NEWS_FILES.setupMeta);
   const meta = { ...old, lastCheckedAt: now, ...change, updatedAt: now };
   replaceFileSync(NEWS_FILES.setupMeta, `${JSON.stringify(meta, null, 2)}\n`);
 }
@@ -53,7 +52,7 @@ export function getRealtimeNewsSetupStatus(settings: AppSettings): RealtimeNewsS
   const xItems = feed.items.filter(isXItem);
   const xSources = new Set(xItems.map(({ sourceId }) => sourceId).filter(Boolean));
   const worker = readRealtimeNewsWorkerXStatus();
-  const meta = readJsonRecord(NEWS_FILES.setupMeta) ?? {};
+  const meta = readJsonRecordSync(NEWS_FILES.setupMeta) ?? {};
   const lastError = textOrNull(meta['lastError']) ?? worker.lastError;
   const lastErrorCode = textOrNull(meta['lastErrorCode']) ?? worker.lastErrorCode;
 

@@ -1,12 +1,12 @@
 import { once } from 'node:events';
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { request, type IncomingMessage } from 'node:http';
-import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import type { RequestHandler } from 'express';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { createHttpApplication, parseJsonBodies } from '../platform/http-application';
+import { listenOnLoopback } from '../platform/listening';
 import { NotFoundError } from '../shared/errors';
 import { LOCAL_CLOUD_ELEMENT_ID } from '../shared/local-cloud';
 import { admitOrigins, answerApiErrors, createOriginCheck, guardApi, openPageBuild } from '.';
@@ -46,9 +46,7 @@ beforeAll(async () => {
   });
   application.use('/api', answerApiErrors(reportFault));
   page.serveAddresses(application);
-  httpServer.listen(0, '127.0.0.1');
-  await once(httpServer, 'listening');
-  port = (httpServer.address() as AddressInfo).port;
+  port = await listenOnLoopback(httpServer, 0);
 });
 beforeEach(() => {
   logged.mockClear();

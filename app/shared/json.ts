@@ -22,3 +22,6 @@ export function extractLikelyJsonObject(text: string): string {
   const end = text.lastIndexOf('}');
   return start >= 0 && end > start ? text.slice(start, end + 1) : text.trim();
 }
+
+/** Parses the JSON object in a text that may surround it, or returns null. */
+export const findJsonRecord = (text: string) => parseJsonRecord(extractLikelyJsonObject(text));

@@ -1,13 +1,12 @@
 /** The ET hours in which a strategy runs. */
 import { barSizeToSeconds } from './bar-sizes';
 import { isCryptoPair } from './symbols';
+import { sessionMinutes } from './trading-calendar';
 import { readText } from './value-readers';
 
 export const REGULAR_SESSION = { sessionStart: '09:30', sessionEnd: '16:00' };
 const WHOLE_DAY = { sessionStart: '00:00', sessionEnd: '23:59' };
 const DAY_SECONDS = 86_400;
-const RTH_START_MINUTES = 570;
-const RTH_END_MINUTES = 960;
 
 /** Crypto pairs such as BTC-USD trade around the clock. */
 export function defaultSession(symbol: string | null | undefined) {
@@ -27,14 +26,14 @@ function hhmmToMinutes(text: unknown, fallback: number): number {
 /** Minutes since midnight. An invalid time defaults to that of the regular session. */
 export function readSessionMinutes(sessionStart: unknown, sessionEnd: unknown) {
   return {
-    start: hhmmToMinutes(sessionStart, RTH_START_MINUTES),
-    end: hhmmToMinutes(sessionEnd, RTH_END_MINUTES),
+    start: hhmmToMinutes(sessionStart, sessionMinutes.regularOpen),
+    end: hhmmToMinutes(sessionEnd, sessionMinutes.regularClose),
   };
 }
 
 export function sessionNeedsExtendedHours(sessionStart: unknown, sessionEnd: unknown): boolean {
   const { start, end } = readSessionMinutes(sessionStart, sessionEnd);
-  return start < RTH_START_MINUTES || end > RTH_END_MINUTES || start > end;
+  return start < sessionMinutes.regularOpen || end > sessionMinutes.regularClose || start > end;
 }
 
 /** Returns the time-of-day window for a historical bars request. Pairs have no session. */

@@ -3,11 +3,10 @@
  * request's look at the cache and its look at the running jobs.
  */
 import path from 'node:path';
-import { readTextFileSync, replaceFileSync } from '../../platform/files';
+import { readJsonRecordSync, replaceFileSync } from '../../platform/files';
 import { createLogger } from '../../platform/logger';
 import type { DailyBriefingPhase, DailyBriefingRecord } from '../../shared/daily-briefings';
 import { errorMessage } from '../../shared/errors';
-import { parseJsonRecord } from '../../shared/json';
 import { DAILY_BRIEFING_SESSION_PHASES } from '../phase';
 import { RESEARCH_CACHE_DIR } from '../research-cache';
 import type { Language } from '../../shared/languages';
@@ -31,12 +30,8 @@ export function loadCachedDailyBriefing(
   session: Session,
   language: Language,
 ): DailyBriefingRecord | null {
-  try {
-    const text = readTextFileSync(fileOf(buildDailyBriefingId(session, language)));
-    return parseJsonRecord(text ?? '') as DailyBriefingRecord | null;
-  } catch {
-    return null;
-  }
+  const record = readJsonRecordSync(fileOf(buildDailyBriefingId(session, language)));
+  return record as DailyBriefingRecord | null;
 }
 
 /** Any brief in the wanted language goes before a later one in the other. */

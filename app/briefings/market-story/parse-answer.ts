@@ -3,7 +3,7 @@
  * dropped.
  */
 import { clamp } from '../../shared/clamp';
-import { extractLikelyJsonObject, parseJsonRecord } from '../../shared/json';
+import { findJsonRecord } from '../../shared/json';
 import {
   confidenceLabelFor,
   MARKET_CALENDAR_TYPES,
@@ -24,7 +24,6 @@ const MAX_LIST_ITEMS = 5;
 const trimmed = (value: unknown) => (typeof value === 'string' ? value.trim() : '');
 const textsOf = (value: unknown) => readList(value).map(trimmed).filter(Boolean);
 const recordsOf = (value: unknown) => readList(value).filter(isRecord);
-const parseObject = (text: string) => parseJsonRecord(extractLikelyJsonObject(text));
 
 function choose<Choice>(value: unknown, choices: readonly Choice[], fallback: Choice): Choice {
   return choices.find((choice) => choice === value) ?? fallback;
@@ -32,7 +31,7 @@ function choose<Choice>(value: unknown, choices: readonly Choice[], fallback: Ch
 
 /** Null without two headline lines, a narrative and a confidence. */
 export function parseMarketStoryJson(text: string): MarketStoryPack | null {
-  const answer = unwrapMarketStoryEnvelope(parseObject(text) ?? {});
+  const answer = unwrapMarketStoryEnvelope(findJsonRecord(text) ?? {});
   const headline = cleanStoryLines(answer['headline']).slice(0, MAX_STORY_LINES);
   const narrative = splitParagraph(cleanStoryLines(answer['narrative'])).slice(0, MAX_STORY_LINES);
   const confidence = clampStoryConfidence(answer['confidence']);
@@ -87,7 +86,7 @@ function unwrapMarketStoryEnvelope(value: Fields): Fields {
   const { headline, narrative, structured_output: structured, result } = value;
   if (headline || narrative) return value;
   if (isRecord(structured)) return structured;
-  return isRecord(result) ? result : (parseObject(trimmed(result)) ?? value);
+  return isRecord(result) ? result : (findJsonRecord(trimmed(result)) ?? value);
 }
 
 function cleanStoryLines(value: unknown): string[] {

@@ -8,6 +8,7 @@ import type { MarketDataProvider } from '../types';
 import { createAlpacaCredentials, type AlpacaCredentials } from './alpaca-credentials';
 import { readAlpacaDataConfig } from './config';
 import type { HistoricalFetcher } from './historical-fetcher';
+import { reportOn } from './self-report';
 
 export interface AlpacaProviderOptions {
   fetchBars: HistoricalFetcher;
@@ -38,15 +39,9 @@ export class AlpacaHistoricalDataProvider implements MarketDataProvider {
 
   health(): AlpacaHealth {
     const { configured, source, firestoreDoc } = this.credentials.describe();
+    const missingCredentials = configured ? [] : ['app-owned Alpaca market data credentials'];
     return {
-      provider: this.id,
-      label: this.label,
-      available: configured,
-      capabilities: this.capabilities,
-      dataMode: this.dataMode,
-      dataDelay: this.dataDelay,
-      missingCredentials: configured ? [] : ['app-owned Alpaca market data credentials'],
-      missingFiles: [],
+      ...reportOn(this, { missingCredentials }),
       credentialSource: source,
       credentialDoc: firestoreDoc,
       realtime: false,

@@ -11,6 +11,7 @@ import type { MarketDataProvider, RealtimeStream, RealtimeStreamHandlers } from 
 import { readHistoricalFetchConfig } from './config';
 import { HISTORICAL_DATA_FETCHER_SCRIPT, type HistoricalFetcher } from './historical-fetcher';
 import { createRequestQueue } from './request-queue';
+import { reportOn } from './self-report';
 
 export const IB_STREAM_SCRIPT = path.join(APP_FILES_ROOT, 'stream_realtime_bars_multi.py');
 
@@ -61,18 +62,10 @@ export class IbMarketDataProvider implements MarketDataProvider {
   }
 
   health(): MarketDataProviderSelfReport {
-    const missingCredentials = isIbPortSet() ? [] : ['IB_PORT'];
-    const missingFiles = this.scripts.filter((script) => !existsSync(script));
-    return {
-      provider: this.id,
-      label: this.label,
-      available: missingCredentials.length + missingFiles.length === 0,
-      capabilities: this.capabilities,
-      dataMode: this.dataMode,
-      dataDelay: this.dataDelay,
-      missingCredentials,
-      missingFiles,
-    };
+    return reportOn(this, {
+      missingCredentials: isIbPortSet() ? [] : ['IB_PORT'],
+      missingFiles: this.scripts.filter((script) => !existsSync(script)),
+    });
   }
 
   getHistoricalBars(

@@ -8,6 +8,7 @@ import type {
 import { normalizeSymbol } from '../../shared/symbols';
 import type { MarketDataProvider, RealtimeStream, RealtimeStreamHandlers } from '../types';
 import { getMaxSimulatedBars } from './config';
+import { reportOn } from './self-report';
 import { createSimulatedBars } from './simulated-bars';
 
 /** Generated market data for any symbol, always the same. No provider chain includes it. */
@@ -19,9 +20,7 @@ export class SimulationMarketDataProvider implements MarketDataProvider {
   readonly dataDelay = 0;
 
   health(): MarketDataProviderSelfReport {
-    const { id, label, capabilities, dataMode, dataDelay } = this;
-    const missing = { missingCredentials: [], missingFiles: [] };
-    return { provider: id, label, available: true, capabilities, dataMode, dataDelay, ...missing };
+    return reportOn(this);
   }
 
   /** Returns continuous bars, also for nights and weekends. The request's times are read as UTC. */

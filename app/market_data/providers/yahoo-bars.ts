@@ -3,7 +3,8 @@ import { parseCalendarDate } from '../../shared/calendar-dates';
 import type { HistoricalBarsRequest, ProviderBarsPayload } from '../../shared/historical-bars';
 import type { MarketBar } from '../../shared/market-bars';
 import { etDateOf, etToInstant } from '../../shared/market-time';
-import { isCryptoPair, normalizeSymbol } from '../../shared/symbols';
+import { barClockWindow } from '../../shared/session-window';
+import { normalizeSymbol } from '../../shared/symbols';
 import { readYahooChartConfig } from './config';
 import { fetchYahooChart, type ChartRequest } from './yahoo-chart';
 import { findYahooInterval, type YahooInterval } from './yahoo-intervals';
@@ -25,13 +26,11 @@ function chooseWindow(
   symbol: string,
   interval: YahooInterval,
 ): Window {
-  const isWholeDay = interval.seconds >= DAY || isCryptoPair(symbol);
-  const [start, end] = isWholeDay
-    ? ['00:00:00', '23:59:59']
-    : extendedHours
-      ? ['04:00:00', '20:00:00']
-      : ['09:30:00', '16:00:00'];
-  return { start: startTime?.trim() || start, end: endTime?.trim() || end };
+  const usual = barClockWindow(symbol, interval.barSize, Boolean(extendedHours));
+  return {
+    start: startTime?.trim() || usual.startTime,
+    end: endTime?.trim() || usual.endTime,
+  };
 }
 
 function toSeconds(date: string, time: string): number {

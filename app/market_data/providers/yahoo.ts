@@ -10,6 +10,7 @@ import type {
 import type { MarketDataProvider, RealtimeStream, RealtimeStreamHandlers } from '../types';
 import { readYahooConfig } from './config';
 import { HISTORICAL_DATA_FETCHER_SCRIPT, type HistoricalFetcher } from './historical-fetcher';
+import { reportOn } from './self-report';
 import { fetchYahooBars } from './yahoo-bars';
 
 export const YAHOO_STREAM_SCRIPT = path.join(APP_FILES_ROOT, 'stream_yfinance_quotes.py');
@@ -49,14 +50,7 @@ export class YahooMarketDataProvider implements MarketDataProvider {
     const { streamScript = YAHOO_STREAM_SCRIPT } = this.options;
     const hasStream = existsSync(streamScript);
     return {
-      provider: this.id,
-      label: this.label,
-      available: hasStream,
-      capabilities: this.capabilities,
-      dataMode: this.dataMode,
-      dataDelay: this.dataDelay,
-      missingCredentials: [],
-      missingFiles: hasStream ? [] : [streamScript],
+      ...reportOn(this, { missingFiles: hasStream ? [] : [streamScript] }),
       fetchAvailable: true,
       websocketBridgeAvailable: hasStream,
     };

@@ -2,10 +2,8 @@
  * Live prices from a provider's socket through its script, the server and the event channel to a
  * page.
  */
-import { once } from 'node:events';
 import { createServer } from 'node:http';
 import { chmod, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
-import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { io, type Socket } from 'socket.io-client';
@@ -14,6 +12,7 @@ import { startIbGatewayStandIn } from '../../../stand-ins/ib-gateway';
 import { startMarketFeedStandIn, type MarketFeedStandIn } from '../../../stand-ins/market-feed';
 import { createIbConnectionState, followMarketData } from '../../ib-connection/state';
 import { createEventChannel, type EventChannel } from '../../platform/event-channel';
+import { listenOnLoopback } from '../../platform/listening';
 import { serveLiveBars } from '../../server-core/routes/live-socket';
 import type { PageToServerEvents, ServerToPageEvents } from '../../shared/event-channel';
 import type { LiveBarEvent } from '../../shared/live-bars';
@@ -69,10 +68,8 @@ beforeEach(async () => {
   const ignore = () => undefined;
   manager = new MarketDataStreamManager({ io: channel, router, onMarketPrice: ignore, ...hooks });
   serveLiveBars(channel, { streams: manager, router });
-  httpServer.listen(0, '127.0.0.1');
-  await once(httpServer, 'listening');
 
-  page = io(`http://127.0.0.1:${(httpServer.address() as AddressInfo).port}`, {
+  page = io(`http://127.0.0.1:${await listenOnLoopback(httpServer, 0)}`, {
     forceNew: true,
     transports: ['websocket'],
     reconnectionDelay: 50,

@@ -1,9 +1,8 @@
-import { once } from 'node:events';
 import { createServer } from 'node:http';
-import type { AddressInfo } from 'node:net';
 import { io, type Socket } from 'socket.io-client';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createEventChannel, type EventChannel } from '../../platform/event-channel';
+import { listenOnLoopback } from '../../platform/listening';
 import type { LiveBarsSource } from '../../shared/live-bars';
 import { serveLiveBars } from './live-socket';
 
@@ -51,9 +50,7 @@ beforeEach(async () => {
       return new Promise<void>((resolve) => (answerProbe = resolve));
     },
   });
-  httpServer.listen(0, '127.0.0.1');
-  await once(httpServer, 'listening');
-  const { port } = httpServer.address() as AddressInfo;
+  const port = await listenOnLoopback(httpServer, 0);
   page = io(`http://127.0.0.1:${port}`, { forceNew: true, transports: ['websocket'] });
 });
 afterEach(async () => {

@@ -1,12 +1,11 @@
-import { once } from 'node:events';
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { createMemorySecretStore } from '../../../tests/helpers/memory-secret-store';
 import { createAppSettings } from '../../app-settings/store';
 import { createHttpApplication, parseJsonBodies } from '../../platform/http-application';
+import { listenOnLoopback } from '../../platform/listening';
 import { SECRET_VALUE_MASK, type SettingsPayload } from '../../shared/settings';
 import { registerSettingsRoutes } from './settings';
 
@@ -29,9 +28,7 @@ let url = '';
 beforeAll(async () => {
   application.use(parseJsonBodies());
   registerSettingsRoutes(application, { settings, followIbSettings, refreshRuntime });
-  httpServer.listen(0, '127.0.0.1');
-  await once(httpServer, 'listening');
-  url = `http://127.0.0.1:${(httpServer.address() as AddressInfo).port}/api/settings`;
+  url = `http://127.0.0.1:${await listenOnLoopback(httpServer, 0)}/api/settings`;
 });
 afterAll(() => {
   httpServer.close();

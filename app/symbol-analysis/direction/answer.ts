@@ -6,7 +6,7 @@ import {
   type DirectionVerdict,
 } from '../../shared/direction-predictions';
 import { AppError } from '../../shared/errors';
-import { extractLikelyJsonObject, parseJsonRecord } from '../../shared/json';
+import { findJsonRecord } from '../../shared/json';
 import { isRecord, readText, toFiniteNumberOrNull } from '../../shared/value-readers';
 
 export const predictionSchema = objectOf({
@@ -25,13 +25,8 @@ type Probabilities = Prediction['probabilities'];
 const toError = (message: string, details: string) =>
   new AppError(message, { details, httpStatus: 502 });
 
-/** Returns the JSON object in a text, also from a code fence or between sentences, or null. */
-export function findObject(text: string): Record<string, unknown> | null {
-  return parseJsonRecord(extractLikelyJsonObject(text));
-}
-
 export function parseAnswer(text: string): Record<string, unknown> {
-  const answer = findObject(text);
+  const answer = findJsonRecord(text);
   if (answer) return answer;
   throw toError('Provider returned malformed JSON', text.slice(0, 800));
 }

@@ -1,7 +1,8 @@
 /** Unwraps the JSON envelope in which Claude Code returns answers and errors. */
 import { AppError } from '../../shared/errors';
+import { findJsonRecord } from '../../shared/json';
 import { isRecord, toFiniteNumberOrNull } from '../../shared/value-readers';
-import { findObject, parseAnswer } from './answer';
+import { parseAnswer } from './answer';
 
 function readStatus(envelope: Record<string, unknown>): number {
   const status = toFiniteNumberOrNull(envelope['api_error_status']) ?? 0;
@@ -24,5 +25,5 @@ export function openClaudeEnvelope(text: string): Record<string, unknown> {
 
 /** Reads the HTTP status from the envelope of a failed run. */
 export function readClaudeFailureStatus(output: string) {
-  return { httpStatus: readStatus(findObject(output) ?? {}) };
+  return { httpStatus: readStatus(findJsonRecord(output) ?? {}) };
 }
