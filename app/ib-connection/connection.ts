@@ -103,7 +103,7 @@ export function createIbConnection({
     /** Rejects all pending commands. The next command restarts the service. */
     resetIBPersistentService: reset,
     followSettings,
-    stop(): void {
+    stop: (): void => {
       ports.stop();
       link.stop();
     },
