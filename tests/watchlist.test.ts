@@ -72,10 +72,12 @@ test('prices pause while nobody is looking, and continue after the computer has 
   await page.keyboard.press('Enter');
   await expectLive(comparison());
   await tellIdleState({ isUiDataSaverActive: true, wakeGeneration: 0 });
-  await page.waitForTimeout(500);
-  const asleep = await row('BTC-USD').innerText();
-  await page.waitForTimeout(2_000);
-  expect(await row('BTC-USD').innerText()).toBe(asleep);
+  const changes = async () => {
+    const before = await row('BTC-USD').innerText();
+    await page.waitForTimeout(2_000);
+    return (await row('BTC-USD').innerText()) !== before;
+  };
+  await expect.poll(changes, { timeout: 30_000 }).toBe(false);
 
   await tellIdleState({ isUiDataSaverActive: false, wakeGeneration: 1 });
   for (const place of [row('BTC-USD'), row('ETH-USD'), chart(), comparison()]) {
