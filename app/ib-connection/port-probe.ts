@@ -1,8 +1,7 @@
 /** Tests whether Interactive Brokers' API answers on a port. */
 import path from 'node:path';
 import { tail } from '../platform/process-output';
-import { runToCompletion } from '../platform/run-to-completion';
-import { APP_FILES_ROOT, buildPythonEnv, getPythonCandidates } from '../python-runtime';
+import { APP_FILES_ROOT, runWithEachInterpreter } from '../python-runtime';
 import { errorMessage } from '../shared/errors';
 import { parseJsonRecord } from '../shared/json';
 
@@ -50,23 +49,16 @@ export async function runIBProbe({
   signal,
 }: IbProbeQuestion): Promise<IbProbeResult> {
   const address = ['--host', host, '--port', String(port), '--client-id', String(clientId)];
+  const args = [...address, '--timeout', String(ANSWER_SECONDS)];
+  const options = { timeoutMs: RUN_TIMEOUT_MS, signal };
   let failure = '';
-  for await (const python of getPythonCandidates()) {
-    try {
-      const { stdout, stderr, endedBySignal, timedOut } = await runToCompletion(
-        python,
-        ['-u', SCRIPT, ...address, '--timeout', String(ANSWER_SECONDS)],
-        { cwd: APP_FILES_ROOT, env: buildPythonEnv(python), timeoutMs: RUN_TIMEOUT_MS, signal },
-      );
-      const answer = findAnswer(stdout);
-      if (answer) return { ...answer, python };
-      failure = tail(stderr) || tail(stdout) || 'IB probe did not return JSON.';
-      // The app is shutting down: another process would outlive it.
-      if (endedBySignal === 'SIGTERM' && !timedOut) break;
-    } catch (error) {
-      signal?.throwIfAborted();
-      failure = errorMessage(error, `${python} could not be started.`);
-    }
+  const runs = runWithEachInterpreter(SCRIPT, args, options, (error, python) => {
+    failure = errorMessage(error, `${python} could not be started.`);
+  });
+  for await (const { stdout, stderr, interpreter: python } of runs) {
+    const answer = findAnswer(stdout);
+    if (answer) return { ...answer, python };
+    failure = tail(stderr) || tail(stdout) || 'IB probe did not return JSON.';
   }
   return { success: false, error: failure };
 }
