@@ -1,6 +1,6 @@
 import { SYMBOLS } from '../day/symbols';
 import { timeOf } from '../day/times';
-import { isFollowing, type FlatPlan, type RulesPlan } from '../strategies';
+import { isFollowing, type ExitRule, type FlatPlan, type RulesPlan } from '../strategies';
 import { conditionOf, type Condition } from '../strategies/conditions';
 import type { Check, Evidence } from '.';
 import { findHolding } from './ledger';
@@ -132,7 +132,9 @@ function findDueRule(
 
   const dueExit = held >= 1 && exits.find(({ when }) => hasBeen(true, when));
   if (dueExit)
-    return dueExit.part === 'half' && hasAskedToClose(evidence, id, symbol) ? null : 'close';
+    return dueExit.part === 'half' && hasAskedToClose(evidence, { id, symbol, ...dueExit })
+      ? null
+      : 'close';
   const mayExit = exits.some(({ when }) =>
     mayHaveHeld(evidence, symbol, clock.now, (moment) => conditionOf(when).holds(when, moment)),
   );
@@ -149,7 +151,10 @@ function findDueRule(
 }
 
 /** A half is closed once, and the code notes that it has asked, whatever became of it. */
-function hasAskedToClose(evidence: Evidence, id: string, symbol: string): boolean {
+function hasAskedToClose(
+  evidence: Evidence,
+  { id, symbol, when }: Pick<Duty, 'id' | 'symbol'> & ExitRule,
+): boolean {
   const times = evidence.fills.filter((fill) => fill.symbol === symbol).map(({ time }) => time);
   const openedAt = times.findLast((time) => !findHolding(symbol, time - 1, evidence)) ?? 0;
   // There is nothing to close then, and nothing to log.
@@ -162,5 +167,12 @@ function hasAskedToClose(evidence: Evidence, id: string, symbol: string): boolea
       ({ strategyId, payload, createdAt }) =>
         strategyId === id && payload?.intent === 'exit' && Date.parse(createdAt ?? '') >= openedAt,
     );
-  return wasPartOfShare || hasLogged;
+  // It isn't logged either if a target closes as many shares in the same moment.
+  const isCovered = times.some(
+    (time) =>
+      time > openedAt &&
+      countHeld(evidence, symbol, time) < countHeld(evidence, symbol, time - 1) &&
+      mayHaveHeld(evidence, symbol, time, (moment) => conditionOf(when).holds(when, moment)),
+  );
+  return wasPartOfShare || hasLogged || isCovered;
 }
