@@ -28,8 +28,10 @@ const writtenAt = ({ serverReceivedAt }: StrategyExecutionLogEntry) => Date.pars
  * Whether the strategy had just tried another order, whatever became of that. An exit is tried again,
  * and may wait for one that isn't logged.
  */
-const hasJustTried: IsTrue = ({ entry, at, log }) =>
+const hasJustTried: IsTrue = ({ entry, at, log }, { computer }) =>
   entry.payload?.intent === 'exit' ||
+  // What is tried while no server runs isn't logged.
+  computer.breaks.some((time) => time < at && at - time < 2 * MAX_PAUSE_MS) ||
   log.some(
     (other) =>
       other.id !== entry.id &&
