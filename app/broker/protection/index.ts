@@ -173,7 +173,8 @@ export function createProtection({
           openOrders: known.openOrders.map((one) =>
             isMeant(one) ? { ...one, status: 'PendingCancel' } : one,
           ),
-          lost: known.lost.filter((exit) => !exit.displacedAt || !isMeant(exit.order)),
+          // A reading may have missed it meanwhile.
+          lost: known.lost.filter(({ order }) => !isMeant(order)),
         });
       };
     },

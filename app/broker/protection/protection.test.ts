@@ -77,8 +77,9 @@ function open() {
         exits.settle(paper as AccountName, order, []);
       };
     },
-    cancel: (orderId: number, broker = 'ib') =>
-      exits.forget({ ...paper, broker } as never, orderId)(),
+    /** Returns the function that ends it. */
+    startCancel: (orderId: number, broker = 'ib') =>
+      exits.forget({ ...paper, broker } as never, orderId),
     /** Takes a stop-loss away from some of its shares. */
     reduce(quantity: number) {
       const [stop] = exits.displace(paper as AccountName, [exit()]);
@@ -178,7 +179,9 @@ test('a stop-loss that the user has cancelled or reduced isn’t missing', async
   // Alpaca gives a changed order another id.
   const reduced = exit({ orderId: 2, remaining: 60, orderRef, tif: 'DAY' });
   expect(await exits.look(100, { openOrders: [reduced] })).toBe('');
-  exits.cancel(2);
+  const endCancel = exits.startCancel(2);
+  await exits.look(100);
+  endCancel();
   clock.time = MORNING;
   expect(await exits.look(100)).toBe('');
 });
@@ -204,7 +207,7 @@ test.each([
     const exits = open();
     const target = exit({ orderId: 2, orderType: 'LMT' });
     await exits.look(100, { broker, openOrders: [exit(), target] });
-    exits.cancel(2, broker);
+    exits.startCancel(2, broker)();
     expect(await exits.look(100, { broker })).toBe(missing);
   },
 );
