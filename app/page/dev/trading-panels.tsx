@@ -119,6 +119,7 @@ function Desk() {
           externalSnapshotLoading={account === null && error === null}
           externalSnapshotError={error}
           externalOrders={trades?.openOrders}
+          trades={trades}
           marketPricesBySymbol={prices}
           previousClosesBySymbol={closes}
           fetchPreviousClose={nothing}

@@ -1,18 +1,10 @@
 import { CircleAlert, ClipboardList, Layers } from 'lucide-react';
 import { memo, useState, type ReactNode } from 'react';
-import type {
-  AccountName,
-  BrokerExecution,
-  BrokerOrder,
-  BrokerPosition,
-  MissingExit,
-  OrderId,
-  RefusedOrder,
-} from '../../../shared/broker-records';
+import type { BrokerOrder, BrokerPosition, OrderId } from '../../../shared/broker-records';
 import { brokerTraits } from '../../../shared/broker-traits';
 import type { Reduction } from '../../../shared/exit-cover';
 import { isSameSymbol } from '../../../shared/symbols';
-import type { AccountView } from '../../foundation/api';
+import { nameAccount, type AccountView, type DailyTradesView } from '../../foundation/api';
 import { absentFigure } from '../../foundation/format';
 import { useI18n } from '../../foundation/i18n';
 import { EmptyState, Spinner, Tabs } from '../../foundation/ui';
@@ -35,12 +27,8 @@ interface OpenPositionsPanelProps extends PreviousCloseSources {
   externalOrders?: BrokerOrder[] | null;
   /** Why the orders can't be read now. Those in the list may have changed since. */
   ordersError?: string | null;
-  /** Where those orders work. */
-  ordersAccount?: AccountName;
-  refusedOrders?: RefusedOrder[];
-  missingExits?: MissingExit[];
-  /** Today's fills; null while unknown. */
-  executions?: readonly BrokerExecution[] | null;
+  /** The reading that the orders are from; null until loaded. */
+  trades: DailyTradesView | null;
   /** Exits that are too large for what is left to close. */
   leftoverExits?: readonly Reduction[];
   marketPricesBySymbol: Readonly<Record<string, number>>;
@@ -50,9 +38,6 @@ interface OpenPositionsPanelProps extends PreviousCloseSources {
 
 const noOrders: BrokerOrder[] = [];
 const noReductions: Reduction[] = [];
-const noRefusals: RefusedOrder[] = [];
-const noExits: MissingExit[] = [];
-const noFills: BrokerExecution[] = [];
 const noPositions: AccountView['positions'] = [];
 
 /** The open positions and working orders of the account. */
@@ -64,10 +49,7 @@ export function OpenPositionsPanel({
   externalSnapshotError = null,
   externalOrders: loadedOrders = noOrders,
   ordersError = null,
-  ordersAccount,
-  refusedOrders = noRefusals,
-  missingExits = noExits,
-  executions = noFills,
+  trades,
   leftoverExits = noReductions,
   marketPricesBySymbol,
   onEditOrder,
@@ -76,9 +58,7 @@ export function OpenPositionsPanel({
 }: OpenPositionsPanelProps) {
   const { t } = useI18n();
   const [tab, setTab] = useState<'positions' | 'orders'>('positions');
-  const [account, setAccount] = useState(externalSnapshot);
-  if (externalSnapshot && externalSnapshot !== account) setAccount(externalSnapshot);
-  const positions = account?.positions ?? noPositions;
+  const positions = externalSnapshot?.positions ?? noPositions;
   const findClose = usePreviousCloses(positions, closeSources);
   const externalOrders = loadedOrders ?? noOrders;
   const isSelected = (item: { symbol: string }) => isSameSymbol(item.symbol, selectedSymbol ?? '');
@@ -120,7 +100,7 @@ export function OpenPositionsPanel({
   }
 
   const countUnprotected = ({ symbol }: BrokerPosition): number =>
-    missingExits
+    (trades?.missingExits ?? [])
       .filter((exit) => exit.role === 'stop-loss' && isSameSymbol(exit.symbol, symbol))
       .reduce((sum, { quantity }) => sum + quantity, 0);
 
@@ -133,7 +113,7 @@ export function OpenPositionsPanel({
         figures={computePositionFigures(position, {
           livePrice: marketPricesBySymbol[symbol],
           previousClose: findClose(position),
-          fills: executions,
+          fills: trades && trades.executions,
         })}
         unprotected={countUnprotected(position)}
         isSelected={isSelected(position)}
@@ -143,11 +123,11 @@ export function OpenPositionsPanel({
   });
 
   const findTwin = ({ orderId, parentId }: BrokerOrder) =>
-    account?.broker && brokerTraits[account.broker].cancelsLegsTogether && parentId !== null
+    trades?.broker && brokerTraits[trades.broker].cancelsLegsTogether && parentId !== null
       ? orders.find((other) => other.parentId === parentId && other.orderId !== orderId)
       : undefined;
 
-  const refusedCards = refusedOrders.map((order) => (
+  const refusedCards = trades?.refusedOrders.map((order) => (
     <RefusedOrderCard key={order.orderId} order={order} />
   ));
   const orderCards = orders.map((order) => {
@@ -156,7 +136,7 @@ export function OpenPositionsPanel({
       <OpenOrderCard
         key={order.orderId}
         order={order}
-        account={ordersAccount}
+        account={nameAccount(trades)}
         hasExits={externalOrders.some(({ parentId }) => parentId === order.orderId)}
         twin={findTwin(order)}
         fittingQuantity={
@@ -204,7 +184,7 @@ export function OpenPositionsPanel({
           content: (
             <>
               {ordersError && describeError(t('portfolio.ordersNotLoaded'), ordersError)}
-              {list([...orderCards, ...refusedCards], describeNoOrders())}
+              {list([...orderCards, ...(refusedCards ?? [])], describeNoOrders())}
             </>
           ),
         },

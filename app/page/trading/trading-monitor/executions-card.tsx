@@ -3,16 +3,17 @@ import type { DetailedTrade } from '../../../shared/trading-performance';
 import { formatInteger } from '../../foundation/format';
 import { Badge, Money, Panel, Switch, Table, type Column } from '../../foundation/ui';
 import { formatOrderPrice } from '../order-prices';
-import { groupFills, listFills, type Execution } from './group-fills';
+import { countFills, groupFills, timesOf } from './group-fills';
 import { dayLabel } from './labels';
 
-/** An execution's number of fills and duration. */
-function fillNote({ fills, firstTime, lastTime }: Execution): string {
+/** A trade's number of fills and duration. */
+function fillNote(trade: DetailedTrade): string {
+  const [firstTime, lastTime] = timesOf(trade);
   const isTimed = firstTime !== null && lastTime !== null;
-  return `${fills} fills${isTimed ? ` · ${((lastTime - firstTime) / 1000).toFixed(1)}s` : ''}`;
+  return `${countFills(trade)} fills${isTimed ? ` · ${((lastTime - firstTime) / 1000).toFixed(1)}s` : ''}`;
 }
 
-function columnsFor(isGrouped: boolean): Column<Execution>[] {
+function columnsFor(isGrouped: boolean): Column<DetailedTrade>[] {
   return [
     {
       key: 'time',
@@ -20,7 +21,9 @@ function columnsFor(isGrouped: boolean): Column<Execution>[] {
       cell: (row) => (
         <div className="figure py-1 font-mono text-sm leading-tight">
           {row.dateTime.slice(row.dateTime.indexOf(' ') + 1)}
-          {isGrouped && row.fills > 1 && <div className="text-xs text-muted">{fillNote(row)}</div>}
+          {isGrouped && countFills(row) > 1 && (
+            <div className="text-xs text-muted">{fillNote(row)}</div>
+          )}
         </div>
       ),
     },
@@ -34,7 +37,12 @@ function columnsFor(isGrouped: boolean): Column<Execution>[] {
       title: 'Side',
       cell: ({ side }) => <Badge tone={side === 'SELL' ? 'loss' : 'gain'}>{side}</Badge>,
     },
-    { key: 'quantity', title: 'Qty', figures: true, cell: ({ size }) => formatInteger(size) },
+    {
+      key: 'quantity',
+      title: 'Qty',
+      figures: true,
+      cell: ({ absQuantity }) => formatInteger(absQuantity),
+    },
     {
       key: 'price',
       title: 'Price',
@@ -51,14 +59,14 @@ function columnsFor(isGrouped: boolean): Column<Execution>[] {
 }
 
 interface ExecutionsCardProps {
-  trades: readonly DetailedTrade[];
+  trades: DetailedTrade[];
   date: string;
 }
 
 /** The day's trades in chronological order. */
 export function ExecutionsCard({ trades, date }: ExecutionsCardProps) {
   const [isGrouped, setGrouped] = useState(true);
-  const rows = isGrouped ? groupFills(trades) : listFills(trades);
+  const rows = isGrouped ? groupFills(trades) : trades;
   return (
     <Panel
       flush
@@ -77,7 +85,7 @@ export function ExecutionsCard({ trades, date }: ExecutionsCardProps) {
         label="Executions"
         columns={columnsFor(isGrouped)}
         rows={rows}
-        rowKey={({ id }) => id}
+        rowKey={({ tradeId }) => tradeId}
         empty={<p className="py-6 text-center text-muted">No executions for this session.</p>}
         className="max-h-[360px]"
       />

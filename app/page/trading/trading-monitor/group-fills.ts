@@ -3,56 +3,26 @@ import type { DetailedTrade } from '../../../shared/trading-performance';
 /** Largest gap between two fills of the same execution. */
 const SAME_EXECUTION_MS = 5_000;
 
-export interface Execution {
-  id: string;
-  symbol: string;
-  side: 'BUY' | 'SELL';
-  /** Shares, always positive. */
-  size: number;
-  price: number;
-  netPnl: number;
-  dateTime: string;
-  fills: number;
-  /** Times of the first and last fill in epoch milliseconds. */
-  firstTime: number | null;
-  lastTime: number | null;
-}
+/** A trade may consist of several fills already, if they have the broker's order id. */
+export const countFills = ({ fillCount }: DetailedTrade) => fillCount ?? 1;
 
-function toExecution(trade: DetailedTrade): Execution {
-  const { tradeId, symbol, side, absQuantity, price, netPnl, dateTime, timestamp } = trade;
-  return {
-    id: tradeId,
-    symbol,
-    side,
-    size: absQuantity,
-    price,
-    netPnl,
-    dateTime,
-    fills: trade.fillCount ?? 1,
-    firstTime: trade.firstTimestamp ?? timestamp,
-    lastTime: trade.lastTimestamp ?? timestamp,
-  };
-}
+/** When its first and last fill came, in milliseconds since 1970. Null if unknown. */
+export const timesOf = ({ timestamp, firstTimestamp, lastTimestamp }: DetailedTrade) =>
+  [firstTimestamp ?? timestamp, lastTimestamp ?? timestamp] as const;
 
-/**
- * Lists the trades ungrouped. Fills that have the broker's order id already are one trade per
- * order.
- */
-export function listFills(trades: readonly DetailedTrade[]): Execution[] {
-  return trades.map(toExecution);
-}
-
-function joinExecutions(row: Execution, next: Execution): Execution {
-  const size = row.size + next.size;
+function joinTrades(row: DetailedTrade, next: DetailedTrade): DetailedTrade {
+  const absQuantity = row.absQuantity + next.absQuantity;
+  const value = row.price * row.absQuantity + next.price * next.absQuantity;
   return {
     ...row,
-    id: `${row.id},${next.id}`,
-    size,
-    price: size > 0 ? (row.price * row.size + next.price * next.size) / size : row.price,
+    tradeId: `${row.tradeId},${next.tradeId}`,
+    absQuantity,
+    price: absQuantity > 0 ? value / absQuantity : row.price,
     netPnl: row.netPnl + next.netPnl,
     dateTime: next.dateTime,
-    fills: row.fills + next.fills,
-    lastTime: next.lastTime,
+    fillCount: countFills(row) + countFills(next),
+    firstTimestamp: timesOf(row)[0],
+    lastTimestamp: timesOf(next)[1],
   };
 }
 
@@ -60,19 +30,19 @@ function joinExecutions(row: Execution, next: Execution): Execution {
  * Groups fills of one symbol and side. The gap counts from the previous fill, so a long execution
  * stays in one piece.
  */
-export function groupFills(trades: readonly DetailedTrade[]): Execution[] {
-  const rows: Execution[] = [];
+export function groupFills(trades: readonly DetailedTrade[]): DetailedTrade[] {
+  const rows: DetailedTrade[] = [];
   for (const trade of trades.toSorted((a, b) => (a.timestamp ?? 0) - (b.timestamp ?? 0))) {
-    const next = toExecution(trade);
     const row = rows.at(-1);
+    const lastTime = row && timesOf(row)[1];
     const continues =
-      row?.symbol === next.symbol &&
-      row.side === next.side &&
-      row.lastTime !== null &&
+      row?.symbol === trade.symbol &&
+      row.side === trade.side &&
+      lastTime != null &&
       trade.timestamp !== null &&
-      Math.abs(trade.timestamp - row.lastTime) <= SAME_EXECUTION_MS;
-    if (continues) rows[rows.length - 1] = joinExecutions(row, next);
-    else rows.push(next);
+      Math.abs(trade.timestamp - lastTime) <= SAME_EXECUTION_MS;
+    if (continues) rows[rows.length - 1] = joinTrades(row, trade);
+    else rows.push(trade);
   }
   return rows;
 }

@@ -1,7 +1,6 @@
 import { Download } from 'lucide-react';
 import { useMemo } from 'react';
 import type { OrderId } from '../../../shared/broker-records';
-import { nameAccount } from '../../foundation/api';
 import { translateCodedText, useI18n } from '../../foundation/i18n';
 import { useStore } from '../../foundation/store';
 import { Button } from '../../foundation/ui';
@@ -30,7 +29,6 @@ export function PortfolioTab() {
     [desk],
   );
   const { trades } = broker;
-  const ordersAccount = useMemo(() => nameAccount(trades), [trades]);
   const account = {
     externalSnapshot: broker.account,
     externalSnapshotLoading: broker.isAccountLoading,
@@ -51,10 +49,7 @@ export function PortfolioTab() {
         selectedSymbol={selectedSymbol}
         externalOrders={trades && broker.activeOrders}
         ordersError={broker.tradesError && translateCodedText(t, broker.tradesError)}
-        ordersAccount={ordersAccount}
-        refusedOrders={trades?.refusedOrders}
-        missingExits={trades?.missingExits}
-        executions={trades?.executions ?? null}
+        trades={trades}
         fetchPreviousClose={fetchCloseBeforeToday}
         leftoverExits={broker.leftoverExits}
       />
