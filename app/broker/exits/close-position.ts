@@ -17,7 +17,7 @@ import { hasEndedEarly, judgeSubmission } from '../../shared/submitted-orders';
 import { buildManualOrderReply } from '../manual-order-reply';
 import type { LostExit, Protection } from '../protection';
 import type { BrokerAccount } from '../types';
-import { needsRoom } from './closing-orders';
+import { exitObstacle, needsRoom } from './closing-orders';
 import { cancelOrders, reduceOrders } from './give-way';
 import { planExit, type PlannedExit, type PositionExit } from './plan-exit';
 import type { StrategyTools } from './plan-signal-exit';
@@ -81,8 +81,7 @@ async function makeWay(
     await cancelOrders(account, replaced);
     const left = await planAgain();
     // One has filled in part, or somebody else has placed new ones.
-    if (needsRoom(left))
-      throw new AppError(codedText('EXITS_NOT_CANCELLED'), { outcome: 'notSent' });
+    if (needsRoom(left)) throw exitObstacle('EXITS_NOT_CANCELLED');
     return { result: left.quantity, cancelled, takeBack };
   } catch (error) {
     return { result: failBefore(error), cancelled, takeBack };

@@ -1,4 +1,6 @@
 import type { BrokerOrder } from '../../shared/broker-records';
+import { codedText } from '../../shared/coded-texts';
+import { AppError } from '../../shared/errors';
 import { findEntry, isOnSide, shrinkExits, type Reduction } from '../../shared/exit-cover';
 import type { OrderSide } from '../../shared/manual-orders';
 import { hasEndedEarly } from '../../shared/submitted-orders';
@@ -19,25 +21,32 @@ export interface Room {
 
 export const needsRoom = ({ replaced, reduced }: Room) => replaced.length + reduced.length > 0;
 
-/** The codes of the reasons for which an exit isn't sent. */
-export type ExitObstacle =
-  'NO_POSITION_LEFT' | 'ALREADY_EXITING' | 'EXITS_IN_THE_WAY' | 'EXITS_NOT_CANCELLED';
+/** What an exit sends, and how other orders give way to it. */
+export interface ExitPlan extends Room {
+  quantity: number;
+}
 
-/** What an exit sends, and how other orders give way to it; or why it can't be sent. */
-export type ExitPlan = (Room & { quantity: number }) | { obstacle: ExitObstacle };
+/** Why an exit isn't sent. Orders that are in its way now may be gone later. */
+export const exitObstacle = (
+  code: 'NO_POSITION_LEFT' | 'ALREADY_EXITING' | 'EXITS_IN_THE_WAY' | 'EXITS_NOT_CANCELLED',
+) =>
+  new AppError(codedText(code), {
+    outcome: code === 'EXITS_NOT_CANCELLED' ? 'notSent' : 'refused',
+  });
 
 /**
- * Makes resting exits close `shares` fewer, the first ones first. Returns null if that would leave an
- * entry working whose shares nothing protects.
+ * Makes resting exits close `shares` fewer, the first ones first. Throws if that would leave an entry
+ * working whose shares nothing protects.
  */
 export function makeRoom(
   shares: number,
   exits: readonly BrokerOrder[],
   openOrders: readonly BrokerOrder[],
-): Room | null {
+): Room {
   const changes = shrinkExits(shares, exits);
   const reduced = changes.filter(({ quantity }) => quantity > 0);
-  if (reduced.some(({ order }) => findEntry(order, openOrders))) return null;
+  if (reduced.some(({ order }) => findEntry(order, openOrders)))
+    throw exitObstacle('EXITS_NOT_CANCELLED');
   const cancelled = changes.filter(({ quantity }) => quantity === 0).map(({ order }) => order);
   const entries = cancelled.flatMap((order) => findEntry(order, openOrders) ?? []);
   return { replaced: [...new Set(entries), ...cancelled], reduced };

@@ -2,16 +2,14 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import { createLogger } from '../../platform/logger';
 import type { BrokerOrder, OrderId } from '../../shared/broker-records';
-import { codedText } from '../../shared/coded-texts';
-import { AppError, errorMessage } from '../../shared/errors';
+import { errorMessage } from '../../shared/errors';
 import { countFor, coverOf, sideOf, wholeShares, type Reduction } from '../../shared/exit-cover';
 import { hasEndedEarly } from '../../shared/submitted-orders';
 import { readHoldings } from '../open-account';
 import type { BrokerAccount } from '../types';
+import { exitObstacle } from './closing-orders';
 
 const logger = createLogger('PositionExits');
-
-const notCancelled = () => new AppError(codedText('EXITS_NOT_CANCELLED'), { outcome: 'notSent' });
 
 const POLL_INTERVAL_MS = 250;
 const MAX_POLLS = 20;
@@ -41,7 +39,7 @@ export async function cancelOrders(
     orders.some((order) => order.orderId === orderId),
   );
   // Even one whose cancel was accepted may still fill, beside the exit.
-  if (left.length > 0) throw notCancelled();
+  if (left.length > 0) throw exitObstacle('EXITS_NOT_CANCELLED');
 }
 
 /** Returns the order's id, which Alpaca changes with each modification. */
@@ -104,7 +102,7 @@ export async function reduceOrders(
   } catch (error) {
     await restore();
     logger.warn("Can't reduce the resting exits:", errorMessage(error, 'no reason'));
-    throw notCancelled();
+    throw exitObstacle('EXITS_NOT_CANCELLED');
   }
   return restore;
 }

@@ -69,11 +69,6 @@ export async function planExit(
       strategyId !== undefined && isOrderOf(strategyId, order.orderRef);
     planned = planPositionExit(terms, holdings, isOwn);
   }
-  if ('obstacle' in planned) {
-    const { obstacle } = planned;
-    const canPass = obstacle === 'EXITS_NOT_CANCELLED';
-    throw new AppError(codedText(obstacle), { outcome: canPass ? 'notSent' : 'refused' });
-  }
   const { replaced } = planned;
   const isAgainst = openOrders.some(
     (order) => isEntryAgainst(order, terms.side) && !replaced.includes(order),

@@ -1,14 +1,7 @@
 import { describe, expect, test } from 'vitest';
 import type { BrokerOrder } from '../../shared/broker-records';
-import type { Room } from './closing-orders';
-import { makeOrder, market, stop, target } from './fixtures/orders';
+import { describePlan, makeOrder, market, stop, target } from './fixtures/orders';
 import { planPositionExit, type ExitTerms } from './plan-position-exit';
-
-function describePlan({ quantity, replaced, reduced }: Room & { quantity: number }): string {
-  const instead = replaced.map(({ orderId }) => orderId).join(' ');
-  const changes = reduced.map(({ order, quantity: left }) => `, ${order.orderId} for ${left}`);
-  return `${quantity}${instead && ` instead of ${instead}`}${changes.join('')}`;
-}
 
 describe('the plan of an exit', () => {
   const all: ExitTerms = {
@@ -98,7 +91,7 @@ describe('the plan of an exit', () => {
   ])('%s', (_, terms, position, openOrders, expected) => {
     const isOwn = ({ orderId }: BrokerOrder) => orderId === 'own';
     const positions = [{ symbol: 'ETH-USD', position, marketPrice: null }];
-    const plan = planPositionExit(terms, { positions, openOrders }, isOwn);
-    expect('obstacle' in plan ? plan.obstacle : describePlan(plan)).toBe(expected);
+    const plan = () => planPositionExit(terms, { positions, openOrders }, isOwn);
+    expect(describePlan(plan)).toBe(expected);
   });
 });

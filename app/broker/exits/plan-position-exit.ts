@@ -9,7 +9,7 @@ import {
   type Holdings,
 } from '../../shared/exit-cover';
 import type { ManualOrderPayload } from '../../shared/manual-orders';
-import { isEntryAgainst, makeRoom, type ExitPlan } from './closing-orders';
+import { exitObstacle, isEntryAgainst, makeRoom, type ExitPlan } from './closing-orders';
 
 export interface ExitTerms extends Pick<
   ManualOrderPayload,
@@ -35,7 +35,7 @@ export function planPositionExit(
 ): ExitPlan {
   const { openOrders } = holdings;
   const { held, exits, leaving } = coverOf(holdings, symbol, side);
-  if (wholeShares(held) === 0 || quantity === 0) return { obstacle: 'NO_POSITION_LEFT' };
+  if (wholeShares(held) === 0 || quantity === 0) throw exitObstacle('NO_POSITION_LEFT');
 
   const resting = exits.filter((order) => !isMarketOrder(order));
   const left = wholeShares(held - leaving);
@@ -47,7 +47,7 @@ export function planPositionExit(
       order.lmtPrice === limitPrice &&
       order.remaining >= wanted,
   );
-  if (wanted === 0 || isResting) return { obstacle: 'ALREADY_EXITING' };
+  if (wanted === 0 || isResting) throw exitObstacle('ALREADY_EXITING');
 
   const own = resting.filter(isOwn);
   const ownEntries =
@@ -57,13 +57,12 @@ export function planPositionExit(
   const surplus = countShares(resting) - (left - wanted);
   const shares = Math.max(surplus, Math.min(wanted, countShares(own)));
   if (shares <= 0) return { quantity: wanted, replaced: ownEntries, reduced: [] };
-  if (!canFillAtOnce) return { obstacle: 'EXITS_IN_THE_WAY' };
+  if (!canFillAtOnce) throw exitObstacle('EXITS_IN_THE_WAY');
   const others = sortByProtection(resting.filter((order) => !own.includes(order)));
   // The legs of an entry that still fills can't be reduced.
   const isFilling = (order: BrokerOrder) => findEntry(order, openOrders) !== undefined;
   const [last, first] = [others.filter(isFilling), others.filter((order) => !isFilling(order))];
   const room = makeRoom(shares, [...own, ...first, ...last], openOrders);
-  if (!room) return { obstacle: 'EXITS_NOT_CANCELLED' };
   const replaced = [...new Set([...ownEntries, ...room.replaced])];
-  return { quantity: wanted, replaced, reduced: room.reduced };
+  return { ...room, quantity: wanted, replaced };
 }

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import type { BrokerOrder } from '../../shared/broker-records';
 import type { StrategySignal } from '../../shared/python-strategy-signals';
+import { describePlan } from './fixtures/orders';
 import { planSignalExit, type SharedAccount } from './plan-signal-exit';
 
 const orb = { strategyId: 'orb', side: 'buy' };
@@ -120,12 +121,5 @@ test.each<[string, Situation, string]>([
   const terms = { symbol: 'BRK-B', side: 'sell', orderType: 'market', limitPrice: null } as const;
   const signal = { ...out, quantity: signalled } as StrategySignal;
   const exit = { ...terms, quantity: wanted, canFillAtOnce: !isLimit };
-  const plan = planSignalExit(exit, signal, shared);
-  if ('obstacle' in plan) {
-    expect(plan.obstacle).toBe(expected);
-  } else {
-    const ids = plan.replaced.map(({ orderId }) => orderId).join(' ');
-    const changes = plan.reduced.map((one) => `, ${one.order.orderId} for ${one.quantity}`);
-    expect(`${plan.quantity}${ids && ` instead of ${ids}`}${changes.join('')}`).toBe(expected);
-  }
+  expect(describePlan(() => planSignalExit(exit, signal, shared))).toBe(expected);
 });

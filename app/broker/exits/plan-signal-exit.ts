@@ -15,7 +15,7 @@ import type { StrategySignal } from '../../shared/python-strategy-signals';
 import { createSignalFinder } from '../../shared/signal-fills';
 import { hasEndedEarly } from '../../shared/submitted-orders';
 import { isSameSymbol } from '../../shared/symbols';
-import { makeRoom, needsRoom, type ExitPlan } from './closing-orders';
+import { exitObstacle, makeRoom, needsRoom, type ExitPlan } from './closing-orders';
 import type { ExitTerms } from './plan-position-exit';
 
 /** How the broker learns what Python strategies hold. */
@@ -65,11 +65,11 @@ export function planSignalExit(
   // The user may have asked for more.
   const extra = Math.max(0, (requested ?? 0) - signalled);
   const quantity = Math.min(requested ?? signalled, ownShares + extra, held);
-  if (ownShares === 0 || quantity <= 0) return { obstacle: 'NO_POSITION_LEFT' };
+  if (ownShares === 0 || quantity <= 0) throw exitObstacle('NO_POSITION_LEFT');
 
   // The strategy repeats its exit on every bar, even while a limit order for those shares is open.
   const exiting = countShares(ownExits);
-  if (exiting > 0 && quantity + exiting > strategyShares) return { obstacle: 'ALREADY_EXITING' };
+  if (exiting > 0 && quantity + exiting > strategyShares) throw exitObstacle('ALREADY_EXITING');
 
   const protecting = cover.exits.filter((order) => isOwn(order, 'entry'));
   const others = cover.exits.filter(
@@ -83,15 +83,15 @@ export function planSignalExit(
   const surplus = isHidden ? 0 : countShares(others) - (left - kept);
   const ownOrders = open.filter((order) => isOwn(order, 'entry'));
   const isFilling = protecting.length < ownOrders.length;
-  if (kept > 0 && isFilling) return { obstacle: 'EXITS_IN_THE_WAY' };
+  if (kept > 0 && isFilling) throw exitObstacle('EXITS_IN_THE_WAY');
   const own =
     kept > 0 ? makeRoom(covered - kept, protecting, open) : { replaced: ownOrders, reduced: [] };
   const rest = makeRoom(surplus, sortByProtection(others), open);
-  if (!own || !rest) return { obstacle: 'EXITS_NOT_CANCELLED' };
-  const room = {
+  const plan = {
+    quantity,
     replaced: [...own.replaced, ...rest.replaced],
     reduced: [...own.reduced, ...rest.reduced],
   };
-  const isBlocked = needsRoom(room) && !canFillAtOnce;
-  return isBlocked ? { obstacle: 'EXITS_IN_THE_WAY' } : { quantity, ...room };
+  if (needsRoom(plan) && !canFillAtOnce) throw exitObstacle('EXITS_IN_THE_WAY');
+  return plan;
 }

@@ -12,7 +12,7 @@ import {
 } from '../../shared/exit-cover';
 import type { ManualOrderRequest } from '../../shared/manual-orders';
 import { isSameSymbol } from '../../shared/symbols';
-import { parseBrokerTime } from './broker-time';
+import { toMilliseconds } from '../../shared/value-readers';
 
 /**
  * Whether a trade has closed the position that the order was there to close: the symbol's last trade
@@ -22,7 +22,7 @@ function hasLostPosition(
   { symbol, action, orderTime }: BrokerOrder,
   executions: readonly BrokerExecution[],
 ): boolean {
-  const placedAt = parseBrokerTime(orderTime);
+  const placedAt = toMilliseconds(orderTime);
   const last = executions
     .filter((fill) => isSameSymbol(fill.symbol, symbol))
     .toSorted((first, second) => Date.parse(first.execTime) - Date.parse(second.execTime))

@@ -1,6 +1,6 @@
 import type { BrokerExecution, Instrument, OrderAction } from '../../../shared/broker-records';
+import { toMilliseconds } from '../../../shared/value-readers';
 import { roundHalfAwayFromZero } from '../../foundation/format';
-import { parseBrokerTime } from '../broker-time';
 
 /** The sum of the known values; null if there are none. */
 function sumKnown(figures: (number | null)[]): number | null {
@@ -40,7 +40,7 @@ export function groupExecutions(executions: BrokerExecution[]): DailyTradeGroup[
   const groups = [...fillsByKey].map(([rowKey, fills]): DailyTradeGroup => {
     const sum = (read: (fill: BrokerExecution) => number) =>
       fills.reduce((total, fill) => total + read(fill), 0);
-    const times = fills.map(({ execTime }) => parseBrokerTime(execTime) ?? 0);
+    const times = fills.map(({ execTime }) => toMilliseconds(execTime) ?? 0);
     const quantity = sum((fill) => fill.quantity);
     const commission = sum((fill) => fill.commission ?? 0);
     const realizedPnL = sumKnown(fills.map((fill) => fill.realizedPnL));

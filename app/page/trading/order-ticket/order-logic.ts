@@ -1,6 +1,6 @@
 /** The order ticket's state and derived values. Pure: no rendering, no requests. */
 import type { AccountName, BrokerOrder, Instrument } from '../../../shared/broker-records';
-import type { Reduction } from '../../../shared/exit-cover';
+import { sideOf, type Reduction } from '../../../shared/exit-cover';
 import type { ManualOrderRequest, OrderSide, OrderType } from '../../../shared/manual-orders';
 import { isStopLossPassed } from '../../../shared/passed-stops';
 import { roomBeyondTrigger, tickOf } from '../../../shared/price-decimals';
@@ -42,14 +42,6 @@ export interface ExitEntry {
   percent: string;
 }
 
-/** The values of a strategy's exit signal, before any edits by the user. */
-export interface SignalExit {
-  strategyId: string | null;
-  side: OrderSide;
-  /** The strategy's shares; null if the signal didn't say. */
-  quantity: number | null;
-}
-
 /** The fields hold what was typed, finished or not. */
 export interface Ticket {
   symbol: string | null;
@@ -70,8 +62,8 @@ export interface Ticket {
   takeProfit: ExitEntry;
   stopLoss: ExitEntry;
   orderRef: string | null;
-  /** Set and cleared together with `orderRef`. */
-  signalExit: SignalExit | null;
+  /** The side that a strategy's exit signal asks for. Set and cleared together with `orderRef`. */
+  exitSide: OrderSide | null;
   message: TicketMessage | null;
   /** The host's edit request and prefill that have been applied to the fields. */
   edit: OrderEditRequest | null;
@@ -107,13 +99,13 @@ export const emptyTicket: Ticket = {
   takeProfit: { isOn: false, percent: '' },
   stopLoss: { isOn: false, percent: '' },
   orderRef: null,
-  signalExit: null,
+  exitSide: null,
   message: null,
   edit: null,
   prefill: null,
 };
 
-const noSignal = { orderRef: null, signalExit: null };
+const noSignal = { orderRef: null, exitSide: null };
 
 const isPositive = (value: number | null | undefined): value is number =>
   typeof value === 'number' && Number.isFinite(value) && value > 0;
@@ -122,7 +114,7 @@ function applyEdit(ticket: Ticket, edit: OrderEditRequest): Ticket {
   const { orderType } = edit;
   return {
     ...ticket,
-    side: edit.action === 'SELL' ? 'sell' : 'buy',
+    side: sideOf(edit),
     orderType,
     quantity: String(edit.quantity),
     followsPosition: false,
@@ -143,7 +135,7 @@ function endEdit(ticket: Ticket): Ticket {
 }
 
 function applyOrderPrefill(ticket: Ticket, prefill: OrderPrefill): Ticket {
-  const { side, orderType, source, strategySignalId, strategyId = null } = prefill;
+  const { side, orderType, source, strategySignalId } = prefill;
   const quantity = isPositive(prefill.quantity) ? Math.round(prefill.quantity) : null;
   const isSignal = source === strategySignalSource;
   const price = { market: null, limit: prefill.limitPrice, stop: prefill.stopPrice }[orderType];
@@ -167,7 +159,7 @@ function applyOrderPrefill(ticket: Ticket, prefill: OrderPrefill): Ticket {
     takeProfit: toExit(prefill.takeProfitPercent),
     stopLoss: toExit(prefill.stopLossPercent),
     orderRef: isSignal && strategySignalId ? toSignalReference(strategySignalId) : null,
-    signalExit: isSignal && prefill.kind === 'exit' ? { strategyId, side, quantity } : null,
+    exitSide: isSignal && prefill.kind === 'exit' ? side : null,
     message: source ? prefilled(source) : ticket.message,
     prefill,
   };
@@ -236,7 +228,7 @@ export function followHost(ticket: Ticket, host: TicketHost): Ticket {
  * would open the opposite position.
  */
 export function consumeSignal(ticket: Ticket): Ticket {
-  return { ...ticket, ...noSignal, quantity: ticket.signalExit ? '' : ticket.quantity };
+  return { ...ticket, ...noSignal, quantity: ticket.exitSide ? '' : ticket.quantity };
 }
 
 /** Rounds down to whole shares, which every broker accepts. Returns 0 for invalid input. */

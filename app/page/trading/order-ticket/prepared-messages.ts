@@ -1,4 +1,5 @@
 /** The ticket's messages about an order that another screen has passed in. */
+import { sideOf } from '../../../shared/exit-cover';
 import type { Translate } from '../../foundation/i18n';
 import { writeOrderId } from '../order-id';
 import { formatOrderPrice } from '../order-prices';
@@ -15,8 +16,6 @@ export interface TicketMessage {
 
 /** The source of a prefill that comes from an approved signal of a Python strategy. */
 export const strategySignalSource = 'python_strategy_signal';
-
-export const sideOf = ({ action }: OrderEditRequest) => (action === 'SELL' ? 'sell' : 'buy');
 
 export function notSentYet(edit: OrderEditRequest): TicketMessage {
   const { orderId, quantity, symbol, newPrice, originalPrice } = edit;

@@ -2,7 +2,7 @@
 import { textOfReply, type ApiErrorReply } from '../../../shared/api';
 import type { BrokerOrder, Instrument, SubmittedOrder } from '../../../shared/broker-records';
 import type { CodedText } from '../../../shared/coded-texts';
-import type { Reduction } from '../../../shared/exit-cover';
+import { sideOf, type Reduction } from '../../../shared/exit-cover';
 import { instrumentListing } from '../../../shared/instruments';
 import type {
   ManualOrderReply,
@@ -20,7 +20,7 @@ import { writeOrderStatus } from '../order-status';
 import type { OrderEditRequest } from '../types';
 import { movablePriceOf } from '../working-orders';
 import { accountKinds } from './account-kinds';
-import { sideOf, type TicketMessage } from './prepared-messages';
+import type { TicketMessage } from './prepared-messages';
 import type { TradingAccount } from './use-trading-account';
 
 export const failure = (write: TicketMessage['write']): TicketMessage => ({ tone: 'error', write });

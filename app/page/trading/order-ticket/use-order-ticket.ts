@@ -124,8 +124,7 @@ export function useOrderTicket(host: OrderTicketProps) {
 
   /** A closing order may have failed because of exits that are open for the same shares. */
   function nameRivals(message: TicketMessage, request: ManualOrderRequest): TicketMessage {
-    const position = host.openPositionQuantity ?? 0;
-    const positions = [{ symbol, position, marketPrice: lastPrice }];
+    const positions = [{ symbol, position: host.openPositionQuantity ?? 0 }];
     const rivals = findRivalExits(request, { positions, openOrders: host.openOrders });
     return message.tone === 'error' && rivals.length > 0 ? withRivals(message, rivals) : message;
   }
@@ -149,17 +148,16 @@ export function useOrderTicket(host: OrderTicketProps) {
     const closable = request.side === 'sell' ? held : -held;
     const changed = await findChange();
     if (changed) return accountChanged(changed);
-    const { signalExit, side } = ticket;
     // With the side switched, the order no longer closes the strategy's position.
-    const exit = signalExit?.side === side ? signalExit : null;
-    if (!exit && ticket.orderRef && (await hasSentEntry(ticket.orderRef))) {
+    const isExit = ticket.exitSide === ticket.side;
+    if (!isExit && ticket.orderRef && (await hasSentEntry(ticket.orderRef))) {
       // The button now sends an order of the user's own, which a second click must not repeat.
       setTicket((current) => ({ ...consumeSignal(current), quantity: '' }));
       return failure((t) => t('tradingOrders.signalAlreadySent'));
     }
     const isClosing = ticket.orderRef === null && request.quantity <= closable;
     const order = isClosing ? { ...request, closesOnly: true } : request;
-    const message = exit ? await submitExit(request) : nameRivals(await submit(order), request);
+    const message = isExit ? await submitExit(request) : nameRivals(await submit(order), request);
     if (message.tone !== 'error') {
       // A reference that arrived meanwhile belongs to the next order.
       setTicket((current) =>

@@ -3,12 +3,12 @@ import { textOfReply } from '../../../shared/api';
 import type { AccountName, BrokerOrder, OrderId } from '../../../shared/broker-records';
 import type { CodedText } from '../../../shared/coded-texts';
 import { instrumentListing, instrumentName } from '../../../shared/instruments';
+import { toMilliseconds } from '../../../shared/value-readers';
 import { cancelOrder, orderErrorText } from '../../foundation/api';
 import { formatMoment, formatMoney } from '../../foundation/format';
 import { BidiText, localeForLanguage, translateCodedText, useI18n } from '../../foundation/i18n';
 import { createLogger } from '../../foundation/logger';
 import { Button, classNames } from '../../foundation/ui';
-import { parseBrokerTime } from '../broker-time';
 import { writeOrderId } from '../order-id';
 import { formatOrderPrice } from '../order-prices';
 import { writeOrderStatus } from '../order-status';
@@ -66,7 +66,7 @@ export function OpenOrderCard({
   const [isCancelling, setIsCancelling] = useState(false);
   const { orderId, action, orderType, totalQuantity, status, filled, role, instrument } = order;
   const { notional, lmtPrice, auxPrice, avgFillPrice } = order;
-  const orderedAt = parseBrokerTime(order.orderTime);
+  const orderedAt = toMilliseconds(order.orderTime);
   const symbol = instrumentName(order);
   const formatPrice = (price: number) => formatOrderPrice(price, instrument?.currency);
 

@@ -2,6 +2,7 @@ import { ArrowDown, ArrowUp } from 'lucide-react';
 import type { ReactNode } from 'react';
 import type { BrokerPosition } from '../../../shared/broker-records';
 import { instrumentListing, instrumentName } from '../../../shared/instruments';
+import { toMilliseconds } from '../../../shared/value-readers';
 import {
   absentFigure,
   formatMoment,
@@ -12,7 +13,6 @@ import {
 } from '../../foundation/format';
 import { localeForLanguage, useI18n } from '../../foundation/i18n';
 import { Badge, changeColor, classNames } from '../../foundation/ui';
-import { parseBrokerTime } from '../broker-time';
 import { formatOrderPrice } from '../order-prices';
 import { quantityTextOf } from '../quantity-text';
 import type { PositionFigures, Result } from './position-figures';
@@ -59,7 +59,7 @@ export function PositionCard({
   const { t, language } = useI18n();
   const { position: quantity, averageCost, openTime, instrument } = position;
   const { marketValue, unrealized, daily } = figures;
-  const openedAt = parseBrokerTime(openTime);
+  const openedAt = toMilliseconds(openTime);
   const isLong = quantity > 0;
   const currency = instrument?.currency ?? null;
   const frameClass = 'block w-full rounded-sm border px-2.5 py-1 text-start leading-4';
