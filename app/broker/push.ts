@@ -8,23 +8,17 @@ const logger = createLogger('BrokerPush');
 /** A bracket that fills changes three orders and a position within moments. */
 const GATHER_MS = 750;
 
-export interface BrokerPush {
-  /** Schedules a push. Later changes join the pending push without delaying it. */
-  schedule(): void;
-  /** Handles an unsolicited event from the IB service. */
-  handleIbEvent(event: string): void;
-}
-
-export interface BrokerPushOptions {
-  router: BrokerRouter;
-  eventChannel: EventChannel;
-}
-
 /**
  * Emits the active broker's positions and then its orders to every open page, batching changes. Both
  * are of one reading, whichever has changed: pages show them together.
  */
-export function createBrokerPush({ router, eventChannel }: BrokerPushOptions): BrokerPush {
+export function createBrokerPush({
+  router,
+  eventChannel,
+}: {
+  router: BrokerRouter;
+  eventChannel: EventChannel;
+}) {
   let isPending = false;
   let timer: NodeJS.Timeout | null = null;
   let isReading = false;
@@ -56,6 +50,7 @@ export function createBrokerPush({ router, eventChannel }: BrokerPushOptions): B
     timer = setTimeout(() => void pushOnce(), GATHER_MS).unref();
   }
 
+  /** Schedules a push. Later changes join the pending push without delaying it. */
   function schedule(): void {
     isPending = true;
     arm();
@@ -63,8 +58,11 @@ export function createBrokerPush({ router, eventChannel }: BrokerPushOptions): B
 
   return {
     schedule,
-    handleIbEvent(event) {
+    /** Handles an unsolicited event from the IB service. */
+    handleIbEvent(event: string): void {
       if (event === 'broker_update' && router.nameBroker() === 'ib') schedule();
     },
   };
 }
+
+export type BrokerPush = ReturnType<typeof createBrokerPush>;

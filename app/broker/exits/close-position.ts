@@ -5,12 +5,7 @@ import { codedText, type CodedText } from '../../shared/coded-texts';
 import { AppError, errorMessage, errorText, outcomeOf } from '../../shared/errors';
 import { isOnSide } from '../../shared/exit-cover';
 import type { ManualOrderReply } from '../../shared/manual-orders';
-import type {
-  ExitEffects,
-  FailedExit,
-  PositionExitReply,
-  StopLossState,
-} from '../../shared/position-exits';
+import type { FailedExit, PositionExitReply, StopLossState } from '../../shared/position-exits';
 import type { StrategyExecutionRecord } from '../../shared/strategy-executions';
 import { fillsAtOnce } from '../../shared/strategy-order-rules';
 import { hasEndedEarly, judgeSubmission } from '../../shared/submitted-orders';
@@ -42,6 +37,15 @@ function describeFailure(error: unknown, outcome: FailedExit['outcome']): Failur
 /** Of an error before the exit was sent. */
 const failBefore = (error: unknown): Failure =>
   describeFailure(error, (error instanceof AppError && error.outcome) || 'notSent');
+
+/** Describes an exit that has failed before it changed anything. */
+export const failUntouched = (error: unknown): FailedExit => ({
+  success: false,
+  ...failBefore(error),
+  cancelledOrders: [],
+  stopLoss: 'kept',
+  wasAnnounced: false,
+});
 
 /** Getting out is worth more than the log line. Returns a warning if that couldn't be written. */
 async function announceExit(
@@ -131,7 +135,7 @@ async function restoreStops(
 /**
  * Closes a position, or a part of it: plans the exit, writes it to the log, makes other orders give way,
  * sends it, and protects what is left. Must have the symbol's turn: nothing else may trade it meanwhile.
- * Never rejects.
+ * Rejects only as long as it has changed nothing.
  */
 export async function closePosition(
   account: BrokerAccount,
@@ -143,16 +147,10 @@ export async function closePosition(
   const canFillAtOnce = fillsAtOnce(payload, account.broker, now());
   const plan = (cancelled: readonly BrokerOrder[] | null) =>
     planExit(account, exit, { canFillAtOnce, cancelled }, strategies);
-  const untouched: ExitEffects = { cancelledOrders: [], stopLoss: 'kept', wasAnnounced: false };
 
-  const planned = await plan(null).catch(failBefore);
-  if ('error' in planned) return { success: false, ...planned, ...untouched };
-
-  const announced = await announceExit(execution, announce).catch(failBefore);
-  if ('error' in announced) return { success: false, ...announced, ...untouched };
-  const { wasAnnounced, warnings } = announced;
-
+  const planned = await plan(null);
   const { replaced, reduced, holder, quantity } = planned;
+  const { wasAnnounced, warnings } = await announceExit(execution, announce);
   const yielding = [...replaced, ...reduced.map(({ order }) => order)].filter((order) =>
     isOnSide(order, payload.side),
   );

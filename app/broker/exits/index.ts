@@ -3,18 +3,15 @@ import type { Protection } from '../protection';
 import { lookAfterDisplacedExits } from './displaced-exits';
 import { registerPositionExitRoute, type PositionExitOptions } from './route';
 
-export interface PositionExitServiceOptions extends Omit<PositionExitOptions, 'now'> {
-  protection: Protection;
-  now?: () => number;
-}
-
 /** Closes positions in one operation, and looks after the exits that give way to it. */
-export function createPositionExits({ now = Date.now, ...options }: PositionExitServiceOptions) {
+export function createPositionExits(
+  dependencies: Omit<PositionExitOptions, 'now'> & { protection: Protection },
+) {
+  const options = { ...dependencies, now: Date.now };
   let stop = () => {};
   return {
-    registerRoute: (application: Express) =>
-      registerPositionExitRoute(application, { now, ...options }),
-    start: () => void (stop = lookAfterDisplacedExits({ now, ...options })),
+    registerRoute: (application: Express) => registerPositionExitRoute(application, options),
+    start: () => void (stop = lookAfterDisplacedExits(options)),
     stop: () => stop(),
   };
 }

@@ -19,7 +19,7 @@ import { buildManualOrderRequest } from '../manual-order';
 import { createProtection, type LostExit } from '../protection';
 import { BrokerRouter } from '../router';
 import type { BrokerAccount, SimulationProvider } from '../types';
-import { closePosition } from './close-position';
+import { closePosition, failUntouched } from './close-position';
 import { lookAfterDisplacedExits } from './displaced-exits';
 import { makeOrder, stop, target } from './fixtures/orders';
 
@@ -139,15 +139,13 @@ async function openExits(
       execution: ((body as { execution?: object }).execution ?? {}) as never,
     };
     const readSignals = () => signals as StrategySignal[];
-    return router.takeTurn('ETH-USD', {}, (account) =>
-      closePosition({ ...account, broker: brokerId }, exit, {
-        protection,
-        readSignals,
-        countStrategyShares: () => broker.position,
-        announce,
-        now,
-      }),
-    );
+    const tools = { protection, readSignals, announce, now };
+    const countStrategyShares = () => broker.position;
+    return router
+      .takeTurn('ETH-USD', {}, (account) =>
+        closePosition({ ...account, broker: brokerId }, exit, { ...tools, countStrategyShares }),
+      )
+      .catch(failUntouched);
   };
 }
 
