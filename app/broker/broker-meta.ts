@@ -1,28 +1,15 @@
 import type { BrokerId, BrokerMeta } from '../shared/broker-records';
 import type { BrokerConfig } from './types';
 
+const labels: Readonly<Record<BrokerId, (paper: boolean) => string>> = {
+  ib: () => 'Interactive Brokers',
+  alpaca: (paper) => (paper ? 'Alpaca Paper' : 'Alpaca Live'),
+  simulation: () => 'Simulation Demo',
+};
+
 /** Returns the broker's id, label and trading mode (paper or live) under the current settings. */
 export function readBrokerMeta(id: BrokerId, config: BrokerConfig): BrokerMeta {
-  switch (id) {
-    case 'simulation':
-      return {
-        broker: id,
-        brokerLabel: 'Simulation Demo',
-        tradingMode: 'simulation',
-        paper: true,
-      };
-    case 'alpaca': {
-      const { tradingMode, paper } = config.alpaca;
-      return {
-        broker: id,
-        brokerLabel: paper ? 'Alpaca Paper' : 'Alpaca Live',
-        tradingMode,
-        paper,
-      };
-    }
-    case 'ib': {
-      const { tradingMode, paper } = config.ib;
-      return { broker: id, brokerLabel: 'Interactive Brokers', tradingMode, paper };
-    }
-  }
+  const { tradingMode, paper } =
+    id === 'simulation' ? { tradingMode: id, paper: true } : config[id];
+  return { broker: id, brokerLabel: labels[id](paper), tradingMode, paper };
 }

@@ -1,9 +1,9 @@
 import type { Express, Request, Response } from 'express';
-import { createLogger, type Logger } from '../platform/logger';
+import { createLogger } from '../platform/logger';
 import { sendFailure } from '../platform/send-failure';
 import type { BrokerActionResult } from '../shared/broker-records';
 import { textOfReply } from '../shared/api';
-import { codedText, type CodedText } from '../shared/coded-texts';
+import { codedText } from '../shared/coded-texts';
 import { InvalidInputError, toApiErrorReply } from '../shared/errors';
 import { toAmountOrNull } from '../shared/value-readers';
 import { hasOversizedFigure } from './figure-limit';
@@ -18,17 +18,6 @@ const changes = {
   cancel: { logger: createLogger('CancelOrder'), activity: 'cancelling' },
   modify: { logger: createLogger('ModifyOrder'), activity: 'modifying' },
 };
-
-interface ReadRoute {
-  path: string;
-  subject: string;
-  logger: Logger;
-  part: keyof AccountReading;
-  /** Records why an IB read failed. */
-  noteIbFailure: (message: CodedText) => void;
-  /** The empty lists of a failure reply, for callers that read only those. */
-  nothing: object;
-}
 
 /**
  * Positions and orders that are asked for at the same moment are of one reading. Who has got a part of it
@@ -67,20 +56,21 @@ function shareReadings(router: BrokerRouter) {
 
 /** Broker failures are returned with status 200. */
 function registerReadRoutes(application: Express, { router, ib }: BrokerRouteContext): void {
-  const routes: ReadRoute[] = [
+  const routes = [
     {
       path: '/api/positions',
       subject: 'positions',
       logger: createLogger('Positions'),
-      part: 'account',
+      part: 'account' as const,
       noteIbFailure: ib.detectError,
+      // A failure reply has empty lists, for callers that read only those.
       nothing: { positions: [] },
     },
     {
       path: '/api/orders',
       subject: 'orders',
       logger: createLogger('Orders'),
-      part: 'trades',
+      part: 'trades' as const,
       noteIbFailure: ib.setError,
       nothing: { orders: [] },
     },
@@ -88,7 +78,7 @@ function registerReadRoutes(application: Express, { router, ib }: BrokerRouteCon
       path: '/api/orders/daily-trades',
       subject: 'daily trades',
       logger: createLogger('DailyTrades'),
-      part: 'trades',
+      part: 'trades' as const,
       noteIbFailure: ib.setError,
       nothing: { openOrders: [], completedOrders: [], openCount: 0, completedCount: 0 },
     },

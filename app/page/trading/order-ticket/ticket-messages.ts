@@ -49,8 +49,6 @@ function describeExit(order: BrokerOrder): string {
   return words.replaceAll(' ', '\u00a0');
 }
 
-const describeExits = (exits: BrokerOrder[]) => exits.map(describeExit).join(', ');
-
 /** Says how to change the exits that could trade more shares than are left to close. */
 export const exitsTooLarge = (exits: readonly Reduction[]): TicketMessage => ({
   tone: 'warning',
@@ -91,11 +89,14 @@ export const isOtherSecurity = (held: Instrument): TicketMessage => ({
     t('tradingOrders.otherSecurity', { symbol: held.name, listing: instrumentListing(held) }),
 });
 
-/** Adds to a refusal which exits may be in its order's way. */
-export const withRivals = (message: TicketMessage, exits: BrokerOrder[]): TicketMessage => ({
+/** Adds which exits may be in an order's way, or don't fit its new price. */
+export const nameExits = (
+  message: TicketMessage,
+  text: 'tradingOrders.exitsForSameShares' | 'tradingOrders.exitsPassed',
+  exits: BrokerOrder[],
+): TicketMessage => ({
   ...message,
-  write: (t) =>
-    `${message.write(t)}\n${t('tradingOrders.exitsForSameShares', { exits: describeExits(exits) })}`,
+  write: (t) => `${message.write(t)}\n${t(text, { exits: exits.map(describeExit).join(', ') })}`,
 });
 
 export function modified(edit: OrderEditRequest, price: number, quantity: number): TicketMessage {
@@ -110,14 +111,6 @@ export function modified(edit: OrderEditRequest, price: number, quantity: number
         symbol,
         price: formatOrderPrice(price),
       }),
-  };
-}
-
-/** Adds to a changed entry that its exits don't fit the new price. */
-export function exitsPassed({ write }: TicketMessage, exits: BrokerOrder[]): TicketMessage {
-  return {
-    tone: 'warning',
-    write: (t) => `${write(t)}\n${t('tradingOrders.exitsPassed', { exits: describeExits(exits) })}`,
   };
 }
 

@@ -26,13 +26,12 @@ import type { TicketMessage } from './prepared-messages';
 import { hasSentEntry } from './signal-entry';
 import {
   accountChanged,
-  exitsPassed,
   failure,
   judgeExit,
   judgeReply,
   modified,
+  nameExits,
   orderFailed,
-  withRivals,
 } from './ticket-messages';
 import { nameTradingAccount, useTradingAccount } from './use-trading-account';
 
@@ -126,17 +125,18 @@ export function useOrderTicket(host: OrderTicketProps) {
   function nameRivals(message: TicketMessage, request: ManualOrderRequest): TicketMessage {
     const positions = [{ symbol, position: host.openPositionQuantity ?? 0 }];
     const rivals = findRivalExits(request, { positions, openOrders: host.openOrders });
-    return message.tone === 'error' && rivals.length > 0 ? withRivals(message, rivals) : message;
+    return message.tone === 'error' && rivals.length > 0
+      ? nameExits(message, 'tradingOrders.exitsForSameShares', rivals)
+      : message;
   }
 
   async function submitExit(request: ManualOrderRequest): Promise<TicketMessage> {
-    if (!request.account) return failure((t) => t('tradingOrders.unableToRoute'));
-    try {
-      const reply = await closePosition({ ...request, account: request.account });
-      return judgeExit(request, reply);
-    } catch (error) {
-      return logSentFailure(error);
-    }
+    const { account } = request;
+    if (!account) return failure((t) => t('tradingOrders.unableToRoute'));
+    return closePosition({ ...request, account }).then(
+      (reply) => judgeExit(request, reply),
+      logSentFailure,
+    );
   }
 
   async function sendNewOrder(): Promise<TicketMessage> {
@@ -175,8 +175,10 @@ export function useOrderTicket(host: OrderTicketProps) {
     const answer = changed
       ? accountChanged(changed)
       : await changeOrder(edit, price, figures.quantity).catch(logSentFailure);
-    const message =
-      answer.tone === 'success' && passed.length > 0 ? exitsPassed(answer, passed) : answer;
+    const message: TicketMessage =
+      answer.tone === 'success' && passed.length > 0
+        ? { ...nameExits(answer, 'tradingOrders.exitsPassed', passed), tone: 'warning' }
+        : answer;
     // Another order may have the same id in the other account.
     const isOver = changed !== null || message.tone !== 'error';
     const { current } = latestHost;

@@ -1,0 +1,127 @@
+import { mkdirSync } from 'node:fs';
+import { expect, test, vi } from 'vitest';
+import { codedText } from '../../shared/coded-texts';
+import { AppError } from '../../shared/errors';
+import { broker, file, openExits, readFile } from './fixtures/exit-broker';
+import { makeOrder, stop, target } from './fixtures/orders';
+
+// The broker is asked again and again without a pause.
+vi.mock('node:timers/promises', () => ({ setTimeout: async () => {} }));
+
+test('two exits at once never sell more than the position', async () => {
+  const close = await openExits();
+  const replies = await Promise.all([close(), close()]);
+  expect(broker.calls).toEqual(['cancel target', 'cancel stop', 'sell 6']);
+  expect(replies).toMatchObject([
+    { outcome: 'sent', stopLoss: 'kept', cancelledOrders: [target, stop] },
+    { outcome: 'refused', code: 'NO_POSITION_LEFT', wasAnnounced: false },
+  ]);
+  expect(readFile()).toEqual([]);
+});
+
+test('a part is sold beside exits that are reduced to the rest', async () => {
+  const close = await openExits();
+  const reduced = ['target for 4', 'stop for 4', 'sell 2'];
+  expect(await close({ quantity: 2 })).toMatchObject({ outcome: 'sent', cancelledOrders: [] });
+  expect(broker.calls).toEqual(reduced);
+
+  Object.assign(broker, { position: 6, openOrders: [target, stop], calls: [] });
+  broker.onSubmit = () => {
+    throw new AppError('Halted.');
+  };
+  expect(await close({ quantity: 2 })).toMatchObject({ outcome: 'refused', stopLoss: 'kept' });
+  expect(broker.calls).toEqual([...reduced, 'target for 6', 'stop for 6']);
+  expect(readFile()).toEqual([]);
+});
+
+test('a take-profit that fills while it is reduced leaves no exit for more than is held', async () => {
+  broker.onModify = (orderId) => {
+    if (orderId !== 'target' || broker.position < 6) return;
+    broker.position = 4;
+    broker.openOrders = broker.openOrders.map((order) => ({ ...order, remaining: 4 }));
+  };
+  expect(await (await openExits())({ quantity: 3 })).toMatchObject({ outcome: 'notSent' });
+  expect(broker.openOrders).toMatchObject([{ remaining: 4 }, { remaining: 4 }]);
+});
+
+test('an exit leaves the orders in other symbols alone', async () => {
+  const reference = { symbol: 'BTC-USD', orderRef: 'strategy:dip:BTC-USD' };
+  const entry = makeOrder('entry', { action: 'BUY', parentId: null, filled: 2, ...reference });
+  broker.openOrders = [entry, target, stop].map((order) => ({ ...order, ...reference }));
+  const close = await openExits();
+  await close({ quantity: 6, execution: { strategyId: 'dip' } });
+  expect(broker.calls).toEqual(['sell 6']);
+});
+
+test('sells only what a stop-loss leaves that fills during the cancel', async () => {
+  broker.onCancel = () => (broker.position = 2);
+  const close = await openExits();
+  expect(await close()).toMatchObject({ outcome: 'sent' });
+  expect(broker.calls).toEqual(['cancel target', 'cancel stop', 'sell 2']);
+});
+
+test('Alpaca gets no exit that it would refuse beside a purchase', async () => {
+  const purchase = makeOrder('purchase', { action: 'BUY', parentId: null });
+  broker.openOrders.push(purchase);
+  const close = await openExits([], undefined, 'alpaca');
+  const refusal = { outcome: 'notSent', code: 'ALPACA_WASH_TRADE' };
+  expect(await close()).toMatchObject({ ...refusal, cancelledOrders: [], wasAnnounced: false });
+  expect(broker.calls).toEqual([]);
+
+  // Without exits in the way, Alpaca decides.
+  broker.openOrders = [purchase];
+  broker.onSubmit = () => {
+    throw new AppError(codedText('ALPACA_WASH_TRADE'), { outcome: 'notSent' });
+  };
+  expect(await close()).toMatchObject(refusal);
+  expect(broker.calls).toEqual(['sell 6']);
+});
+
+test('isn’t sent beside exits that may still fill while they are cancelled', async () => {
+  broker.isSlow = true;
+  const close = await openExits();
+  expect(await close()).toMatchObject({ outcome: 'notSent', code: 'EXITS_NOT_CANCELLED' });
+  expect(await close()).toMatchObject({ outcome: 'notSent', code: 'EXITS_NOT_CANCELLED' });
+  expect(broker.calls).toEqual(['cancel target', 'cancel stop', 'cancel target', 'cancel stop']);
+  expect(readFile()).toEqual(['displaced take-profit 6', 'displaced stop-loss 6']);
+  broker.isSlow = false;
+  expect(await close()).toMatchObject({ outcome: 'sent', stopLoss: 'kept' });
+});
+
+test('an exit that mustn’t be sent cancels nothing', async () => {
+  const close = await openExits([], async () => {
+    throw new AppError('Paused.', { code: 'STRATEGY_NOT_ACTIVE', outcome: 'refused' });
+  });
+  expect(await close()).toMatchObject({ outcome: 'refused', code: 'STRATEGY_NOT_ACTIVE' });
+  expect(broker.calls).toEqual([]);
+});
+
+test.each([
+  ['on a full disk', 'ENOSPC', 'The disk is full'],
+  ['while the log is locked', 'EBUSY', "The log can't be written"],
+])('%s, an exit is sent with a warning', async (_, code, warning) => {
+  vi.spyOn(console, 'error').mockReturnValue();
+  // The list of the cancelled stop-losses can't be written either.
+  mkdirSync(file, { recursive: true });
+  const close = await openExits([], async () => {
+    throw Object.assign(new Error('unwritable'), { code });
+  });
+  const reply = await close();
+  expect(broker.calls.at(-1)).toBe('sell 6');
+  expect(reply).toMatchObject({ outcome: 'sent', wasAnnounced: false });
+  expect(JSON.stringify(reply)).toContain(warning);
+});
+
+test('a broker that changes no exit of a bracket keeps it whole, and no part is sold', async () => {
+  broker.onModify = () => {
+    throw new AppError('Not supported.');
+  };
+  const close = await openExits();
+  expect(await close({ quantity: 2 })).toMatchObject({
+    outcome: 'notSent',
+    code: 'EXITS_NOT_CANCELLED',
+    stopLoss: 'kept',
+  });
+  expect(broker.calls).toEqual(['target for 4']);
+  expect(readFile()).toEqual([]);
+});
