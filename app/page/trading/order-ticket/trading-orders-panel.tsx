@@ -11,6 +11,7 @@ import type { OrderEditRequest } from '../types';
 import { ChoiceButtons } from './choice-buttons';
 import { ExitEntryFields } from './exit-entry';
 import { useExplainer } from './explainer';
+import { chooseSide, enterPrice, enterQuantity } from './field-changes';
 import { quantityPresets } from './order-logic';
 import {
   exitsTooLarge,
@@ -70,8 +71,6 @@ export function TradingOrdersPanel(props: OrderTicketProps & MarketReadout) {
   const closesShares = !isEditing && !figures.takesExits;
   const isBelowOne = figures.quantity === 0 && Number(ticket.quantity) > 0;
 
-  const enterQuantity = (quantity: string) => change({ quantity, followsPosition: false });
-
   // Editing an order focuses its price field.
   const priceField = useRef<HTMLInputElement>(null);
   useEffect(() => {
@@ -127,9 +126,7 @@ export function TradingOrdersPanel(props: OrderTicketProps & MarketReadout) {
           <ChoiceButtons
             label={t('tradingOrders.side')}
             chosen={side}
-            onChoose={(chosen) =>
-              change({ side: chosen, isSidePreset: false, followsPosition: false })
-            }
+            onChoose={(chosen) => change(chooseSide(chosen))}
             disabled={isEditing}
             choices={[
               {
@@ -163,7 +160,7 @@ export function TradingOrdersPanel(props: OrderTicketProps & MarketReadout) {
               label={t('tradingOrders.quantity')}
               min={1}
               value={ticket.quantity}
-              onChange={enterQuantity}
+              onChange={(quantity) => change(enterQuantity(quantity))}
               error={isBelowOne && t('tradingOrders.wholeNumbers')}
               onBlur={() => {
                 if (!isBelowOne) change({ quantity: String(figures.quantity || '') });
@@ -175,7 +172,7 @@ export function TradingOrdersPanel(props: OrderTicketProps & MarketReadout) {
                   key={preset}
                   size="small"
                   className="figure flex-1 px-0!"
-                  onClick={() => enterQuantity(String(preset))}
+                  onClick={() => change(enterQuantity(String(preset)))}
                 >
                   {preset}
                 </Button>
@@ -199,9 +196,7 @@ export function TradingOrdersPanel(props: OrderTicketProps & MarketReadout) {
               min={0}
               step={tickOf(figures.price ?? 1)}
               value={prices[orderType]}
-              onChange={(price) =>
-                change({ prices: { ...prices, [orderType]: price }, followsMarket: false })
-              }
+              onChange={(price) => change(enterPrice(ticket, price))}
               onFocus={() => change({ isPriceFocused: true })}
               onBlur={() => change({ isPriceFocused: false })}
             />
