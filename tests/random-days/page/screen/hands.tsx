@@ -139,7 +139,7 @@ export function createHands(
         editedId: ticket.edit && String(ticket.edit.orderId),
         account: nameShownAccount(account),
         orderRef: ticket.orderRef,
-        isSignalExit: ticket.signalExit?.side === ticket.side,
+        isSignalExit: ticket.exitSide === ticket.side,
       };
     },
     clickSend(detail) {
