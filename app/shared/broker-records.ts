@@ -266,20 +266,24 @@ export interface SubmittedOrder {
   avgFillPrice: number | null;
 }
 
-export interface BrokerSubmitResult extends BrokerMeta {
+/** The captured price of an order, and the terms of its exits: null for one that it doesn't have. */
+export interface OrderPrices {
+  capturedPrice: number | null;
+  lockCapturedPrice: boolean;
+  takeProfitPrice: number | null;
+  stopLossTriggerPrice: number | null;
+  stopLossLimitPrice: number | null;
+  stopLossQuantity: number | null;
+}
+
+export interface BrokerSubmitResult extends BrokerMeta, OrderPrices {
   success: true;
   symbol: string;
   /** The parent first, then its legs. */
   orders: SubmittedOrder[];
   entryLimitPrice: number | null;
-  capturedPrice: number | null;
-  lockCapturedPrice: boolean;
   quoteBid: number | null;
   quoteAsk: number | null;
-  takeProfitPrice: number | null;
-  stopLossTriggerPrice: number | null;
-  stopLossLimitPrice: number | null;
-  stopLossQuantity: number | null;
   tif: string;
   outsideRth: boolean;
   /**

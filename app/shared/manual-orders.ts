@@ -1,4 +1,10 @@
-import type { AccountName, BrokerId, BrokerMeta, BrokerSubmitResult } from './broker-records';
+import type {
+  AccountName,
+  BrokerId,
+  BrokerMeta,
+  BrokerSubmitResult,
+  OrderPrices,
+} from './broker-records';
 
 export type OrderSide = 'buy' | 'sell';
 
@@ -68,7 +74,7 @@ export interface ManualOrderRequest {
 }
 
 /** A validated order, in the form that every broker accepts. Prices are rounded to their tick. */
-export interface ManualOrderPayload {
+export interface ManualOrderPayload extends OrderPrices {
   symbol: string;
   side: OrderSide;
   orderType: OrderType;
@@ -78,35 +84,34 @@ export interface ManualOrderPayload {
   stopPrice: number | null;
   /** Not rounded. */
   referencePrice: number | null;
-  capturedPrice: number | null;
-  lockCapturedPrice: boolean;
   outsideRth: boolean;
   tif: string;
-  // Exit prices, null when the exit is disabled.
   takeProfitPercent: number | null;
-  takeProfitPrice: number | null;
   stopLossPercent: number | null;
-  stopLossTriggerPrice: number | null;
-  stopLossLimitPrice: number | null;
-  stopLossQuantity: number | null;
   clientTag: string | null;
   orderRef: string;
 }
 
 /** How the prices of an order were derived. */
-export interface ManualOrderSummary {
+export interface ManualOrderSummary extends OrderPrices {
   /** The price on which the exits are based. */
   entryPrice: number | null;
-  capturedPrice: number | null;
-  lockCapturedPrice: boolean;
   /** Whether a price-locked market order was converted to a limit order. */
   syntheticLimitFromMarket: boolean;
   takeProfitEnabled: boolean;
-  takeProfitPrice: number | null;
   stopLossEnabled: boolean;
-  stopLossTriggerPrice: number | null;
-  stopLossLimitPrice: number | null;
-  stopLossQuantity: number | null;
+}
+
+/** What the broker has taken. */
+export interface RoutedOrder
+  extends
+    Pick<
+      ManualOrderPayload,
+      'symbol' | 'side' | 'orderType' | 'quantity' | 'limitPrice' | 'tif' | 'outsideRth'
+    >,
+    Omit<ManualOrderSummary, 'entryPrice' | 'syntheticLimitFromMarket'> {
+  quoteBid: number | null;
+  quoteAsk: number | null;
 }
 
 export interface ManualOrderReply {
@@ -117,24 +122,6 @@ export interface ManualOrderReply {
   brokerLabel: string | null;
   tradingMode: BrokerMeta['tradingMode'] | null;
   paper: boolean;
-  summary: {
-    symbol: string;
-    side: OrderSide;
-    orderType: OrderType;
-    quantity: number;
-    limitPrice: number | null;
-    capturedPrice: number | null;
-    lockCapturedPrice: boolean;
-    quoteBid: number | null;
-    quoteAsk: number | null;
-    takeProfitPrice: number | null;
-    takeProfitEnabled: boolean;
-    stopLossTriggerPrice: number | null;
-    stopLossLimitPrice: number | null;
-    stopLossQuantity: number | null;
-    stopLossEnabled: boolean;
-    tif: string;
-    outsideRth: boolean;
-  };
+  summary: RoutedOrder;
   brokerResponse: BrokerSubmitResult;
 }

@@ -4,7 +4,6 @@ import type { BrokerOrder } from '../../shared/broker-records';
 import { codedText, type CodedText } from '../../shared/coded-texts';
 import { AppError, errorMessage, errorText, outcomeOf } from '../../shared/errors';
 import { isOnSide } from '../../shared/exit-cover';
-import type { ManualOrderReply } from '../../shared/manual-orders';
 import type { FailedExit, PositionExitReply, StopLossState } from '../../shared/position-exits';
 import type { StrategyExecutionRecord } from '../../shared/strategy-executions';
 import { fillsAtOnce } from '../../shared/strategy-order-rules';
@@ -64,19 +63,15 @@ async function announceExit(
   }
 }
 
-interface ClearedWay {
-  /** What is left to close once the other orders have given way; or why they haven't. */
-  result: number | Failure;
-  cancelled: BrokerOrder[];
-  /** Enlarges the reduced orders again. */
-  takeBack: () => Promise<void>;
-}
-
+/**
+ * Makes the other orders give way. `result` is what is then left to close, or why they haven't; `takeBack`
+ * enlarges the reduced ones again.
+ */
 async function makeWay(
   account: BrokerAccount,
   { replaced, reduced }: PlannedExit,
   planAgain: () => Promise<PlannedExit>,
-): Promise<ClearedWay> {
+) {
   let takeBack = async () => {};
   const cancelled: BrokerOrder[] = [];
   try {
@@ -92,18 +87,13 @@ async function makeWay(
   }
 }
 
-interface SentOrder {
-  order: ManualOrderReply;
-  /** Whether the order works no more. */
-  isOver: boolean;
-}
-
+/** `isOver` tells whether the order works no more. */
 async function sendExit(
   account: BrokerAccount,
   { payload, summary }: PositionExit,
   quantity: number,
   warnings: readonly CodedText[],
-): Promise<SentOrder | Failure> {
+) {
   const order = { ...payload, quantity };
   try {
     const answer = await account.submitOrder(order);
@@ -155,10 +145,9 @@ export async function closePosition(
     isOnSide(order, payload.side),
   );
   const displaced = protection.displace(holder, yielding);
-  const way: ClearedWay = needsRoom(planned)
+  const { result, cancelled, takeBack } = needsRoom(planned)
     ? await makeWay(account, planned, () => plan(replaced))
     : { result: quantity, cancelled: [], takeBack: async () => {} };
-  const { result, cancelled: cancelledOrders, takeBack } = way;
 
   const sent =
     typeof result === 'number' ? await sendExit(account, exit, result, warnings) : result;
@@ -167,7 +156,7 @@ export async function closePosition(
   const isOver = hasFailed ? sent.outcome !== 'unknown' : sent.isOver;
   if (hasFailed && isOver) await takeBack();
   const stopLoss = await restoreStops(account, displaced, isOver, protection);
-  const effects = { stopLoss, cancelledOrders, wasAnnounced };
+  const effects = { stopLoss, cancelledOrders: cancelled, wasAnnounced };
   return hasFailed
     ? { success: false, ...sent, ...effects }
     : { success: true, outcome: 'sent', order: sent.order, ...effects };
