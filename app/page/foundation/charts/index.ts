@@ -11,7 +11,7 @@ export {
 } from './create-market-chart';
 export { drawOnChart, type ChartCanvas } from './draw-on-chart';
 export { dragPriceLines } from './drag-price-lines';
-export { toCandles, toCloses, toVolumes, type Candle, type Point } from './points';
+export { continuesBars, toCandles, toCloses, toVolumes, type Candle, type Point } from './points';
 export { createPriceLines } from './price-lines';
 export {
   addAreaSeries,

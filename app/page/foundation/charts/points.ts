@@ -36,6 +36,16 @@ function inOrder<Bar extends { date: string }, Item extends { time: number }>(
   return items.filter((item, index) => item.time !== items[index + 1]?.time);
 }
 
+/** Whether only the last drawn bar has changed, or bars follow it. Live lists share older bars. */
+export function continuesBars(drawn: readonly MarketBar[], bars: readonly MarketBar[]): boolean {
+  const last = drawn.length - 1;
+  return (
+    last >= 0 &&
+    bars[last]?.date === drawn[last]!.date &&
+    drawn.every((bar, index) => index === last || bar === bars[index])
+  );
+}
+
 export function toCandles(bars: readonly Prices[]): Candle[] {
   return inOrder(bars, ({ open, high, low, close }, time) => ({ time, open, high, low, close }));
 }

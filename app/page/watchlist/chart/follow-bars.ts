@@ -1,4 +1,5 @@
 import type { MarketBar } from '../../../shared/market-bars';
+import { continuesBars } from '../../foundation/charts';
 
 type Bars = readonly MarketBar[];
 
@@ -15,18 +16,8 @@ interface BarDrawing {
  */
 export function followBars({ drawAll, drawFrom }: BarDrawing): (bars: Bars) => void {
   let drawn: Bars = [];
-
-  function isContinuedBy(bars: Bars): boolean {
-    const last = drawn.length - 1;
-    return (
-      last >= 0 &&
-      drawn[last]?.date === bars[last]?.date &&
-      drawn.every((bar, index) => index === last || bar === bars[index])
-    );
-  }
-
   return (bars) => {
-    if (isContinuedBy(bars)) drawFrom(bars, drawn.length - 1);
+    if (continuesBars(drawn, bars)) drawFrom(bars, drawn.length - 1);
     else drawAll(bars, drawn[0]?.date !== bars[0]?.date);
     drawn = bars;
   };

@@ -1,6 +1,6 @@
 import '../../../styles.css';
 import { expect, it, onTestFinished } from 'vitest';
-import { barsOf } from '../fixtures';
+import { barsOf } from '../fixtures/open-studio';
 import { timeOf } from '../state/valid-bars';
 import { defaultChartIndicators } from './indicator-definitions';
 import {

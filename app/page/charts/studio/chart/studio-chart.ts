@@ -3,6 +3,7 @@ import type { MarketBar } from '../../../../shared/market-bars';
 import {
   addPriceSeries,
   addVolumeSeries,
+  continuesBars,
   createMarketChart,
   toCandles,
   toVolumes,
@@ -25,16 +26,6 @@ export type ChartInput = Pick<
   StudioState,
   'bars' | 'loadedInfo' | 'indicators' | 'mode' | 'liveDuration'
 >;
-
-/** True when only the last drawn bar has changed, or bars follow it. */
-function continues(drawn: MarketBar[], bars: MarketBar[]): boolean {
-  const last = drawn.length - 1;
-  return (
-    last >= 0 &&
-    bars[last]?.date === drawn[last]!.date &&
-    drawn.every((bar, index) => index === last || bar === bars[index])
-  );
-}
 
 /** Draws the bars of one load. `onHover` gets the index of the bar under the crosshair. */
 export function createStudioChart(
@@ -164,7 +155,7 @@ export function createStudioChart(
     hideIndicators(input.indicators);
     if (isFirstDraw) redrawStudioSeries(bars);
     else if (bars !== before.bars) {
-      (continues(before.bars, bars) ? updateLastBars : redrawStudioSeries)(bars);
+      (continuesBars(before.bars, bars) ? updateLastBars : redrawStudioSeries)(bars);
     }
     showIndicators(input);
 

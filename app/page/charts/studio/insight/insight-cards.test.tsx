@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import type { MarketBar } from '../../../../shared/market-bars';
-import { barsOf } from '../fixtures';
+import { barsOf } from '../fixtures/open-studio';
 import { buildDayChangeCard, buildSessionInsightCards } from './insight-cards';
 import type { PreviousCloseState } from './previous-close';
 import { computeSessionStats } from './session-stats';

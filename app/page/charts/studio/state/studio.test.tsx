@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import { barsOf, openStudio } from '../fixtures';
+import { barsOf, openStudio } from '../fixtures/open-studio';
 import { buildBarsCsv } from './csv-export';
 import { parseDisplayDate } from './date-range';
 

@@ -2,7 +2,7 @@ import '../../../styles.css';
 import { flushSync } from 'react-dom';
 import { createRoot } from 'react-dom/client';
 import { expect, it, onTestFinished } from 'vitest';
-import { barsOf, openStudio } from '../fixtures';
+import { barsOf, openStudio } from '../fixtures/open-studio';
 import { ChartCanvas } from './chart-canvas';
 
 const onHover = () => {};

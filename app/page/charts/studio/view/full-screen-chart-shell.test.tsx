@@ -2,7 +2,7 @@ import { flushSync } from 'react-dom';
 import { createRoot } from 'react-dom/client';
 import { expect, it, onTestFinished } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
-import { barsOf, openStudio } from '../fixtures';
+import { barsOf, openStudio } from '../fixtures/open-studio';
 import { FullScreenChartShell } from './full-screen-chart-shell';
 
 function open(...bars: Parameters<typeof openStudio>) {
