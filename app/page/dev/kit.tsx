@@ -99,7 +99,6 @@ function Buttons({ texts }: { texts: KitTexts }) {
           items={[
             { label: texts.report, icon: <Flag size={14} />, onSelect: () => {} },
             { label: texts.save, disabled: true, onSelect: () => {} },
-            'separator',
             { label: texts.signOut, icon: <LogOut size={14} />, onSelect: () => {} },
           ]}
         />

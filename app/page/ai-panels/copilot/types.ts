@@ -1,10 +1,10 @@
 import type { AiProviderId } from '../../../shared/ai-providers';
-import type { CodedText } from '../../../shared/coded-texts';
 import type { CopilotCard } from '../../../shared/copilot-messages';
 import type { StoredChatMessage } from '../../foundation/copilot';
 import type { Language, Translate } from '../../foundation/i18n';
 import type { Store } from '../../foundation/store';
 import type { AgentState } from './agent/agent-choice';
+import type { ChatState } from './state/conversation';
 
 /** A card whose proposal takes effect when the user confirms it. */
 export type DraftCard = Extract<CopilotCard, { draft: object }>;
@@ -35,28 +35,6 @@ export interface CopilotHost {
   /** Called after each change of the simulation account. */
   onPortfolioImported: () => void;
   onOpenStrategyLab: () => void;
-}
-
-export interface ChatState {
-  conversationId: string;
-  chatMessages: CopilotChatMessage[];
-  composerText: string;
-  /** The answer streamed so far. */
-  liveText: string;
-  statusText: string | null;
-  errorText: string | CodedText | null;
-  /** Set while a reply is pending. After an abort, the rest of that reply is ignored. */
-  activeAbort: AbortController | null;
-  strategyIntroVisible: boolean;
-  fullScreen: boolean;
-  /** True while the panel accepts screenshots. */
-  importMode: boolean;
-  convertingImage: boolean;
-  /** Only a pending draft's card has buttons. Drafts are compared by identity. */
-  pendingDrafts: readonly DraftCard[];
-  /** Drafts whose confirmation request is pending. */
-  confirmingDrafts: readonly object[];
-  hiddenAlertKeys: ReadonlySet<string>;
 }
 
 /** State of one panel. Its operations are plain functions that take it as an argument. */

@@ -87,7 +87,7 @@ describe('Menu', () => {
       <Menu
         label="Account"
         opener={(opener) => <Button {...opener}>Dana</Button>}
-        items={[item('Settings', true), item('Report'), 'separator', item('Sign out')]}
+        items={[item('Settings', true), item('Report'), item('Sign out')]}
       />,
     );
     const opener = page.getByRole('button', { name: 'Dana' });

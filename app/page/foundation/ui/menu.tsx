@@ -17,7 +17,7 @@ export interface MenuOpener {
 interface MenuProps {
   label: string;
   opener: (opener: MenuOpener) => ReactNode;
-  items: (MenuItem | 'separator')[];
+  items: MenuItem[];
   /** Shown above the items, such as the signed-in user. */
   header?: ReactNode;
 }
@@ -70,7 +70,7 @@ export function Menu({ label, opener, items, header }: MenuProps) {
     event.preventDefault();
   }
 
-  const firstEnabled = items.findIndex((item) => item !== 'separator' && !item.disabled);
+  const firstEnabled = items.findIndex(({ disabled }) => !disabled);
   return (
     <>
       <span className="contents" onKeyDown={onOpenerKeyDown}>
@@ -85,31 +85,27 @@ export function Menu({ label, opener, items, header }: MenuProps) {
       >
         {header && <div className="mb-1 border-b border-line px-2.5 py-2">{header}</div>}
         <div role="menu" aria-label={label} onKeyDown={onMenuKeyDown}>
-          {items.map((item, index) =>
-            item === 'separator' ? (
-              <div key={index} role="separator" className="mx-1 my-1 h-px bg-line-strong" />
-            ) : (
-              <button
-                key={index}
-                type="button"
-                tabIndex={-1}
-                role="menuitem"
-                disabled={item.disabled}
-                // React's own autoFocus acts when the menu is rendered, not when it opens.
-                ref={(button) => {
-                  button?.toggleAttribute('autofocus', index === firstEnabled);
-                }}
-                onClick={() => {
-                  menu.current?.hidePopover();
-                  item.onSelect();
-                }}
-                className="flex h-8 w-full items-center gap-2.5 rounded-xs px-2.5 whitespace-nowrap outline-none hover:bg-white/7 focus:bg-white/7 disabled:opacity-40"
-              >
-                {item.icon && <span className="text-muted">{item.icon}</span>}
-                <span className="lang-text">{item.label}</span>
-              </button>
-            ),
-          )}
+          {items.map((item, index) => (
+            <button
+              key={index}
+              type="button"
+              tabIndex={-1}
+              role="menuitem"
+              disabled={item.disabled}
+              // React's own autoFocus acts when the menu is rendered, not when it opens.
+              ref={(button) => {
+                button?.toggleAttribute('autofocus', index === firstEnabled);
+              }}
+              onClick={() => {
+                menu.current?.hidePopover();
+                item.onSelect();
+              }}
+              className="flex h-8 w-full items-center gap-2.5 rounded-xs px-2.5 whitespace-nowrap outline-none hover:bg-white/7 focus:bg-white/7 disabled:opacity-40"
+            >
+              {item.icon && <span className="text-muted">{item.icon}</span>}
+              <span className="lang-text">{item.label}</span>
+            </button>
+          ))}
         </div>
       </div>
     </>

@@ -1,4 +1,5 @@
 /** Selects the current conversation, and adds the panel's own messages. */
+import type { CodedText } from '../../../../shared/coded-texts';
 import {
   loadCopilotAlerts,
   loadCopilotConversations,
@@ -7,23 +8,35 @@ import {
   removeStoredConversation,
 } from '../../../foundation/copilot';
 import { localDateString } from '../../../foundation/format';
-import type { ChatState, Copilot, CopilotChatMessage } from '../types';
+import type { Copilot, CopilotChatMessage, DraftCard } from '../types';
 import { isPortfolioCard } from './drafts';
 import { hideAlerts, loadHiddenAlertKeys } from './hidden-alerts';
 
 /** State of one conversation, reset with it. */
 const blankConversation = () => ({
   conversationId: newConversationId(),
-  chatMessages: [],
+  chatMessages: [] as CopilotChatMessage[],
   composerText: '',
+  /** The answer streamed so far. */
   liveText: '',
-  statusText: null,
-  errorText: null,
-  activeAbort: null,
+  statusText: null as string | null,
+  errorText: null as string | CodedText | null,
+  /** Set while a reply is pending. After an abort, the rest of that reply is ignored. */
+  activeAbort: null as AbortController | null,
+  /** True while the panel accepts screenshots. */
   importMode: false,
   convertingImage: false,
-  pendingDrafts: [],
+  /** Only a pending draft's card has buttons. Drafts are compared by identity. */
+  pendingDrafts: [] as readonly DraftCard[],
 });
+
+export interface ChatState extends ReturnType<typeof blankConversation> {
+  strategyIntroVisible: boolean;
+  fullScreen: boolean;
+  /** Drafts whose confirmation request is pending. */
+  confirmingDrafts: readonly object[];
+  hiddenAlertKeys: ReadonlySet<string>;
+}
 
 export function createChatState({ restoresToday }: { restoresToday: boolean }): ChatState {
   const [latest] = restoresToday ? loadCopilotConversations() : [];

@@ -1,8 +1,8 @@
 import { createContext, use } from 'react';
 import { createStore, useStore } from '../../../foundation/store';
 import { createAgentStore } from '../agent/agent-choice';
-import type { ChatState, Copilot } from '../types';
-import { createChatState } from './conversation';
+import type { Copilot } from '../types';
+import { createChatState, type ChatState } from './conversation';
 
 /** Loads the state kept in the browser. Has no side effects. */
 export function createCopilot(
