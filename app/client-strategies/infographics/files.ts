@@ -5,6 +5,7 @@ import { createLogger } from '../../platform/logger';
 import { resolveRuntimeDataPath } from '../../python-runtime';
 import type { ClientStrategyDocument, StrategyInfographic } from '../../shared/client-strategies';
 import { errorMessage } from '../../shared/errors';
+import { toStrategySlug } from '../../shared/strategy-slug';
 import { readText } from '../../shared/value-readers';
 
 const logger = createLogger('StrategyInfographic');
@@ -26,15 +27,7 @@ export function publicPathOf(filename: string): string {
   return `${GENERATED_INFOGRAPHIC_URL_BASE}/${encodeURIComponent(filename)}`;
 }
 
-/** Converts a name to lower-case letters, digits and hyphens, for use in file names. */
-export function slugifyStrategyName(text: string): string {
-  const slug = text
-    .toLowerCase()
-    .replace(/[^a-z\d]+/g, '-')
-    .replace(/^-|-$/g, '')
-    .slice(0, MAX_SLUG);
-  return slug || 'strategy';
-}
+export const slugifyStrategyName = (text: string) => toStrategySlug(text, MAX_SLUG) || 'strategy';
 
 function lastSegmentOf(address: unknown): string {
   const [withoutQuery = ''] = readText(address).split('?');

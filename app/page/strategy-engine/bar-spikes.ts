@@ -24,7 +24,7 @@ export interface BarBaseline {
 }
 
 /** Minimum values of a baseline, in price. */
-export const spikeBaselineFloors = { range: 0.02, body: 0.01 };
+const spikeBaselineFloors = { range: 0.02, body: 0.01 };
 
 /** Number of preceding bars that make up the baseline. */
 export const MAX_BARS_BEFORE = 30;
@@ -65,27 +65,36 @@ export function isEarlyPremarketBar({ date }: Pick<MarketBar, 'date'>): boolean 
   );
 }
 
-const rangeOf = ({ high, low }: BarForRepair) => high - low;
-const bodyOf = ({ open, close }: BarForRepair) => Math.abs(close - open);
+type Prices = Pick<MarketBar, 'open' | 'high' | 'low' | 'close' | 'volume'>;
 
-/**
- * Bars are sorted by time. The fallback is used where the preceding bars have no values above 0.
- */
+const rangeOf = ({ high, low }: Prices) => high - low;
+const bodyOf = ({ open, close }: Prices) => Math.abs(close - open);
+
+/** Returns the typical values of the bars. The fallback is used where they have none above 0. */
+export function baselineOf(
+  bars: readonly Prices[],
+  fallback: BarBaseline = { range: 0, body: 0, volume: 0 },
+): BarBaseline {
+  const typical = (measure: (bar: Prices) => number) =>
+    median(bars.map(measure).filter((value) => value > 0));
+  return {
+    range: Math.max(typical(rangeOf) ?? fallback.range, spikeBaselineFloors.range),
+    body: Math.max(typical(bodyOf) ?? fallback.body, spikeBaselineFloors.body),
+    volume: typical(({ volume }) => volume) ?? fallback.volume,
+  };
+}
+
+/** Bars are sorted by time. */
 export function localBarBaseline(
   bars: readonly BarForRepair[],
   index: number,
   fallback: BarBaseline,
 ): BarBaseline {
-  const before = bars
-    .slice(Math.max(0, index - MAX_BARS_BEFORE), index)
-    .filter((bar) => !isEarlyPremarketBar(bar));
-  const typical = (measure: (bar: BarForRepair) => number) =>
-    median(before.map(measure).filter((value) => value > 0));
-  return {
-    range: Math.max(typical(rangeOf) ?? fallback.range, spikeBaselineFloors.range),
-    body: Math.max(typical(bodyOf) ?? fallback.body, spikeBaselineFloors.body),
-    volume: Math.max(typical(({ volume }) => volume) ?? fallback.volume, 0),
-  };
+  const before = bars.slice(Math.max(0, index - MAX_BARS_BEFORE), index);
+  return baselineOf(
+    before.filter((bar) => !isEarlyPremarketBar(bar)),
+    fallback,
+  );
 }
 
 /**

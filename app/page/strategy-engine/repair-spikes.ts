@@ -1,42 +1,19 @@
 import { clamp } from '../../shared/clamp';
 import type { MarketBar } from '../../shared/market-bars';
 import {
+  baselineOf,
   hasReverted,
   isEarlyPremarketBar,
   isSpikeBar,
   localBarBaseline,
   MAX_BARS_BEFORE,
-  median,
   parseBarForRepair,
-  spikeBaselineFloors,
   type BarBaseline,
   type BarForRepair,
 } from './bar-spikes';
 
 /** One day of minute bars. Using a whole year would take a second. */
 const MAX_BASELINE_BARS = 960;
-
-/** Typical values of the first bars, used where the preceding bars have none. */
-function baselineOf(bars: readonly MarketBar[]): BarBaseline {
-  const typical = (measure: (bar: MarketBar) => number) =>
-    median(
-      bars
-        .slice(0, MAX_BASELINE_BARS)
-        .map(measure)
-        .filter((value) => value > 0),
-    ) ?? 0;
-  return {
-    range: Math.max(
-      typical(({ high, low }) => high - low),
-      spikeBaselineFloors.range,
-    ),
-    body: Math.max(
-      typical(({ open, close }) => Math.abs(close - open)),
-      spikeBaselineFloors.body,
-    ),
-    volume: typical(({ volume }) => volume),
-  };
-}
 
 /** Replaces a range of bars with an even path between their neighbours. */
 function smooth(
@@ -98,7 +75,7 @@ function repairPremarket(
  */
 export function repairBarSpikes(bars: MarketBar[], priceBefore?: number | null): MarketBar[] {
   if (bars.length < 3 || !bars.some(isEarlyPremarketBar)) return bars;
-  const overall = baselineOf(bars);
+  const overall = baselineOf(bars.slice(0, MAX_BASELINE_BARS));
   let repaired = bars;
   for (let first = 0; first < bars.length; first += 1) {
     if (!isEarlyPremarketBar(bars[first]!)) continue;

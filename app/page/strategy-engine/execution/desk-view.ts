@@ -65,9 +65,15 @@ export function listRecords(executions: readonly Execution[], now: number) {
   );
   const toRecords = (list: readonly Execution[]) => list.map(({ record }) => record);
   return {
+    /** Since the page was opened, newest first. */
     records: toRecords(recent.slice(-MAX_RECORDS).reverse()),
     pendingManualRecords: toRecords(pending.reverse()),
+    /**
+     * Orders that failed, have a warning or no known outcome, and exits that weren't sent, including
+     * those of earlier page loads.
+     */
     failedRecords: toRecords(failed),
+    /** Today's orders that nobody has approved: the newest of each strategy and symbol. */
     sentRecords: toRecords(sent),
   };
 }

@@ -7,9 +7,8 @@ import { judgeSubmission } from '../../../shared/submitted-orders';
 import { nameAccount } from '../../foundation/api/broker-replies';
 import { ApiRequestError } from '../../foundation/api/http-client';
 import { orderErrorText, requestErrorText } from '../../foundation/api/error-texts';
-import type { ExecutionApi } from './execution-api';
-import type { Journal } from './journal';
 import { explain } from './records';
+import type { DeskParts } from './types';
 
 type Execution = StrategyExecutionRecord;
 
@@ -31,17 +30,15 @@ function fail(
   return { ...record, status: 'error', outcome, ...explain(all), isWithdrawn };
 }
 
-interface OrderSenderOptions {
-  api: ExecutionApi;
-  journal: Journal;
-  now: () => number;
-}
-
 /**
  * Returns the function that sends a strategy's order and returns its outcome. It never rejects. For an
  * entry without approval, `recheck` runs before anything is sent, and throws to stop the order.
  */
-export function createOrderSender({ api, journal, now }: OrderSenderOptions) {
+export function createOrderSender({
+  api,
+  journal,
+  now,
+}: Pick<DeskParts, 'api' | 'journal' | 'now'>) {
   async function sendEntry(record: Execution, recheck?: () => Promise<void>): Promise<Execution> {
     const startedAt = now();
     let isAnnounced = false;

@@ -1,12 +1,13 @@
 import type { BrokerExecution } from '../../../shared/broker-records';
 import type { ClientStrategyDocument } from '../../../shared/client-strategies';
 import type { ClientStrategyEvaluation } from '../../../shared/strategy-evaluations';
-import type { StrategyExecutionRecord } from '../../../shared/strategy-executions';
 import type { PreLiveRiskLimits } from '../safety/risk-limits';
+import type { listRecords } from './desk-view';
 import type { ExecutionApi } from './execution-api';
 import type { Journal } from './journal';
 import type { LogReader } from './log-reader';
 import type { SendOrder } from './order-sender';
+import type { summarizeToday } from './trades-today';
 
 export interface ExecutionInputs {
   runs: readonly ClientStrategyEvaluation[];
@@ -26,19 +27,7 @@ export interface DeskParts {
   now: () => number;
 }
 
-export interface ExecutionView {
-  /** Records since the page was opened, newest first. */
-  records: readonly StrategyExecutionRecord[];
-  pendingManualRecords: readonly StrategyExecutionRecord[];
-  /**
-   * Orders that failed, have a warning or no known outcome, and exits that weren't sent, including
-   * those of earlier page loads.
-   */
-  failedRecords: readonly StrategyExecutionRecord[];
-  /** Today's orders that nobody has approved: the newest of each strategy and symbol. */
-  sentRecords: readonly StrategyExecutionRecord[];
-  liveTradesToday: number;
-  /** Of all client strategies; null while unknown. */
-  strategyDailyPnlToday: number | null;
+export interface ExecutionView
+  extends ReturnType<typeof listRecords>, ReturnType<typeof summarizeToday> {
   executionHistoryLoaded: boolean;
 }

@@ -43,13 +43,11 @@ function sortBySeverity(checks: readonly PreLiveSafetyCheck[]): BySeverity<PreLi
 }
 
 function countBySeverity(checks: readonly PreLiveSafetyCheck[]): BySeverity<number> {
-  const { blockers, warnings, infos, passes } = sortBySeverity(checks);
-  return {
-    blockers: blockers.length,
-    warnings: warnings.length,
-    infos: infos.length,
-    passes: passes.length,
-  };
+  const counts = Object.entries({ ...sortBySeverity(checks) }).map(([name, list]) => [
+    name,
+    list.length,
+  ]);
+  return Object.fromEntries(counts) as BySeverity<number>;
 }
 
 export function buildPreLiveSafetyReport({
