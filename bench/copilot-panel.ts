@@ -7,9 +7,7 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { text as readAll } from 'node:stream/consumers';
 import { setTimeout as wait } from 'node:timers/promises';
-import { startMarketFeedStandIn } from '../stand-ins/market-feed';
-import { openBrowser } from '../tests/helpers/browser';
-import { startServer } from '../tests/helpers/server';
+import { startAppInBrowser } from '../tests/helpers/app-in-browser';
 import { openSignedInPage } from '../tests/helpers/signed-in-page';
 import { symbols } from './watchlist/symbols';
 
@@ -72,9 +70,7 @@ const followAnswer = `new Promise((resolve) => {
   });
 })`;
 
-const feed = await startMarketFeedStandIn({ alwaysOpen: true });
-const server = await startServer({ env: feed.environment });
-const browser = await openBrowser();
+const { server, browser, stop } = await startAppInBrowser({ alwaysOpen: true });
 try {
   const page = await openSignedInPage(browser, server.url, {
     watchlist: symbols,
@@ -114,8 +110,6 @@ try {
       `text at most ${Math.max(...lags)} ms behind; ${byAnswer} earlier elements re-rendered`,
   );
 } finally {
-  await browser.close();
-  await server.stop();
-  await feed.stop();
+  await stop();
   agent.close();
 }

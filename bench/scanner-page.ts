@@ -2,9 +2,7 @@
  * The scanner page in a real browser: time from a scan's response to its 20 painted rows, memory
  * over 200 details, and whether reduced motion stops the story's background.
  */
-import { startMarketFeedStandIn } from '../stand-ins/market-feed';
-import { openBrowser } from '../tests/helpers/browser';
-import { startServer } from '../tests/helpers/server';
+import { startAppInBrowser } from '../tests/helpers/app-in-browser';
 
 const DETAILS = 200;
 
@@ -43,9 +41,7 @@ const bars = Array.from({ length: 192 }, (_, index) => ({
   volume: 1000,
 }));
 
-const feed = await startMarketFeedStandIn({ alwaysOpen: true });
-const server = await startServer({ env: feed.environment });
-const browser = await openBrowser();
+const { server, browser, stop } = await startAppInBrowser({ alwaysOpen: true });
 try {
   const page = await browser.newPage({ viewport: { width: 1440, height: 960 } });
   let releaseScan = () => {};
@@ -88,7 +84,5 @@ try {
     console.log(`After ${opened} details: ${(usedSize / 1e6).toFixed(1)} MB, ${nodes} nodes`);
   }
 } finally {
-  await browser.close();
-  await server.stop();
-  await feed.stop();
+  await stop();
 }

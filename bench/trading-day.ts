@@ -8,10 +8,8 @@ import { execFileSync } from 'node:child_process';
 import { setTimeout as wait } from 'node:timers/promises';
 import { parseArgs } from 'node:util';
 import { formatEtTimestamp } from '../app/shared/market-time';
-import { startMarketFeedStandIn } from '../stand-ins/market-feed';
-import { openBrowser } from '../tests/helpers/browser';
+import { startAppInBrowser } from '../tests/helpers/app-in-browser';
 import { startMovedClock } from '../tests/helpers/moved-clock';
-import { startServer } from '../tests/helpers/server';
 import { openSignedInPage } from '../tests/helpers/signed-in-page';
 
 const { values } = parseArgs({ options: { speed: { type: 'string', default: '40' } } });
@@ -30,12 +28,10 @@ const speed = Number(values.speed);
 const clock = startMovedClock(from, speed);
 const { now } = clock;
 
-const feed = await startMarketFeedStandIn({ now });
-const server = await startServer({
-  cloud: { now },
-  env: { ...feed.environment, ...clock.env },
-});
-const browser = await openBrowser();
+const { feed, server, browser, stop } = await startAppInBrowser(
+  { now },
+  { cloud: { now }, env: clock.env },
+);
 
 function findWrongRows(rows: string[]): string[] {
   return symbols.filter((symbol) => {
@@ -79,7 +75,5 @@ try {
     );
   }
 } finally {
-  await browser.close();
-  await server.stop();
-  await feed.stop();
+  await stop();
 }

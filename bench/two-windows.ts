@@ -5,10 +5,8 @@
 import type { CDPSession, Page } from 'playwright-core';
 import type { ClientStrategyDocument } from '../app/shared/client-strategies';
 import { etTimeOf } from '../app/shared/market-time';
-import { startMarketFeedStandIn } from '../stand-ins/market-feed';
-import { openBrowser } from '../tests/helpers/browser';
+import { startAppInBrowser } from '../tests/helpers/app-in-browser';
 import { startMovedClock } from '../tests/helpers/moved-clock';
-import { startServer } from '../tests/helpers/server';
 import { symbols as allSymbols } from './watchlist/symbols';
 
 const SYMBOLS = 70;
@@ -47,12 +45,11 @@ async function readCounts(page: Page, devTools: CDPSession): Promise<Counts> {
 
 /** A Wednesday. */
 const clock = startMovedClock(Date.parse('2026-12-16T15:57:50-05:00'));
-const feed = await startMarketFeedStandIn({ now: clock.now });
-const server = await startServer({
-  cloud: { now: clock.now },
-  env: { ...feed.environment, ...clock.env },
-});
-const browser = await openBrowser();
+const { now } = clock;
+const { server, browser, stop } = await startAppInBrowser(
+  { now },
+  { cloud: { now }, env: clock.env },
+);
 try {
   await server.call(`/api/client-strategies/${strategy.id}`, { method: 'PUT', body: strategy });
   const context = await browser.newContext({ viewport: { width: 1440, height: 960 } });
@@ -96,7 +93,5 @@ try {
     console.log(`${etTimeOf(clock.now())}: ${texts.join(' | ')}`);
   }
 } finally {
-  await browser.close();
-  await server.stop();
-  await feed.stop();
+  await stop();
 }

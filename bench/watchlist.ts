@@ -2,9 +2,7 @@
  * The home screen with 100 live symbols while the chart is dragged, in a real browser: frames per
  * second, and rows changed per price.
  */
-import { startMarketFeedStandIn } from '../stand-ins/market-feed';
-import { openBrowser } from '../tests/helpers/browser';
-import { startServer } from '../tests/helpers/server';
+import { startAppInBrowser } from '../tests/helpers/app-in-browser';
 import { openSignedInPage } from '../tests/helpers/signed-in-page';
 import { symbols } from './watchlist/symbols';
 
@@ -37,9 +35,7 @@ const count = `new Promise((resolve) => {
   });
 })`;
 
-const feed = await startMarketFeedStandIn({ alwaysOpen: true });
-const server = await startServer({ env: feed.environment });
-const browser = await openBrowser();
+const { server, browser, stop } = await startAppInBrowser({ alwaysOpen: true });
 try {
   const page = await openSignedInPage(browser, server.url, {
     watchlist: symbols,
@@ -75,7 +71,5 @@ try {
     );
   }
 } finally {
-  await browser.close();
-  await server.stop();
-  await feed.stop();
+  await stop();
 }

@@ -1,31 +1,17 @@
 /** Moving an order on the live chart. */
-import type { Browser, Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { Page } from 'playwright-core';
+import { afterAll, expect, test } from 'vitest';
 import type { DailyTradesSnapshot } from '../app/shared/broker-records';
 import { etDateOf } from '../app/shared/market-time';
 import type { OhlcData } from '../app/shared/ohlc-data';
-import { startMarketFeedStandIn, type MarketFeedStandIn } from '../stand-ins/market-feed';
-import { openBrowser } from './helpers/browser';
+import { startAppInBrowser } from './helpers/app-in-browser';
 import { startMiddayClock } from './helpers/moved-clock';
-import { startServer, type TestServer } from './helpers/server';
 import { openSignedInPage } from './helpers/signed-in-page';
 
 const clock = startMiddayClock();
 
-let feed: MarketFeedStandIn;
-let server: TestServer;
-let browser: Browser;
-
-beforeAll(async () => {
-  feed = await startMarketFeedStandIn();
-  server = await startServer({ env: { ...feed.environment, ...clock.env } });
-  browser = await openBrowser();
-});
-afterAll(async () => {
-  await browser.close();
-  await server.stop();
-  await feed.stop();
-});
+const { server, browser, stop } = await startAppInBrowser({}, { env: clock.env });
+afterAll(stop);
 
 /** Pairs trade at any hour, so the test doesn't depend on the day. */
 const symbol = 'SOL-USD';

@@ -1,33 +1,16 @@
 /** The copilot on the home screen, with the real server and the stand-ins' agents. */
-import type { Browser, Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, test } from 'vitest';
-import { installAgentToolStandIns, type AgentToolStandIns } from '../stand-ins/agent-tools';
-import { startMarketFeedStandIn, type MarketFeedStandIn } from '../stand-ins/market-feed';
-import { openBrowser } from './helpers/browser';
-import { startServer, type TestServer } from './helpers/server';
+import { afterAll, expect, test } from 'vitest';
+import { installAgentToolStandIns } from '../stand-ins/agent-tools';
+import { startAppInBrowser } from './helpers/app-in-browser';
 import { openSignedInPage } from './helpers/signed-in-page';
 
-let feed: MarketFeedStandIn;
-let agents: AgentToolStandIns;
-let server: TestServer;
-let browser: Browser;
-let page: Page;
-
-beforeAll(async () => {
-  feed = await startMarketFeedStandIn();
-  agents = installAgentToolStandIns();
-  server = await startServer({
-    env: { ...feed.environment, ...agents.env, BROKER_PROFILE: 'simulation' },
-  });
-  browser = await openBrowser();
-  page = await openSignedInPage(browser, server.url, { watchlist: ['BTC-USD'] });
-});
+const agents = installAgentToolStandIns();
+const { server, browser, stop } = await startAppInBrowser({}, { env: agents.env });
 afterAll(async () => {
-  await browser.close();
-  await server.stop();
-  await feed.stop();
+  await stop();
   agents.stop();
 });
+const page = await openSignedInPage(browser, server.url, { watchlist: ['BTC-USD'] });
 
 const press = (name: string) => page.getByRole('button', { name, exact: true }).click();
 

@@ -1,14 +1,8 @@
 /** Two windows of one browser share watchlist, drawings and alerts. */
-import type { Browser, Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
-import { startMarketFeedStandIn, type MarketFeedStandIn } from '../stand-ins/market-feed';
-import { openBrowser } from './helpers/browser';
-import { startServer, type TestServer } from './helpers/server';
+import type { Page } from 'playwright-core';
+import { afterAll, expect, onTestFinished, test } from 'vitest';
+import { startAppInBrowser } from './helpers/app-in-browser';
 import { openSignedInPage } from './helpers/signed-in-page';
-
-let feed: MarketFeedStandIn;
-let server: TestServer;
-let browser: Browser;
 
 const now = new Date().toISOString();
 /** All of them fire at the same price. */
@@ -28,16 +22,8 @@ const alerts = ['a1', 'a2', 'a3'].map((id) => ({
   expiresAt: new Date(Date.now() + 3_600_000).toISOString(),
 }));
 
-beforeAll(async () => {
-  feed = await startMarketFeedStandIn();
-  server = await startServer({ env: feed.environment });
-  browser = await openBrowser();
-});
-afterAll(async () => {
-  await browser.close();
-  await server.stop();
-  await feed.stop();
-});
+const { server, browser, stop } = await startAppInBrowser();
+afterAll(stop);
 
 async function openWindows(): Promise<[Page, Page]> {
   const context = await browser.newContext({ viewport: { width: 1440, height: 960 } });

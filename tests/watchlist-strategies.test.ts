@@ -1,30 +1,16 @@
 /** Client strategies and alerts on the home screen, with live prices and orders. */
-import type { Browser, Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { Page } from 'playwright-core';
+import { afterAll, expect, test } from 'vitest';
 import type { AccountSnapshot, DailyTradesSnapshot } from '../app/shared/broker-records';
 import type { ClientStrategyDocument } from '../app/shared/client-strategies';
-import { startMarketFeedStandIn, type MarketFeedStandIn } from '../stand-ins/market-feed';
-import { openBrowser } from './helpers/browser';
+import { startAppInBrowser } from './helpers/app-in-browser';
 import { startMiddayClock } from './helpers/moved-clock';
-import { startServer, type TestServer } from './helpers/server';
 import { openSignedInPage } from './helpers/signed-in-page';
 
 const clock = startMiddayClock();
 
-let feed: MarketFeedStandIn;
-let server: TestServer;
-let browser: Browser;
-
-beforeAll(async () => {
-  feed = await startMarketFeedStandIn({ seed: 1 });
-  server = await startServer({ env: { ...feed.environment, ...clock.env } });
-  browser = await openBrowser();
-});
-afterAll(async () => {
-  await browser.close();
-  await server.stop();
-  await feed.stop();
-});
+const { server, browser, stop } = await startAppInBrowser({ seed: 1 }, { env: clock.env });
+afterAll(stop);
 
 /** Trades at any hour, so the test doesn't depend on the day. */
 const symbol = 'BTC-USD';
