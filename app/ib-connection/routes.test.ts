@@ -1,27 +1,19 @@
-import { once } from 'node:events';
-import type { AddressInfo } from 'node:net';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { createHttpApplication } from '../platform/http-application';
+import { afterAll, expect, test, vi } from 'vitest';
+import { serveRoutes } from '../../tests/helpers/area-routes';
 import { registerIbConnectionRoutes } from './routes';
 import { createIbConnectionState } from './state';
 
-const { application, httpServer } = createHttpApplication();
 const reset = vi.fn();
 const refreshRuntime = vi.fn();
 const errorAt = '2026-01-05T15:00:00.000Z';
 const ib = createIbConnectionState({ now: () => Date.parse(errorAt) });
-let url = '';
-
-beforeAll(async () => {
+const { call, stop } = await serveRoutes('/api/', (application) =>
   registerIbConnectionRoutes(application, {
     ib: { ...ib, resetIBPersistentService: reset },
     refreshRuntime,
-  });
-  httpServer.listen(0, '127.0.0.1');
-  await once(httpServer, 'listening');
-  url = `http://127.0.0.1:${(httpServer.address() as AddressInfo).port}/api`;
-});
-afterAll(() => void httpServer.close());
+  }),
+);
+afterAll(stop);
 
 test.each([
   [
@@ -60,7 +52,7 @@ test.each([
   vi.stubEnv('IB_PORT', port);
   if (error) ib.setError(error);
   else ib.clearError();
-  expect(await (await fetch(`${url}/ib-status`)).json()).toEqual({
+  expect((await call('ib-status')).body).toEqual({
     success: true,
     ibApi,
     marketData: { provider: 'ib', ...marketData },
@@ -69,15 +61,15 @@ test.each([
 });
 
 test('a reconnect resets the connection before it replies, and returns the reason of a failure', async () => {
-  const reconnect = async () => {
-    const reply = await fetch(`${url}/ib-connection/reconnect`, { method: 'POST' });
-    return [reply.status, await reply.json()] as const;
-  };
-  expect(await reconnect()).toMatchObject([200, { success: true }]);
+  const reconnect = () => call('ib-connection/reconnect', undefined, 'POST');
+  expect(await reconnect()).toMatchObject({ status: 200, body: { success: true } });
   expect(reset).toHaveBeenCalledBefore(refreshRuntime);
   vi.spyOn(console, 'error').mockImplementation(() => undefined);
   refreshRuntime.mockImplementation(() => {
     throw new Error('No Python was found.');
   });
-  expect(await reconnect()).toEqual([500, { success: false, error: 'No Python was found.' }]);
+  expect(await reconnect()).toEqual({
+    status: 500,
+    body: { success: false, error: 'No Python was found.' },
+  });
 });

@@ -13,13 +13,13 @@ export async function serveRoutes(prefix: string, register: (application: Expres
 
   return {
     url,
-    /** Sends a GET without a body, else a POST. */
-    call: async <Body = Record<string, unknown>>(path: string, body?: object, method = 'POST') => {
+    call: async <Body = Record<string, unknown>>(
+      path: string,
+      body?: object,
+      method = body ? 'POST' : 'GET',
+    ) => {
       const headers = { 'Content-Type': 'application/json' };
-      const reply = await fetch(
-        url + path,
-        body && { method, headers, body: JSON.stringify(body) },
-      );
+      const reply = await fetch(url + path, { method, headers, body: JSON.stringify(body) });
       return { status: reply.status, body: (await reply.json()) as Body };
     },
     stop: () => closeNow(httpServer),

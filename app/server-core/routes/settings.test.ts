@@ -1,11 +1,10 @@
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { serveRoutes } from '../../../tests/helpers/area-routes';
 import { createMemorySecretStore } from '../../../tests/helpers/memory-secret-store';
 import { createAppSettings } from '../../app-settings/store';
-import { createHttpApplication, parseJsonBodies } from '../../platform/http-application';
-import { listenOnLoopback } from '../../platform/listening';
 import { SECRET_VALUE_MASK, type SettingsPayload } from '../../shared/settings';
 import { registerSettingsRoutes } from './settings';
 
@@ -20,18 +19,14 @@ const settings = createAppSettings({
   projectEnvFile: path.join(folder, '.env'),
   secretStore,
 });
-const { application, httpServer } = createHttpApplication();
 const followIbSettings = vi.fn();
 const refreshRuntime = vi.fn();
-let url = '';
+const { call, stop } = await serveRoutes('/api/settings', (application) =>
+  registerSettingsRoutes(application, { settings, followIbSettings, refreshRuntime }),
+);
 
-beforeAll(async () => {
-  application.use(parseJsonBodies());
-  registerSettingsRoutes(application, { settings, followIbSettings, refreshRuntime });
-  url = `http://127.0.0.1:${await listenOnLoopback(httpServer, 0)}/api/settings`;
-});
-afterAll(() => {
-  httpServer.close();
+afterAll(async () => {
+  await stop();
   rmSync(folder, { recursive: true });
 });
 beforeEach(() => {
@@ -47,17 +42,10 @@ afterEach(() => {
   vi.resetAllMocks();
 });
 
-async function save(body: unknown) {
-  const reply = await fetch(url, {
-    method: 'PUT',
-    headers: { 'Content-Type': 'application/json' },
-    body: JSON.stringify(body),
-  });
-  return { status: reply.status, body: (await reply.json()) as Record<string, unknown> };
-}
+const save = (body?: object) => call('', body, 'PUT');
 
 test('saving the unchanged form changes nothing and exposes no secret', async () => {
-  const loaded = (await (await fetch(url)).json()) as SettingsPayload;
+  const loaded = (await call<SettingsPayload>('')).body;
   const values = Object.fromEntries(loaded.fields.map(({ key, value }) => [key, value]));
   expect(values).toMatchObject({ IB_PORT: '7497', [SECRET]: SECRET_VALUE_MASK });
 

@@ -1,38 +1,26 @@
-import type { AddressInfo } from 'node:net';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { serveRoutes } from '../../../../tests/helpers/area-routes';
 import { openDemoAccount } from '../../../../tests/helpers/simulation-account';
-import { createHttpApplication, parseJsonBodies } from '../../../platform/http-application';
 import { BrokerRouter } from '../../router';
 import { registerSimulationRoutes } from './routes';
 
 let account: ReturnType<typeof openDemoAccount>;
-let server: ReturnType<typeof createHttpApplication>;
+let server: Awaited<ReturnType<typeof serveRoutes>>;
 
 beforeEach(async () => {
   vi.spyOn(console, 'error').mockImplementation(() => undefined);
   account = openDemoAccount();
   const { broker, config } = account;
-  server = createHttpApplication();
-  server.application.use(parseJsonBodies());
   // These routes use the simulation, whichever broker is active.
   const getConfig = () => ({ ...config, activeBroker: 'alpaca' as const });
-  registerSimulationRoutes(
-    server.application,
-    new BrokerRouter({ providers: { simulation: broker }, getConfig }),
+  const router = new BrokerRouter({ providers: { simulation: broker }, getConfig });
+  server = await serveRoutes('/api/simulation-broker/', (application) =>
+    registerSimulationRoutes(application, router),
   );
-  await new Promise<void>((resolve) => server.httpServer.listen(0, '127.0.0.1', resolve));
 });
-afterEach(() => void server.httpServer.close());
+afterEach(() => server.stop());
 
-async function call(path: string, body?: unknown) {
-  const { port } = server.httpServer.address() as AddressInfo;
-  const reply = await fetch(`http://127.0.0.1:${port}/api/simulation-broker/${path}`, {
-    method: path === 'state' || path.startsWith('history') ? 'GET' : 'POST',
-    headers: { 'Content-Type': 'application/json' },
-    body: body === undefined ? null : JSON.stringify(body),
-  });
-  return { status: reply.status, body: (await reply.json()) as Record<string, unknown> };
-}
+const call: typeof server.call = (...request) => server.call(...request);
 
 const entry = { symbol: 'AAPL', quantity: 1, averageCost: 10 };
 const many = Array.from({ length: 251 }, (_, index) => ({ ...entry, symbol: `S${index}` }));
@@ -148,7 +136,7 @@ test('removes positions without a trade, and sets the cash balance, even below z
 test('a reset starts a new account and keeps the trade history', async () => {
   await account.submit('buy market', { quantity: 1, capturedPrice: 10 });
   account.clock.time = '2026-03-02T16:00:00.000Z';
-  expect(await call('reset')).toMatchObject({
+  expect(await call('reset', undefined, 'POST')).toMatchObject({
     status: 200,
     body: { message: 'Simulation account reset.', account: { positions: [], cashBalance: 1e5 } },
   });
@@ -216,7 +204,7 @@ test('returns the error of a failed store', async () => {
   expect(await call('state')).toEqual({ status: 500, body: error });
   expect(await call('history')).toEqual({ status: 500, body: { ...error, trades: [] } });
   expect(await call('set-cash', { cashBalance: 1 })).toEqual({ status: 400, body: error });
-  expect((await call('reset')).status).toBe(200);
+  expect((await call('reset', undefined, 'POST')).status).toBe(200);
 });
 
 test.each([
