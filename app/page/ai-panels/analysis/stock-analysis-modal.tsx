@@ -41,10 +41,7 @@ function useStockAnalysis(props: StockAnalysisModalProps) {
   const { t, language } = useI18n();
   const [runner] = useState(createAnalysisRunner);
   const state = useStore(runner.store, (all) => all);
-  const provider = resolveCopilotProviderPreference({
-    supported: ['codex', 'claude', 'gemini'],
-    fallback: 'codex',
-  });
+  const provider = resolveCopilotProviderPreference({ fallback: 'codex' });
 
   function run(force: boolean): void {
     const context = props.buildContext();

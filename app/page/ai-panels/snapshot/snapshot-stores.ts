@@ -81,10 +81,7 @@ export async function refreshAiView({
     store.set({ aiError: t('watchlistSnapshot.error.liveDataLoading') });
     return;
   }
-  const provider = resolveAiProviderPreference({
-    supported: ['claude', 'codex', 'gemini'],
-    fallback: 'claude',
-  });
+  const provider = resolveAiProviderPreference({ fallback: 'claude' });
   store.set({ isAnalyzing: true });
   try {
     const result = await streamStockAnalysis(

@@ -1,4 +1,4 @@
-import type { AiProviderId } from '../../../shared/ai-providers';
+import { AI_PROVIDER_IDS, type AiProviderId } from '../../../shared/ai-providers';
 import { readStoredText, writeStoredText } from '../store';
 
 /** The default agent tool of each panel. Stored as plain text, not JSON. */
@@ -9,8 +9,6 @@ const preferredKey = 'strategy_ai_authoring_provider';
 const copilotKey = 'watchlist_copilot_provider';
 /** Written by earlier versions. */
 const lastUsedKey = 'strategy_chat_last_provider';
-
-const providerIds: readonly string[] = ['codex', 'claude', 'gemini'] satisfies AiProviderId[];
 
 function readProvider(key: string, supported: readonly string[]): AiProviderId | null {
   const stored = readStoredText(key) ?? '';
@@ -30,23 +28,30 @@ export function readAiAuthoringProvider(
   supported: readonly AiProviderId[],
   fallback: AiProviderId | null,
 ): AiProviderId | null {
-  const preferred = readProvider(preferredKey, providerIds);
+  const preferred = readProvider(preferredKey, AI_PROVIDER_IDS);
   return preferred && !supported.includes(preferred) ? fallback : preferred;
 }
 
 interface Choice {
-  supported: readonly AiProviderId[];
+  /** All of them by default. */
+  supported?: readonly AiProviderId[];
   fallback: AiProviderId;
 }
 
 /** For the panels that follow the copilot. */
-export function resolveCopilotProviderPreference({ supported, fallback }: Choice): AiProviderId {
+export function resolveCopilotProviderPreference({
+  supported = AI_PROVIDER_IDS,
+  fallback,
+}: Choice): AiProviderId {
   return (
     readProvider(copilotKey, supported) ?? readAiAuthoringProvider(supported, fallback) ?? fallback
   );
 }
 
-export function resolveAiProviderPreference({ supported, fallback }: Choice): AiProviderId {
+export function resolveAiProviderPreference({
+  supported = AI_PROVIDER_IDS,
+  fallback,
+}: Choice): AiProviderId {
   return (
     readAiAuthoringProvider(supported, fallback) ?? readProvider(lastUsedKey, supported) ?? fallback
   );

@@ -11,4 +11,4 @@ export const scannerIntradayBarSize = '5 mins';
 
 /** The agent for the market story and the AI Read. */
 export const resolveScannerAiProvider = (): AiProviderId =>
-  resolveAiProviderPreference({ supported: ['claude', 'codex', 'gemini'], fallback: 'claude' });
+  resolveAiProviderPreference({ fallback: 'claude' });

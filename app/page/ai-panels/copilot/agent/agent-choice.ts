@@ -16,13 +16,10 @@ import { aiProviderConfigApi } from '../../../foundation/api';
 import { createLogger } from '../../../foundation/logger';
 import { createStore, type Store } from '../../../foundation/store';
 
-export const aiProviderOptions = ['codex', 'claude', 'gemini'] as const satisfies AiProviderId[];
-
 const logger = createLogger('WatchlistCopilot');
 
 const createAgentState = () => ({
   selectedProvider: resolveCopilotProviderPreference({
-    supported: aiProviderOptions,
     fallback: 'codex',
   }),
   catalogs: {} as Partial<AiProviderConfigPayload['providers']>,

@@ -1,5 +1,6 @@
 import { Check, ChevronDown, RefreshCw } from 'lucide-react';
 import type { ReactNode } from 'react';
+import { AI_PROVIDER_IDS } from '../../../../shared/ai-providers';
 import { agentBrandColors, AgentLogo, agentShortNames } from '../../../foundation/agents';
 import { useI18n } from '../../../foundation/i18n';
 import { useStore } from '../../../foundation/store';
@@ -7,7 +8,6 @@ import { Button, classNames } from '../../../foundation/ui';
 import { useCopilot, useIsSending } from '../state/copilot';
 import { Popover } from '../view/popover';
 import {
-  aiProviderOptions,
   effectiveProviderSelection,
   loadProviderConfig,
   saveProviderSelectionPatch,
@@ -29,7 +29,7 @@ function ProviderButtons() {
   const isSending = useIsSending();
   return (
     <div className="grid grid-cols-3 gap-1">
-      {aiProviderOptions.map((id) => {
+      {AI_PROVIDER_IDS.map((id) => {
         const isChosen = id === selectedProvider;
         const color = agentBrandColors[id];
         return (

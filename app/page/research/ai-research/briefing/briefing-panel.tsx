@@ -1,10 +1,10 @@
 import { History, Sparkles } from 'lucide-react';
+import { AI_PROVIDER_IDS } from '../../../../shared/ai-providers';
 import { useStore } from '../../../foundation/store';
 import { Button, Notice, TextAreaField } from '../../../foundation/ui';
 import { Placeholder, TabPanel } from '../parts/tab-panel';
 import { AiProviderToggle, LanguageToggle } from '../parts/toggles';
 import { choosePreference, type ResearchChoices } from '../state/choices';
-import { briefingProviders } from '../state/preferences';
 import { BriefingProgress } from './briefing-progress';
 import type { Briefing } from './briefing-store';
 import { BriefingText } from './briefing-text';
@@ -52,7 +52,7 @@ export function ResearchBriefingPanel({ symbol, briefing, choices }: ResearchBri
       actions={
         <div className="flex gap-2">
           <AiProviderToggle
-            options={briefingProviders}
+            options={AI_PROVIDER_IDS}
             value={provider}
             onChange={(provider) => choosePreference(choices, { provider })}
           />

@@ -1,4 +1,4 @@
-import type { AiProviderId } from '../../../../shared/ai-providers';
+import { AI_PROVIDER_IDS, type AiProviderId } from '../../../../shared/ai-providers';
 import { readList, readRecord } from '../../../../shared/value-readers';
 import { readAiAuthoringProvider, resolveAiProviderPreference } from '../../../foundation/agents';
 import { readStored, writeStored } from '../../../foundation/store';
@@ -8,7 +8,6 @@ const PREFERENCES_KEY = 'qelt_research_preferences';
 const RECENT_TICKERS_KEY = 'qelt_research_recent_tickers';
 const MAX_RECENT_TICKERS = 8;
 
-export const briefingProviders: readonly AiProviderId[] = ['codex', 'claude', 'gemini'];
 export const newsProviders: readonly NewsProviderId[] = ['codex', 'claude'];
 
 /** The app-wide agent preference overrides the one stored for this page. */
@@ -23,7 +22,7 @@ export function loadResearchPreferences(): ResearchPreferences {
   const stored = readRecord(value);
   return {
     language: stored.language === 'he' ? 'he' : 'en',
-    provider: resolveProvider(briefingProviders, stored.provider),
+    provider: resolveProvider(AI_PROVIDER_IDS, stored.provider),
     newsProvider: resolveProvider(newsProviders, stored.newsProvider),
   };
 }
