@@ -1,10 +1,11 @@
 import { SYMBOLS } from '../day/symbols';
 import { timeOf } from '../day/times';
-import { isFollowing, type ExitRule, type FlatPlan, type RulesPlan } from '../strategies';
+import { isFollowing, sidesOf, type FlatPlan, type RulesPlan } from '../strategies';
 import { conditionOf, type Condition } from '../strategies/conditions';
 import type { Check, Evidence } from '.';
 import { findHolding } from './ledger';
 import { countClosed, countHeld, hasHeldSince, mayHaveHeld } from './moments';
+import { ownPriceOf } from './prices';
 import { NEWS_MS } from './references';
 import { listStrategyOrders } from './strategy-orders';
 
@@ -32,26 +33,30 @@ export const checkDuties: Check = (evidence) =>
 
 function isDone(evidence: Evidence, duty: Duty): boolean {
   const { id, symbol, action, since } = duty;
-  const orders = listStrategyOrders(evidence).filter(({ sent }) => sent.symbol === symbol);
-  const own = orders.filter(({ strategyId }) => strategyId === id);
-  if (action === 'close') {
-    // Exits that wait at the broker, such as for the market to open, may close all whole shares.
-    const closing = orders
-      .flatMap(({ isEntry, group }) => (isEntry ? [] : group))
-      .filter(({ isOpen, stopPrice }) => isOpen && stopPrice === null)
-      .reduce((sum, { quantity, filled }) => sum + quantity - filled, 0);
-    const { quantity: held } = evidence.ledger.holdings.get(symbol) ?? { quantity: 0 };
+  const own = listStrategyOrders(evidence).filter(
+    ({ strategyId, sent }) => strategyId === id && sent.symbol === symbol,
+  );
+  if (action === 'close')
     return (
       own.some(({ isEntry, matchedAt }) => !isEntry && matchedAt >= since) ||
-      (closing > 0 && Math.abs(held) - closing < 1) ||
+      isClosing(evidence, symbol) ||
       isTold(evidence, duty)
     );
-  }
   const isEntryOpen = own.some(
     ({ isEntry, group, sent }) =>
       isEntry && group.some(({ side, isOpen }) => isOpen && side === sent.side),
   );
   return action === 'enter' ? isEntryOpen || isTold(evidence, duty) : !isEntryOpen;
+}
+
+/** Whether orders at market, which may wait for it to open, close all whole shares. */
+function isClosing({ orders, plan, ledger }: Evidence, symbol: string): boolean {
+  const shares = orders
+    .filter((order) => order.symbol === symbol && order.side === sidesOf[plan.direction][1])
+    .filter((order) => order.isOpen && ownPriceOf(order) === null)
+    .reduce((sum, { quantity, filled }) => sum + quantity - filled, 0);
+  const { quantity: held } = ledger.holdings.get(symbol) ?? { quantity: 0 };
+  return shares > 0 && Math.abs(held) - shares < 1;
 }
 
 /** Whether a window shows an order that nobody has sent, or why the strategy waits or came late. */
@@ -132,9 +137,7 @@ function findDueRule(
 
   const dueExit = held >= 1 && exits.find(({ when }) => hasBeen(true, when));
   if (dueExit)
-    return dueExit.part === 'half' && hasAskedToClose(evidence, { id, symbol, ...dueExit })
-      ? null
-      : 'close';
+    return dueExit.part === 'half' && hasClosedPart(evidence, id, symbol) ? null : 'close';
   const mayExit = exits.some(({ when }) =>
     mayHaveHeld(evidence, symbol, clock.now, (moment) => conditionOf(when).holds(when, moment)),
   );
@@ -150,29 +153,22 @@ function findDueRule(
   return isWanted ? 'enter' : null;
 }
 
-/** A half is closed once, and the code notes that it has asked, whatever became of it. */
-function hasAskedToClose(
-  evidence: Evidence,
-  { id, symbol, when }: Pick<Duty, 'id' | 'symbol'> & ExitRule,
-): boolean {
-  const times = evidence.fills.filter((fill) => fill.symbol === symbol).map(({ time }) => time);
-  const openedAt = times.findLast((time) => !findHolding(symbol, time - 1, evidence)) ?? 0;
-  // There is nothing to close then, and nothing to log.
-  const wasPartOfShare = times.some(
-    (time) => time > openedAt && countHeld(evidence, symbol, time - 1) < 1,
+/**
+ * A half is closed once, and the code notes that it has asked. That isn't logged if others have closed
+ * these shares.
+ */
+function hasClosedPart(evidence: Evidence, id: string, symbol: string): boolean {
+  const openedAt =
+    evidence.fills.findLast(
+      (fill) => fill.symbol === symbol && !findHolding(symbol, fill.time - 1, evidence),
+    )?.time ?? 0;
+  return (
+    countClosed(evidence, symbol, { from: openedAt }) > 0 ||
+    evidence.computer
+      .readExecutionLog()
+      .some(
+        ({ strategyId, payload, createdAt }) =>
+          strategyId === id && payload?.intent === 'exit' && Date.parse(createdAt!) >= openedAt,
+      )
   );
-  const hasLogged = evidence.computer
-    .readExecutionLog()
-    .some(
-      ({ strategyId, payload, createdAt }) =>
-        strategyId === id && payload?.intent === 'exit' && Date.parse(createdAt ?? '') >= openedAt,
-    );
-  // It isn't logged either if a target closes as many shares in the same moment.
-  const isCovered = times.some(
-    (time) =>
-      time > openedAt &&
-      countHeld(evidence, symbol, time) < countHeld(evidence, symbol, time - 1) &&
-      mayHaveHeld(evidence, symbol, time, (moment) => conditionOf(when).holds(when, moment)),
-  );
-  return wasPartOfShare || hasLogged || isCovered;
 }
