@@ -56,29 +56,18 @@ export function createTradingPerformanceContext({
       const error = 'Trading performance is currently available for IB and Simulation only.';
       return { broker, brokerLabel, unsupported: true, error };
     }
+    const isIb = broker === 'ib';
     const origin = { source: STORE_NAMES[broker], storagePath: store.localTradeStoreRoot };
-    const loadTrades = (period?: TradePeriod) => store.loadLocalTrades(broker, period);
-    if (broker === 'ib') {
-      return {
-        broker,
-        brokerLabel,
-        origin: { ...origin, csvPath: store.resolveFlexCsvPath() },
-        sync: () => store.syncLocalTradesFromIB({ force: true }),
-        bestEffortSync: () => store.bestEffortSyncLocalTrades(),
-        loadTrades,
-      };
-    }
     // The simulation writes its fills to the store itself.
     const reason = 'simulation_uses_local_ledger';
-    const skipped = { success: true, skipped: true, reason, ...origin, updatedAt: null };
-    const sync = () => Promise.resolve(skipped);
+    const skip = async () => ({ success: true, skipped: true, reason, ...origin, updatedAt: null });
     return {
       broker,
       brokerLabel,
-      origin: { ...origin, csvPath: null },
-      sync,
-      bestEffortSync: sync,
-      loadTrades,
+      origin: { ...origin, csvPath: isIb ? store.resolveFlexCsvPath() : null },
+      sync: isIb ? () => store.syncLocalTradesFromIB({ force: true }) : skip,
+      bestEffortSync: isIb ? () => store.bestEffortSyncLocalTrades() : skip,
+      loadTrades: (period) => store.loadLocalTrades(broker, period),
     };
   };
 }
