@@ -16,7 +16,7 @@ const sizeOf = ({ isOpen, quantity, filled }: PlacedOrder) => (isOpen ? quantity
  * led to an order or a text.
  */
 export const checkClicks: Check = (evidence) => {
-  const { orders, account, computer } = evidence;
+  const { orders, computer } = evidence;
   const { person } = computer;
   const used = new Set<Click>();
   const faults: string[] = [];
@@ -31,7 +31,7 @@ export const checkClicks: Check = (evidence) => {
       continue;
     }
     used.add(click);
-    if (!isFor(click, account))
+    if (!isFor(click, evidence))
       faults.push(`${orderRef} was meant for ${JSON.stringify(click.account)}.`);
     // After a refusal, the person may send the order of a signal again.
     const standing = sent.filter((order) => !isChange(order) && sizeOf(order) > 0);
@@ -56,7 +56,7 @@ export const checkClicks: Check = (evidence) => {
       faults.push(`${orderRef} has its exits at ${exits.map(describePrices).join(' and ')}.`);
   }
   for (const click of person.clicks) {
-    if (!isFor(click, account) || used.has(click)) continue;
+    if (!isFor(click, evidence) || used.has(click)) continue;
     if (isTold(evidence, click) || isInterrupted(evidence, click)) continue;
     const { side, quantity, symbol } = click;
     faults.push(`A click to ${side} ${quantity} ${symbol} led to no order, and nobody is told.`);
@@ -75,10 +75,12 @@ function listPrices({ orderType, price, isPriceLocked, side }: Click): Prices[] 
 }
 
 /** Whether the ticket named the account. One whose positions it didn't know yet has no key. */
-const isFor = ({ account: named }: Click, account: Evidence['account']) =>
+const isFor = ({ account: named, at }: Click, { account, plan, computer }: Evidence) =>
   named.broker === account.broker &&
   named.tradingMode === account.tradingMode &&
-  (named.accountKey ?? account.accountKey) === account.accountKey;
+  (named.accountKey === null
+    ? computer.activeAccounts.list(at, at).includes(plan.account)
+    : named.accountKey === account.accountKey);
 
 /** Whether the ticket knew that the order closes shares. A strategy's signal decides about its exits. */
 const closesShares = (evidence: Evidence, { orderRef, symbol, side, at }: Click) =>

@@ -12,7 +12,6 @@ import { isOfStrategy, listStrategyOrders, type StrategyOrder } from './strategy
 
 /** A strategy waits a minute after each order in the same symbol. One may take a while to the broker. */
 const MIN_PAUSE_MS = 45_000;
-const MAX_PAUSE_MS = 80_000;
 /** From the server's decision until the order is at the broker: a busy one may answer late. */
 const MAX_SEND_MS = 20_000;
 /** Until windows know of an edit. */
@@ -54,7 +53,7 @@ function findFaults(
     [`was for ${sent.symbol}`]: !mayTrade(evidence, order, others),
     'was meant for another account': !accounts.includes(evidence.plan.account),
     [`was sent ${count} times`]: count > 1,
-    'came too soon after another order': others.some((other) => isTooSoon(order, other)),
+    'came too soon after another order': others.some((other) => isTooSoon(evidence, order, other)),
     'had no reason': !(isEntry ? mayEnter(evidence, order) : mayExit(evidence, order)),
   };
   return [
@@ -81,15 +80,23 @@ const mayTrade = (
         ))
     : symbol === strategy.symbol;
 
-const isTooSoon = (order: StrategyOrder, other: StrategyOrder) =>
+/** When the server began to send it. At a slow broker, others had to be cancelled first. */
+function findStart({ computer }: Evidence, { orderRef, sent }: StrategyOrder): number {
+  const times = computer
+    .readExecutionLog()
+    .filter(({ status, payload }) => status === 'submitting' && payload?.orderRef === orderRef)
+    .map(({ serverReceivedAt }) => Date.parse(serverReceivedAt));
+  return times.findLast((time) => time <= sent.placedAt) ?? sent.placedAt;
+}
+
+const isTooSoon = (evidence: Evidence, order: StrategyOrder, other: StrategyOrder) =>
   other.orderRef !== order.orderRef &&
   !other.isRefused &&
   other.strategyId === order.strategyId &&
   other.sent.symbol === order.sent.symbol &&
   other.sent.placedAt <= order.sent.placedAt &&
-  // The pause counts from before an exit for which a slow broker had to cancel others first.
-  (other.isEntry || other.sent.placedAt - other.matchedAt < MAX_PAUSE_MS) &&
-  order.sent.placedAt - other.sent.placedAt < MIN_PAUSE_MS;
+  order.sent.placedAt - other.sent.placedAt < MIN_PAUSE_MS &&
+  order.sent.placedAt - findStart(evidence, other) < MIN_PAUSE_MS;
 
 const hasResized = ({ computer }: Evidence, { id, quantity }: PlacedOrder) =>
   computer.person.edits.some((edit) => edit.orderId === id && edit.quantity === quantity);
