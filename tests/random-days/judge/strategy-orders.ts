@@ -13,8 +13,8 @@ export interface StrategyOrder {
   isEntry: boolean;
   sent: PlacedOrder;
   /**
-   * By the broker, or withdrawn: the person has cancelled a part of the bracket before the broker had
-   * confirmed all of it.
+   * By the broker, or withdrawn: the broker has refused a part of the bracket, or the person has
+   * cancelled one before all of it was confirmed.
    */
   isRefused: boolean;
   group: readonly PlacedOrder[];
@@ -44,7 +44,10 @@ export function listStrategyOrders({ plan, computer, orders }: Evidence): Strate
       ({ at, orderId }) =>
         at - sent.placedAt < MAX_CONFIRMATION_MS && group.some(({ id }) => id === orderId),
     );
-    const isRefused = sent.isRefused || isCancelledAtOnce;
+    const isRefused =
+      sent.isRefused ||
+      isCancelledAtOnce ||
+      (sent.filled === 0 && group.some((order) => order.isRefused));
     return [{ orderRef, strategyId, strategy, matchedAt, isEntry, sent, isRefused, group }];
   });
 }
