@@ -9,10 +9,10 @@ import {
   versionOf,
 } from '../shared/client-strategy-versions';
 import { findSymbolProblem, readSymbolLists } from '../shared/client-strategy-symbols';
-import { codedText, type CodedText } from '../shared/coded-texts';
+import { codedText } from '../shared/coded-texts';
 import { AppError, errorMessage, InvalidInputError, NotFoundError } from '../shared/errors';
 import type { StrategyExecutionLogEntry } from '../shared/strategy-executions';
-import { rulesOf } from '../shared/strategy-rules';
+import { findStrategyChange } from '../shared/strategy-rules';
 import { isRecord } from '../shared/value-readers';
 import { STRATEGIES_FILE } from './config';
 
@@ -119,16 +119,12 @@ export function createStrategyStore({
      * go on running one that was paused, edited or deleted here. An exit isn't held up by an edit.
      */
     async assertMaySend(order: StrategyExecutionLogEntry): Promise<void> {
-      const { strategyId, strategyRules, payload, isApproved } = order;
-      const strategy = await find(strategyId);
-      const refuse = (reason: CodedText) => {
-        throw new AppError(reason, { httpStatus: 409, outcome: 'refused' });
-      };
-      if (strategy?.status !== 'active') return refuse(codedText('STRATEGY_NOT_ACTIVE'));
-      const isAutomatic = strategy.definition?.executionMode === 'live';
-      if (!isAutomatic && !isApproved) refuse(codedText('APPROVAL_NEEDED'));
-      const isSame = strategyRules === undefined || strategyRules === rulesOf(strategy);
-      if (!isSame && payload?.intent !== 'exit') refuse(codedText('STRATEGY_CHANGED'));
+      const strategy = await find(order.strategyId);
+      const change = findStrategyChange(order, strategy);
+      const mayExit = order.payload?.intent === 'exit' && strategy?.status === 'active';
+      const needsApproval = strategy?.definition?.executionMode !== 'live' && !order.isApproved;
+      const reason = (!mayExit && change) || (needsApproval && codedText('APPROVAL_NEEDED'));
+      if (reason) throw new AppError(reason, { httpStatus: 409, outcome: 'refused' });
     },
 
     /** Stores a change by the user, with a new `updatedAt` and the next version. */

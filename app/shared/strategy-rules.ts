@@ -1,5 +1,7 @@
 import type { ClientStrategyDocument } from './client-strategies';
+import { codedText, type CodedText } from './coded-texts';
 import { hashText } from './hash-text';
+import type { StrategyExecutionRecord } from './strategy-executions';
 
 /** Descriptions decide about no order, and the execution mode only about who sends it. */
 const otherFields = [
@@ -19,4 +21,14 @@ export function rulesOf({ source, code, irSpec, definition }: ClientStrategyDocu
     otherFields.includes(key) ? undefined : value,
   );
   return hashText(JSON.stringify([source, code, irSpec, terms]));
+}
+
+/** Returns why the strategy, as it is stored now, would no longer ask for an order, or null. */
+export function findStrategyChange(
+  { strategyRules }: Pick<StrategyExecutionRecord, 'strategyRules'>,
+  strategy: ClientStrategyDocument | undefined,
+): CodedText | null {
+  if (strategy?.status !== 'active') return codedText('STRATEGY_NOT_ACTIVE');
+  const isSame = strategyRules === undefined || strategyRules === rulesOf(strategy);
+  return isSame ? null : codedText('STRATEGY_CHANGED');
 }

@@ -1,13 +1,13 @@
 import { isSameAccount } from '../../../shared/account-names';
-import type { ClientStrategyDocument } from '../../../shared/client-strategies';
 import { codedText, type CodedText } from '../../../shared/coded-texts';
 import type {
   StrategyExecutionRecord,
   StrategyOrderIntent,
 } from '../../../shared/strategy-executions';
 import { isCoolingDown } from '../../../shared/strategy-order-rules';
-import { rulesOf } from '../../../shared/strategy-rules';
+import { findStrategyChange } from '../../../shared/strategy-rules';
 import { describePassedStop } from '../orders/passed-stop';
+import { currentPriceOf } from '../orders/position';
 import { wasClosedSince } from './exit-retries';
 import { findOverlap } from './overlap-guard';
 import {
@@ -19,7 +19,7 @@ import {
   strategySymbolKey,
 } from './records';
 import { refuse } from './refusals';
-import type { DeskParts, ExecutionInputs } from './types';
+import type { DeskParts } from './types';
 
 type Execution = StrategyExecutionRecord;
 
@@ -34,22 +34,8 @@ function atPrice(order: StrategyOrderIntent, price: number | null): StrategyOrde
     : order;
 }
 
-/** Returns why the strategy would no longer ask for this order, or null. */
-function findChange(
-  { strategyId, strategyRules }: Execution,
-  strategies: readonly ClientStrategyDocument[],
-): CodedText | null {
-  const strategy = strategies.find(({ id }) => id === strategyId);
-  if (strategy?.status !== 'active') return codedText('STRATEGY_NOT_ACTIVE');
-  const isSame = strategyRules === undefined || strategyRules === rulesOf(strategy);
-  return isSame ? null : codedText('STRATEGY_CHANGED');
-}
-
 interface ApprovalsOptions extends DeskParts {
   listPending: () => readonly Execution[];
-  /** Returns the present price of the order's symbol. */
-  findPrice: (record: Execution) => number | null;
-  getInputs: () => ExecutionInputs;
 }
 
 /** Holds orders until the user approves or rejects them, at most until the end of the day. */
@@ -58,7 +44,7 @@ export function createApprovals({
   sendOrder,
   listPending,
   log,
-  findPrice,
+  findRun,
   getInputs,
   now,
 }: ApprovalsOptions) {
@@ -67,7 +53,8 @@ export function createApprovals({
     if (!isSameEtDayRecord(record, now())) return codedText('APPROVAL_EXPIRED');
     const isExit = record.payload.intent === 'exit';
     if (isExit && wasClosedSince(record, fills ?? [])) return codedText('NO_POSITION_LEFT');
-    return strategies && findChange(record, strategies);
+    const strategy = strategies?.find(({ id }) => id === record.strategyId);
+    return strategies && findStrategyChange(record, strategy);
   }
 
   function expireOutdated(): void {
@@ -124,10 +111,13 @@ export function createApprovals({
     },
 
     async approve(id: string): Promise<void> {
+      // Another window may have sent this order. With a damaged log, the server refuses ours.
+      await log.load().catch(() => []);
       expireOutdated();
       const approval = listPending().find((one) => one.id === id);
       if (!approval) return;
-      const price = findPrice(approval);
+      const run = findRun(approval);
+      const price = run ? currentPriceOf(run.context) : null;
       const payload = atPrice(approval.payload, price);
       const passedStop = describePassedStop(payload, price);
       if (passedStop) {

@@ -47,8 +47,9 @@ export function listRecords(executions: readonly Execution[], now: number) {
 
   const pending = select(
     (one) => one.record.status === 'pending_manual' && (one.isOwn || isOfToday(one)),
-    ({ record: newer }, { record, isOwn }) =>
-      !isOwn && (isSameIntent(newer, record) || isOfOtherWindow(newer, record)),
+    (newer, { record, isOwn }) =>
+      (!isOwn || (newer.isSent && !newer.isOwn)) &&
+      (isSameIntent(newer.record, record) || isOfOtherWindow(newer.record, record)),
   );
   const failed = select(
     ({ hasCard, record }) => hasCard && record.error !== null,

@@ -115,8 +115,6 @@ describe('an approval', () => {
     const page = await openPage();
     await page.evaluate([manual]);
     await page.evaluate([{ ...manual, price: 110 }]);
-    // While the server is away, strategies may see the price from which a row went idle.
-    await page.evaluate([{ ...manual, price: 90, time: '2026-03-02T14:40:00.000Z' }]);
     const submit = vi.spyOn(server.api, 'submitOrder');
     await page.approveRecord(page.getView().pendingManualRecords[0]!.id);
     expect(submit.mock.lastCall).toMatchObject([{ referencePrice: 110, stopLoss: { percent: 2 } }]);
@@ -149,10 +147,29 @@ describe('an approval', () => {
     await first.approveRecord(id);
     const refusal = new ApiRequestError('Refused', 409, { code, error: 'Sent before.' });
     vi.spyOn(server.api, 'announce').mockRejectedValueOnce(refusal);
+    // So only the server knows.
+    vi.spyOn(server.api, 'loadHistory').mockRejectedValueOnce(new Error('Offline'));
     await second.approveRecord(id);
     expect(server.orders).toHaveLength(1);
     expect(second.getView().failedRecords).toMatchObject(cards);
     expect((await openPage()).getView()).toMatchObject({ liveTradesToday: 1, failedRecords: [] });
+  });
+
+  test('of an exit is sent once, although each window asks for it', async () => {
+    const [first, second] = [await openPage(), await openPage()];
+    const entry = { enabled: true, side: 'close', quantity: 50 } as const;
+    const definition = { ...manual.definition, entry };
+    server.positions = { AAPL: 100 };
+    for (const page of [first, second]) {
+      await page.evaluate([{ definition, position: 100, asksOnce: true }]);
+      await vi.advanceTimersByTimeAsync(500);
+    }
+    const [{ id }] = second.getView().pendingManualRecords as [StrategyExecutionRecord];
+    await first.approveRecord(first.getView().pendingManualRecords[0]!.id);
+    await vi.advanceTimersByTimeAsync(3_600_000);
+    await second.approveRecord(id);
+    expect(server.orders).toHaveLength(1);
+    expect(second.getView()).toMatchObject({ pendingManualRecords: [], failedRecords: [] });
   });
 
   test('isn’t refused because of an order that another window sent long ago', async () => {

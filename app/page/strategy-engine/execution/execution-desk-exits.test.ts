@@ -80,6 +80,24 @@ describe('an exit', () => {
     expect(server.orders).toHaveLength(1);
   });
 
+  test.each([
+    ['is sent once there is a current one', true, 'sell 100', []],
+    ['isn’t, if the strategy can ask again', false, '', [{ outcome: 'notSent' }]],
+  ])('asked for at an old price %s', async (_, asksOnce, lastOrder, cards) => {
+    const page = await openPage();
+    server.positions = { AAPL: 100 };
+    await page.evaluate([{ ...leave, time: timeAt(-240), asksOnce }]);
+    await vi.advanceTimersByTimeAsync(60_000);
+    expect(server.orders).toEqual([]);
+    expect(page.getView().failedRecords).toMatchObject([
+      { error: expect.stringContaining('Market data is stale') as string },
+    ]);
+    await page.evaluate([{ ...leave, isMatched: false }]);
+    await vi.advanceTimersByTimeAsync(5_000);
+    expect(server.lastOrder).toBe(lastOrder);
+    expect(page.getView().failedRecords).toMatchObject(cards);
+  });
+
   test('isn’t tried again after the close', async () => {
     vi.setSystemTime('2026-03-02T20:59:00.000Z');
     const page = await openPage();

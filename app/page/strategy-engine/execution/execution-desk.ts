@@ -2,10 +2,11 @@
  * Turns strategy matches into approvals and orders. All state that decides on an order lives in the
  * parts of this desk, and updates synchronously, not with the next render.
  */
-import type { StrategyExecutionLogEntry } from '../../../shared/strategy-executions';
-import { toMilliseconds } from '../../../shared/value-readers';
+import type {
+  StrategyExecutionLogEntry,
+  StrategyExecutionRecord,
+} from '../../../shared/strategy-executions';
 import { createStore } from '../../foundation/store';
-import { currentPriceOf } from '../orders/position';
 import { createApprovals } from './approvals';
 import { listRecords } from './desk-view';
 import type { ExecutionApi } from './execution-api';
@@ -14,11 +15,11 @@ import { createLiveOrders } from './live-orders';
 import { createLogReader } from './log-reader';
 import { createMatchHandler } from './match-handler';
 import { createOrderSender } from './order-sender';
+import { strategySymbolKey } from './records';
 import { summarizeToday } from './trades-today';
 import type { ExecutionInputs, ExecutionView } from './types';
 
 const EXPIRY_CHECK_MS = 60_000;
-const BAR_MS = 60_000;
 
 /** Whether a value of the view is the same, or a list of the same records. */
 function isSame(first: unknown, second: unknown): boolean {
@@ -29,13 +30,15 @@ function isSame(first: unknown, second: unknown): boolean {
 export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.now) {
   let inputs: ExecutionInputs = { runs: [], riskLimits: null, fills: null };
 
-  /** By symbol. While the window is offline, strategies see none, or a much older one. */
-  const lastPrices = new Map<string, { price: number; updatedAt: number }>();
-
   const journal = createJournal({ log: (record) => api.log(record), now, onChange: publish });
   const log = createLogReader({ api, now, restore, onRead });
   const sendOrder = createOrderSender({ api, journal, now });
-  const shared = { api, journal, sendOrder, log, now };
+  const findRun = (record: StrategyExecutionRecord) =>
+    inputs.runs.find(
+      ({ strategy: { id: strategyId }, context: { symbol } }) =>
+        strategySymbolKey({ strategyId, symbol }) === strategySymbolKey(record),
+    );
+  const shared = { api, journal, sendOrder, log, getInputs: () => inputs, findRun, now };
   const liveOrders = createLiveOrders({
     ...shared,
     askUser: (record) => approvals.request(record),
@@ -43,15 +46,8 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
   const approvals = createApprovals({
     ...shared,
     listPending: () => view.get().pendingManualRecords,
-    findPrice: ({ symbol }) => lastPrices.get(symbol)?.price ?? null,
-    getInputs: () => inputs,
   });
-  const handleMatch = createMatchHandler({
-    ...shared,
-    liveOrders,
-    approvals,
-    getInputs: () => inputs,
-  });
+  const handleMatch = createMatchHandler({ ...shared, liveOrders, approvals });
   const view = createStore(makeView());
 
   function makeView(): ExecutionView {
@@ -111,14 +107,6 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
     update(changed: ExecutionInputs): void {
       const { fills, strategies } = inputs;
       inputs = changed;
-      for (const { context } of changed.runs) {
-        const price = currentPriceOf(context);
-        const updatedAt = toMilliseconds(context.realtime.updatedAt) ?? 0;
-        const knownSince = lastPrices.get(context.symbol)?.updatedAt ?? 0;
-        // A bar's price has the time at which the bar began.
-        if (price && updatedAt > knownSince - BAR_MS)
-          lastPrices.set(context.symbol, { price, updatedAt });
-      }
       if (changed.strategies !== strategies) approvals.expireOutdated();
       handleMatches();
       if (changed.fills !== fills) publish();

@@ -1,9 +1,9 @@
-import { codedText } from '../../../shared/coded-texts';
+import { codedText, type CodedText } from '../../../shared/coded-texts';
 import type { StrategyExecutionRecord } from '../../../shared/strategy-executions';
 import { waitsForOpen } from '../../../shared/strategy-order-rules';
 import { createExitRetries, isStillDue, wasClosedSince } from './exit-retries';
 import { explain, hasNoOrder, isRefusedFor } from './records';
-import { isReported, refuse } from './refusals';
+import { findRefusal, isReported, refuse } from './refusals';
 import type { DeskParts } from './types';
 
 type Execution = StrategyExecutionRecord;
@@ -14,14 +14,8 @@ interface LiveOrdersOptions extends DeskParts {
 }
 
 /** Sends orders that need no approval, and decides what becomes of those that weren't sent. */
-export function createLiveOrders({
-  api,
-  journal,
-  sendOrder,
-  log,
-  askUser,
-  now,
-}: LiveOrdersOptions) {
+export function createLiveOrders({ askUser, ...parts }: LiveOrdersOptions) {
+  const { api, journal, sendOrder, log, findRun, now } = parts;
   const exitRetries = createExitRetries((record) => void retryExit(record), now);
 
   async function send(record: Execution, recheck?: () => Promise<void>): Promise<void> {
@@ -35,6 +29,10 @@ export function createLiveOrders({
     );
   }
 
+  /** Sends an exit as soon as the checks that have refused it allow that. */
+  const postpone = (record: Execution, reason: CodedText) =>
+    settle(record, { ...refuse(record, reason), isRetried: true });
+
   /** Shares that were bought since the position was closed need an exit of their own. */
   async function retryExit(record: Execution): Promise<void> {
     // The computer may have slept over the close.
@@ -42,14 +40,17 @@ export function createLiveOrders({
       const reasons = [codedText('ORDER_NOT_SENT'), codedText('HELD_UP_TOO_LONG')];
       return settle(record, refuse(record, ...reasons));
     }
+    const run = findRun(record);
+    const refusal = run && findRefusal(run, record, parts);
+    if (refusal) return postpone(record, refusal.reason);
     const fills = await api.readFills(record.account).catch(() => []);
     if (!wasClosedSince(record, fills)) return send(record);
     settle(record, refuse(record, codedText('NO_POSITION_LEFT')));
   }
 
   function settle(record: Execution, outcome: Execution): void {
-    const isTooSoon = isRefusedFor(outcome, 'ORDER_TOO_SOON');
-    const isRetried = outcome.isRetried === true && exitRetries.schedule(record, isTooSoon);
+    const isSoonOver = isRefusedFor(outcome, 'ORDER_TOO_SOON', 'SAFETY_BLOCKED');
+    const isRetried = outcome.isRetried === true && exitRetries.schedule(record, isSoonOver);
     if (!isRetried) exitRetries.cancel(record);
     const wasRetried = journal.find(record.id)?.isRetried === true;
 
@@ -72,6 +73,8 @@ export function createLiveOrders({
 
   return {
     send,
+
+    postpone,
 
     listWaitingExits: exitRetries.list,
 

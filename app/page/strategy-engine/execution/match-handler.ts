@@ -2,10 +2,8 @@ import { codedText, type CodedText } from '../../../shared/coded-texts';
 import { AppError } from '../../../shared/errors';
 import type { ClientStrategyEvaluation } from '../../../shared/strategy-evaluations';
 import type { StrategyExecutionRecord } from '../../../shared/strategy-executions';
-import { coversExit, ORDER_COOLDOWN_MS, repeatsExit } from '../../../shared/strategy-order-rules';
+import { coversExit, repeatsExit } from '../../../shared/strategy-order-rules';
 import { buildStrategyOrder } from '../orders/build-order';
-import { describePassedStop } from '../orders/passed-stop';
-import { currentPriceOf } from '../orders/position';
 import { findRefusedOrder } from '../orders/refused-order';
 import { isAccountKnown } from '../safety/broker-checks';
 import type { Approvals } from './approvals';
@@ -14,47 +12,25 @@ import type { LiveOrders } from './live-orders';
 import { findOverlap, isExitUnderway } from './overlap-guard';
 import { executionKeyOf, makeRecord, strategySymbolKey } from './records';
 import { findRefusal, isReported, refuse, type Refusal } from './refusals';
-import { summarizeToday } from './trades-today';
-import type { DeskParts, ExecutionInputs } from './types';
+import type { DeskParts } from './types';
 
 type Execution = StrategyExecutionRecord;
 
 interface MatchHandlerOptions extends DeskParts {
   liveOrders: LiveOrders;
   approvals: Approvals;
-  getInputs: () => ExecutionInputs;
 }
 
 /** Returns the function that turns a match into an order, an approval or a refusal, each once. */
 export function createMatchHandler({
-  api,
-  journal,
-  log,
   liveOrders,
   approvals,
-  getInputs,
-  now,
+  ...parts
 }: MatchHandlerOptions): (run: ClientStrategyEvaluation) => void {
+  const { api, journal, log, now } = parts;
   const cancelEntries = createEntryCancels({ api, journal, now });
   /** The last processed match, by strategy and symbol. */
   const lastProcessed = new Map<string, string>();
-
-  function checkOrder(
-    run: ClientStrategyEvaluation,
-    record: Execution,
-    fills = getInputs().fills,
-  ): Refusal | null {
-    const { riskLimits, runs } = getInputs();
-    const { account, id: exceptId } = record;
-    const riskRuntime = {
-      ...summarizeToday(journal.list(), { fills, runs }, { account, now: now(), exceptId }),
-      executionHistoryLoaded: log.isLoaded(),
-      overlapCooldownSeconds: ORDER_COOLDOWN_MS / 1000,
-    };
-    const refusal = findRefusal(run, record, { riskLimits, riskRuntime, now: now() });
-    const passedStop = describePassedStop(record.payload, currentPriceOf(run.context));
-    return refusal ?? (passedStop && { reason: passedStop, needsCard: true });
-  }
 
   /**
    * Checks again with the current log and fills: another window may have traded, or a stop-loss
@@ -65,7 +41,7 @@ export function createMatchHandler({
     if (findOverlap(journal.list(), record, now())) {
       throw new AppError(codedText('ORDER_SENT_BEFORE'));
     }
-    const refusal = checkOrder(run, record, fills);
+    const refusal = findRefusal(run, record, parts, fills);
     if (refusal) throw new AppError(refusal.reason);
   }
 
@@ -97,9 +73,11 @@ export function createMatchHandler({
       return;
     }
     // An order under way counts as a trade, and would seem to use up the limit.
-    const refusal = (isExit ? null : findEarlierOrder(record)) ?? checkOrder(run, record);
-    if (refusal) reportRefusal(record, refusal.reason, refusal.needsCard);
-    else void liveOrders.send(record, () => recheck(run, record));
+    const refusal = (isExit ? null : findEarlierOrder(record)) ?? findRefusal(run, record, parts);
+    if (!refusal) void liveOrders.send(record, () => recheck(run, record));
+    // Other strategies ask again, if there is still a reason at the current price.
+    else if (isExit && record.asksOnce) liveOrders.postpone(record, refusal.reason);
+    else reportRefusal(record, refusal.reason, refusal.needsCard);
   }
 
   return function handleMatch(run: ClientStrategyEvaluation): void {

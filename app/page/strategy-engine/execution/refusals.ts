@@ -3,10 +3,14 @@ import { codedText, type CodedText } from '../../../shared/coded-texts';
 import { etDateOf } from '../../../shared/market-time';
 import type { ClientStrategyEvaluation } from '../../../shared/strategy-evaluations';
 import type { StrategyExecutionRecord } from '../../../shared/strategy-executions';
-import type { SafetyInput } from '../safety/checks';
+import { ORDER_COOLDOWN_MS } from '../../../shared/strategy-order-rules';
+import { describePassedStop } from '../orders/passed-stop';
+import { currentPriceOf } from '../orders/position';
 import { buildPreLiveSafetyReport, findBlockers, needsUser } from '../safety/safety-report';
 import type { Execution } from './journal';
 import { explain, hasNoOrder, strategySymbolKey } from './records';
+import { summarizeToday } from './trades-today';
+import type { DeskParts } from './types';
 
 export interface Refusal {
   reason: CodedText;
@@ -14,21 +18,31 @@ export interface Refusal {
   needsCard: boolean;
 }
 
+/** Checks an order against what its strategy sees now, and against the daily limits. */
 export function findRefusal(
   run: ClientStrategyEvaluation,
-  { payload }: StrategyExecutionRecord,
-  limits: Pick<SafetyInput, 'riskLimits' | 'riskRuntime' | 'now'>,
+  { payload: order, account, id: exceptId }: StrategyExecutionRecord,
+  { journal, log, getInputs, now: clock }: DeskParts,
+  fills = getInputs().fills,
 ): Refusal | null {
   const { context, strategy } = run;
-  const isExit = payload.intent === 'exit';
-  const report = buildPreLiveSafetyReport({ strategy, context, run, order: payload, ...limits });
-  const blockers = findBlockers(report, isExit);
-  if (blockers.length === 0) return null;
-  const titles = blockers.map(({ id, title }) => ({ text: title, code: id }));
-  return {
-    reason: codedText('SAFETY_BLOCKED', { titles }),
-    needsCard: isExit || blockers.some(needsUser),
+  const { riskLimits, runs } = getInputs();
+  const now = clock();
+  const riskRuntime = {
+    ...summarizeToday(journal.list(), { fills, runs }, { account, now, exceptId }),
+    executionHistoryLoaded: log.isLoaded(),
+    overlapCooldownSeconds: ORDER_COOLDOWN_MS / 1000,
   };
+  const input = { strategy, context, run, order, riskLimits, riskRuntime, now };
+  const isExit = order.intent === 'exit';
+  const blockers = findBlockers(buildPreLiveSafetyReport(input), isExit);
+  if (blockers.length > 0) {
+    const titles = blockers.map(({ id, title }) => ({ text: title, code: id }));
+    const reason = codedText('SAFETY_BLOCKED', { titles });
+    return { reason, needsCard: isExit || blockers.some(needsUser) };
+  }
+  const passedStop = describePassedStop(order, currentPriceOf(context));
+  return passedStop && { reason: passedStop, needsCard: true };
 }
 
 /** Returns the record of an order that wasn't sent. */

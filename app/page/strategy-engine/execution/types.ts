@@ -1,6 +1,7 @@
 import type { BrokerExecution } from '../../../shared/broker-records';
 import type { ClientStrategyDocument } from '../../../shared/client-strategies';
 import type { ClientStrategyEvaluation } from '../../../shared/strategy-evaluations';
+import type { StrategyExecutionRecord } from '../../../shared/strategy-executions';
 import type { PreLiveRiskLimits } from '../safety/risk-limits';
 import type { listRecords } from './desk-view';
 import type { ExecutionApi } from './execution-api';
@@ -24,6 +25,9 @@ export interface DeskParts {
   journal: Journal;
   sendOrder: SendOrder;
   log: LogReader;
+  getInputs: () => ExecutionInputs;
+  /** Returns the present evaluation of the record's strategy on its symbol. */
+  findRun: (record: StrategyExecutionRecord) => ClientStrategyEvaluation | undefined;
   now: () => number;
 }
 
