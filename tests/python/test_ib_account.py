@@ -117,6 +117,7 @@ class PositionSizes(unittest.TestCase):
                         getattr(size, event)(float(shares))
                         self.assertEqual(size.shares, float(expected))
 
+    @mock.patch("time.time", lambda: eastern_instant(date(2026, 3, 2), 12 * 60))
     def test_a_correction_replaces_the_shares_of_its_fill(self):
         account = asyncio.run(open_account())
         account.on_message("execution", report("a.01.01", shares=30))
@@ -124,13 +125,15 @@ class PositionSizes(unittest.TestCase):
         account.on_message("portfolioValue", {**held, "unrealizedPnL": 0, "realizedPnL": 0})
         account.on_message("accountDownloadEnd", {"account": "DU1"})
         account.portfolio.settle()
-        for exec_id, shares, position in [
+        for exec_id, shares, position, *time in [
             ("a.01.01", 30, 30),
             ("a.02.01", 50, 80),
             ("a.02.02", 40, 70),
             ("a.02.01", 50, 70),
+            # Of the last trading day, which nobody has seen.
+            ("a.03.02", 25, 70, "20260227 18:00:10 US/Eastern"),
         ]:
-            account.on_message("execution", report(exec_id, shares=shares))
+            account.on_message("execution", report(exec_id, *time, shares=shares))
             (held,) = account.portfolio.snapshot()["positions"]
             self.assertEqual((held["position"], held["marketValue"]), (position, 10 * position))
 

@@ -9,7 +9,7 @@ from .client import IbClient
 from .contracts import Contracts, is_combination
 from .errors import IbError
 from .fill_file import FillFile
-from .ledger import OrderLedger
+from .ledger import OrderLedger, is_of_today
 from .messages import Record
 from .portfolio import Portfolio
 from .refusal_guard import RefusalGuard
@@ -76,7 +76,8 @@ class Account:
         if is_combination(fill):
             return
         shares = self.ledger.add_fill(fill)
-        if shares:
+        # IB may still correct one of an earlier day, which the reported positions include.
+        if shares and is_of_today(fill):
             self.portfolio.add_fill(fill, shares)
 
     async def _read_fills(self, client: IbClient) -> List[Record]:

@@ -115,7 +115,7 @@ class OrderLedger:
             "completedOrders": completed,
             "completedCount": len(completed),
             "refusedOrders": [self._refused_order(one) for one in self._refused_today()],
-            "executions": self.executions(since=eastern_instant(eastern_date(time.time()))),
+            "executions": self.executions(since=_start_of_today()),
         }
 
     def _refused_order(self, order: Record) -> Record:
@@ -263,6 +263,14 @@ def fill_key(record: Record) -> str:
 
 def _signed_shares(fill: Record) -> float:
     return fill["shares"] if fill["side"] == "BOT" else -fill["shares"]
+
+
+def is_of_today(fill: Record) -> bool:
+    return _is_since(_start_of_today(), fill)
+
+
+def _start_of_today() -> float:
+    return eastern_instant(eastern_date(time.time()))
 
 
 def _is_since(instant: float, fill: Record) -> bool:
