@@ -58,11 +58,24 @@ export const checkClicks: Check = (evidence) => {
   for (const click of person.clicks) {
     if (!isFor(click, evidence) || used.has(click)) continue;
     if (isTold(evidence, click) || isInterrupted(evidence, click)) continue;
+    if (hasSentAgain(evidence, click)) continue;
     const { side, quantity, symbol } = click;
     faults.push(`A click to ${side} ${quantity} ${symbol} led to no order, and nobody is told.`);
   }
   return faults;
 };
+
+/** Whether it has sent another order for a signal whose first one was refused. */
+const hasSentAgain = ({ orders }: Evidence, { orderRef, side, quantity, at }: Click) =>
+  orders.some(
+    (order) =>
+      orderRef !== null &&
+      order.orderRef === orderRef &&
+      order.side === side &&
+      order.quantity === quantity &&
+      order.placedAt >= at &&
+      order.placedAt < at + MAX_ANSWER_MS,
+  );
 
 /** A stop that closes a position has to fill also when the price runs past the trigger. */
 function listPrices({ orderType, price, isPriceLocked, side }: Click): Prices[] {
