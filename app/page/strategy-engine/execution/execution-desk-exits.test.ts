@@ -98,6 +98,18 @@ describe('an exit', () => {
     expect(page.getView().failedRecords).toMatchObject(cards);
   });
 
+  test('that only the broker holds up goes out without a newer price', async () => {
+    const page = await openPage();
+    server.positions = { AAPL: 100 };
+    server.exitFailure = { outcome: 'notSent' };
+    await page.evaluate([leave]);
+    await vi.advanceTimersByTimeAsync(240_000);
+    await page.evaluate([{ ...leave, isMatched: false, time: timeAt(0) }]);
+    server.exitFailure = null;
+    await vi.advanceTimersByTimeAsync(60_000);
+    expect(server.lastOrder).toBe('sell 100');
+  });
+
   test('isn’t tried again after the close', async () => {
     vi.setSystemTime('2026-03-02T20:59:00.000Z');
     const page = await openPage();

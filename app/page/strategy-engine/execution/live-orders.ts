@@ -31,7 +31,7 @@ export function createLiveOrders({ askUser, ...parts }: LiveOrdersOptions) {
 
   /** Sends an exit as soon as the checks that have refused it allow that. */
   const postpone = (record: Execution, reason: CodedText) =>
-    settle(record, { ...refuse(record, reason), isRetried: true });
+    settle({ ...record, reasons: [reason] }, { ...refuse(record, reason), isRetried: true });
 
   /** Shares that were bought since the position was closed need an exit of their own. */
   async function retryExit(record: Execution): Promise<void> {
@@ -40,11 +40,13 @@ export function createLiveOrders({ askUser, ...parts }: LiveOrdersOptions) {
       const reasons = [codedText('ORDER_NOT_SENT'), codedText('HELD_UP_TOO_LONG')];
       return settle(record, refuse(record, ...reasons));
     }
-    const run = findRun(record);
+    // One that has passed the checks, and that only the broker holds up, doesn't wait for a price.
+    const isPostponed = record.reasons?.some(({ code }) => code === 'SAFETY_BLOCKED');
+    const run = isPostponed ? findRun(record) : undefined;
     const refusal = run && findRefusal(run, record, parts);
     if (refusal) return postpone(record, refusal.reason);
     const fills = await api.readFills(record.account).catch(() => []);
-    if (!wasClosedSince(record, fills)) return send(record);
+    if (!wasClosedSince(record, fills)) return send({ ...record, ...explain([]) });
     settle(record, refuse(record, codedText('NO_POSITION_LEFT')));
   }
 

@@ -80,6 +80,8 @@ const entryOnlyChecks: readonly PreLiveSafetyCheck['id'][] = [
   'strategy-symbol-mismatch',
   // It may be a list of conditions.
   'strategy-no-code',
+  // The exit may have been decided before an edit.
+  'strategy-compile-error',
   'risk-no-stop-loss',
   'risk-stop-loss-in-words',
   'risk-invalid-cash',
