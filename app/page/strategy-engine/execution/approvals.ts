@@ -7,7 +7,6 @@ import type {
 import { isCoolingDown } from '../../../shared/strategy-order-rules';
 import { findStrategyChange } from '../../../shared/strategy-rules';
 import { describePassedStop } from '../orders/passed-stop';
-import { currentPriceOf } from '../orders/position';
 import { wasClosedSince } from './exit-retries';
 import { findOverlap } from './overlap-guard';
 import {
@@ -36,6 +35,8 @@ function atPrice(order: StrategyOrderIntent, price: number | null): StrategyOrde
 
 interface ApprovalsOptions extends DeskParts {
   listPending: () => readonly Execution[];
+  /** Returns the newest price of the order's symbol that the page has seen. */
+  findPrice: (record: Execution) => number | null;
 }
 
 /** Holds orders until the user approves or rejects them, at most until the end of the day. */
@@ -44,7 +45,7 @@ export function createApprovals({
   sendOrder,
   listPending,
   log,
-  findRun,
+  findPrice,
   getInputs,
   now,
 }: ApprovalsOptions) {
@@ -116,8 +117,7 @@ export function createApprovals({
       expireOutdated();
       const approval = listPending().find((one) => one.id === id);
       if (!approval) return;
-      const run = findRun(approval);
-      const price = run ? currentPriceOf(run.context) : null;
+      const price = findPrice(approval);
       const payload = atPrice(approval.payload, price);
       const passedStop = describePassedStop(payload, price);
       if (passedStop) {

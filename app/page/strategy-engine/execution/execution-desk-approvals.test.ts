@@ -115,6 +115,8 @@ describe('an approval', () => {
     const page = await openPage();
     await page.evaluate([manual]);
     await page.evaluate([{ ...manual, price: 110 }]);
+    // While the server is away, strategies may see the price from which a row went idle.
+    await page.evaluate([{ ...manual, price: 90, time: '2026-03-02T14:40:00.000Z' }]);
     const submit = vi.spyOn(server.api, 'submitOrder');
     await page.approveRecord(page.getView().pendingManualRecords[0]!.id);
     expect(submit.mock.lastCall).toMatchObject([{ referencePrice: 110, stopLoss: { percent: 2 } }]);

@@ -6,7 +6,9 @@ import type {
   StrategyExecutionLogEntry,
   StrategyExecutionRecord,
 } from '../../../shared/strategy-executions';
+import { toMilliseconds } from '../../../shared/value-readers';
 import { createStore } from '../../foundation/store';
+import { currentPriceOf } from '../orders/position';
 import { createApprovals } from './approvals';
 import { listRecords } from './desk-view';
 import type { ExecutionApi } from './execution-api';
@@ -20,6 +22,7 @@ import { summarizeToday } from './trades-today';
 import type { ExecutionInputs, ExecutionView } from './types';
 
 const EXPIRY_CHECK_MS = 60_000;
+const BAR_MS = 60_000;
 
 /** Whether a value of the view is the same, or a list of the same records. */
 function isSame(first: unknown, second: unknown): boolean {
@@ -29,6 +32,9 @@ function isSame(first: unknown, second: unknown): boolean {
 
 export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.now) {
   let inputs: ExecutionInputs = { runs: [], riskLimits: null, fills: null };
+
+  /** By symbol. While the window is offline, strategies see none, or a much older one. */
+  const lastPrices = new Map<string, { price: number; updatedAt: number }>();
 
   const journal = createJournal({ log: (record) => api.log(record), now, onChange: publish });
   const log = createLogReader({ api, now, restore, onRead });
@@ -46,6 +52,7 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
   const approvals = createApprovals({
     ...shared,
     listPending: () => view.get().pendingManualRecords,
+    findPrice: ({ symbol }) => lastPrices.get(symbol)?.price ?? null,
   });
   const handleMatch = createMatchHandler({ ...shared, liveOrders, approvals });
   const view = createStore(makeView());
@@ -107,6 +114,14 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
     update(changed: ExecutionInputs): void {
       const { fills, strategies } = inputs;
       inputs = changed;
+      for (const { context } of changed.runs) {
+        const price = currentPriceOf(context);
+        const updatedAt = toMilliseconds(context.realtime.updatedAt) ?? 0;
+        const knownSince = lastPrices.get(context.symbol)?.updatedAt ?? 0;
+        // A bar's price has the time at which the bar began.
+        if (price && updatedAt > knownSince - BAR_MS)
+          lastPrices.set(context.symbol, { price, updatedAt });
+      }
       if (changed.strategies !== strategies) approvals.expireOutdated();
       handleMatches();
       if (changed.fills !== fills) publish();
