@@ -151,6 +151,19 @@ test('a stop-loss that the user cancels after its entry was changed stays away',
   expect(broker.calls.slice(1)).toEqual(['cancel stop']);
 });
 
+test('a stop-loss that ends while its changed entry still waits is missed once that fills', async () => {
+  const entry = makeOrder('entry', { action: 'BUY', parentId: null, remaining: 6 });
+  Object.assign(broker, { position: 0, openOrders: [entry, stop] });
+  const router = openRouter();
+  await router.readAccount();
+  await router.modifyOrder('entry', { price: 99 });
+  broker.openOrders = [entry];
+  await lookLater();
+  Object.assign(broker, { position: 6, openOrders: [] });
+  await openRouter().readAccount();
+  expect(readFile()).toEqual(['missing stop-loss 6']);
+});
+
 test.each(['cancelOrder', 'modifyOrder'] as const)(
   'an entry that fills during %s, which the broker carries out late, gets its stop-loss back',
   async (act) => {

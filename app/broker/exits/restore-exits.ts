@@ -3,6 +3,7 @@ import { outcomeOf } from '../../shared/errors';
 import {
   countShares,
   coverOf,
+  findEntry,
   sideOf,
   toStopReference,
   wholeShares,
@@ -76,7 +77,8 @@ export async function restoreExits(
     const placed = Math.min(exit.quantity, bare);
     const left = exit.quantity - ((await placeStop(account, exit, placed)) ? placed : 0);
     bare -= exit.quantity - left;
-    if (left > 0) missing.push({ ...exit, quantity: left });
+    // An entry that still works may buy more shares for it.
+    if (left > 0 || findEntry(exit.order, openOrders)) missing.push({ ...exit, quantity: left });
   }
   protection.settle(reading.trades, closing, missing);
   const hasStop = (list: readonly LostExit[]) =>
