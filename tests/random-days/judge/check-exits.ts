@@ -39,8 +39,10 @@ export const checkExits: Check = (evidence) => {
       ),
       evidence,
     );
-    // Closing by hand leaves a bracket's exits open, which the screen says a moment later.
+    // Closing by hand leaves a bracket's exits open, and so may shares that come without an order. The screen
+    // says so a moment later.
     const isTraded =
+      entered.some((one) => one.symbol === symbol) ||
       clicks.some((click) => click.symbol === symbol) ||
       ownExits.has(symbol) ||
       own.some((fill) => isFromSite(fill.orderRef));
