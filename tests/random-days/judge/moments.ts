@@ -104,7 +104,8 @@ type Holds = (moment: Moment) => boolean;
 export function mayHaveHeld(evidence: Evidence, symbol: string, time: number, holds: Holds) {
   const common = describeSymbol(evidence, symbol, evidence.startTime - MAX_AGE_MS, time);
   const holdings = [undefined, ...listHoldings(evidence, symbol, time)];
-  const others = listPrices(evidence, otherThan(symbol), time).map((price) =>
+  // A price that is only read may be as old as its last trade.
+  const others = listPrices(evidence, otherThan(symbol), time, evidence.startTime).map((price) =>
     describeOther(evidence, symbol, price),
   );
   return listPrices(evidence, symbol, time).some((price) =>
