@@ -173,8 +173,9 @@ function checkTerms(evidence: Evidence, order: StrategyOrder): string[] {
   const faults = isSized ? [] : [`is for ${sent.quantity} shares, not ${JSON.stringify(size)}`];
 
   const exits = group.filter((one) => one.side !== sent.side && !isChange(one));
-  // An entry may be cancelled before its exits are sent.
-  if (exits.length === 0 && !sent.isOpen && sent.filled === 0) return faults;
+  // An entry may be cancelled, or its connection lost, before all of its exits are sent.
+  const isWhole = exits.length === (targetPercent === null ? 1 : 2);
+  if (!isWhole && !sent.isOpen && sent.filled === 0) return faults;
   // An order at market counts from the newest price: the server's, or else its window's.
   const newest = listPrices(evidence, symbol, sent.placedAt, evidence.startTime);
   const atMarket = strategy.mode === 'live' ? [...matched, ...newest] : newest;
