@@ -124,6 +124,8 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
       }
       if (changed.strategies !== strategies) approvals.expireOutdated();
       handleMatches();
+      // Another window may have sent the order, whose result counts here as well.
+      if (changed.fills?.length !== fills?.length) log.readNow();
       if (changed.fills !== fills) publish();
     },
 

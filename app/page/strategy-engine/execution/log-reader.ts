@@ -19,7 +19,7 @@ interface LogReaderOptions {
   onRead: () => void;
 }
 
-/** Reads the server's log at the start, after a failure, and while another window sends an order. */
+/** Reads the server's log at the start, after a failure, and when another window may have sent an order. */
 export function createLogReader({ api, now, restore, onRead }: LogReaderOptions) {
   let state: 'loading' | 'failed' | 'loaded' = 'loading';
   let isOpen = false;
