@@ -3,7 +3,7 @@ import type { BrokerExecution, BrokerPosition, DailyTradesSnapshot } from './bro
 import type { MarketBar } from './market-bars';
 
 /** Deployments with the same four values share their bars. */
-export interface StrategyBarsRequest {
+export interface StrategyFeedRequest {
   symbol: string;
   barSize: string;
   /** Calendar days. */
@@ -20,7 +20,7 @@ export interface AccountReading {
 
 export interface StrategyFeeds {
   /** Returns an empty list when no bars are available. Oldest first. */
-  getBars: (request: StrategyBarsRequest) => Promise<MarketBar[]>;
+  getBars: (request: StrategyFeedRequest) => Promise<MarketBar[]>;
   /** Rejects when the broker can't be read. */
   getAccount: () => Promise<AccountReading>;
   /** Lists the fills since then, as far as the broker still knows them. */

@@ -7,7 +7,7 @@ import type { MarketBar } from '../../shared/market-bars';
 import { isDailyBar } from '../../shared/session-window';
 import { isCryptoPair } from '../../shared/symbols';
 import { isRegularSession } from '../../shared/trading-calendar';
-import type { StrategyBarsRequest } from '../../shared/python-strategy-feeds';
+import type { StrategyFeedRequest } from '../../shared/python-strategy-feeds';
 
 const MAX_BARS = 5000;
 const RETENTION_BUFFER_DAYS = 1;
@@ -44,7 +44,7 @@ export class BarCache {
   private heardAt = Infinity;
   private readonly barSeconds: number;
 
-  constructor(private readonly request: StrategyBarsRequest) {
+  constructor(private readonly request: StrategyFeedRequest) {
     this.barSeconds = barSizeToSeconds(request.barSize) ?? 60;
   }
 

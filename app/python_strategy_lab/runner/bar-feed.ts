@@ -12,7 +12,7 @@ import type { MarketBar } from '../../shared/market-bars';
 import { etDateOf } from '../../shared/market-time';
 import { isRecent } from '../../shared/recency';
 import { barClockWindow } from '../../shared/session-window';
-import type { StrategyBarsRequest } from '../../shared/python-strategy-feeds';
+import type { StrategyFeedRequest } from '../../shared/python-strategy-feeds';
 import type { DeployedStrategy } from '../types';
 import { BarCache } from './bar-cache';
 import { feedRequestOf, keyForRequest } from './feed-request';
@@ -30,7 +30,7 @@ interface StrategyBarFeedOptions {
 
 interface Feed {
   key: string;
-  request: StrategyBarsRequest;
+  request: StrategyFeedRequest;
   cache: BarCache;
   pendingLoad?: Promise<void> | undefined;
   lastLoadEndedAt: number;
@@ -68,7 +68,7 @@ export class StrategyBarFeed extends EventEmitter<{ 'closed-bar': [ClosedBarEven
   }
 
   /** Returns copies, oldest first. */
-  async getBars(request: StrategyBarsRequest): Promise<MarketBar[]> {
+  async getBars(request: StrategyFeedRequest): Promise<MarketBar[]> {
     // First, because a bar that ends after a silence calls for history.
     this.feeds.get(keyForRequest(request))?.cache.closeElapsedBar(Date.now());
     return (await this.ensure(request)).cache.bars;
@@ -79,7 +79,7 @@ export class StrategyBarFeed extends EventEmitter<{ 'closed-bar': [ClosedBarEven
     this.removeAllListeners();
   }
 
-  private async ensure(request: StrategyBarsRequest): Promise<Feed> {
+  private async ensure(request: StrategyFeedRequest): Promise<Feed> {
     if (!request.symbol) throw new Error('StrategyBarFeed requires a symbol.');
     const key = keyForRequest(request);
     const feed = this.feeds.get(key) ?? {

@@ -1,6 +1,6 @@
 import { normalizeSymbol } from '../../shared/symbols';
 import { readText } from '../../shared/value-readers';
-import type { StrategyBarsRequest } from '../../shared/python-strategy-feeds';
+import type { StrategyFeedRequest } from '../../shared/python-strategy-feeds';
 import { DEFAULT_BAR_SIZE } from '../config';
 import type { DeployedStrategy } from '../types';
 
@@ -9,7 +9,7 @@ export function feedRequestOf({
   symbol,
   barSize,
   deployment,
-}: DeployedStrategy): StrategyBarsRequest {
+}: DeployedStrategy): StrategyFeedRequest {
   return {
     symbol: normalizeSymbol(symbol),
     barSize: readText(deployment.barSize || barSize).trim() || DEFAULT_BAR_SIZE,
@@ -18,7 +18,7 @@ export function feedRequestOf({
   };
 }
 
-export function keyForRequest(request: StrategyBarsRequest): string {
+export function keyForRequest(request: StrategyFeedRequest): string {
   const { symbol, barSize, extendedHours, lookbackDays } = request;
   return [symbol, barSize, extendedHours ? 'ext' : 'rth', lookbackDays].join('|');
 }

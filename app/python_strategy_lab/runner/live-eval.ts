@@ -24,6 +24,8 @@ interface LiveEvalOptions {
 }
 
 /** The `position` argument of a strategy. */
+type PositionSnapshot = ReturnType<typeof snapshotPosition>;
+
 export function snapshotPosition(
   { entry_signal_id: _, bars_counted_until: __, ...position }: RunnerPosition,
   bars: MarketBar[],
@@ -36,7 +38,7 @@ export function snapshotPosition(
 export async function runLiveEval(
   strategyPath: string,
   bars: MarketBar[],
-  position: ReturnType<typeof snapshotPosition>,
+  position: PositionSnapshot,
   params: Record<string, unknown>,
   options: LiveEvalOptions = {},
 ): Promise<LiveEvalReply> {

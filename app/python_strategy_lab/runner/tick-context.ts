@@ -4,7 +4,7 @@ import type { BrokerExecution } from '../../shared/broker-records';
 import { barSizeToSeconds } from '../../shared/bar-sizes';
 import type { MarketBar } from '../../shared/market-bars';
 import type { StrategySignal } from '../../shared/python-strategy-signals';
-import type { AccountReading, StrategyBarsRequest } from '../../shared/python-strategy-feeds';
+import type { AccountReading, StrategyFeedRequest } from '../../shared/python-strategy-feeds';
 import {
   changePosition,
   findMissedDay,
@@ -35,7 +35,7 @@ export const describePosition = ({ side, quantity }: RunnerPosition) =>
 
 export class TickContext {
   /** The bars that it reads. */
-  readonly request: StrategyBarsRequest;
+  readonly request: StrategyFeedRequest;
   readonly barSeconds: number;
   readonly state: RunnerRuntimeState;
   readonly signals: StrategySignal[] = [];
