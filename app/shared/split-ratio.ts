@@ -10,3 +10,14 @@ export function toSplitRatio(factor: number): number {
   const ratios = PARTS.map((parts) => Math.round(factor * parts) / parts);
   return ratios.find((ratio) => Math.abs(ratio / factor - 1) < 1e-3) ?? 1;
 }
+
+/** How far the price itself may have moved. */
+const MAX_MOVE = 0.1;
+
+/** Returns 2 if a split between two prices has put two shares in place of each, and 1 without one. */
+export function findSplit(before: number | null, after: number | null): number {
+  if (!before || !after) return 1;
+  const ratio = before / after;
+  const factor = ratio > 1 ? Math.round(ratio) : 1 / Math.round(1 / ratio);
+  return Math.abs(ratio / factor - 1) < MAX_MOVE ? factor : 1;
+}

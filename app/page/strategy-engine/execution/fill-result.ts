@@ -1,12 +1,10 @@
 import type { BrokerExecution } from '../../../shared/broker-records';
 import { isOnSide } from '../../../shared/exit-cover';
 import { etDateOf } from '../../../shared/market-time';
+import { findSplit } from '../../../shared/split-ratio';
 import type { StrategyExecutionRecord } from '../../../shared/strategy-executions';
 import { isSameSymbol } from '../../../shared/symbols';
 import { referenceOf } from './records';
-
-/** How far the price may have moved from the order to the last close, beside a split. */
-const SPLIT_TOLERANCE = 0.1;
 
 interface Trade {
   /** Negative for a sale. */
@@ -45,14 +43,6 @@ function listFillsBefore(
     })
     .toSorted((first, next) => first.time - next.time)
     .map(({ one }) => one);
-}
-
-/** Returns 2 if a split since then has put two shares in place of each, and 1 without a split. */
-function findSplit(priceThen: number | null, previousClose: number | null): number {
-  if (!priceThen || !previousClose) return 1;
-  const ratio = priceThen / previousClose;
-  const factor = ratio > 1 ? Math.round(ratio) : 1 / Math.round(1 / ratio);
-  return Math.abs(ratio / factor - 1) < SPLIT_TOLERANCE ? factor : 1;
 }
 
 /** Returns what an order of an earlier day had found and bought by this morning, in today's shares. */

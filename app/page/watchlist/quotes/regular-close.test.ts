@@ -116,6 +116,27 @@ test.each([
 });
 
 test.each([
+  ['follows a split overnight', 50, { lastPrice: 51.5, change: 1.5 }],
+  ['stays without one', 98, { lastPrice: 103, change: 3 }],
+])('the price of a share that hasn’t traded today %s', (_case, priorClose, expected) => {
+  vi.setSystemTime('2026-01-06T14:25:00Z');
+  vi.stubGlobal('window', { innerWidth: 1440 });
+  const desk = createDesk();
+  changeItem(desk.list, 'SPY', (item) => ({
+    ...item,
+    lastPrice: 103,
+    change: 3,
+    lastUpdate: '2026-01-05T22:00:00Z',
+    previousClose: 100,
+    previousCloseDate: '2026-01-05',
+  }));
+  const summary = { close: 51, date: '2026-01-05', priorClose, change: 1, changePercent: 2 };
+  applyRegularClose(desk, 'SPY', summary);
+  applyRegularClose(desk, 'SPY', summary);
+  expect(desk.list.get().items.get('SPY')).toMatchObject(expected);
+});
+
+test.each([
   ['idle', { feed: 'paused', isSavingData: true }],
   ['error', { feed: 'active' }],
 ] as const)('a snapshot leaves the row’s status %s', (status, connection) => {

@@ -1,4 +1,6 @@
 /** The closes of the last regular sessions, which rows show beside an extended-hours price. */
+import { etDateOf } from '../../../shared/market-time';
+import { findSplit } from '../../../shared/split-ratio';
 import { isCryptoPair } from '../../../shared/symbols';
 import { cachedRequest, tradingApi, type RequestTable } from '../../foundation/api';
 import { createLogger } from '../../foundation/logger';
@@ -89,6 +91,21 @@ export function needsRegularCloseRefresh(item: WatchlistItem): boolean {
   );
 }
 
+/** Moves the last session's price to today's scale, if a split has come since. */
+function rescalePrice(
+  item: WatchlistItem,
+  { date, priorClose }: RegularCloseSummary,
+): Pick<WatchlistItem, 'lastPrice' | 'change' | 'afterHoursChange'> {
+  const isOfSession = item.previousCloseDate === date && etDateOf(item.lastUpdate) === date;
+  const split = isOfSession ? findSplit(item.previousClose, priorClose) : 1;
+  const rescale = (price: number | null) => price && price / split;
+  return {
+    lastPrice: rescale(item.lastPrice),
+    change: rescale(item.change),
+    afterHoursChange: rescale(item.afterHoursChange),
+  };
+}
+
 export function applyRegularClose(
   { list }: Desk,
   symbol: string,
@@ -97,6 +114,7 @@ export function applyRegularClose(
   const { close, date, priorClose, change, changePercent } = summary;
   changeItem(list, symbol, (item) => ({
     ...item,
+    ...rescalePrice(item, summary),
     previousClose: previousCloseOf(symbol, summary),
     previousCloseDate: currentTradingDate(symbol),
     regularSessionPrice: close,
