@@ -104,8 +104,12 @@ type Holds = (moment: Moment) => boolean;
 export function mayHaveHeld(evidence: Evidence, symbol: string, time: number, holds: Holds) {
   const common = describeSymbol(evidence, symbol, evidence.startTime - MAX_AGE_MS, time);
   const holdings = [undefined, ...listHoldings(evidence, symbol, time)];
-  // A price that is only read may be as old as its last trade.
-  const others = listPrices(evidence, otherThan(symbol), time, evidence.startTime).map((price) =>
+  // A price that is only read may be as old as its last trade, but not from before a split.
+  const splits = evidence.market.splits.filter(
+    (split) => split.symbol === otherThan(symbol) && split.at <= time,
+  );
+  const since = Math.max(evidence.startTime, ...splits.map(({ at }) => at));
+  const others = listPrices(evidence, otherThan(symbol), time, since).map((price) =>
     describeOther(evidence, symbol, price),
   );
   return listPrices(evidence, symbol, time).some((price) =>
