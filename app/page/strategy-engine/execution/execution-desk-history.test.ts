@@ -276,6 +276,20 @@ describe('the daily P&L', () => {
     expect(page.getView().strategyDailyPnlToday).toBe(expected);
   });
 
+  test('takes a bad print at the order for no split', async () => {
+    const page = await openPage();
+    server.positions = { AAPL: 100 };
+    const exit = { position: 100, averageCost: 60, definition: closeAll };
+    await page.evaluate([{ ...exit, price: 30, previousClose: 61 }]);
+    vi.setSystemTime('2026-03-03T15:00:00.000Z');
+    const execTime = '2026-03-03T14:30:00.000Z';
+    await page.evaluate(
+      [{ isMatched: false, previousClose: 60 }],
+      [fill('AAPL', null, { action: 'SELL', quantity: 100, price: 59, execTime })],
+    );
+    expect(page.getView().strategyDailyPnlToday).toBe(-100);
+  });
+
   test.each([40, 60])('counts an exit beside %s shares of a cancelled one', async (sold) => {
     const page = await openPage();
     const held = 100 - sold;

@@ -62,7 +62,8 @@ function listEarlierTrades(
     !isOnSide(fill, side) &&
     !before.some((one) => isOnSide(one, side) && one.orderRef === referenceOf(order));
   const entry = { change: side === 'buy' ? quantity : -quantity, price };
-  const split = findSplit(price, previousClose);
+  // The order's own price may have been a bad print.
+  const split = findSplit(position?.previousClose ?? price, previousClose);
   return [held, ...(isFilled ? [entry] : [])].map((trade) => ({
     change: trade.change * split,
     price: trade.price && trade.price / split,
