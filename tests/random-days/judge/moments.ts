@@ -24,15 +24,15 @@ export function listPrices(
   time: number,
   since = time - MAX_AGE_MS,
 ): number[] {
-  const prices: number[] = [];
+  const prices = new Set<number>();
   let heardMs = 0;
   const latest = Math.floor(time / TICK_MS) * TICK_MS;
   for (let at = latest; at >= since && heardMs < MAX_AWAKE_AGE_MS; at -= TICK_MS) {
-    prices.push(market.latestPrice(symbol, at));
+    prices.add(market.latestPrice(symbol, at));
     const hasNews = market.isTrading(symbol, at) && !market.findFeedFault(at);
     if (hasNews) heardMs += clock.countAwakeMs(at, Math.min(at + TICK_MS, time));
   }
-  return prices;
+  return [...prices];
 }
 
 /** How many shares strategies may see as theirs: less than 0 if the account holds the opposite. */
