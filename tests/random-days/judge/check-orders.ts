@@ -176,8 +176,13 @@ function checkTerms(evidence: Evidence, order: StrategyOrder): string[] {
   // An entry may be cancelled, or its connection lost, before all of its exits are sent.
   const isWhole = exits.length === (targetPercent === null ? 1 : 2);
   if (!isWhole && !sent.isOpen && sent.filled === 0) return faults;
-  // An order at market counts from the newest price: the server's, or else its window's.
-  const newest = listPrices(evidence, symbol, sent.placedAt, evidence.startTime);
+  // An order at market counts from the newest price: the server's, or else its window's. While no window is
+  // connected, both are old, and the simulation fills at them.
+  const filledAt = evidence.fills.filter(({ orderRef }) => orderRef === sent.orderRef);
+  const newest = [
+    ...listPrices(evidence, symbol, sent.placedAt, evidence.startTime),
+    ...filledAt.slice(0, 1).map(({ price }) => price),
+  ];
   const atMarket = strategy.mode === 'live' ? [...matched, ...newest] : newest;
   const bases =
     limitPercent === null
