@@ -54,6 +54,11 @@ export class BarCache {
     return cached.slice(0, cached.findLastIndex(({ isClosed }) => isClosed) + 1).map(joinBars);
   }
 
+  /** Whether bars are missing in between, so that a strategy would see the price jump. */
+  get isBroken(): boolean {
+    return this.needsHistory && [...this.cached.values()].some(({ loaded }) => loaded);
+  }
+
   addHistory(rawBars: MarketBar[], requestedAt: number): void {
     const bars = rawBars.flatMap((raw) => this.accept(raw) ?? []);
     if (bars.length === 0) return;

@@ -74,6 +74,19 @@ test('history is retried until it has bars, and reloaded after a gap in the live
   expect(await readAt('10:14:00')).toEqual(['09:59', '10:00', '10:06', '10:10', '10:13']);
 });
 
+test('there are no bars while a hole can’t be filled', async () => {
+  const { history, stream, readAt } = openFeed();
+  history.mockReturnValue([bar('09:59')]);
+  await readAt('10:00:10');
+  vi.setSystemTime(instant('13:01:00'));
+  stream(bar('13:00'));
+  history.mockReturnValue([]);
+  expect(await readAt('13:01:01')).toEqual([]);
+  history.mockReturnValue([bar('12:59')]);
+  expect(await readAt('13:01:30')).toEqual([]);
+  expect(await readAt('13:02:05')).toEqual(['09:59', '12:59', '13:00']);
+});
+
 test('missing history is loaded at once after the clock was set back', async () => {
   const { history, readAt } = openFeed();
   expect(await readAt('11:00:10')).toEqual([]);

@@ -67,11 +67,12 @@ export class StrategyBarFeed extends EventEmitter<{ 'closed-bar': [ClosedBarEven
     for (const feed of this.feeds.values()) if (!wanted.has(feed.key)) this.drop(feed);
   }
 
-  /** Returns copies, oldest first. */
+  /** Returns copies, oldest first; none while the history has to be read again. */
   async getBars(request: StrategyFeedRequest): Promise<MarketBar[]> {
     // First, because a bar that ends after a silence calls for history.
     this.feeds.get(keyForRequest(request))?.cache.closeElapsedBar(Date.now());
-    return (await this.ensure(request)).cache.bars;
+    const { cache } = await this.ensure(request);
+    return cache.isBroken ? [] : cache.bars;
   }
 
   shutdown(): void {
