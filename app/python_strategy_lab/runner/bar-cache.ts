@@ -4,6 +4,7 @@ import { normalizeBar } from '../../market_data';
 import { barSizeToSeconds } from '../../shared/bar-sizes';
 import { findClosedUntil } from '../../shared/bar-starts';
 import type { MarketBar } from '../../shared/market-bars';
+import { isOnOldScale } from '../../shared/old-scale';
 import { isDailyBar } from '../../shared/session-window';
 import { isCryptoPair } from '../../shared/symbols';
 import { isRegularSession } from '../../shared/trading-calendar';
@@ -37,7 +38,7 @@ function joinBars({ loaded, live }: CachedBar): MarketBar {
 }
 
 export class BarCache {
-  needsHistory = true;
+  private lacksHistory = true;
   /** By date, oldest first. */
   private cached = new Map<string, CachedBar>();
   /** When the newest trades were received. */
@@ -54,7 +55,13 @@ export class BarCache {
     return cached.slice(0, cached.findLastIndex(({ isClosed }) => isClosed) + 1).map(joinBars);
   }
 
-  /** Whether bars are missing in between, so that a strategy would see the price jump. */
+  get needsHistory(): boolean {
+    // Every tick asks, so the bars aren't copied.
+    const bars = [...this.cached.values()].map(({ loaded, live }) => live ?? loaded!);
+    return this.lacksHistory || isOnOldScale(this.request, bars, bars.at(-1));
+  }
+
+  /** Whether a hole or a split that isn't in the history yet would pass for a jump of the price. */
   get isBroken(): boolean {
     return this.needsHistory && [...this.cached.values()].some(({ loaded }) => loaded);
   }
@@ -62,7 +69,7 @@ export class BarCache {
   addHistory(rawBars: MarketBar[], requestedAt: number): void {
     const bars = rawBars.flatMap((raw) => this.accept(raw) ?? []);
     if (bars.length === 0) return;
-    this.needsHistory = false;
+    this.lacksHistory = false;
     this.heardAt = requestedAt;
     const closedUntil = findClosedUntil(requestedAt, this.barSeconds, this.request.symbol);
     for (const loaded of bars) {
@@ -101,7 +108,7 @@ export class BarCache {
 
   /** After a silence, bars are missing, or the one in progress lacks its last trades. */
   private hear(now: number): void {
-    if (now - this.heardAt > MAX_GAP_MS) this.needsHistory = true;
+    if (now - this.heardAt > MAX_GAP_MS) this.lacksHistory = true;
     this.heardAt = now;
   }
 

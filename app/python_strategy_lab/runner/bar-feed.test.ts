@@ -87,6 +87,20 @@ test('there are no bars while a hole can’t be filled', async () => {
   expect(await readAt('13:02:05')).toEqual(['09:59', '12:59', '13:00']);
 });
 
+test('there are no bars while those before a split are in its old prices', async () => {
+  const { history, stream, readAt } = openFeed();
+  const yesterday = (price: number): MarketBar => ({
+    ...bar('15:59', [price, price, price, price, 1]),
+    date: '2026-02-27T20:59:00.000Z',
+  });
+  history.mockReturnValue([yesterday(200)]);
+  await readAt('09:30:10');
+  stream({ ...bar('09:30', [20, 20, 20, 20, 1]), prevClose: 20 });
+  expect(await readAt('09:31:00')).toEqual([]);
+  history.mockReturnValue([yesterday(20)]);
+  expect(await readAt('09:32:10')).toEqual(['15:59', '09:30']);
+});
+
 test('missing history is loaded at once after the clock was set back', async () => {
   const { history, readAt } = openFeed();
   expect(await readAt('11:00:10')).toEqual([]);

@@ -2,13 +2,13 @@ import { codedText } from '../../../shared/coded-texts';
 import { AppError } from '../../../shared/errors';
 import type { LiveBarStatusEvent } from '../../../shared/live-bars';
 import type { MarketBar } from '../../../shared/market-bars';
+import { isOnOldScale } from '../../../shared/old-scale';
 import { isRecent } from '../../../shared/recency';
 import { requestErrorText, type ApiSocket } from '../../foundation/api';
 import { listen } from '../../foundation/live';
 import { createLogger } from '../../foundation/logger';
 import { currentTradingDate } from '../market-day';
 import type { StrategySeries, StrategySubscriptionPair } from '../types';
-import { isOnOldScale } from './old-scale';
 import { joinHistory } from './strategy-series';
 
 const CHECK_MS = 5_000;

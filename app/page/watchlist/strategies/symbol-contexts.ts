@@ -5,6 +5,7 @@ import { codedText, type CodedText } from '../../../shared/coded-texts';
 import type { MarketBar } from '../../../shared/market-bars';
 import type { StrategyContext } from '../../../shared/strategy-context';
 import { etDateOf } from '../../../shared/market-time';
+import { isOnOldScale } from '../../../shared/old-scale';
 import { isRecent } from '../../../shared/recency';
 import { isSameSymbol, normalizeSymbol } from '../../../shared/symbols';
 import {
@@ -15,7 +16,6 @@ import {
 import type { Desk } from '../desk/desk';
 import type { BrokerState } from '../desk/states';
 import type { StrategySeries, WatchlistItem } from '../types';
-import { isOnOldScale } from './old-scale';
 
 const MINUTE_MS = 60_000;
 /** After a night, a position may be from before a split, unlike the prices. */

@@ -1,8 +1,8 @@
-import { barSizeToSeconds } from '../../../shared/bar-sizes';
-import type { MarketBar } from '../../../shared/market-bars';
-import { etDateOf, etMinutesOfDay, etToInstant } from '../../../shared/market-time';
-import { isCryptoPair } from '../../../shared/symbols';
-import { regularCloseOn } from '../../../shared/trading-calendar';
+import { barSizeToSeconds } from './bar-sizes';
+import type { MarketBar } from './market-bars';
+import { etDateOf, etMinutesOfDay, etToInstant } from './market-time';
+import { isCryptoPair } from './symbols';
+import { regularCloseOn } from './trading-calendar';
 
 const DAY_SECONDS = 86_400;
 /**
