@@ -25,3 +25,22 @@ test.each([
   });
   expect(getPositionPrices(desk).previousClosesBySymbol).toEqual({ NVDA: expected });
 });
+
+test.each([
+  ['while its stream is down', { lastUpdate: '2026-03-09T14:00:00Z', status: 'error' }],
+  ['before the day’s first trade', { lastUpdate: '2026-03-06T21:00:00Z', status: 'streaming' }],
+] as const)('a position counts at the broker’s price %s', (_name, quote) => {
+  vi.useFakeTimers({ now: new Date('2026-03-09T17:00:00Z') });
+  const desk = createDesk();
+  const closes = { previousClose: 190, previousCloseDate: '2026-03-06' };
+  const row = createWatchlistItem('NVDA', { lastPrice: 201, ...closes, ...quote });
+  desk.list.set({ items: new Map([['NVDA', row]]) });
+  const position = { symbol: 'NVDA', position: 10, averageCost: 150, marketPrice: 160 };
+  desk.broker.set({
+    account: normalizePositionsResponse({ success: true, positions: [position] } as never),
+  });
+  expect(getPositionPrices(desk)).toEqual({
+    marketPricesBySymbol: {},
+    previousClosesBySymbol: { NVDA: null },
+  });
+});

@@ -2,7 +2,8 @@ import { canonicalSymbol, isSameSymbol } from '../../../shared/symbols';
 import { isFigure } from '../../foundation/format';
 import { useStore } from '../../foundation/store';
 import type { Desk } from '../desk/desk';
-import { hasSessionBegun } from '../market-day';
+import { currentTradingDate, hasSessionBegun } from '../market-day';
+import { isOutdated } from '../quotes/is-outdated';
 
 /** Returns the watchlist's spelling of a broker's symbol, or the symbol itself if it has no row. */
 export function toListedSymbol({ list }: Desk, symbol: string): string {
@@ -25,11 +26,15 @@ export function getPositionPrices(desk: Desk, account = desk.broker.get().accoun
     const symbol = position.symbol.trim().toUpperCase();
     const key = canonicalSymbol(symbol);
     const row = desk.list.get().items.get(toListedSymbol(desk, symbol));
-    const price = [row?.lastPrice, marketPrices[key]].find(isFigure);
+    const price =
+      row && isOutdated(row) ? undefined : [row?.lastPrice, marketPrices[key]].find(isFigure);
     if (price !== undefined) marketPricesBySymbol[symbol] = price;
+    const closeDate = row?.previousCloseDate ?? null;
+    const isCloseOld = closeDate !== null && closeDate < currentTradingDate(symbol);
+    const closeOfRow = isCloseOld ? null : (row?.previousClose ?? null);
     // At night and at weekends nothing has been won or lost yet today.
     previousClosesBySymbol[symbol] = hasSessionBegun(symbol)
-      ? (previousCloses[key] ?? row?.previousClose ?? null)
+      ? (previousCloses[key] ?? closeOfRow)
       : (price ?? position.marketPrice);
   }
   return { marketPricesBySymbol, previousClosesBySymbol };

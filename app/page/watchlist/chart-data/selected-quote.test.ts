@@ -41,6 +41,14 @@ it('falls back to the positions and the chart if the row has no values', () => {
   expect(getSelectedQuote(desk)).toMatchObject({ lastPrice: 8, change: 4 });
 });
 
+it('prefers the broker’s price of a position while the row’s stream is down', () => {
+  changeItem(desk.list, 'SPY', (item) => ({ ...item, lastPrice: 200, status: 'error' }));
+  expect(getSelectedQuote(desk).lastPrice).toBe(200);
+  const positions = [{ symbol: 'SPY', marketPrice: 150 }];
+  desk.broker.set({ account: { positions } as unknown as AccountView });
+  expect(getSelectedQuote(desk).lastPrice).toBe(150);
+});
+
 it('is empty without a selection', () => {
   desk.list.set({ selectedSymbol: null });
   desk.chart.set({ lastRealtimeUpdate: '2026-01-05T15:00:00.000Z', liveStatus: 'idle' });

@@ -1,6 +1,7 @@
 import { canonicalSymbol } from '../../../shared/symbols';
 import { useStore } from '../../foundation/store';
 import type { Desk } from '../desk/desk';
+import { isOutdated } from '../quotes/is-outdated';
 import type { SelectedQuote } from '../types';
 
 /**
@@ -16,8 +17,15 @@ export function getSelectedQuote({ list, broker, chart }: Desk): SelectedQuote {
   const position = account?.positions.find((held) => canonicalSymbol(held.symbol) === key);
   const lastBar = shown?.symbol === symbol ? bars.at(-1) : undefined;
 
+  // An order at an outdated price wouldn't close a position after a gap.
+  const priceOfRow = item && isOutdated(item) ? null : item?.lastPrice;
   const lastPrice =
-    item?.lastPrice ?? marketPrices[key] ?? position?.marketPrice ?? lastBar?.close ?? null;
+    priceOfRow ??
+    marketPrices[key] ??
+    position?.marketPrice ??
+    item?.lastPrice ??
+    lastBar?.close ??
+    null;
   const previousClose =
     item?.previousClose ?? previousCloses[key] ?? position?.previousClose ?? null;
   const difference =
