@@ -112,6 +112,8 @@ export interface StrategySeries {
   history: 'loading' | 'failed' | 'empty' | 'loaded';
   /** Why loading the history failed. */
   error: CodedText | null;
+  /** Whether its stream has failed since the last live price. */
+  isInterrupted?: boolean;
 }
 
 /** By symbol, then by bar size. */

@@ -14,6 +14,10 @@ export const safetyTexts = defineTexts({
     en: 'Realtime stream is not active',
     he: 'אין זרם מחירים בזמן אמת',
   },
+  'market-other-stream-inactive': {
+    en: 'No live prices of another symbol that the strategy reads',
+    he: 'אין מחירים חיים לסימול נוסף שהאסטרטגיה קוראת',
+  },
   'market-clock-fast': {
     en: "The computer's clock is fast",
     he: 'השעון של המחשב ממהר',

@@ -1,9 +1,10 @@
+import { normalizeSymbol } from '../../../shared/symbols';
 import { readPriceAgeSeconds, STALE_AFTER_SECONDS } from '../price-age';
 import { blocker, countOf, moneyText, pass, warning, type CheckList } from './checks';
 
 const OLD_AFTER_SECONDS = 45;
 
-export const marketChecks: CheckList = function* ({ context, now }) {
+export const marketChecks: CheckList = function* ({ strategy, context, now }) {
   if (context?.price) {
     yield pass(
       'market-price-ready',
@@ -42,6 +43,16 @@ export const marketChecks: CheckList = function* ({ context, now }) {
       'market-stream-inactive',
       'LIVE mode requires an active market data stream, not a stale snapshot.',
       'Wait for the feed to reconnect or keep the strategy in Manual mode.',
+    );
+  }
+  const interrupted = strategy.contextSymbols?.find(
+    (symbol) => context.symbols[normalizeSymbol(symbol)]?.symbolSnapshot.status === 'error',
+  );
+  if (interrupted) {
+    yield blocker(
+      'market-other-stream-inactive',
+      `The strategy also reads ${interrupted}, whose price is from before an outage.`,
+      "Wait for the feed to reconnect. Exits aren't held back.",
     );
   }
   const age = readPriceAgeSeconds(context, now);

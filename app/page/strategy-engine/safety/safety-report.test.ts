@@ -50,7 +50,7 @@ const { entry, ...withoutEntry } = completeDefinition;
 const troubled = makeMatch({
   position: -5,
   symbol: 'MSFT',
-  strategy: { symbols: ['aapl', 'tsla'], status: 'paused' },
+  strategy: { symbols: ['aapl', 'tsla'], contextSymbols: ['SPY'], status: 'paused' },
   definition: {
     trigger: { summary: ' ' },
     entry: { ...entry, enabled: false, quantity: 5 },
@@ -80,6 +80,7 @@ const reports = {
       account: { ...troubled.context.account, ...nothing },
       openOrders: [{}, {}] as Context['openOrders'],
       realtime: { ...troubled.context.realtime, isStreaming: false },
+      symbols: { SPY: { symbolSnapshot: { status: 'error' } } } as unknown as Context['symbols'],
     },
     run: { ...troubled, compilationError: 'Unexpected token.' },
     riskLimits: limits,
@@ -113,6 +114,7 @@ const checks: [id: string, severity: string, title: string, detail: string, acti
   ['market-bars-ready', 'pass', 'Strategy bars loaded', '1 bar loaded. Intervals: 1 min.'],
   ['market-no-bars', 'blocker', 'No strategy bars loaded', 'The strategy has no candle history to evaluate entries, exits, VWAP, or indicators.', 'Load chart data before enabling LIVE.'],
   ['market-stream-inactive', 'blocker', 'Realtime stream is not active', 'LIVE mode requires an active market data stream, not a stale snapshot.', 'Wait for the feed to reconnect or keep the strategy in Manual mode.'],
+  ['market-other-stream-inactive', 'blocker', 'No live prices of another symbol that the strategy reads', 'The strategy also reads SPY, whose price is from before an outage.', "Wait for the feed to reconnect. Exits aren't held back."],
   ['market-stream-ready', 'pass', 'Realtime stream active', 'Feed source: tick.'],
   ['market-data-stale-blocker', 'blocker', 'Market data is stale', 'Last update was 181s ago.', 'Wait for a fresh tick before enabling LIVE.'],
   ['market-clock-fast', 'blocker', "The computer's clock is fast", "It is 180s ahead of the broker's, so current prices look old.", "Set the computer's date and time."],
@@ -152,9 +154,9 @@ const checks: [id: string, severity: string, title: string, detail: string, acti
 ];
 const order = checks.map(([id]) => id);
 
-test('has 48 checks, always in the same order', () => {
+test('has 49 checks, always in the same order', () => {
   const found = Object.values(reports).flatMap((report) => report.checks);
-  expect(order).toHaveLength(48);
+  expect(order).toHaveLength(49);
   expect(new Set(found.map(({ id }) => id))).toEqual(new Set(order));
   for (const [id, severity, title, detail, action] of checks) {
     const category = id.split('-')[0];

@@ -76,6 +76,7 @@ export function buildPreLiveSafetyReport({
 /** Checks that block entries but not exits. */
 const entryOnlyChecks: readonly PreLiveSafetyCheck['id'][] = [
   'broker-no-buying-power',
+  'market-other-stream-inactive',
   // It goes on watching what it has bought before its symbols were changed.
   'strategy-symbol-mismatch',
   // It may be a list of conditions.

@@ -16,7 +16,10 @@ function changeExisting(
 ): BarSeries {
   const changed = Object.entries(series[symbol] ?? {})
     .filter(([barSize]) => isAffected(barSize))
-    .map(([barSize, one]) => [barSize, { ...one, bars: change(one.bars, barSize) }] as const);
+    .map(
+      ([barSize, one]) =>
+        [barSize, { ...one, isInterrupted: false, bars: change(one.bars, barSize) }] as const,
+    );
   return changed.length === 0
     ? series
     : { ...series, [symbol]: { ...series[symbol], ...Object.fromEntries(changed) } };

@@ -137,6 +137,8 @@ export function readHistories({
     const pair = byKey.get(key);
     const request = requests.get(key);
     if (!pair || !request) return;
+    if (status === 'streaming') change(pair, { isInterrupted: false });
+    if (status === 'error' || status === 'stopped') change(pair, { isInterrupted: true });
     // The stream of a fallback provider starts with new trades only.
     const isBroken = status === 'error' || status === 'stopped' || fallbackFrom !== undefined;
     if (isBroken) request.isStreamBroken = true;

@@ -111,7 +111,9 @@ function describeSymbol(desk: Desk, symbol: string, isMain: boolean): SymbolInpu
   }
   // One-minute bars only: in longer bars a strategy would find crossings that never happened.
   const minutes = barSeries['1 min'] ?? [];
-  const watchItem = describeQuote(items.get(symbol), minutes);
+  const quote = describeQuote(items.get(symbol), minutes);
+  const isInterrupted = !isMain && kept?.['1 min']?.isInterrupted;
+  const watchItem = isInterrupted ? { ...quote, status: 'error' as const } : quote;
   return {
     symbol,
     chartBarSize: '1 min',

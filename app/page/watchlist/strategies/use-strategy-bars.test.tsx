@@ -237,7 +237,7 @@ it('reloads the history after a stream outage, and on the next day', async () =>
   vi.setSystemTime('2026-01-06T09:00:10Z');
   await act(() => vi.advanceTimersByTimeAsync(5_000));
   expect(takeRequests()).toContain('QQQ 5 mins');
-  expect(seriesOf('QQQ')).toEqual({ bars: [], history: 'empty', error: null });
+  expect(seriesOf('QQQ')).toMatchObject({ bars: [], history: 'empty', error: null });
 });
 
 it('corrects the live bars of each series in turn, every minute while they grow', async () => {
