@@ -19,6 +19,8 @@ import {
 export interface TicketHost {
   symbol: string;
   lastPrice: number | null;
+  /** It is from before an outage of the stream, or of an earlier day. */
+  isPriceOld?: boolean;
   /** False while another tab covers the ticket, which stays mounted. */
   isShown: boolean;
   /** Returns the account whose positions are shown. */

@@ -70,6 +70,7 @@ function Host({
   openOrders = noOrders,
   leftoverExits = noReductions,
   foreignListing = undefined as Instrument | undefined,
+  isPriceOld = false,
 }) {
   const [orderToEdit, setOrderToEdit] = useState<OrderEditRequest | null>(null);
   const [orderPrefill, setOrderPrefill] = useState<OrderPrefill | null>(null);
@@ -80,6 +81,7 @@ function Host({
       <TradingOrdersPanel
         symbol={symbol}
         lastPrice={100}
+        isPriceOld={isPriceOld}
         isShown={isShown}
         change={1}
         changePercent={1}
@@ -348,6 +350,11 @@ it('closes a held position, and names the exits that it leaves', async () => {
   await expect.element(warning).toHaveTextContent(/: reduce SL.100.@.\$95\.50 to 50\./);
   root.render(<Host symbol="MSFT" leftoverExits={[{ order: exit, quantity: 0 }]} />);
   await expect.element(warning).not.toBeInTheDocument();
+});
+
+it('warns that its price is from before an outage', async () => {
+  root.render(<Host isPriceOld />);
+  await expect.element(page.getByRole('alert')).toHaveTextContent('AAPL has no current price.');
 });
 
 it('warns that a foreign share with the same ticker is another security', async () => {

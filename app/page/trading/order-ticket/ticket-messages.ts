@@ -68,6 +68,12 @@ export const heldUntilOpen: TicketMessage = {
   write: (t) => t('WAITS_FOR_OPEN'),
 };
 
+/** The market may have passed the order's stop-loss, which then protects nothing. */
+export const noCurrentPrice = (symbol: string): TicketMessage => ({
+  tone: 'warning',
+  write: (t) => t('PRICE_OUTDATED', { symbol }),
+});
+
 export const stopPassed: TicketMessage = {
   tone: 'warning',
   write: (t) => t('tradingOrders.stopPassed'),

@@ -17,6 +17,7 @@ import {
   exitsTooLarge,
   heldUntilOpen,
   isOtherSecurity,
+  noCurrentPrice,
   stopPassed,
   turnsPosition,
 } from './ticket-messages';
@@ -262,6 +263,7 @@ export function TradingOrdersPanel(props: OrderTicketProps & MarketReadout) {
         {closesShares && figures.quantity > Math.abs(held) && (
           <TicketMessageLine {...turnsPosition(held, figures.quantity)} shownSymbol={symbol} />
         )}
+        {props.isPriceOld && <TicketMessageLine {...noCurrentPrice(symbol)} shownSymbol={symbol} />}
         {figures.isStopPassed && <TicketMessageLine {...stopPassed} shownSymbol={symbol} />}
         {orderTicket.waitsForOpen && <TicketMessageLine {...heldUntilOpen} shownSymbol={symbol} />}
         <TicketSummary

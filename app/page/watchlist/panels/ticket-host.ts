@@ -4,6 +4,7 @@ import { useStore } from '../../foundation/store';
 import { loadBroker } from '../broker/load-broker';
 import { useSelectedQuote } from '../chart-data/selected-quote';
 import type { Desk } from '../desk/desk';
+import { isOutdated } from '../quotes/is-outdated';
 
 /** What the order ticket gets from the desk: the quote, position and orders of the shown symbol. */
 export function useTicketHost(desk: Desk, symbol: string) {
@@ -24,10 +25,16 @@ export function useTicketHost(desk: Desk, symbol: string) {
         ({ instrument }) => instrument?.securityType === 'STK' && instrument.name === symbol,
       )?.instrument,
   );
+  const isRowOld = useStore(desk.list, ({ items }) => {
+    const row = items.get(symbol);
+    return row !== undefined && isOutdated(row);
+  });
   const isShown = useStore(desk.panels, ({ railTab }) => railTab === 'orders');
   return {
     symbol,
     lastPrice,
+    // Of a position, the broker has told a newer one.
+    isPriceOld: isRowOld && held === undefined,
     isShown,
     change,
     changePercent,
