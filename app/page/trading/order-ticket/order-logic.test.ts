@@ -160,6 +160,12 @@ it('prepares the order that closes the position until the user changes it', () =
   expect(long).toMatchObject({ side: 'sell', quantity: '60' });
   expect(hold(long, -20.5)).toMatchObject({ side: 'buy', quantity: '20' });
   expect(hold(long, null, 'MSFT')).toMatchObject({ side: 'buy', quantity: '100' });
+  // A stop-loss has closed it, perhaps just before the user's click.
+  const stoppedOut = hold(long, null);
+  expect(stoppedOut).toMatchObject({ side: 'sell', quantity: '' });
+  expect(hold(stoppedOut, null)).toBe(stoppedOut);
+  expect(hold(stoppedOut, 30)).toMatchObject({ side: 'sell', quantity: '30' });
+  expect(hold(stoppedOut, null, 'MSFT')).toMatchObject({ side: 'buy', quantity: '100' });
 
   const own = { ...long, quantity: '5', followsPosition: false };
   expect(hold(own, null)).toMatchObject({ side: 'sell', quantity: '5' });

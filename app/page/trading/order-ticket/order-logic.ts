@@ -188,12 +188,17 @@ function fillPrices(ticket: Ticket, { lastPrice, isShown }: TicketHost): Ticket 
   };
 }
 
-/** Prepares the order that closes the position: with the size alone, the button would double it. */
+/**
+ * Prepares the order that closes the position: with the size alone, the button would double it. Once
+ * the position is gone, as after its stop-loss, a click meant to close it would open another one, so
+ * the quantity is cleared.
+ */
 function followPosition(ticket: Ticket, held: number): Ticket {
-  const quantity = String(Math.floor(Math.abs(held || defaultQuantityOf(ticket.symbol))));
-  const isSidePreset = held !== 0;
-  const closingSide = held > 0 ? 'sell' : 'buy';
-  const side = isSidePreset || ticket.isSidePreset ? closingSide : ticket.side;
+  const isGone = held === 0 && ticket.isSidePreset;
+  const size = Math.floor(Math.abs(held || defaultQuantityOf(ticket.symbol)));
+  const quantity = isGone ? '' : String(size);
+  const isSidePreset = isGone || held !== 0;
+  const side = held === 0 ? ticket.side : held > 0 ? 'sell' : 'buy';
   return ticket.quantity === quantity &&
     ticket.side === side &&
     ticket.isSidePreset === isSidePreset
@@ -211,7 +216,9 @@ export function followHost(ticket: Ticket, host: TicketHost): Ticket {
     // A message about an edited order doesn't apply to another symbol.
     const message = next.edit ? null : next.message;
     const untouched = { prices, followsMarket: true, followsPosition: true };
-    next = { ...next, symbol, ...untouched, ...noSignal, message, edit: null };
+    const side = next.isSidePreset ? emptyTicket.side : next.side;
+    const ownSide = { side, isSidePreset: false };
+    next = { ...next, symbol, ...untouched, ...ownSide, ...noSignal, message, edit: null };
   }
   if (next.followsPosition) next = followPosition(next, openPositionQuantity ?? 0);
   // An edit or prefill for another symbol waits until that symbol is shown.
