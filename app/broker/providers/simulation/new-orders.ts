@@ -6,8 +6,13 @@ import { normalizeSymbol } from '../../../shared/symbols';
 import { assertBuyingPower } from './buying-power';
 import { LOWEST_PRICE } from './figures';
 import { matchOrders } from './matching';
-import { getTradablePrice } from './prices';
-import type { SimulationContext, SimulationOrder, SimulationState } from './state';
+import { getPreviousClose, getTradablePrice, takeContextPrice } from './prices';
+import {
+  dateOf,
+  type SimulationContext,
+  type SimulationOrder,
+  type SimulationState,
+} from './state';
 
 type OrderTerms = Pick<SimulationOrder, 'symbol' | 'side' | 'orderType' | 'quantity'> &
   Partial<SimulationOrder>;
@@ -105,5 +110,10 @@ export function submitOrder(
   addExits(state, payload, addOrder(state, payload, terms, time), time);
   const marketPrice = isMarket ? price : lastPrice;
   if (marketPrice !== null) matchOrders(state, symbol, marketPrice, context);
+  // Else the new shares would be valued at the price of an earlier day.
+  if (isMarket && lastPrice === null) {
+    const previousClose = getPreviousClose(state, symbol, dateOf(time));
+    takeContextPrice(state, symbol, { price, previousClose }, time);
+  }
   return state.orders.slice(first);
 }

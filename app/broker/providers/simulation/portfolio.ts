@@ -5,7 +5,7 @@ import { createBaseline, noBaseline, type DailyBaseline } from './daily-baseline
 import { roundMoney } from './figures';
 import type { ImportedPosition, PortfolioImport } from './portfolio-requests';
 import { fitExits } from './fit-exits';
-import { getLastPrice, getPreviousClose } from './prices';
+import { getLastPrice, getPreviousClose, takeContextPrice } from './prices';
 import {
   dateOf,
   type SimulationChange,
@@ -38,13 +38,7 @@ function importPosition(
   const key = canonicalSymbol(symbol);
   const previousClose = imported.previousClose ?? getPreviousClose(state, symbol, date);
   if (marketPrice !== null) {
-    state.lastPrices[key] = {
-      price: marketPrice,
-      previousClose,
-      provider: 'watchlist_context',
-      dataMode: 'context',
-      updatedAt: time,
-    };
+    takeContextPrice(state, symbol, { price: marketPrice, previousClose }, time);
   }
   const present = state.positions[key];
   const mark = getLastPrice(state, symbol);

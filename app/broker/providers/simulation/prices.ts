@@ -1,20 +1,25 @@
 import type { MarketPriceEvent } from '../../../shared/live-bars';
 import { canonicalSymbol } from '../../../shared/symbols';
 import { followMarket } from './daily-baseline';
-import { dateOf, type SimulationPosition, type SimulationState } from './state';
+import {
+  dateOf,
+  type SimulationLastPrice,
+  type SimulationPosition,
+  type SimulationState,
+} from './state';
 
 export function getLastPrice(state: SimulationState, symbol: string): number | null {
   return state.lastPrices[canonicalSymbol(symbol)]?.price ?? null;
 }
 
-/** The last price, unless it is from an earlier ET day: no order may fill at a stale one. */
+/** The last streamed price, unless it is from an earlier ET day: no order may fill at a stale one. */
 export function getTradablePrice(
   state: SimulationState,
   symbol: string,
   time: string,
 ): number | null {
   const last = state.lastPrices[canonicalSymbol(symbol)];
-  if (!last) return null;
+  if (!last || last.dataMode === 'context') return null;
   return dateOf(last.updatedAt) < dateOf(time) ? null : last.price;
 }
 
@@ -34,6 +39,22 @@ export function getPreviousClose(
 ): number | null {
   const last = state.lastPrices[canonicalSymbol(symbol)];
   return last && dateOf(last.updatedAt) === date ? last.previousClose : null;
+}
+
+/** Stores a price that the page knew when no stream had sent one. */
+export function takeContextPrice(
+  state: SimulationState,
+  symbol: string,
+  { price, previousClose }: Pick<SimulationLastPrice, 'price' | 'previousClose'>,
+  time: string,
+): void {
+  state.lastPrices[canonicalSymbol(symbol)] = {
+    price,
+    previousClose,
+    provider: 'watchlist_context',
+    dataMode: 'context',
+    updatedAt: time,
+  };
 }
 
 /** Stores a market price. Returns whether it gave the position a new daily baseline. */

@@ -236,8 +236,12 @@ test('orders fill at the last price only if it is from the same ET day', async (
   await expect(account.submit('buy market', { quantity: 1 })).rejects.toThrow('no usable price');
   const nextDay = await account.submit('buy market', { quantity: 1, capturedPrice: 80 });
   expect(nextDay.orders).toMatchObject([{ avgFillPrice: 80 }]);
+  // Nor are the new shares worth what they were on the day before.
+  expect((await account.getPositions()).positions).toMatchObject([{ marketPrice: 80 }]);
+  const later = await account.submit('sell market', { quantity: 1, capturedPrice: 82 });
+  expect(later.orders).toMatchObject([{ avgFillPrice: 82 }]);
   await account.submit('buy limit', { quantity: 1, limitPrice: 79 });
-  expect((await account.modify('SIM-1003', { price: 78 })).order?.status).toBe('Submitted');
+  expect((await account.modify('SIM-1004', { price: 78 })).order?.status).toBe('Submitted');
 });
 
 test('reducing an entry reduces any exit that would be larger', async () => {
