@@ -9,6 +9,9 @@ python3 trade_data_store.py --root FOLDER --source ib query-trades --month 2026-
 | upsert-simulation-json --input -                 | total, partitionsWritten (days),       |
 | import-flex-csv --csv FILE                       | updatedAt                              |
 
+`--account` makes that account of the source the current one. Only its fills are returned, and those
+that name none.
+
 The upserts read {"executions": [...]} from the standard input, in the broker services' format.
 The last line of the standard output is the answer: one JSON object with `success`, `storagePath`
 and, where `success` is false, `error`. With `--lines` the trades of a query precede it, 1,000 per
@@ -51,6 +54,7 @@ def read_arguments(arguments: List[str]) -> argparse.Namespace:
     parser = Arguments(description=__doc__.splitlines()[0])
     parser.add_argument("--root", required=True)
     parser.add_argument("--source", choices=("ib", "simulation"), default="ib")
+    parser.add_argument("--account")
     commands = parser.add_subparsers(dest="command", required=True)
     commands.add_parser("summary-meta")
     query = commands.add_parser("query-trades")
@@ -95,8 +99,9 @@ def save(
     fills: List[Fill],
     left_out: Counter[str],
     known_until: Optional[int],
+    is_report: bool = False,
 ) -> Answer:
-    upserted = store.save(source, fills, known_until)
+    upserted = store.save(source, fills, known_until, is_report)
     return {
         "incoming": len(fills) + sum(left_out.values()),
         "accepted": len(fills),
@@ -111,6 +116,8 @@ def save(
 def carry_out(options: argparse.Namespace, output: BinaryIO) -> Answer:
     source = options.source
     store = TradeStore(options.root)
+    if options.account:
+        store.open_account(source, options.account)
     if options.command == "summary-meta":
         count = store.count(source)
         return {
@@ -126,7 +133,7 @@ def carry_out(options: argparse.Namespace, output: BinaryIO) -> Answer:
             fills, left_out = read_report(report)
         # The report has no creation time, so it counts as complete only up to its last fill.
         last = max([store.known_until(source) or 0, *(fill.time for fill in fills)])
-        answer = save(store, source, fills, left_out, last or None)
+        answer = save(store, source, fills, left_out, last or None, is_report=True)
         store.note_report(source, str(os.stat(options.csv).st_mtime_ns))
         return answer
     fills, left_out = read_fills(json.load(sys.stdin)["executions"], read_execution)

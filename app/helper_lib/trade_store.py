@@ -20,50 +20,89 @@ LOCK_SECONDS = 20
 _TABLES = """
     CREATE TABLE IF NOT EXISTS fills (
         source TEXT, fill TEXT, revision INTEGER, settled INTEGER,
-        day TEXT, symbol TEXT, time INTEGER, trade TEXT,
+        day TEXT, symbol TEXT, time INTEGER, trade TEXT, account TEXT,
         PRIMARY KEY (source, fill)
     );
     CREATE INDEX IF NOT EXISTS fills_by_day ON fills (source, day);
     CREATE TABLE IF NOT EXISTS sources (source TEXT PRIMARY KEY, known_until INTEGER);
     CREATE TABLE IF NOT EXISTS reports (source TEXT PRIMARY KEY, version TEXT);
+    CREATE TABLE IF NOT EXISTS accounts (source TEXT PRIMARY KEY, account TEXT);
 """
 
 _SAVE_FILL = """
-    INSERT INTO fills VALUES (?, ?, ?, ?, ?, ?, ?, ?)
+    INSERT INTO fills (source, fill, revision, settled, day, symbol, time, trade, account)
+    VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)
     ON CONFLICT (source, fill) DO UPDATE SET
         revision = excluded.revision, settled = excluded.settled, day = excluded.day,
-        symbol = excluded.symbol, time = excluded.time, trade = excluded.trade
+        symbol = excluded.symbol, time = excluded.time, trade = excluded.trade,
+        account = coalesce(excluded.account, fills.account)
     WHERE (excluded.revision, excluded.settled) >= (fills.revision, fills.settled)
 """
 
+# Activity reports and older versions of the app name no account: their fills count for every one.
+_OF_ACCOUNT = """source = :source AND (account IS NULL OR account IS
+    (SELECT account FROM accounts WHERE source = :source))"""
+
+
 class TradeStore:
+    """Reads the fills of each source's current account, such as a paper or a live one."""
+
     def __init__(self, folder: str) -> None:
         os.makedirs(folder, exist_ok=True)
         path = os.path.join(folder, FILE_NAME)
         _make_private(path)
         self._file = sqlite3.connect(path, timeout=LOCK_SECONDS)
         self._file.executescript(_TABLES)
+        with suppress(sqlite3.OperationalError):  # It has the column already.
+            self._file.execute("ALTER TABLE fills ADD COLUMN account TEXT")
 
-    def save(self, source: str, fills: Sequence[Fill], known_until: Optional[int]) -> int:
+    def open_account(self, source: str, account: str) -> None:
+        """Makes it the current account."""
+        with self._file:
+            self._file.execute("INSERT OR REPLACE INTO accounts VALUES (?, ?)", (source, account))
+
+    def _account(self, source: str) -> Optional[str]:
+        rows = self._file.execute("SELECT account FROM accounts WHERE source = ?", (source,))
+        row = rows.fetchone()
+        return row and row[0]
+
+    def _progress_key(self, source: str) -> str:
+        account = self._account(source)
+        return f"{source} {account}" if account else source
+
+    def save(
+        self,
+        source: str,
+        fills: Sequence[Fill],
+        known_until: Optional[int],
+        is_report: bool = False,
+    ) -> int:
         """Upserts the fills, never overwriting a more complete report, and returns how many were
         written. After `known_until` (epoch milliseconds) the source may have fills not stored here.
         """
         before = self._file.total_changes
+        account = None if is_report else self._account(source)
         with self._file:
-            self._file.executemany(_SAVE_FILL, (_row(source, fill) for fill in fills))
+            rows = ((*_row(source, fill), account) for fill in fills)
+            self._file.executemany(_SAVE_FILL, rows)
             changed = self._file.total_changes - before
             if known_until is not None:
                 self._file.execute(
-                    "INSERT OR REPLACE INTO sources VALUES (?, ?)", (source, known_until)
+                    "INSERT OR REPLACE INTO sources VALUES (?, ?)",
+                    (self._progress_key(source), known_until),
                 )
         return changed
 
     def count(self, source: str) -> int:
-        rows = self._file.execute("SELECT count(*) FROM fills WHERE source = ?", (source,))
+        rows = self._file.execute(
+            f"SELECT count(*) FROM fills WHERE {_OF_ACCOUNT}", {"source": source}
+        )
         return int(rows.fetchone()[0])
 
     def known_until(self, source: str) -> Optional[int]:
-        rows = self._file.execute("SELECT known_until FROM sources WHERE source = ?", (source,))
+        rows = self._file.execute(
+            "SELECT known_until FROM sources WHERE source = ?", (self._progress_key(source),)
+        )
         row = rows.fetchone()
         return row and row[0]
 
@@ -80,16 +119,18 @@ class TradeStore:
     def days(self, source: str) -> List[str]:
         """Returns the days that have trades, newest first."""
         rows = self._file.execute(
-            "SELECT DISTINCT day FROM fills WHERE source = ? ORDER BY day DESC", (source,)
+            f"SELECT DISTINCT day FROM fills WHERE {_OF_ACCOUNT} ORDER BY day DESC",
+            {"source": source},
         )
         return [day for day, in rows]
 
     def trades(self, source: str, day: str = "", month: str = "", symbol: str = "") -> List[str]:
         """Returns each trade as JSON, oldest first. An empty filter matches all."""
         rows = self._file.execute(
-            "SELECT trade FROM fills WHERE source = ? AND day BETWEEN ? AND ? || '~'"
-            " AND day BETWEEN ? AND ? || '~' AND ? IN ('', symbol) ORDER BY time, rowid",
-            (source, day, day, month, month, symbol),
+            f"SELECT trade FROM fills WHERE {_OF_ACCOUNT} AND day BETWEEN :day AND :day || '~'"
+            " AND day BETWEEN :month AND :month || '~' AND :symbol IN ('', symbol)"
+            " ORDER BY time, rowid",
+            {"source": source, "day": day, "month": month, "symbol": symbol},
         )
         return [trade for trade, in rows]
 

@@ -35,10 +35,13 @@ function createStore() {
   const clock = { now: Date.parse('2026-03-02T16:00:00Z') };
   const now = () => clock.now;
   const state = createIbConnectionState({ now });
-  const send = vi.fn().mockResolvedValue(answer);
+  const login = { accountId: 'DU1' };
+  const send = vi.fn(async (action: string): Promise<object> =>
+    action === 'get_account' ? { success: true, ...login } : answer,
+  );
   const reports = [path.join(folder, 'report.csv'), path.join(folder, 'old', 'report.csv')];
   const store = createLocalTradeStoreService({
-    ib: { ...state, sendIBServiceCommand: send },
+    ib: { ...state, sendIBServiceCommand: send as never },
     config: {
       folder: path.join(folder, 'trades'),
       reports: reports as [string, string],
@@ -46,7 +49,7 @@ function createStore() {
     },
     now,
   });
-  return { store, send, state, clock, reports };
+  return { store, send, state, clock, reports, login };
 }
 
 test('a sync fetches the executions since the last one', async () => {
@@ -65,16 +68,30 @@ test('a sync fetches the executions since the last one', async () => {
   await store.syncLocalTradesFromIB({ force: true });
   clock.now += 60_000;
   await store.bestEffortSyncLocalTrades();
-  const question = (sinceTime: unknown, limitMs: number) => [
-    'get_executions_since',
-    { sinceTime, overlapSeconds: 900 },
-    limitMs,
+  const questions = (sinceTime: unknown, limitMs: number) => [
+    ['get_account', {}, limitMs],
+    ['get_executions_since', { account: 'DU1', sinceTime, overlapSeconds: 900 }, limitMs],
   ];
   expect(send.mock.calls).toEqual([
-    question(null, 7_000),
-    question(first.updatedAt, 20_000),
-    question(expect.any(String), 7_000),
+    ...questions(null, 7_000),
+    ...questions(first.updatedAt, 20_000),
+    ...questions(expect.any(String), 7_000),
   ]);
+});
+
+test('a live account has none of the trades of the paper account before it', async () => {
+  const { store, send, login } = createStore();
+  await store.syncLocalTradesFromIB();
+
+  login.accountId = 'U1';
+  const loss = { ...execution, execId: 'b.01.01', realizedPnL: -300 };
+  send.mockImplementation(async (action) =>
+    action === 'get_account' ? { success: true, ...login } : { ...answer, executions: [loss] },
+  );
+  await store.syncLocalTradesFromIB({ force: true });
+  expect(send.mock.lastCall).toMatchObject({ 1: { account: 'U1', sinceTime: null } });
+  // Its order has the same id, and they would count as one trade.
+  expect((await store.loadLocalTrades('ib')).trades).toMatchObject([{ realizedPnl: -300 }]);
 });
 
 test('concurrent syncs share one request', async () => {
@@ -84,7 +101,10 @@ test('concurrent syncs share one request', async () => {
     store.bestEffortSyncLocalTrades(),
   ]);
   expect(other).toBe(forced);
-  expect(send).toHaveBeenCalledOnce();
+  expect(send.mock.calls.map(([action]) => action)).toEqual([
+    'get_account',
+    'get_executions_since',
+  ]);
 });
 
 test('a failed IB request marks IB as disconnected, but a failed store does not', async () => {
@@ -112,7 +132,7 @@ test('a failed IB request marks IB as disconnected, but a failed store does not'
   expect(state.getStatus().blocked).toBe(false);
 });
 
-test('imports an activity report into an empty store, and then syncs from its last trade on', async () => {
+test('imports an activity report into an empty store, and then adds what IB still lists', async () => {
   const { store, send, reports } = createStore();
   expect(store.resolveFlexCsvPath()).toBe(reports[0]);
   expect((await store.loadLocalTrades('ib')).trades).toEqual([]);
@@ -130,7 +150,7 @@ MSFT,damaged`,
   const { legacyImport, total } = await store.syncLocalTradesFromIB();
   expect(legacyImport).toMatchObject({ skipped: true, reason: 'store_not_empty' });
   expect(total).toBe(2);
-  expect(send.mock.calls[0]![1]).toMatchObject({ sinceTime: '2026-02-27T15:00:00.000Z' });
+  expect(send.mock.lastCall).toMatchObject({ 1: { sinceTime: null } });
 });
 
 test('refuses a report without P&L, and imports the corrected one', async () => {

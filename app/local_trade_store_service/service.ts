@@ -106,8 +106,8 @@ export function createLocalTradeStoreService({
 
   const findReport = () => reports.find((file) => existsSync(file));
 
-  async function readMeta(): Promise<StoreMeta> {
-    return (await run(['--source', 'ib', 'summary-meta'])) as unknown as StoreMeta;
+  async function readMeta(account: string[] = []): Promise<StoreMeta> {
+    return (await run(['--source', 'ib', ...account, 'summary-meta'])) as unknown as StoreMeta;
   }
 
   async function save(args: string[], input?: object): Promise<SavedFills> {
@@ -133,10 +133,13 @@ export function createLocalTradeStoreService({
     return { skipped: false, imported: await save(['import-flex-csv', '--csv', report]) };
   }
 
-  async function fetchExecutions(sinceTime: string | null, limitMs: number) {
-    const parameters = { sinceTime, overlapSeconds: OVERLAP_SECONDS };
+  async function ask<Action extends 'get_account' | 'get_executions_since'>(
+    action: Action,
+    parameters: Record<string, unknown>,
+    limitMs: number,
+  ) {
     const answer = await ib
-      .sendIBServiceCommand('get_executions_since', parameters, limitMs)
+      .sendIBServiceCommand(action, parameters, limitMs)
       .catch((error: unknown) => {
         ib.setError(errorMessage(error, SYNC_FAILED));
         throw error;
@@ -149,10 +152,14 @@ export function createLocalTradeStoreService({
   async function sync(limitMs: number): Promise<TradeSyncResult> {
     const importing = importLegacyReport();
     // An unusable report must not keep the newest fills away. Its error is thrown at the end.
-    const legacyImport = await importing.catch(() => ({ meta: undefined, imported: undefined }));
-    const { updatedAt } = legacyImport.meta ?? legacyImport.imported ?? (await readMeta());
-    const { executions, count } = await fetchExecutions(updatedAt, limitMs);
-    const saved = await save(['upsert-ib-json', '--input', '-'], { executions });
+    await importing.catch(() => undefined);
+    // The user may have switched between paper and live: each account has its own trades.
+    const { accountId: account } = await ask('get_account', {}, limitMs);
+    const { updatedAt: sinceTime } = await readMeta(['--account', account]);
+    const parameters = { account, sinceTime, overlapSeconds: OVERLAP_SECONDS };
+    const { executions, count } = await ask('get_executions_since', parameters, limitMs);
+    const upsert = ['--account', account, 'upsert-ib-json', '--input', '-'];
+    const saved = await save(upsert, { executions });
     return {
       ...saved,
       success: true,
