@@ -1,6 +1,5 @@
 import { useState } from 'react';
 import type { DetailedTrade } from '../../../shared/trading-performance';
-import { formatInteger } from '../../foundation/format';
 import { Badge, Money, Panel, Switch, Table, type Column } from '../../foundation/ui';
 import { formatOrderPrice } from '../order-prices';
 import { countFills, groupFills, timesOf } from './group-fills';
@@ -41,7 +40,7 @@ function columnsFor(isGrouped: boolean): Column<DetailedTrade>[] {
       key: 'quantity',
       title: 'Qty',
       figures: true,
-      cell: ({ absQuantity }) => formatInteger(absQuantity),
+      cell: ({ absQuantity }) => absQuantity.toLocaleString('en-US'),
     },
     {
       key: 'price',

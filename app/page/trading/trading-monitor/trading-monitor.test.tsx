@@ -74,7 +74,7 @@ const thursday = {
   trades: [
     fill(0, 'BUY', 1000, 10, 0),
     fill(2, 'BUY', 3000, 10.4, 0),
-    fill(9, 'SELL', 4000, 0.1234, 150),
+    fill(9, 'SELL', 4000.4, 0.1234, 150),
   ],
 };
 const bars = ['14:30', '14:31', '14:31'].map((time, index) => ({
@@ -154,7 +154,7 @@ describe('trading monitor', () => {
 
     const executions = page.getByRole('table', { name: 'Executions' });
     await expect.element(executions).toHaveTextContent('10:00:022 fills · 2.0sAAPLBUY4,000$10.30');
-    await expect.element(executions).toHaveTextContent('SELL4,000$0.1234+$150.00');
+    await expect.element(executions).toHaveTextContent('SELL4,000.4$0.1234+$150.00');
     await page.getByLabelText('Aggregate fills').click();
     await expect.element(page.getByText('Executions (3)')).toBeVisible();
     expect(executions.element().textContent).not.toContain('fills');
