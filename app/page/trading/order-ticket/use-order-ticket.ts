@@ -55,7 +55,9 @@ async function changeOrder(
 ): Promise<TicketMessage> {
   const path = `/api/orders/${encodeURIComponent(edit.orderId)}/modify`;
   const { account } = edit;
-  const terms = { price, account, ...(quantity !== edit.quantity && { quantity }) };
+  // The ticket reads whole shares only, but an order from elsewhere may have a part of one.
+  const isChanged = quantity !== Math.floor(edit.quantity);
+  const terms = { price, account, ...(isChanged && { quantity }) };
   const reply = await apiHttp.post<BrokerActionResult>(path, terms);
   if (reply.success) return modified(edit, price, reply.order?.totalQuantity ?? quantity);
   return failure((t) => {
