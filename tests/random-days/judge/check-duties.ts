@@ -1,3 +1,4 @@
+import { etDateOf, etTimeOf, etToInstant } from '../../../app/shared/market-time';
 import { SYMBOLS } from '../day/symbols';
 import { timeOf } from '../day/times';
 import { isFollowing, sidesOf, type FlatPlan, type RulesPlan } from '../strategies';
@@ -102,6 +103,8 @@ function listDuties(evidence: Evidence, id: string): Duty[] {
 function listSetTimes(evidence: Evidence, id: string, { symbol, minute }: FlatPlan): Duty[] {
   const { computer, clock, plan } = evidence;
   const since = timeOf(plan, minute * 60);
+  // In the night when clocks are set back, an hour comes twice. The set time is in the first one.
+  const isRepeated = etToInstant(etDateOf(since)!, etTimeOf(since)!.slice(0, 5)) !== since;
   const versions = computer.strategies.list(id, since - MINUTE_MS, clock.now);
   const isRunning =
     // Another account may have been active at the time.
@@ -116,7 +119,9 @@ function listSetTimes(evidence: Evidence, id: string, { symbol, minute }: FlatPl
       clock.countAwakeMs(fill.time, since) < NEWS_MS,
   );
   const left = countHeld(evidence, symbol, since) - countClosed(evidence, symbol, { from: since });
-  return isRunning && !isNews && left >= 1 ? [{ id, symbol, action: 'close', since }] : [];
+  return isRunning && !isRepeated && !isNews && left >= 1
+    ? [{ id, symbol, action: 'close', since }]
+    : [];
 }
 
 function findDueRule(
