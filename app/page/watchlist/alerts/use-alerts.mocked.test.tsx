@@ -112,6 +112,20 @@ it('reports why an alert can’t be evaluated, and fires none before its history
   expect(loadCopilotAlerts()).toMatchObject([{ id: 'high', status: 'fired' }, { id: 'broken' }]);
 });
 
+it('reports that an alert gets no prices during an outage', async () => {
+  desk.broker.set({ account, trades });
+  desk.strategies.set({ alerts: [alert('low', 'return { matched: context.price < 90 };')] });
+  setMinutes({ history: 'loaded', isInterrupted: true });
+  root.render(
+    <I18nProvider>
+      <Alerts />
+    </I18nProvider>,
+  );
+  await expect.poll(() => container.textContent).toBe('low waiting: SPY has no current price. ');
+  setMinutes({ history: 'loaded', isInterrupted: false });
+  await expect.poll(() => container.textContent).toBe('');
+});
+
 it('evaluates a new alert on the current price, not on that of the last alert', async () => {
   desk.broker.set({ account, trades });
   root.render(

@@ -1,6 +1,14 @@
 import { useEffect, useMemo, useState } from 'react';
-import type { ClientStrategyEvaluation } from '../../../shared/strategy-evaluations';
-import { copilotAlertToStrategyDocument, showAlertProblems } from '../../foundation/copilot';
+import { codedText } from '../../../shared/coded-texts';
+import type {
+  ClientStrategyEvaluation,
+  StrategyProblem,
+} from '../../../shared/strategy-evaluations';
+import {
+  copilotAlertToStrategyDocument,
+  showAlertProblems,
+  type CopilotAlert,
+} from '../../foundation/copilot';
 import { useI18n } from '../../foundation/i18n';
 import { claim, useStore } from '../../foundation/store';
 import {
@@ -40,14 +48,23 @@ export function useAlerts(desk: Desk, addSignal: (...event: SignalEvent) => void
   });
   const runs = useClientStrategyEvaluations(contexts, plans, options);
 
+  const interrupted = useStore(desk.strategies, ({ strategyBars }) =>
+    symbols.filter((symbol) => strategyBars[symbol]?.['1 min']?.isInterrupted).join(),
+  );
+
   useEffect(() => {
+    /** During an outage, an alert is still evaluated, but never on a new price. */
+    const findOutage = ({ symbol }: CopilotAlert): StrategyProblem | null =>
+      interrupted.split(',').includes(symbol)
+        ? { kind: 'waiting', reason: codedText('PRICE_OUTDATED', { symbol }) }
+        : null;
     const problems = watched.flatMap(({ alert, document }) => {
       const run = runs.find(({ strategy }) => strategy.id === document.id);
-      const problem = run && findProblem(run);
+      const problem = (run && findProblem(run)) ?? findOutage(alert);
       return problem ? [[alert.id, problem] as const] : [];
     });
     showAlertProblems(Object.fromEntries(problems));
-  }, [runs, watched]);
+  }, [runs, watched, interrupted]);
 
   const { playAlertSound } = useAlertNotifications({
     audioEnabled: true,

@@ -1,3 +1,4 @@
+import type { LiveBarsRequest } from '../../../shared/live-bars';
 import type { MarketBar } from '../../../shared/market-bars';
 import { etToInstant } from '../../../shared/market-time';
 import { liveBarLimit, mergeLiveBar } from '../bars/live-bars';
@@ -20,7 +21,7 @@ export function keepSeries(
 /** Ignores a series that is no longer kept. */
 export function changeSeries(
   series: BarSeries,
-  { symbol, barSize }: StrategySubscriptionPair,
+  { symbol, barSize }: LiveBarsRequest,
   change: Partial<StrategySeries>,
 ): BarSeries {
   const known = series[symbol]?.[barSize];

@@ -6,6 +6,7 @@ import { useStore } from '../../foundation/store';
 import type { Desk } from '../desk/desk';
 import { currentTradingDate, isMarketClosed } from '../market-day';
 import { applyLiveBar, applyLivePrice } from './live-series';
+import { changeSeries } from './strategy-series';
 
 /** Streams the bars of strategies and alerts, also while the user is idle. */
 export function useLiveStrategyBars(desk: Desk): void {
@@ -13,7 +14,16 @@ export function useLiveStrategyBars(desk: Desk): void {
   const socket = useStore(connection, (state) => state.socket);
   const pairs = useStore(strategies, (state) => state.strategyPairs);
 
-  useEffect(() => subscriptions.follow(pairs), [subscriptions, pairs]);
+  useEffect(
+    () =>
+      subscriptions.follow(pairs, (pair, { success }) => {
+        if (success) return;
+        strategies.set(({ strategyBars }) => ({
+          strategyBars: changeSeries(strategyBars, pair, { isInterrupted: true }),
+        }));
+      }),
+    [strategies, subscriptions, pairs],
+  );
 
   useEffect(() => {
     if (!socket) return;
