@@ -23,6 +23,8 @@ export function createLiveFeed(store: StudioStore, api: BarsApi, now: () => numb
   let subscription: ChartLiveSubscription | null = null;
   /** The configuration of the displayed bars; only it may be subscribed. */
   let loadedConfig: ChartLiveConfig | null = null;
+  /** Whether the stream has failed since the bars were loaded, so that some are missing. */
+  let hasGap = false;
 
   function subscribeLiveFeed({ symbol, barSize }: ChartLiveConfig): void {
     const held: ChartLiveSubscription = { symbol, barSize, provider: null };
@@ -60,13 +62,14 @@ export function createLiveFeed(store: StudioStore, api: BarsApi, now: () => numb
   }
 
   function resumeLiveFeed(): void {
-    if (loadedConfig && !subscription && socket?.connected) subscribeLiveFeed(loadedConfig);
+    // Loads the bars again: those since the feed was stopped are missing.
+    if (loadedConfig && !subscription && socket?.connected) void startLiveFeed(loadedConfig);
   }
 
-  async function startLiveFeed(config: ChartLiveConfig): Promise<void> {
-    const { symbol, barSize } = config;
-    endLiveFeed();
-    store.set({ liveConfig: config, liveStatus: 'connecting', loading: true, error: null });
+  /** Loads the day's bars. Returns false after a failure, which ends the feed. */
+  async function loadDay({ symbol, barSize }: ChartLiveConfig): Promise<boolean> {
+    store.set({ loading: true, error: null });
+    hasGap = false;
     const day = currentTradingDate(symbol, now());
     logger.info(`Fetching historical bars for ${symbol} (${day})`);
     try {
@@ -83,14 +86,32 @@ export function createLiveFeed(store: StudioStore, api: BarsApi, now: () => numb
       };
       const loadedInfo = describeLoad(info, bars, now());
       store.set({ bars, loadedInfo, coverageNotice: null, loading: false });
+      return true;
     } catch (failure) {
       logger.error("Failed to load today's historical bars", failure);
+      stopLiveFeed();
+      loadedConfig = null;
       const error = "Unable to load today's chart data. Please verify the symbol and try again.";
-      store.set({ error, liveStatus: 'idle', loading: false });
-      return;
+      store.set({ error, loading: false });
+      return false;
     }
+  }
+
+  async function startLiveFeed(config: ChartLiveConfig): Promise<void> {
+    endLiveFeed();
+    store.set({ liveConfig: config, liveStatus: 'connecting' });
+    if (!(await loadDay(config))) return;
     loadedConfig = config;
     if (store.get().mode === 'realtime') subscribeLiveFeed(config);
+  }
+
+  /** Live bars continue only those of their own day. Otherwise loads the new day's. */
+  function canContinue(): boolean {
+    const { loading, loadedInfo } = store.get();
+    if (loading || !loadedConfig) return false;
+    if (loadedInfo?.range.endDate === currentTradingDate(loadedConfig.symbol, now())) return true;
+    void loadDay(loadedConfig);
+    return false;
   }
 
   function showUpdate(bars: MarketBar[], date: string): void {
@@ -101,23 +122,25 @@ export function createLiveFeed(store: StudioStore, api: BarsApi, now: () => numb
   }
 
   function handleLiveBar(event: LiveBarEvent): void {
-    if (!matchesChartLiveBar(event, subscription)) return;
+    if (!matchesChartLiveBar(event, subscription) || !canContinue()) return;
     const { bar, barSize } = event;
     showUpdate(mergeLiveBar(store.get().bars, event), lastPriceTime(bar.date, barSize, now()));
   }
 
   function handleLiveTick(event: LiveTickEvent): void {
     // An aggregated tick also arrives as a bar.
-    if (event.aggregateBar || !matchesChartLiveBar(event, subscription)) return;
+    if (event.aggregateBar || !matchesChartLiveBar(event, subscription) || !canContinue()) return;
     showUpdate(mergeLivePrice(store.get().bars, event), event.tick.date);
   }
 
   function handleLiveBarStatus(event: LiveBarStatusEvent): void {
     if (!subscription || !matchesChartLiveStatus(event, subscription)) return;
-    const { status, provider } = event;
+    const { status, provider, fallbackFrom } = event;
     if (provider) subscription.provider = provider;
-    // An error without a provider means that the server has dropped the subscription.
-    if (status === 'stopped' || (status === 'error' && !provider)) {
+    const hasFailed = status === 'stopped' || status === 'error';
+    if (hasFailed || fallbackFrom) hasGap = true;
+    else if (status === 'streaming' && hasGap && loadedConfig) void loadDay(loadedConfig);
+    if (hasFailed) {
       store.set({ liveStatus: 'error' });
     } else if (status === 'connecting' || status === 'streaming') {
       store.set({ liveStatus: status });

@@ -118,10 +118,30 @@ describe('live feed', () => {
     const { studio, server, run } = await start();
     studio.setControls({ mode: 'historical' });
     studio.setControls({ mode: 'realtime' });
+    await expect.poll(() => server.sent).toHaveLength(3);
     await run({ mode: 'historical', symbol: 'AAPL' });
     studio.setControls({ mode: 'realtime' });
     const round = ['subscribe-live-bars SOXL', 'unsubscribe-live-bars SOXL'];
     expect(server.sent).toEqual([...round, ...round]);
+  });
+
+  it('loads the bars again after an outage, and for a new day', async () => {
+    const { server, state } = await start();
+    const closes = () => state().bars.map(({ close }) => close);
+    server.emit('live-bar-status', { ...pair, status: 'error' });
+    expect(state().liveStatus).toBe('error');
+    server.reply = { data: barsOf([10, 50, 10]) };
+    server.emit('live-bar-status', { ...pair, status: 'streaming' });
+    await expect.poll(closes).toEqual([10, 50, 10]);
+
+    server.time = '2025-03-05T14:30:00Z';
+    server.reply = { data: [] };
+    const bar = barsOf([20], server.time)[0];
+    server.emit('live-bar', { ...pair, bar });
+    await expect.poll(closes).toEqual([]);
+    server.emit('live-bar', { ...pair, bar });
+    expect(closes()).toEqual([20]);
+    expect(server.sent).toEqual(['subscribe-live-bars SOXL']);
   });
 
   it('starts only a different feed while one is connecting', async () => {
@@ -157,6 +177,7 @@ describe('live feed', () => {
     const { studio, server, state } = await start();
     studio.setControls({ mode: 'historical' });
     studio.setControls({ mode: 'realtime' });
+    await expect.poll(() => server.acknowledgements).toHaveLength(2);
     server.acknowledgements[0]!({ success: false, error: 'Old' });
     expect(state().error).toBeNull();
     server.acknowledgements[1]!({ success: false, error: 'No provider' });
