@@ -52,7 +52,7 @@ export function buildCompactWatchlistCopilotContext(context: CopilotContext): Co
     marketSession: context['marketSession'] ?? null,
     selectedSymbol: context['selectedSymbol'] || context['symbol'] || null,
     chart: {
-      ...pick(chart, ['barSize', 'chartType', 'loading', 'lastRealtimeUpdate']),
+      ...pick(chart, ['barSize', 'recentBarSize', 'chartType', 'loading', 'lastRealtimeUpdate']),
       latestBar: pick(chart['latestBar'], ['date', 'close', 'volume']),
       omittedBars: {
         visibleBars: readList(chart['visibleBars']).length,

@@ -35,6 +35,8 @@ function describeChart(desk: Desk) {
     lastRealtimeUpdate: chart.lastRealtimeUpdate,
     loading: chart.isLoading,
     hoveredBar: chart.hoveredBar,
+    /** That of the latest bar, too. `barSize` is the chart's. */
+    recentBarSize: '1 min',
     latestBar: recentBars.at(-1) ?? null,
     visibleBars: visibleBars.slice(-MAX_VISIBLE_BARS),
     recentBars,

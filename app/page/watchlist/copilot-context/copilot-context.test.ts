@@ -45,7 +45,9 @@ it('describes the selected symbol with its newest bars and signals', () => {
     accountError: { text: 'Late' },
   });
 
+  desk.chart.set({ barSize: '5 mins' });
   const context = buildCopilotContext(desk);
+  expect(context.chart).toMatchObject({ barSize: '5 mins', recentBarSize: '1 min' });
   expect(context.chart.recentBars.map(({ close }) => close)).toEqual(
     bars.slice(-120).map(({ close }) => close),
   );
