@@ -136,7 +136,7 @@ describe('a scan', () => {
     expect(countRuns()).toBe(2);
   });
 
-  test('emits only the alerts that the previous scan did not have', async () => {
+  test('emits only the alerts that the previous scan of the day did not have', async () => {
     const scanner = start();
     const announced: string[][] = [];
     scanner.setNewAlertsListener((alerts) => announced.push(alerts.map(({ symbol }) => symbol)));
@@ -147,6 +147,11 @@ describe('a scan', () => {
     }
     expect(announced).toEqual([['A'], ['B']]);
     expect(scanner.getAlerts()).toEqual(second);
+
+    clock += 48 * 3_600_000;
+    expect(scanner.getAlerts()).toEqual([]);
+    await scanner.invoke(forced);
+    expect(announced.at(-1)).toEqual(['A', 'B']);
   });
 });
 

@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import type { Interpreters } from '../python-runtime';
 import { AppError, errorMessage } from '../shared/errors';
+import { etDateOf } from '../shared/market-time';
 import { isRecent } from '../shared/recency';
 import { isScannerAlert, type ScannerFilters, type ScannerRow } from '../shared/scanner';
 import { isRecord, readList } from '../shared/value-readers';
@@ -59,8 +60,13 @@ export function createYfOpportunityScannerService(options: ScannerServiceOptions
   }
 
   const startedAt = now();
-  /** The alerts of the last scan. A scan from before a restart counts only while it is fresh. */
-  const getAlerts = () => alertsOf(scans.find((scan) => scan.time >= startedAt || isFresh(scan)));
+  const isOfToday = ({ time }: CacheEntry) => etDateOf(time) === etDateOf(now());
+  /**
+   * The alerts of today's last scan, as they are shown without a date. A scan from before a restart
+   * counts only while it is fresh.
+   */
+  const getAlerts = () =>
+    alertsOf(scans.find((scan) => isFresh(scan) || (scan.time >= startedAt && isOfToday(scan))));
 
   async function invoke(filters: ScannerFilters): Promise<ScannerAnswer> {
     requireScript();
