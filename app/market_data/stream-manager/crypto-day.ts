@@ -12,6 +12,7 @@ const RETRY_MS = 60_000;
 export class CryptoDay {
   private date: string | null = null;
   private start: number | null = null;
+  private lastPrice: number | null = null;
   private isLoaded = false;
   private askedAt = -Infinity;
 
@@ -24,10 +25,11 @@ export class CryptoDay {
   findStart(price: number, time: string): number | null {
     const date = etDateOf(time)!;
     if (this.date === null || this.date < date) {
-      // Around midnight, the first price is close enough until the history has one.
-      this.start = this.date === null ? null : price;
+      // Until the history has one. After a sleep, the day's first price here may be hours into it.
+      this.start = this.lastPrice;
       [this.date, this.isLoaded, this.askedAt] = [date, false, -Infinity];
     }
+    this.lastPrice = price;
     if (!this.isLoaded && performance.now() - this.askedAt > RETRY_MS) {
       this.askedAt = performance.now();
       void this.load(this.date);

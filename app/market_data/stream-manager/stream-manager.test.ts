@@ -224,9 +224,13 @@ test('counts a crypto pair’s day from midnight in New York, not from 24 hours 
   await trade('2026-01-07T04:59:00Z', 110);
   await trade('2026-01-07T05:00:00Z', 111);
   await trade('2026-01-07T05:01:00Z', 112);
-  expect(prices.map(({ previousClose }) => previousClose)).toEqual([null, null, 90, 111, 90]);
+  // The computer slept past midnight, and the history isn't available yet.
+  getHistoricalBars.mockRejectedValue(new Error('HTTP 429'));
+  await trade('2026-01-08T15:00:00Z', 80);
+  const starts = prices.map(({ previousClose }) => previousClose);
+  expect(starts).toEqual([null, null, 90, 110, 90, 112]);
   const dates = getHistoricalBars.mock.calls.map(([{ startDate }]) => startDate);
-  expect(dates).toEqual(['2026-01-06', '2026-01-06', '2026-01-07']);
+  expect(dates).toEqual(['2026-01-06', '2026-01-06', '2026-01-07', '2026-01-08']);
 });
 
 test('updates the previous close from a tick or a bar of the new day', () => {
