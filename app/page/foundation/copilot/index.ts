@@ -1,5 +1,10 @@
 export { AlertProblemText } from './alert-problem-text';
-export { showAlertProblems, useAlertProblems } from './alert-problems';
+export {
+  showAlertProblems,
+  startAlertChecks,
+  useAlertProblems,
+  useAreAlertsChecked,
+} from './alert-problems';
 export {
   acknowledgeCopilotAlert,
   loadCopilotAlerts,

@@ -8,7 +8,12 @@ import { page } from 'vitest/browser';
 import type { StrategySignal } from '../../../shared/python-strategy-signals';
 import type { ApiSocket } from '../api';
 import { AuthContext } from '../auth/auth-context';
-import { showAlertProblems, writeCopilotAlerts, type CopilotAlert } from '../copilot';
+import {
+  showAlertProblems,
+  startAlertChecks,
+  writeCopilotAlerts,
+  type CopilotAlert,
+} from '../copilot';
 import { brokerReport } from '../fixtures/broker-report';
 import { I18nProvider } from '../i18n';
 import { fetchInAppMessages, storeMessagesClosed } from '../notifications/in-app-messages';
@@ -234,6 +239,8 @@ it('lists fired alerts until they are acknowledged, one by one or all at once', 
   await expect.element(bell()).toHaveAccessibleName('3 notifications');
   await panel().getByRole('button', { name: 'Clear all' }).click();
   await expect.element(bell()).toHaveAccessibleName('1 notification');
+  await expect.element(panel()).toHaveTextContent('checked only while Watch List is open.Why D');
+  const stopChecks = startAlertChecks();
   await expect.element(panel()).toHaveTextContent('DWatchingWhy D');
   await expect.element(panel().getByRole('button')).not.toBeInTheDocument();
 
@@ -250,7 +257,7 @@ it('lists fired alerts until they are acknowledged, one by one or all at once', 
     'CWaitingThe alert waits until it can be checked.No history.',
   ].join('');
   await expect.element(panel()).toHaveTextContent(listed);
-  showAlertProblems({});
+  stopChecks();
 });
 
 it.each([

@@ -1,9 +1,15 @@
 import type { ReactNode } from 'react';
 import { Link } from 'react-router';
+import { codedText } from '../../../shared/coded-texts';
 import { etTimeOf } from '../../../shared/market-time';
 import type { StrategySignal } from '../../../shared/python-strategy-signals';
 import type { StrategyProblem } from '../../../shared/strategy-evaluations';
-import { AlertProblemText, detectTextDirection, type CopilotAlert } from '../copilot';
+import {
+  AlertProblemText,
+  detectTextDirection,
+  useAreAlertsChecked,
+  type CopilotAlert,
+} from '../copilot';
 import { absentFigure, formatFixed, isFigure } from '../format';
 import { useI18n } from '../i18n';
 import { intentTones, type StatusSummary } from '../readouts';
@@ -167,8 +173,16 @@ function AlertEntry({ alert, aside, children }: AlertEntryProps) {
   );
 }
 
-function ActiveAlert({ alert, problem }: { alert: CopilotAlert; problem?: StrategyProblem }) {
+const unchecked: StrategyProblem = { kind: 'waiting', reason: codedText('ALERTS_UNCHECKED') };
+
+interface ActiveAlertProps {
+  alert: CopilotAlert;
+  problem: StrategyProblem | undefined;
+}
+
+function ActiveAlert({ alert, problem: found }: ActiveAlertProps) {
   const { t } = useI18n();
+  const problem = useAreAlertsChecked() ? found : unchecked;
   if (!problem)
     return <AlertEntry alert={alert} aside={<Badge>{t('copilot.alert.watching')}</Badge>} />;
   const tone = problem.kind === 'failed' ? 'loss' : 'neutral';
