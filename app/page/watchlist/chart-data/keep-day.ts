@@ -26,12 +26,13 @@ async function refreshPreviousClose(desk: Desk, symbol: string): Promise<void> {
   if (item && !needsRegularCloseRefresh(item)) return;
   const summary = await fetchRegularCloseSummary(symbol);
   if (!summary) return;
+  const previousClose = previousCloseOf(symbol, summary);
   if (item) applyRegularClose(desk, symbol, summary);
-  else {
+  else if (previousClose !== null) {
     desk.broker.set(({ previousCloses }) => ({
       previousCloses: {
         ...previousCloses,
-        [canonicalSymbol(symbol)]: previousCloseOf(symbol, summary),
+        [canonicalSymbol(symbol)]: previousClose,
       },
     }));
   }

@@ -34,6 +34,19 @@ const requestedDays = () => getBars.mock.calls.map(([, date]) => date);
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
+it('keeps the previous close of a symbol that was halted the day before', () => {
+  vi.setSystemTime('2026-01-06T22:00:00Z');
+  vi.stubGlobal('window', { innerWidth: 1440 });
+  const desk = createDesk();
+  const items = new Map([
+    ['AMD', createWatchlistItem('AMD', { lastPrice: 30, previousClose: 100 })],
+  ]);
+  desk.list.set({ items });
+  const unknown = { priorClose: null, change: null, changePercent: null };
+  applyRegularClose(desk, 'AMD', { close: 30, date: '2026-01-06', ...unknown });
+  expect(desk.list.get().items.get('AMD')?.previousClose).toBe(100);
+});
+
 describe('fetchRegularCloseSummary', () => {
   test.each([
     ['Monday 15:59, across a holiday', '2026-01-05T20:59:00Z', '2026-01-02', '2025-12-31'],

@@ -65,12 +65,13 @@ export async function fetchRegularCloseSummary(
 
 /**
  * The close that the day's change is measured from; in the evening still that of the day before.
+ * Null if the symbol didn't trade then.
  */
 export function previousCloseOf(
   symbol: string,
   { close, priorClose, date }: RegularCloseSummary,
-): number {
-  return date === currentTradingDate(symbol) ? (priorClose ?? close) : close;
+): number | null {
+  return date === currentTradingDate(symbol) ? priorClose : close;
 }
 
 /**
@@ -115,7 +116,7 @@ export function applyRegularClose(
   changeItem(list, symbol, (item) => ({
     ...item,
     ...rescalePrice(item, summary),
-    previousClose: previousCloseOf(symbol, summary),
+    previousClose: previousCloseOf(symbol, summary) ?? item.previousClose,
     previousCloseDate: currentTradingDate(symbol),
     regularSessionPrice: close,
     regularSessionPreviousClose: priorClose,
