@@ -105,10 +105,11 @@ export class IBBrokerProvider implements BrokerProvider {
         const limitMs = Math.max(timeout * 1000 + MARGIN_MS, MIN_ORDER_TIMEOUT_MS);
         return ask('submit_manual_order', { payload, timeout }, limitMs);
       },
-      async cancelOrder(orderId) {
-        const { status } = await ask('cancel_order', { orderId: readOrderId(orderId) });
-        if (status === 'Cancelled') return {};
-        return { message: `Order ${orderId} is being cancelled.` };
+      async cancelOrder(id) {
+        const orderId = readOrderId(id);
+        const { status } = await ask('cancel_order', { orderId });
+        if (status === 'Cancelled') return { orderId };
+        return { orderId, message: `Order ${orderId} is being cancelled.` };
       },
       async modifyOrder(orderId, { price, quantity }) {
         if (price === null && quantity === null)
