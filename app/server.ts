@@ -157,7 +157,10 @@ stopAtEnd(httpServer, [
 await listenOnLoopback(httpServer, port);
 createLogger('Server').info(`Server running on port ${port}`);
 trading.start();
-if (getBrokerConfig().activeBroker === 'ib') void ib.findPort();
+// Each start of a program blocks the server for some 60 ms, which the window's first requests need.
+setTimeout(() => {
+  if (getBrokerConfig().activeBroker === 'ib') void ib.findPort();
+}, 1_000).unref();
 // Starts up to six programs, twice a day: after the window has been drawn.
 setTimeout(() => void aiProviders.warmAiProviderCatalogCache(), 30_000).unref();
 for (const folder of new Set([APP_DATA_ROOT, APP_USER_DATA_ROOT]))
