@@ -12,11 +12,15 @@ from .fills import DOLLARS, NOT_IN_DOLLARS, Fill, LeftOut, read_fills
 from .instruments import trade_symbol
 
 # Column names are matched in lower case and without punctuation, since exports differ in both.
-_NEEDED = ("symbol", "datetime", "quantity", "tradeprice", "ibcommission", "fifopnlrealized")
+_NEEDED = (
+    *("symbol", "datetime", "quantity", "tradeprice", "ibcommission", "fifopnlrealized"),
+    # Without it, fills that the API has reported too would count twice.
+    "ibexecid",
+)
 _USEFUL = {
     *_NEEDED,
     *("assetclass", "listingexchange", "multiplier", "currencyprimary", "ibcommissioncurrency"),
-    *("buysell", "levelofdetail", "iborderid", "ibexecid", "tradeid", "transactionid"),
+    *("buysell", "levelofdetail", "iborderid", "tradeid", "transactionid"),
 }
 _IN_EVERY_HEADER = {"clientaccountid", "currencyprimary", "symbol"}
 # The first cell of the lines that begin or end a file, an account or a section.

@@ -274,6 +274,7 @@ class ActivityReportTest(unittest.TestCase):
         for lines, reason in (
             (["Date,Amount", "2026-03-02,5"], "no list of trades"),
             ([HEADER.replace("FifoPnlRealized", "Notes")], "fifopnlrealized"),
+            ([HEADER.replace("IBExecID", "TradeID"), line()], "ibexecid"),
             (['"BOF","U1"', UNFINISHED, HEADER, line(realized="0")], "Export it again"),
         ):
             with self.assertRaisesRegex(ValueError, reason):
