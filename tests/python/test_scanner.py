@@ -101,7 +101,8 @@ class Indicators(unittest.TestCase):
         self.assertEqual({k: v for k, v in found.items() if v is not None}, {"dividendYieldPct": 0.41})
 
     def test_the_last_split(self):
-        for factor, ratio in (("10:1", 10), ("1:20", 0.05), ("0:1", None), (None, None)):
+        spin_off = ("1253:1000", 1)
+        for factor, ratio in (("10:1", 10), ("1:20", 0.05), spin_off, ("0:1", None), (None, None)):
             statistics = {"lastSplitDate": 1598832000, "lastSplitFactor": factor}
             found = read_summary({"defaultKeyStatistics": statistics})["lastSplit"]
             self.assertEqual(found, ratio and {"date": "2020-08-31", "ratio": ratio})

@@ -54,8 +54,11 @@ def _read_last_split(summary: Record) -> Optional[Record]:
     parts = re.fullmatch(r"(\d+(?:\.\d+)?):(\d+(?:\.\d+)?)", factor)
     if not split_at or not parts or not float(parts[1]) or not float(parts[2]):
         return None
+    new, old = float(parts[1]), float(parts[2])
+    # Yahoo also lists a spin-off, by its effect on the price, such as 1253:1000. It adds no shares.
+    is_spin_off = new > old >= 1000
     day = EPOCH + timedelta(seconds=split_at)
-    return {"date": day.isoformat(), "ratio": float(parts[1]) / float(parts[2])}
+    return {"date": day.isoformat(), "ratio": 1 if is_spin_off else new / old}
 
 
 def read_summary(summary: Record) -> Record:
