@@ -300,6 +300,21 @@ it('hides targets that count in the shares before a split, and fetches them agai
   await sees('Mean Target$25.00+25.0% upside');
 });
 
+it('dates stored valuation figures, whatever else is missing', async () => {
+  open('/ai-research/AA');
+  await reply('/snapshot', { ...snapshotOf('Alcoa'), warnings: ['No bars'] });
+  await reply('research-fundamentals', {
+    success: true,
+    trailingPe: 31,
+    fetchedAt: '2025-03-07T15:00:00.000Z',
+    warning: 'Yahoo is down',
+    cache: { fromCache: true, isStale: true },
+  });
+  await showTab('Fundamentals');
+  await sees('Trailing P/E31.00');
+  await sees('No bars · Valuation figures of Mar 07, 2025: Yahoo is down');
+});
+
 it('recovers from invalid preferences, and stores the selected news agent', async () => {
   writeStoredText(PREFERENCES_KEY, '{"language":7,"provider":"claude","newsProvider":[]}');
   writeStoredText(AGENT_KEY, 'gemini');

@@ -48,8 +48,7 @@ function Figures(props: FiguresProps) {
           'SEC EDGAR',
           cache.sec?.updatedAt && `updated ${formatInstant(cache.sec.updatedAt)}`,
           cache.sec?.fromCache && 'cache',
-          ibAug &&
-            `${sourceLabelOf(ibAug)} augmentation @ ${formatInstant(ibAug.fetchedAt, { timeStyle: 'medium' })}`,
+          ibAug && `${sourceLabelOf(ibAug)} augmentation @ ${formatInstant(ibAug.fetchedAt)}`,
         )}
       </footer>
     </>

@@ -7,6 +7,7 @@ import { FundamentalsPanel } from '../figures/fundamentals-panel';
 import { SecFilingsPanel } from '../figures/sec-filings-panel';
 import { NewsCatalystPanel } from '../news/news-catalyst-panel';
 import type { XSetup } from '../news/use-x-setup';
+import { joinFacts } from '../parts/formatters';
 import type { ResearchChoices } from '../state/choices';
 import { adjustForSplit } from '../state/split';
 import type { SymbolResearch } from '../state/symbol-research';
@@ -67,7 +68,7 @@ export function SymbolView({ research, choices, xSetup, tab, onSelectTab }: Symb
           ibAug={augmentation}
           loading={data.snapshotLoading || data.augmentationLoading}
           error={data.snapshotError}
-          warning={data.snapshotWarning ?? data.augmentationWarning}
+          warning={joinFacts(data.snapshotWarning, data.augmentationWarning)}
           onRefresh={() => {
             void company.loadResearchSnapshot(true);
             void company.loadResearchFundamentals(true);

@@ -10,7 +10,11 @@ const routine = [
 it.each<[Partial<IbFundamentalsReply>, boolean, string | null]>([
   [{ beta: 0, notes: routine }, true, null],
   [{ beta: 1, notes: [...routine, 'Yahoo timed out'] }, true, 'Yahoo timed out'],
-  [{ beta: 1, warning: 'Stored copy', notes: ['Other'] }, true, 'Stored copy'],
+  [
+    { beta: 1, warning: 'Offline', fetchedAt: '2026-03-02T15:00:00Z', notes: ['Other'] },
+    true,
+    'Valuation figures of Mar 02, 2026: Offline',
+  ],
   [{ analystTargetMedian: 5, notes: routine }, false, 'Supplemental valuation data unavailable.'],
   [{ success: false, beta: 1, error: 'Unknown symbol' }, false, 'Unknown symbol'],
   [{ success: false }, false, 'IB fundamentals unavailable.'],

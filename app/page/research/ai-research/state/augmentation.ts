@@ -2,6 +2,7 @@ import {
   hasSupplementalFundamentalValues,
   type IbFundamentalsReply,
 } from '../../../../shared/ib-fundamentals';
+import { formatFilingDate } from '../parts/formatters';
 import type { FundamentalsAugmentation } from '../types';
 
 /** Routine notes that aren't shown as a warning: most accounts get no reports from IB. */
@@ -56,10 +57,12 @@ export function readAugmentation(reply: IbFundamentalsReply): {
     };
   }
   const hasValues = hasSupplementalFundamentalValues(reply);
+  const storedWarning =
+    reply.warning && `Valuation figures of ${formatFilingDate(reply.fetchedAt)}: ${reply.warning}`;
   const note = reply.notes?.find((text) => !routineNotes.some((routine) => routine.test(text)));
   return {
     augmentation: hasValues ? toAugmentation(reply) : null,
     augmentationWarning:
-      reply.warning || note || (hasValues ? null : 'Supplemental valuation data unavailable.'),
+      storedWarning || note || (hasValues ? null : 'Supplemental valuation data unavailable.'),
   };
 }
