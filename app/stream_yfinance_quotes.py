@@ -39,7 +39,8 @@ class QuoteStream:
     def __init__(self, socket: ReconnectingWebSocket, write: Callable[[List[Line]], None]):
         self._socket = socket
         self._write = write
-        self._symbols: Dict[str, str] = {}  # Yahoo's id -> the server's symbol
+        # The server's symbols by Yahoo's id: BRK.B and BRK-B share one.
+        self._symbols: Dict[str, Set[str]] = {}
         self._new: Set[str] = set()
         self._unconfirmed: Set[str] = set()
         self._greeted = 0
@@ -60,11 +61,16 @@ class QuoteStream:
         symbol = command["symbol"]
         name = yahoo_id(symbol)
         if command["action"] == "subscribe":
-            self._symbols[name] = symbol
+            self._symbols.setdefault(name, set()).add(symbol)
             self._new.add(name)
             # An outage that lasts is reported again, or this symbol would seem merely quiet.
             self._outage_told = False
             self._unconfirmed.add(name)
+            return
+        self._write([{"type": "unsubscribed", "symbol": symbol}])
+        symbols = self._symbols.get(name, set())
+        symbols.discard(symbol)
+        if symbols:
             return
         if self._symbols.pop(name, None) is not None:
             self._socket.send(json.dumps({"unsubscribe": [name]}))
@@ -72,7 +78,6 @@ class QuoteStream:
         self._unconfirmed.discard(name)
         self._last_trade.pop(name, None)
         self._day_volume.pop(name, None)
-        self._write([{"type": "unsubscribed", "symbol": symbol}])
 
     def pass_on(self) -> None:
         """Forwards received quotes, and keeps the connection and subscriptions alive."""
@@ -80,7 +85,7 @@ class QuoteStream:
         self._watch_outage()
         if self._socket.connected:
             self._subscribe()
-        ticks = [tick for tick in map(self._read, messages) if tick]
+        ticks = [tick for message in messages for tick in self._read(message)]
         if ticks:
             self._write(ticks)
 
@@ -98,7 +103,8 @@ class QuoteStream:
             self._socket.send(json.dumps({"subscribe": sorted(self._new)}))
             self._new.clear()
         if self._unconfirmed and self._socket.connected and not self._outage_told:
-            confirmed = [self._symbols[name] for name in sorted(self._unconfirmed)]
+            names = sorted(self._unconfirmed)
+            confirmed = [symbol for name in names for symbol in sorted(self._symbols[name])]
             self._unconfirmed.clear()
             self._write([{"type": "subscribed", "symbol": symbol} for symbol in confirmed])
 
@@ -113,22 +119,21 @@ class QuoteStream:
             message = f"Yahoo's quote stream can't be reached: {self._socket.failure}"
             self._write([{"type": "error", "message": message}])
 
-    def _read(self, message: str) -> Optional[Line]:
+    def _read(self, message: str) -> List[Line]:
         try:
             coded = json.loads(message).get("message")
             quote = read_quote(coded) if isinstance(coded, str) else {}
         except (ValueError, AttributeError) as error:
             log.debug("Unreadable quote (%s): %.200s", error, message)
-            return None
+            return []
         name = quote.get("id", "")
-        symbol, price, at = self._symbols.get(name), quote.get("price", 0), quote.get("time_ms", 0)
+        symbols, price, at = self._symbols.get(name), quote.get("price", 0), quote.get("time_ms", 0)
         trade, before = (at, price, quote.get("day_volume")), self._last_trade.get(name)
-        if not symbol or not price > 0 or at < (before[0] if before else 1):
-            return None  # Unsubscribed, not a price, or older than the latest quote.
+        if not symbols or not price > 0 or at < (before[0] if before else 1):
+            return []  # Unsubscribed, not a price, or older than the latest quote.
         self._last_trade[name] = trade
-        return {
+        tick = {
             "type": "tick",
-            "symbol": symbol,
             "time": at,
             "last_price": price,
             # Uses the last price: the day's range would widen the bar that this tick is added to.
@@ -139,6 +144,7 @@ class QuoteStream:
             "aggregateBar": before is not None and trade != before,
             **reference_prices(quote),
         }
+        return [{**tick, "symbol": symbol} for symbol in sorted(symbols)]
 
     def _volume_since_last(self, name: str, day_volume: Optional[int]) -> int:
         if day_volume is None:

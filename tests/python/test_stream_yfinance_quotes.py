@@ -197,6 +197,16 @@ class QuoteStreamTest(unittest.TestCase):
                 self.stream.pass_on()
                 self.assertEqual(self.socket.sent, [{"subscribe": ["AAPL"]}])
 
+    def test_serves_both_spellings_of_a_share_class(self):
+        self.subscribe("BRK-B", "BRK.B")
+        self.stream.pass_on()
+        self.assertEqual([line["symbol"] for line in self.lines], ["BRK-B", "BRK.B"])
+        for at, symbols in enumerate((["BRK-B", "BRK.B"], ["BRK-B"]), 1):
+            ticks = self.ticks(message(symbol="BRK-B", at=at))
+            self.assertEqual([tick["symbol"] for tick in ticks], symbols)
+            self.stream.carry_out({"action": "unsubscribe", "symbol": symbols[-1]})
+        self.assertEqual(self.socket.sent, [{"subscribe": ["BRK-B"]}, {"unsubscribe": ["BRK-B"]}])
+
     def test_reports_a_long_outage_once_and_confirms_after_it(self):
         self.subscribe("AAPL")
         self.stream.pass_on()
