@@ -120,6 +120,18 @@ it('tests and saves without changing the stored secret or hidden settings', asyn
   await main().not.toHaveTextContent('TELEMETRY');
 });
 
+it('keeps what another window has saved meanwhile', async () => {
+  open();
+  await control('X Accounts To Follow').fill('CNBC');
+  const saved = fields.map((one) => (one.key === 'BROKER_PROFILE' ? { ...one, value: 'ib' } : one));
+  replies['GET /api/settings'] = { fields: saved };
+  await button('Save changes').click();
+  await main().toHaveTextContent('Settings saved.');
+  expect(sent(SAVE)[0]!.body).toMatchObject({
+    values: { BROKER_PROFILE: 'ib', X_FOLLOW_USERS: 'CNBC' },
+  });
+});
+
 it('keeps edits made while a save is pending', async () => {
   delete replies[SAVE];
   open();

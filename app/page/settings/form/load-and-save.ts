@@ -66,6 +66,8 @@ export function openSettingsForm(form: SettingsForm): void {
  * them.
  */
 export async function writeSettings(form: SettingsForm): Promise<void> {
+  // A save replaces all settings, and another window may have changed some.
+  showPayload(form, await getSettings(), readValues(form.get().fields));
   const { fields, values } = form.get();
   showPayload(form, await putSettings(valuesToSave(fields, values)), values);
   refreshWorkspaceStatus();
