@@ -4,7 +4,7 @@ import type { Ticket } from './order-logic';
 
 export const chooseSide = (side: OrderSide): Partial<Ticket> => ({
   side,
-  isSidePreset: false,
+  closingSide: null,
   followsPosition: false,
 });
 

@@ -158,7 +158,8 @@ it('prepares the order that closes the position until the user changes it', () =
     followHost(ticket, { ...host, symbol, openPositionQuantity });
   const long = hold(emptyTicket, 60);
   expect(long).toMatchObject({ side: 'sell', quantity: '60' });
-  expect(hold(long, -20.5)).toMatchObject({ side: 'buy', quantity: '20' });
+  expect(hold(long, 90.5)).toMatchObject({ side: 'sell', quantity: '90' });
+  expect(hold(long, -20, 'MSFT')).toMatchObject({ side: 'buy', quantity: '20' });
   expect(hold(long, null, 'MSFT')).toMatchObject({ side: 'buy', quantity: '100' });
   // A stop-loss has closed it, perhaps just before the user's click.
   const stoppedOut = hold(long, null);
@@ -166,6 +167,10 @@ it('prepares the order that closes the position until the user changes it', () =
   expect(hold(stoppedOut, null)).toBe(stoppedOut);
   expect(hold(stoppedOut, 30)).toMatchObject({ side: 'sell', quantity: '30' });
   expect(hold(stoppedOut, null, 'MSFT')).toMatchObject({ side: 'buy', quantity: '100' });
+  // A strategy has opened one. In the background, nobody is about to click.
+  expect(hold(open(), 60)).toMatchObject({ side: 'buy', quantity: '' });
+  const background = { ...host, isShown: false, openPositionQuantity: 60 };
+  expect(followHost(open(), background)).toMatchObject({ side: 'sell', quantity: '60' });
 
   const own = { ...long, quantity: '5', followsPosition: false };
   expect(hold(own, null)).toMatchObject({ side: 'sell', quantity: '5' });

@@ -48,8 +48,8 @@ export interface ExitEntry {
 export interface Ticket {
   symbol: string | null;
   side: OrderSide;
-  /** The side closes the open position, because the user hasn't chosen one. */
-  isSidePreset: boolean;
+  /** The side that the ticket has chosen by itself, because it closes the open position. */
+  closingSide: OrderSide | null;
   orderType: OrderType;
   quantity: string;
   /** True until the user, an edited order or a prefill sets a side or quantity. */
@@ -90,7 +90,7 @@ export function quantityPresets(symbol: string, price: number | null): number[] 
 export const emptyTicket: Ticket = {
   symbol: null,
   side: 'buy',
-  isSidePreset: false,
+  closingSide: null,
   orderType: 'limit',
   quantity: String(DEFAULT_QUANTITY),
   followsPosition: true,
@@ -189,26 +189,26 @@ function fillPrices(ticket: Ticket, { lastPrice, isShown }: TicketHost): Ticket 
 }
 
 /**
- * Prepares the order that closes the position: with the size alone, the button would double it. Once
- * the position is gone, as after its stop-loss, a click meant to close it would open another one, so
- * the quantity is cleared.
+ * Prepares the order that closes the position: with the size alone, the button would double it. But a
+ * position that opens or closes under the user's eyes only clears the quantity. With another side, a
+ * click meant for the order that was there would do the opposite.
  */
-function followPosition(ticket: Ticket, held: number): Ticket {
-  const isGone = held === 0 && ticket.isSidePreset;
-  const size = Math.floor(Math.abs(held || defaultQuantityOf(ticket.symbol)));
-  const quantity = isGone ? '' : String(size);
-  const isSidePreset = isGone || held !== 0;
-  const side = held === 0 ? ticket.side : held > 0 ? 'sell' : 'buy';
-  return ticket.quantity === quantity &&
-    ticket.side === side &&
-    ticket.isSidePreset === isSidePreset
+function followPosition(ticket: Ticket, held: number, isSeen: boolean): Ticket {
+  const closingSide = held === 0 ? null : held > 0 ? 'sell' : 'buy';
+  if (isSeen && closingSide !== ticket.closingSide) {
+    return ticket.quantity === '' ? ticket : { ...ticket, quantity: '' };
+  }
+  const quantity = String(Math.floor(Math.abs(held || defaultQuantityOf(ticket.symbol))));
+  const side = closingSide ?? (ticket.closingSide ? emptyTicket.side : ticket.side);
+  return ticket.quantity === quantity && ticket.closingSide === closingSide && ticket.side === side
     ? ticket
-    : { ...ticket, quantity, side, isSidePreset };
+    : { ...ticket, quantity, side, closingSide };
 }
 
 /** Applies the host's props to the ticket. Returns the same object when nothing changed. */
 export function followHost(ticket: Ticket, host: TicketHost): Ticket {
   const { symbol, lastPrice, openPositionQuantity } = host;
+  const isSeen = host.isShown && ticket.symbol === symbol;
   let next = ticket;
   if (next.symbol !== symbol) {
     const price = lastPrice === null ? '' : writeOrderPrice(lastPrice);
@@ -216,11 +216,9 @@ export function followHost(ticket: Ticket, host: TicketHost): Ticket {
     // A message about an edited order doesn't apply to another symbol.
     const message = next.edit ? null : next.message;
     const untouched = { prices, followsMarket: true, followsPosition: true };
-    const side = next.isSidePreset ? emptyTicket.side : next.side;
-    const ownSide = { side, isSidePreset: false };
-    next = { ...next, symbol, ...untouched, ...ownSide, ...noSignal, message, edit: null };
+    next = { ...next, symbol, ...untouched, ...noSignal, message, edit: null };
   }
-  if (next.followsPosition) next = followPosition(next, openPositionQuantity ?? 0);
+  if (next.followsPosition) next = followPosition(next, openPositionQuantity ?? 0, isSeen);
   // An edit or prefill for another symbol waits until that symbol is shown.
   const edit =
     host.orderToEdit && isSameSymbol(host.orderToEdit.symbol, symbol) ? host.orderToEdit : null;
