@@ -62,17 +62,12 @@ function AccountStatTile({
         <BidiText className="truncate text-xs text-muted uppercase">{label}</BidiText>
       </dt>
       <dd className={classNames('figure truncate', valueClass)}>
-        {amount === null ? (
-          <span className="block text-lg font-semibold">{absentFigure}</span>
-        ) : (
-          <span
-            className="block truncate text-lg font-semibold"
-            title={formatMoney(amount, false, 2, currency)}
-          >
-            {sign}
-            {formatCompactBalance(amount, currency)}
-          </span>
-        )}
+        <span
+          className="block truncate text-lg font-semibold"
+          title={formatMoney(amount, false, 2, currency)}
+        >
+          {amount === null ? absentFigure : sign + formatCompactBalance(amount, currency)}
+        </span>
         {note && <span className="block text-xs">{note}</span>}
       </dd>
     </div>

@@ -65,40 +65,30 @@ export function groupExecutions(executions: BrokerExecution[]): DailyTradeGroup[
   return groups.sort((one, other) => (one.time ?? 0) - (other.time ?? 0));
 }
 
-/** Totals are null when the broker doesn't report them, and 0 for a day without trades. */
-export interface DayTotals {
-  closingCount: number | null;
-  /** Percent of the closing orders. */
-  winRate: number | null;
-  commission: number;
-  /** Of the closing orders only. */
-  realizedPnL: number | null;
-  /** Of the whole day, including the commissions of opening orders. */
-  netPnL: number | null;
-}
-
 export const isInDollars = ({ instrument }: DailyTradeGroup): boolean =>
   !instrument || instrument.currency === 'USD';
 
-/** Sums up the orders in dollars. */
-export function sumUpDay(orders: DailyTradeGroup[]): DayTotals {
+/**
+ * Sums up the orders in dollars. Results are null if the broker doesn't report them, and 0 for a day
+ * without trades.
+ */
+export function sumUpDay(orders: DailyTradeGroup[]) {
   const groups = orders.filter(isInDollars);
-  const results = groups.map(({ realizedPnL }) => realizedPnL);
-  const closed = groups
-    .filter(({ isClosing }) => isClosing)
-    .map(({ realizedPnL }) => realizedPnL ?? 0);
-  const wins = closed.filter((result) => result > 0);
-  const totals = {
+  const commission = groups.reduce((total, group) => total + group.commission, 0);
+  const netPnL = sumKnown(groups.map(({ realizedPnL }) => realizedPnL));
+  if (netPnL === null && groups.length > 0) {
+    return { closingCount: null, winRate: null, commission, realizedPnL: null, netPnL };
+  }
+  const closed = groups.filter(({ isClosing }) => isClosing).map(({ realizedPnL }) => realizedPnL);
+  const wins = closed.filter((result) => (result ?? 0) > 0);
+  return {
     closingCount: closed.length,
     winRate: closed.length > 0 ? (wins.length / closed.length) * 100 : 0,
-    commission: groups.reduce((total, { commission }) => total + commission, 0),
+    commission,
     realizedPnL: sumKnown(closed) ?? 0,
-    netPnL: sumKnown(results) ?? 0,
+    /** With the commissions of opening orders. */
+    netPnL: netPnL ?? 0,
   };
-  const isUnreported = results.length > 0 && results.every((result) => result === null);
-  return isUnreported
-    ? { ...totals, closingCount: null, winRate: null, realizedPnL: null, netPnL: null }
-    : totals;
 }
 
 /** Derives an order's origin from keywords in its reference; the first match wins. */

@@ -250,27 +250,6 @@ export interface ExitFigures {
   amount: number;
 }
 
-export interface TicketFigures {
-  /** 0 when there is none. */
-  quantity: number;
-  /** The entry price; for a market order, the last price. */
-  price: number | null;
-  isPriceWrong: boolean;
-  notional: number;
-  /** Whether the order may have exits of its own. */
-  takesExits: boolean;
-  /** Whether one of them is on, with a price or not. */
-  hasExits: boolean;
-  takeProfit: ExitFigures | null;
-  stopLoss: ExitFigures | null;
-  /**
-   * Whether the market is beyond the stop-loss already, as with a buy limit far above it. The order
-   * would fill at the market price, and the stop-loss trigger at once.
-   */
-  isStopPassed: boolean;
-  isComplete: boolean;
-}
-
 /**
  * Whether the order closes a position, at least in part. Exits are for the whole order, so they would
  * trade the closed shares again. A strategy's signal decides about its exits itself.
@@ -283,7 +262,7 @@ export function computeFigures(
   ticket: Ticket,
   lastPrice: number | null,
   openPositionQuantity: number | null = null,
-): TicketFigures {
+) {
   const { orderType, side, prices, edit } = ticket;
   const quantity = readQuantity(ticket.quantity);
   const typed = orderType === 'market' ? '' : prices[orderType];
@@ -304,14 +283,22 @@ export function computeFigures(
   const takeProfit = place(ticket.takeProfit, 1);
   const stopLoss = place(ticket.stopLoss, -1);
   return {
+    /** 0 when there is none. */
     quantity,
+    /** The entry price; for a market order, the last price. */
     price,
     isPriceWrong: typed !== '' && !isPositive(price),
     notional: isPositive(price) ? price * quantity : 0,
+    /** Whether the order may have exits of its own. */
     takesExits,
+    /** Whether one of them is on, with a price or not. */
     hasExits: isWanted(ticket.takeProfit) || isWanted(ticket.stopLoss),
     takeProfit,
     stopLoss,
+    /**
+     * Whether the market is beyond the stop-loss already, as with a buy limit far above it. The order
+     * would fill at the market price, and the stop-loss trigger at once.
+     */
     isStopPassed:
       stopLoss !== null &&
       isStopLossPassed(
@@ -326,6 +313,8 @@ export function computeFigures(
       (stopLoss !== null || !isWanted(ticket.stopLoss)),
   };
 }
+
+export type TicketFigures = ReturnType<typeof computeFigures>;
 
 function limitOf(
   side: OrderSide,

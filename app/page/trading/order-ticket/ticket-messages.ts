@@ -1,9 +1,8 @@
 /** The ticket's messages about what a broker or the account says. */
 import { textOfReply, type ApiErrorReply } from '../../../shared/api';
-import type { BrokerOrder, Instrument, SubmittedOrder } from '../../../shared/broker-records';
+import type { BrokerOrder, SubmittedOrder } from '../../../shared/broker-records';
 import type { CodedText } from '../../../shared/coded-texts';
-import { sideOf, type Reduction } from '../../../shared/exit-cover';
-import { instrumentListing } from '../../../shared/instruments';
+import { sideOf } from '../../../shared/exit-cover';
 import type {
   ManualOrderReply,
   ManualOrderRequest,
@@ -12,7 +11,6 @@ import type {
 import { describeLostExits, type PositionExitReply } from '../../../shared/position-exits';
 import { judgeSubmission } from '../../../shared/submitted-orders';
 import { orderErrorText, requestErrorText } from '../../foundation/api';
-import { formatInteger } from '../../foundation/format';
 import { isTextKey, translateCodedText, type Translate } from '../../foundation/i18n';
 import { writeOrderId } from '../order-id';
 import { describeOrderPrice, formatOrderPrice } from '../order-prices';
@@ -40,7 +38,7 @@ export const orderFailed = (error: unknown, isSent: boolean): TicketMessage =>
     return describeRefusal(t, describe(error, { text: t(code), code }));
   });
 
-function describeExit(order: BrokerOrder): string {
+export function describeExit(order: BrokerOrder): string {
   const { role, orderType, totalQuantity } = order;
   const name = { 'stop-loss': 'SL', 'take-profit': 'TP', parent: orderType }[role];
   const price = movablePriceOf(order);
@@ -48,52 +46,6 @@ function describeExit(order: BrokerOrder): string {
   // Kept on one line, where it reads the same in Hebrew.
   return words.replaceAll(' ', '\u00a0');
 }
-
-/** Says how to change the exits that could trade more shares than are left to close. */
-export const exitsTooLarge = (exits: readonly Reduction[]): TicketMessage => ({
-  tone: 'warning',
-  write: (t) => {
-    const steps = exits.map(({ order, quantity }) => {
-      const exit = describeExit(order);
-      return quantity > 0
-        ? t('tradingOrders.reduceExit', { exit, quantity })
-        : t('tradingOrders.cancelExit', { exit });
-    });
-    return t('tradingOrders.exitsTooLarge', { steps: steps.join(', ') });
-  },
-});
-
-export const heldUntilOpen: TicketMessage = {
-  tone: 'warning',
-  write: (t) => t('WAITS_FOR_OPEN'),
-};
-
-/** The market may have passed the order's stop-loss, which then protects nothing. */
-export const noCurrentPrice = (symbol: string): TicketMessage => ({
-  tone: 'warning',
-  write: (t) => t('PRICE_OUTDATED', { symbol }),
-});
-
-export const stopPassed: TicketMessage = {
-  tone: 'warning',
-  write: (t) => t('tradingOrders.stopPassed'),
-};
-
-/** For an order that closes the whole position and goes on beyond it, where it has no exits. */
-export const turnsPosition = (held: number, quantity: number): TicketMessage => ({
-  tone: 'warning',
-  write: (t) =>
-    t(held > 0 ? 'tradingOrders.turnsShort' : 'tradingOrders.turnsLong', {
-      held: formatInteger(Math.abs(held)),
-      opened: formatInteger(quantity - Math.abs(held)),
-    }),
-});
-
-export const isOtherSecurity = (held: Instrument): TicketMessage => ({
-  tone: 'warning',
-  write: (t) =>
-    t('tradingOrders.otherSecurity', { symbol: held.name, listing: instrumentListing(held) }),
-});
 
 /** Adds which exits may be in an order's way, or don't fit its new price. */
 export const nameExits = (

@@ -1,6 +1,5 @@
 import { CircleAlert, CircleCheck, TriangleAlert } from 'lucide-react';
 import type { ReactNode } from 'react';
-import { isSameSymbol } from '../../../shared/symbols';
 import { absentFigure, formatFixed, formatInteger } from '../../foundation/format';
 import { BidiText, useI18n, type Translate } from '../../foundation/i18n';
 import { Badge, Button, classNames } from '../../foundation/ui';
@@ -43,13 +42,12 @@ const messageLooks = {
   error: { Icon: CircleAlert, className: 'bg-loss/10 text-loss' },
 };
 
-export function TicketMessageLine({
-  tone,
-  write,
-  symbol,
-  shownSymbol,
-}: TicketMessage & { shownSymbol: string }) {
-  const { t } = useI18n();
+interface TicketMessageLineProps {
+  tone: TicketMessage['tone'];
+  text: string;
+}
+
+export function TicketMessageLine({ tone, text }: TicketMessageLineProps) {
   const { Icon, className } = messageLooks[tone];
   return (
     <div
@@ -62,8 +60,7 @@ export function TicketMessageLine({
         className="min-w-0 flex-1 break-words whitespace-pre-line"
         style={{ unicodeBidi: 'plaintext' }}
       >
-        {symbol && !isSameSymbol(symbol, shownSymbol) && `${symbol}: `}
-        {write(t)}
+        {text}
       </BidiText>
     </div>
   );

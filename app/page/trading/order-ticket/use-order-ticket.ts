@@ -3,7 +3,6 @@ import { textOfReply } from '../../../shared/api';
 import type { BrokerActionResult, BrokerId } from '../../../shared/broker-records';
 import { brokerTraits } from '../../../shared/broker-traits';
 import type { ManualOrderRequest } from '../../../shared/manual-orders';
-import { waitsForOpen } from '../../../shared/strategy-order-rules';
 import { isSameSymbol } from '../../../shared/symbols';
 import { apiHttp, closePosition, tradingApi } from '../../foundation/api';
 import { translateCodedText, useI18n } from '../../foundation/i18n';
@@ -33,6 +32,7 @@ import {
   nameExits,
   orderFailed,
 } from './ticket-messages';
+import { listWarnings } from './ticket-warnings';
 import { nameTradingAccount, useTradingAccount } from './use-trading-account';
 
 const logger = createLogger('TradingOrdersPanel');
@@ -67,7 +67,7 @@ async function changeOrder(
 }
 
 export function useOrderTicket(host: OrderTicketProps) {
-  const { symbol, lastPrice, isShown, orderToEdit, orderPrefill } = host;
+  const { symbol, lastPrice, orderToEdit, orderPrefill } = host;
   const [stored, setTicket] = useState(emptyTicket);
   const [isSending, setIsSending] = useState(false);
 
@@ -80,20 +80,16 @@ export function useOrderTicket(host: OrderTicketProps) {
   const outsideRth = !account.broker || brokerTraits[account.broker].hasExtendedBrackets;
   const change = (fields: Partial<Ticket>) => setTicket((current) => ({ ...current, ...fields }));
 
+  const now = useMinuteClock();
+  const { t } = useI18n();
   const latestHost = useRef(host);
   useLayoutEffect(() => {
     latestHost.current = host;
-  });
-
-  const now = useMinuteClock();
-  const { t } = useI18n();
-  const isInView = useRef(false);
-  useLayoutEffect(() => {
-    isInView.current = isShown;
     return () => {
-      isInView.current = false;
+      // Nobody sees the ticket once it is closed.
+      latestHost.current = { ...host, isShown: false };
     };
-  }, [isShown]);
+  });
 
   const consumedPrefill = ticket.prefill;
   useEffect(() => {
@@ -228,7 +224,7 @@ export function useOrderTicket(host: OrderTicketProps) {
     change({ message: message.tone === 'error' ? { ...message, symbol } : message });
     setIsSending(false);
     // The user has left the ticket and would otherwise miss the failure.
-    if (!isInView.current && message.tone !== 'success')
+    if (!latestHost.current.isShown && message.tone !== 'success')
       window.alert(`${symbol}: ${message.write(t)}`);
   }
 
@@ -237,20 +233,13 @@ export function useOrderTicket(host: OrderTicketProps) {
     host.onOrderEditComplete();
   }
 
-  const { orderType, locksPrice } = ticket;
-  const terms = { symbol, orderType, lockCapturedPrice: locksPrice };
-  const leftoverExits = host.leftoverExits.filter(({ order }) =>
-    isSameSymbol(order.symbol, symbol),
-  );
   return {
     ticket,
     figures,
     account,
     takesOrder: takesOrder(account.broker),
     outsideRth,
-    leftoverExits,
-    waitsForOpen:
-      !ticket.edit && account.kind !== null && waitsForOpen(terms, account.broker, now.getTime()),
+    warnings: listWarnings(t, host, { ticket, figures, account }, now.getTime()),
     isSending,
     change,
     send,

@@ -1,24 +1,17 @@
-import type { OrderAction, OrderRole } from '../../../shared/broker-records';
+import type { BrokerOrder } from '../../../shared/broker-records';
 import { useI18n } from '../../foundation/i18n';
 import { Badge } from '../../foundation/ui';
 
-export function ActionBadge({ action }: { action: OrderAction }) {
+/** The side of an order, and whether it is an exit. */
+export function OrderBadges({ action, role }: Pick<BrokerOrder, 'action' | 'role'>) {
   const { t } = useI18n();
-  const isBuy = action === 'BUY';
   return (
-    <Badge tone={isBuy ? 'gain' : 'loss'}>
-      {t(isBuy ? 'portfolio.action.buy' : 'portfolio.action.sell')}
-    </Badge>
+    <>
+      <Badge tone={action === 'BUY' ? 'gain' : 'loss'}>
+        {t(action === 'BUY' ? 'portfolio.action.buy' : 'portfolio.action.sell')}
+      </Badge>
+      {role === 'take-profit' && <Badge tone="violet">TP</Badge>}
+      {role === 'stop-loss' && <Badge tone="loss">SL</Badge>}
+    </>
   );
-}
-
-const exits = {
-  parent: null,
-  'take-profit': { text: 'TP', tone: 'violet' },
-  'stop-loss': { text: 'SL', tone: 'loss' },
-} as const;
-
-export function ExitBadge({ role }: { role: OrderRole }) {
-  const exit = exits[role];
-  return exit && <Badge tone={exit.tone}>{exit.text}</Badge>;
 }

@@ -15,7 +15,7 @@ import { writeOrderStatus } from '../order-status';
 import { quantityTextOf } from '../quantity-text';
 import { movablePriceOf } from '../working-orders';
 import { CardFigure } from './card-figure';
-import { ActionBadge, ExitBadge } from './order-badges';
+import { OrderBadges } from './order-badges';
 
 const logger = createLogger('OpenPositionsPanel');
 
@@ -64,7 +64,7 @@ export function OpenOrderCard({
 }: OpenOrderCardProps) {
   const { t, language } = useI18n();
   const [isCancelling, setIsCancelling] = useState(false);
-  const { orderId, action, orderType, totalQuantity, status, filled, role, instrument } = order;
+  const { orderId, orderType, totalQuantity, status, filled, instrument } = order;
   const { notional, lmtPrice, auxPrice, avgFillPrice } = order;
   const orderedAt = toMilliseconds(order.orderTime);
   const symbol = instrumentName(order);
@@ -111,8 +111,7 @@ export function OpenOrderCard({
         className="flex w-full flex-wrap items-center gap-x-2 rounded-sm px-3 pt-2 pb-1.5 focus-visible:-outline-offset-2"
       >
         <span className="figure text-lg font-semibold">{symbol}</span>
-        <ActionBadge action={action} />
-        <ExitBadge role={role} />
+        <OrderBadges {...order} />
         {instrument && (
           <span className="figure text-xs text-muted">{instrumentListing(instrument)}</span>
         )}

@@ -11,30 +11,26 @@ export const symbolOf = ({ symbol }: { symbol: string }) => symbol.trim().toUppe
 
 const positive = (price: Figure) => (isFigure(price) && price > 0 ? price : null);
 
-/** The cache key includes the day, since the previous close changes daily. */
-const readDay = () => etDateOf(Date.now());
+/** The previous close changes with the day. */
+const dailyKeyOf = (symbol: string) => `${symbol} ${etDateOf(Date.now())}`;
 
 export interface PreviousCloseSources {
   previousClosesBySymbol: Readonly<Record<string, number | null>>;
   fetchPreviousClose: (symbol: string) => Promise<{ close: number | null } | null>;
 }
 
-interface FetchedClose {
-  close: number;
-  day: string | null;
-}
+type ClosesByKey = Readonly<Record<string, number>>;
 
 function findClose(
   position: BrokerPosition,
   closes: PreviousCloseSources['previousClosesBySymbol'],
-  fetched: ReadonlyMap<string, FetchedClose>,
+  fetched: ClosesByKey,
 ): number | null {
   const symbol = symbolOf(position);
-  const own = fetched.get(symbol);
   return (
     positive(closes[symbol]) ??
     positive(position.previousClose) ??
-    (own && own.day === readDay() ? own.close : null)
+    positive(fetched[dailyKeyOf(symbol)])
   );
 }
 
@@ -43,7 +39,7 @@ export function usePreviousCloses(
   positions: BrokerPosition[],
   { previousClosesBySymbol: closes, fetchPreviousClose }: PreviousCloseSources,
 ): (position: BrokerPosition) => number | null {
-  const [fetched, setFetched] = useState<ReadonlyMap<string, FetchedClose>>(new Map());
+  const [fetched, setFetched] = useState<ClosesByKey>({});
   const pending = useRef(new Set<string>());
 
   // A failed fetch is retried when the dependencies change.
@@ -52,8 +48,7 @@ export function usePreviousCloses(
       pending.current.add(symbol);
       try {
         const close = positive((await fetchPreviousClose(symbol))?.close);
-        const day = readDay();
-        if (close) setFetched((known) => new Map(known).set(symbol, { close, day }));
+        if (close) setFetched((known) => ({ ...known, [dailyKeyOf(symbol)]: close }));
       } catch (error) {
         logger.error(`Failed to fetch previous close for ${symbol}:`, error);
       } finally {

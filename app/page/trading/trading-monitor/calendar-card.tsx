@@ -1,27 +1,16 @@
 import { etDateOf } from '../../../shared/market-time';
 import { formatCompactUsd, formatCount } from '../../foundation/format';
 import { useMinuteClock } from '../../foundation/layout';
-import { classNames, Money, Panel } from '../../foundation/ui';
+import { changeColor, classNames, Money, Panel } from '../../foundation/ui';
 import { monthLabel } from './labels';
-import {
-  buildMonthCalendar,
-  type CalendarDay,
-  type CalendarWeek,
-  type DayResult,
-} from './month-calendar';
-import type { MonitorState, MonitorStore } from './monitor-store';
+import { buildMonthCalendar, type CalendarDay, type CalendarWeek } from './month-calendar';
+import type { MonitorProps } from './monitor-store';
 
 const weekdays = ['Sun', 'Mon', 'Tue', 'Wed', 'Thu', 'Fri', 'Sat'];
 const columns = 'grid grid-cols-[repeat(7,minmax(0,1fr))_84px] gap-1.5';
 
-interface CalendarCardProps {
-  state: MonitorState;
-  store: MonitorStore;
-  daily: readonly DayResult[];
-}
-
 /** The month as a calendar; clicking a day shows its trades. */
-export function CalendarCard({ state, store, daily }: CalendarCardProps) {
+export function CalendarCard({ state, store }: MonitorProps) {
   const today = etDateOf(useMinuteClock())!;
   const { monthly, selectedMonth, selectedDate, monthlyLoading, monthlyError } = state;
   return (
@@ -49,7 +38,7 @@ export function CalendarCard({ state, store, daily }: CalendarCardProps) {
         ))}
         <span className="text-right">Week</span>
       </div>
-      {buildMonthCalendar(monthly?.month ?? selectedMonth, daily).map((week) => (
+      {buildMonthCalendar(monthly?.month ?? selectedMonth, monthly?.daily ?? []).map((week) => (
         <CalendarWeekRow
           key={week.label}
           week={week}
@@ -128,25 +117,21 @@ function DayCell({ day, today, isSelected, onSelect }: DayCellProps) {
           {Number(date.slice(8))}
         </span>
         {result && (
-          <span className={classNames('figure truncate', colourOf(result.netPnl))}>
+          <span className={classNames('figure truncate', changeColor(result.netPnl))}>
             {result.netPnl > 0 && '+'}
             {formatCompactUsd(result.netPnl)}
           </span>
         )}
       </span>
-      {result && <DayFigures {...result} />}
+      {result && (
+        <>
+          <Money value={result.netPnl} coloured className="truncate text-sm font-semibold" />
+          <span className="figure text-soft">
+            {formatCount(result.aggregatedTrades, 'execution')}
+          </span>
+        </>
+      )}
       {!result && inMonth && date <= today && <span className="mt-auto text-soft">No trades</span>}
     </button>
-  );
-}
-
-const colourOf = (net: number) => (net > 0 ? 'text-gain' : net < 0 ? 'text-loss' : 'text-muted');
-
-function DayFigures({ netPnl, aggregatedTrades }: DayResult) {
-  return (
-    <>
-      <Money value={netPnl} coloured className="truncate text-sm font-semibold" />
-      <span className="figure text-soft">{formatCount(aggregatedTrades, 'execution')}</span>
-    </>
   );
 }

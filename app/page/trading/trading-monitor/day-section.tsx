@@ -65,33 +65,27 @@ export function DaySection({ state, summary }: DaySectionProps) {
 }
 
 function DailySnapshot({ figures, date }: { figures: SymbolMetrics | null; date: string }) {
-  const winRate = figures?.winRate ?? 0;
+  const of = (name: keyof SymbolMetrics) => figures?.[name] ?? 0;
   return (
     <Panel title="Daily Snapshot" note={<Badge tone="info">{dayLabel(date)}</Badge>}>
       <div className="grid grid-cols-2 gap-2">
-        <FigureTile
-          label="Realized P&L"
-          value={<Money value={figures?.realizedPnl ?? 0} coloured />}
-        />
-        <FigureTile label="Net P&L" value={<Money value={figures?.netPnl ?? 0} coloured />} />
+        <FigureTile label="Realized P&L" value={<Money value={of('realizedPnl')} coloured />} />
+        <FigureTile label="Net P&L" value={<Money value={of('netPnl')} coloured />} />
         <FigureTile
           label="Commissions"
           color="text-soft"
-          value={<Money value={figures?.commissions ?? 0} />}
+          value={<Money value={of('commissions')} />}
         />
         <FigureTile
           label="Win Rate"
-          color={winRate >= 50 ? 'text-gain' : 'text-warn'}
-          value={formatPercent(winRate)}
+          color={of('winRate') >= 50 ? 'text-gain' : 'text-warn'}
+          value={formatPercent(of('winRate'))}
         />
-        <FigureTile
-          label="Avg Trade"
-          value={<Money value={figures?.avgTradePnl ?? 0} coloured />}
-        />
+        <FigureTile label="Avg Trade" value={<Money value={of('avgTradePnl')} coloured />} />
         <FigureTile
           label="Best / Worst"
           color="text-soft"
-          value={`${formatCompactUsd(figures?.bestTrade ?? 0)} / ${formatCompactUsd(figures?.worstTrade ?? 0)}`}
+          value={`${formatCompactUsd(of('bestTrade'))} / ${formatCompactUsd(of('worstTrade'))}`}
         />
       </div>
     </Panel>

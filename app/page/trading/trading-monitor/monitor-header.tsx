@@ -3,12 +3,7 @@ import type { ReactNode } from 'react';
 import { absentFigure } from '../../foundation/format';
 import { Button, SelectField, StatusDot } from '../../foundation/ui';
 import { dayLabel, scopeLabel } from './labels';
-import type { MonitorState, MonitorStore } from './monitor-store';
-
-interface MonitorHeaderProps {
-  state: MonitorState;
-  store: MonitorStore;
-}
+import type { MonitorProps, MonitorState } from './monitor-store';
 
 function syncLabel({ summary, monthly, syncing }: MonitorState): string {
   if (syncing) return 'Syncing…';
@@ -28,7 +23,7 @@ function Readout({ name, children }: { name: ReactNode; children: ReactNode }) {
 }
 
 /** The account, the time of the last sync, and the symbol filter. */
-export function MonitorHeader({ state, store }: MonitorHeaderProps) {
+export function MonitorHeader({ state, store }: MonitorProps) {
   const { summary, monthly, selectedSymbol, selectedDate, symbolChoices, syncing } = state;
   const updatedAt = summary?.updatedAt;
   const hasChoices = symbolChoices.length > 0;

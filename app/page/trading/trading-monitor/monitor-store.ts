@@ -218,4 +218,8 @@ export function createMonitorStore(api: PerformanceCalls) {
   };
 }
 
-export type MonitorStore = ReturnType<typeof createMonitorStore>;
+/** What each part of the screen gets. */
+export interface MonitorProps {
+  state: MonitorState;
+  store: ReturnType<typeof createMonitorStore>;
+}

@@ -3,18 +3,11 @@ import { absentFigure, formatCount, formatPercent } from '../../foundation/forma
 import { Badge, IconButton, Money, SelectField } from '../../foundation/ui';
 import { EquitySparkline } from './equity-sparkline';
 import { monthLabel } from './labels';
-import type { DayResult } from './month-calendar';
-import type { MonitorState, MonitorStore } from './monitor-store';
-
-interface MonthBandProps {
-  state: MonitorState;
-  store: MonitorStore;
-  daily: readonly DayResult[];
-}
+import type { MonitorProps } from './monitor-store';
 
 /** The month's net P&L, with buttons to the previous and next month. */
-export function MonthBand({ state, store, daily }: MonthBandProps) {
-  const totals = state.monthly?.totals;
+export function MonthBand({ state, store }: MonitorProps) {
+  const { totals, daily = [] } = state.monthly ?? {};
   const countDays = (sign: number) =>
     daily.filter(({ netPnl }) => Math.sign(netPnl) === sign).length;
   return (
@@ -47,7 +40,7 @@ export function MonthBand({ state, store, daily }: MonthBandProps) {
   );
 }
 
-function MonthNavigation({ state, store }: Omit<MonthBandProps, 'daily'>) {
+function MonthNavigation({ state, store }: MonitorProps) {
   const { monthly, selectedMonth } = state;
   const months = monthly?.availableMonths ?? [];
   return (

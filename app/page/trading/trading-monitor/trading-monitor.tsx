@@ -8,10 +8,7 @@ import { ExecutionsCard } from './executions-card';
 import { MonitorHeader } from './monitor-header';
 import { createMonitorStore } from './monitor-store';
 import { MonthBand } from './month-band';
-import type { DayResult } from './month-calendar';
 import { MonthFigures } from './month-figures';
-
-const noDays: DayResult[] = [];
 
 /** Past trading performance by month and by day. In English only. */
 export function TradingMonitor() {
@@ -20,7 +17,6 @@ export function TradingMonitor() {
   useEffect(() => void store.open(), [store]);
 
   const { summary, monthly, pageError } = state;
-  const daily = monthly?.daily ?? noDays;
   const isOtherDay =
     (summary?.date ?? '') !== state.selectedDate ||
     (summary?.symbol ?? state.selectedSymbol) !== state.selectedSymbol;
@@ -51,10 +47,10 @@ export function TradingMonitor() {
       {(summary || monthly) && (
         <>
           <Awaited isPending={!monthly && state.selectedMonth !== ''}>
-            <MonthBand state={state} store={store} daily={daily} />
+            <MonthBand state={state} store={store} />
             <MonthFigures totals={monthly?.totals} />
           </Awaited>
-          <CalendarCard state={state} store={store} daily={daily} />
+          <CalendarCard state={state} store={store} />
         </>
       )}
       {summary && (

@@ -16,14 +16,12 @@ const logger = createLogger('WatchList');
 
 type Prices = BrokerState['marketPrices'];
 
-/** Returns the same object when nothing is removed. */
-function keepHeld(prices: Prices, held: ReadonlySet<string>): Prices {
+/** Keeps the prices of the account's positions. Returns the same object when nothing is removed. */
+function keepHeld(prices: Prices, { positions }: AccountView): Prices {
+  const held = new Set(positions.map(({ symbol }) => canonicalSymbol(symbol)));
   const entries = Object.entries(prices).filter(([symbol]) => held.has(symbol));
   return entries.length === Object.keys(prices).length ? prices : Object.fromEntries(entries);
 }
-
-const symbolsOf = (account: AccountView | null) =>
-  new Set(account?.positions.map(({ symbol }) => canonicalSymbol(symbol)));
 
 /** Stores an account that was loaded or pushed, and drops the prices of closed positions. */
 export function applyAccount(desk: Desk, reported: AccountView): void {
@@ -36,21 +34,15 @@ export function applyAccount(desk: Desk, reported: AccountView): void {
     // Another window has switched brokers.
     refreshWorkspaceStatus();
   }
-  broker.set((state) => {
-    const held = symbolsOf(account);
-    const isSold = [...symbolsOf(state.account)].some((symbol) => !held.has(symbol));
-    return {
-      account,
-      isAccountLoading: false,
-      accountError: null,
-      accountFailures: initialBroker.accountFailures,
-      connectionError: null,
-      ...(isSold && {
-        marketPrices: keepHeld(state.marketPrices, held),
-        previousCloses: keepHeld(state.previousCloses, held),
-      }),
-    };
-  });
+  broker.set(({ marketPrices, previousCloses }) => ({
+    account,
+    isAccountLoading: false,
+    accountError: null,
+    accountFailures: initialBroker.accountFailures,
+    connectionError: null,
+    marketPrices: keepHeld(marketPrices, account),
+    previousCloses: keepHeld(previousCloses, account),
+  }));
 }
 
 /** Keeps the last account. The failure is shown only if it persists. */
