@@ -65,7 +65,7 @@ export function DaySection({ state, summary }: DaySectionProps) {
 }
 
 function DailySnapshot({ figures, date }: { figures: SymbolMetrics | null; date: string }) {
-  const of = (name: keyof SymbolMetrics) => figures?.[name] ?? 0;
+  const of = (name: Exclude<keyof SymbolMetrics, 'symbol'>) => figures?.[name] ?? 0;
   return (
     <Panel title="Daily Snapshot" note={<Badge tone="info">{dayLabel(date)}</Badge>}>
       <div className="grid grid-cols-2 gap-2">
