@@ -3,7 +3,7 @@ import type { ScannerService } from './service';
 
 const ROOM = 'scanner-alerts';
 
-/** A subscriber gets the alerts of the last scan at once, and each later scan's new ones. */
+/** A subscriber gets the alerts of the last scan at once, then those of each scan and its new ones. */
 export function serveScannerAlerts(eventChannel: EventChannel, scanner: ScannerService): void {
   eventChannel.on('connection', (connection) => {
     connection.on('subscribe-scanner-alerts', () => {
@@ -11,7 +11,8 @@ export function serveScannerAlerts(eventChannel: EventChannel, scanner: ScannerS
       connection.emit('scanner-alerts-snapshot', scanner.getAlerts());
     });
   });
-  scanner.setNewAlertsListener((alerts) =>
-    eventChannel.to(ROOM).emit('scanner-new-alerts', alerts),
-  );
+  scanner.setScanListener((newAlerts) => {
+    eventChannel.to(ROOM).emit('scanner-alerts-snapshot', scanner.getAlerts());
+    if (newAlerts.length > 0) eventChannel.to(ROOM).emit('scanner-new-alerts', newAlerts);
+  });
 }

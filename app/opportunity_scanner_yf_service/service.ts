@@ -31,7 +31,7 @@ export function createYfOpportunityScannerService(options: ScannerServiceOptions
   const scans = createScanStore(options.resultsFile, scannerConfigDefaults.limit);
   const details = new Map<string, CacheEntry>();
   let overview: CacheEntry | null = null;
-  let onNewAlerts: (alerts: ScannerRow[]) => void = () => undefined;
+  let onScan: (newAlerts: ScannerRow[]) => void = () => undefined;
 
   const isFresh = ({ time }: CacheEntry) => isRecent(time, cacheTtlMs, now());
 
@@ -96,8 +96,7 @@ export function createYfOpportunityScannerService(options: ScannerServiceOptions
 
     const known = new Set(getAlerts().map(({ symbol }) => symbol));
     await scans.save({ ...fresh, key });
-    const newAlerts = alertsOf(fresh).filter(({ symbol }) => !known.has(symbol));
-    if (newAlerts.length > 0) onNewAlerts(newAlerts);
+    onScan(alertsOf(fresh).filter(({ symbol }) => !known.has(symbol)));
     return answer(fresh, false);
   }
 
@@ -132,7 +131,7 @@ export function createYfOpportunityScannerService(options: ScannerServiceOptions
     invokeDetail,
     invokeMarketOverview,
     getAlerts,
-    /** Called after a new scan with the alerts for symbols that had none in the previous scan. */
-    setNewAlertsListener: (listener: typeof onNewAlerts) => void (onNewAlerts = listener),
+    /** Called after each new scan with the alerts for symbols that had none in the previous one. */
+    setScanListener: (listener: typeof onScan) => void (onScan = listener),
   };
 }
