@@ -59,6 +59,12 @@ describe('fundamentals', () => {
   test.each([
     ['the total, not a part of it', { Revenues: [100], [sales]: [55] }, 100, null],
     ['a bank', { RevenuesNetOfInterestExpense: [90], [sales]: [30] }, 90, null],
+    [
+      "a bank's fees alone",
+      { NoninterestIncome: [40], [sales]: [30], NetIncomeLoss: [28] },
+      null,
+      28,
+    ],
     ['a new concept', { Revenues: [quarter(2018, 40)], [sales]: [55] }, 55, null],
     ['no revenue since 2018', { Revenues: [quarter(2018, 40)], NetIncomeLoss: [7] }, null, 7],
     ['income with minorities', { Revenues: [100], ProfitLoss: [9] }, 100, 9],

@@ -104,6 +104,15 @@ function flattenConceptFacts(
   );
 }
 
+/** A bank's sales to customers are only its fees, and many have no concept for the total. */
+function readRevenue(read: (concepts: string[]) => ResearchFactRow[]): ResearchFactRow[] {
+  const bankPeriods = read(['NoninterestIncome']).map(({ end }) => end);
+  return read(REVENUE).filter(
+    ({ concept, end }) =>
+      !concept.startsWith('RevenueFromContractWithCustomer') || !bankPeriods.includes(end),
+  );
+}
+
 /** The newest end of several figures: companies give concepts up, and the old rows stay. */
 const newestEnd = (...figures: ResearchFactRow[][]) =>
   figures.map(([row]) => row?.end ?? '').sort(newestFirst)[0] || null;
@@ -129,7 +138,7 @@ function buildLatestQuarter(
 ): ResearchFundamentals['latestQuarter'] {
   const read = (concepts: string[], units = ['USD']) =>
     flattenConceptFacts(facts, concepts, units, isQuarterly);
-  const revenueRows = read(REVENUE);
+  const revenueRows = readRevenue(read);
   const netIncomeRows = read(NET_INCOME);
   const newest = newestEnd(revenueRows, netIncomeRows);
   const isOld = newest && balanceEnd && daysBetween(newest, balanceEnd) > YEAR_DAYS[1];
@@ -168,7 +177,7 @@ function readCurrency(facts: unknown, concept: string): string {
 function buildAnnual(facts: unknown): ResearchFundamentals['annual'] {
   const read = (concepts: string[], unit = 'USD') =>
     flattenConceptFacts(facts, concepts, [unit], isAnnual);
-  const rows = read(REVENUE);
+  const rows = readRevenue(read);
   const revenue = pickFact(rows, newestEnd(rows, read(NET_INCOME)));
   if (!revenue.latest) return { revenue, revenueChangePct: null };
   const { concept, end } = revenue.latest;
