@@ -4,6 +4,7 @@
 import { readFile, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
+import { addDays, toCalendarDate } from '../app/shared/calendar-dates';
 import type { IbFundamentalsReply } from '../app/shared/ib-fundamentals';
 import type { MarketOverviewReply } from '../app/shared/market-overview';
 import type { ResearchSnapshot } from '../app/shared/research-snapshots';
@@ -172,7 +173,10 @@ describe('the research snapshot', () => {
     expect(warnings[0]).toMatch(new RegExp(`^SEC data unavailable: .*${text}`));
   });
 
-  test('falls back to IB for the bars', async () => {
+  test('falls back to IB for the bars, even if a month of them is cached', async () => {
+    const today = toCalendarDate(Date.now());
+    const month = `startDate=${addDays(today, -30)}&endDate=${today}&barSize=1 day`;
+    await get(`strategy-backtest/historical-bars/MSFT?provider=yahoo&${month}`);
     feed.failNext({ status: 500, body: '' });
     const { market, warnings } = await get<ResearchSnapshot>('research/MSFT/snapshot');
     expect(warnings[0]).toMatch(/^Yahoo daily bars unavailable: /);

@@ -4,9 +4,9 @@ import { buildBarsArguments, HISTORICAL_DATA_FETCHER_SCRIPT } from '../market_da
 import { runWithEachInterpreter } from '../python-runtime';
 import { addDays, toCalendarDate } from '../shared/calendar-dates';
 import { AppError, errorMessage } from '../shared/errors';
-import { UNSUPPORTED_SYMBOL } from '../shared/historical-bars';
+import { UNSUPPORTED_SYMBOL, type HistoricalBarsCache } from '../shared/historical-bars';
 import { parseJsonRecord } from '../shared/json';
-import { readList, readText } from '../shared/value-readers';
+import { readList, readRecord, readText } from '../shared/value-readers';
 import type { ResearchServices } from './types';
 
 const WINDOW_DAYS = 370;
@@ -26,6 +26,10 @@ export interface DailyBars {
   warnings: string[];
 }
 
+/** After a failed request only the cached days are left, whose high and low aren't the year's. */
+const lacksDays = ({ unresolvedDates = [], lostDates = [] }: HistoricalBarsCache) =>
+  unresolvedDates.length > lostDates.length;
+
 async function fetchResearchMarketDataDailyBars(
   { marketData }: ResearchServices,
   request: BarsRequest,
@@ -39,7 +43,7 @@ async function fetchResearchMarketDataDailyBars(
       provider: 'yahoo',
       dataMode: 'delayed',
     });
-  if (!success) {
+  if (!success || lacksDays(cache)) {
     throw new AppError(error || warnings[0] || 'Yahoo Finance daily bars request failed', { code });
   }
   if (data.length === 0) throw new AppError(warnings[0] || 'Yahoo Finance returned no daily bars');
@@ -59,14 +63,14 @@ async function fetchIbResearchHistoricalDailyBars(
     if (run.timedOut) failure = 'IB historical request timed out';
     else if (!payload) failure = 'Historical fetcher returned invalid JSON';
     else {
-      const bars = readList(payload['data']);
-      const problem = payload['success']
-        ? ''
-        : readText(payload['error']) || extractStderrTail(run.stderr);
-      if (payload['success'] || bars.length > 0) {
-        return { bars, source: 'ib_historical', warnings: problem ? [problem] : [] };
+      if (payload['success'] && !lacksDays(readRecord(payload['cache']))) {
+        return { bars: readList(payload['data']), source: 'ib_historical', warnings: [] };
       }
-      failure = problem || 'Historical fetcher returned unsuccessful response';
+      failure =
+        readText(payload['error']) ||
+        readText(readList(payload['warnings'])[0]) ||
+        extractStderrTail(run.stderr) ||
+        'Historical fetcher returned unsuccessful response';
     }
   }
   throw new AppError(failure);
