@@ -107,22 +107,23 @@ class Indicators(unittest.TestCase):
             found = read_summary({"defaultKeyStatistics": statistics})["lastSplit"]
             self.assertEqual(found, ratio and {"date": "2020-08-31", "ratio": ratio})
 
-    def test_price_to_book_and_sales_by_currency(self):
+    def test_amounts_and_their_ratios_by_currency(self):
         for quoted, reported, expected in (
-            ("USD", "USD", (240, 3)),
-            ("USD", None, (240, 3)),
-            ("USD", "CNY", (None, None)),
-            ("GBp", "GBP", (2.4, 3)),
-            ("GBp", "USD", (None, None)),
+            ("USD", "USD", (240, 3, 95)),
+            ("USD", None, (240, 3, 95)),
+            ("USD", "CNY", (None, None, 95)),
+            ("GBp", "GBP", (2.4, 3, None)),
+            ("GBp", "USD", (None, None, None)),
         ):
             found = read_summary(
                 {
                     "summaryDetail": {"currency": quoted, "priceToSalesTrailing12Months": 3},
                     "defaultKeyStatistics": {"priceToBook": 240},
-                    "financialData": {"financialCurrency": reported},
+                    "financialData": {"financialCurrency": reported, "targetMeanPrice": 95},
                 }
             )
-            self.assertEqual((found["priceToBook"], found["priceToSales"]), expected, quoted)
+            names = ("priceToBook", "priceToSales", "analystTargetMean")
+            self.assertEqual(tuple(found[name] for name in names), expected, quoted)
 
     def test_a_row_has_the_time_of_its_price(self):
         row = read_quote({**QUOTE, "regularMarketTime": 1740171601})

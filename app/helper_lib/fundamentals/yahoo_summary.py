@@ -19,6 +19,8 @@ MODULES = (
 MAX_RECENT_RATINGS = 12
 # Shares quoted in hundredths, and the currency of their companies' reports.
 HUNDREDTHS = {"GBp": "GBP", "ILA": "ILS", "ZAc": "ZAR"}
+# The page writes amounts with a dollar sign. Its charts are those of New York and Toronto.
+DOLLARS = ("USD", "CAD")
 GRADES = ("strongBuy", "buy", "hold", "sell", "strongSell")
 
 
@@ -70,6 +72,9 @@ def read_summary(summary: Record) -> Record:
     def analysts(name: str) -> object:
         return dig(summary, "financialData", name)
 
+    def dollars(amount: object) -> Optional[float]:
+        return positive(amount) if (text(detail("currency")) or "USD") in DOLLARS else None
+
     # A fraction here, unlike in a quote. Funds call it `yield`.
     dividend_yield = positive(detail("dividendYield")) or positive(detail("yield"))
     rating = text(analysts("recommendationKey"))
@@ -85,15 +90,15 @@ def read_summary(summary: Record) -> Record:
         **_read_report_ratios(summary),
         "dividendYieldPct": dividend_yield and round(100 * dividend_yield, 4),
         "beta": number(detail("beta")),
-        "marketCap": positive(detail("marketCap")),
+        "marketCap": dollars(detail("marketCap")),
         # Tells a later reader whether a split has changed the scale since.
-        "price": positive(analysts("currentPrice")),
+        "price": dollars(analysts("currentPrice")),
         "lastSplit": _read_last_split(summary),
         "sharesOutstanding": positive(dig(summary, "defaultKeyStatistics", "sharesOutstanding")),
-        "analystTargetMean": positive(analysts("targetMeanPrice")),
-        "analystTargetHigh": positive(analysts("targetHighPrice")),
-        "analystTargetLow": positive(analysts("targetLowPrice")),
-        "analystTargetMedian": positive(analysts("targetMedianPrice")),
+        "analystTargetMean": dollars(analysts("targetMeanPrice")),
+        "analystTargetHigh": dollars(analysts("targetHighPrice")),
+        "analystTargetLow": dollars(analysts("targetLowPrice")),
+        "analystTargetMedian": dollars(analysts("targetMedianPrice")),
         "analystRating": None if rating == "none" else rating,
         "recommendationMean": positive(analysts("recommendationMean")),
         "numberOfAnalystOpinions": number(analysts("numberOfAnalystOpinions")),
