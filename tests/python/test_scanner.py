@@ -15,7 +15,7 @@ from helper_lib.eastern_time import eastern_instant  # noqa: E402
 from helper_lib.fundamentals.yahoo_summary import read_summary  # noqa: E402
 from helper_lib.scanner.indicators import compute_indicators, compute_vwap  # noqa: E402
 from helper_lib.scanner.overview import market_overview, measure_breadth  # noqa: E402
-from helper_lib.scanner.rows import read_quote  # noqa: E402
+from helper_lib.scanner.rows import add_indicators, read_quote  # noqa: E402
 from helper_lib.scanner.scan import Filters, detail, scan  # noqa: E402
 from helper_lib.scanner.scoring import rate  # noqa: E402
 from helper_lib.yahoo_finance import YahooClient, YahooError, client  # noqa: E402
@@ -69,6 +69,14 @@ class Indicators(unittest.TestCase):
         ):
             row = {**read_quote(QUOTE), **figures, "indicators": compute_indicators(bars(closes))}
             self.assertEqual(tuple(rate(row).values()), expected)
+
+    def test_a_reverse_split_is_no_rally(self):
+        for before, expected in ((19, "BUY"), (1.9, "NEUTRAL")):
+            history = bars([*(before + day / 100 for day in range(60)), 20])
+            row = read_quote({**QUOTE, "regularMarketPrice": 20, "regularMarketPreviousClose": 19.6})
+            with mock.patch("helper_lib.scanner.rows.fetch_bars", return_value=history):
+                add_indicators(None, row)
+            self.assertEqual(row["signal"], expected, row)
 
     def test_premarket_breadth_ignores_yesterday(self):
         quotes = [{"regularMarketChangePercent": 1, "preMarketChangePercent": -1}]

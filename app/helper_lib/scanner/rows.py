@@ -23,6 +23,8 @@ from .usual_volume import usual_share
 
 NEWS_COUNT = 8
 NEW_YORK = "America/New_York"
+# Less may be two days' change, since Yahoo loses single days.
+SPLIT_FROM = 1.4
 CAP_UNITS = ((1e12, "T"), (1e9, "B"), (1e6, "M"))
 
 
@@ -87,7 +89,7 @@ def _fetch_bars_if_any(yahoo: YahooClient, symbol: str, span: str, interval: str
 
 
 def add_indicators(yahoo: YahooClient, row: Record) -> None:
-    """Also rates the row. A new listing has no history, and so no indicators."""
+    """Also rates the row. Without a history on its price's scale it has no indicators."""
     bars = _fetch_bars_if_any(yahoo, row["symbol"], "6mo", "1d")
     # The current session can come twice, the second time as the latest trade.
     if len(bars) > 1 and bars[-1].start // DAY_SECONDS == bars[-2].start // DAY_SECONDS:
@@ -95,6 +97,11 @@ def add_indicators(yahoo: YahooClient, row: Record) -> None:
         day = bars[-1]
         high, low = max(day.high, latest.high), min(day.low, latest.low)
         bars[-1] = day._replace(high=high, low=low, close=latest.close)
+    # On a split's first day, Yahoo may rescale the bars hours after the quote.
+    before = bars[-2].close if len(bars) > 1 else None
+    factor = row["previousClose"] / before if before and row["previousClose"] else 1
+    if not 1 / SPLIT_FROM < factor < SPLIT_FROM:
+        bars = []
     row["indicators"] = compute_indicators(bars)
     row.update(rate(row))
 
