@@ -108,6 +108,7 @@ describe('a setting', () => {
     ['SIM_SLIPPAGE_BPS', '0x10', '0x10'],
     ['X_FOLLOW_USERS', '@alpha, beta\n\n@@gamma,', 'alpha\nbeta\ngamma'],
     ['AI_NEWS_CLAUDE_EFFORT', 'max', 'max'],
+    ['TELEMETRY_ENABLED', 'No', 'false'],
   ])('%s accepts %j', (key, value, saved) => {
     expect(normalizeSettings({ [key]: value, AI_NEWS_CODEX_REASONING_EFFORT: '' })).toEqual({
       [key]: saved,

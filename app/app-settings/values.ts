@@ -2,7 +2,7 @@
 import { formatEnvValue } from '../platform/env-file';
 import { InvalidInputError } from '../shared/errors';
 import type { SettingDefinition } from '../shared/settings';
-import { isPort } from '../shared/value-readers';
+import { isPort, parseBooleanSetting } from '../shared/value-readers';
 import { SETTINGS_DEFINITIONS } from './schema';
 
 export type SettingValues = Readonly<Record<string, string>>;
@@ -29,6 +29,9 @@ function checkNumber({ key, label }: SettingDefinition, text: string): string {
 
 function checkOption({ label, options = [] }: SettingDefinition, text: string): string {
   if (options.includes(text)) return text;
+  // Edited by hand, the file may also say "0" or "no", which switches a setting off as well.
+  const isOn = parseBooleanSetting(text, false);
+  if (options.includes('true') && isOn === parseBooleanSetting(text, true)) return String(isOn);
   throw new InvalidInputError(`${label} must be one of: ${options.filter(Boolean).join(', ')}.`);
 }
 
