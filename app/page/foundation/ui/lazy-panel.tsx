@@ -7,7 +7,8 @@ const logger = createLogger('LazyPanel');
 function LoadFailure() {
   const { t } = useI18n();
   return (
-    <p role="alert" className="lang-text p-3 text-center text-sm text-loss">
+    // Sticky, because a dialog's place is below the screen.
+    <p role="alert" className="lang-text sticky bottom-0 bg-page p-3 text-center text-sm text-loss">
       {t('common.panelLoadFailed')}
     </p>
   );

@@ -221,7 +221,7 @@ export function DailyTradesPanel({
       )}
       <Table
         label={t('dailyTrades.title')}
-        className="@container max-h-[500px] [&_:is(th,td)]:not-first:not-last:px-2"
+        className="@container max-h-[500px] [&_:is(th,td)]:not-first:not-last:px-1.5 [&_th]:whitespace-normal"
         columns={columns}
         rows={groups}
         rowKey={({ rowKey }) => rowKey}

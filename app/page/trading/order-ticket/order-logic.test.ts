@@ -232,6 +232,8 @@ it('loads an order to edit once its symbol is shown, and restores its price when
   expect(ticket.message?.write(t)).toBe(
     'Not sent yet: Sell 40 AAPL @ $95.50 (was $95.00, order 7)',
   );
+  const unmoved = { ...edit, newPrice: edit.originalPrice };
+  expect(followHost(elsewhere, { ...host, orderToEdit: unmoved }).message).toBeNull();
   const emptied = { ...ticket, prices: { limit: '', stop: '' } };
   expect(followHost(emptied, editing).prices.stop).toBe('95.50');
   // A modification doesn't send the ticket's exits, so incomplete ones don't block it.

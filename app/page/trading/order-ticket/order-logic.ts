@@ -122,7 +122,8 @@ function applyEdit(ticket: Ticket, edit: OrderEditRequest): Ticket {
     followsPosition: false,
     prices: { ...ticket.prices, [orderType]: writeOrderPrice(edit.newPrice) },
     followsMarket: false,
-    message: notSentYet(edit),
+    // Dragged on the chart: its line is at the new price already.
+    message: edit.newPrice === edit.originalPrice ? null : notSentYet(edit),
     edit,
   };
 }

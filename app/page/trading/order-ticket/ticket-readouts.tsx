@@ -70,7 +70,7 @@ export function TicketReadouts({ market, figures, side, outsideRth }: TicketRead
           </span>
         }
         note={
-          takeProfit ? (
+          takeProfit && quantity > 0 ? (
             <span className="figure text-gain">TP +${formatInteger(takeProfit.amount)}</span>
           ) : (
             <>

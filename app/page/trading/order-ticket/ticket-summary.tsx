@@ -131,7 +131,7 @@ export function TicketSummary(props: TicketSummaryProps) {
           <Row title={t('tradingOrders.notional')}>
             {notional > 0 ? `$${formatFixed(notional)}` : absentFigure}
           </Row>
-          {(takeProfit || stopLoss) && (
+          {quantity > 0 && (takeProfit || stopLoss) && (
             <Row title="TP / SL">
               <span className="text-gain">
                 {takeProfit ? `+$${formatFixed(takeProfit.amount)}` : absentFigure}

@@ -18,7 +18,7 @@ import { Card, Chips, Findings, LabelledBox } from './card';
 const describeScope = ({ symbol, timeframe }: CopilotAlertDraft, state: string) => (
   <bdi dir="ltr">
     {`${symbol || '-'} · ${timeframe || '1 min'} · `}
-    <bdi>{state}</bdi>
+    <span className="lang-text">{state}</span>
   </bdi>
 );
 
