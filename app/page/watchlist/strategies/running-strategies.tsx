@@ -95,7 +95,7 @@ export function RunningStrategies() {
   const active = useStrategyPlans(desk).filter(({ strategy }) => strategy.status === 'active');
   if (active.length === 0 && !error) return null;
   return (
-    <Panel flush title={t('runningStrategies.title')}>
+    <Panel flush title={t('runningStrategies.title')} note={t('runningStrategies.whileOpen')}>
       {error && (
         <div className="border-b border-line px-4 py-2 text-sm break-words text-loss">
           <p>{t('runningStrategies.unreadable')}</p>

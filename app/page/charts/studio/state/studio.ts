@@ -61,6 +61,7 @@ export function createStudio(query: ChartQuery, api: BarsApi, now: () => number 
     const next = { ...before, ...change };
     store.set({ ...change, barSize: pickAllowedBarSize(next, next.barSize) });
     if (next.mode === before.mode) return;
+    store.set({ error: null });
     if (next.mode === 'realtime') feed.resumeLiveFeed();
     else feed.stopLiveFeed();
   }

@@ -19,10 +19,10 @@ function describeData({ loadedInfo, mode, rthOnly, chartType }: StudioState): st
   return `${loadedInfo.barSize} · ${kind}${loadedInfo.rthOnly ? ' · RTH only' : ''}`;
 }
 
-function describeFeed({ liveStatus, lastLiveUpdate }: StudioState): [Tone, string] {
+function describeFeed({ liveStatus, liveConfig, lastLiveUpdate }: StudioState): [Tone, string] {
   switch (liveStatus) {
     case 'idle':
-      return ['closed', 'Live mode idle · press Start Live'];
+      return ['closed', `Live mode idle · press ${liveConfig ? 'Reconnect Live' : 'Start Live'}`];
     case 'connecting':
       return ['warn', 'Connecting to market data…'];
     case 'error':
@@ -48,9 +48,9 @@ export function StudioTitle({ state }: { state: StudioState }) {
         <div className="flex items-center gap-2">
           <h1 className="text-lg font-semibold">Chart</h1>
           {symbol && <Badge>{symbol}</Badge>}
-          <Badge tone={isLive ? 'gain' : 'info'}>
+          <Badge tone={isLive ? feedTone : 'info'}>
             <span className="flex items-center gap-2">
-              {isLive && <StatusDot tone="gain" live />}
+              {isLive && <StatusDot tone={feedTone} live />}
               {isLive ? 'Live' : 'Historical'}
             </span>
           </Badge>

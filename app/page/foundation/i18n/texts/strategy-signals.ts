@@ -94,6 +94,10 @@ export const strategySignalsTexts = defineTexts({
   },
 
   'runningStrategies.title': { en: 'Rule strategies', he: 'אסטרטגיות כללים' },
+  'runningStrategies.whileOpen': {
+    en: 'Run only while Watch List is open',
+    he: 'פועלות רק כשמסך רשימת המעקב פתוח',
+  },
   'runningStrategies.live': { en: 'Sends orders by itself', he: 'שולחת פקודות בעצמה' },
   'runningStrategies.everyInterval': {
     en: 'Checked every {{interval}}',
