@@ -3,8 +3,9 @@ import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, beforeEach, expect, it, test, vi } from 'vitest';
 import type { MarketBar } from '../../../shared/market-bars';
 import type { OhlcDataReply } from '../../../shared/ohlc-data';
-import { tradingApi, type ApiSocket, type DayChartRequest } from '../../foundation/api';
+import { tradingApi, type DayChartRequest } from '../../foundation/api';
 import { createDesk, type Desk } from '../desk/desk';
+import { openScriptedSocket } from '../fixtures/scripted-socket';
 import { selectSymbol } from '../list/select-symbol';
 import { useChartBars } from './use-chart-bars';
 import { useComparisonBars } from './use-comparison-bars';
@@ -29,11 +30,7 @@ const requests: {
   fail: () => Promise<void>;
 }[] = [];
 
-const listeners = new Map<string, (event: object) => void>();
-const socket = {
-  on: (name: string, listener: (event: object) => void) => listeners.set(name, listener),
-  off: (name: string) => listeners.delete(name),
-} as unknown as ApiSocket;
+const { socket, receive } = openScriptedSocket();
 
 let desk: Desk;
 let root: Root;
@@ -85,7 +82,7 @@ afterEach(() => {
 const closes = () => desk.chart.get().bars.map(({ close }) => close);
 const sendBar = (liveBar: MarketBar, fields: object = {}) => {
   const event = { symbol: 'SPY', barSize: '1 min', provider: 'yf', bar: liveBar, ...fields };
-  act(() => listeners.get('live-bar')!(event));
+  receive('live-bar', event);
 };
 const wait = (ms: number) => act(() => vi.advanceTimersByTimeAsync(ms));
 
@@ -181,7 +178,7 @@ test('at night, trades add bars but a repeated last price doesn’t; the morning
   await requests.at(-1)!.respond([bar('15:29:00', 11)]);
   const tick = { date: '2026-01-06T03:00:00.000Z', close: 12 };
   const event = { symbol: 'SPY', barSize: '1 min', provider: 'yf', tick };
-  act(() => listeners.get('live-tick')!(event));
+  receive('live-tick', event);
   await wait(250);
   expect(closes()).toEqual([11]);
   sendBar(bar('2026-01-06T03:00:00.000Z', 13));
@@ -193,7 +190,7 @@ test('at night, trades add bars but a repeated last price doesn’t; the morning
   await wait(60_000);
   expect(requests).toHaveLength(count + 1);
   await requests.at(-1)!.respond([]);
-  act(() => listeners.get('live-tick')!(event));
+  receive('live-tick', event);
   await wait(250);
   expect(closes()).toEqual([]);
 });

@@ -2,15 +2,12 @@ import { beforeEach, expect, it, test, vi } from 'vitest';
 import { codedText } from '../../../shared/coded-texts';
 import type { LiveBarEvent } from '../../../shared/live-bars';
 import type { MarketBar } from '../../../shared/market-bars';
-import {
-  normalizeDailyTradesResponse,
-  normalizePositionsResponse,
-  type ApiSocket,
-} from '../../foundation/api';
+import { normalizeDailyTradesResponse, normalizePositionsResponse } from '../../foundation/api';
 import { makeMatch } from '../../strategy-engine/fixtures/make-match';
 import { applyDailyTrades } from '../broker/daily-trades';
 import { createDesk, type Desk } from '../desk/desk';
 import { initialBroker, type BrokerState } from '../desk/states';
+import { openScriptedSocket } from '../fixtures/scripted-socket';
 import { createWatchlistItem } from '../list/items';
 import type { StrategySeries } from '../types';
 import { applyLiveBar } from './live-series';
@@ -154,11 +151,7 @@ it('includes only the position and open orders of the strategy’s own symbol', 
 
 it('tells that the price of another symbol is from before an outage, until its next one', () => {
   const pairs = [{ symbol: 'SPY', barSize: '1 min' }] as const;
-  const listeners = new Map<string, (event: object) => void>();
-  const socket = {
-    on: (name: string, listener: (event: object) => void) => listeners.set(name, listener),
-    off: () => undefined,
-  } as unknown as ApiSocket;
+  const { socket, receive } = openScriptedSocket();
   const spy = series('loaded', minute('15:00', 501));
   desk.strategies.set({ strategyBars: { SPY: { '1 min': spy } } });
   const stop = readHistories({
@@ -174,7 +167,7 @@ it('tells that the price of another symbol is from before an outage, until its n
   });
   const readStatus = () =>
     buildSymbolContext(desk, 'AAPL', ['SPY'])!.symbols['SPY']!.symbolSnapshot.status;
-  listeners.get('live-bar-status')!({ ...pairs[0], status: 'error' });
+  receive('live-bar-status', { ...pairs[0], status: 'error' });
   expect(readStatus()).toBe('error');
   const event = { ...pairs[0], bar: minute('15:09', 480), isFinal: false } as LiveBarEvent;
   desk.strategies.set((state) => applyLiveBar(state, event, false));

@@ -1,8 +1,8 @@
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
 import { afterEach, expect, it, vi } from 'vitest';
-import type { ApiSocket } from '../../foundation/api';
 import { createDesk, type Desk } from '../desk/desk';
+import { openScriptedSocket } from '../fixtures/scripted-socket';
 import { useLiveStrategyBars } from './use-live-strategy-bars';
 
 const bar = (date: string, close: number) => ({
@@ -24,12 +24,7 @@ afterEach(() => vi.useRealTimers());
 it("ignores yesterday's last bar, which the stream finishes after a split", () => {
   vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true);
   vi.useFakeTimers({ now: Date.parse('2026-01-06T14:30:00Z') });
-  const listeners = new Map<string, (event: object) => void>();
-  const socket = {
-    on: (name: string, listener: (event: object) => void) => listeners.set(name, listener),
-    off: (name: string) => listeners.delete(name),
-    emit: () => undefined,
-  } as unknown as ApiSocket;
+  const { socket, receive } = openScriptedSocket();
   const desk = createDesk();
   const yesterday = bar('2026-01-05T14:30:00.000Z', 50);
   act(() => {
@@ -40,13 +35,9 @@ it("ignores yesterday's last bar, which the stream finishes after a split", () =
   });
   const root = createRoot(document.createElement('div'));
   act(() => root.render(<Work desk={desk} />));
-  const receive = (date: string, close: number) =>
-    act(() =>
-      listeners.get('live-bar')!({ symbol: 'SPY', barSize: '1 day', bar: bar(date, close) }),
-    );
 
-  receive('2026-01-05T14:30:00.000Z', 100);
-  receive('2026-01-06T14:30:00.000Z', 51);
+  const days = [bar('2026-01-05T14:30:00.000Z', 100), bar('2026-01-06T14:30:00.000Z', 51)];
+  for (const day of days) receive('live-bar', { symbol: 'SPY', barSize: '1 day', bar: day });
 
   const { bars } = desk.strategies.get().strategyBars['SPY']!['1 day']!;
   expect(bars.map(({ close }) => close)).toEqual([50, 51]);
