@@ -13,8 +13,11 @@ import type { StrategyFeedRequest } from '../../shared/python-strategy-feeds';
 const MAX_BARS = 5000;
 const RETENTION_BUFFER_DAYS = 1;
 const DAY_MS = 86_400_000;
-/** A longer silence means that the stream may have been interrupted, for example by sleep. */
-const MAX_GAP_MS = 5 * 60_000;
+/**
+ * After a longer silence, the stream may have failed, or the computer slept. Strategies then live on
+ * history: often enough to see that the session is about to end.
+ */
+const MAX_GAP_MS = 3 * 60_000;
 /** How late the last trades of a bar may arrive. */
 const LATE_TRADES_MS = 10_000;
 
@@ -82,7 +85,8 @@ export class BarCache {
 
   /** Returns a final bar as cached, or null if nothing has closed or changed. */
   addLiveBar(raw: MarketBar, isFinal: boolean, now: number): MarketBar | null {
-    this.hear(now);
+    this.checkSilence(now);
+    this.heardAt = now;
     const live = this.accept(raw);
     if (!live) return null;
     const known = this.cached.get(live.date);
@@ -95,21 +99,19 @@ export class BarCache {
   }
 
   /**
-   * Closes the bar in progress once its time is over. The stream calls it final only after the next
-   * trade, which a thinly traded symbol may not have for minutes.
+   * Call it before the bars are read. Closes the bar in progress once its time is over: the stream
+   * calls it final only after the next trade, which a thinly traded symbol may not have for minutes.
    */
-  closeElapsedBar(now: number): void {
+  followClock(now: number): void {
+    this.checkSilence(now);
     const closedUntil = findClosedUntil(now - LATE_TRADES_MS, this.barSeconds, this.request.symbol);
     const newest = [...this.cached.values()].at(-1);
-    if (!newest?.live || newest.isClosed || Date.parse(newest.live.date) >= closedUntil) return;
-    newest.isClosed = true;
-    this.hear(now);
+    if (newest?.live && Date.parse(newest.live.date) < closedUntil) newest.isClosed = true;
   }
 
   /** After a silence, bars are missing, or the one in progress lacks its last trades. */
-  private hear(now: number): void {
+  private checkSilence(now: number): void {
     if (now - this.heardAt > MAX_GAP_MS) this.lacksHistory = true;
-    this.heardAt = now;
   }
 
   private accept(raw: MarketBar): MarketBar | null {

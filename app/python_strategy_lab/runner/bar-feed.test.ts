@@ -125,6 +125,21 @@ test('a bar whose end was slept through is read from history', async () => {
   expect(await readAt('10:06:00')).toEqual(['09:59', '10:00', '10:01']);
 });
 
+test('while the stream is silent, bars come from history', async () => {
+  const { history, stream, readAt } = openFeed();
+  history.mockReturnValue([bar('15:49')]);
+  await readAt('15:50:10');
+  stream(bar('15:50'));
+  expect(await readAt('15:53:00')).toEqual(['15:49', '15:50']);
+  for (const [minute, now] of [
+    ['15:52', '15:53:30'],
+    ['15:55', '15:57:00'],
+  ] as const) {
+    history.mockReturnValue([bar(minute)]);
+    expect((await readAt(now)).at(-1)).toBe(minute);
+  }
+});
+
 test('a lost subscription is renewed, and removing a feed unsubscribes it', async () => {
   const { feed, listeners, readAt } = openFeed();
   await readAt('10:00');

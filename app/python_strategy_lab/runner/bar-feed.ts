@@ -69,8 +69,8 @@ export class StrategyBarFeed extends EventEmitter<{ 'closed-bar': [ClosedBarEven
 
   /** Returns copies, oldest first; none while the history has to be read again. */
   async getBars(request: StrategyFeedRequest): Promise<MarketBar[]> {
-    // First, because a bar that ends after a silence calls for history.
-    this.feeds.get(keyForRequest(request))?.cache.closeElapsedBar(Date.now());
+    // First, because a silence calls for history.
+    this.feeds.get(keyForRequest(request))?.cache.followClock(Date.now());
     const { cache } = await this.ensure(request);
     return cache.isBroken ? [] : cache.bars;
   }
