@@ -7,4 +7,4 @@ export { clearDeployment, listDeployments, setDeployment } from './storage/deplo
 export { deletePythonStrategy, listPythonStrategies, savePythonStrategy } from './storage/registry';
 export { slugifyName } from './storage/strategy-files';
 export { listSignals } from './storage/signals';
-export { nameRevision } from './storage/strategy-names';
+export { areRevisions, nameRevision } from './storage/strategy-names';

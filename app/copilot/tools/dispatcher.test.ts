@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test } from 'vitest';
-import { listDeployments, setDeployment } from '../../python_strategy_lab';
+import { clearDeployment, listDeployments, setDeployment } from '../../python_strategy_lab';
 import type { StrategyLabResult } from '../../shared/copilot-messages';
 import type { CopilotToolName } from '../turns';
 import { dispatchWatchlistCopilotToolCalls } from './dispatcher';
@@ -217,6 +217,24 @@ test('proposes to start the draft of the same turn, and changes no deployment it
   expect(() => setDeployment('dip-2', {})).toThrow(
     '"Dip" is already running on SOXL. Stop it first.',
   );
+});
+
+test('a strategy that starts again, or its revision, keeps what the user has chosen', async () => {
+  const draft = { strategyName: 'Reversal', code };
+  await dispatch([['create_strategy_draft', draft]]);
+  const chosen = { ignoreOpenPosition: true, sessionStart: '04:00', lookbackDays: 14 };
+  setDeployment('reversal', chosen);
+  clearDeployment('reversal');
+  const { toolResults } = await dispatch([
+    ['deploy_strategy', { id: 'reversal', sessionStart: null }],
+    ['create_strategy_draft', draft],
+    ['deploy_strategy', { id: 'reversal', sessionStart: '07:00' }],
+  ]);
+  expect(toolResults.map(({ artifact }) => artifact)).toMatchObject([
+    { draft: { strategy: { id: 'reversal' }, deployment: chosen } },
+    {},
+    { draft: { strategy: { id: 'reversal-2' }, deployment: { ...chosen, sessionStart: '07:00' } } },
+  ]);
 });
 
 test.each([

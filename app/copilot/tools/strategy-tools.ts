@@ -3,6 +3,7 @@
  * never change a saved strategy, and throw on failure.
  */
 import {
+  areRevisions,
   assertStrategyLoads,
   listDeployments,
   listPythonStrategies,
@@ -90,20 +91,31 @@ function findRequested(args: ToolArguments, draftIds: DraftIds): string {
   return draftIds.get(id) ?? id;
 }
 
+/** What the user has chosen for the strategy, or else for the one that it revises. */
+function findEarlierDeployment(strategy: PythonStrategyMeta) {
+  const existing = listPythonStrategies();
+  const revisions = existing.filter((other) => areRevisions(other, strategy, existing));
+  return [strategy, ...revisions].find(({ deployment }) => deployment)?.deployment;
+}
+
 export function proposeStart(args: ToolArguments, draftIds: DraftIds): StrategyRunDraft {
   const id = findRequested(args, draftIds);
   if (!id) throw new InvalidInputError('Strategy id is required to deploy.');
   const strategy = findStrategy(id);
   if (!strategy) throw new NotFoundError('Strategy not found.');
+  const earlier = findEarlierDeployment(strategy);
+  const earlierLookback = earlier?.isLookbackChosen ? earlier.lookbackDays : undefined;
   return {
     action: 'start',
     strategy,
     deployment: {
       barSize: firstText(args['barSize']) || undefined,
-      evaluateEverySecs: toAmountOrNull(args['evaluateEverySecs']) ?? undefined,
-      lookbackDays: toAmountOrNull(args['lookbackDays']) ?? undefined,
-      sessionStart: firstText(args['sessionStart']) || undefined,
-      sessionEnd: firstText(args['sessionEnd']) || undefined,
+      evaluateEverySecs: toAmountOrNull(args['evaluateEverySecs']) ?? earlier?.evaluateEverySecs,
+      lookbackDays: toAmountOrNull(args['lookbackDays']) ?? earlierLookback,
+      sessionStart: firstText(args['sessionStart'], earlier?.sessionStart) || undefined,
+      sessionEnd: firstText(args['sessionEnd'], earlier?.sessionEnd) || undefined,
+      // Otherwise it would take over the user's own shares, and signal their sale.
+      ignoreOpenPosition: earlier?.ignoreOpenPosition,
     },
     runningBeside: listDeployments()
       .filter((other) => other.id !== id && isSameSymbol(other.symbol ?? '', strategy.symbol ?? ''))

@@ -15,7 +15,10 @@ export function initialSession(strategy: PythonStrategyMeta) {
 
 export function initialDeployFields(strategy: PythonStrategyMeta) {
   const { evaluateEverySecs, ignoreOpenPosition } = strategy.deployment ?? defaultDeployConfig;
+  const { isLookbackChosen, lookbackDays } = strategy.deployment ?? {};
   return {
+    // An agent may have chosen it, since the strategy reads more history than others.
+    ...(isLookbackChosen && { lookbackDays }),
     cadence: String(evaluateEverySecs),
     ...initialSession(strategy),
     ignoreOpenPosition,
