@@ -278,6 +278,13 @@ it('applies a whole prefill, including its exits and reference', () => {
   });
 });
 
+it('sends no trade idea without its stop-loss, once the price has passed that', () => {
+  const idea: OrderPrefill = { symbol: 'AAPL', side: 'buy', orderType: 'limit', limitPrice: 96 };
+  const ticket = followHost(open(), { ...host, orderPrefill: { ...idea, stopLossPercent: -1 } });
+  expect(ticket.stopLoss).toEqual(on(''));
+  expect(computeFigures(ticket, 96).isComplete).toBe(false);
+});
+
 it('leaves a stop-loss’s limit price to the server', () => {
   const ticket = open({ stopLoss: on('1') });
   const target = { symbol: 'AAPL', outsideRth: true };

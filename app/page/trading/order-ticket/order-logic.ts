@@ -145,11 +145,12 @@ function applyOrderPrefill(ticket: Ticket, prefill: OrderPrefill): Ticket {
   const prices = { ...ticket.prices };
   const isPriced = orderType !== 'market' && Number.isFinite(price);
   if (isPriced) prices[orderType] = writeOrderPrice(price as number);
-  // A prefill defines the whole order: an exit that it omits is switched off.
-  const toExit = (percent: number | null | undefined): ExitEntry =>
-    isPositive(percent)
-      ? { isOn: true, percent: String(Number(percent.toFixed(3))) }
-      : { isOn: false, percent: '' };
+  // A prefill defines the whole order: an exit that it omits is switched off. One that the price has
+  // passed waits for a new distance.
+  const toExit = (percent: number | null | undefined): ExitEntry => ({
+    isOn: percent != null,
+    percent: isPositive(percent) ? String(Number(percent.toFixed(3))) : '',
+  });
   return {
     ...ticket,
     side,
