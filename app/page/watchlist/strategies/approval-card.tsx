@@ -2,6 +2,7 @@ import { Check, X } from 'lucide-react';
 import type { MouseEvent } from 'react';
 import { isSameAccount } from '../../../shared/account-names';
 import { etDateOf, etTimeOf } from '../../../shared/market-time';
+import type { StrategyContext } from '../../../shared/strategy-context';
 import type {
   StrategyExecutionRecord,
   StrategyOrderIntent,
@@ -12,7 +13,7 @@ import { BidiText, translateCodedText, useI18n } from '../../foundation/i18n';
 import { useMinuteClock } from '../../foundation/layout';
 import { useStore } from '../../foundation/store';
 import { Badge, Button, classNames } from '../../foundation/ui';
-import { describePassedStop } from '../../strategy-engine';
+import { describePassedStop, isPriceCurrent } from '../../strategy-engine';
 import { describeOrderPrice, formatOrderPrice } from '../../trading';
 import { useDesk } from '../desk/desk';
 import { describeError, isHeldUntilOpen } from './record-error';
@@ -41,13 +42,12 @@ function describeTime(createdAt: string): string {
   return date === etDateOf(Date.now()) ? time : `${date} ${time}`;
 }
 
-/** The price that the strategies on this symbol see. */
-function usePresentPrice(symbol: string): number | null {
-  const { strategies } = useDesk();
-  return useStore(
-    strategies,
-    ({ runs }) => runs.find(({ context }) => context.symbol === symbol)?.context.price ?? null,
-  );
+/** Reads what the strategies on this symbol see. Undefined if none runs there. */
+function usePresent<Value>(symbol: string, read: (context: StrategyContext) => Value) {
+  return useStore(useDesk().strategies, ({ runs }) => {
+    const run = runs.find(({ context }) => context.symbol === symbol);
+    return run && read(run.context);
+  });
 }
 
 interface ApprovalCardProps {
@@ -75,7 +75,8 @@ export function ApprovalCard({ record, onApprove, onReject, onClose }: ApprovalC
   const isWaiting = status === 'pending_manual' || isSending;
   const isForOther = isWaiting && activeAccount && !isSameAccount(activeAccount, account);
   const willBeHeld = isWaiting && waitsForOpen(payload, account?.broker, now.getTime());
-  const price = usePresentPrice(symbol);
+  const price = usePresent(symbol, (context) => context.price) ?? null;
+  const isPriceOld = usePresent(symbol, isPriceCurrent) === false;
   const passedStop = isWaiting ? describePassedStop(payload, price) : null;
   const error = isWaiting && price ? null : describeError(t, record);
   // First what approving would refuse.
@@ -83,7 +84,9 @@ export function ApprovalCard({ record, onApprove, onReject, onClose }: ApprovalC
     ? translateCodedText(t, passedStop)
     : willBeHeld
       ? t('WAITS_FOR_OPEN')
-      : error;
+      : isWaiting && isPriceOld
+        ? t('PRICE_OUTDATED', { symbol })
+        : error;
   return (
     <article
       aria-label={`${side.toUpperCase()} ${quantity} ${symbol}`}

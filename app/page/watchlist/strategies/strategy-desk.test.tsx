@@ -11,6 +11,7 @@ import { I18nProvider } from '../../foundation/i18n';
 import { completeDefinition } from '../../strategy-engine/fixtures/make-match';
 import { createDesk, DeskContext, type Desk } from '../desk/desk';
 import type { BrokerState } from '../desk/states';
+import { addSymbol, changeItem } from '../list/list-changes';
 import { selectSymbol } from '../list/select-symbol';
 import { StrategyDesk } from './strategy-desk';
 import { useStrategyBars } from './use-strategy-bars';
@@ -164,6 +165,25 @@ it('sends an approved order once, and shows its failure', async () => {
   expect(orders).toHaveLength(1);
   await card.getByRole('button', { name: 'Close' }).click();
   await expect.element(card).not.toBeInTheDocument();
+});
+
+it('says at an approval that the price is from before an outage', async () => {
+  const definition = { ...completeDefinition, executionMode: 'manual' } as const;
+  desk.strategies.set({ documents: [strategy({ definition })] });
+  addSymbol(desk.list, 'SPY');
+  setPrice('SPY', 500);
+  show();
+  const card = page.getByRole('article', { name: /^BUY \d+ SPY$/ });
+  await expect.element(card).toHaveTextContent('now $500.00');
+  expect(card.getByRole('alert').query()).toBeNull();
+  const lastUpdate = new Date(Date.now() + 60_000).toISOString();
+  changeItem(desk.list, 'SPY', (item) => ({
+    ...item,
+    lastPrice: 500,
+    lastUpdate,
+    status: 'error',
+  }));
+  await expect.element(card.getByRole('alert')).toHaveTextContent('SPY has no current price.');
 });
 
 it('says that an approval is meant for another account than the active one', async () => {
