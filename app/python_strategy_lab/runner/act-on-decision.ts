@@ -1,6 +1,7 @@
 /** Turns a decision into at most one signal, and always into a line of the activity log. */
 import { AppError } from '../../shared/errors';
 import type { MarketBar } from '../../shared/market-bars';
+import type { StrategySignal } from '../../shared/python-strategy-signals';
 import { hasActiveEntry, listSignals } from '../storage/signals';
 import { etHhmm } from './clock';
 import { decisionActivityDetail } from './decision';
@@ -58,6 +59,22 @@ async function signalEntry(
   return true;
 }
 
+/**
+ * Returns the strategy's last signal if it was the exit of this position, and expired before the user
+ * had answered. The strategy may have asked only once, as when a price crossed a line.
+ */
+function findMissedExit({ strategy, state, position }: TickContext): StrategySignal | undefined {
+  const { id, deployment } = strategy;
+  const [last] = listSignals({ strategyId: id, limit: 1 });
+  const isMissed =
+    last?.kind === 'exit' &&
+    last.status === 'expired' &&
+    last.heldIn === state.heldIn &&
+    last.createdAt > deployment.updatedAt &&
+    last.barDate! > (position.entry_date ?? '');
+  return isMissed ? last : undefined;
+}
+
 export async function actOnDecision(
   tick: TickContext,
   decision: StrategyDecision,
@@ -65,15 +82,21 @@ export async function actOnDecision(
 ): Promise<void> {
   const { action, levels, reason } = decision;
   const detail = decisionActivityDetail(decision);
+  const { date: barDate, close: price } = latest;
   if (tick.isFlat) {
     if (action.startsWith('enter') && (await signalEntry(tick, decision, latest))) return;
   } else if (action === 'exit') {
-    const { date: barDate, close: price } = latest;
     const exit = { price, reason: reason || 'strategy_exit', barDate };
     signalExit(tick, `strategy exit @ ${price}`, exit, detail);
     return;
   } else {
     tick.changePosition(levels);
+    const missed = findMissedExit(tick);
+    if (missed) {
+      const exit = { price, reason: missed.reason ?? 'strategy_exit', barDate };
+      signalExit(tick, `unanswered exit @ ${price}`, exit, detail);
+      return;
+    }
   }
   tick.log(`hold · ${describePosition(tick.position)} · bar ${etHhmm(latest.date)}${detail}`);
 }

@@ -40,6 +40,26 @@ test('after the clock was set back, old signals expire and new fills count', asy
   expect(listSignals({ status: 'pending' })).toEqual([]);
 });
 
+test('an exit that nobody has answered is signalled again, until it is dismissed', async () => {
+  vi.setSystemTime(instant('10:00'));
+  setDeployment('s', {});
+  addBar('10:00', 100);
+  const entry = (await tickAt('10:01'))?.signals?.[0];
+  ackSignal(entry!.id, 'approved');
+  fill(entry, 100);
+  // The strategy asks only at 110.
+  const closes = [105, 110, 104, 103, 102, 101, 99, 98];
+  const signals = [];
+  for (const [index, close] of closes.entries()) {
+    addBar(`10:0${index + 1}`, close);
+    const [signal] = (await tickAt(`10:0${index + 2}`.replace('010', '10')))?.signals ?? [];
+    signals.push(signal && `${signal.kind} @ ${signal.price}`);
+    if (close === 102) ackSignal(signal!.id, 'dismissed');
+  }
+  const none = undefined;
+  expect(signals).toEqual([none, 'exit @ 110', none, none, 'exit @ 102', none, none, none]);
+});
+
 test('skips ticks outside the session, within the cadence and on the same bar, but not at fire times', async () => {
   addBar('09:28', 1);
   expect(await tickAt('09:29:00')).toMatchObject({ skipped: 'outside-session' });
