@@ -60,6 +60,17 @@ it('shows only the last day in 1D', async () => {
   await expect.element(card()).toHaveTextContent(/\+120\.00%.*L \$50\.00/);
 });
 
+it('shows no change of a range whose beginning failed to load', async () => {
+  stage.routes['AAPL'] = ({ url }) => ({
+    ...barsClosingAt(110),
+    cache: { missingDates: [url.searchParams.get('startDate')] },
+    warnings: ['Too many requests.'],
+  });
+  stage.show(<PriceActionChart symbol="AAPL" initialTimeframe="1Y" />);
+  await expect.element(card()).toHaveTextContent('Too many requests.');
+  await expect.element(card()).not.toHaveTextContent('%');
+});
+
 it("never shows another symbol's prices, and distinguishes errors from missing data", async () => {
   const slow = delayReply();
   stage.routes['AAPL'] = () => barsClosingAt(110);

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import { addDays } from '../../../shared/calendar-dates';
-import { errorMessage } from '../../../shared/errors';
+import { AppError, errorMessage } from '../../../shared/errors';
 import type { MarketBar } from '../../../shared/market-bars';
 import { etDateOf } from '../../../shared/market-time';
 import { latestTradingDay } from '../../../shared/trading-calendar';
@@ -25,7 +25,12 @@ async function loadPriceBars(
   const request = { startDate, endDate, barSize, extendedHours };
   const reply = await tradingApi.getHistoricalBarsForBacktest(symbol, request);
   const bars = repairBarSpikes(readPastBars(reply));
-  return key === '1D' ? barsOfLastDay(bars) : bars;
+  if (key === '1D') return barsOfLastDay(bars);
+  const firstDay = etDateOf(bars[0]?.date) ?? '';
+  const isCutOff = reply.cache?.missingDates?.some((date) => date < firstDay);
+  // The cached rest would pass for the whole range, with a change and a high of its own.
+  if (isCutOff) throw new AppError(reply.warnings.join(' '));
+  return bars;
 }
 
 interface LoadedBars {
