@@ -48,7 +48,7 @@ function AccountStatTile({
   valueClass,
 }: AccountStatTileProps) {
   return (
-    <div className="relative min-w-0 bg-card py-1.5 ps-10.5 pe-2.5">
+    <div className="relative min-w-0 bg-card py-1.5 ps-10.5 pe-1">
       <dt>
         <span
           aria-hidden

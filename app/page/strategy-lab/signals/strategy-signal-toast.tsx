@@ -107,7 +107,7 @@ export function StrategySignalToast({
           · <bdi>{isNew ? t('strategySignals.now') : formatSignalAge(signal.createdAt, now)}</bdi>
         </p>
       </div>
-      <dl className="grid grid-cols-3 gap-1.5">
+      <dl className="grid grid-cols-[auto_1fr_1fr] gap-1.5">
         <StatCell
           label={t('strategySignals.qty')}
           value={String(signal.quantity ?? absentFigure)}

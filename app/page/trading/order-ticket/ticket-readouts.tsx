@@ -35,7 +35,7 @@ export function TicketReadouts({ market, figures, side, outsideRth }: TicketRead
   const { lastPrice, change, changePercent } = market;
   const { quantity, notional, takeProfit } = figures;
   return (
-    <dl className="grid grid-cols-[1fr_auto_1fr] gap-2">
+    <dl className="grid grid-cols-[repeat(3,auto)] gap-2">
       <Readout
         title={t('tradingOrders.livePrice')}
         value={

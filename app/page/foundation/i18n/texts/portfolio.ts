@@ -129,6 +129,10 @@ export const portfolioTexts = defineTexts({
     en: '{{count}} {{count|share|shares}}',
     he: '{{count}} {{count|מניה|מניות}}',
   },
+  'portfolio.coins': {
+    en: '{{count}} {{count|coin|coins}}',
+    he: '{{count}} {{count|מטבע|מטבעות}}',
+  },
   'portfolio.contracts': { en: 'contracts: {{count}}', he: 'חוזים: {{count}}' },
   'portfolio.amount': { en: 'amount: {{count}}', he: 'סכום: {{count}}' },
   'portfolio.faceValue': { en: 'face value: {{count}}', he: 'ערך נקוב: {{count}}' },
