@@ -68,6 +68,15 @@ describe('a faulty strategy', () => {
   });
 
   it.each([
+    { code: null },
+    { definition: null },
+    { definition: { trigger: { evaluationTime: 5 } } },
+  ])('does not affect others when its file says %j', (written: object) => {
+    const [, other] = startEngine([makeStrategy(written), healthy])(makeContext());
+    expect(summaryOf(other!)).toBe(undisturbed);
+  });
+
+  it.each([
     '5',
     '"buy"',
     '[1, 2]',

@@ -7,6 +7,7 @@ import type { ClientStrategyDocument } from '../../../shared/client-strategies';
 import { codedText, type CodedText } from '../../../shared/coded-texts';
 import type { StrategyContext } from '../../../shared/strategy-context';
 import { normalizeSymbol } from '../../../shared/symbols';
+import { readText } from '../../../shared/value-readers';
 import type { StrategyModule } from '../types';
 
 /** Returns the bar sizes that a strategy reads: always "1 min", then the others, shortest first. */
@@ -15,9 +16,8 @@ export function listRequiredBarSizes(
   module?: StrategyModule,
 ): SupportedBarSize[] {
   const { primaryBarSize, requiredBarSizes = [] } = module?.metadata ?? {};
-  const named = [definition?.trigger?.evaluationTime, primaryBarSize, ...requiredBarSizes].map(
-    resolveCanonicalBarSize,
-  );
+  const evaluationTime = readText(definition?.trigger?.evaluationTime);
+  const named = [evaluationTime, primaryBarSize, ...requiredBarSizes].map(resolveCanonicalBarSize);
   const others = new Set(named.filter((barSize) => barSize !== null && barSize !== '1 min'));
   return ['1 min', ...[...others].sort(compareBarSizes)];
 }

@@ -2,12 +2,14 @@
 import type { ClientStrategyDocument } from '../../../shared/client-strategies';
 import { codedText, type CodedText } from '../../../shared/coded-texts';
 import type { StrategyContext } from '../../../shared/strategy-context';
+import { isRecord } from '../../../shared/value-readers';
 import type { SavedState } from '../memory/saved-state';
 import { positionOf } from '../orders/position';
 import { isPriceCurrent } from '../price-age';
 
+/** Edited by hand, a strategy may have null in place of a definition. */
 export const canTrade = ({ definition }: ClientStrategyDocument) =>
-  definition !== undefined && definition.executionMode !== 'alert';
+  isRecord(definition) && definition.executionMode !== 'alert';
 
 export interface AccountGap {
   kind: 'account' | 'otherAccount';

@@ -6,6 +6,7 @@ import type { ClientStrategyDocument } from '../../../shared/client-strategies';
 import { hashText } from '../../../shared/hash-text';
 import { etDateOf } from '../../../shared/market-time';
 import type { StrategyAccount } from '../../../shared/strategy-executions';
+import { readText } from '../../../shared/value-readers';
 import { isIntradayStrategy } from '../evaluation/keys';
 import { isJsonSafe } from '../plain-data';
 import { renewState, type Present } from './renew-state';
@@ -41,9 +42,9 @@ export const stateKeyOf = ({ strategy, symbol }: Omit<StateOwner, 'account'>) =>
 
 /** The key of older versions, where every edit began with an empty state. */
 function olderKeyOf({ strategy, symbol }: StateOwner): string {
-  const { id, version = '', code = '', definition } = strategy;
+  const { id, version = '', code, definition } = strategy;
   const parameters = JSON.stringify(definition?.parameters ?? []);
-  return [id, symbol, version, hashText(code), hashText(parameters)].join(':');
+  return [id, symbol, version, hashText(readText(code)), hashText(parameters)].join(':');
 }
 
 /** Whether other open windows run the strategy with the same state. */
