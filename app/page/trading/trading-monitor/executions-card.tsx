@@ -70,7 +70,7 @@ export function ExecutionsCard({ trades, date }: ExecutionsCardProps) {
     <Panel
       flush
       title={`Executions (${rows.length})`}
-      note={`${isGrouped ? 'Fills grouped within 5s windows' : 'One row per order'} · ${dayLabel(date)}`}
+      note={`${isGrouped ? 'Fills grouped within 5s windows' : 'One row per order'} · ${dayLabel(date)} ET`}
       actions={
         <Switch
           label="Aggregate fills"

@@ -93,8 +93,8 @@ export const onboardingSetupTexts = defineTexts({
     he: 'לא נשמר: בינתיים ענה חשבון אחר, או נשמרו הגדרות ברוקר אחרות. בדקו את החיבור שוב.',
   },
   'onboarding.connect.continueHint': {
-    en: '"Continue" sends your orders to this account.',
-    he: '"המשך" ישלח את הפקודות שלכם לחשבון הזה.',
+    en: 'After "Continue", your orders go to this account.',
+    he: 'אחרי "המשך", הפקודות שלכם יישלחו לחשבון הזה.',
   },
   'onboarding.connect.hideSecretKey': { en: 'Hide secret key', he: 'הסתרת Secret Key' },
   'onboarding.connect.showSecretKey': { en: 'Show secret key', he: 'הצגת Secret Key' },
