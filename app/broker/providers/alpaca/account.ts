@@ -1,8 +1,10 @@
+import { setTimeout } from 'node:timers/promises';
 import * as z from 'zod';
 import type { BrokerPosition, OrderId } from '../../../shared/broker-records';
 import { codedText } from '../../../shared/coded-texts';
 import { AppError, toApiErrorReply } from '../../../shared/errors';
 import type { ManualOrderPayload } from '../../../shared/manual-orders';
+import { toFiniteNumberOrNull } from '../../../shared/value-readers';
 import type { AlpacaBrokerConfig } from '../../types';
 import { toSubmittedOrder, type OrderTerms } from '../broker-account';
 import { convertAccount, readAccountNumber } from './account-snapshot';
@@ -19,22 +21,23 @@ const MAX_READS = 4;
 const IDENTIFY_TIMEOUT_MS = 5_000;
 
 export interface AlpacaAccountOptions {
-  access: AlpacaBrokerConfig;
   /** Applies to each request, including its response body. */
-  timeoutMs: number;
-  now: () => number;
-  wait: (timeoutMs: number) => Promise<unknown>;
+  timeoutMs?: number;
+  now?: () => number;
+  wait?: (timeoutMs: number) => Promise<unknown>;
 }
 
 /** The account of one pair of keys, which its number may not tell yet. */
-export function createAlpacaAccount({ access, timeoutMs, now, wait }: AlpacaAccountOptions) {
+export function createAlpacaAccount(
+  access: AlpacaBrokerConfig,
+  { timeoutMs = 15_000, now = Date.now, wait = setTimeout }: AlpacaAccountOptions,
+) {
   let clockAheadSeconds: number | null = null;
   const request = createAlpacaClient(access, timeoutMs, (date) => {
-    const seconds = Math.round((now() - date) / 1000);
-    clockAheadSeconds = Number.isFinite(seconds) ? seconds : null;
+    clockAheadSeconds = toFiniteNumberOrNull(Math.round((now() - date) / 1000));
   });
   const orders = createOrderReader(request, now);
-  const desk = createOrderDesk({ request, now, wait });
+  const desk = createOrderDesk(request, now, wait);
   let accountNumber: string | null = null;
   /**
    * Changes of orders that end to be sent again. If one looked cancelled meanwhile, a strategy would send
@@ -44,12 +47,8 @@ export function createAlpacaAccount({ access, timeoutMs, now, wait }: AlpacaAcco
   /** The day's fills when the orders were last read. */
   let fills = '';
 
-  async function readAccount(terms: { timeoutMs?: number } = {}) {
-    const path = '/v2/account';
-    const account = await request({ method: 'GET', path, answer: accountSchema, ...terms });
-    accountNumber = readAccountNumber(account);
-    return account;
-  }
+  const readAccount = (maxMs?: number) =>
+    request({ method: 'GET', path: '/v2/account', answer: accountSchema, timeoutMs: maxMs });
 
   const listPositions = () =>
     request({ method: 'GET', path: '/v2/positions', answer: z.array(positionSchema) });
@@ -76,8 +75,7 @@ export function createAlpacaAccount({ access, timeoutMs, now, wait }: AlpacaAcco
   return {
     /** Returns the account's number, or null while it can't be read. */
     async findNumber(): Promise<string | null> {
-      const terms = { timeoutMs: IDENTIFY_TIMEOUT_MS };
-      accountNumber ??= await readAccount(terms).then(readAccountNumber, () => null);
+      accountNumber ??= await readAccount(IDENTIFY_TIMEOUT_MS).then(readAccountNumber, () => null);
       return accountNumber;
     },
 

@@ -23,19 +23,17 @@ const MAX_ANSWER_MS = 10_000;
 /** In a halted stock, a change waits until it trades again. */
 const MAX_CHANGE_MS = 86_400_000;
 
-export interface OrderDeskOptions {
-  request: AlpacaClient;
-  now: () => number;
-  wait: (timeoutMs: number) => Promise<unknown>;
-}
-
 /** Returns the path of one order. An id such as `.` would address the whole list and cancel it. */
 function pathOf(orderId: OrderId): string {
   if (!/^[\w-]+$/.test(String(orderId))) throw new AppError(`Alpaca has no order "${orderId}".`);
   return `${ORDERS_PATH}/${orderId}`;
 }
 
-export function createOrderDesk({ request, now, wait }: OrderDeskOptions) {
+export function createOrderDesk(
+  request: AlpacaClient,
+  now: () => number,
+  wait: (timeoutMs: number) => Promise<unknown>,
+) {
   const read = (orderId: OrderId) =>
     request({
       method: 'GET',

@@ -1,4 +1,3 @@
-import { setTimeout } from 'node:timers/promises';
 import type { BrokerHealth } from '../../../shared/broker-records';
 import { readBrokerMeta } from '../../broker-meta';
 import type { BrokerAccount, BrokerConfig, BrokerProvider } from '../../types';
@@ -12,15 +11,8 @@ export class AlpacaBrokerProvider implements BrokerProvider {
   readonly label = 'Alpaca';
   /** By their settings. */
   private readonly accounts = new Map<string, ReturnType<typeof createAlpacaAccount>>();
-  private readonly options: Omit<AlpacaAccountOptions, 'access'>;
 
-  constructor({
-    timeoutMs = 15_000,
-    now = Date.now,
-    wait = setTimeout,
-  }: Partial<Omit<AlpacaAccountOptions, 'access'>> = {}) {
-    this.options = { timeoutMs, now, wait };
-  }
+  constructor(private readonly options: AlpacaAccountOptions = {}) {}
 
   health(config: BrokerConfig): BrokerHealth {
     const { baseUrl, liveTradingAcknowledged } = config.alpaca;
@@ -30,11 +22,8 @@ export class AlpacaBrokerProvider implements BrokerProvider {
   /** The keys belong to one account, also while its number can't be read. */
   async openAccount(config: BrokerConfig): Promise<BrokerAccount> {
     const key = JSON.stringify(config.alpaca);
-    let account = this.accounts.get(key);
-    if (!account) {
-      account = createAlpacaAccount({ ...this.options, access: config.alpaca });
-      this.accounts.set(key, account);
-    }
+    const account = this.accounts.get(key) ?? createAlpacaAccount(config.alpaca, this.options);
+    this.accounts.set(key, account);
     const accountKey = await account.findNumber();
     return createBrokerAccount(readBrokerMeta(this.id, config), { accountKey, ...account });
   }

@@ -1,25 +1,9 @@
 import type { AccountSnapshot, BrokerMeta, BrokerPosition } from '../../../shared/broker-records';
 import { isSameSymbol } from '../../../shared/symbols';
-import { beginDay, type DailyBaseline } from './daily-baseline';
+import { beginDay } from './daily-baseline';
 import { roundMoney, roundPrice } from './figures';
 import { getMarkPrice, getPreviousClose } from './prices';
 import { dateOf, type SimulationContext, type SimulationState } from './state';
-
-export type SimulationSnapshot = Omit<
-  AccountSnapshot,
-  keyof BrokerMeta | 'success' | 'count' | 'epochId' | 'storagePath'
->;
-
-/** Returns null without a baseline. */
-function computeDailyResult(
-  { dailyBaselinePrice: baseline }: DailyBaseline,
-  quantity: number,
-  mark: number,
-): { amount: number; percent: number } | null {
-  if (baseline === null) return null;
-  const amount = (mark - baseline) * quantity;
-  return { amount, percent: (amount / (baseline * Math.abs(quantity))) * 100 };
-}
 
 /** Returns when a symbol's position was last replaced or removed by hand. */
 function findLastEntry({ events }: SimulationState, symbol: string): string | null {
@@ -42,7 +26,7 @@ export function computeEquity(state: SimulationState): number {
 export function takeSnapshot(
   state: SimulationState,
   { settings, time }: SimulationContext,
-): SimulationSnapshot {
+): Omit<AccountSnapshot, keyof BrokerMeta> {
   const today = dateOf(time);
   let unrealized = 0;
   let dailyUnrealized = 0;
@@ -50,10 +34,11 @@ export function takeSnapshot(
     const { symbol, quantity, averageCost } = position;
     const mark = getMarkPrice(state, position);
     const gain = (mark - averageCost) * quantity;
-    const daily = computeDailyResult(beginDay(position, mark, today), quantity, mark);
+    const { dailyBaselinePrice: baseline } = beginDay(position, mark, today);
+    const daily = baseline && (mark - baseline) * quantity;
     const previousClose = getPreviousClose(state, symbol, today);
     unrealized += gain;
-    dailyUnrealized += daily?.amount ?? 0;
+    dailyUnrealized += daily ?? 0;
     return {
       symbol,
       position: quantity,
@@ -61,8 +46,8 @@ export function takeSnapshot(
       marketValue: roundMoney(quantity * mark),
       averageCost: roundPrice(averageCost),
       previousClose: previousClose === null ? null : roundPrice(previousClose),
-      dailyPnL: daily && roundMoney(daily.amount),
-      dailyPnLPercent: daily && roundPrice(daily.percent),
+      dailyPnL: daily && roundMoney(daily),
+      dailyPnLPercent: baseline && roundPrice((mark / baseline - 1) * Math.sign(quantity) * 100),
       unrealizedPnL: roundMoney(gain),
       realizedPnL: position.realizedPnL,
       account: state.accountId,
@@ -78,7 +63,9 @@ export function takeSnapshot(
   const dailyPnL = roundMoney(dailyRealized + dailyUnrealized);
   const buyingPower = roundMoney(Math.max(0, equity * settings.buyingPowerMultiplier));
   return {
+    success: true,
     positions,
+    count: positions.length,
     netLiquidation: equity,
     priorDayNetLiquidation: roundMoney(equity - dailyPnL),
     baseCurrency: 'USD',

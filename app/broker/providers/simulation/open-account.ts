@@ -10,24 +10,20 @@ import { cancelOrder, modifyOrder } from './order-changes';
 import { listDailyTrades, toBrokerOrder } from './order-records';
 import { dateOf } from './state';
 
-interface Surroundings {
-  settings: SimulationBrokerConfig;
-  meta: BrokerMeta;
-  storagePath: string;
-}
-
 /** Opens the account of one epoch. Each reset begins another one, whose order ids may be the same. */
 export function openSimulationAccount(
   keeper: AccountKeeper,
-  epochId: string,
-  { settings, meta, storagePath }: Surroundings,
+  settings: SimulationBrokerConfig,
+  meta: BrokerMeta & { epochId: string },
 ): BrokerAccount {
+  const { epochId } = meta;
   const inEpoch =
     <Result>(use: Use<Result>): Use<Result> =>
     (state, context) => {
       if (state.epochId === epochId) return use(state, context);
       throw new AppError(codedText('OTHER_ACCOUNT'), { outcome: 'notSent' });
     };
+  const read = <Result>(use: Use<Result | Promise<Result>>) => keeper.read(settings, inEpoch(use));
   /** An order that can't be saved hasn't happened. */
   const change = <Result>(use: Use<Result>) =>
     keeper.change(settings, inEpoch(use)).catch((error: unknown) => {
@@ -40,32 +36,21 @@ export function openSimulationAccount(
     accountKey: epochId,
 
     read: () =>
-      keeper.read(
-        settings,
-        inEpoch((state, context) => {
-          const snapshot = takeSnapshot(state, context);
-          const trades = listDailyTrades(state, dateOf(context.time));
-          const { length: count } = snapshot.positions;
-          return {
-            account: { success: true as const, count, ...snapshot, epochId, storagePath },
-            trades: { success: true as const, ...trades, epochId },
-          };
-        }),
-      ),
+      read((state, context) => ({
+        account: takeSnapshot(state, context),
+        trades: listDailyTrades(state, dateOf(context.time)),
+      })),
 
     listFills: (since) =>
-      keeper.read(
-        settings,
-        inEpoch(async (state) => {
-          const fills = await keeper.listFills(state);
-          return fills.filter(({ execTime }) => Date.parse(execTime) >= since);
-        }),
-      ),
+      read(async (state) => {
+        const fills = await keeper.listFills(state);
+        return fills.filter(({ execTime }) => Date.parse(execTime) >= since);
+      }),
 
     submitOrder: (payload) =>
       change((state, context) => {
         const orders = submitOrder(state, payload, context).map(toBrokerOrder);
-        return { orders: orders.map(toSubmittedOrder), symbol: orders[0]!.symbol, epochId };
+        return { orders: orders.map(toSubmittedOrder), symbol: orders[0]!.symbol };
       }),
 
     cancelOrder: (orderId) =>

@@ -56,12 +56,9 @@ export class SimulationBrokerProvider implements SimulationProvider {
   }
 
   async openAccount(config: BrokerConfig): Promise<BrokerAccount> {
-    const epochId = await this.account.read(config.simulation, (state) => state.epochId);
-    return openSimulationAccount(this.account, epochId, {
-      settings: config.simulation,
-      meta: readBrokerMeta(this.id, config),
-      storagePath: this.folders.account,
-    });
+    const { simulation } = config;
+    const meta = await this.account.read(simulation, (state) => this.describe(state, config));
+    return openSimulationAccount(this.account, simulation, meta);
   }
 
   onMarketPrice(event: MarketPriceEvent, getConfig: () => BrokerConfig): Promise<void> {
@@ -147,11 +144,9 @@ export class SimulationBrokerProvider implements SimulationProvider {
       const outcome = change(state, context.time);
       const account = takeSnapshot(state, context);
       return {
-        success: true,
         message,
         ...outcome,
         account,
-        count: account.positions.length,
         ...account,
         ...this.describe(state, config),
       };
