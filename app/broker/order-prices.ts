@@ -1,5 +1,7 @@
 /** Tick rounding, and the take-profit and stop-loss prices of a bracket order. */
-import type { OrderSide } from '../shared/manual-orders';
+import { codedText } from '../shared/coded-texts';
+import { InvalidInputError } from '../shared/errors';
+import type { ManualOrderPayload, OrderSide } from '../shared/manual-orders';
 import { priceDecimals, roomBeyondTrigger } from '../shared/price-decimals';
 
 /** Absorbs floating-point error, so that exactly half a tick rounds up. */
@@ -68,18 +70,27 @@ export function computeStopLoss(
   return { triggerPrice, limitPrice };
 }
 
+type PricedOrder = Pick<ManualOrderPayload, 'orderType' | 'side' | 'stopPrice' | 'limitPrice'>;
+
 /**
- * Returns the limit of a stop order whose trigger moves. The limit stays unless the trigger would
- * cross it, so that the order couldn't fill; then it moves along at its old offset.
+ * Returns an order's prices after a change of its price, which is the trigger of a stop order. Its limit
+ * stays unless the trigger would cross it, so that the order couldn't fill; then it moves along at its
+ * old offset.
  */
-export function followTrigger(
-  side: OrderSide,
-  { triggerPrice, limitPrice }: Omit<StopLossTerms, 'percent'>,
-  newTrigger: number,
-): number | null {
-  if (triggerPrice === null || limitPrice === null) return limitPrice;
-  const isPassed = side === 'buy' ? limitPrice < newTrigger : limitPrice > newTrigger;
-  if (!isPassed) return limitPrice;
-  const moved = newTrigger + limitPrice - triggerPrice;
-  return roundToTick(moved) ?? Math.min(0.0001, newTrigger);
+export function changePrice(
+  { orderType, side, stopPrice, limitPrice }: PricedOrder,
+  price: number,
+): Pick<PricedOrder, 'stopPrice' | 'limitPrice'> {
+  switch (orderType) {
+    case 'market':
+      throw new InvalidInputError(codedText('MARKET_ORDER_HAS_NO_PRICE'));
+    case 'limit':
+      return { stopPrice, limitPrice: price };
+    case 'stop': {
+      if (stopPrice === null || limitPrice === null) return { stopPrice: price, limitPrice };
+      const isPassed = side === 'buy' ? limitPrice < price : limitPrice > price;
+      const moved = roundToTick(price + limitPrice - stopPrice) ?? Math.min(0.0001, price);
+      return { stopPrice: price, limitPrice: isPassed ? moved : limitPrice };
+    }
+  }
 }

@@ -11,7 +11,7 @@ import { convertAccount, readAccountNumber } from './account-snapshot';
 import { createAlpacaClient } from './client';
 import { createOrderReader } from './daily-trades';
 import { buildOrderBody } from './order-body';
-import { assertChangeable, changePrice } from './order-changes';
+import { assertChangeable, changeTerms } from './order-changes';
 import { createOrderDesk } from './order-desk';
 import { flattenOrder, isStop } from './orders';
 import { accountSchema, positionSchema, type AlpacaOrder } from './records';
@@ -127,7 +127,7 @@ export function createAlpacaAccount(
       const isInPlace = found.entry !== null || (isStop(order) && (await closes(order)));
       assertChangeable(order, isInPlace);
       const terms = {
-        ...(price !== null && changePrice(order, price)),
+        ...(price !== null && changeTerms(order, price)),
         ...(isResized && quantity !== Number(order.qty) && { qty: String(quantity) }),
       };
       const changing = isInPlace ? desk.replace(order, terms) : desk.resend(order, terms);

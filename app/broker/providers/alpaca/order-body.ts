@@ -15,7 +15,7 @@ const alpacaTypes: Record<OrderType, string> = {
 const timesInForce = ['day', 'gtc', 'opg', 'cls', 'ioc', 'fok'];
 
 /** Alpaca expects all numbers as strings. */
-function toText(price: number | null): string | undefined {
+export function toText(price: number | null): string | undefined {
   return price === null ? undefined : String(price);
 }
 

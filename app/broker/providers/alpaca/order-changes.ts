@@ -1,9 +1,10 @@
 /** Which orders Alpaca can modify, and the reasons why it can't modify the others. */
 import { codedText, type CodedText } from '../../../shared/coded-texts';
 import { AppError } from '../../../shared/errors';
-import type { OrderSide } from '../../../shared/manual-orders';
+import type { OrderSide, OrderType } from '../../../shared/manual-orders';
 import { toFiniteNumberOrNull } from '../../../shared/value-readers';
-import { followTrigger } from '../../order-prices';
+import { changePrice } from '../../order-prices';
+import { toText } from './order-body';
 import { countFilled, isOpen, isStop } from './orders';
 import type { AlpacaOrder } from './records';
 
@@ -36,23 +37,21 @@ export function assertChangeable(order: AlpacaOrder, isInPlace: boolean): void {
 /** In Alpaca's fields. */
 export type NewTerms = Partial<Record<'qty' | 'limit_price' | 'stop_price', string>>;
 
-/** Returns the new price in the field that the order type uses. */
-export function changePrice(order: AlpacaOrder, price: number): NewTerms {
-  switch (order.type) {
-    case 'limit':
-      return { limit_price: String(price) };
-    case 'stop':
-    case 'stop_limit': {
-      const triggerPrice = toFiniteNumberOrNull(order.stop_price);
-      const limitPrice = toFiniteNumberOrNull(order.limit_price);
-      const limit = followTrigger(order.side as OrderSide, { triggerPrice, limitPrice }, price);
-      return { stop_price: String(price), ...(limit !== null && { limit_price: String(limit) }) };
-    }
-    case 'market':
-      throw new AppError(codedText('MARKET_ORDER_HAS_NO_PRICE'));
-    default:
-      throw new AppError(codedText('ALPACA_CHANGE_IT_THERE'));
-  }
+const ownTypes: Record<string, OrderType> = {
+  market: 'market',
+  limit: 'limit',
+  stop: 'stop',
+  stop_limit: 'stop',
+};
+
+export function changeTerms(order: AlpacaOrder, price: number): NewTerms {
+  const orderType = ownTypes[order.type ?? ''];
+  if (!orderType) throw new AppError(codedText('ALPACA_CHANGE_IT_THERE'));
+  const side = order.side as OrderSide;
+  const stopPrice = toFiniteNumberOrNull(order.stop_price);
+  const limitPrice = toFiniteNumberOrNull(order.limit_price);
+  const changed = changePrice({ orderType, side, stopPrice, limitPrice }, price);
+  return { stop_price: toText(changed.stopPrice), limit_price: toText(changed.limitPrice) };
 }
 
 /** Returns the request body that sends an unfilled order again, with its legs. */

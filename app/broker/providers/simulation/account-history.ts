@@ -13,8 +13,8 @@ export type AccountHistory = Pick<SimulationState, 'epochId' | 'orders' | 'execu
  * its exits is open. Yesterday stays, too: with a clock that is a few hours ahead, today's fills
  * would leave the account, and be missing in its daily P&L once the clock is right.
  */
-export function takeHistory(state: SimulationState, today: string): AccountHistory {
-  const yesterday = addDays(today, -1);
+export function takeHistory(state: SimulationState): AccountHistory {
+  const yesterday = addDays(dateOf(state.updatedAt), -1);
   const { epochId, orders, executions } = state;
   const openOrders = orders.filter(isOpen);
   const needed = new Set(openOrders.flatMap(({ orderId, parentId }) => [orderId, parentId]));

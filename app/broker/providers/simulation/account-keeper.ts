@@ -15,7 +15,6 @@ import { takeMarketPrice } from './prices';
 import {
   copyState,
   createDefaultState,
-  dateOf,
   type SimulationContext,
   type SimulationExecution,
   type SimulationOrder,
@@ -66,8 +65,6 @@ export class AccountKeeper {
   private batch: { events: MarketPriceEvent[]; done: Promise<void> } | null = null;
   /** When a price last triggered a load. */
   private triedLoadAt = -Infinity;
-  /** The day of the last move. */
-  private historyMovedOn = '';
   /** By `canonicalSymbol`. Rebuilt after each change. */
   private openOrders: Map<string, SimulationOrder[]> | null = null;
 
@@ -161,26 +158,23 @@ export class AccountKeeper {
     return state;
   }
 
-  /** Once a day. What stays after a failure moves with a later save. */
-  private async moveHistory(state: SimulationState, today: string): Promise<void> {
-    if (this.historyMovedOn === today || !this.outbox.isEmpty()) return;
-    const rest = copyState(state);
-    const history = takeHistory(rest, today);
-    if (history.orders.length + history.executions.length > 0) {
-      try {
-        await this.options.stores.appendHistory(history);
-      } catch (error) {
-        const reason = errorMessage(error, 'unknown reason');
-        return logger.warn('Old fills stay in the account for now:', reason);
-      }
+  /** What stays after a failure moves with a later save. */
+  private async moveHistory(state: SimulationState): Promise<void> {
+    if (!this.outbox.isEmpty()) return;
+    const { orders, executions } = state;
+    const history = takeHistory(state);
+    if (history.orders.length + history.executions.length === 0) return;
+    try {
+      await this.options.stores.appendHistory(history);
+    } catch (error) {
+      Object.assign(state, { orders, executions });
+      logger.warn('Old fills stay in the account for now:', errorMessage(error, 'unknown reason'));
     }
-    Object.assign(state, rest);
-    this.historyMovedOn = today;
   }
 
   private async save(state: SimulationState): Promise<void> {
     state.updatedAt = new Date(this.options.now()).toISOString();
-    await this.moveHistory(state, dateOf(state.updatedAt));
+    await this.moveHistory(state);
     await this.options.stores.saveAccount(state);
     this.adopt(state);
     this.outbox.note(state.executions);

@@ -1,6 +1,6 @@
 import { codedText } from '../../../shared/coded-texts';
 import { InvalidInputError, NotFoundError } from '../../../shared/errors';
-import { followTrigger } from '../../order-prices';
+import { changePrice } from '../../order-prices';
 import type { OrderTerms } from '../broker-account';
 import { assertBuyingPower } from './buying-power';
 import { LOWEST_PRICE } from './figures';
@@ -30,25 +30,6 @@ export function cancelOrder(state: SimulationState, orderId: string, time: strin
   );
 }
 
-/**
- * For a stop order, `price` is the new trigger, and a triggered order waits for it again. Requests
- * that change only the quantity repeat the old trigger, which changes nothing.
- */
-function changePrice(order: SimulationOrder, price: number): SimulationOrder {
-  const { orderType, side, stopPrice, limitPrice } = order;
-  switch (orderType) {
-    case 'market':
-      throw new InvalidInputError(codedText('MARKET_ORDER_HAS_NO_PRICE'));
-    case 'limit':
-      return { ...order, limitPrice: price };
-    case 'stop': {
-      if (price === stopPrice) return order;
-      const limit = followTrigger(side, { triggerPrice: stopPrice, limitPrice }, price);
-      return { ...order, triggered: false, stopPrice: price, limitPrice: limit };
-    }
-  }
-}
-
 function computeCost({ quantity, limitPrice, stopPrice }: SimulationOrder): number {
   return quantity * (limitPrice ?? stopPrice ?? 0);
 }
@@ -74,8 +55,10 @@ export function modifyOrder(
     throw new InvalidInputError(codedText('SIMULATION_BAD_PRICE'));
   }
 
-  const priced = price === null ? order : changePrice(order, price);
-  const changed = { ...priced, quantity, updatedAt: context.time };
+  const priced = price === null ? order : { ...order, ...changePrice(order, price) };
+  // A triggered order waits for its new trigger again.
+  const triggered = order.triggered && priced.stopPrice === order.stopPrice;
+  const changed = { ...priced, triggered, quantity, updatedAt: context.time };
   if (order.role === 'parent' && computeCost(changed) > computeCost(order)) {
     assertBuyingPower(state, changed, computeCost(changed) / quantity, context);
   }
