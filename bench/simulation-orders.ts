@@ -23,7 +23,7 @@ async function openAccount(pastFills: number): Promise<() => Promise<number>> {
     trades: path.join(folder, `${pastFills}`, 'trades'),
   };
   const stores = createSimulationStores(folders);
-  const open = () => new SimulationBrokerProvider({ folders, stores });
+  const open = () => new SimulationBrokerProvider({ stores });
   const { payload } = buildManualOrderRequest(
     { symbol: 'AAPL', side: 'buy', orderType: 'market', quantity: 1, referencePrice: 100 },
     Date.now(),

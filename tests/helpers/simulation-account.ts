@@ -39,6 +39,7 @@ export function openDemoAccount(settings: Partial<SimulationBrokerConfig> = {}) 
     if (reason) throw new AppError(reason);
   };
   const stores: SimulationStores = {
+    folders: { account: '/account', trades: '/trades' },
     async loadAccount() {
       refuse(disk.fails.load);
       return disk.account === null ? null : (JSON.parse(disk.account) as SimulationState);
@@ -63,7 +64,6 @@ export function openDemoAccount(settings: Partial<SimulationBrokerConfig> = {}) 
   const start = () =>
     new SimulationBrokerProvider({
       stores,
-      folders: { account: '/account', trades: '/trades' },
       now: () => Date.parse(clock.time),
     });
 

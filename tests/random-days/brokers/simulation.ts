@@ -11,6 +11,7 @@ type History = Parameters<Stores['appendHistory']>[0];
 /** The stored account of the simulation, which outlasts the server. Stored as text, like its file. */
 export class DaySimulation implements DayBroker, Stores {
   readonly environment;
+  readonly folders = { account: 'in memory', trades: 'in memory' };
   /** The latest price of each symbol that the running server has received live. */
   readonly prices = new Map<string, number>();
   /** When the first price of each day arrived, by symbol and date. */

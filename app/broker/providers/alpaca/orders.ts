@@ -16,12 +16,11 @@ export interface LinkedOrder {
   replaced: AlpacaOrder | null;
 }
 
-/** A multi-leg option order has no symbol or side of its own. Its legs count as orders. */
-const isSpread = ({ order_class, legs }: AlpacaOrder) => order_class === 'mleg' && legs?.length;
-
 function listLegs(order: AlpacaOrder): Pick<LinkedOrder, 'order' | 'entry'>[] {
   const legs = order.legs ?? [];
-  if (isSpread(order)) return legs.map((leg) => ({ order: leg, entry: null }));
+  // A multi-leg option order has no symbol or side of its own. Its legs count as orders.
+  if (order.order_class === 'mleg' && legs.length > 0)
+    return legs.map((leg) => ({ order: leg, entry: null }));
   return [{ order, entry: null }, ...legs.map((leg) => ({ order: leg, entry: order }))];
 }
 
@@ -68,13 +67,11 @@ export const countFilled = (order: AlpacaOrder): number =>
 
 export const countLeft = (order: AlpacaOrder): number => Number(order.qty) - countFilled(order);
 
-/** Alpaca gives an order that is changed at its own site, and a leg, a random id. */
-export const referenceOf = ({ first }: LinkedOrder): string | null =>
-  readReference(first.client_order_id ?? '') || null;
-
 /** `price` is the latest: it makes shares of the dollars that an order by amount is for. */
-export function convertOrder(linked: LinkedOrder, price?: number | null): BrokerOrder {
-  const { order, entry } = linked;
+export function convertOrder(
+  { order, entry, first }: LinkedOrder,
+  price?: number | null,
+): BrokerOrder {
   const notional = toFiniteNumberOrNull(order.notional);
   const filled = countFilled(order);
   const avgFillPrice = toFiniteNumberOrNull(order.filled_avg_price);
@@ -102,7 +99,7 @@ export function convertOrder(linked: LinkedOrder, price?: number | null): Broker
     tif: (order.time_in_force ?? 'day').toUpperCase(),
     outsideRth: order.extended_hours ?? false,
     permId: null,
-    orderRef: referenceOf(linked),
+    orderRef: readReference(first.client_order_id ?? '') || null,
     execTime: isOpen(order) ? null : (order.filled_at ?? null),
     orderTime: order.submitted_at ?? order.created_at ?? null,
     orderClass: orderClass === 'bracket' || orderClass === 'oto' ? orderClass : null,

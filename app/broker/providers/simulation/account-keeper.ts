@@ -45,9 +45,7 @@ function listOpenOrders({ orders }: SimulationState): Map<string, SimulationOrde
   const bySymbol = new Map<string, SimulationOrder[]>();
   for (const order of orders.filter(isOpen)) {
     const key = canonicalSymbol(order.symbol);
-    const others = bySymbol.get(key);
-    if (others) others.push(order);
-    else bySymbol.set(key, [order]);
+    bySymbol.set(key, [...(bySymbol.get(key) ?? []), order]);
   }
   return bySymbol;
 }
@@ -92,14 +90,8 @@ export class AccountKeeper {
   }
 
   /** Starts a new epoch. Works even when the old account can't be read. */
-  reset<Result>(
-    settings: SimulationBrokerConfig,
-    reason: string,
-    look: Use<Result>,
-  ): Promise<Result> {
-    return this.enqueue(async () =>
-      look(await this.beginEpoch(settings, reason), this.observe(settings)),
-    );
+  reset(settings: SimulationBrokerConfig, reason: string): Promise<unknown> {
+    return this.enqueue(() => this.beginEpoch(settings, reason));
   }
 
   /** Saves only if an order was filled or triggered, or a position got a new daily baseline. */

@@ -1,42 +1,33 @@
-import type { AccountSnapshot, BrokerMeta, BrokerPosition } from '../../../shared/broker-records';
+import type { BrokerPosition } from '../../../shared/broker-records';
 import { isSameSymbol } from '../../../shared/symbols';
 import { beginDay } from './daily-baseline';
 import { roundMoney, roundPrice } from './figures';
-import { getMarkPrice, getPreviousClose } from './prices';
+import { getLastPrice, getPreviousClose } from './prices';
 import { dateOf, type SimulationContext, type SimulationState } from './state';
 
 /** Returns when a symbol's position was last replaced or removed by hand. */
 function findLastEntry({ events }: SimulationState, symbol: string): string | null {
   const entry = events.findLast((event) => {
-    if (event.type !== 'portfolio_import' && event.type !== 'portfolio_remove') return false;
-    const changed = event.type === 'portfolio_remove' ? event.removedSymbols : event.symbols;
+    if (!('symbols' in event)) return false;
+    const changed = 'removedSymbols' in event ? event.removedSymbols : event.symbols;
     return changed.some((one) => isSameSymbol(one, symbol));
   });
   return entry?.timestamp ?? null;
 }
 
-/** Returns the unrounded equity. */
-export function computeEquity(state: SimulationState): number {
-  return Object.values(state.positions).reduce(
-    (sum, position) => sum + position.quantity * getMarkPrice(state, position),
-    state.cash,
-  );
-}
-
-export function takeSnapshot(
-  state: SimulationState,
-  { settings, time }: SimulationContext,
-): Omit<AccountSnapshot, keyof BrokerMeta> {
+export function takeSnapshot(state: SimulationState, { settings, time }: SimulationContext) {
   const today = dateOf(time);
+  let value = 0;
   let unrealized = 0;
   let dailyUnrealized = 0;
   const positions = Object.values(state.positions).map((position): BrokerPosition => {
     const { symbol, quantity, averageCost } = position;
-    const mark = getMarkPrice(state, position);
+    const mark = getLastPrice(state, symbol) ?? averageCost;
     const gain = (mark - averageCost) * quantity;
     const { dailyBaselinePrice: baseline } = beginDay(position, mark, today);
     const daily = baseline && (mark - baseline) * quantity;
     const previousClose = getPreviousClose(state, symbol, today);
+    value += quantity * mark;
     unrealized += gain;
     dailyUnrealized += daily ?? 0;
     return {
@@ -59,11 +50,11 @@ export function takeSnapshot(
   const dailyRealized = state.executions
     .filter(({ execTime }) => dateOf(execTime) === today)
     .reduce((sum, { dailyRealizedPnL }) => sum + dailyRealizedPnL, 0);
-  const equity = roundMoney(computeEquity(state));
+  const equity = roundMoney(state.cash + value);
   const dailyPnL = roundMoney(dailyRealized + dailyUnrealized);
   const buyingPower = roundMoney(Math.max(0, equity * settings.buyingPowerMultiplier));
   return {
-    success: true,
+    success: true as const,
     positions,
     count: positions.length,
     netLiquidation: equity,

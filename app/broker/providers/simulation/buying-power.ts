@@ -20,7 +20,7 @@ export function assertBuyingPower(
   const opened = quantity - Math.min(quantity, closable);
   if (opened === 0) return;
   const cost = opened * price + roundMoney(opened * context.settings.commissionPerShare);
-  if (cost > (takeSnapshot(state, context).buyingPower ?? 0)) {
+  if (cost > takeSnapshot(state, context).buyingPower) {
     throw new InvalidInputError(codedText('SIMULATION_BUYING_POWER', { quantity, symbol }));
   }
 }

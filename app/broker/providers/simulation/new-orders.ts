@@ -14,74 +14,60 @@ import {
   type SimulationState,
 } from './state';
 
-type OrderTerms = Pick<SimulationOrder, 'symbol' | 'side' | 'orderType' | 'quantity'> &
-  Partial<SimulationOrder>;
-
-function addOrder(
-  state: SimulationState,
-  { orderRef, tif, outsideRth }: ManualOrderPayload,
-  terms: OrderTerms,
-  time: string,
-): SimulationOrder {
-  state.nextOrderSeq += 1;
-  const order: SimulationOrder = {
-    orderId: `SIM-${state.nextOrderSeq}`,
-    clientOrderId: orderRef,
-    orderRef,
-    limitPrice: null,
-    stopPrice: null,
-    status: 'Submitted',
-    filled: 0,
-    avgFillPrice: null,
-    parentId: null,
-    role: 'parent',
-    tif,
-    outsideRth,
-    orderClass: null,
-    ocaGroupId: null,
-    triggered: false,
-    createdAt: time,
-    updatedAt: time,
-    filledAt: null,
-    ...terms,
+/** Adds an order, then its take-profit and its stop-loss, if it has them. */
+function addOrders(state: SimulationState, payload: ManualOrderPayload, time: string): void {
+  const { side, orderType, quantity, orderRef, takeProfitPrice, stopLossTriggerPrice } = payload;
+  const add = (terms?: Partial<SimulationOrder>): string => {
+    state.nextOrderSeq += 1;
+    const orderId = `SIM-${state.nextOrderSeq}`;
+    state.orders.push({
+      orderId,
+      clientOrderId: orderRef,
+      orderRef,
+      symbol: normalizeSymbol(payload.symbol),
+      side,
+      orderType,
+      quantity,
+      limitPrice: payload.limitPrice,
+      stopPrice: payload.stopPrice,
+      status: 'Submitted',
+      filled: 0,
+      avgFillPrice: null,
+      parentId: null,
+      role: 'parent',
+      tif: payload.tif,
+      outsideRth: payload.outsideRth,
+      orderClass: null,
+      ocaGroupId: null,
+      triggered: false,
+      createdAt: time,
+      updatedAt: time,
+      filledAt: null,
+      ...terms,
+    });
+    return orderId;
   };
-  state.orders.push(order);
-  return order;
-}
 
-/** Adds the take-profit and then the stop-loss, if requested. */
-function addExits(
-  state: SimulationState,
-  payload: ManualOrderPayload,
-  parent: SimulationOrder,
-  time: string,
-): void {
-  const { takeProfitPrice, stopLossTriggerPrice, stopLossLimitPrice, stopLossQuantity } = payload;
-  const addExit = (terms: Pick<SimulationOrder, 'role' | 'orderType'> & Partial<SimulationOrder>) =>
-    addOrder(
-      state,
-      payload,
-      {
-        symbol: parent.symbol,
-        side: parent.side === 'buy' ? 'sell' : 'buy',
-        quantity: parent.quantity,
-        status: parent.orderType === 'market' ? 'Submitted' : 'Held',
-        parentId: parent.orderId,
-        ocaGroupId: `OCA-${parent.orderId}`,
-        orderClass: takeProfitPrice !== null && stopLossTriggerPrice !== null ? 'bracket' : 'oto',
-        ...terms,
-      },
-      time,
-    );
-  if (takeProfitPrice !== null)
-    addExit({ role: 'take-profit', orderType: 'limit', limitPrice: takeProfitPrice });
+  const parentId = add();
+  const exit: Partial<SimulationOrder> = {
+    side: side === 'buy' ? 'sell' : 'buy',
+    status: orderType === 'market' ? 'Submitted' : 'Held',
+    parentId,
+    ocaGroupId: `OCA-${parentId}`,
+    orderClass: takeProfitPrice !== null && stopLossTriggerPrice !== null ? 'bracket' : 'oto',
+  };
+  if (takeProfitPrice !== null) {
+    const prices = { limitPrice: takeProfitPrice, stopPrice: null };
+    add({ ...exit, ...prices, role: 'take-profit', orderType: 'limit' });
+  }
   if (stopLossTriggerPrice !== null)
-    addExit({
+    add({
+      ...exit,
       role: 'stop-loss',
       orderType: 'stop',
-      quantity: stopLossQuantity || parent.quantity,
+      quantity: payload.stopLossQuantity || quantity,
       stopPrice: stopLossTriggerPrice,
-      limitPrice: stopLossLimitPrice ?? stopLossTriggerPrice,
+      limitPrice: payload.stopLossLimitPrice ?? stopLossTriggerPrice,
     });
 }
 
@@ -106,8 +92,7 @@ export function submitOrder(
   assertBuyingPower(state, { symbol, side, quantity }, price, context);
 
   const first = state.orders.length;
-  const terms = { symbol, side, orderType, quantity, limitPrice, stopPrice };
-  addExits(state, payload, addOrder(state, payload, terms, time), time);
+  addOrders(state, payload, time);
   const marketPrice = isMarket ? price : lastPrice;
   if (marketPrice !== null) matchOrders(state, symbol, marketPrice, context);
   // Else the new shares would be valued at the price of an earlier day.

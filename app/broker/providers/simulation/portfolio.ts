@@ -1,14 +1,14 @@
 /** Positions and cash entered by hand. Fills no order, but leaves none larger than its position. */
 import { canonicalSymbol } from '../../../shared/symbols';
-import { computeEquity } from './account-snapshot';
+import { takeSnapshot } from './account-snapshot';
 import { createBaseline, noBaseline, type DailyBaseline } from './daily-baseline';
-import { roundMoney } from './figures';
 import type { ImportedPosition, PortfolioImport } from './portfolio-requests';
 import { fitExits } from './fit-exits';
 import { getLastPrice, getPreviousClose, takeContextPrice } from './prices';
 import {
   dateOf,
   type SimulationChange,
+  type SimulationContext,
   type SimulationPosition,
   type SimulationState,
 } from './state';
@@ -24,9 +24,7 @@ function chooseBaseline(
       ? createBaseline(mark, date, 'import_mark')
       : createBaseline(previousClose, date, 'previous_close');
   }
-  if (present?.dailyBaselineDate !== date) return noBaseline;
-  const { dailyBaselinePrice, dailyBaselineDate, dailyBaselineSource } = present;
-  return { dailyBaselinePrice, dailyBaselineDate, dailyBaselineSource };
+  return present?.dailyBaselineDate === date ? present : noBaseline;
 }
 
 function importPosition(
@@ -55,23 +53,29 @@ function importPosition(
 }
 
 /** Notes a change by hand, which counts as neither profit nor loss. */
-function note(state: SimulationState, time: string, kind: string, change: SimulationChange): void {
+function note(
+  state: SimulationState,
+  context: SimulationContext,
+  kind: string,
+  change: SimulationChange,
+): void {
+  const { time } = context;
   state.events.push({ id: `EVT-${Date.parse(time)}-${kind}`, timestamp: time, ...change });
-  state.startingCash = roundMoney(computeEquity(state));
+  state.startingCash = takeSnapshot(state, context).netLiquidation;
 }
 
 export function importPortfolio(
   state: SimulationState,
   { positions, cashBalance, source }: PortfolioImport,
-  time: string,
+  context: SimulationContext,
 ): void {
   if (cashBalance !== null) state.cash = cashBalance;
   for (const position of positions) {
     const before = state.positions[canonicalSymbol(position.symbol)]?.quantity ?? 0;
-    importPosition(state, position, time);
-    fitExits(state, position.symbol, before, time);
+    importPosition(state, position, context.time);
+    fitExits(state, position.symbol, before, context.time);
   }
-  note(state, time, 'IMPORT', {
+  note(state, context, 'IMPORT', {
     type: 'portfolio_import',
     mode: 'upsert',
     source,
@@ -85,7 +89,7 @@ export function importPortfolio(
 export function removePositions(
   state: SimulationState,
   { symbols, source }: { symbols: string[]; source: string },
-  time: string,
+  context: SimulationContext,
 ): { removedSymbols: string[]; missingSymbols: string[] } {
   const removedSymbols = symbols.filter((symbol) => state.positions[canonicalSymbol(symbol)]);
   const missingSymbols = symbols.filter((symbol) => !removedSymbols.includes(symbol));
@@ -94,18 +98,18 @@ export function removePositions(
     const before = state.positions[key]!.quantity;
     delete state.positions[key];
     delete state.lastPrices[key];
-    fitExits(state, symbol, before, time);
+    fitExits(state, symbol, before, context.time);
   }
   const outcome = { removedSymbols, missingSymbols };
-  note(state, time, 'REMOVE', { type: 'portfolio_remove', source, symbols, ...outcome });
+  note(state, context, 'REMOVE', { type: 'portfolio_remove', source, symbols, ...outcome });
   return outcome;
 }
 
 export function setCashBalance(
   state: SimulationState,
   { cashBalance, source }: { cashBalance: number; source: string },
-  time: string,
+  context: SimulationContext,
 ): void {
   state.cash = cashBalance;
-  note(state, time, 'CASH', { type: 'cash_update', source, cashBalance });
+  note(state, context, 'CASH', { type: 'cash_update', source, cashBalance });
 }

@@ -1,12 +1,7 @@
 import type { MarketPriceEvent } from '../../../shared/live-bars';
 import { canonicalSymbol } from '../../../shared/symbols';
 import { followMarket } from './daily-baseline';
-import {
-  dateOf,
-  type SimulationLastPrice,
-  type SimulationPosition,
-  type SimulationState,
-} from './state';
+import { dateOf, type SimulationLastPrice, type SimulationState } from './state';
 
 export function getLastPrice(state: SimulationState, symbol: string): number | null {
   return state.lastPrices[canonicalSymbol(symbol)]?.price ?? null;
@@ -21,14 +16,6 @@ export function getTradablePrice(
   const last = state.lastPrices[canonicalSymbol(symbol)];
   if (!last || last.dataMode === 'context') return null;
   return dateOf(last.updatedAt) < dateOf(time) ? null : last.price;
-}
-
-/** Returns the last price, or the average cost until there is one. */
-export function getMarkPrice(
-  state: SimulationState,
-  { symbol, averageCost }: SimulationPosition,
-): number {
-  return getLastPrice(state, symbol) ?? averageCost;
 }
 
 /** Returns the previous close received with the last price, if that price is from the given day. */

@@ -11,9 +11,9 @@ import type {
   SimulationReply,
 } from '../../types';
 import { describeHealth } from '../health';
-import { AccountKeeper } from './account-keeper';
+import { AccountKeeper, type AccountKeeperOptions, type Use } from './account-keeper';
 import { takeSnapshot } from './account-snapshot';
-import { readSimulationFolders, type SimulationFolders } from './config';
+import { readSimulationFolders } from './config';
 import { openSimulationAccount } from './open-account';
 import { isOpen, toBrokerOrder } from './order-records';
 import { importPortfolio, removePositions, setCashBalance } from './portfolio';
@@ -21,37 +21,26 @@ import { readCashUpdate, readPortfolioImport, readRemoval } from './portfolio-re
 import type { SimulationState } from './state';
 import { createSimulationStores, type SimulationStores } from './stores';
 
-export interface SimulationBrokerOptions {
-  /** Called after each save of the account. */
-  onStateChanged?: () => void;
-  folders?: SimulationFolders;
-  stores?: SimulationStores;
-  now?: () => number;
-}
-
 /**
  * A simulated account on this computer. Its orders fill at the market prices that the app receives.
  */
 export class SimulationBrokerProvider implements SimulationProvider {
   readonly id = 'simulation';
   readonly label = 'Simulation Demo';
-  private readonly folders: SimulationFolders;
   private readonly stores: SimulationStores;
   private readonly account: AccountKeeper;
 
   constructor({
     onStateChanged = () => undefined,
-    folders = readSimulationFolders(),
-    stores = createSimulationStores(folders),
+    stores = createSimulationStores(readSimulationFolders()),
     now = Date.now,
-  }: SimulationBrokerOptions = {}) {
-    this.folders = folders;
+  }: Partial<AccountKeeperOptions> = {}) {
     this.stores = stores;
     this.account = new AccountKeeper({ stores, onStateChanged, now });
   }
 
   health(config: BrokerConfig): BrokerHealth {
-    const { account: storagePath, trades: tradeStoragePath } = this.folders;
+    const { account: storagePath, trades: tradeStoragePath } = this.stores.folders;
     return describeHealth(this.id, config, { storagePath, tradeStoragePath });
   }
 
@@ -65,8 +54,9 @@ export class SimulationBrokerProvider implements SimulationProvider {
     return this.account.takePrice(event, () => getConfig().simulation);
   }
 
-  reset(config: BrokerConfig, reason: string): Promise<SimulationReply> {
-    return this.account.reset(config.simulation, reason, (state, context) => ({
+  async reset(config: BrokerConfig, reason: string): Promise<SimulationReply> {
+    await this.account.reset(config.simulation, reason);
+    return this.account.read(config.simulation, (state, context) => ({
       success: true,
       message: 'Simulation account reset.',
       account: takeSnapshot(state, context),
@@ -76,24 +66,28 @@ export class SimulationBrokerProvider implements SimulationProvider {
 
   async importPortfolio(payload: unknown, config: BrokerConfig): Promise<SimulationReply> {
     const request = readPortfolioImport(payload);
-    return this.changeByHand(config, 'Simulation portfolio updated.', (state, time) => {
-      importPortfolio(state, request, time);
+    return this.changeByHand(config, 'Simulation portfolio updated.', (state, context) => {
+      importPortfolio(state, request, context);
       return { importedCount: request.positions.length };
     });
   }
 
   async removePositions(payload: unknown, config: BrokerConfig): Promise<SimulationReply> {
     const request = readRemoval(payload);
-    return this.changeByHand(config, 'Simulation portfolio positions removed.', (state, time) => {
-      const outcome = removePositions(state, request, time);
-      return { ...outcome, removedCount: outcome.removedSymbols.length };
-    });
+    return this.changeByHand(
+      config,
+      'Simulation portfolio positions removed.',
+      (state, context) => {
+        const outcome = removePositions(state, request, context);
+        return { ...outcome, removedCount: outcome.removedSymbols.length };
+      },
+    );
   }
 
   async setCashBalance(payload: unknown, config: BrokerConfig): Promise<SimulationReply> {
     const request = readCashUpdate(payload);
-    return this.changeByHand(config, 'Simulation cash balance updated.', (state, time) =>
-      setCashBalance(state, request, time),
+    return this.changeByHand(config, 'Simulation cash balance updated.', (state, context) =>
+      setCashBalance(state, request, context),
     );
   }
 
@@ -102,7 +96,7 @@ export class SimulationBrokerProvider implements SimulationProvider {
       success: true,
       createdAt: state.createdAt,
       updatedAt: state.updatedAt,
-      tradeStoragePath: this.folders.trades,
+      tradeStoragePath: this.stores.folders.trades,
       account: takeSnapshot(state, context),
       openOrders: state.orders.filter(isOpen).map(toBrokerOrder),
       executions: await this.account.listFills(state),
@@ -129,7 +123,7 @@ export class SimulationBrokerProvider implements SimulationProvider {
   private describe({ epochId }: SimulationState, config: BrokerConfig) {
     return {
       epochId,
-      storagePath: this.folders.account,
+      storagePath: this.stores.folders.account,
       ...readBrokerMeta(this.id, config),
     };
   }
@@ -138,10 +132,10 @@ export class SimulationBrokerProvider implements SimulationProvider {
   private changeByHand(
     config: BrokerConfig,
     message: string,
-    change: (state: SimulationState, time: string) => object | void,
+    change: Use<object | void>,
   ): Promise<SimulationReply> {
     return this.account.change(config.simulation, (state, context) => {
-      const outcome = change(state, context.time);
+      const outcome = change(state, context);
       const account = takeSnapshot(state, context);
       return {
         message,

@@ -28,6 +28,7 @@ export function createSimulationStores(folders: SimulationFolders) {
   };
 
   return {
+    folders,
     /** Returns null when no account was ever saved. */
     async loadAccount(): Promise<SimulationState | null> {
       const { state } = (await runAccountScript(['load-state'])) as { state?: unknown };
