@@ -62,11 +62,8 @@ function toConnectionError(
   access: AlpacaBrokerConfig,
 ): AppError {
   if (error instanceof Error && error.name === 'TimeoutError') {
-    const request = `${method} ${path}`;
-    return new AppError(codedText('ALPACA_TIMEOUT', { request }), {
-      outcome: 'unknown',
-      cause: error,
-    });
+    const timeout = codedText('ALPACA_TIMEOUT', { request: `${method} ${path}` });
+    return new AppError(timeout, { outcome: 'unknown', cause: error });
   }
   // Without a cause, `fetch` has rejected a header, and its message would reveal the key.
   if (error instanceof TypeError && !error.cause) {
@@ -76,11 +73,9 @@ function toConnectionError(
   const { cause } = error as Error;
   const code = cause instanceof Error && 'code' in cause ? String(cause.code) : '';
   const outcome = unconnectedCodes.includes(code) ? 'notSent' : 'unknown';
-  const reason = errorMessage(cause, code) || errorMessage(error, 'no answer');
+  const reason = hideKeys(errorMessage(cause, code) || errorMessage(error, 'no answer'), access);
   // The cause isn't attached: it may hold the raw response, which would be logged.
-  return new AppError(codedText('ALPACA_UNREACHABLE', { reason: hideKeys(reason, access) }), {
-    outcome,
-  });
+  return new AppError(codedText('ALPACA_UNREACHABLE', { reason }), { outcome });
 }
 
 /**

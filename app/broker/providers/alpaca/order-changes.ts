@@ -1,5 +1,5 @@
 /** Which orders Alpaca can modify, and the reasons why it can't modify the others. */
-import { codedText, type CodedText } from '../../../shared/coded-texts';
+import { codedText } from '../../../shared/coded-texts';
 import { AppError } from '../../../shared/errors';
 import type { OrderSide, OrderType } from '../../../shared/manual-orders';
 import { toFiniteNumberOrNull } from '../../../shared/value-readers';
@@ -8,26 +8,18 @@ import { toText } from './order-body';
 import { countFilled, isOpen, isStop } from './orders';
 import type { AlpacaOrder } from './records';
 
-const pendingStates: Record<string, CodedText> = {
-  pending_replace: codedText('ALPACA_CHANGE_UNDER_WAY'),
-  pending_cancel: codedText('ALPACA_CANCEL_UNDER_WAY'),
-};
-/** Alpaca replaces only an order that has reached the market. */
-const earlyStates: Record<string, CodedText> = {
-  accepted: codedText('ALPACA_WAITS_FOR_OPEN'),
-  pending_new: codedText('ALPACA_ORDER_ON_ITS_WAY'),
-};
-
 /** Throws for an order that Alpaca can't modify, or whose filled shares it could fill again. */
 export function assertChangeable(order: AlpacaOrder, isInPlace: boolean): void {
-  const { notional, type } = order;
-  const status = order.status ?? '';
+  const { notional, type, status } = order;
   const quantity = toFiniteNumberOrNull(order.qty);
   const filled = countFilled(order);
   const refusal =
     (filled > 0 && isOpen(order) && codedText('ALPACA_PARTLY_FILLED', { filled })) ||
-    pendingStates[status] ||
-    (isInPlace && earlyStates[status]) ||
+    (status === 'pending_replace' && codedText('ALPACA_CHANGE_UNDER_WAY')) ||
+    (status === 'pending_cancel' && codedText('ALPACA_CANCEL_UNDER_WAY')) ||
+    // Alpaca replaces only an order that has reached the market.
+    (isInPlace && status === 'accepted' && codedText('ALPACA_WAITS_FOR_OPEN')) ||
+    (isInPlace && status === 'pending_new' && codedText('ALPACA_ORDER_ON_ITS_WAY')) ||
     (notional != null && codedText('ALPACA_ORDER_BY_AMOUNT')) ||
     (quantity !== null && quantity % 1 !== 0 && codedText('ALPACA_PART_OF_SHARE')) ||
     (type === 'trailing_stop' && codedText('ALPACA_TRAILING_STOP'));

@@ -17,7 +17,7 @@ export function assertBuyingPower(
 ): void {
   const held = state.positions[canonicalSymbol(symbol)]?.quantity ?? 0;
   const closable = Math.max(0, side === 'buy' ? -held : held);
-  const opened = quantity - Math.min(quantity, closable);
+  const opened = Math.max(0, quantity - closable);
   if (opened === 0) return;
   const cost = opened * price + roundMoney(opened * context.settings.commissionPerShare);
   if (cost > takeSnapshot(state, context).buyingPower) {

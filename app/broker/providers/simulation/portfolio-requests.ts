@@ -18,13 +18,6 @@ export interface ImportedPosition {
   previousClose: number | null;
 }
 
-export interface PortfolioImport {
-  positions: ImportedPosition[];
-  /** Null leaves the cash balance unchanged. */
-  cashBalance: number | null;
-  source: string;
-}
-
 /** Who requested the change: usually the copilot, after the user has approved it. */
 function readSource({ source }: Fields): string {
   return readText(source).trim().slice(0, MAX_SOURCE) || 'copilot';
@@ -89,7 +82,8 @@ function readPosition(entry: unknown, place: number): ImportedPosition {
   return { symbol, quantity, averageCost, marketPrice, previousClose };
 }
 
-export function readPortfolioImport(body: unknown): PortfolioImport {
+/** Without a `cashBalance`, the account's stays as it is. */
+export function readPortfolioImport(body: unknown) {
   const fields = readRecord(body);
   const texts = {
     none: 'At least one imported position is required.',
@@ -109,7 +103,7 @@ export function readPortfolioImport(body: unknown): PortfolioImport {
   };
 }
 
-export function readRemoval(body: unknown): { symbols: string[]; source: string } {
+export function readRemoval(body: unknown) {
   const fields = readRecord(body);
   const texts = {
     none: 'At least one symbol is required to remove positions.',
@@ -124,7 +118,7 @@ export function readRemoval(body: unknown): { symbols: string[]; source: string 
   return { symbols: entries.map(({ symbol }) => symbol), source: readSource(fields) };
 }
 
-export function readCashUpdate(body: unknown): { cashBalance: number; source: string } {
+export function readCashUpdate(body: unknown) {
   const fields = readRecord(body);
   const cashBalance = toAmountOrNull(fields['cashBalance']);
   if (cashBalance === null || hasOversizedFigure(cashBalance)) {

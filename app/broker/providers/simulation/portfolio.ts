@@ -1,8 +1,17 @@
-/** Positions and cash entered by hand. Fills no order, but leaves none larger than its position. */
+/**
+ * Positions and cash entered by hand. Fills no order, but leaves none larger than its position. Each
+ * function validates a request, and returns what it does to the account.
+ */
 import { canonicalSymbol } from '../../../shared/symbols';
+import type { Use } from './account-keeper';
 import { takeSnapshot } from './account-snapshot';
 import { createBaseline, noBaseline, type DailyBaseline } from './daily-baseline';
-import type { ImportedPosition, PortfolioImport } from './portfolio-requests';
+import {
+  readCashUpdate,
+  readPortfolioImport,
+  readRemoval,
+  type ImportedPosition,
+} from './portfolio-requests';
 import { fitExits } from './fit-exits';
 import { getLastPrice, getPreviousClose, takeContextPrice } from './prices';
 import {
@@ -12,20 +21,6 @@ import {
   type SimulationPosition,
   type SimulationState,
 } from './state';
-
-function chooseBaseline(
-  present: SimulationPosition | undefined,
-  prices: { mark: number | null; previousClose: number | null },
-  date: string,
-): DailyBaseline {
-  const { mark, previousClose } = prices;
-  if (mark !== null) {
-    return previousClose === null
-      ? createBaseline(mark, date, 'import_mark')
-      : createBaseline(previousClose, date, 'previous_close');
-  }
-  return present?.dailyBaselineDate === date ? present : noBaseline;
-}
 
 function importPosition(
   state: SimulationState,
@@ -40,8 +35,12 @@ function importPosition(
   }
   const present = state.positions[key];
   const mark = getLastPrice(state, symbol);
+  let baseline: DailyBaseline = present?.dailyBaselineDate === date ? present : noBaseline;
+  if (mark !== null) baseline = createBaseline(mark, date, 'import_mark');
+  if (mark !== null && previousClose !== null)
+    baseline = createBaseline(previousClose, date, 'previous_close');
   state.positions[key] = {
-    ...chooseBaseline(present, { mark, previousClose }, date),
+    ...baseline,
     symbol,
     quantity,
     averageCost,
@@ -50,6 +49,7 @@ function importPosition(
     importedAt: time,
     importedPosition: true,
   };
+  fitExits(state, symbol, present?.quantity ?? 0, time);
 }
 
 /** Notes a change by hand, which counts as neither profit nor loss. */
@@ -64,52 +64,41 @@ function note(
   state.startingCash = takeSnapshot(state, context).netLiquidation;
 }
 
-export function importPortfolio(
-  state: SimulationState,
-  { positions, cashBalance, source }: PortfolioImport,
-  context: SimulationContext,
-): void {
-  if (cashBalance !== null) state.cash = cashBalance;
-  for (const position of positions) {
-    const before = state.positions[canonicalSymbol(position.symbol)]?.quantity ?? 0;
-    importPosition(state, position, context.time);
-    fitExits(state, position.symbol, before, context.time);
-  }
-  note(state, context, 'IMPORT', {
-    type: 'portfolio_import',
-    mode: 'upsert',
-    source,
-    symbols: positions.map(({ symbol }) => symbol),
-    positionCount: positions.length,
-    cashBalance,
-  });
+export function importPortfolio(payload: unknown): Use<object> {
+  const { positions, cashBalance, source } = readPortfolioImport(payload);
+  const symbols = positions.map(({ symbol }) => symbol);
+  const positionCount = positions.length;
+  return (state, context) => {
+    if (cashBalance !== null) state.cash = cashBalance;
+    for (const position of positions) importPosition(state, position, context.time);
+    const change = { mode: 'upsert', source, symbols, positionCount, cashBalance } as const;
+    note(state, context, 'IMPORT', { type: 'portfolio_import', ...change });
+    return { importedCount: positionCount };
+  };
 }
 
-/** Returns which of the symbols were held and which were not. */
-export function removePositions(
-  state: SimulationState,
-  { symbols, source }: { symbols: string[]; source: string },
-  context: SimulationContext,
-): { removedSymbols: string[]; missingSymbols: string[] } {
-  const removedSymbols = symbols.filter((symbol) => state.positions[canonicalSymbol(symbol)]);
-  const missingSymbols = symbols.filter((symbol) => !removedSymbols.includes(symbol));
-  for (const symbol of removedSymbols) {
-    const key = canonicalSymbol(symbol);
-    const before = state.positions[key]!.quantity;
-    delete state.positions[key];
-    delete state.lastPrices[key];
-    fitExits(state, symbol, before, context.time);
-  }
-  const outcome = { removedSymbols, missingSymbols };
-  note(state, context, 'REMOVE', { type: 'portfolio_remove', source, symbols, ...outcome });
-  return outcome;
+export function removePositions(payload: unknown): Use<object> {
+  const { symbols, source } = readRemoval(payload);
+  return (state, context) => {
+    const removedSymbols = symbols.filter((symbol) => state.positions[canonicalSymbol(symbol)]);
+    const missingSymbols = symbols.filter((symbol) => !removedSymbols.includes(symbol));
+    for (const symbol of removedSymbols) {
+      const key = canonicalSymbol(symbol);
+      const before = state.positions[key]!.quantity;
+      delete state.positions[key];
+      delete state.lastPrices[key];
+      fitExits(state, symbol, before, context.time);
+    }
+    const outcome = { removedSymbols, missingSymbols };
+    note(state, context, 'REMOVE', { type: 'portfolio_remove', source, symbols, ...outcome });
+    return { ...outcome, removedCount: removedSymbols.length };
+  };
 }
 
-export function setCashBalance(
-  state: SimulationState,
-  { cashBalance, source }: { cashBalance: number; source: string },
-  context: SimulationContext,
-): void {
-  state.cash = cashBalance;
-  note(state, context, 'CASH', { type: 'cash_update', source, cashBalance });
+export function setCashBalance(payload: unknown): Use<void> {
+  const { cashBalance, source } = readCashUpdate(payload);
+  return (state, context) => {
+    state.cash = cashBalance;
+    note(state, context, 'CASH', { type: 'cash_update', source, cashBalance });
+  };
 }

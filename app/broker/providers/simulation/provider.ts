@@ -13,11 +13,9 @@ import type {
 import { describeHealth } from '../health';
 import { AccountKeeper, type AccountKeeperOptions, type Use } from './account-keeper';
 import { takeSnapshot } from './account-snapshot';
-import { readSimulationFolders } from './config';
 import { openSimulationAccount } from './open-account';
 import { isOpen, toBrokerOrder } from './order-records';
 import { importPortfolio, removePositions, setCashBalance } from './portfolio';
-import { readCashUpdate, readPortfolioImport, readRemoval } from './portfolio-requests';
 import type { SimulationState } from './state';
 import { createSimulationStores, type SimulationStores } from './stores';
 
@@ -32,7 +30,7 @@ export class SimulationBrokerProvider implements SimulationProvider {
 
   constructor({
     onStateChanged = () => undefined,
-    stores = createSimulationStores(readSimulationFolders()),
+    stores = createSimulationStores(),
     now = Date.now,
   }: Partial<AccountKeeperOptions> = {}) {
     this.stores = stores;
@@ -65,30 +63,16 @@ export class SimulationBrokerProvider implements SimulationProvider {
   }
 
   async importPortfolio(payload: unknown, config: BrokerConfig): Promise<SimulationReply> {
-    const request = readPortfolioImport(payload);
-    return this.changeByHand(config, 'Simulation portfolio updated.', (state, context) => {
-      importPortfolio(state, request, context);
-      return { importedCount: request.positions.length };
-    });
+    return this.changeByHand(config, 'Simulation portfolio updated.', importPortfolio(payload));
   }
 
   async removePositions(payload: unknown, config: BrokerConfig): Promise<SimulationReply> {
-    const request = readRemoval(payload);
-    return this.changeByHand(
-      config,
-      'Simulation portfolio positions removed.',
-      (state, context) => {
-        const outcome = removePositions(state, request, context);
-        return { ...outcome, removedCount: outcome.removedSymbols.length };
-      },
-    );
+    const message = 'Simulation portfolio positions removed.';
+    return this.changeByHand(config, message, removePositions(payload));
   }
 
   async setCashBalance(payload: unknown, config: BrokerConfig): Promise<SimulationReply> {
-    const request = readCashUpdate(payload);
-    return this.changeByHand(config, 'Simulation cash balance updated.', (state, context) =>
-      setCashBalance(state, request, context),
-    );
+    return this.changeByHand(config, 'Simulation cash balance updated.', setCashBalance(payload));
   }
 
   getState(config: BrokerConfig): Promise<SimulationReply> {
@@ -137,13 +121,7 @@ export class SimulationBrokerProvider implements SimulationProvider {
     return this.account.change(config.simulation, (state, context) => {
       const outcome = change(state, context);
       const account = takeSnapshot(state, context);
-      return {
-        message,
-        ...outcome,
-        account,
-        ...account,
-        ...this.describe(state, config),
-      };
+      return { message, ...outcome, account, ...account, ...this.describe(state, config) };
     });
   }
 }

@@ -9,7 +9,7 @@ import { parseJsonRecord } from '../../../shared/json';
 import { readText } from '../../../shared/value-readers';
 import type { SimulationHistoryFilters } from '../../types';
 import type { AccountHistory } from './account-history';
-import type { SimulationFolders } from './config';
+import { readSimulationFolders } from './config';
 import type { SimulationExecution, SimulationState } from './state';
 
 const logger = createLogger('SimulationBroker');
@@ -18,7 +18,7 @@ const TRADES_SCRIPT = path.join(APP_FILES_ROOT, 'trade_data_store.py');
 
 export type SimulationStores = ReturnType<typeof createSimulationStores>;
 
-export function createSimulationStores(folders: SimulationFolders) {
+export function createSimulationStores(folders = readSimulationFolders()) {
   const historyFile = path.join(folders.account, 'history.jsonl');
   const runAccountScript = (args: string[], input?: SimulationState) =>
     runPythonScript(ACCOUNT_SCRIPT, ['--root', folders.account, ...args], { logger, input });
