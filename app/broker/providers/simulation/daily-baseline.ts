@@ -36,19 +36,15 @@ const isOtherPrice = (price: number, present: number | null) =>
  * the morning, a stream may still send the close of the day before.
  */
 export function followMarket(
-  {
-    dailyBaselinePrice: presentPrice,
-    dailyBaselineDate: presentDate,
-    dailyBaselineSource: presentSource,
-  }: DailyBaseline,
+  { dailyBaselinePrice, dailyBaselineDate, dailyBaselineSource }: DailyBaseline,
   { price, previousClose, date }: { price: number; previousClose: number | null; date: string },
 ): DailyBaseline | null {
   // Yesterday's last bar may arrive after midnight.
-  if (presentDate !== null && presentDate > date) return null;
-  if (presentDate === date) {
-    if (previousClose === null || presentSource?.startsWith('trade_')) return null;
-    const isKnown = presentSource === 'previous_close';
-    if (isKnown && !isOtherPrice(previousClose, presentPrice)) return null;
+  if (dailyBaselineDate !== null && dailyBaselineDate > date) return null;
+  if (dailyBaselineDate === date) {
+    if (previousClose === null || dailyBaselineSource?.startsWith('trade_')) return null;
+    const isKnown = dailyBaselineSource === 'previous_close';
+    if (isKnown && !isOtherPrice(previousClose, dailyBaselinePrice)) return null;
   }
   return previousClose === null
     ? createBaseline(price, date, 'market')
