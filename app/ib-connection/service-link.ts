@@ -85,16 +85,6 @@ export function createIbServiceLink({
     return service?.process.isRunning ? service.process : start(interpreter);
   }
 
-  async function dispatch(
-    action: Action,
-    parameters: Record<string, unknown>,
-    timeoutMs: number,
-  ): Promise<unknown> {
-    const process = await ensure();
-    const requestId = `req_${++commandsSent}_${now()}`;
-    return process.ask({ requestId, action, ...parameters }, timeoutMs);
-  }
-
   function share(question: string, ask: () => Promise<unknown>): Promise<unknown> {
     const shared = underWay.get(question);
     if (shared) return shared;
@@ -116,7 +106,11 @@ export function createIbServiceLink({
     parameters: Record<string, unknown> = {},
     timeoutMs = ANSWER_TIMEOUT_MS,
   ): Promise<unknown> => {
-    const ask = () => dispatch(action, parameters, timeoutMs);
+    const ask = async () => {
+      const process = await ensure();
+      const requestId = `req_${++commandsSent}_${now()}`;
+      return process.ask({ requestId, action, ...parameters }, timeoutMs);
+    };
     return sharedReads.includes(action) ? share(JSON.stringify([action, parameters]), ask) : ask();
   };
 
