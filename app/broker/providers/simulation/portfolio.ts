@@ -18,7 +18,6 @@ import {
   dateOf,
   type SimulationChange,
   type SimulationContext,
-  type SimulationPosition,
   type SimulationState,
 } from './state';
 
