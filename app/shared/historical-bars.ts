@@ -1,3 +1,4 @@
+import { addDays } from './calendar-dates';
 import type { MarketBar } from './market-bars';
 import type { MarketDataMode, MarketDataProviderId } from './market-data-providers';
 
@@ -100,6 +101,21 @@ export interface HistoricalBarsPayload extends ProviderBarsPayload {
   /** Seconds. */
   dataDelay: number | null;
   fallbackChain: MarketDataProviderId[];
+}
+
+const MAX_RECOVERY_DAYS = 7;
+
+/**
+ * Returns the days that are missing, up to `today`, and may still come. A day that the provider lost
+ * long ago won't.
+ */
+export function listAwaitedDays(
+  { missingDates = [], lostDates = [] }: HistoricalBarsCache,
+  today: string,
+): string[] {
+  const isGivenUp = (date: string) =>
+    lostDates.includes(date) && date < addDays(today, -MAX_RECOVERY_DAYS);
+  return missingDates.filter((date) => !isGivenUp(date));
 }
 
 /** Whether a day between two others is missing, so that a change between them isn't one day's. */

@@ -69,10 +69,11 @@ export class BarCache {
     return this.needsHistory && [...this.cached.values()].some(({ loaded }) => loaded);
   }
 
-  addHistory(rawBars: MarketBar[], requestedAt: number): void {
+  /** `hasHole`: a day is missing between others, or today itself. */
+  addHistory(rawBars: MarketBar[], requestedAt: number, hasHole: boolean): void {
     const bars = rawBars.flatMap((raw) => this.accept(raw) ?? []);
     if (bars.length === 0) return;
-    this.lacksHistory = false;
+    this.lacksHistory = hasHole;
     this.heardAt = requestedAt;
     const closedUntil = findClosedUntil(requestedAt, this.barSeconds, this.request.symbol);
     for (const loaded of bars) {

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { InternalLiveBarSubscription } from '../../market_data';
-import type { HistoricalBarsPayload } from '../../shared/historical-bars';
+import type { HistoricalBarsCache, HistoricalBarsPayload } from '../../shared/historical-bars';
 import type { LiveBarEvent } from '../../shared/live-bars';
 import type { MarketBar } from '../../shared/market-bars';
 import { etToInstant } from '../../shared/market-time';
@@ -17,10 +17,11 @@ function bar(time: string, [open, high, low, close, volume] = [1, 1, 1, 1, 1]): 
 function openFeed() {
   const listeners = new Set<(event: LiveBarEvent) => void>();
   const history = vi.fn((): MarketBar[] => []);
+  const cache: HistoricalBarsCache = {};
   const feed = new StrategyBarFeed({
     marketDataRouter: {
       getHistoricalBars: () =>
-        Promise.resolve({ success: true, data: history() } as HistoricalBarsPayload),
+        Promise.resolve({ success: true, data: history(), cache } as HistoricalBarsPayload),
     },
     streamManager: {
       subscribeInternalLiveBars(_, onBar) {
@@ -39,7 +40,7 @@ function openFeed() {
     vi.setSystemTime(instant(time));
     return (await feed.getBars(request)).map(({ date }) => etHhmm(date));
   }
-  return { feed, history, listeners, stream, readAt };
+  return { feed, history, cache, listeners, stream, readAt };
 }
 
 beforeEach(() => void vi.useFakeTimers({ toFake: ['Date'] }));
@@ -85,6 +86,19 @@ test('there are no bars while a hole can’t be filled', async () => {
   history.mockReturnValue([bar('12:59')]);
   expect(await readAt('13:01:30')).toEqual([]);
   expect(await readAt('13:02:05')).toEqual(['09:59', '12:59', '13:00']);
+});
+
+test('there are no bars while the source refuses those of today, but has older ones', async () => {
+  const { history, cache, stream, readAt } = openFeed();
+  const friday = { ...bar('15:59'), date: '2026-02-27T20:59:00.000Z' };
+  history.mockReturnValue([friday]);
+  cache.missingDates = ['2026-02-26', '2026-03-02'];
+  await readAt('11:00:10');
+  stream(bar('11:00'));
+  expect(await readAt('11:01:00')).toEqual([]);
+  history.mockReturnValue([friday, bar('10:59')]);
+  cache.missingDates = ['2026-02-26'];
+  expect(await readAt('11:01:15')).toEqual(['15:59', '10:59', '11:00']);
 });
 
 test('there are no bars while those before a split are in its old prices', async () => {

@@ -7,6 +7,7 @@ import type {
 import { createLogger } from '../../platform/logger';
 import { addDays } from '../../shared/calendar-dates';
 import { errorMessage } from '../../shared/errors';
+import { listAwaitedDays } from '../../shared/historical-bars';
 import type { LiveBarEvent } from '../../shared/live-bars';
 import type { MarketBar } from '../../shared/market-bars';
 import { etDateOf } from '../../shared/market-time';
@@ -108,7 +109,11 @@ export class StrategyBarFeed extends EventEmitter<{ 'closed-bar': [ClosedBarEven
     const { symbol, barSize, extendedHours, lookbackDays } = request;
     const requestedAt = Date.now();
     const endDate = etDateOf(requestedAt)!;
-    const { success, data } = await marketDataRouter.getHistoricalBars({
+    const {
+      success,
+      data,
+      cache: days = {},
+    } = await marketDataRouter.getHistoricalBars({
       symbol,
       barSize,
       startDate: addDays(endDate, -Math.ceil(lookbackDays)),
@@ -119,7 +124,11 @@ export class StrategyBarFeed extends EventEmitter<{ 'closed-bar': [ClosedBarEven
       priority: 'interactive',
       ...(historicalTimeoutMs && { historicalTimeoutMs }),
     });
-    if (success) cache.addHistory(data, requestedAt);
+    if (!success) return;
+    // Days before the first bar may be out of the source's reach.
+    const firstDay = etDateOf(data[0]?.date) ?? endDate;
+    const hasHole = listAwaitedDays(days, endDate).some((date) => date > firstDay);
+    cache.addHistory(data, requestedAt, hasHole);
   }
 
   private subscribe(feed: Feed): void {

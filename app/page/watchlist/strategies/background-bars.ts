@@ -1,5 +1,6 @@
 import { barSizeToSeconds } from '../../../shared/bar-sizes';
 import { addDays } from '../../../shared/calendar-dates';
+import { listAwaitedDays } from '../../../shared/historical-bars';
 import type { MarketBar } from '../../../shared/market-bars';
 import { isCryptoPair } from '../../../shared/symbols';
 import { latestTradingDay } from '../../../shared/trading-calendar';
@@ -13,7 +14,6 @@ const DAY_SECONDS = 86_400;
 const SESSION_SECONDS = 6.5 * 3600;
 /** For averages of 200 days, and 52-week highs. */
 const DAYS_OF_DAILY_BARS = 2 * 365;
-const MAX_RECOVERY_DAYS = 7;
 /** Enough for the usual indicators, such as an average of 200 bars. */
 const MIN_INTRADAY_BARS = 200;
 
@@ -64,11 +64,7 @@ export async function fetchBackgroundOhlc(
     barSize,
     ...(forceRefresh && { forceRefresh }),
   });
-  const { missingDates = [], lostDates = [] } = reply.success ? reply.cache : {};
-  // A day that the provider lost long ago won't come back, so don't wait for it forever.
-  const isGivenUp = (date: string) =>
-    lostDates.includes(date) && date < addDays(day, -MAX_RECOVERY_DAYS);
-  const missing = missingDates.filter((date) => !isGivenUp(date));
+  const missing = reply.success ? listAwaitedDays(reply.cache, day) : [];
   if (missing.length > 0) throw new Error(reply.warnings[0] ?? `No bars for ${missing.join()}.`);
   return readHistory(reply, limit);
 }
