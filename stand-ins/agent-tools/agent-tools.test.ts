@@ -272,7 +272,7 @@ it.each([
 ])('an answer with %s is built from the quotes in the prompt', async (member, expected) => {
   const quotes = [
     { symbol: 'AAPL', lastPrice: 187.2, previousClose: 185 },
-    { symbol: 'SOXL', lastPrice: 20.5, changePercent: -3 },
+    { symbol: 'SOXL', lastPrice: 20.5, changePercent: -3, extendedHours: { price: 20.6 } },
   ];
   const context = JSON.stringify({ selectedSymbol: 'AAPL', watchlist: quotes });
   const { stdout } = await ask('agy', `Answer with "${member}" and the rest.\n${context}`);

@@ -7,9 +7,10 @@ const capitals = new Set(
   ),
 );
 
-/** The innermost JSON objects of the prompt. */
+/** The innermost JSON objects of the prompt, and the quotes around those of extended hours. */
 function readRecords(prompt) {
-  return (prompt.match(/\{[^{}]*\}/g) ?? []).flatMap((text) => {
+  const flat = prompt.replace(/("extendedHours":\s*)\{[^{}]*\}/g, '$1null');
+  return (flat.match(/\{[^{}]*\}/g) ?? []).flatMap((text) => {
     try {
       return [JSON.parse(text)];
     } catch {
