@@ -18,9 +18,10 @@ from urllib.request import ProxyHandler, build_opener
 sys.path.insert(0, os.path.dirname(os.path.dirname(os.path.abspath(__file__))))
 
 from helper_lib.command_line import parse_arguments
+from helper_lib.eastern_time import eastern_date
 from helper_lib.strategy_lab.replay import position_notional, replay
 from helper_lib.strategy_lab.reply import LabError, reply_and_exit
-from helper_lib.strategy_lab.schedule import Schedule
+from helper_lib.strategy_lab.schedule import Schedule, bar_instant
 from helper_lib.strategy_lab.strategy import Strategy
 from helper_lib.strategy_lab.summary import summarize
 
@@ -79,7 +80,20 @@ def fetch_bars(arguments: argparse.Namespace) -> Tuple[List[Dict[str, Any]], Lis
         period = f"from {arguments.start_date} to {arguments.end_date}"
         nothing = " ".join([f"No bars for {arguments.symbol} {period}.", *warnings])
         raise LabError(payload.get("error") or nothing)
+    refuse_holes(payload, warnings)
     return payload["data"], warnings
+
+
+def refuse_holes(payload: Dict[str, Any], warnings: List[str]) -> None:
+    """A trade across missing days would win or lose what the price did meanwhile."""
+    first_day = str(eastern_date(bar_instant(payload["data"][0]["date"])))
+    days = payload.get("cache") or {}
+    # Those that the source itself has lost won't come.
+    awaited = set(days.get("missingDates") or []).difference(days.get("lostDates") or [])
+    holes = sorted(day for day in awaited if day > first_day)
+    if holes:
+        missing = f"The bars of {len(holes)} days are missing, from {holes[0]} on."
+        raise LabError(" ".join([missing, *warnings, "Try again later."]))
 
 
 def run_backtest() -> Dict[str, Any]:

@@ -48,6 +48,21 @@ const long = { action: 'enter_long', stop_loss: 95, take_profit: 110 };
 const short = { action: 'ENTER_SHORT', stop_loss: 105, take_profit: 90 };
 const exit = { action: 'exit' };
 
+test('no trade is held across days that the source has refused', async () => {
+  const [first, last] = toBars([at(100), at(150)], 3 * 86_400_000);
+  const missingDates = ['2026-02-27', '2026-03-03', '2026-03-04'];
+  const warnings = ['Yahoo: Too many requests.'];
+  const run = () => backtestPostedCode({ code: scripted, params: { plan: { 0: long } } });
+  payload = { success: true, data: [first, last], warnings, cache: { missingDates } };
+  expect(await run()).toEqual({
+    ok: false,
+    error:
+      'The bars of 2 days are missing, from 2026-03-03 on. Yahoo: Too many requests. Try again later.',
+  });
+  payload = { ...payload, cache: { missingDates, lostDates: missingDates } };
+  expect(await run()).toMatchObject({ ok: true });
+});
+
 test.each<[string, object, Candle[], [number, number, number, string][], object?]>([
   [
     'the stop is checked before the target',
