@@ -263,7 +263,7 @@ export const onboardingSetupTexts = defineTexts({
     en: 'You can change this anytime in settings.',
     he: 'אפשר לשנות את זה בכל עת בהגדרות.',
   },
-  'onboarding.trading.pillPaperLive': 'Paper & Live Trading',
+  'onboarding.trading.pillPaperLive': { en: 'Paper & Live Trading', he: 'מסחר Paper ו-Live' },
   'onboarding.trading.trustTitle': {
     en: 'Your capital stays in your account',
     he: 'הכסף נשאר בחשבון שלכם',
@@ -306,7 +306,10 @@ export const onboardingSetupTexts = defineTexts({
     en: 'Connect to Alpaca Markets for commission-free trading with both paper and live accounts.',
     he: 'התחברו ל-Alpaca Markets למסחר ללא עמלות, ב-Paper וב-Live.',
   },
-  'onboarding.trading.brokers.alpaca.chipTitle': 'US Stocks & ETFs',
+  'onboarding.trading.brokers.alpaca.chipTitle': {
+    en: 'US Stocks & ETFs',
+    he: 'מניות ו-ETF בארה״ב',
+  },
   'onboarding.trading.brokers.alpaca.chipBody': {
     en: 'Commission-free. Developer friendly.',
     he: 'ללא עמלות. נוח למפתחים.',
