@@ -19,12 +19,10 @@ export function createBrokerPush({
   router: BrokerRouter;
   eventChannel: EventChannel;
 }) {
-  let isPending = false;
-  let timer: NodeJS.Timeout | null = null;
-  let isReading = false;
+  let hasChanged = false;
+  let isRunning = false;
 
   async function push(): Promise<void> {
-    isPending = false;
     // No page is connected, and one that connects later fetches the state itself.
     if (eventChannel.engine.clientsCount === 0) return;
     try {
@@ -36,24 +34,20 @@ export function createBrokerPush({
     }
   }
 
-  async function pushOnce(): Promise<void> {
-    timer = null;
-    isReading = true;
-    await push();
-    isReading = false;
-    arm();
+  async function run(): Promise<void> {
+    isRunning = true;
+    while (hasChanged) {
+      await new Promise((resolve) => void setTimeout(resolve, GATHER_MS).unref());
+      hasChanged = false;
+      await push();
+    }
+    isRunning = false;
   }
 
-  /** Changes during a push are sent with the next one. */
-  function arm(): void {
-    if (timer || isReading || !isPending) return;
-    timer = setTimeout(() => void pushOnce(), GATHER_MS).unref();
-  }
-
-  /** Schedules a push. Later changes join the pending push without delaying it. */
+  /** Changes join the next push without delaying it. One made during a push goes with the one after. */
   function schedule(): void {
-    isPending = true;
-    arm();
+    hasChanged = true;
+    if (!isRunning) void run();
   }
 
   return {
