@@ -17,14 +17,9 @@ import { getBrokerConfig } from './config';
 import { assertChangeFits, assertStillHeld, assertStopLossFits } from './exit-size';
 import { createLatestPrices } from './latest-prices';
 import { assertMeant, openAccount, type NamedAccount, type ProtectionWatch } from './open-account';
+import type { SimulationBrokerProvider } from './providers/simulation/provider';
 import { createTurns } from './turns';
-import type {
-  AccountReading,
-  BrokerConfig,
-  BrokerProvider,
-  OrderChange,
-  SimulationProvider,
-} from './types';
+import type { AccountReading, BrokerConfig, BrokerProvider, OrderChange } from './types';
 
 const logger = createLogger('SimulationBroker');
 
@@ -32,7 +27,7 @@ const logger = createLogger('SimulationBroker');
 export interface BrokerProviders {
   ib?: BrokerProvider;
   alpaca?: BrokerProvider;
-  simulation?: SimulationProvider;
+  simulation?: SimulationBrokerProvider;
 }
 
 export interface BrokerRouterOptions {
@@ -209,7 +204,7 @@ export class BrokerRouter {
 
   /** Uses the simulation account, whichever broker is active: only it can be reset or seeded. */
   async useSimulation<Result>(
-    use: (account: SimulationProvider, config: BrokerConfig) => Promise<Result>,
+    use: (account: SimulationBrokerProvider, config: BrokerConfig) => Promise<Result>,
   ): Promise<Result> {
     const config = this.options.getConfig();
     return use(this.select('simulation', config), config);

@@ -7,9 +7,9 @@ import type { MarketPriceEvent } from '../shared/live-bars';
 import { readBrokerMeta } from './broker-meta';
 import { getBrokerConfig } from './config';
 import { AlpacaBrokerProvider } from './providers/alpaca/provider';
+import type { SimulationBrokerProvider } from './providers/simulation/provider';
 import { BrokerRouter } from './router';
 import { registerBrokerRoutes } from './routes';
-import type { SimulationProvider } from './types';
 
 const now = Date.parse('2026-12-16T18:30:00Z');
 let env: NodeJS.ProcessEnv;
@@ -19,7 +19,7 @@ let accountKey: string | null;
 let asked: unknown[][];
 let outcome: unknown;
 
-function scriptBroker(id: BrokerId): SimulationProvider {
+function scriptBroker(id: BrokerId): SimulationBrokerProvider {
   const answer =
     (operation: string) =>
     async (...parts: unknown[]) => {
@@ -29,7 +29,7 @@ function scriptBroker(id: BrokerId): SimulationProvider {
     };
   return {
     id,
-    label: id,
+    label: id as never,
     health: (config) => {
       const health = { id, configured: true, available: true, ...readBrokerMeta(id, config) };
       return health as Partial<BrokerHealth> as never;
@@ -47,7 +47,7 @@ function scriptBroker(id: BrokerId): SimulationProvider {
     }),
     onMarketPrice: ({ price }) => answer('price')(price),
     reset: (config, reason) => answer('reset')(reason, config.simulation.startingCash),
-  } as Partial<SimulationProvider> as SimulationProvider;
+  } as Partial<SimulationBrokerProvider> as SimulationBrokerProvider;
 }
 
 const router = new BrokerRouter({

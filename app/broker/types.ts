@@ -5,12 +5,10 @@ import type {
   BrokerExecution,
   BrokerHealth,
   BrokerId,
-  BrokerMeta,
   BrokerSubmitResult,
   DailyTradesReply,
   OrderId,
 } from '../shared/broker-records';
-import type { MarketPriceEvent } from '../shared/live-bars';
 import type { ManualOrderPayload } from '../shared/manual-orders';
 import type { BROKER_CATALOG } from './catalog';
 
@@ -98,31 +96,4 @@ export interface BrokerProvider {
   health(config: BrokerConfig): BrokerHealth;
   /** Opens the account that the settings name now. Rejects if it can't be told which one that is. */
   openAccount(config: BrokerConfig): Promise<BrokerAccount>;
-}
-
-/** Each operation adds fields of its own. */
-export interface SimulationReply extends BrokerMeta {
-  success: true;
-}
-
-/** Filters for the simulation's fill history, unvalidated. */
-export interface SimulationHistoryFilters {
-  date?: unknown;
-  month?: unknown;
-  symbol?: unknown;
-}
-
-/** The extra operations of the simulation account. It validates their payloads itself. */
-export interface SimulationProvider extends BrokerProvider {
-  /**
-   * Every price that reaches the server, whichever broker is active: thousands a second, too many to
-   * read the settings for each.
-   */
-  onMarketPrice(event: MarketPriceEvent, getConfig: () => BrokerConfig): Promise<void>;
-  reset(config: BrokerConfig, reason: string): Promise<SimulationReply>;
-  importPortfolio(payload: unknown, config: BrokerConfig): Promise<SimulationReply>;
-  removePositions(payload: unknown, config: BrokerConfig): Promise<SimulationReply>;
-  setCashBalance(payload: unknown, config: BrokerConfig): Promise<SimulationReply>;
-  getState(config: BrokerConfig): Promise<SimulationReply>;
-  getHistory(filters: SimulationHistoryFilters, config: BrokerConfig): Promise<SimulationReply>;
 }

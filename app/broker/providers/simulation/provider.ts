@@ -3,13 +3,7 @@ import { InvalidInputError } from '../../../shared/errors';
 import type { MarketPriceEvent } from '../../../shared/live-bars';
 import { readText } from '../../../shared/value-readers';
 import { readBrokerMeta } from '../../broker-meta';
-import type {
-  BrokerAccount,
-  BrokerConfig,
-  SimulationHistoryFilters,
-  SimulationProvider,
-  SimulationReply,
-} from '../../types';
+import type { BrokerAccount, BrokerConfig, BrokerProvider } from '../../types';
 import { describeHealth } from '../health';
 import { AccountKeeper, type AccountKeeperOptions, type Use } from './account-keeper';
 import { takeSnapshot } from './account-snapshot';
@@ -22,7 +16,7 @@ import { createSimulationStores, type SimulationStores } from './stores';
 /**
  * A simulated account on this computer. Its orders fill at the market prices that the app receives.
  */
-export class SimulationBrokerProvider implements SimulationProvider {
+export class SimulationBrokerProvider implements BrokerProvider {
   readonly id = 'simulation';
   readonly label = 'Simulation Demo';
   private readonly stores: SimulationStores;
@@ -48,11 +42,12 @@ export class SimulationBrokerProvider implements SimulationProvider {
     return openSimulationAccount(this.account, simulation, meta);
   }
 
+  /** Takes thousands a second: too many to read the settings for each. */
   onMarketPrice(event: MarketPriceEvent, getConfig: () => BrokerConfig): Promise<void> {
     return this.account.takePrice(event, () => getConfig().simulation);
   }
 
-  async reset(config: BrokerConfig, reason: string): Promise<SimulationReply> {
+  async reset(config: BrokerConfig, reason: string): Promise<object> {
     await this.account.reset(config.simulation, reason);
     return this.account.read(config.simulation, (state, context) => ({
       success: true,
@@ -62,20 +57,20 @@ export class SimulationBrokerProvider implements SimulationProvider {
     }));
   }
 
-  async importPortfolio(payload: unknown, config: BrokerConfig): Promise<SimulationReply> {
+  async importPortfolio(payload: unknown, config: BrokerConfig): Promise<object> {
     return this.changeByHand(config, 'Simulation portfolio updated.', importPortfolio(payload));
   }
 
-  async removePositions(payload: unknown, config: BrokerConfig): Promise<SimulationReply> {
+  async removePositions(payload: unknown, config: BrokerConfig): Promise<object> {
     const message = 'Simulation portfolio positions removed.';
     return this.changeByHand(config, message, removePositions(payload));
   }
 
-  async setCashBalance(payload: unknown, config: BrokerConfig): Promise<SimulationReply> {
+  async setCashBalance(payload: unknown, config: BrokerConfig): Promise<object> {
     return this.changeByHand(config, 'Simulation cash balance updated.', setCashBalance(payload));
   }
 
-  getState(config: BrokerConfig): Promise<SimulationReply> {
+  getState(config: BrokerConfig): Promise<object> {
     return this.account.read(config.simulation, async (state, context) => ({
       success: true,
       createdAt: state.createdAt,
@@ -90,10 +85,7 @@ export class SimulationBrokerProvider implements SimulationProvider {
     }));
   }
 
-  async getHistory(
-    filters: SimulationHistoryFilters,
-    config: BrokerConfig,
-  ): Promise<SimulationReply> {
+  async getHistory(filters: Record<string, unknown>, config: BrokerConfig): Promise<object> {
     // The script gets them as arguments, which can't hold one.
     if (Object.values(filters).some((value) => readText(value).includes('\0')))
       throw new InvalidInputError('The filters contain a null character.');
@@ -117,7 +109,7 @@ export class SimulationBrokerProvider implements SimulationProvider {
     config: BrokerConfig,
     message: string,
     change: Use<object | void>,
-  ): Promise<SimulationReply> {
+  ): Promise<object> {
     return this.account.change(config.simulation, (state, context) => {
       const outcome = change(state, context);
       const account = takeSnapshot(state, context);

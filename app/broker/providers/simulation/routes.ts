@@ -4,7 +4,8 @@ import { sendFailure } from '../../../platform/send-failure';
 import { InvalidInputError, toApiErrorReply } from '../../../shared/errors';
 import { readRecord, readText } from '../../../shared/value-readers';
 import type { BrokerRouter } from '../../router';
-import type { BrokerConfig, SimulationProvider, SimulationReply } from '../../types';
+import type { BrokerConfig } from '../../types';
+import type { SimulationBrokerProvider } from './provider';
 
 const logger = createLogger('SimulationBroker');
 const MAX_REASON = 80;
@@ -13,10 +14,10 @@ interface SimulationRoute {
   method: 'get' | 'post';
   path: string;
   call: (
-    account: SimulationProvider,
+    account: SimulationBrokerProvider,
     config: BrokerConfig,
     request: { body: unknown; query: Record<string, unknown> },
-  ) => Promise<SimulationReply>;
+  ) => Promise<object>;
   /** The status and message returned, and the title logged, for an error without its own. */
   status: 400 | 500;
   message: string;

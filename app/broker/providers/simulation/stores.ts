@@ -7,7 +7,6 @@ import { APP_FILES_ROOT, runPythonScript, type ScriptAnswer } from '../../../pyt
 import { AppError } from '../../../shared/errors';
 import { parseJsonRecord } from '../../../shared/json';
 import { readText } from '../../../shared/value-readers';
-import type { SimulationHistoryFilters } from '../../types';
 import type { AccountHistory } from './account-history';
 import { readSimulationFolders } from './config';
 import type { SimulationExecution, SimulationState } from './state';
@@ -58,7 +57,7 @@ export function createSimulationStores(folders = readSimulationFolders()) {
     async saveFills(executions: SimulationExecution[]): Promise<void> {
       await runTradesScript(['upsert-simulation-json', '--input', '-'], { executions });
     },
-    queryFills({ date, month, symbol }: SimulationHistoryFilters): Promise<ScriptAnswer> {
+    queryFills({ date, month, symbol }: Record<string, unknown>): Promise<ScriptAnswer> {
       const filters = Object.entries({ date, month, symbol })
         .map(([name, value]) => [`--${name}`, readText(value)] as const)
         .filter(([, value]) => value !== '');
