@@ -200,7 +200,7 @@ test('closing a position cancels the strategy’s orders that would open another
       readPosition: async () => (await account.getPositions()).positions[0]?.position ?? 0,
       readFills: async () => (await account.getTrades()).executions,
       closePosition: async (exit: object) =>
-        closePosition(await account.open(), readExit(exit, 0), {
+        closePosition({ ...(await account.open()), tradingMode: 'simulation' }, readExit(exit, 0), {
           protection: { displace: () => [], countDisplaced: () => [], settle: () => undefined },
           readSignals: () => [],
           countStrategyShares: () => 0,

@@ -9,11 +9,12 @@ import type { StrategyExecutionRecord } from '../../shared/strategy-executions';
 import { fillsAtOnce } from '../../shared/strategy-order-rules';
 import { hasEndedEarly, judgeSubmission } from '../../shared/submitted-orders';
 import { buildManualOrderReply } from '../manual-order-reply';
+import type { NamedAccount } from '../open-account';
 import type { LostExit, Protection } from '../protection';
 import type { BrokerAccount } from '../types';
-import { exitObstacle, needsRoom } from './closing-orders';
+import { exitObstacle, needsRoom, type ExitPlan } from './closing-orders';
 import { cancelOrders, reduceOrders } from './give-way';
-import { planExit, type PlannedExit, type PositionExit } from './plan-exit';
+import { planExit, type PositionExit } from './plan-exit';
 import type { StrategyTools } from './plan-signal-exit';
 import { restoreExits } from './restore-exits';
 
@@ -63,27 +64,23 @@ async function announceExit(
   }
 }
 
-/**
- * Makes the other orders give way. `result` is what is then left to close, or why they haven't; `takeBack`
- * enlarges the reduced ones again.
- */
+/** Makes the other orders give way. Returns what is then left to close, or why they haven't. */
 async function makeWay(
   account: BrokerAccount,
-  { replaced, reduced }: PlannedExit,
-  planAgain: () => Promise<PlannedExit>,
+  { replaced, reduced }: ExitPlan,
+  planAgain: () => Promise<ExitPlan>,
 ) {
-  let takeBack = async () => {};
   const cancelled: BrokerOrder[] = [];
   try {
-    takeBack = await reduceOrders(account, reduced);
+    await reduceOrders(account, reduced);
     cancelled.push(...replaced);
     await cancelOrders(account, replaced);
     const left = await planAgain();
     // One has filled in part, or somebody else has placed new ones.
     if (needsRoom(left)) throw exitObstacle('EXITS_NOT_CANCELLED');
-    return { result: left.quantity, cancelled, takeBack };
+    return { result: left.quantity, cancelled };
   } catch (error) {
-    return { result: failBefore(error), cancelled, takeBack };
+    return { result: failBefore(error), cancelled };
   }
 }
 
@@ -128,7 +125,7 @@ async function restoreStops(
  * Rejects only as long as it has changed nothing.
  */
 export async function closePosition(
-  account: BrokerAccount,
+  account: NamedAccount,
   exit: PositionExit,
   { protection, announce, now, ...strategies }: ExitTools,
 ): Promise<PositionExitReply> {
@@ -139,22 +136,21 @@ export async function closePosition(
     planExit(account, exit, { canFillAtOnce, cancelled }, strategies);
 
   const planned = await plan(null);
-  const { replaced, reduced, holder, quantity } = planned;
+  const { replaced, reduced } = planned;
   const { wasAnnounced, warnings } = await announceExit(execution, announce);
   const yielding = [...replaced, ...reduced.map(({ order }) => order)].filter((order) =>
     isOnSide(order, payload.side),
   );
-  const displaced = protection.displace(holder, yielding);
-  const { result, cancelled, takeBack } = needsRoom(planned)
+  const displaced = protection.displace(account, yielding);
+  const { result, cancelled } = needsRoom(planned)
     ? await makeWay(account, planned, () => plan(replaced))
-    : { result: quantity, cancelled: [], takeBack: async () => {} };
+    : { result: planned.quantity, cancelled: [] };
 
   const sent =
     typeof result === 'number' ? await sendExit(account, exit, result, warnings) : result;
 
   const hasFailed = 'error' in sent;
   const isOver = hasFailed ? sent.outcome !== 'unknown' : sent.isOver;
-  if (hasFailed && isOver) await takeBack();
   const stopLoss = await restoreStops(account, displaced, isOver, protection);
   const effects = { stopLoss, cancelledOrders: cancelled, wasAnnounced };
   return hasFailed

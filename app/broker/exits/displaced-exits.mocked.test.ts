@@ -199,19 +199,19 @@ test('an exit that the broker reduces late, although it was given up, is made go
   expect(await close({ quantity: 2 })).toMatchObject({ code: 'EXITS_NOT_CANCELLED' });
   broker.openOrders = [{ ...stop, totalQuantity: 4, remaining: 4 }];
   await lookLater();
-  expect(broker.calls).toEqual(['stop for 4', 'sell 2 at 95']);
+  expect(broker.calls).toEqual(['stop for 4', 'stop for 6']);
 });
 
 test.each([
-  ['the take-profit smaller', 'stop', 'missing take-profit 2'],
-  ['the stop-loss smaller', 'target', 'missing stop-loss 2'],
-])('a crash that leaves %s is noticed', async (_, isHanging, missing) => {
+  ['the take-profit', 'stop', 'target for 6'],
+  ['the stop-loss', 'target', 'stop for 6'],
+])('after a crash that leaves %s smaller, it grows again', async (_, isHanging, change) => {
   vi.useFakeTimers({ now: now() });
   if (isHanging === 'target') broker.openOrders.reverse();
   broker.onModify = (orderId) => (orderId === isHanging ? new Promise(() => {}) : undefined);
   void (await openExits())({ quantity: 2 });
   await vi.waitFor(() => expect(broker.calls).toHaveLength(2));
   await lookLater();
-  expect(readFile()).toEqual([missing]);
-  expect(broker.calls).toHaveLength(2);
+  expect(broker.calls.slice(2)).toEqual([change]);
+  expect(readFile()).toEqual([]);
 });

@@ -1,4 +1,3 @@
-import { isSameAccount } from '../../shared/account-names';
 import type { BrokerOrder } from '../../shared/broker-records';
 import { brokerTraits } from '../../shared/broker-traits';
 import { codedText } from '../../shared/coded-texts';
@@ -30,21 +29,15 @@ export interface PlanOptions {
   cancelled: readonly BrokerOrder[] | null;
 }
 
-export type PlannedExit = Awaited<ReturnType<typeof planExit>>;
-
 /** Reads the account afresh and plans the exit, as if the cancelled orders were gone. */
 export async function planExit(
   account: BrokerAccount,
   exit: PositionExit,
   { canFillAtOnce, cancelled }: PlanOptions,
   { readSignals, countStrategyShares }: StrategyTools,
-) {
+): Promise<ExitPlan> {
   const { symbol, orderRef } = exit.payload;
   const { trades, account: snapshot } = await readWhole(account);
-  if (!isSameAccount(snapshot, exit.account)) {
-    throw new AppError(codedText('OTHER_ACCOUNT'), { outcome: 'notSent' });
-  }
-
   const openOrders = trades.openOrders.filter(
     (order) =>
       isSameSymbol(order.symbol, symbol) &&
@@ -76,5 +69,5 @@ export async function planExit(
   // The exit would be refused, so the shares keep what protects them.
   if (isAgainst && brokerTraits[account.broker].refusesWashTrades && needsRoom(planned))
     throw new AppError(codedText('ALPACA_WASH_TRADE'), { outcome: 'notSent' });
-  return { ...planned, holder: trades };
+  return planned;
 }

@@ -1,6 +1,7 @@
 import type { BrokerOrder } from '../../shared/broker-records';
 import { outcomeOf } from '../../shared/errors';
 import {
+  countFor,
   countShares,
   coverOf,
   findEntry,
@@ -18,7 +19,16 @@ import type { Closing, LostExit, Protection } from '../protection';
 import type { BrokerAccount } from '../types';
 import { isChanging } from './closing-orders';
 
-/** Returns whether the broker has taken the stop-loss. Rejects if that isn't known. */
+/** Runs an order or a change. Returns whether the broker has taken it; rejects if that isn't known. */
+async function isTaken(act: () => Promise<boolean>): Promise<boolean> {
+  try {
+    return await act();
+  } catch (error) {
+    if (outcomeOf(error) === 'unknown') throw error;
+    return false;
+  }
+}
+
 async function placeStop(
   account: BrokerAccount,
   { role, order }: LostExit,
@@ -42,19 +52,21 @@ async function placeStop(
     // Keeps the order recognizable as the strategy's.
     orderRef: toStopReference(orderRef ?? 'STOP'),
   };
-  try {
-    const result = await account.submitOrder(buildManualOrderRequest(stop, Date.now()).payload);
-    return !judgeSubmission(result).isRefused;
-  } catch (error) {
-    if (outcomeOf(error) === 'unknown') throw error;
-    return false;
-  }
+  const { payload } = buildManualOrderRequest(stop, Date.now());
+  return isTaken(async () => !judgeSubmission(await account.submitOrder(payload)).isRefused);
 }
 
+/** Alpaca gives an order a new id with each change. */
+const hasSameTerms = (one: BrokerOrder, { order }: LostExit) =>
+  (['orderRef', 'orderType', 'auxPrice', 'lmtPrice'] as const).every(
+    (term) => one[term] === order[term],
+  );
+
 /**
- * Puts a position's displaced stop-losses back for the shares that lack them and that no other order
- * closes. A take-profit isn't put back, since it wouldn't end with the new stop-loss. Returns null while a
- * market order, or one that is being cancelled, may still close the shares: look again later.
+ * Makes good what a position's displaced exits have lost, for the shares that no other order closes: a
+ * reduced one grows again, and a cancelled stop-loss is placed anew. A cancelled take-profit isn't, since it
+ * wouldn't end with the new stop-loss. Returns null while a market order, or one that is being cancelled, may
+ * still close the shares: look again later.
  */
 export async function restoreExits(
   account: BrokerAccount,
@@ -64,25 +76,43 @@ export async function restoreExits(
   const reading = await readWhole(account);
   const { openOrders } = reading.trades;
   const { symbol } = closing;
-  const holdings = { ...reading.account, openOrders };
-  const { held, exits, leaving } = coverOf(holdings, symbol, sideOf(closing));
+  const cover = coverOf({ ...reading.account, openOrders }, symbol, sideOf(closing));
   const isUnsettled = (order: BrokerOrder) =>
     isSameSymbol(order.symbol, symbol) && isChanging(order);
-  if (leaving > 0 || openOrders.some(isUnsettled)) return null;
+  if (cover.leaving > 0 || openOrders.some(isUnsettled)) return null;
 
-  const displaced = protection.countDisplaced(reading, closing);
-  let bare = wholeShares(held - countShares(exits));
-  const missing: LostExit[] = [];
-  for (const exit of displaced) {
+  let state: StopLossState = 'kept';
+  /** Returns the number of shares that have their exit back. */
+  async function restore(exit: LostExit): Promise<number> {
+    const reduced = cover.exits.find(
+      (order) => hasSameTerms(order, exit) && !findEntry(order, openOrders),
+    );
+    if (reduced) {
+      const room = wholeShares(countFor(reduced, cover) - reduced.remaining);
+      const grown = Math.min(exit.quantity, room);
+      const quantity = reduced.filled + reduced.remaining + grown;
+      const { orderId } = reduced;
+      const grow = async () => (await account.modifyOrder(orderId, { quantity })).success;
+      if (grown > 0 && (await isTaken(grow))) {
+        reduced.remaining += grown;
+        return grown;
+      }
+    }
+    const bare = wholeShares(cover.held - countShares(cover.exits));
     const placed = Math.min(exit.quantity, bare);
-    const left = exit.quantity - ((await placeStop(account, exit, placed)) ? placed : 0);
-    bare -= exit.quantity - left;
+    if (!(await placeStop(account, exit, placed))) return 0;
+    cover.held -= placed;
+    state = 'restored';
+    return placed;
+  }
+
+  const missing: LostExit[] = [];
+  for (const exit of protection.countDisplaced(reading, closing)) {
+    const quantity = exit.quantity - (await restore(exit));
     // An entry that still works may buy more shares for it.
-    if (left > 0 || findEntry(exit.order, openOrders)) missing.push({ ...exit, quantity: left });
+    if (quantity > 0 || findEntry(exit.order, openOrders)) missing.push({ ...exit, quantity });
   }
   protection.settle(reading.trades, closing, missing);
-  const hasStop = (list: readonly LostExit[]) =>
-    list.some(({ role, quantity }) => role === 'stop-loss' && quantity > 0);
-  if (hasStop(missing)) return 'missing';
-  return hasStop(displaced) ? 'restored' : 'kept';
+  const isBare = missing.some(({ role, quantity }) => role === 'stop-loss' && quantity > 0);
+  return isBare ? 'missing' : state;
 }

@@ -35,7 +35,9 @@ export function registerPositionExitRoute(
   application.post('/api/position-exits', async (request, reply) => {
     const exit = readExit(request.body, tools.now());
     const answer: PositionExitReply = await router
-      .takeTurn(exit.payload.symbol, {}, (account) => closePosition(account, exit, tools))
+      .takeTurn(exit.payload.symbol, { account: exit.account }, (account) =>
+        closePosition(account, exit, tools),
+      )
       .catch(failUntouched)
       .finally(() => push.schedule());
     const { side, symbol } = exit.payload;
