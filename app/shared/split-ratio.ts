@@ -11,6 +11,24 @@ export function toSplitRatio(factor: number): number {
   return ratios.find((ratio) => Math.abs(ratio / factor - 1) < 1e-3) ?? 1;
 }
 
+interface Holding {
+  /** Negative is short. */
+  quantity: number;
+  averageCost: number | null;
+}
+
+/**
+ * Returns by how much a split has multiplied a position's shares, and 1 without one. No trade changes
+ * quantity and average cost like that.
+ */
+export function findPositionSplit(before: Holding, after: Holding): number {
+  if (!before.averageCost || !after.averageCost) return 1;
+  const factor = toSplitRatio(before.averageCost / after.averageCost);
+  const difference = Math.abs(before.quantity * factor - after.quantity);
+  // A part of a share is paid out in cash.
+  return difference < Math.min(1, Math.abs(before.quantity - after.quantity)) ? factor : 1;
+}
+
 /** How far the price itself may have moved. */
 const MAX_MOVE = 0.1;
 

@@ -15,6 +15,7 @@ import {
   wholeShares,
 } from '../../shared/exit-cover';
 import { etDateOf } from '../../shared/market-time';
+import { findPositionSplit } from '../../shared/split-ratio';
 import { canonicalSymbol, isSameSymbol } from '../../shared/symbols';
 import { toMilliseconds } from '../../shared/value-readers';
 import { findDayEnd } from './day-end';
@@ -41,16 +42,7 @@ function look({ role, order }: Kind, account: Pick<ProtectedAccount, 'positions'
   const { held, exits } = coverOf(account, order.symbol, sideOf(order));
   const position = account.positions.find((one) => isSameSymbol(one.symbol, order.symbol));
   const bare = held - countShares(exits.filter((one) => roleOf(one) === role));
-  return { held, bare, averageCost: position?.averageCost ?? null };
-}
-type View = ReturnType<typeof look>;
-
-/** Returns by how much a split has multiplied the shares. It divides their average cost by as much. */
-function findSplit(before: View, now: View): number {
-  const factor = (before.averageCost ?? 0) / (now.averageCost ?? Infinity);
-  const isSplit =
-    Math.abs(now.held - before.held) >= 1 && Math.abs(before.held * factor - now.held) < 1;
-  return isSplit ? factor : 1;
+  return { quantity: held, bare, averageCost: position?.averageCost ?? null };
 }
 
 /** The nearest stop-loss fills first. How many shares lack a displaced one isn't known yet. */
@@ -131,10 +123,10 @@ export function followAccount(
   function countKind(exits: readonly LostExit[]): LostExit[] {
     const before = look(exits[0]!, known);
     const after = look(exits[0]!, reading);
-    const factor = findSplit(before, after);
+    const factor = findPositionSplit(before, after);
     // A lost exit can't fill any more, so what is sold since are free shares first.
     const sold = exits.every((exit) => known.lost.includes(exit) && !exit.displacedAt)
-      ? Math.max(0, before.held * factor - after.held)
+      ? Math.max(0, before.quantity * factor - after.quantity)
       : 0;
     const free = Math.max(
       0,
@@ -144,7 +136,7 @@ export function followAccount(
     /** The user decides about a position that has changed since, and about yesterday's. */
     const isCurrent = (displacedAt: number) =>
       etDateOf(displacedAt) === etDateOf(now) &&
-      (before.averageCost === after.averageCost || after.held > before.held);
+      (before.averageCost === after.averageCost || after.quantity > before.quantity);
     return exits
       .toSorted((one, other) => rankOf(one) - rankOf(other) || 0)
       .map((exit) => {

@@ -1,7 +1,7 @@
 /** Follows whose shares an account holds in one symbol, over days, nights and splits. */
 import { etDateOf, etToInstant } from '../../shared/market-time';
 import { isRecent } from '../../shared/recency';
-import { toSplitRatio } from '../../shared/split-ratio';
+import { findPositionSplit, toSplitRatio } from '../../shared/split-ratio';
 import type { RunnerPosition } from '../types';
 import {
   applyFills,
@@ -92,13 +92,15 @@ function findSplit(
   const earlierCost = findCost(ledger);
   if (!earlierCost || !averageCost) return 1;
   const factor = toSplitRatio(earlierCost / averageCost);
-  // Parts of shares are paid out.
-  const isWhole = Math.abs(shares - held) >= 1 && Math.abs(held * factor - shares) < 1;
   const isPartlySold =
     isCostCurrent &&
     Math.max(factor, 1 / factor) >= MIN_SPLIT &&
     Math.abs(shares) < Math.abs(held * factor) + 1;
-  return isWhole || isPartlySold ? factor : 1;
+  if (isPartlySold) return factor;
+  return findPositionSplit(
+    { quantity: held, averageCost: earlierCost },
+    { quantity: shares, averageCost },
+  );
 }
 
 function mapValues<Value>(record: Record<string, Value>, change: (value: Value) => Value) {

@@ -1,11 +1,9 @@
 /** What becomes of a strategy's state with a new day, new code, a split, or a closed position. */
-import { toSplitRatio } from '../../../shared/split-ratio';
+import { findPositionSplit } from '../../../shared/split-ratio';
 import type { Holding, SavedState, State } from './saved-state';
 
 /** Smaller changes of the average cost come from a stock dividend, if not from a trade. */
 const SPLIT_FROM = 1.1;
-/** A broker's average cost may include fees. */
-const TOLERANCE = 0.01;
 
 export interface Present {
   /** YYYY-MM-DD, Eastern Time. */
@@ -19,19 +17,10 @@ export interface Present {
   convert: (state: State, factor: number) => State | null;
 }
 
-/**
- * Returns 2 if two new shares have replaced each old one, and 1 without a split. No trade changes
- * quantity and average cost like that, and shares that came for nothing do so by any other factor.
- */
-function findSplitFactor(before: Holding, now: Omit<Holding, 'since'>, today: string): number {
-  if (!before.averageCost || !now.averageCost || before.since >= today) return 1;
-  const factor = toSplitRatio(before.averageCost / now.averageCost);
-  const shares = before.quantity * factor;
-  // Part of a share is paid out in cash.
-  const isWhole = [shares, Math.trunc(shares)].some(
-    (expected) => Math.abs(now.quantity / expected - 1) < TOLERANCE,
-  );
-  return isWhole && Math.abs(Math.log(factor)) > Math.log(SPLIT_FROM) ? factor : 1;
+/** Returns 2 if two new shares have replaced each old one since another day, and 1 without a split. */
+function findSplit(before: Holding, now: Omit<Holding, 'since'>, today: string): number {
+  const factor = before.since < today ? findPositionSplit(before, now) : 1;
+  return Math.max(factor, 1 / factor) > SPLIT_FROM ? factor : 1;
 }
 
 const isNumeric = (value: unknown) => typeof value === 'number' || typeof value === 'object';
@@ -50,7 +39,7 @@ function follow(saved: SavedState, { holding: now, today, convert }: Present): S
   }
   if (before?.quantity === now.quantity && before.averageCost === now.averageCost) return saved;
   const followed = { ...saved, holding: { ...now, since: today } };
-  const factor = before ? findSplitFactor(before, now, today) : 1;
+  const factor = before ? findSplit(before, now, today) : 1;
   if (factor === 1) return followed;
   const converted = convert(saved.state, factor);
   const state = converted ?? dropNumbers(saved.state);
