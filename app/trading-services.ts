@@ -5,12 +5,13 @@ import {
   AlpacaBrokerProvider,
   createBrokerPush,
   createBrokerRouter,
-  createPositionExits,
   createProtection,
   createStrategyRunnerFeeds,
   IBBrokerProvider,
+  lookAfterDisplacedExits,
   readStrategyRunnerLimits,
   registerBrokerRoutes,
+  registerPositionExitRoute,
   registerSimulationRoutes,
   SimulationBrokerProvider,
 } from './broker';
@@ -74,14 +75,7 @@ export function createTradingServices({
     },
   });
   const brokerPush = createBrokerPush({ router: brokers, eventChannel });
-  const positionExits = createPositionExits({
-    router: brokers,
-    push: brokerPush,
-    protection,
-    readSignals: () => listSignals(),
-    countStrategyShares: countClosableShares,
-    announce: announceStrategyOrder,
-  });
+  let stopLookingAfterExits = () => {};
 
   const liveStreams = new MarketDataStreamManager({
     io: eventChannel,
@@ -112,14 +106,26 @@ export function createTradingServices({
     registerRoutes(application: Express): void {
       registerPythonStrategyLab({ app: application, runner: strategyRunner });
       registerBrokerRoutes(application, { router: brokers, push: brokerPush, ib });
-      positionExits.registerRoute(application);
+      registerPositionExitRoute(application, {
+        router: brokers,
+        push: brokerPush,
+        protection,
+        readSignals: () => listSignals(),
+        countStrategyShares: countClosableShares,
+        announce: announceStrategyOrder,
+      });
       registerIbConnectionRoutes(application, { ib, refreshRuntime });
       registerSimulationRoutes(application, brokers);
     },
     start(): void {
       strategyRunner.start();
-      positionExits.start();
+      stopLookingAfterExits = lookAfterDisplacedExits({ router: brokers, protection });
     },
-    stops: [() => strategyRunner.stop(), positionExits.stop, () => liveStreams.shutdown(), ib.stop],
+    stops: [
+      () => strategyRunner.stop(),
+      () => stopLookingAfterExits(),
+      () => liveStreams.shutdown(),
+      ib.stop,
+    ],
   };
 }

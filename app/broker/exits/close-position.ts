@@ -3,16 +3,16 @@ import { createLogger } from '../../platform/logger';
 import type { BrokerOrder } from '../../shared/broker-records';
 import { codedText, type CodedText } from '../../shared/coded-texts';
 import { AppError, errorMessage, errorText, outcomeOf } from '../../shared/errors';
-import { isOnSide } from '../../shared/exit-cover';
-import type { FailedExit, PositionExitReply, StopLossState } from '../../shared/position-exits';
+import { isOnSide, isStopOrder } from '../../shared/exit-cover';
+import type { FailedExit, PositionExitReply } from '../../shared/position-exits';
 import type { StrategyExecutionRecord } from '../../shared/strategy-executions';
 import { fillsAtOnce } from '../../shared/strategy-order-rules';
 import { hasEndedEarly, judgeSubmission } from '../../shared/submitted-orders';
 import { buildManualOrderReply } from '../manual-order-reply';
 import type { NamedAccount } from '../open-account';
-import type { LostExit, Protection } from '../protection';
+import type { Protection } from '../protection';
 import type { BrokerAccount } from '../types';
-import { exitObstacle, needsRoom, type ExitPlan } from './closing-orders';
+import { exitObstacle, needsRoom } from './closing-orders';
 import { cancelOrders, reduceOrders } from './give-way';
 import { planExit, type PositionExit } from './plan-exit';
 import type { StrategyTools } from './plan-signal-exit';
@@ -64,26 +64,6 @@ async function announceExit(
   }
 }
 
-/** Makes the other orders give way. Returns what is then left to close, or why they haven't. */
-async function makeWay(
-  account: BrokerAccount,
-  { replaced, reduced }: ExitPlan,
-  planAgain: () => Promise<ExitPlan>,
-) {
-  const cancelled: BrokerOrder[] = [];
-  try {
-    await reduceOrders(account, reduced);
-    cancelled.push(...replaced);
-    await cancelOrders(account, replaced);
-    const left = await planAgain();
-    // One has filled in part, or somebody else has placed new ones.
-    if (needsRoom(left)) throw exitObstacle('EXITS_NOT_CANCELLED');
-    return { result: left.quantity, cancelled };
-  } catch (error) {
-    return { result: failBefore(error), cancelled };
-  }
-}
-
 /** `isOver` tells whether the order works no more. */
 async function sendExit(
   account: BrokerAccount,
@@ -102,21 +82,6 @@ async function sendExit(
   } catch (error) {
     return describeFailure(error, outcomeOf(error));
   }
-}
-
-/** Protects again what the exit has left open. */
-async function restoreStops(
-  account: BrokerAccount,
-  displaced: readonly LostExit[],
-  isOver: boolean,
-  protection: ExitTools['protection'],
-): Promise<StopLossState> {
-  const [first] = displaced;
-  if (!first) return 'kept';
-  const restored =
-    isOver && (await restoreExits(account, first.order, protection).catch(() => null));
-  // Without a result, the exit may still fill, so the server looks again later.
-  return restored || (displaced.some(({ role }) => role === 'stop-loss') ? 'missing' : 'kept');
 }
 
 /**
@@ -138,21 +103,34 @@ export async function closePosition(
   const planned = await plan(null);
   const { replaced, reduced } = planned;
   const { wasAnnounced, warnings } = await announceExit(execution, announce);
-  const yielding = [...replaced, ...reduced.map(({ order }) => order)].filter((order) =>
+  const displaced = [...replaced, ...reduced.map(({ order }) => order)].filter((order) =>
     isOnSide(order, payload.side),
   );
-  const displaced = protection.displace(account, yielding);
-  const { result, cancelled } = needsRoom(planned)
-    ? await makeWay(account, planned, () => plan(replaced))
-    : { result: planned.quantity, cancelled: [] };
+  protection.displace(account, displaced);
 
-  const sent =
-    typeof result === 'number' ? await sendExit(account, exit, result, warnings) : result;
+  const cancelledOrders: BrokerOrder[] = [];
+  /** Returns what is then left to close. */
+  async function makeWay(): Promise<number> {
+    if (!needsRoom(planned)) return planned.quantity;
+    await reduceOrders(account, reduced);
+    cancelledOrders.push(...replaced);
+    await cancelOrders(account, replaced);
+    const left = await plan(replaced);
+    // One has filled in part, or somebody else has placed new ones.
+    if (needsRoom(left)) throw exitObstacle('EXITS_NOT_CANCELLED');
+    return left.quantity;
+  }
+  const send = (quantity: number) => sendExit(account, exit, quantity, warnings);
+  const sent = await makeWay().then(send, failBefore);
 
   const hasFailed = 'error' in sent;
   const isOver = hasFailed ? sent.outcome !== 'unknown' : sent.isOver;
-  const stopLoss = await restoreStops(account, displaced, isOver, protection);
-  const effects = { stopLoss, cancelledOrders: cancelled, wasAnnounced };
+  const [closing] = displaced;
+  const restored =
+    closing && isOver ? await restoreExits(account, closing, protection).catch(() => null) : null;
+  // Without a result, the exit may still fill, so the server looks again later.
+  const stopLoss = restored ?? (displaced.some(isStopOrder) ? 'missing' : 'kept');
+  const effects = { stopLoss, cancelledOrders, wasAnnounced };
   return hasFailed
     ? { success: false, ...sent, ...effects }
     : { success: true, outcome: 'sent', order: sent.order, ...effects };

@@ -16,18 +16,16 @@ const logger = createLogger('PositionExits');
 /** A lost order may still reach the broker, and a position may not show its last fill yet. */
 const LOOK_AFTER_MS = 30_000;
 
-export interface DisplacedExitsOptions {
-  router: BrokerRouter;
-  protection: Protection;
-  now: () => number;
-}
-
 /** Looks every 10 seconds until it is stopped. */
 export function lookAfterDisplacedExits({
   router,
   protection,
-  now,
-}: DisplacedExitsOptions): () => void {
+  now = Date.now,
+}: {
+  router: BrokerRouter;
+  protection: Protection;
+  now?: () => number;
+}): () => void {
   let timer: NodeJS.Timeout | undefined;
 
   async function lookAtAll(): Promise<void> {

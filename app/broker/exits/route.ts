@@ -11,11 +11,6 @@ import type { PositionExit } from './plan-exit';
 
 const logger = createLogger('PositionExits');
 
-export interface PositionExitOptions extends ExitTools {
-  router: BrokerRouter;
-  push: BrokerPush;
-}
-
 export function readExit(body: unknown, now: number): PositionExit {
   const fields = readRecord(body);
   const { account, execution } = fields as unknown as PositionExitRequest;
@@ -30,8 +25,9 @@ export function readExit(body: unknown, now: number): PositionExit {
 /** Status 200 means that the reply tells what happened, whatever that was. */
 export function registerPositionExitRoute(
   application: Express,
-  { router, push, ...tools }: PositionExitOptions,
+  { router, push, ...options }: Omit<ExitTools, 'now'> & { router: BrokerRouter; push: BrokerPush },
 ): void {
+  const tools = { ...options, now: Date.now };
   application.post('/api/position-exits', async (request, reply) => {
     const exit = readExit(request.body, tools.now());
     const answer: PositionExitReply = await router

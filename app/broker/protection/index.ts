@@ -78,7 +78,7 @@ export function createProtection({
   }
 
   /** Call it before an exit of ours takes the place of these orders, wholly or in part. */
-  function displace(account: AccountName, orders: readonly BrokerOrder[]): LostExit[] {
+  function displace(account: AccountName, orders: readonly BrokerOrder[]): void {
     const known = find(account);
     const displaced = orders.map((order): LostExit => {
       const isSameOrder = ({ orderId }: ExitTerms) => orderId === order.orderId;
@@ -97,7 +97,6 @@ export function createProtection({
       openOrders: [...known.openOrders, ...orders],
       lost: [...known.lost.filter(isOther), ...displaced],
     });
-    return displaced;
   }
 
   return {

@@ -82,8 +82,8 @@ function open() {
       exits.forget({ ...paper, broker } as never, orderId),
     /** Takes a stop-loss away from some of its shares. */
     reduce(quantity: number) {
-      const [stop] = exits.displace(paper as AccountName, [exit()]);
-      exits.settle(paper as AccountName, exit(), [{ ...stop!, quantity }]);
+      const lost = { role: 'stop-loss', cause: 'exit', reason: null, order: exit() } as const;
+      exits.settle(paper as AccountName, exit(), [{ ...lost, quantity }]);
     },
     /** Buys 100 with a stop-loss. */
     buy(filled = 0, answerDelayMs = 0) {
