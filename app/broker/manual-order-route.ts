@@ -3,7 +3,8 @@ import { createLogger } from '../platform/logger';
 import { AppError, errorText, outcomeOf } from '../shared/errors';
 import { buildManualOrderRequest } from './manual-order';
 import { buildManualOrderReply } from './manual-order-reply';
-import type { BrokerRouteContext } from './route-context';
+import type { BrokerPush } from './push';
+import type { BrokerRouter } from './router';
 
 const logger = createLogger('ManualOrder');
 
@@ -21,7 +22,7 @@ function toRoutingFailure(error: unknown): AppError {
 /** Validates an order and routes it to its broker. */
 export function registerManualOrderRoute(
   application: Express,
-  { router, push, now }: BrokerRouteContext,
+  { router, push, now = Date.now }: { router: BrokerRouter; push: BrokerPush; now?: () => number },
 ): void {
   application.post('/api/manual-orders', async (request, reply) => {
     const body = (request.body ?? {}) as Record<string, unknown>;

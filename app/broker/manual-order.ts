@@ -1,6 +1,7 @@
 /** Validates an order request, from the page or any other caller, and builds the broker payload. */
 import { codedText, type CodedText } from '../shared/coded-texts';
 import { InvalidInputError } from '../shared/errors';
+import { wholeShares } from '../shared/exit-cover';
 import {
   isOrderType,
   ORDER_TYPES,
@@ -20,9 +21,6 @@ export class ManualOrderValidationError extends InvalidInputError {
 }
 
 type Fields = Record<string, unknown>;
-
-/** Absorbs floating-point error, so that a third of 3 shares is 1. */
-const TRACE = 1e-9;
 
 function refuseUnless(condition: boolean, message: string | CodedText): asserts condition {
   if (!condition) throw new ManualOrderValidationError(message);
@@ -126,7 +124,7 @@ function readStopLoss(
     own !== null || multiplier === null || multiplier > 0,
     'Stop-loss quantity multiplier must be positive.',
   );
-  const covered = Math.floor(own ?? quantity * (multiplier ?? 1) + TRACE);
+  const covered = wholeShares(own ?? quantity * (multiplier ?? 1));
   refuseUnless(covered >= 1, codedText('STOP_LOSS_BELOW_ONE'));
   return { percent: terms.percent, ...prices, quantity: covered };
 }

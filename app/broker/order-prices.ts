@@ -18,15 +18,14 @@ export function roundToTick(price: number | null): number | null {
 function moveByPercent(
   entryPrice: number | null,
   percent: number | null,
-  direction: 1 | -1,
+  direction: number,
 ): number | null {
   if (!entryPrice || !percent || percent < 0) return null;
   return roundToTick(entryPrice * (1 + (direction * percent) / 100));
 }
 
 /** Where the profit goes: up for a buyer, down for a seller. */
-const profitDirection = { buy: 1, sell: -1 } as const;
-const lossDirection = { buy: -1, sell: 1 } as const;
+const directionOf = (side: OrderSide) => (side === 'buy' ? 1 : -1);
 
 /** Returns the take-profit price. An explicit price takes precedence over a percentage. */
 export function computeTakeProfit(
@@ -34,18 +33,13 @@ export function computeTakeProfit(
   entryPrice: number | null,
   { percent, targetPrice }: { percent: number | null; targetPrice: number | null },
 ): number | null {
-  return roundToTick(targetPrice) ?? moveByPercent(entryPrice, percent, profitDirection[side]);
+  return roundToTick(targetPrice) ?? moveByPercent(entryPrice, percent, directionOf(side));
 }
 
-export interface StopLossTerms {
+interface StopLossTerms {
   percent: number | null;
   triggerPrice: number | null;
   limitPrice: number | null;
-}
-
-export interface StopLossPrices {
-  triggerPrice: number;
-  limitPrice: number;
 }
 
 /**
@@ -56,8 +50,8 @@ export function computeStopLoss(
   side: OrderSide,
   entryPrice: number | null,
   terms: StopLossTerms,
-): StopLossPrices | null {
-  const direction = lossDirection[side];
+): { triggerPrice: number; limitPrice: number } | null {
+  const direction = -directionOf(side);
   const triggerPrice =
     roundToTick(terms.triggerPrice) ?? moveByPercent(entryPrice, terms.percent, direction);
   if (triggerPrice === null) return null;

@@ -1,4 +1,5 @@
 import type { Express, Request, Response } from 'express';
+import type { IbConnectionState } from '../ib-connection';
 import { createLogger } from '../platform/logger';
 import { sendFailure } from '../platform/send-failure';
 import type { BrokerActionResult } from '../shared/broker-records';
@@ -8,11 +9,17 @@ import { InvalidInputError, toApiErrorReply } from '../shared/errors';
 import { toAmountOrNull } from '../shared/value-readers';
 import { hasOversizedFigure } from './figure-limit';
 import { registerManualOrderRoute } from './manual-order-route';
-import type { BrokerRouteContext } from './route-context';
+import type { BrokerPush } from './push';
 import type { BrokerChoice, BrokerRouter } from './router';
 import type { AccountReading, OrderChange } from './types';
 
-export type BrokerRouteDependencies = Omit<BrokerRouteContext, 'now'> & { now?: () => number };
+interface BrokerRouteContext {
+  router: BrokerRouter;
+  push: BrokerPush;
+  /** Records failed IB reads in the connection state. */
+  ib: Pick<IbConnectionState, 'setError' | 'detectError'>;
+  now?: () => number;
+}
 
 const changes = {
   cancel: { logger: createLogger('CancelOrder'), activity: 'cancelling' },
@@ -149,16 +156,11 @@ function registerChangeRoutes(application: Express, { router, push }: BrokerRout
   });
 }
 
-export function registerBrokerRoutes(
-  application: Express,
-  { now = Date.now, ...dependencies }: BrokerRouteDependencies,
-): void {
-  const context = { ...dependencies, now };
-  const { router } = context;
+export function registerBrokerRoutes(application: Express, context: BrokerRouteContext): void {
   registerManualOrderRoute(application, context);
   registerReadRoutes(application, context);
   registerChangeRoutes(application, context);
   application.get(['/api/brokers', '/api/broker-status'], (_request, reply) => {
-    reply.json(router.providerStatus());
+    reply.json(context.router.providerStatus());
   });
 }

@@ -15,12 +15,6 @@ const logger = createLogger('StrategyRunner');
 /** How long a reading of the account, or its error, is cached. */
 const SHARED_MS = 5_000;
 
-export interface StrategyRunnerFeedsOptions {
-  barFeed: Pick<StrategyFeeds, 'getBars'>;
-  router: BrokerRouter;
-  now?: () => number;
-}
-
 /** A timeout of 0 means none. A late result is dropped. */
 async function within<Answer>(
   timeoutMs: number,
@@ -39,22 +33,14 @@ async function within<Answer>(
 export function createStrategyRunnerFeeds({
   barFeed,
   router,
-  now = Date.now,
-}: StrategyRunnerFeedsOptions): StrategyFeeds {
+}: {
+  barFeed: Pick<StrategyFeeds, 'getBars'>;
+  router: BrokerRouter;
+}): StrategyFeeds {
   const { barsTimeoutMs, brokerTimeoutMs } = readStrategyRunnerLimits();
-
-  function share<Answer>(read: () => Promise<Answer>): () => Promise<Answer> {
-    let latest: { answer: Promise<Answer>; endedAt: number | null } | null = null;
-    return () => {
-      if (latest && (latest.endedAt === null || isRecent(latest.endedAt, SHARED_MS, now())))
-        return latest.answer;
-      const question = { answer: read(), endedAt: null as number | null };
-      const end = () => void (question.endedAt = now());
-      question.answer.then(end, end);
-      latest = question;
-      return question.answer;
-    };
-  }
+  let latest: Promise<AccountReading> | null = null;
+  /** Infinity while it is being read. */
+  let endedAt = 0;
 
   async function readAccount(): Promise<AccountReading> {
     const reading = readWhole({ read: () => router.readAccount() });
@@ -75,7 +61,13 @@ export function createStrategyRunnerFeeds({
       }
     },
 
-    getAccount: share(readAccount),
+    getAccount() {
+      if (latest && (endedAt === Infinity || isRecent(endedAt, SHARED_MS, Date.now())))
+        return latest;
+      endedAt = Infinity;
+      latest = readAccount().finally(() => (endedAt = Date.now()));
+      return latest;
+    },
 
     getFills: (since) =>
       within(brokerTimeoutMs, 'Strategy runner broker fills check', router.listFills(since)),

@@ -114,14 +114,10 @@ export interface RoutedOrder
   quoteAsk: number | null;
 }
 
-export interface ManualOrderReply {
+export interface ManualOrderReply extends BrokerMeta {
   success: true;
   message: string;
   orderRef: string;
-  broker: BrokerMeta['broker'] | null;
-  brokerLabel: string | null;
-  tradingMode: BrokerMeta['tradingMode'] | null;
-  paper: boolean;
   summary: RoutedOrder;
   brokerResponse: BrokerSubmitResult;
 }
