@@ -20,6 +20,9 @@ export type ProtectionWatch = Pick<
 
 export type NamedAccount = BrokerAccount & AccountName;
 
+/** An account with its orders and fills. */
+export type WholeReading = AccountSnapshot & { trades: DailyTradesSnapshot };
+
 /** A failed read must not be mistaken for a flat account. */
 function assertRead<Snapshot extends { success: true }>(
   reply: Snapshot | BrokerReadFailure,
@@ -29,19 +32,17 @@ function assertRead<Snapshot extends { success: true }>(
 }
 
 /** Reads an account, so that something can be sent there. Rejects if a part of it can't be read. */
-export async function readWhole(
-  account: Pick<BrokerAccount, 'read'>,
-): Promise<{ account: AccountSnapshot; trades: DailyTradesSnapshot }> {
+export async function readWhole(account: Pick<BrokerAccount, 'read'>): Promise<WholeReading> {
   const reading = await account.read().catch((error: unknown) => {
     const reason = errorText(error, "The broker can't be read.");
     throw new AppError(reason, { outcome: 'notSent', cause: error });
   });
-  return { account: assertRead(reading.account), trades: assertRead(reading.trades) };
+  return { ...assertRead(reading.account), trades: assertRead(reading.trades) };
 }
 
 export async function readHoldings(broker: Pick<BrokerAccount, 'read'>) {
-  const { account, trades } = await readWhole(broker);
-  return { positions: account.positions, openOrders: trades.openOrders };
+  const { positions, trades } = await readWhole(broker);
+  return { positions, openOrders: trades.openOrders };
 }
 
 /**

@@ -42,11 +42,10 @@ export function createStrategyRunnerFeeds({
   /** Infinity while it is being read. */
   let endedAt = 0;
 
-  async function readAccount(): Promise<AccountReading> {
+  function readAccount(): Promise<AccountReading> {
     const reading = readWhole({ read: () => router.readAccount() });
     const subject = 'Strategy runner broker account check';
-    const { account, trades } = await within(brokerTimeoutMs, subject, reading);
-    return { accountId: account.accountId, positions: account.positions, trades };
+    return within(brokerTimeoutMs, subject, reading);
   }
 
   return {

@@ -54,7 +54,7 @@ export async function makeAccount(options: Parameters<typeof startAlpacaStandIn>
     cancel: async (orderId: OrderId) => (await account.openAccount()).cancelOrder(orderId),
     read: async () => readWhole(await account.openAccount()),
     trades: async () => (await account.read()).trades,
-    positions: async () => (await account.read()).account,
+    positions: () => account.read(),
     stop: () => {
       stopped = true;
       return alpaca.stop();

@@ -89,7 +89,7 @@ export function openDemoAccount(settings: Partial<SimulationBrokerConfig> = {}) 
     submit: async (words: OrderWords, body: object) =>
       (await account.open()).submitOrder(account.order(words, body)),
     open: () => account.broker.openAccount(config),
-    getPositions: async () => (await readWhole(await account.open())).account,
+    getPositions: async () => readWhole(await account.open()),
     getTrades: async () => (await readWhole(await account.open())).trades,
     modify: async (orderId: string, change: object) =>
       (await account.open()).modifyOrder(orderId, change),

@@ -37,7 +37,8 @@ export async function planExit(
   { readSignals, countStrategyShares }: StrategyTools,
 ): Promise<ExitPlan> {
   const { symbol, orderRef } = exit.payload;
-  const { trades, account: snapshot } = await readWhole(account);
+  const reading = await readWhole(account);
+  const { positions, trades } = reading;
   const openOrders = trades.openOrders.filter(
     (order) =>
       isSameSymbol(order.symbol, symbol) &&
@@ -45,7 +46,7 @@ export async function planExit(
       order.remaining > 0 &&
       !cancelled?.some(({ orderId }) => orderId === order.orderId),
   );
-  const holdings = { positions: snapshot.positions, openOrders };
+  const holdings = { positions, openOrders };
   const terms = { ...exit.payload, quantity: countWanted(exit, trades), canFillAtOnce };
   const { signalId } = readSignalReference(orderRef);
   let planned: ExitPlan;
@@ -53,9 +54,8 @@ export async function planExit(
     const signals = readSignals();
     const signal = signals.find(({ id }) => id === signalId);
     if (!signal) throw new AppError(codedText('SIGNAL_UNKNOWN'), { outcome: 'refused' });
-    const ownShares = countStrategyShares(signal, { ...snapshot, trades });
-    const shared = { account: snapshot, trades: { ...trades, openOrders }, signals, ownShares };
-    planned = planSignalExit(terms, signal, shared);
+    const ownShares = countStrategyShares(signal, reading);
+    planned = planSignalExit(terms, holdings, { signal, signals, ownShares });
   } else {
     const strategyId = cancelled ? undefined : exit.execution?.strategyId;
     const isOwn = (order: BrokerOrder) =>

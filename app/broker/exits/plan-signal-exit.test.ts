@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { BrokerOrder } from '../../shared/broker-records';
 import type { StrategySignal } from '../../shared/python-strategy-signals';
 import { describePlan } from './fixtures/orders';
-import { planSignalExit, type SharedAccount } from './plan-signal-exit';
+import { planSignalExit } from './plan-signal-exit';
 
 const orb = { strategyId: 'orb', side: 'buy' };
 const out = { ...orb, id: 'out', kind: 'exit' };
@@ -112,14 +112,10 @@ test.each<[string, Situation, string]>([
 ])('an exit %s', (_, situation, expected) => {
   const { position, open = [], signalled = 10, own = signalled } = situation;
   const { wanted = signalled, isLimit = false } = situation;
-  const shared = {
-    account: { positions: [{ symbol: 'BRK.B', position }] },
-    trades: { openOrders: open, completedOrders: [order('entry', 'PYSTRAT-in')] },
-    signals,
-    ownShares: own,
-  } as unknown as SharedAccount;
+  const holdings = { positions: [{ symbol: 'BRK.B', position }], openOrders: open };
   const terms = { symbol: 'BRK-B', side: 'sell', orderType: 'market', limitPrice: null } as const;
   const signal = { ...out, quantity: signalled } as StrategySignal;
   const exit = { ...terms, quantity: wanted, canFillAtOnce: !isLimit };
-  expect(describePlan(() => planSignalExit(exit, signal, shared))).toBe(expected);
+  const plan = () => planSignalExit(exit, holdings, { signal, signals, ownShares: own });
+  expect(describePlan(plan)).toBe(expected);
 });

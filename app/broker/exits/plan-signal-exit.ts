@@ -1,20 +1,16 @@
-import type {
-  AccountSnapshot,
-  BrokerOrder,
-  DailyTradesSnapshot,
-} from '../../shared/broker-records';
+import type { BrokerOrder } from '../../shared/broker-records';
 import {
   countShares,
   coverOf,
   isMarketOrder,
   sortByProtection,
   wholeShares,
+  type Holdings,
 } from '../../shared/exit-cover';
 import type { AccountReading } from '../../shared/python-strategy-feeds';
 import type { StrategySignal } from '../../shared/python-strategy-signals';
 import { createSignalFinder } from '../../shared/signal-fills';
 import { hasEndedEarly } from '../../shared/submitted-orders';
-import { isSameSymbol } from '../../shared/symbols';
 import { exitObstacle, makeRoom, needsRoom, type ExitPlan } from './closing-orders';
 import type { ExitTerms } from './plan-position-exit';
 
@@ -26,15 +22,6 @@ export interface StrategyTools {
   countStrategyShares: (signal: StrategySignal, account: AccountReading) => number;
 }
 
-/** The account, with the signals of all strategies: they tell whose its orders and fills are. */
-export interface SharedAccount {
-  account: AccountSnapshot;
-  trades: DailyTradesSnapshot;
-  signals: StrategySignal[];
-  /** What the exit may close of the strategy's shares. */
-  ownShares: number;
-}
-
 /**
  * Plans the exit of one Python strategy, which shares the symbol's position with others. It closes
  * the strategy's own shares alone, and replaces the strategy's own orders. The exits of others give way
@@ -42,18 +29,26 @@ export interface SharedAccount {
  */
 export function planSignalExit(
   { symbol, side, quantity: requested, canFillAtOnce }: ExitTerms,
-  signal: StrategySignal,
-  { account, trades, signals, ownShares }: SharedAccount,
+  holdings: Holdings,
+  {
+    signal,
+    signals,
+    ownShares,
+  }: {
+    signal: StrategySignal;
+    /** Of all strategies: they tell whose the orders are. */
+    signals: StrategySignal[];
+    /** What the exit may close of the strategy's shares. */
+    ownShares: number;
+  },
 ): ExitPlan {
   const findSignal = createSignalFinder(signals);
-  const open = trades.openOrders.filter(
-    (order) => isSameSymbol(order.symbol, symbol) && !hasEndedEarly(order.status),
-  );
+  const open = holdings.openOrders.filter(({ status }) => !hasEndedEarly(status));
   const isOwn = (order: BrokerOrder, kind: StrategySignal['kind']) => {
     const cause = findSignal(order);
     return cause?.strategyId === signal.strategyId && cause.kind === kind;
   };
-  const cover = coverOf({ ...account, openOrders: open }, symbol, side);
+  const cover = coverOf({ ...holdings, openOrders: open }, symbol, side);
   const ownExits = cover.exits.filter((order) => isOwn(order, 'exit'));
   const othersExiting = cover.leaving - countShares(ownExits.filter(isMarketOrder));
   // What the user or another strategy holds in the opposite direction hides the strategy's shares.

@@ -74,9 +74,10 @@ export async function restoreExits(
   protection: Pick<Protection, 'countDisplaced' | 'settle'>,
 ): Promise<StopLossState | null> {
   const reading = await readWhole(account);
-  const { openOrders } = reading.trades;
+  const { positions, trades } = reading;
+  const { openOrders } = trades;
   const { symbol } = closing;
-  const cover = coverOf({ ...reading.account, openOrders }, symbol, sideOf(closing));
+  const cover = coverOf({ positions, openOrders }, symbol, sideOf(closing));
   const isUnsettled = (order: BrokerOrder) =>
     isSameSymbol(order.symbol, symbol) && isChanging(order);
   if (cover.leaving > 0 || openOrders.some(isUnsettled)) return null;
@@ -112,7 +113,7 @@ export async function restoreExits(
     // An entry that still works may buy more shares for it.
     if (quantity > 0 || findEntry(exit.order, openOrders)) missing.push({ ...exit, quantity });
   }
-  protection.settle(reading.trades, closing, missing);
+  protection.settle(trades, closing, missing);
   const isBare = missing.some(({ role, quantity }) => role === 'stop-loss' && quantity > 0);
   return isBare ? 'missing' : state;
 }

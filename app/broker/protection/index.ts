@@ -8,10 +8,8 @@ import { resolveRuntimeDataPath } from '../../python-runtime';
 import { isSameAccount } from '../../shared/account-names';
 import type {
   AccountName,
-  AccountSnapshot,
   BrokerOrder,
   BrokerSubmitResult,
-  DailyTradesSnapshot,
   OrderId,
 } from '../../shared/broker-records';
 import { brokerTraits } from '../../shared/broker-traits';
@@ -19,6 +17,7 @@ import { findEntry, isStopOrder } from '../../shared/exit-cover';
 import type { ManualOrderPayload } from '../../shared/manual-orders';
 import { judgeSubmission } from '../../shared/submitted-orders';
 import { isSameSymbol } from '../../shared/symbols';
+import type { WholeReading } from '../open-account';
 import type { AccountReading } from '../types';
 import { followAccount, roleOf } from './follow-account';
 import { listMissing } from './missing-exits';
@@ -189,11 +188,7 @@ export function createProtection({
       ),
 
     /** Returns the displaced exits of a position, with the shares that lack them now. */
-    countDisplaced(
-      { account, trades }: { account: AccountSnapshot; trades: DailyTradesSnapshot },
-      closing: Closing,
-    ): LostExit[] {
-      const { positions } = account;
+    countDisplaced({ positions, trades }: WholeReading, closing: Closing): LostExit[] {
       const { lost } = followAccount(find(trades), { ...trades, positions }, now());
       return lost.filter(isDisplacedAt(closing));
     },

@@ -20,9 +20,9 @@ test('positions and fills belong together while an order fills', async () => {
     if (requests < 6) account.fill(10);
     return false;
   });
-  const { account: snapshot, trades } = await account.read();
+  const { positions, trades } = await account.read();
   expect(trades.executions[0]!.quantity).toBeGreaterThan(0);
-  expect(snapshot.positions[0]!.position).toBe(trades.executions[0]!.quantity);
+  expect(positions[0]!.position).toBe(trades.executions[0]!.quantity);
 });
 
 test('a part of the account that fails leaves the other readable', async () => {
@@ -83,8 +83,8 @@ test('an order by amount is for as many shares as its dollars buy', async () => 
   account.alpaca.setLiquidity(0);
   const terms = { symbol: 'AAPL', side: 'sell', type: 'market', time_in_force: 'day' };
   account.alpaca.site.submit({ ...terms, notional: '500' });
-  const { trades, account: snapshot } = await account.read();
-  const price = snapshot.positions[0]!.marketPrice!;
+  const { trades, positions } = await account.read();
+  const price = positions[0]!.marketPrice!;
   const [order] = trades.openOrders;
   expect(order).toMatchObject({ notional: 500, filled: 0, remaining: 500 / price });
 });
