@@ -1,23 +1,13 @@
 import type { Express } from 'express';
 import { createLogger } from '../platform/logger';
-import { AppError, errorText, outcomeOf } from '../shared/errors';
+import { sendFailure } from '../platform/send-failure';
+import { outcomeOf, toApiErrorReply } from '../shared/errors';
 import { buildManualOrderRequest } from './manual-order';
 import { buildManualOrderReply } from './manual-order-reply';
 import type { BrokerPush } from './push';
 import type { BrokerRouter } from './router';
 
 const logger = createLogger('ManualOrder');
-
-function toRoutingFailure(error: unknown): AppError {
-  // A rejection's message is enough; only unexpected errors are logged with their stack.
-  logger.error('Failed to route order:', error instanceof AppError ? error.message : error);
-  return new AppError(errorText(error, 'Unable to route order.'), {
-    httpStatus: 502,
-    details: error instanceof AppError ? error.details : undefined,
-    outcome: outcomeOf(error),
-    cause: error,
-  });
-}
 
 /** Validates an order and routes it to its broker. */
 export function registerManualOrderRoute(
@@ -29,17 +19,21 @@ export function registerManualOrderRoute(
     const { payload, summary } = buildManualOrderRequest(body, now(), router.findPrice);
     logger.info('Payload prepared:', JSON.stringify(payload));
     const choice = { broker: body['broker'], account: body['account'] };
-    const result = await router
-      .submitOrder(payload, choice, { closesOnly: body['closesOnly'] === true })
-      .catch((error: unknown) => {
-        throw toRoutingFailure(error);
-      })
-      // Also after a failure: an order whose response was lost may still be open at the broker.
-      .finally(() => push.schedule());
-    const { side, quantity, symbol, orderType } = payload;
-    const order = `${side.toUpperCase()} ${quantity} ${symbol} (${orderType})`;
-    logger.info(`Routed ${order} via ${result.brokerLabel}`);
-    logger.info('Router response:', JSON.stringify(result));
-    reply.json(buildManualOrderReply(payload, summary, result));
+    try {
+      const result = await router
+        .submitOrder(payload, choice, { closesOnly: body['closesOnly'] === true })
+        // Also after a failure: an order whose response was lost may still be open at the broker.
+        .finally(() => push.schedule());
+      const { side, quantity, symbol, orderType } = payload;
+      const order = `${side.toUpperCase()} ${quantity} ${symbol} (${orderType})`;
+      logger.info(`Routed ${order} via ${result.brokerLabel}`);
+      logger.info('Router response:', JSON.stringify(result));
+      reply.json(buildManualOrderReply(payload, summary, result));
+    } catch (error) {
+      const failure = toApiErrorReply(error, 'Unable to route order.');
+      const title = 'Failed to route order:';
+      const outcome = outcomeOf(error);
+      sendFailure(reply, error, { logger, title, status: 502, body: { ...failure, outcome } });
+    }
   });
 }

@@ -23,15 +23,13 @@ import type { AccountReading, BrokerConfig, BrokerProvider, OrderChange } from '
 
 const logger = createLogger('SimulationBroker');
 
-/** In the order of the status report. */
-export interface BrokerProviders {
-  ib?: BrokerProvider;
-  alpaca?: BrokerProvider;
-  simulation?: SimulationBrokerProvider;
-}
-
 export interface BrokerRouterOptions {
-  providers: BrokerProviders;
+  /** In the order of the status report. */
+  providers: {
+    ib?: BrokerProvider;
+    alpaca?: BrokerProvider;
+    simulation?: SimulationBrokerProvider;
+  };
   getConfig?: () => BrokerConfig;
   /** Throws while the settings, which name the active broker, can't be read. */
   assertSettings?: () => void;

@@ -33,11 +33,6 @@ import {
 
 export type { LostExit } from './records';
 
-export interface ProtectionOptions {
-  file?: string;
-  now?: () => number;
-}
-
 /** Names a position by the orders that close it. */
 export type Closing = Pick<BrokerOrder, 'symbol' | 'action'>;
 
@@ -51,7 +46,7 @@ const isDisplacedAt =
 export function createProtection({
   file = resolveRuntimeDataPath('data', 'protective_exits.json'),
   now = Date.now,
-}: ProtectionOptions = {}) {
+}: { file?: string; now?: () => number } = {}) {
   const stored = createStoredList<ProtectedAccount | EarlierExit>({
     file,
     keyOf: (item) => `${keyOf(item.account)} ${'order' in item ? item.order.orderId : ''}`,
