@@ -1,5 +1,6 @@
 import { etDateOf } from '../../../app/shared/market-time';
 import type { Check, Evidence } from '.';
+import { keepLedger } from './ledger';
 import { isByHand, NEWS_MS } from './references';
 import { listStrategyOrders } from './strategy-orders';
 
@@ -25,15 +26,26 @@ export const checkLimits: Check = (evidence) => {
   });
 };
 
-/** What all strategies had lost that day: with and without the fills that a window may not have known. */
-export function listLosses({ fills, ledger, clock }: Evidence, time: number): number[] {
+/**
+ * What all strategies had lost that day: with and without the fills that a window may not have known,
+ * and by the costs that it knows where shares have come meanwhile from another broker.
+ */
+export function listLosses({ fills, entered, ledger, clock }: Evidence, time: number): number[] {
   const losses: number[] = [];
   let loss = 0;
+  let knownLoss = 0;
   for (const fill of fills) {
     const isOfToday = fill.time < time && etDateOf(fill.time) === etDateOf(time);
     if (!isOfToday || isByHand(fill.orderRef)) continue;
-    if (clock.countAwakeMs(fill.time, time) < NEWS_MS) losses.push(loss);
-    loss -= ledger.results.get(fill)!;
+    if (clock.countAwakeMs(fill.time, time) < NEWS_MS) losses.push(loss, knownLoss);
+    const ofOrder = fills.filter(({ orderRef }) => orderRef === fill.orderRef);
+    const hasGrown = entered.some(
+      (one) => one.isAdded && one.symbol === fill.symbol && one.time < fill.time,
+    );
+    const result = ledger.results.get(fill)!;
+    loss -= result;
+    // 0 for an order that has opened nothing: its cost was known when it was sent.
+    knownLoss -= (hasGrown && keepLedger(0, ofOrder).results.get(fill)) || result;
   }
-  return [...losses, loss];
+  return [...losses, loss, knownLoss];
 }
