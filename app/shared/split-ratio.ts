@@ -11,6 +11,9 @@ export function toSplitRatio(factor: number): number {
   return ratios.find((ratio) => Math.abs(ratio / factor - 1) < 1e-3) ?? 1;
 }
 
+/** Of quantities with decimals. */
+const ROUNDING = 1e-6;
+
 interface Holding {
   /** Negative is short. */
   quantity: number;
@@ -18,15 +21,16 @@ interface Holding {
 }
 
 /**
- * Returns by how much a split has multiplied a position's shares, and 1 without one. No trade changes
- * quantity and average cost like that.
+ * Returns by how much a split has multiplied a position's shares, and 1 without one. It adds nothing to
+ * their cost, while a purchase brings more shares than a split that would change the average as much.
  */
 export function findPositionSplit(before: Holding, after: Holding): number {
   if (!before.averageCost || !after.averageCost) return 1;
   const factor = toSplitRatio(before.averageCost / after.averageCost);
-  const difference = Math.abs(before.quantity * factor - after.quantity);
   // A part of a share is paid out in cash.
-  return difference < Math.min(1, Math.abs(before.quantity - after.quantity)) ? factor : 1;
+  const paidOut = (before.quantity * factor - after.quantity) * Math.sign(before.quantity);
+  const isSplit = paidOut > -ROUNDING && paidOut < 1 && after.quantity !== before.quantity;
+  return isSplit ? factor : 1;
 }
 
 /** How far the price itself may have moved. */
