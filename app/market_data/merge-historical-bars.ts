@@ -93,6 +93,7 @@ export function mergeReplies(
       misses: missingDates.length,
       errors: missingDates.length,
       missingDates,
+      unresolvedDates: collect('unresolvedDates').filter((date) => missingDates.includes(date)),
       lostDates: collect('lostDates').filter((date) => missingDates.includes(date)),
     },
     coverage: {

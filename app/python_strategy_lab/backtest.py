@@ -9,7 +9,7 @@ import argparse
 import json
 import os
 import sys
-from datetime import datetime, timedelta, timezone
+from datetime import date, datetime, timedelta, timezone
 from typing import Any, Dict, List, NoReturn, Tuple
 from urllib.error import HTTPError
 from urllib.parse import quote, urlencode
@@ -18,7 +18,7 @@ from urllib.request import ProxyHandler, build_opener
 sys.path.insert(0, os.path.dirname(os.path.dirname(os.path.abspath(__file__))))
 
 from helper_lib.command_line import parse_arguments
-from helper_lib.eastern_time import eastern_date
+from helper_lib.eastern_time import eastern_date, eastern_instant
 from helper_lib.strategy_lab.replay import position_notional, replay
 from helper_lib.strategy_lab.reply import LabError, reply_and_exit
 from helper_lib.strategy_lab.schedule import Schedule, bar_instant
@@ -76,12 +76,22 @@ def fetch_bars(arguments: argparse.Namespace) -> Tuple[List[Dict[str, Any]], Lis
         raise LabError(f"Could not read bars from {server}: {error}") from error
 
     warnings = payload.get("warnings") or []
+    begin_after_gap(payload)
     if not payload.get("data"):
         period = f"from {arguments.start_date} to {arguments.end_date}"
         nothing = " ".join([f"No bars for {arguments.symbol} {period}.", *warnings])
         raise LabError(payload.get("error") or nothing)
     refuse_holes(payload, warnings)
     return payload["data"], warnings
+
+
+def begin_after_gap(payload: Dict[str, Any]) -> None:
+    """Drops cached bars from before days that the source no longer keeps, which never come."""
+    days = payload.get("cache") or {}
+    gone = set(days.get("missingDates") or []).difference(days.get("unresolvedDates") or [])
+    if gone:
+        begins = eastern_instant(date.fromisoformat(max(gone)) + timedelta(days=1))
+        payload["data"] = [bar for bar in payload["data"] if bar_instant(bar["date"]) >= begins]
 
 
 def refuse_holes(payload: Dict[str, Any], warnings: List[str]) -> None:

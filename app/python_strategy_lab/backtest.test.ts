@@ -53,14 +53,18 @@ test('no trade is held across days that the source has refused', async () => {
   const missingDates = ['2026-02-27', '2026-03-03', '2026-03-04'];
   const warnings = ['Yahoo: Too many requests.'];
   const run = () => backtestPostedCode({ code: scripted, params: { plan: { 0: long } } });
-  payload = { success: true, data: [first, last], warnings, cache: { missingDates } };
+  const cache = { missingDates, unresolvedDates: missingDates };
+  payload = { success: true, data: [first, last], warnings, cache };
   expect(await run()).toEqual({
     ok: false,
     error:
       'The bars of 2 days are missing, from 2026-03-03 on. Yahoo: Too many requests. Try again later.',
   });
-  payload = { ...payload, cache: { missingDates, lostDates: missingDates } };
+  payload = { ...payload, cache: { ...cache, lostDates: missingDates } };
   expect(await run()).toMatchObject({ ok: true });
+  // Days that the source no longer keeps won't come: the test begins after them.
+  payload = { ...payload, cache: { missingDates } };
+  expect(await run()).toMatchObject({ ok: true, range: { bars: 1 } });
 });
 
 test.each<[string, object, Candle[], [number, number, number, string][], object?]>([

@@ -10,7 +10,7 @@ import { errorMessage } from '../../shared/errors';
 import { listAwaitedDays } from '../../shared/historical-bars';
 import type { LiveBarEvent } from '../../shared/live-bars';
 import type { MarketBar } from '../../shared/market-bars';
-import { etDateOf } from '../../shared/market-time';
+import { etDateOf, etToInstant } from '../../shared/market-time';
 import { isRecent } from '../../shared/recency';
 import { barClockWindow } from '../../shared/session-window';
 import type { StrategyFeedRequest } from '../../shared/python-strategy-feeds';
@@ -125,10 +125,14 @@ export class StrategyBarFeed extends EventEmitter<{ 'closed-bar': [ClosedBarEven
       ...(historicalTimeoutMs && { historicalTimeoutMs }),
     });
     if (!success) return;
-    // Days before the first bar may be out of the source's reach.
-    const firstDay = etDateOf(data[0]?.date) ?? endDate;
+    const { missingDates = [], unresolvedDates = [] } = days;
+    // The source no longer keeps this day, though older ones may be cached: history begins after it.
+    const lastGone = missingDates.findLast((date) => !unresolvedDates.includes(date));
+    const beginsAt = lastGone ? etToInstant(addDays(lastGone, 1))! : 0;
+    const bars = data.filter(({ date }) => Date.parse(date) >= beginsAt);
+    const firstDay = etDateOf(bars[0]?.date) ?? endDate;
     const hasHole = listAwaitedDays(days, endDate).some((date) => date > firstDay);
-    cache.addHistory(data, requestedAt, hasHole);
+    cache.addHistory(bars, requestedAt, hasHole);
   }
 
   private subscribe(feed: Feed): void {
