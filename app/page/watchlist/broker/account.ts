@@ -16,10 +16,10 @@ const logger = createLogger('WatchList');
 
 type Prices = BrokerState['marketPrices'];
 
-/** Keeps the prices of the account's positions. Returns the same object when nothing is removed. */
-function keepHeld(prices: Prices, { positions }: AccountView): Prices {
-  const held = new Set(positions.map(({ symbol }) => canonicalSymbol(symbol)));
-  const entries = Object.entries(prices).filter(([symbol]) => held.has(symbol));
+/** Keeps the prices of these symbols. Returns the same object when nothing is removed. */
+function keepPrices(prices: Prices, symbols: readonly string[]): Prices {
+  const kept = new Set(symbols.map(canonicalSymbol));
+  const entries = Object.entries(prices).filter(([symbol]) => kept.has(symbol));
   return entries.length === Object.keys(prices).length ? prices : Object.fromEntries(entries);
 }
 
@@ -34,14 +34,17 @@ export function applyAccount(desk: Desk, reported: AccountView): void {
     // Another window has switched brokers.
     refreshWorkspaceStatus();
   }
+  const held = account.positions.map(({ symbol }) => symbol);
+  // The chart may show a symbol that is neither held nor on the list, as from a strategy's signal.
+  const { selectedSymbol } = desk.list.get();
   broker.set(({ marketPrices, previousCloses }) => ({
     account,
     isAccountLoading: false,
     accountError: null,
     accountFailures: initialBroker.accountFailures,
     connectionError: null,
-    marketPrices: keepHeld(marketPrices, account),
-    previousCloses: keepHeld(previousCloses, account),
+    marketPrices: keepPrices(marketPrices, held),
+    previousCloses: keepPrices(previousCloses, [...held, selectedSymbol ?? '']),
   }));
 }
 

@@ -1,5 +1,6 @@
 import { beforeEach, expect, it, vi } from 'vitest';
 import type { AccountView } from '../../foundation/api';
+import { applyAccount } from '../broker/account';
 import { createDesk, type Desk } from '../desk/desk';
 import { changeItem } from '../list/list-changes';
 import { getSelectedQuote } from './selected-quote';
@@ -39,6 +40,14 @@ it('falls back to the positions and the chart if the row has no values', () => {
   expect(getSelectedQuote(desk)).toMatchObject({ lastPrice: 6, change: 1, changePercent: 20 });
   desk.broker.set({ marketPrices: { SPY: 8 }, previousCloses: { SPY: 4 } });
   expect(getSelectedQuote(desk)).toMatchObject({ lastPrice: 8, change: 4 });
+});
+
+it('keeps the change of a symbol that is neither held nor on the list', () => {
+  desk.list.set({ items: new Map() });
+  desk.broker.set({ previousCloses: { SPY: 4, QQQ: 4 } });
+  applyAccount(desk, { positions: [] } as unknown as AccountView);
+  expect(getSelectedQuote(desk)).toMatchObject({ lastPrice: 7, change: 3 });
+  expect(desk.broker.get().previousCloses).toEqual({ SPY: 4 });
 });
 
 it('prefers the broker’s price of a position while the row’s stream is down', () => {
