@@ -227,11 +227,13 @@ test('a strategy that starts again, or its revision, keeps what the user has cho
   clearDeployment('reversal');
   const { toolResults } = await dispatch([
     ['deploy_strategy', { id: 'reversal', sessionStart: null }],
+    ['deploy_strategy', { id: 'reversal', barSize: '1 day' }],
     ['create_strategy_draft', draft],
     ['deploy_strategy', { id: 'reversal', sessionStart: '07:00' }],
   ]);
   expect(toolResults.map(({ artifact }) => artifact)).toMatchObject([
     { draft: { strategy: { id: 'reversal' }, deployment: chosen } },
+    { draft: { deployment: { ...chosen, lookbackDays: undefined } } },
     {},
     { draft: { strategy: { id: 'reversal-2' }, deployment: { ...chosen, sessionStart: '07:00' } } },
   ]);

@@ -104,14 +104,18 @@ export function proposeStart(args: ToolArguments, draftIds: DraftIds): StrategyR
   const strategy = findStrategy(id);
   if (!strategy) throw new NotFoundError('Strategy not found.');
   const earlier = findEarlierDeployment(strategy);
-  const earlierLookback = earlier?.isLookbackChosen ? earlier.lookbackDays : undefined;
+  const barSize = firstText(args['barSize']) || undefined;
+  // Two weeks of minutes are plenty, but of daily bars they are too few.
+  const keepsLookback =
+    earlier?.isLookbackChosen && earlier.barSize === (barSize ?? strategy.barSize);
   return {
     action: 'start',
     strategy,
     deployment: {
-      barSize: firstText(args['barSize']) || undefined,
+      barSize,
       evaluateEverySecs: toAmountOrNull(args['evaluateEverySecs']) ?? earlier?.evaluateEverySecs,
-      lookbackDays: toAmountOrNull(args['lookbackDays']) ?? earlierLookback,
+      lookbackDays:
+        toAmountOrNull(args['lookbackDays']) ?? (keepsLookback ? earlier.lookbackDays : undefined),
       sessionStart: firstText(args['sessionStart'], earlier?.sessionStart) || undefined,
       sessionEnd: firstText(args['sessionEnd'], earlier?.sessionEnd) || undefined,
       // Otherwise it would take over the user's own shares, and signal their sale.
