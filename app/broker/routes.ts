@@ -34,26 +34,30 @@ const changes = {
 function shareReadings(router: BrokerRouter) {
   const latest = new Map<
     string,
-    { reading: Promise<AccountReading>; paths: string[]; hasBegun: boolean }
+    { reading: Promise<AccountReading>; paths: string[]; startedAs: number }
   >();
+  let questions = 0;
 
-  return function read(path: string, choice: BrokerChoice): Promise<AccountReading> {
+  return function read(
+    path: string,
+    choice: BrokerChoice,
+    question = ++questions,
+  ): Promise<AccountReading> {
     const broker = router.nameBroker(choice);
-    const last = latest.get(broker);
-    if (last && !(last.hasBegun && last.paths.includes(path))) {
-      last.paths.push(path);
-      return last.reading;
+    const shared = latest.get(broker);
+    if (shared && (shared.startedAs > question || !shared.paths.includes(path))) {
+      shared.paths.push(path);
+      return shared.reading;
     }
-    async function begin(): Promise<AccountReading> {
-      await last?.reading.catch(() => undefined);
-      next.hasBegun = true;
-      return router.readAccount(choice).finally(() => {
-        if (latest.get(broker) === next) latest.delete(broker);
-      });
+    if (shared) {
+      const readNext = () => read(path, choice, question);
+      return shared.reading.then(readNext, readNext);
     }
-    const next = { reading: begin(), paths: [path], hasBegun: false };
-    latest.set(broker, next);
-    return next.reading;
+    const reading = router.readAccount(choice);
+    latest.set(broker, { reading, paths: [path], startedAs: ++questions });
+    const end = () => void latest.delete(broker);
+    reading.then(end, end);
+    return reading;
   };
 }
 
