@@ -92,13 +92,12 @@ test('there are no bars while the source refuses those of today, but has older o
   const { history, cache, stream, readAt } = openFeed();
   const friday = { ...bar('15:59'), date: '2026-02-27T20:59:00.000Z' };
   history.mockReturnValue([friday]);
-  cache.missingDates = ['2026-02-26', '2026-03-02'];
-  cache.unresolvedDates = cache.missingDates;
+  cache.missingDates = cache.unresolvedDates = ['2026-02-26', '2026-03-02'];
   await readAt('11:00:10');
   stream(bar('11:00'));
   expect(await readAt('11:01:00')).toEqual([]);
   history.mockReturnValue([friday, bar('10:59')]);
-  cache.missingDates = ['2026-02-26'];
+  cache.missingDates = cache.unresolvedDates = ['2026-02-26'];
   expect(await readAt('11:01:15')).toEqual(['15:59', '10:59', '11:00']);
 });
 
@@ -108,6 +107,13 @@ test('history begins after the days that the source no longer keeps', async () =
   cache.missingDates = ['2026-02-26', '2026-02-28'];
   cache.unresolvedDates = ['2026-02-26'];
   expect(await readAt('11:00:10')).toEqual(['10:59']);
+});
+
+test('a day without trades doesn’t keep the others back', async () => {
+  const { history, cache, readAt } = openFeed();
+  history.mockReturnValue([{ ...bar('15:59'), date: '2026-02-26T20:59:00.000Z' }, bar('10:59')]);
+  cache.missingDates = cache.unresolvedDates = cache.lostDates = ['2026-02-27'];
+  expect(await readAt('11:00:10')).toEqual(['15:59', '10:59']);
 });
 
 test('there are no bars while those before a split are in its old prices', async () => {

@@ -7,7 +7,6 @@ import type {
 import { createLogger } from '../../platform/logger';
 import { addDays } from '../../shared/calendar-dates';
 import { errorMessage } from '../../shared/errors';
-import { listAwaitedDays } from '../../shared/historical-bars';
 import type { LiveBarEvent } from '../../shared/live-bars';
 import type { MarketBar } from '../../shared/market-bars';
 import { etDateOf, etToInstant } from '../../shared/market-time';
@@ -125,13 +124,14 @@ export class StrategyBarFeed extends EventEmitter<{ 'closed-bar': [ClosedBarEven
       ...(historicalTimeoutMs && { historicalTimeoutMs }),
     });
     if (!success) return;
-    const { missingDates = [], unresolvedDates = [] } = days;
+    const { missingDates = [], unresolvedDates = [], lostDates = [] } = days;
     // The source no longer keeps this day, though older ones may be cached: history begins after it.
     const lastGone = missingDates.findLast((date) => !unresolvedDates.includes(date));
     const beginsAt = lastGone ? etToInstant(addDays(lastGone, 1))! : 0;
     const bars = data.filter(({ date }) => Date.parse(date) >= beginsAt);
     const firstDay = etDateOf(bars[0]?.date) ?? endDate;
-    const hasHole = listAwaitedDays(days, endDate).some((date) => date > firstDay);
+    // Lost days may have had no trades. A position can't wait for them.
+    const hasHole = unresolvedDates.some((date) => date > firstDay && !lostDates.includes(date));
     cache.addHistory(bars, requestedAt, hasHole);
   }
 
