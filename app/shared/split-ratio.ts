@@ -27,9 +27,10 @@ interface Holding {
 export function findPositionSplit(before: Holding, after: Holding): number {
   if (!before.averageCost || !after.averageCost) return 1;
   const factor = toSplitRatio(before.averageCost / after.averageCost);
-  // A part of a share is paid out in cash.
+  // A part of a share is paid out in cash, or rounded up where shares are put together.
   const paidOut = (before.quantity * factor - after.quantity) * Math.sign(before.quantity);
-  const isSplit = paidOut > -ROUNDING && paidOut < 1 && after.quantity !== before.quantity;
+  const roundedUp = Math.abs(after.quantity) < Math.abs(before.quantity) ? 1 : ROUNDING;
+  const isSplit = paidOut > -roundedUp && paidOut < 1 && after.quantity !== before.quantity;
   return isSplit ? factor : 1;
 }
 
