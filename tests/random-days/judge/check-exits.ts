@@ -5,7 +5,8 @@ import type { Bared } from '../people/person';
 import { findHolding, type EnteredPosition, type Fill } from './ledger';
 import { findClick, isByHand, isExit, isFromSite, rootOf } from './references';
 
-const NOTICE_MS = 10_000;
+/** A window without its connection asks every 10 seconds, and warns 3 seconds later. */
+const NOTICE_MS = 14_000;
 /** Interactive Brokers sends its prices of positions every three minutes. */
 const MAX_PRICE_AGE_MS = 200_000;
 
