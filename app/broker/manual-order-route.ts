@@ -1,7 +1,6 @@
 import type { Express } from 'express';
 import { createLogger } from '../platform/logger';
-import { sendFailure } from '../platform/send-failure';
-import { outcomeOf, toApiErrorReply } from '../shared/errors';
+import { AppError, outcomeOf, toApiErrorReply } from '../shared/errors';
 import { buildManualOrderRequest } from './manual-order';
 import { buildManualOrderReply } from './manual-order-reply';
 import type { BrokerPush } from './push';
@@ -30,10 +29,10 @@ export function registerManualOrderRoute(
       logger.info('Router response:', JSON.stringify(result));
       reply.json(buildManualOrderReply(payload, summary, result));
     } catch (error) {
+      // A refusal of an order is logged, too, whatever its reason.
+      logger.error('Failed to route order:', error instanceof AppError ? error.message : error);
       const failure = toApiErrorReply(error, 'Unable to route order.');
-      const title = 'Failed to route order:';
-      const outcome = outcomeOf(error);
-      sendFailure(reply, error, { logger, title, status: 502, body: { ...failure, outcome } });
+      reply.status(502).json({ ...failure, outcome: outcomeOf(error) });
     }
   });
 }

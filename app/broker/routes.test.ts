@@ -2,7 +2,7 @@ import { afterAll, beforeEach, expect, test, vi } from 'vitest';
 import { serveRoutes } from '../../tests/helpers/area-routes';
 import { createIbConnectionState } from '../ib-connection/state';
 import type { BrokerHealth, BrokerId, BrokerSubmitResult } from '../shared/broker-records';
-import { AppError } from '../shared/errors';
+import { AppError, InvalidInputError } from '../shared/errors';
 import type { MarketPriceEvent } from '../shared/live-bars';
 import { readBrokerMeta } from './broker-meta';
 import { getBrokerConfig } from './config';
@@ -313,7 +313,14 @@ test('a failed submission returns 502 and schedules a broker refresh', async () 
       outcome: 'unknown',
     },
   });
-  expect(schedule).toHaveBeenCalledTimes(2);
+  outcome = new InvalidInputError('No buying power');
+  expect(await call('manual-orders', order)).toMatchObject({ status: 502 });
+  expect(errors).toHaveBeenLastCalledWith(
+    '[ManualOrder]',
+    'Failed to route order:',
+    'No buying power',
+  );
+  expect(schedule).toHaveBeenCalledTimes(3);
 });
 
 test('the broker status lists every broker and names the active one', async () => {
