@@ -60,7 +60,7 @@ const reasons: Record<string, IsTrue> = {
       countClosed(evidence, symbol, period, isOwn) >= payload!.quantity
     );
   },
-  'risk-max-trades-hit': ({ entry, at, log }, { plan }) => {
+  'risk-max-trades-hit': ({ entry, at, log }, { plan, computer }) => {
     const sent = log.filter(
       (other) =>
         other.id !== entry.id &&
@@ -70,7 +70,11 @@ const reasons: Record<string, IsTrue> = {
         writtenAt(other) < at + NEWS_MS &&
         etDateOf(other.createdAt) === etDateOf(at),
     );
-    return new Set(sent.map(({ id }) => id)).size >= plan.limits.trades;
+    // The server may have ended before it logged one.
+    const approved = computer.person.approvals
+      .filter((approval) => approval.at <= at && at - approval.at < NEWS_MS)
+      .map(({ record }) => record.id);
+    return new Set([...sent.map(({ id }) => id), ...approved]).size >= plan.limits.trades;
   },
   'risk-max-daily-loss-hit': ({ at }, evidence) =>
     Math.max(...listLosses(evidence, at)) >= evidence.plan.limits.loss - LOSS_TOLERANCE,
