@@ -98,6 +98,8 @@ const isFor = ({ account: named, at }: Click, { account, plan, computer }: Evide
 /** Whether the ticket knew that the order closes shares. A strategy's signal decides about its exits. */
 const closesShares = (evidence: Evidence, { orderRef, symbol, side, at }: Click) =>
   orderRef === null &&
+  // After a sleep, the window may not know the position yet.
+  evidence.clock.countAwakeMs(at - NEWS_MS, at) === NEWS_MS &&
   [at - NEWS_MS, at].every((time) => {
     const { quantity } = findHolding(symbol, time, evidence) ?? { quantity: 0 };
     return side === 'buy' ? quantity < 0 : quantity > 0;
