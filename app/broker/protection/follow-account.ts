@@ -107,6 +107,11 @@ export function followAccount(
     return [{ role, order: terms, quantity, cause: 'refused', reason }];
   }
 
+  /** Returns what an entry has bought, also if the broker lists it no more. */
+  const countFilled = ({ orderId, filled }: BrokerOrder) =>
+    findOrder(orderId)?.filled ??
+    Math.max(filled, sumShares(executions.filter((fill) => fill.orderId === orderId)));
+
   /** Returns for how many shares the exit was, if none of them has been sold. */
   function countMeant({ order, quantity, displacedAt }: LostExit): number {
     const entry = findEntry(order, known.openOrders);
@@ -116,17 +121,18 @@ export function followAccount(
     const gone = Math.max(0, meant - remainingIn());
     if (!entry || findOrder(entry.orderId)) return gone;
     // The stop-loss of a cancelled or changed entry protects what that has bought, and no more.
-    const fills = executions.filter(({ orderId }) => orderId === entry.orderId);
-    return Math.min(gone, Math.max(entry.filled, sumShares(fills)));
+    return Math.min(gone, countFilled(entry));
   }
 
   function countKind(exits: readonly LostExit[]): LostExit[] {
     const before = look(exits[0]!, known);
     const after = look(exits[0]!, reading);
     const factor = findPositionSplit(before, after);
+    const entries = new Set(exits.flatMap(({ order }) => findEntry(order, known.openOrders) ?? []));
+    const bought = [...entries].reduce((sum, entry) => sum + countFilled(entry) - entry.filled, 0);
     // A lost exit can't fill any more, so what is sold since are free shares first.
     const sold = exits.every((exit) => known.lost.includes(exit) && !exit.displacedAt)
-      ? Math.max(0, before.quantity * factor - after.quantity)
+      ? Math.max(0, before.quantity * factor + bought - after.quantity)
       : 0;
     const free = Math.max(
       0,

@@ -5,6 +5,7 @@ import { afterAll, beforeEach, expect, test } from 'vitest';
 import type {
   AccountName,
   AccountReply,
+  BrokerExecution,
   BrokerOrder,
   BrokerSubmitResult,
   DailyTradesReply,
@@ -423,6 +424,17 @@ test.each([
   const filling = { ...entry, filled: 40, remaining: 60 };
   if (positions.length > 1) await restarted.look(positions[0]!, { openOrders: [filling] });
   expect(await restarted.look(positions.at(-1)!)).toBe(expected);
+});
+
+test('an entry that fills as other shares are sold lacks its ended stop-loss for all of its own', async () => {
+  clock.time = Date.parse('2026-03-06T22:00:00Z');
+  const exits = open();
+  const entry = exit({ orderId: 7, parentId: null, action: 'BUY', orderType: 'MKT' });
+  await exits.look(7, { openOrders: [entry, exit({ tif: 'DAY', outsideRth: true })] });
+  clock.time = Date.parse('2026-03-09T13:30:00Z');
+  await exits.look(7, { openOrders: [entry] });
+  const executions = [{ orderId: 7, quantity: 100 }] as BrokerExecution[];
+  expect(await exits.look(100, { executions })).toBe('1: 100');
 });
 
 test('tells accounts of the same broker apart, as far as they are known', async () => {
