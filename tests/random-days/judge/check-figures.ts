@@ -10,7 +10,7 @@ const TOLERANCE = 0.05;
 const FILL_TOLERANCE = 0.005;
 
 /** From a pair's first price of a day until the one at midnight has been looked up. */
-const PAIR_START_MS = 5_000;
+const PAIR_START_MS = 10_000;
 
 interface Shown {
   by: string;
