@@ -120,7 +120,7 @@ function isDayClear(evidence: Evidence): boolean {
   const today = etDateOf(clock.now)!;
   const midnight = etToInstant(today)!;
   const delayOf = (symbol: string) =>
-    isCryptoPair(symbol) && findHolding(symbol, midnight, evidence) ? PAIR_START_MS : 0;
+    isCryptoPair(symbol) && findHolding(symbol, midnight - 1, evidence) ? PAIR_START_MS : 0;
   return (
     entered.length === 0 &&
     !market.findFeedFault(midnight)?.isMissing &&
