@@ -57,7 +57,8 @@ export const checkExits: Check = (evidence) => {
           fill.time <= time &&
           evidence.clock.countAwakeMs(fill.time, time) < NOTICE_MS,
       );
-      if (!isTraded || !(isTold || isTooSoon))
+      const isUnseen = computer.windows.every(({ openedAt }) => openedAt > time);
+      if (!isTraded || !(isTold || isTooSoon || isUnseen))
         faults.push(`An exit opened a position: ${side} ${quantity} ${symbol} (${orderRef}).`);
     }
 
