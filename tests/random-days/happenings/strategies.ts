@@ -6,9 +6,9 @@ import { defineHappening } from './happening';
 export const strategyHappenings = {
   'person approves': defineHappening({
     weight: 2,
-    run({ computer, window }) {
+    async run({ computer, window }) {
       const [approval] = window?.listApprovals() ?? [];
-      if (approval) computer.person.approve(window!, approval);
+      if (approval) await computer.person.approve(window!, approval);
     },
   }),
   'person selects a share': defineHappening({

@@ -183,7 +183,9 @@ function checkTerms(evidence: Evidence, order: StrategyOrder): string[] {
     ...listPrices(evidence, symbol, sent.placedAt, evidence.startTime),
     ...filledAt.slice(0, 1).map(({ price }) => price),
   ];
-  const atMarket = strategy.mode === 'live' ? [...matched, ...newest] : newest;
+  // During a halt, that of the match may be the newest.
+  const isHalted = !evidence.market.isTrading(symbol, sent.placedAt);
+  const atMarket = strategy.mode === 'live' || isHalted ? [...matched, ...newest] : newest;
   const bases =
     limitPercent === null
       ? atMarket

@@ -9,6 +9,9 @@ import type { DayClock } from '../world/clock';
 
 /** Time to look and to move the pointer. */
 const LOOK_MS = 1_000;
+
+/** Until the next live price has come. */
+const WAKE_MS = 6_000;
 const DOUBLE_CLICK_MS = 150;
 
 /** A click, or a double click, on the ticket's button. */
@@ -44,6 +47,7 @@ export class Person {
   readonly clicks: Click[] = [];
   readonly edits: Edit[] = [];
   readonly approvals: Approval[] = [];
+  private readonly usedWindows = new Set<DayWindow>();
   readonly warnings: { at: number; symbol: string; text: string }[] = [];
   readonly leftoverExits: { at: number; symbol: string }[] = [];
   readonly bared: Bared[] = [];
@@ -76,10 +80,19 @@ export class Person {
 
   look = (delayMs = LOOK_MS) => this.clock.runUntil(this.clock.now + delayMs);
 
+  /** The pointer wakes a window that nobody has used so far, and that saves data. */
+  private async wake(window: DayWindow): Promise<void> {
+    if (this.usedWindows.has(window)) return;
+    this.usedWindows.add(window);
+    window.look();
+    await this.look(WAKE_MS);
+  }
+
   async send(
     window: DayWindow,
     order: { symbol: string; entries: TicketEntries; isDoubleClick: boolean },
   ): Promise<void> {
+    await this.wake(window);
     window.selectSymbol(order.symbol);
     await this.look();
     window.enter(order.entries);
@@ -93,6 +106,7 @@ export class Person {
     order: BrokerOrder,
     change: { price: number } | { quantity: number },
   ): Promise<void> {
+    await this.wake(window);
     window.editOrder(order, 'price' in change ? change.price : undefined);
     await this.look();
     if ('quantity' in change) {
@@ -138,7 +152,8 @@ export class Person {
     if (bared > 0) this.bared.push({ time: this.clock.now, symbol, bared, orderId, isCancelled });
   }
 
-  approve(window: DayWindow, record: StrategyExecutionRecord): void {
+  async approve(window: DayWindow, record: StrategyExecutionRecord): Promise<void> {
+    await this.wake(window);
     this.approvals.push({ at: this.clock.now, record });
     window.approve(record.id);
   }

@@ -50,13 +50,18 @@ it('keeps the change of a symbol that is neither held nor on the list', () => {
   expect(desk.broker.get().previousCloses).toEqual({ SPY: 4 });
 });
 
-it('prefers the broker’s price of a position while the row’s stream is down', () => {
-  changeItem(desk.list, 'SPY', (item) => ({ ...item, lastPrice: 200, status: 'error' }));
-  expect(getSelectedQuote(desk).lastPrice).toBe(200);
-  const positions = [{ symbol: 'SPY', marketPrice: 150 }];
-  desk.broker.set({ account: { positions } as unknown as AccountView });
-  expect(getSelectedQuote(desk).lastPrice).toBe(150);
-});
+it.each(['error', 'idle'] as const)(
+  'prefers the broker’s price of a position while the row’s stream is down or paused (%s)',
+  (status) => {
+    vi.useFakeTimers({ now: Date.parse('2026-01-05T15:20:00Z') });
+    const lastUpdate = '2026-01-05T15:00:00.000Z';
+    changeItem(desk.list, 'SPY', (item) => ({ ...item, lastPrice: 200, lastUpdate, status }));
+    expect(getSelectedQuote(desk).lastPrice).toBe(200);
+    const positions = [{ symbol: 'SPY', marketPrice: 150 }];
+    desk.broker.set({ account: { positions } as unknown as AccountView });
+    expect(getSelectedQuote(desk).lastPrice).toBe(150);
+  },
+);
 
 it('is empty without a selection', () => {
   desk.list.set({ selectedSymbol: null });
