@@ -6,11 +6,14 @@ import { isAgainstPosition, positionOf } from './position';
 /** Returns the earlier orders of the strategy that may still open or enlarge a position. */
 export function listPendingEntries(context: StrategyContext, strategyId: string): BrokerOrder[] {
   const position = positionOf(context);
-  return (context.openOrders ?? []).filter(
-    ({ role, orderRef, action }) =>
-      role === 'parent' &&
-      isOrderOf(strategyId, orderRef) &&
-      !isAgainstPosition(action === 'BUY' ? 'buy' : 'sell', position),
+  const orders = context.openOrders ?? [];
+  /** Only entries have exits of their own. The user may hold the opposite position. */
+  const hasExits = ({ orderId }: BrokerOrder) => orders.some((leg) => leg.parentId === orderId);
+  return orders.filter(
+    (order) =>
+      order.role === 'parent' &&
+      isOrderOf(strategyId, order.orderRef) &&
+      (hasExits(order) || !isAgainstPosition(order.action === 'BUY' ? 'buy' : 'sell', position)),
   );
 }
 

@@ -278,7 +278,8 @@ test('levels of the match complete an entry, but never an exit', () => {
 });
 
 describe('an entry from an action', () => {
-  const waiting = { role: 'parent', orderRef: 'strategy:s1:AAPL:earlier', action: 'BUY' } as const;
+  const terms = { orderId: 1, parentId: null, orderRef: 'strategy:s1:AAPL:earlier' };
+  const waiting = { ...terms, role: 'parent', action: 'BUY' } as const;
   const exit = { ...waiting, action: 'SELL' } as const;
   test.each<[string, object, Match, string | null]>([
     ['isn’t sent while an earlier one is pending', {}, { openOrders: [waiting] }, null],
@@ -296,6 +297,15 @@ describe('an entry from an action', () => {
       null,
     ],
     ['adds to a position with a pending exit', {}, { position: 10, openOrders: [exit] }, 'buy'],
+    [
+      'isn’t sent while an earlier one is pending beside the user’s short position',
+      { intent: 'entry' },
+      {
+        position: -10,
+        openOrders: [waiting, { ...exit, orderId: 2, parentId: 1, role: 'stop-loss' }],
+      },
+      null,
+    ],
     [
       'doesn’t prevent an exit while it is pending',
       { side: 'sell' },
