@@ -38,7 +38,10 @@ const hasJustTried: IsTrue = ({ entry, at, log }, { computer }) =>
       other.strategyId === entry.strategyId &&
       other.symbol === entry.symbol &&
       !listCodes(other.reasons).includes('OVERLAP_GUARD') &&
-      Math.abs(at - writtenAt(other)) < MAX_PAUSE_MS,
+      // The computer may have slept between the try and its log line.
+      [writtenAt(other), Date.parse(other.createdAt!)].some(
+        (time) => Math.abs(at - time) < MAX_PAUSE_MS,
+      ),
   );
 
 const isImpossible: IsTrue = () => false;
