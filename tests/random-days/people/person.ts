@@ -10,8 +10,8 @@ import type { DayClock } from '../world/clock';
 /** Time to look and to move the pointer. */
 const LOOK_MS = 1_000;
 
-/** Until the next live price has come. */
-const WAKE_MS = 6_000;
+/** Until live prices have come. */
+const WAKE_MS = 12_000;
 const DOUBLE_CLICK_MS = 150;
 
 /** A click, or a double click, on the ticket's button. */

@@ -50,10 +50,13 @@ export function createApprovals({
   now,
 }: ApprovalsOptions) {
   function findEnd(record: Execution): CodedText | null | undefined {
-    const { strategies, fills } = getInputs();
+    const { strategies, fills, runs } = getInputs();
     if (!isSameEtDayRecord(record, now())) return codedText('APPROVAL_EXPIRED');
     const isExit = record.payload.intent === 'exit';
-    if (isExit && wasClosedSince(record, fills ?? [])) return codedText('NO_POSITION_LEFT');
+    // The fills are those of the active account.
+    const isActive = runs.some(({ context }) => isSameAccount(context.accountName, record.account));
+    if (isExit && isActive && wasClosedSince(record, fills ?? []))
+      return codedText('NO_POSITION_LEFT');
     const strategy = strategies?.find(({ id }) => id === record.strategyId);
     return strategies && findStrategyChange(record, strategy);
   }

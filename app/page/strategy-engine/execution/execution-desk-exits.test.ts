@@ -2,7 +2,7 @@ import { describe, expect, test, vi } from 'vitest';
 import type { BrokerExecution } from '../../../shared/broker-records';
 import { ApiRequestError } from '../../foundation/api/http-client';
 import { openPage, server, setUpServerAndClock, timeAt } from '../fixtures/desk-page';
-import { completeDefinition, type Match } from '../fixtures/make-match';
+import { completeDefinition, paperAccount, type Match } from '../fixtures/make-match';
 
 setUpServerAndClock();
 
@@ -349,5 +349,21 @@ describe('an exit', () => {
     await page.approveRecord(page.getView().pendingManualRecords[0]!.id);
     expect(server.lastOrder).toBe(order);
     expect(page.outcomes()).toEqual([[error ? 'error' : 'live_submitted', error]]);
+  });
+
+  test('that waits for the user outlasts trades in another account', async () => {
+    const page = await openPage();
+    const definition = { ...leave.definition, executionMode: 'manual' } as const;
+    await page.evaluate([{ ...leave, definition }]);
+    const sale = { symbol: 'AAPL', action: 'SELL', quantity: 100, execTime: timeAt(60) };
+    for (const [tradingMode, waiting] of [
+      ['live', 1],
+      ['paper', 0],
+    ] as const) {
+      const account = { ...paperAccount, tradingMode };
+      await page.evaluate([{ account }], [sale as BrokerExecution]);
+      await vi.advanceTimersByTimeAsync(60_000);
+      expect(page.getView().pendingManualRecords).toHaveLength(waiting);
+    }
   });
 });
