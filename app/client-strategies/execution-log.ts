@@ -69,6 +69,22 @@ function hasEnteredSince(order: Entry, intent: string | undefined, sentAt: numbe
   return isSince && intent === order.payload?.intent && intent !== 'exit';
 }
 
+/** Windows decide at the same moment, each by a price of its own. */
+const SAME_MOMENT_MS = 1_000;
+
+/** Whether another window has asked for the same exit. That of a half would sell the other half, too. */
+function isSameExit(earlier: Entry, order: Entry): boolean {
+  const [first = NaN, second = NaN] = [earlier, order].map((one) =>
+    Date.parse(one.createdAt ?? ''),
+  );
+  return (
+    repeatsExit(earlier, order) &&
+    earlier.payload?.quantity === order.payload?.quantity &&
+    earlier.position?.quantity === order.position?.quantity &&
+    Math.abs(first - second) < SAME_MOMENT_MS
+  );
+}
+
 /**
  * Throws when this would be a second order for the same signal. An order is sent only after its
  * `submitting` line is written, so this also covers several windows, and a page that was reloaded
@@ -98,9 +114,11 @@ function refuseSecondOrder(lines: string[], order: Entry): void {
       evaluationKey &&
       evaluationKey === earlier.evaluationKey &&
       day === etDateOf(earlier.createdAt);
-    if (isOfEvaluation || hasEnteredSince(order, earlier.payload?.intent, sentAt)) {
-      refuseOrder('SIGNAL_USED', repeatsExit(earlier, order), order);
-    }
+    const isUsed =
+      isOfEvaluation ||
+      isSameExit(earlier, order) ||
+      hasEnteredSince(order, earlier.payload?.intent, sentAt);
+    if (isUsed) refuseOrder('SIGNAL_USED', repeatsExit(earlier, order), order);
     if (isCoolingDown(sentAt, now)) {
       const known = { ...earlier, payload: sent.get(earlier.id) ?? earlier.payload };
       refuseOrder('ORDER_TOO_SOON', coversExit(known, order), order);
