@@ -34,8 +34,7 @@ export interface TriggerCheck {
 }
 
 /** What the last evaluation knew. */
-interface Check {
-  spec: StrategyScheduleSpec | undefined;
+interface Check extends Pick<TriggerCheck, 'spec' | 'accountGap'> {
   dateEt: string;
   /** Of the ET day. */
   seconds: number;
@@ -63,16 +62,23 @@ export function createLateTriggers() {
 
   const isWaiting = ({ key }: StrategyTriggerMoment) =>
     states.get(key)?.startsWith('waits') ?? false;
+  const causeOf = ({ key }: StrategyTriggerMoment) =>
+    states.get(key) === 'waitsForTime' ? 'computer' : 'prices';
   const hasRun = (key: string) => ['ran', 'failed'].includes(states.get(key) ?? '');
 
-  /** Reports a trigger of an earlier day that passed after the last evaluation of that day. */
-  function reportSkippedDay({ spec, dateEt, seconds, couldAct }: Check, symbol: string): void {
+  /** Reports a trigger of an earlier day that waited at the last evaluation of that day, or came later. */
+  function reportSkippedDay(last: Check, symbol: string): void {
+    const { spec, dateEt, seconds, accountGap, couldAct } = last;
     const schedule = { dateEt, currentSecondsEt: SECONDS_OF_DAY } as StrategySchedule;
     const missed = listStartedTriggers(spec, { symbol, schedule }, {}).find(
-      ({ key, secondsSince }) => !hasRun(key) && secondsSince < SECONDS_OF_DAY - seconds,
+      (trigger) =>
+        isWaiting(trigger) ||
+        (!hasRun(trigger.key) && trigger.secondsSince < SECONDS_OF_DAY - seconds),
     );
-    if (!missed || !couldAct) return;
-    lateRun = { dateEt, at: missed.at, isMissed: true, missing: 'computer' };
+    const known = lateRun?.dateEt === dateEt ? lateRun : null;
+    if (!missed || !couldAct || known?.isMissed) return;
+    const cause = isWaiting(missed) ? (accountGap?.kind ?? causeOf(missed)) : 'computer';
+    lateRun = { dateEt, at: missed.at, isMissed: true, missing: known?.missing ?? cause };
   }
 
   return {
@@ -92,7 +98,7 @@ export function createLateTriggers() {
       if (seconds === null) return;
       const before = last;
       const couldAct = accountGap !== null || holding !== null;
-      last = { spec, dateEt, seconds, couldAct };
+      last = { spec, dateEt, seconds, accountGap, couldAct };
       const isNewDay = before !== null && before.dateEt !== dateEt;
       if (isNewDay) {
         if (isNext) reportSkippedDay(before, context.symbol);
@@ -133,8 +139,7 @@ export function createLateTriggers() {
       const reported = due[0] ?? late.at(-1);
       if (reported) {
         const isMissed = due.length === 0;
-        const cause = states.get(reported.key) === 'waitsForTime' ? 'computer' : 'prices';
-        const missing = accountGap?.kind ?? cause;
+        const missing = accountGap?.kind ?? causeOf(reported);
         lateRun = {
           dateEt: context.schedule.dateEt,
           at: reported.at,
