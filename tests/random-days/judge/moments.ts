@@ -13,6 +13,8 @@ import { findHolding, type Fill, type Holding } from './ledger';
  */
 const MAX_AWAKE_AGE_MS = 60_000;
 export const MAX_AGE_MS = 240_000;
+/** From a computer's start or waking until its windows have new quotes. */
+const MAX_QUOTE_MS = 15_000;
 
 /**
  * Returns the prices since a time that a window may have had, latest first: while it slept, its feed
@@ -106,7 +108,8 @@ export function mayHaveHeld(evidence: Evidence, symbol: string, time: number, ho
   const holdings = [undefined, ...listHoldings(evidence, symbol, time)];
   // A price that is only read may be as old as its last trade, but not from before a split.
   const splits = evidence.market.splits.filter(
-    (split) => split.symbol === otherThan(symbol) && split.at <= time,
+    ({ symbol: other, at }) =>
+      other === otherThan(symbol) && evidence.clock.countAwakeMs(at, time) > MAX_QUOTE_MS,
   );
   const since = Math.max(evidence.startTime, ...splits.map(({ at }) => at));
   const others = listPrices(evidence, otherThan(symbol), time, since).map((price) =>

@@ -111,15 +111,20 @@ describe('an approval', () => {
     expect(see({})).toBe(1);
   });
 
-  test('measures its exits from the price at which it is approved', async () => {
+  test.each([
+    ['', 110, undefined],
+    [', also where the strategy no longer runs', 107, { lastPrice: 107, lastUpdate: timeAt(60) }],
+  ])('measures its exits from the price at which it is approved%s', async (_, price, row) => {
     const page = await openPage();
     await page.evaluate([manual]);
     await page.evaluate([{ ...manual, price: 110 }]);
     // While the server is away, strategies may see the price from which a row went idle.
     await page.evaluate([{ ...manual, price: 90, time: '2026-03-02T14:40:00.000Z' }]);
+    page.update({ runs: [], riskLimits, fills: [], findRow: () => row });
     const submit = vi.spyOn(server.api, 'submitOrder');
     await page.approveRecord(page.getView().pendingManualRecords[0]!.id);
-    expect(submit.mock.lastCall).toMatchObject([{ referencePrice: 110, stopLoss: { percent: 2 } }]);
+    const order = { referencePrice: price, stopLoss: { percent: 2 } };
+    expect(submit.mock.lastCall).toMatchObject([order]);
   });
 
   test('sends its order once, however often it is clicked', async () => {

@@ -52,10 +52,17 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
   const approvals = createApprovals({
     ...shared,
     listPending: () => view.get().pendingManualRecords,
-    findPrice: ({ symbol }) => lastPrices.get(symbol)?.price ?? null,
+    findPrice,
   });
   const handleMatch = createMatchHandler({ ...shared, liveOrders, approvals });
   const view = createStore(makeView());
+
+  function findPrice({ symbol }: StrategyExecutionRecord): number | null {
+    const seen = lastPrices.get(symbol);
+    const row = inputs.findRow?.(symbol);
+    const isRowNewer = (toMilliseconds(row?.lastUpdate) ?? 0) > (seen?.updatedAt ?? 0);
+    return (isRowNewer ? row?.lastPrice : seen?.price) ?? null;
+  }
 
   function makeView(): ExecutionView {
     const executions = journal.list();

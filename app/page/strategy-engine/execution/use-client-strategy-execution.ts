@@ -9,12 +9,13 @@ export function useClientStrategyExecution({
   riskLimits,
   fills,
   strategies,
+  findRow,
 }: ExecutionInputs) {
   const [desk] = useState(() => createExecutionDesk(executionApi));
   useEffect(() => desk.open(), [desk]);
   useEffect(
-    () => desk.update({ runs, riskLimits, fills, strategies }),
-    [desk, runs, riskLimits, fills, strategies],
+    () => desk.update({ runs, riskLimits, fills, strategies, findRow }),
+    [desk, runs, riskLimits, fills, strategies, findRow],
   );
   const view = useSyncExternalStore(desk.subscribe, desk.getView);
   const { approveRecord, rejectRecord, consumePreparedRecord } = desk;

@@ -1,4 +1,4 @@
-import { useEffect, useMemo, useState } from 'react';
+import { useCallback, useEffect, useMemo, useState } from 'react';
 import type { ClientStrategyEvaluation } from '../../../shared/strategy-evaluations';
 import type { StrategyExecutionRecord } from '../../../shared/strategy-executions';
 import { normalizeSymbolList } from '../../../shared/symbols';
@@ -49,7 +49,8 @@ export function useStrategies(desk: Desk, addSignal: (...event: SignalEvent) => 
   const strategies = useStore(desk.strategies, ({ documents, isPulled }) =>
     isPulled ? documents : undefined,
   );
-  const execution = useClientStrategyExecution({ runs, riskLimits, fills, strategies });
+  const findRow = useCallback((symbol: string) => desk.list.get().items.get(symbol), [desk]);
+  const execution = useClientStrategyExecution({ runs, riskLimits, fills, strategies, findRow });
   const { records } = execution;
 
   useEffect(() => desk.strategies.set({ runs }), [desk, runs]);
