@@ -89,13 +89,15 @@ interface Play {
   days: TradingDay[];
   /** Shares held in the morning, at the last close. */
   held: number;
+  /** A stop-loss sells at once whatever is bought. */
+  isStopped?: boolean;
 }
 
 /**
  * Plays the last day to a strategy, with two prices a minute, and fills its orders at once. The page
  * is reloaded every hour. Returns orders such as "10:05 buy 10".
  */
-function play({ code, days, held }: Play): string[] {
+function play({ code, days, held, isStopped = false }: Play): string[] {
   const { minutes, regular, previousClose } = days.at(-1)!;
   const regularStarts = new Set(regular.map(({ date }) => date));
   const before = days.slice(0, -1);
@@ -163,7 +165,8 @@ function play({ code, days, held }: Play): string[] {
     handled.add(run.evaluationKey);
     const order = buildStrategyOrder(run, 'key')?.intent;
     if (!order) return;
-    position += order.side === 'buy' ? order.quantity : -order.quantity;
+    if (!isStopped || order.side === 'sell')
+      position += order.side === 'buy' ? order.quantity : -order.quantity;
     orders.push(`${clockOf(bar)} ${order.side} ${order.quantity}`);
   }
 
@@ -320,3 +323,13 @@ test.each(examples.map((example, index) => ({ ...example, ...meanings[index]! })
     expect(traded).toEqual(wanted);
   },
 );
+
+test('a strategy sells its own shares, and not those of the user', () => {
+  const [, rsi, , , , , short] = examples.map(({ code }) => code);
+  const days = history['no premarket'];
+  const [bought, sold] = tradeRsi(describeDay(days));
+  expect([bought, sold]).toEqual([expect.stringContaining('buy'), expect.stringContaining('sell')]);
+  const orders = play({ code: rsi!, days, held: 100, isStopped: true });
+  expect(orders).toEqual([bought]);
+  expect(play({ code: short!, days: history.gap, held: 100 })).toEqual([]);
+});

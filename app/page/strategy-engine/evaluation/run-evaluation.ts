@@ -5,6 +5,7 @@ import type {
 } from '../../../shared/strategy-evaluations';
 import { describeCodeError } from '../compiler/code-errors';
 import { runWithTimeLimit, StrategyTimeLimitError } from '../compiler/time-limit';
+import { keepSafe } from '../memory/saved-state';
 import { createStrategySdk } from '../sdk';
 import { createStrategyState } from '../sdk/strategy-state';
 import type { StrategyModule } from '../types';
@@ -56,7 +57,8 @@ export function convertAfterSplit(
 ): Record<string, unknown> | null {
   try {
     const converted = runWithTimeLimit(() => module?.onSplit?.(copyPlainData(state), factor));
-    return isPlainRecord(converted) ? copyPlainData(converted) : null;
+    // A price that wasn't set yet becomes NaN, and no exit would ever be due.
+    return isPlainRecord(converted) ? keepSafe(copyPlainData(converted)) : null;
   } catch {
     return null;
   }

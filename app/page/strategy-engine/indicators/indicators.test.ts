@@ -72,6 +72,17 @@ describe('indicators', () => {
     expect(vwap(barsOf([1, 2, 3], 0))).toBeNull();
   });
 
+  it('keep the digits of a coin that costs a fraction of a cent', () => {
+    const coin = minuteBars.map((bar) => {
+      const [high, low, close] = [bar.high, bar.low, bar.close].map((price) => price / 1e7);
+      return { ...bar, high: high!, low: low!, close: close! };
+    });
+    for (const figure of [sma, ema, atrWilder, vwap]) {
+      const ofShare = figure(minuteBars, 9)!;
+      expect(figure(coin, 9)! * 1e7).toBeCloseTo(ofShare, ofShare > 10 ? 1 : 3);
+    }
+  });
+
   it('have an RSI of 100 in a flat market', () => {
     expect(rsi(barsOf(Array<number>(15).fill(7)))).toBe(100);
   });

@@ -1,7 +1,7 @@
 import type { MarketBar } from '../../../shared/market-bars';
 import type { BarField } from '../../../shared/strategy-decisions';
 import { toFiniteNumberOrNull } from '../../../shared/value-readers';
-import { percentDistance, roundHalfAway } from './rounding';
+import { percentDistance, roundHalfAway, roundPrice } from './rounding';
 import { RunningAtr, RunningEma, RunningRsi, RunningVwap, type RunningIndicator } from './running';
 
 /**
@@ -43,7 +43,7 @@ export function sma(bars: Bars, period: number): number | null {
   const count = readPeriod(period);
   if (count === null) return null;
   const closes = lastCloses(bars, count);
-  return closes.length < count ? null : roundHalfAway(mean(closes));
+  return closes.length < count ? null : roundPrice(mean(closes));
 }
 
 /** Has its own loop, because strategies use it most and `runOver` is slower. */
@@ -53,7 +53,7 @@ export function ema(bars: Bars, period: number): number | null {
   const average = new RunningEma(count);
   let figure = NaN;
   for (const bar of barsOrNone(bars)) figure = average.add(bar);
-  return roundHalfAway(figure);
+  return roundPrice(figure);
 }
 
 export function rsi(bars: Bars, period = 14): number | null {
@@ -63,12 +63,12 @@ export function rsi(bars: Bars, period = 14): number | null {
 
 export function atrWilder(bars: Bars, period = 14): number | null {
   const count = readPeriod(period);
-  return count === null ? null : roundHalfAway(runOver(bars, new RunningAtr(count)), 4);
+  return count === null ? null : roundPrice(runOver(bars, new RunningAtr(count)));
 }
 
 /** Anchored at the first of the given bars. */
 export function vwap(bars: Bars): number | null {
-  return roundHalfAway(runOver(bars, new RunningVwap()));
+  return roundPrice(runOver(bars, new RunningVwap()));
 }
 
 function extreme(bars: Bars, field: BarField, isBeyond: (a: number, b: number) => boolean) {

@@ -9,6 +9,12 @@ export function roundHalfAway(value: number | null | undefined, decimals = 4): n
   return Number(value.toFixed(decimals)) + 0;
 }
 
+/** Keeps four digits of small prices: at that of SHIB-USD, 0.0000081, an average would be 0. */
+export function roundPrice(price: number | null): number | null {
+  const isSmall = price !== null && Math.abs(price) < 0.1;
+  return isSmall ? Number(price.toPrecision(4)) : roundHalfAway(price);
+}
+
 /** Distance of a value from its base, in percent. */
 export function percentDistance(
   value: number | null | undefined,

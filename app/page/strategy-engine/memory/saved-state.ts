@@ -77,10 +77,11 @@ export function parseStates(text: string | null): StoredStates | null {
   };
 }
 
-const keepSafe = (state: State): State =>
+/** Leaves out what JSON can't hold, such as a circular reference or NaN. */
+export const keepSafe = (state: State): State =>
   Object.fromEntries(Object.entries(state).filter(([, value]) => isJsonSafe(value)));
 
-/** Leaves out what JSON can't hold, such as a circular reference. That lasts as long as the page. */
+/** Entries that JSON can't hold last as long as the page. */
 export function writeStates({ accounts, ...owner }: StoredStates): string {
   const safe = accounts.map((saved) => {
     return { ...saved, state: keepSafe(saved.state), before: keepSafe(saved.before) };

@@ -249,7 +249,8 @@ describe('a split', () => {
 
   it('takes the numbers that a strategy has noted, unless it converts them', () => {
     expect(play('', split)).toEqual([{ sold: true, phase: 'half' }, forgotten]);
-    const convert = 'exports.onSplit = (state, factor) => ({ high: state.high / factor });';
+    const convert = `exports.onSplit = ({ high, neverSet }, factor) =>
+      ({ high: high / factor, neverSet: neverSet / factor });`;
     expect(play(convert, split)).toEqual([{ high: 100 }, null]);
     expect(play('exports.onSplit = () => { throw 1; };', split)[1]).toEqual(forgotten);
   });

@@ -126,6 +126,20 @@ test('a request to close without an order closes the position, unless it would b
   expect(close({ position: 40 }, 'live')).toBeNull();
 });
 
+test('a live exit signal without an order is reported while there is a position', () => {
+  const signal = { type: 'signal', summary: 'Out.', signal: 'exit' } as const;
+  const live = { ...shares, executionMode: 'live' } as const;
+  const find = (match: Match) =>
+    findRefusedOrder(makeMatch({ definition: live, signal: 'exit', ...match }), undefined);
+  const refused = { intent: { side: 'sell', quantity: 40 }, reason: { code: 'NO_VALID_ORDER' } };
+  for (const actions of [[], [signal]])
+    expect(find({ position: 40, actions })).toMatchObject(refused);
+  expect(find({ actions: [signal] })).toBeNull();
+  const nothing = act({ side: 'sell', quantity: 0 }, signal);
+  expect(find({ position: 40, actions: [nothing] })).toBeNull();
+  expect(find({ position: 40, actions: [signal], definition: shares })).toBeNull();
+});
+
 test('part of a share, as from a dividend, is nothing to close', () => {
   const held = { position: 0.3, actions: [{ type: 'close_position', summary: 'Out.' } as const] };
   const ofRule = {

@@ -34,6 +34,14 @@ function findOtherSymbol({ report, context }: ClientStrategyEvaluation): Refused
   return null;
 }
 
+/** Authors may expect that a live strategy's exit signal closes the position, which takes an order. */
+function signalsExitOnly({ strategy, report }: ClientStrategyEvaluation): boolean {
+  const { signal = null, actions = [] } = report?.result ?? {};
+  const isLive = strategy.definition?.executionMode === 'live';
+  const hasOnlySignals = actions.every((one) => one.type === 'signal' && !readDescription(one));
+  return isLive && signal === 'exit' && hasOnlySignals;
+}
+
 /** Returns what a match asks for and can't be sent. `order` is what can be, perhaps for 0 shares. */
 export function findRefusedOrder(
   run: ClientStrategyEvaluation,
@@ -50,6 +58,7 @@ export function findRefusedOrder(
     const intent = { ...order, quantity: 1 };
     return { intent, reason: codedText('CASH_BELOW_ONE_SHARE', { cash, symbol, price }) };
   }
-  const intent = !order && report?.result.actions.some(asksToClose) && buildClosingOrder(context);
+  const asksToExit = report?.result.actions.some(asksToClose) || signalsExitOnly(run);
+  const intent = !order && asksToExit && buildClosingOrder(context);
   return intent ? { intent, reason: codedText('NO_VALID_ORDER') } : null;
 }
