@@ -158,23 +158,21 @@ class QuoteStream:
 def reference_prices(quote: Line) -> Line:
     """Changes, closes, the order book and the day's volume, as far as the quote has them.
 
-    The change counts from the last close of a regular session. Before the open that is also the
-    previous close; after hours it is today's.
+    The change counts from the last close of a regular session. After the close that is today's, and
+    only the day's change still counts from the previous one.
     """
-    hours = quote.get("market_hours", 0)
+    hours, price = quote.get("market_hours", 0), quote["price"]
     change, percent = quote.get("change", 0), quote.get("change_percent", 0)
-    last_close = round(quote["price"] - change, 4)
-    figures = {"prevClose": quote.get("previous_close")}
+    last_close = round(price - change, 4)
     if hours in (PRE, REGULAR):
-        figures.update(change=change, changePercent=percent)
+        figures = {"prevClose": last_close, "change": change, "changePercent": percent}
     else:
-        figures.update(
-            afterHoursChange=change,
-            afterHoursChangePercent=percent,
-            regularMarketPrice=last_close,
-        )
-    if hours == PRE:
-        figures["prevClose"] = last_close
+        figures = {
+            "prevClose": round(price - quote["day_change"], 4) if "day_change" in quote else None,
+            "afterHoursChange": change,
+            "afterHoursChangePercent": percent,
+            "regularMarketPrice": last_close,
+        }
     figures.update(
         bid=quote.get("bid"), ask=quote.get("ask"), dayVolume=quote.get("day_volume")
     )

@@ -14,9 +14,9 @@ FIELDS = {
     8: ("change_percent", "float"),
     9: ("day_volume", "zigzag"),
     12: ("change", "float"),
-    16: ("previous_close", "float"),
     23: ("bid", "float"),
     25: ("ask", "float"),
+    46: ("day_change", "float"),
 }
 VARINT, EIGHT_BYTES, BYTES, FOUR_BYTES = 0, 1, 2, 5
 WIRE_TYPES = {"text": BYTES, "float": FOUR_BYTES, "zigzag": VARINT, "enum": VARINT}

@@ -52,10 +52,12 @@ export function encodeQuote({ symbol, kind }: Instrument, quote: Quote): string 
     [11, session?.low ?? 0, 'float'],
     [12, trade.price - base, 'float'],
     [15, session?.open ?? 0, 'float'],
-    [16, previousClose, 'float'],
     [22, trade.size, 'zigzag'],
     [23, quote.bid, 'float'],
     [25, quote.ask, 'float'],
+    // The stream names no previous close of shares, only the change since then.
+    [46, trade.price - previousClose, 'float'],
+    [47, (trade.price / previousClose - 1) * 100, 'float'],
   ];
   let length = 0;
   for (const field of fields) length = writeField(field, length);

@@ -100,7 +100,7 @@ class QuoteStreamTest(unittest.TestCase):
         self.ticks(message(at=1))
         cases = {
             "regular": (
-                dict(hours=1, volume=5000, f12=2.1, f8=0.92, f16=228, f23=230.09, f25=230.11),
+                dict(hours=1, volume=5000, f12=2.1, f8=0.92, f23=230.09, f25=230.11),
                 dict(marketHours="regular", prevClose=228, change=2.1, changePercent=0.92,
                      bid=230.09, ask=230.11, dayVolume=5000),
             ),
@@ -109,9 +109,9 @@ class QuoteStreamTest(unittest.TestCase):
                 dict(hours=0, f12=2.1, f8=0.92),
                 dict(marketHours="pre", prevClose=228, change=2.1, changePercent=0.92),
             ),
-            # The change counts from today's close.
+            # The change counts from today's close, and the day's from the previous one.
             "post": (
-                dict(hours=2, f12=-0.4, f8=-0.17, f16=228),
+                dict(hours=2, f12=-0.4, f8=-0.17, f46=2.1),
                 dict(marketHours="post", prevClose=228, afterHoursChange=-0.4,
                      afterHoursChangePercent=-0.17, regularMarketPrice=230.5),
             ),
