@@ -216,7 +216,8 @@ describe('market figures', () => {
 });
 
 test.each([
-  ['AAPL', "Why aapl's margin grew", true],
+  ['AAPL', "Why AAPL's margin grew", true],
+  ['NOW', 'What should investors do now?', false],
   ['AMD', 'Camden expands', false],
   ['BRK.B', 'BRKXB', false],
   ['F', 'Ford (F) recalls trucks', true],
