@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { describe, expect, test } from 'vitest';
 import { startBriefings } from '../../../tests/helpers/briefings';
@@ -80,6 +80,24 @@ describe('the market story route', () => {
     expect((await ask({ a: 2 }, { forceRefresh: true }))['cached']).toBe(false);
     clock.now += 180 * MINUTE_MS;
     expect(await ask({ a: 2 })).toMatchObject({ cached: false, phaseInfo: { phase: 'afternoon' } });
+  });
+
+  test("leaves out last week's news", async () => {
+    const { ask, agent } = await start();
+    const folder = path.join(dataRoot, 'realtime_news/data');
+    mkdirSync(folder, { recursive: true });
+    const prompts = [];
+    for (const date of ['2025-02-28', '2025-03-03']) {
+      const time = `${date}T15:00:00.000Z`;
+      const items = `item_uid,title,published_at_utc\n1,Stocks crash,${time}\n`;
+      const brief = { generated_at_utc: time, overview_markdown: 'A day of panic.' };
+      writeFileSync(path.join(folder, 'news_feed_items.csv'), items);
+      writeFileSync(path.join(folder, 'news_feed_brief.json'), JSON.stringify(brief));
+      await ask({}, { forceRefresh: true });
+      prompts.push(agent.mock.lastCall?.[0].prompt);
+    }
+    const isNews = expect.stringMatching(/Stocks crash[^]*A day of panic/) as string;
+    expect(prompts).toEqual([expect.not.stringMatching(/Stocks crash|panic/), isNews]);
   });
 
   test('keeps the newest 24 packs across a restart', async () => {

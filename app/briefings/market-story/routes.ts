@@ -92,7 +92,7 @@ async function writePack(
   phaseInfo: DailyBriefingPhaseInfo,
 ) {
   const { reasoningEffort, timeoutMs } = readMarketStoryConfig();
-  const news = buildMarketNewsContext();
+  const news = buildMarketNewsContext(phaseInfo.tradingDate);
   const { text } = await aiIntegrationService.runPrompt({
     capability: 'market.story',
     provider,
