@@ -10,7 +10,7 @@ import { listDeployments } from '../storage/deployments';
 import { readMeta } from '../storage/registry';
 import { listSignals } from '../storage/signals';
 import type { RunnerPosition } from '../types';
-import { sumFills, toWholeShares, type Balance } from './balance';
+import { sumFills, toWholeShares, type Balance, type OrderFill } from './balance';
 import { currentBalance, followAccount, listTrades, openLedger, type Ledger } from './ledger';
 import { readLedgers, writeLedgers } from './ledgers';
 import { readSymbol } from './reading';
@@ -80,21 +80,21 @@ function follow(symbol: string, account: AccountReading, earlierFills?: BrokerEx
 /** What a strategy holds in one symbol of one account. */
 export interface Holding {
   position: RunnerPosition;
-  /** An entry still rests at the broker, as a limit order can after its signal has expired. */
-  hasOpenEntry: boolean;
+  /** Still open at the broker, as a limit order can be after its signal has expired. */
+  openOrders: OrderFill[];
   /** When a stop or target last closed the position; null if none did today. */
   levelFilledAt: string | null;
 }
 
 export function readHolding(id: string, place: string | null): Holding {
   const ledger = place === null ? undefined : readLedgers()[place];
-  if (!ledger) return { position: FLAT, hasOpenEntry: false, levelFilledAt: null };
+  if (!ledger) return { position: FLAT, openOrders: [], levelFilledAt: null };
   const levelFill = listTrades(ledger).findLast(
     ({ strategyId, reason }) => strategyId === id && reason !== 'broker_exit',
   );
   return {
     position: ledger.positions[id] ?? FLAT,
-    hasOpenEntry: ledger.resting.some(({ cause }) => cause?.strategyId === id && cause.isEntry),
+    openOrders: ledger.resting.filter(({ cause }) => cause?.strategyId === id),
     levelFilledAt: levelFill?.exitDate ?? null,
   };
 }

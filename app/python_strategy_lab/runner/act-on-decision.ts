@@ -2,7 +2,7 @@
 import { AppError } from '../../shared/errors';
 import type { MarketBar } from '../../shared/market-bars';
 import type { StrategySignal } from '../../shared/python-strategy-signals';
-import { hasActiveEntry, listSignals } from '../storage/signals';
+import { hasActiveEntry, isOverdue, listSignals } from '../storage/signals';
 import { etHhmm } from './clock';
 import { decisionActivityDetail } from './decision';
 import { describePosition, type TickContext } from './tick-context';
@@ -32,7 +32,7 @@ async function signalEntry(
   if (!tick.isFlat) return false;
 
   const detail = decisionActivityDetail(decision);
-  if (tick.holding.hasOpenEntry) {
+  if (tick.holding.openOrders.some(({ cause }) => cause?.isEntry)) {
     tick.log(`hold · flat · an earlier entry order is still open${detail}`);
     return true;
   }
@@ -60,15 +60,19 @@ async function signalEntry(
 }
 
 /**
- * Returns the strategy's last signal if it was the exit of this position, and expired before the user
- * had answered. The strategy may have asked only once, as when a price crossed a line.
+ * Returns the strategy's last signal if it was the exit of this position, and has expired without
+ * closing it: the user hasn't answered, or has reviewed its order and not sent it. The strategy may
+ * have asked only once, as when a price crossed a line.
  */
-function findMissedExit({ strategy, state, position }: TickContext): StrategySignal | undefined {
+function findMissedExit(tick: TickContext): StrategySignal | undefined {
+  const { strategy, state, position, holding } = tick;
   const { id, deployment } = strategy;
   const [last] = listSignals({ strategyId: id, limit: 1 });
   const isMissed =
     last?.kind === 'exit' &&
-    last.status === 'expired' &&
+    last.status !== 'dismissed' &&
+    isOverdue(last, Date.now()) &&
+    !holding.openOrders.some(({ cause }) => cause?.signalId === last.id) &&
     last.heldIn === state.heldIn &&
     last.createdAt > deployment.updatedAt &&
     last.barDate! > (position.entry_date ?? '');
@@ -94,7 +98,7 @@ export async function actOnDecision(
     const missed = findMissedExit(tick);
     if (missed) {
       const exit = { price, reason: missed.reason ?? 'strategy_exit', barDate };
-      signalExit(tick, `unanswered exit @ ${price}`, exit, detail);
+      signalExit(tick, `repeated exit @ ${price}`, exit, detail);
       return;
     }
   }

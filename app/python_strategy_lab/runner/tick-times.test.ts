@@ -40,7 +40,10 @@ test('after the clock was set back, old signals expire and new fills count', asy
   expect(listSignals({ status: 'pending' })).toEqual([]);
 });
 
-test('an exit that nobody has answered is signalled again, until it is dismissed', async () => {
+test.each([
+  ['nobody has answered', () => undefined],
+  ['was reviewed but never sent', (id: string) => void ackSignal(id, 'approved')],
+])('an exit that %s is signalled again, until it is dismissed', async (_, answer) => {
   vi.setSystemTime(instant('10:00'));
   setDeployment('s', {});
   addBar('10:00', 100);
@@ -54,6 +57,7 @@ test('an exit that nobody has answered is signalled again, until it is dismissed
     addBar(`10:0${index + 1}`, close);
     const [signal] = (await tickAt(`10:0${index + 2}`.replace('010', '10')))?.signals ?? [];
     signals.push(signal && `${signal.kind} @ ${signal.price}`);
+    if (close === 110) answer(signal!.id);
     if (close === 102) ackSignal(signal!.id, 'dismissed');
   }
   const none = undefined;

@@ -70,7 +70,7 @@ function keepDamagedFileAside(): void {
  * Whether the price has moved on. After the clock was set back, a signal can lie in the future: by
  * more than its lifetime, it is overdue, too.
  */
-function isOverdue({ createdAt, expiresAt }: StrategySignal, now: number): boolean {
+export function isOverdue({ createdAt, expiresAt }: StrategySignal, now: number): boolean {
   const issuedAt = Date.parse(createdAt);
   return Math.abs(now - issuedAt) >= Date.parse(expiresAt) - issuedAt;
 }
