@@ -26,6 +26,8 @@ const entry = order('entry', 100, 10, { isEntry: true });
 const target = { ...order('target', -100, 12), reason: 'broker_take_profit' };
 const byUser = (shares: number) => order('hand', shares, 12, { owner: 'user' });
 
+const unexplained = ({ cause: _, ...fill }: OrderFill): OrderFill => fill;
+
 type Step = Partial<Reading>;
 
 /** What is held after the readings, and the trades as [owner, quantity, entry price, exit price]. */
@@ -104,6 +106,11 @@ test.each<[string, Step[], object, unknown[][]?]>([
       { shares: 300, fills: [entry, order('short', -100, 9, { owner: 'b', isEntry: true })] },
     ],
     { a: 100, b: -100, user: 300 },
+  ],
+  [
+    'its signals are lost',
+    [bought, { shares: 400, fills: [unexplained(entry)] }],
+    { a: 100, user: 300 },
   ],
   [
     'the broker lists the fill no more',

@@ -179,12 +179,20 @@ function explain(missing: number, ledger: Ledger, earlier: Ledger, now: Reading)
   return left === 0 ? fills : [...fills, { ...byHand, shares: left, time }];
 }
 
-/** Adds the listed fills to the known ones. A broker that has restarted may list fewer than before. */
+/**
+ * Adds the listed fills to the known ones. A broker that has restarted may list fewer than before, and
+ * whoever has lost the signals still knows whose shares these are.
+ */
 function mergeFills(known: readonly OrderFill[], listed: readonly OrderFill[]): OrderFill[] {
   const unlisted = known.filter((fill) => !listed.some(isSameOrder(fill)));
+  const current = listed.map((fill) => {
+    const earlier = known.find(isSameOrder(fill));
+    // A simulation account that was reset uses its order ids again.
+    return earlier?.time === fill.time ? { ...earlier, ...fill } : fill;
+  });
   const isExit = ({ cause }: OrderFill) => Number(cause?.isEntry !== true);
   // An exit may have the time of its entry.
-  return [...unlisted, ...listed].sort(
+  return [...unlisted, ...current].sort(
     (first, next) => Date.parse(first.time) - Date.parse(next.time) || isExit(first) - isExit(next),
   );
 }
