@@ -3,6 +3,7 @@ import path from 'node:path';
 import { afterAll, afterEach, expect, test, vi } from 'vitest';
 import { serveRoutes } from '../../tests/helpers/area-routes';
 import type {
+  DeploymentListReply,
   PythonStrategyInfographicReply,
   PythonStrategyMeta,
   PythonStrategyReply,
@@ -147,6 +148,19 @@ test('the scoreboard sums up closed trades and is reset by the next deploy', asy
   expect((await call('/deployments')).body).toMatchObject({
     deployments: [{ performance: { trades: 0 } }],
   });
+});
+
+test('a damaged file hides no strategy, but is named as its problem', async () => {
+  for (const id of ['whole', 'broken']) {
+    await save({ id });
+    await call(`/${id}/deploy`, {});
+  }
+  writeFileSync(path.join(STRATEGIES_ROOT, 'broken', 'runtime.json'), '');
+  const deployments = (await call<DeploymentListReply>('/deployments')).body.deployments;
+  const problems = Object.fromEntries(deployments.map(({ id, problem }) => [id, problem]));
+  expect(problems).toMatchObject({ whole: null });
+  expect(problems['broken']).toContain('runtime.json is damaged');
+  await call('/broken', {}, 'DELETE');
 });
 
 test('signals are superseded or expire, and a damaged signals file is backed up', async () => {

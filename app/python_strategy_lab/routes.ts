@@ -4,7 +4,7 @@ import { signalOfDisconnect } from '../platform/http-application';
 import { createLogger } from '../platform/logger';
 import { sendFailure } from '../platform/send-failure';
 import { codedText } from '../shared/coded-texts';
-import { AppError, NotFoundError, toApiErrorReply } from '../shared/errors';
+import { AppError, errorMessage, NotFoundError, toApiErrorReply } from '../shared/errors';
 import type { PythonStrategyMeta, RunOnceReply } from '../shared/python-strategies';
 import { readRecord, readText } from '../shared/value-readers';
 import { backtestPostedCode, backtestSavedStrategy } from './backtest';
@@ -77,10 +77,15 @@ function answer(
   };
 }
 
+/** A damaged file must not hide the strategies, which it may keep from running. */
 function withLiveState(meta: PythonStrategyMeta): PythonStrategyMeta {
   if (!isDeployed(meta)) return meta;
-  const { problem } = readRuntimeState(meta.id);
-  return { ...meta, performance: readPerformance(meta), problem };
+  try {
+    const { problem } = readRuntimeState(meta.id);
+    return { ...meta, performance: readPerformance(meta), problem };
+  } catch (error) {
+    return { ...meta, problem: errorMessage(error, 'unreadable') };
+  }
 }
 
 const findStrategy = (id: string) => requireStrategy(getPythonStrategy(id));
