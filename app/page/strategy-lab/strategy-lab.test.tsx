@@ -148,11 +148,14 @@ describe('lab window', () => {
       params: { ...edited, position_notional: 10_000 },
     });
 
-    replies[`GET ${path}`] = { strategy: { ...saved, code: 'pass' } };
+    // An agent has tuned it meanwhile.
+    const tuned = { ...saved.params, tuned: 5 };
+    replies[`GET ${path}`] = { strategy: { ...saved, params: tuned, code: 'pass' } };
     replies['POST /'] = { strategy: saved };
     await button('Save changes').click();
     await expect.element(page.getByText('Saved', { exact: true })).toBeVisible();
-    expect(posted['/']).toEqual({ ...saved, symbol: 'SPY', params: edited, code: 'pass' });
+    const expected = { id: saved.id, symbol: 'SPY', code: 'pass' };
+    expect(posted['/']).toEqual({ ...expected, params: { ...edited, tuned: 5 } });
   });
 
   it('names mistakes in place of advice', async () => {

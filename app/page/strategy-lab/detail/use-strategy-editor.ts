@@ -28,15 +28,17 @@ export function useStrategyEditor(
   };
 
   async function saveStrategyParams(): Promise<void> {
-    const { id, name, symbol, barSize, params, description } = edited;
+    const { id } = strategy;
     const fallback = t('strategyLab.detail.paramsError');
     setIsSaving(true);
     setError(null);
     try {
-      // Saving requires the code, which the records of the list don't have.
-      const code = (await fetchPythonStrategy(id))?.code;
+      // An agent may have changed the rest since it was loaded.
+      const { code, params: current } = await fetchPythonStrategy(id);
       if (!code) throw new Error(fallback);
-      onSaved(await postPythonStrategy({ id, name, symbol, barSize, params, description, code }));
+      const params = editedStrategyParams(current, edits);
+      const symbol = symbolText === strategy.symbol ? undefined : symbolText;
+      onSaved(await postPythonStrategy({ id, symbol, params, code }));
       setIsSaved(true);
     } catch (error) {
       setError(requestErrorText(error, fallback));
