@@ -4,16 +4,18 @@ import { isWeekend, weekdayOf } from '../shared/calendar-dates';
 import { errorMessage, toApiErrorReply } from '../shared/errors';
 import type { MarketStatusReply } from '../shared/market-status';
 import { etDateOf } from '../shared/market-time';
-import { marketHoliday } from '../shared/trading-calendar';
+import { isTradingDay, marketEarlyClose, marketHoliday } from '../shared/trading-calendar';
 import { readMarketStatusSettings } from './config';
 import { askFinnhub, type TradingStatus } from './finnhub';
 
 const weekdays = ['Sun', 'Mon', 'Tue', 'Wed', 'Thu', 'Fri', 'Sat'];
 
-/** Covers weekends and scheduled holidays, but not unscheduled closures or early closes. */
+/** Doesn't know unscheduled closures. */
 function askCalendar(date: string): TradingStatus {
-  const reason = isWeekend(date) ? 'Weekend' : marketHoliday(date);
-  return { isOpen: reason === null, closed: reason !== null, reason, earlyClose: false };
+  const isOpen = isTradingDay(date);
+  const earlyClose = marketEarlyClose(date);
+  const reason = isWeekend(date) ? 'Weekend' : (marketHoliday(date) ?? earlyClose);
+  return { isOpen, closed: !isOpen, reason, earlyClose: earlyClose !== null };
 }
 
 export interface MarketStatusOptions {
