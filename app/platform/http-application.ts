@@ -11,6 +11,8 @@ export function createHttpApplication() {
   const application = express();
   application.disable('x-powered-by');
   application.use((request, reply, next) => {
+    // In a frame, a web site could lay its own buttons over those that trade.
+    reply.set('Content-Security-Policy', "frame-ancestors 'none'");
     if (namesLoopbackHost(request.headers.host)) return next();
     const refusal: ApiErrorReply = {
       success: false,

@@ -191,6 +191,10 @@ test('serves the built page: its files, and its document for every address', asy
     const json = text.split(element)[1]!.split('</script>')[0]!;
     expect(JSON.parse(json), address).toEqual(localCloud);
   }
+  // Served as a file, the document can't be framed either.
+  expect((await send('//index.html')).headers).toMatchObject({
+    'content-security-policy': "frame-ancestors 'none'",
+  });
   // An update brings a new document, which names new assets.
   expect((await send('/')).headers['cache-control']).toBe('no-cache');
   const asset = await send('/assets/main.js');

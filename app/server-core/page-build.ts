@@ -19,8 +19,7 @@ export function openPageBuild(folder: string, localCloud: LocalCloud | null) {
     if (text === null) return next();
     reply
       .type('html')
-      // In a frame, a web site could lay its own buttons over those that trade.
-      .set({ 'Cache-Control': 'no-cache', 'Content-Security-Policy': "frame-ancestors 'none'" })
+      .set('Cache-Control', 'no-cache')
       .send(localCloud ? addLocalCloud(text, localCloud) : text);
   };
 
