@@ -304,6 +304,19 @@ describe('the daily P&L', () => {
     expect(page.getView().strategyDailyPnlToday).toBe(-10 * held);
   });
 
+  test('counts an exit after some of its shares were sold, and others bought', async () => {
+    const page = await openPage();
+    server.positions = { AAPL: 10 };
+    await page.evaluate([{ position: 10, averageCost: 100, definition: closeAll }]);
+    const fills = [
+      fill('AAPL', null, { action: 'SELL', quantity: 8, execTime: timeAt(7), orderRef: null }),
+      fill('AAPL', null, { quantity: 8, price: 90, execTime: timeAt(8), orderRef: null }),
+      fill('AAPL', null, { action: 'SELL', price: 90 }),
+    ];
+    await page.evaluate([], fills);
+    expect(page.getView().strategyDailyPnlToday).toBe(-20);
+  });
+
   test('while unknown blocks entries with a card, but no exits', async () => {
     const page = await openPage();
     server.positions = { F: 100 };

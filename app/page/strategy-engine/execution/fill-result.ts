@@ -29,20 +29,22 @@ function listFillsBefore(
   const filledAt = Date.parse(fill.execTime);
   const isBracketExit = !isOnSide(fill, payload.side);
   const isClosingOrder = !isBracketExit && (position?.quantity ?? 0) * toTrade(fill).change < 0;
-  return fills
+  const isOpposite = (one: BrokerExecution) => one.action !== fill.action;
+  const before = fills
     .filter((one) => isSameSymbol(one.symbol, fill.symbol))
     .map((one) => ({ one, time: Date.parse(one.execTime) }))
     .filter(({ one, time }) => {
-      const isOpposite = one.action !== fill.action;
       // The broker's clock may differ.
       const isSince = time >= sentAt || one.orderRef?.startsWith(reference!);
-      const isBefore = time < filledAt || (time === filledAt && isBracketExit && isOpposite);
-      // The position may already lack the shares of an exit that gave way to this order: at Alpaca,
-      // their fill has the time of its cancellation.
-      return isSince && isBefore && (isOpposite || !isClosingOrder);
+      return (
+        isSince && (time < filledAt || (time === filledAt && isBracketExit && isOpposite(one)))
+      );
     })
     .toSorted((first, next) => first.time - next.time)
     .map(({ one }) => one);
+  // The position may already lack the shares of an exit that gave way to this order: at Alpaca, their
+  // fill has the time of its cancellation. Sales change the cost only if a purchase follows.
+  return isClosingOrder ? before.slice(0, before.findLastIndex(isOpposite) + 1) : before;
 }
 
 /** Returns what an order of an earlier day had found and bought by this morning, in today's shares. */
