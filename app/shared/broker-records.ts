@@ -214,6 +214,8 @@ export interface AccountSnapshot extends BrokerMeta, AccountName {
   dailyRealizedPnL: number | null;
   dailyUnrealizedPnL: number | null;
   accountId: string | null;
+  /** Why the account takes no orders now, not even to close a position. Alpaca only. */
+  tradingBlock?: CodedText;
   /** How far this computer's clock is ahead of the broker's. Missing for the simulation. */
   clockAheadSeconds?: number | null;
   /** Simulation only. */

@@ -77,6 +77,13 @@ test('Alpaca gets no exit that it would refuse beside a purchase', async () => {
   expect(broker.calls).toEqual(['sell 6']);
 });
 
+test('an account that takes no orders keeps its exits', async () => {
+  broker.tradingBlock = codedText('ALPACA_ACCOUNT_BLOCKED');
+  const refusal = { outcome: 'refused', code: 'ALPACA_ACCOUNT_BLOCKED', stopLoss: 'kept' };
+  expect(await (await openExits())()).toMatchObject(refusal);
+  expect(broker.calls).toEqual([]);
+});
+
 test('isn’t sent beside exits that may still fill while they are cancelled', async () => {
   broker.isSlow = true;
   const close = await openExits();

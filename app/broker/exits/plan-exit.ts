@@ -62,12 +62,13 @@ export async function planExit(
       strategyId !== undefined && isOrderOf(strategyId, order.orderRef);
     planned = planPositionExit(terms, holdings, isOwn);
   }
-  const { replaced } = planned;
-  const isAgainst = openOrders.some(
-    (order) => isEntryAgainst(order, terms.side) && !replaced.includes(order),
-  );
+  if (!needsRoom(planned)) return planned;
   // The exit would be refused, so the shares keep what protects them.
-  if (isAgainst && brokerTraits[account.broker].refusesWashTrades && needsRoom(planned))
+  if (reading.tradingBlock) throw new AppError(reading.tradingBlock, { outcome: 'refused' });
+  const isAgainst = openOrders.some(
+    (order) => isEntryAgainst(order, terms.side) && !planned.replaced.includes(order),
+  );
+  if (isAgainst && brokerTraits[account.broker].refusesWashTrades)
     throw new AppError(codedText('ALPACA_WASH_TRADE'), { outcome: 'notSent' });
   return planned;
 }

@@ -47,6 +47,10 @@ export const brokerTexts = defineTexts({
     en: 'Alpaca live trading is blocked until ALPACA_LIVE_TRADING_ACK=true is configured.',
     he: 'המסחר בכסף אמיתי ב-Alpaca חסום עד שתאשרו אותו בהגדרות.',
   },
+  ALPACA_ACCOUNT_BLOCKED: {
+    en: 'Alpaca takes no orders for this account now. Its own site says why.',
+    he: 'Alpaca לא מקבלת כרגע פקודות לחשבון הזה. הסיבה מופיעה באתר שלה.',
+  },
   ALPACA_TIMEOUT: {
     en: 'Alpaca request timed out: {{request}}',
     he: 'Alpaca לא ענתה בזמן ({{request}})',

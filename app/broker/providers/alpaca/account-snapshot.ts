@@ -1,4 +1,5 @@
 import type { BrokerPosition } from '../../../shared/broker-records';
+import { codedText } from '../../../shared/coded-texts';
 import { toFiniteNumberOrNull } from '../../../shared/value-readers';
 import { describeAsset } from './instruments';
 import type { AlpacaAccount, AlpacaPosition } from './records';
@@ -32,6 +33,8 @@ export function convertAccount(account: AlpacaAccount, alpacaPositions: AlpacaPo
   const adjustments = toFiniteNumberOrNull(account.intraday_adjustments);
   // Without the day's deposits and withdrawals, a deposit would count as profit.
   const isDayKnown = equity !== null && lastEquity !== null && adjustments !== null;
+  const isBlocked =
+    account.trading_blocked || account.account_blocked || account.trade_suspended_by_user;
   const buyingPower = toFiniteNumberOrNull(account.buying_power);
   return {
     success: true as const,
@@ -50,5 +53,6 @@ export function convertAccount(account: AlpacaAccount, alpacaPositions: AlpacaPo
     dailyRealizedPnL: null,
     dailyUnrealizedPnL: toFiniteNumberOrNull(account.unrealized_intraday_pl),
     accountId,
+    ...(isBlocked && { tradingBlock: codedText('ALPACA_ACCOUNT_BLOCKED') }),
   };
 }

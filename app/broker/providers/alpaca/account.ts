@@ -32,6 +32,8 @@ export function createAlpacaAccount(
   access: AlpacaBrokerConfig,
   { timeoutMs = 15_000, now = Date.now, wait = setTimeout }: AlpacaAccountOptions,
 ) {
+  const tradingBlock =
+    access.paper || access.liveTradingAcknowledged ? null : codedText('ALPACA_LIVE_BLOCKED');
   let clockAheadSeconds: number | null = null;
   const request = createAlpacaClient(access, timeoutMs, (date) => {
     clockAheadSeconds = toFiniteNumberOrNull(Math.round((now() - date) / 1000));
@@ -55,7 +57,8 @@ export function createAlpacaAccount(
 
   async function readPositions() {
     const [account, positions] = await Promise.all([readAccount(), listPositions()]);
-    return { ...convertAccount(account, positions), clockAheadSeconds };
+    const snapshot = convertAccount(account, positions);
+    return { ...snapshot, clockAheadSeconds, ...(tradingBlock && { tradingBlock }) };
   }
 
   async function readTrades(positions: readonly BrokerPosition[]) {
@@ -102,8 +105,7 @@ export function createAlpacaAccount(
     listFills: (since: number) => orders.listFills(since),
 
     async submitOrder(payload: ManualOrderPayload) {
-      if (!access.paper && !access.liveTradingAcknowledged)
-        throw new AppError(codedText('ALPACA_LIVE_BLOCKED'));
+      if (tradingBlock) throw new AppError(tradingBlock);
       const order = await desk.place(buildOrderBody(payload, now()));
       return {
         orders: flattenOrder(order).map(toSubmittedOrder),

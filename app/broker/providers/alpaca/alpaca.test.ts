@@ -276,10 +276,9 @@ describe('Alpaca trading API', () => {
     await expect(live.submitOrder(payload)).rejects.toThrow(
       'Alpaca live trading is blocked until ALPACA_LIVE_TRADING_ACK=true is configured.',
     );
-    expect((await live.read()).trades).toMatchObject({
-      openCount: 1,
-      brokerLabel: 'Alpaca Live',
-      paper: false,
+    expect(await live.read()).toMatchObject({
+      account: { tradingBlock: { code: 'ALPACA_LIVE_BLOCKED' } },
+      trades: { openCount: 1, brokerLabel: 'Alpaca Live', paper: false },
     });
     await live.cancelOrder(orders[0]!.orderId);
     const agreed = await account.openAccount({

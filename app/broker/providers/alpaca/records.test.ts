@@ -97,6 +97,15 @@ test.each(['10', '-10'])('a short position with quantity %s is negative', (qty) 
   expect(convertAccount({ id: '1' }, positions).positions).toMatchObject([{ position: -10 }]);
 });
 
+test.each(['trading_blocked', 'account_blocked', 'trade_suspended_by_user'])(
+  'an account with %s takes no orders',
+  (flag) => {
+    const tradingBlock = { code: 'ALPACA_ACCOUNT_BLOCKED' };
+    expect(convertAccount({ id: '1', [flag]: true }, [])).toMatchObject({ tradingBlock });
+    expect(convertAccount({ id: '1', [flag]: false }, [])).not.toHaveProperty('tradingBlock');
+  },
+);
+
 test('the daily P&L is null when the deposits of the day are unknown', () => {
   const account = { id: '1', equity: '110000', last_equity: '100000' };
   const unknown = { dailyPnL: null, priorDayNetLiquidation: null };

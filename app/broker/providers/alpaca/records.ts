@@ -79,5 +79,9 @@ export const accountSchema = z.looseObject({
   buying_power: amount,
   cash: amount,
   unrealized_intraday_pl: amount,
+  trading_blocked: z.boolean().nullish(),
+  account_blocked: z.boolean().nullish(),
+  /** The user's own setting. */
+  trade_suspended_by_user: z.boolean().nullish(),
 });
 export type AlpacaAccount = z.infer<typeof accountSchema>;
