@@ -20,6 +20,10 @@ import { accountSchema, positionSchema, type AlpacaOrder } from './records';
 const MAX_READS = 4;
 const IDENTIFY_TIMEOUT_MS = 5_000;
 
+/** A pair for a position is its take-profit, with the stop-loss as a leg on the same side. */
+const protects = (order: AlpacaOrder) =>
+  isStop(order) || order.legs?.some(({ side }) => side === order.side);
+
 export interface AlpacaAccountOptions {
   /** Applies to each request, including its response body. */
   timeoutMs?: number;
@@ -126,7 +130,7 @@ export function createAlpacaAccount(
       if (!found) throw new AppError(`Alpaca has no order "${orderId}".`);
       const order = { ...found.order, client_order_id: found.first.client_order_id };
       // What protects shares must not be away for a moment, and a leg would take the other one along.
-      const isInPlace = found.entry !== null || (isStop(order) && (await closes(order)));
+      const isInPlace = found.entry !== null || (protects(order) && (await closes(order)));
       assertChangeable(order, isInPlace);
       const terms = {
         ...(price !== null && changeTerms(order, price)),

@@ -128,6 +128,23 @@ test('an exit keeps what is left of it, and a new one covers no more than its en
   await expect(oversized).rejects.toThrow('10 AAPL at most');
 });
 
+test('a take-profit from Alpaca’s own site is moved without its stop-loss being away', async () => {
+  account.alpaca.hold('AAPL', 10, 50);
+  const exits = { takeProfitPrice: 9000, stopLossTriggerPrice: 60 };
+  const { orders } = await account.submit({ limitPrice: 100, ...exits });
+  const [entry, target, stop] = orders.map(({ orderId }) => recordOf(orderId));
+  // Such a pair has no entry.
+  account.alpaca.orders.splice(account.alpaca.orders.indexOf(entry!), 1);
+  Object.assign(target!, { parent: null, legs: [stop], status: 'new' });
+  stop!.parent = target!;
+  await account.modify(target!.id, { price: 8000 });
+  expect(stop!.status).toBe('held');
+  expect((await account.trades()).openOrders).toMatchObject([
+    { lmtPrice: 8000, totalQuantity: 10 },
+    { orderId: stop!.id, auxPrice: 60 },
+  ]);
+});
+
 test('before the open, an entry can be changed, but no stop-loss', async () => {
   account.alpaca.hold('AAPL', 10, 50);
   account.clock.now = Date.parse('2026-12-16T22:00:00Z');
