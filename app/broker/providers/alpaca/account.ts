@@ -22,7 +22,7 @@ const IDENTIFY_TIMEOUT_MS = 5_000;
 
 /** A pair for a position is its take-profit, with the stop-loss as a leg on the same side. */
 const protects = (order: AlpacaOrder) =>
-  isStop(order) || order.legs?.some(({ side }) => side === order.side);
+  isStop(order) || (order.legs ?? []).some(({ side }) => side === order.side);
 
 export interface AlpacaAccountOptions {
   /** Applies to each request, including its response body. */
