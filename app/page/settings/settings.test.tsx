@@ -178,6 +178,16 @@ it('warns that orders are blocked while the settings can’t be read', async () 
   await main().toHaveTextContent(error);
 });
 
+it('loads again after the server was out of reach', async () => {
+  const answer = fetch;
+  vi.stubGlobal('fetch', () => Promise.reject(new TypeError('Failed to fetch')));
+  open();
+  await main().toHaveTextContent('The server could not be reached');
+  vi.stubGlobal('fetch', answer);
+  await button('Reload').click();
+  await expect.element(control('IB API Port')).toBeVisible();
+});
+
 it('searches the fields of all brokers, and lists unknown fields under Other', async () => {
   open();
   await expect

@@ -1,7 +1,6 @@
 import { SETTINGS_UNREADABLE, type SettingsPayload } from '../../../shared/settings';
 import {
   aiProviderConfigApi,
-  ApiRequestError,
   getSettings,
   putSettings,
   requestErrorText,
@@ -34,11 +33,8 @@ export async function loadSettings(form: SettingsForm): Promise<void> {
   try {
     showPayload(form, await getSettings(), values);
   } catch (error) {
-    const { code } = (error instanceof ApiRequestError ? error.body : {}) as { code?: string };
-    form.set({
-      isUnreadable: code === SETTINGS_UNREADABLE,
-      errorMessage: requestErrorText(error, 'Failed to load settings.'),
-    });
+    const errorMessage = requestErrorText(error, 'Failed to load settings.');
+    form.set({ errorMessage, isUnreadable: errorMessage.code === SETTINGS_UNREADABLE });
   }
   form.set({ loading: false });
 }
