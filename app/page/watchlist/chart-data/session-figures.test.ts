@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest';
-import { readSessionPrices } from './session-figures';
+import { initialChart } from '../desk/states';
+import { dayBarsOf, readSessionPrices } from './session-figures';
 
 const bar = (time: string, open: number) => ({
   date: `2026-03-02T${time}:00-05:00`,
@@ -21,4 +22,12 @@ it('takes the open from the regular session once it has begun, and the range fro
     high: 21,
     low: 9,
   });
+});
+
+it('never takes the live bars alone for the whole day', () => {
+  const shown = { symbol: 'SPY', barSize: '1 min', mode: '' };
+  const chart = { ...initialChart, shown, bars: [bar('15:59', 20)] };
+  expect(dayBarsOf(chart, 'SPY')).toBe(chart.bars);
+  expect(dayBarsOf(chart, 'QQQ')).toEqual([]);
+  expect(dayBarsOf({ ...chart, problem: 'failed' }, 'SPY')).toEqual([]);
 });

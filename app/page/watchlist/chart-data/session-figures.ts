@@ -1,7 +1,18 @@
 import type { MarketBar } from '../../../shared/market-bars';
 import { etMinutesOfDay } from '../../../shared/market-time';
-import { isCryptoPair } from '../../../shared/symbols';
+import { isCryptoPair, isSameSymbol } from '../../../shared/symbols';
 import { sessionMinutes } from '../../../shared/trading-calendar';
+import type { ChartState } from '../desk/states';
+
+const noBars: readonly MarketBar[] = [];
+
+/**
+ * Returns the chart's bars if they are the symbol's whole day. Without its history, the live bars
+ * are only the last minutes.
+ */
+export function dayBarsOf({ shown, bars, problem }: ChartState, symbol: string) {
+  return shown && !problem && isSameSymbol(shown.symbol, symbol) ? bars : noBars;
+}
 
 /** Null if nothing was traded. */
 export function sumVolume(bars: readonly MarketBar[]): number | null {

@@ -1,5 +1,4 @@
-import { canonicalSymbol } from '../../../shared/symbols';
-import { sumVolume } from '../chart-data/session-figures';
+import { dayBarsOf, sumVolume } from '../chart-data/session-figures';
 import type { Desk } from '../desk/desk';
 import { getQuoteDisplay } from '../quotes/quote-display';
 import type { WatchlistItem } from '../types';
@@ -34,11 +33,8 @@ function describeRow(item: WatchlistItem, dayVolume: number | null) {
 }
 
 export function describeQuotes({ list, chart }: Desk) {
-  const { shown, bars } = chart.get();
   const volumeOf = ({ symbol, dayVolume }: WatchlistItem) =>
-    shown && canonicalSymbol(shown.symbol) === canonicalSymbol(symbol)
-      ? sumVolume(bars)
-      : dayVolume;
+    sumVolume(dayBarsOf(chart.get(), symbol)) ?? dayVolume;
   return [...list.get().items.values()]
     .sort((first, second) => first.symbol.localeCompare(second.symbol))
     .map((item) => describeRow(item, volumeOf(item)));

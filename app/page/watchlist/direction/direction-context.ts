@@ -3,7 +3,7 @@ import type { MarketBar } from '../../../shared/market-bars';
 import { sessionPhase } from '../../../shared/trading-calendar';
 import { buildStrategyContext } from '../../strategy-engine';
 import { getSelectedQuote } from '../chart-data/selected-quote';
-import { sumVolume } from '../chart-data/session-figures';
+import { dayBarsOf, sumVolume } from '../chart-data/session-figures';
 import type { Desk } from '../desk/desk';
 import type { SelectedQuote } from '../types';
 
@@ -17,7 +17,7 @@ export interface DirectionInput {
   /** One-minute bars of the day, oldest first. */
   signalBars: MarketBar[];
   lastRealtimeUpdate: string | null;
-  /** Null while the chart shows another symbol. */
+  /** Null while the chart lacks the day. */
   sessionVolume: number | null;
   now?: number;
 }
@@ -66,13 +66,13 @@ export function buildDirectionContext({
 /** The context of direction predictions, which the copilot also receives. */
 export function readDirectionContext(desk: Desk) {
   const { selectedSymbol: symbol } = desk.list.get();
-  const { barSize, bars, shown, lastRealtimeUpdate } = desk.chart.get();
+  const chart = desk.chart.get();
   return buildDirectionContext({
     symbol,
     quote: getSelectedQuote(desk),
-    chartBarSize: barSize,
+    chartBarSize: chart.barSize,
     signalBars: desk.strategies.get().signalBars,
-    lastRealtimeUpdate,
-    sessionVolume: shown?.symbol === symbol ? sumVolume(bars) : null,
+    lastRealtimeUpdate: chart.lastRealtimeUpdate,
+    sessionVolume: symbol ? sumVolume(dayBarsOf(chart, symbol)) : null,
   });
 }

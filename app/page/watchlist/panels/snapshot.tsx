@@ -1,25 +1,20 @@
 import { useMemo } from 'react';
 import { useNavigate } from 'react-router';
-import type { MarketBar } from '../../../shared/market-bars';
 import { isCryptoPair } from '../../../shared/symbols';
 import { WatchlistSnapshotPanel } from '../../ai-panels';
 import { useStore } from '../../foundation/store';
 import { useSelectedQuote } from '../chart-data/selected-quote';
-import { readSessionPrices, sumVolume } from '../chart-data/session-figures';
+import { dayBarsOf, readSessionPrices, sumVolume } from '../chart-data/session-figures';
 import { computeStockPulse } from '../chart-data/stock-pulse';
 import { buildCopilotContext } from '../copilot-context/build-copilot-context';
 import { useDesk } from '../desk/desk';
 import { currentTradingDate, lastCompletedSessionDate } from '../market-day';
 
-const noBars: MarketBar[] = [];
-
 export function Snapshot({ symbol }: { symbol: string }) {
   const desk = useDesk();
   const navigate = useNavigate();
   const quote = useSelectedQuote(desk);
-  const bars = useStore(desk.chart, (chart) =>
-    chart.shown?.symbol === symbol ? chart.bars : noBars,
-  );
+  const bars = useStore(desk.chart, (chart) => dayBarsOf(chart, symbol));
   const session = useMemo(() => readSessionPrices(symbol, bars), [symbol, bars]);
   return (
     <WatchlistSnapshotPanel
