@@ -232,7 +232,7 @@ it('opens a saved Hebrew briefing without changing the stored language', async (
   expect(readStored(PREFERENCES_KEY)).toBeNull();
 });
 
-it("shows the server's error message for each source", async () => {
+it("shows the server's error message for each source, and loads them again", async () => {
   open('/ai-research/AA');
   await reply('historical-bars', { error: 'Feed down' }, 502);
   await reply('/snapshot', { error: 'SEC down' }, 500);
@@ -251,6 +251,9 @@ it("shows the server's error message for each source", async () => {
     await showTab(tab);
     await sees(text);
   }
+  await click('Retry');
+  await reply('historical-bars', barsAt(110));
+  await sees('Last$110.00');
 });
 
 it("shows the SEC's error instead of an empty list", async () => {

@@ -9,7 +9,7 @@ import {
   isFigure,
   type CompactStep,
 } from '../../../foundation/format';
-import { classNames, ExternalLink } from '../../../foundation/ui';
+import { Button, classNames, ExternalLink } from '../../../foundation/ui';
 import { formatInstant } from '../parts/formatters';
 import { Caption } from '../parts/tab-panel';
 import type { ResearchQuote } from '../types';
@@ -45,9 +45,11 @@ interface ResearchQuoteHeaderProps {
   quote: ResearchQuote | null;
   loading: boolean;
   error: string | null;
+  onRetry: () => void;
 }
 
-export function ResearchQuoteHeader({ symbol, quote, loading, error }: ResearchQuoteHeaderProps) {
+export function ResearchQuoteHeader(props: ResearchQuoteHeaderProps) {
+  const { symbol, quote, loading, error, onRetry } = props;
   function renderStatus() {
     if (loading) return 'Loading latest snapshot…';
     if (error) return <span className="text-loss">{error}</span>;
@@ -70,6 +72,11 @@ export function ResearchQuoteHeader({ symbol, quote, loading, error }: ResearchQ
           >
             Yahoo <ArrowUpRight size={13} />
           </ExternalLink>
+          {error && !loading && (
+            <Button size="small" onClick={onRetry}>
+              Retry
+            </Button>
+          )}
         </div>
         <p role="status" className="min-h-4.5 text-sm wrap-anywhere text-muted">
           {renderStatus()}

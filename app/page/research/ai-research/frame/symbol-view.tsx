@@ -101,6 +101,7 @@ export function SymbolView({ research, choices, xSetup, tab, onSelectTab }: Symb
         quote={quote}
         loading={series.some(({ loading }) => loading)}
         error={series[0]?.error ?? null}
+        onRetry={() => void company.loadAll()}
       />
       <Tabs
         label="Research"

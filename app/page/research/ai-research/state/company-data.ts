@@ -75,6 +75,7 @@ export function createCompanyData(symbol: string, signal: AbortSignal) {
 
   /** Shows each series as soon as it has loaded: the daily bars can take half a minute to fail. */
   async function loadResearchBars(): Promise<void> {
+    store.set({ series: initialData.series });
     const loads = researchTimeframes.map(async (row, index) => {
       const loaded = await fetchSeries(symbol, row);
       store.set((state) => {
@@ -163,5 +164,8 @@ export function createCompanyData(symbol: string, signal: AbortSignal) {
     await loadResearchFundamentals(true);
   }
 
-  return { store, loadResearchBars, loadResearchSnapshot, loadResearchFundamentals };
+  const loadAll = () =>
+    Promise.all([loadResearchBars(), loadResearchSnapshot(false), loadResearchFundamentals(false)]);
+
+  return { store, loadAll, loadResearchSnapshot, loadResearchFundamentals };
 }

@@ -28,11 +28,7 @@ export function startSymbolResearch(symbol: string, choices: ResearchChoices, si
     readContext: () => buildBriefingContext(company.store.get(), news.store.get().result),
   });
 
-  const loads = Promise.all([
-    company.loadResearchBars(),
-    company.loadResearchSnapshot(false),
-    company.loadResearchFundamentals(false),
-  ]);
+  const loads = company.loadAll();
   const startBriefing = () => briefing.generateFirstBriefing();
   const timers = [
     setTimeout(() => void loads.then(startBriefing), BRIEFING_DELAY_MS),
