@@ -127,8 +127,10 @@ export const handleOhlcData: MarketDataRoute = async (context, request, reply, s
     const day = readRequest(query, asked.symbol, asked.barSize, date);
     payload = await context.router.getHistoricalBars(day, signal);
     if (!payload.success) {
-      const reason = payload.error || payload.warnings[0] || 'Failed to fetch OHLC data';
-      const { code } = payload;
+      const { code, error, warnings } = payload;
+      // The error alone doesn't name what each provider replied.
+      const reasons = new Set([error, ...warnings].filter(Boolean));
+      const reason = [...reasons].join(' ') || 'Failed to fetch OHLC data';
       if (code || !canLackBars({ ...day, date }, context.now())) {
         throw new AppError(reason, { code });
       }

@@ -228,7 +228,7 @@ test('ohlc-data explains missing bars, and reports a failure once the session ha
   const failure = { success: false, error: 'Failed to fetch OHLC data', data: [], count: 0 };
   expect(await get(`${ohlc}/AAPL?date=2024-03-05`)).toMatchObject({
     status: 200,
-    body: { ...failure, details: 'nobody answers', date: '2024-03-05' },
+    body: { ...failure, details: 'nobody answers YF: down', date: '2024-03-05' },
   });
   answer = { ...failed, error: '' };
   expect((await get(`${ohlc}/AAPL?date=2024-03-05`)).body['details']).toBe('YF: down');
