@@ -1,8 +1,9 @@
 import type { BrokerOrder } from '../../../app/shared/broker-records';
 import type { Check } from '.';
 
-const describeOrder = ({ orderId, action, remaining, symbol }: BrokerOrder) =>
-  `${orderId} ${action} ${remaining} ${symbol}`;
+/** How many shares an order for an amount will buy depends on the price, and isn't known before. */
+const describeOrder = ({ orderId, action, notional, remaining, symbol }: BrokerOrder) =>
+  `${orderId} ${action} ${notional ? `for $${notional}` : remaining} ${symbol}`;
 
 /** The server returns the open orders with what is left of them, and each window lists the same. */
 export const checkOpenOrders: Check = ({ orders, trades, computer }) => {
@@ -12,7 +13,6 @@ export const checkOpenOrders: Check = ({ orders, trades, computer }) => {
   const wrong = [...ids].filter((id) => {
     const { quantity = 0, filled = 0 } = open.find((one) => one.id === id) ?? {};
     const { notional = null, remaining = 0 } = listed.get(id) ?? {};
-    // How many shares an order for an amount will buy isn't known before.
     return notional === null && Math.abs(remaining - (quantity - filled)) > 0.01;
   });
   const returned = trades.openOrders.map(describeOrder).sort().join();
