@@ -16,6 +16,7 @@ const withheldVariables = [
   'NIMBREL_GOOGLE_OAUTH_CLIENT_SECRET',
   'GOOGLE_OAUTH_CLIENT_SECRET',
   'FINNHUB_API_KEY',
+  'FIREBASE_SERVICE_ACCOUNT_JSON',
   // Where the local sign-in issues tokens.
   'NIMBREL_LOCAL_CLOUD',
   'FIREBASE_TOKEN_KEYS_URL',

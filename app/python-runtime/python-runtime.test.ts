@@ -155,6 +155,7 @@ describe('the environment of a child', () => {
     FINNHUB_API_KEY: 'e',
     NIMBREL_LOCAL_CLOUD: 'f',
     FIREBASE_TOKEN_KEYS_URL: 'g',
+    FIREBASE_SERVICE_ACCOUNT_JSON: 'h',
   };
 
   it('contains a secret only if the caller names it', () => {
