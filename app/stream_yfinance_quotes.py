@@ -163,12 +163,12 @@ def reference_prices(quote: Line) -> Line:
     """
     hours, price = quote.get("market_hours", 0), quote["price"]
     change, percent = quote.get("change", 0), quote.get("change_percent", 0)
-    last_close = round(price - change, 4)
+    last_close = price_before(price, change)
     if hours in (PRE, REGULAR):
         figures = {"prevClose": last_close, "change": change, "changePercent": percent}
     else:
         figures = {
-            "prevClose": round(price - quote["day_change"], 4) if "day_change" in quote else None,
+            "prevClose": price_before(price, quote.get("day_change")),
             "afterHoursChange": change,
             "afterHoursChangePercent": percent,
             "regularMarketPrice": last_close,
@@ -178,6 +178,11 @@ def reference_prices(quote: Line) -> Line:
     )
     known = {name: value for name, value in figures.items() if value is not None}
     return {"marketHours": MARKET_HOURS.get(hours, hours), **known}
+
+
+def price_before(price: float, change: Optional[float]) -> Optional[float]:
+    """In seven digits: the stream's 32-bit floats have no more."""
+    return None if change is None else float(f"{price - change:.7g}")
 
 
 def write_lines(lines: List[Line]) -> None:

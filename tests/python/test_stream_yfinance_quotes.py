@@ -127,6 +127,10 @@ class QuoteStreamTest(unittest.TestCase):
                           aggregateBar=True, **price, **figures)],
                 )
 
+    def test_tells_the_previous_close_of_a_share_below_a_cent(self):
+        quote = dict(price=0.00045, change=0.00003)
+        self.assertEqual(script.reference_prices(quote)["prevClose"], 0.00042)
+
     def test_makes_bars_of_new_trades_only(self):
         self.subscribe("AAPL")
         self.stream.pass_on()
