@@ -114,8 +114,14 @@ export function followBroker(
   const place = placeOf(symbol ?? '', account);
   const { before, ledger } = follow(symbol ?? '', account, earlierFills);
   const positions = { ...ledger.positions, [id]: toPosition(id, symbol ?? '', ledger) };
-  storeTrades(ledger.trades);
-  writeLedgers({ ...readLedgers(), [place]: { ...ledger, positions, trades: [] } });
+  const write = (trades: Ledger['trades']) =>
+    writeLedgers({ ...readLedgers(), [place]: { ...ledger, positions, trades } });
+  // The ledger keeps them until they are on the scoreboard: either file may be locked.
+  write(ledger.trades);
+  if (ledger.trades.length > 0) {
+    storeTrades(ledger.trades);
+    write([]);
+  }
   const known = new Set(listTrades(before).map((trade) => JSON.stringify(trade)));
   for (const trade of listTrades(ledger)) {
     if (known.has(JSON.stringify(trade))) continue;

@@ -3,7 +3,7 @@ import path from 'node:path';
 import { afterEach, expect, test, vi } from 'vitest';
 import type { BrokerOrder } from '../../shared/broker-records';
 import { etToInstant } from '../../shared/market-time';
-import { SIGNALS_FILE, STRATEGIES_ROOT } from '../config';
+import { POSITIONS_FILE, SIGNALS_FILE, STRATEGIES_ROOT } from '../config';
 import { readActivity } from '../storage/activity-log';
 import { clearDeployment, setDeployment } from '../storage/deployments';
 import { readPerformance } from '../positions/scoreboard';
@@ -19,23 +19,25 @@ import {
   getBars,
   instant,
   position,
+  runner,
   setUpDay,
   tickAt,
 } from './fixtures/soxl-day';
 import { createPythonStrategyRunner } from './runner';
 
-const disk = vi.hoisted(() => ({ isFull: false }));
+const disk = vi.hoisted(() => ({ isFull: false, lockedFile: '' }));
 vi.mock('../../platform/files', async (importOriginal) => {
   const files = await importOriginal<typeof import('../../platform/files')>();
-  const replaceFileSync: typeof files.replaceFileSync = (...how) => {
+  const replaceFileSync: typeof files.replaceFileSync = (file, ...how) => {
     if (disk.isFull) throw Object.assign(new Error('ENOSPC: no space left'), { code: 'ENOSPC' });
-    files.replaceFileSync(...how);
+    if (disk.lockedFile === file) throw new Error('EBUSY: resource busy or locked');
+    files.replaceFileSync(file, ...how);
   };
   return { ...files, replaceFileSync };
 });
 
 setUpDay();
-afterEach(() => void (disk.isFull = false));
+afterEach(() => void Object.assign(disk, { isFull: false, lockedFile: '' }));
 
 test('an entry opens the position once it fills, and an exit closes it once the broker is flat', async () => {
   addBar('10:00', 100);
@@ -95,6 +97,23 @@ test('a position outlasts a moment in which its file is locked', async () => {
   rmdirSync(file);
   renameSync(`${file}.locked`, file);
   expect((await tickAt('10:03:30'))?.signals).toMatchObject([{ kind: 'exit', quantity: 100 }]);
+});
+
+test('a trade counts once, whichever file is locked in the morning after it', async () => {
+  addBar('10:00', 100);
+  const entry = (await tickAt('10:01'))?.signals?.[0];
+  fill(entry, 100);
+  fill(entry, -100, '-SL');
+  addBar('10:01', 90);
+  await tickAt('10:02');
+
+  day.executions = [];
+  vi.setSystemTime(etToInstant('2026-03-03', '10:01')!);
+  for (const file of [POSITIONS_FILE, path.join(STRATEGIES_ROOT, 's', 'performance.json'), '']) {
+    disk.lockedFile = file;
+    await runner.tick();
+  }
+  expect(readPerformance(readMeta('s')!)).toMatchObject({ trades: 1 });
 });
 
 test('on a full disk, an exit reaches the user once and an entry waits for room', async () => {
