@@ -149,7 +149,8 @@ def main(arguments: List[str], output: BinaryIO) -> int:
         answer["storagePath"] = options.root
         answer.update(carry_out(options, output))
     except sqlite3.Error as problem:
-        answer.update(success=False, error=f"The trade store can't be used: {problem}")
+        reason = f"The trade store in {options.root} can't be used: {problem}"
+        answer.update(success=False, error=reason)
     except (OSError, ValueError) as problem:
         answer.update(success=False, error=str(problem))
     output.write(json.dumps(answer).encode() + b"\n")
