@@ -151,16 +151,19 @@ test('the scoreboard sums up closed trades and is reset by the next deploy', asy
 });
 
 test('a damaged file hides no strategy, but is named as its problem', async () => {
-  for (const id of ['whole', 'broken']) {
+  const damaged = ['runtime.json', 'meta.json'];
+  for (const [index, id] of ['a', 'b', 'whole'].entries()) {
     await save({ id });
     await call(`/${id}/deploy`, {});
+    if (damaged[index]) writeFileSync(path.join(STRATEGIES_ROOT, id, damaged[index]), '');
   }
-  writeFileSync(path.join(STRATEGIES_ROOT, 'broken', 'runtime.json'), '');
   const deployments = (await call<DeploymentListReply>('/deployments')).body.deployments;
   const problems = Object.fromEntries(deployments.map(({ id, problem }) => [id, problem]));
   expect(problems).toMatchObject({ whole: null });
-  expect(problems['broken']).toContain('runtime.json is damaged');
-  await call('/broken', {}, 'DELETE');
+  expect([problems['a'], problems['b']]).toEqual(
+    damaged.map((file) => expect.stringContaining(`${file} is damaged`) as string),
+  );
+  for (const id of ['a', 'b']) await call(`/${id}`, {}, 'DELETE');
 });
 
 test('signals are superseded or expire, and a damaged signals file is backed up', async () => {

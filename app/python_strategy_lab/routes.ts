@@ -13,7 +13,7 @@ import { generateLabInfographic } from './infographic';
 import { positiveOr } from './numbers';
 import { readPerformance } from './positions/scoreboard';
 import { readActivity } from './storage/activity-log';
-import { clearDeployment, isDeployed, listDeployments, setDeployment } from './storage/deployments';
+import { clearDeployment, isDeployed, setDeployment } from './storage/deployments';
 import {
   deletePythonStrategy,
   getPythonStrategy,
@@ -88,6 +88,8 @@ function withLiveState(meta: PythonStrategyMeta): PythonStrategyMeta {
   }
 }
 
+const listStrategies = () => listPythonStrategies().map(withLiveState);
+
 const findStrategy = (id: string) => requireStrategy(getPythonStrategy(id));
 
 function findSignals({ query }: Call) {
@@ -132,9 +134,11 @@ export function registerPythonStrategyLab({ app, runner }: LabOptions): void {
     app.post(BASE + path, answer(...how));
 
   // Before `/:id`, which would match these two.
-  get('/deployments', () => ({ deployments: listDeployments().map(withLiveState) }));
+  get('/deployments', () => ({
+    deployments: listStrategies().filter((strategy) => isDeployed(strategy) || strategy.problem),
+  }));
   get('/signals', findSignals);
-  get('', () => ({ strategies: listPythonStrategies().map(withLiveState) }));
+  get('', () => ({ strategies: listStrategies() }));
   get('/:id', ({ id }) => ({ strategy: findStrategy(id) }));
   post('', save, 400);
   app.delete(`${BASE}/:id`, answer(remove));

@@ -76,7 +76,7 @@ export interface PythonStrategyMeta {
   infographic?: StrategyInfographic;
   /** Only in lists, while it is deployed. */
   performance?: StrategyPerformanceView;
-  /** Only in lists, while it is deployed: why its latest evaluation failed, or `NO_BARS`. */
+  /** Only in lists: why its latest evaluation failed, or `NO_BARS`, or why it can't be read. */
   problem?: string | null;
   /** Only when a single strategy is requested. */
   code?: string;

@@ -3,7 +3,6 @@ import { existsSync, mkdirSync, readdirSync } from 'node:fs';
 import path from 'node:path';
 import { assertDataFolder } from '../../platform/data-folder';
 import { removeFolderSync } from '../../platform/files';
-import { createLogger } from '../../platform/logger';
 import type { StrategyInfographic } from '../../shared/client-strategies';
 import { codedText } from '../../shared/coded-texts';
 import { errorMessage, InvalidInputError, NotFoundError } from '../../shared/errors';
@@ -23,8 +22,6 @@ import {
   writeStrategyFile,
 } from './strategy-files';
 import { forgetUnsaved } from './unsaved-files';
-
-const logger = createLogger('StrategyLab');
 
 const MAX_NAME_CHARS = 120;
 const MAX_DESCRIPTION_CHARS = 2000;
@@ -56,20 +53,23 @@ function listFolders(): string[] {
   return readdirSync(STRATEGIES_ROOT);
 }
 
-/** A strategy that can't be read at the moment must not hide the others. */
-function readMetaOrNone(id: string): PythonStrategyMeta | [] {
+/** One that can't be read never runs. It is listed all the same, since it may have been running. */
+function readMetaOrProblem(id: string): PythonStrategyMeta | [] {
   try {
     return readMeta(id) ?? [];
   } catch (error) {
-    logger.warn(`The strategy ${id} is left out:`, errorMessage(error, 'unreadable'));
-    return [];
+    const unknown = { symbol: null, barSize: '', params: {}, description: '', status: 'draft' };
+    const problem = errorMessage(error, 'unreadable');
+    // On top of the list.
+    const now = new Date().toISOString();
+    return { id, name: id, ...unknown, createdAt: now, updatedAt: now, problem };
   }
 }
 
 /** Most recently updated first, without code. */
 export function listPythonStrategies(): PythonStrategyMeta[] {
   return listFolders()
-    .flatMap(readMetaOrNone)
+    .flatMap(readMetaOrProblem)
     .sort((first, second) => readText(second.updatedAt).localeCompare(readText(first.updatedAt)));
 }
 

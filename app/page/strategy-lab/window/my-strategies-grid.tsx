@@ -39,7 +39,7 @@ function StrategyCard({
           {t('strategyLab.card.perfLine', { wins: performance.wins, trades: performance.trades })}
         </span>
       )}
-      {active && <StrategyProblem strategy={strategy} />}
+      <StrategyProblem strategy={strategy} />
       <span className="mt-auto flex items-center gap-1.5 pt-1.5 text-sm font-medium text-accent">
         {!active && <ChartLine size={13} aria-hidden />}
         {t(active ? 'strategyLab.card.view' : 'strategyLab.card.backtestCta')}
