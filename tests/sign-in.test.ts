@@ -37,6 +37,9 @@ test('signs in to the watchlist on the first start, and out again', async () => 
   const page = await openPage();
   await page.getByRole('dialog', { name: 'Sign in to Nimbrel' }).waitFor();
   await page.evaluate(`localStorage.setItem('trading_watchlist', '["aapl", "AAPL", "brk.b"]')`);
+  await page.route('**/accounts:signInWithIdp*', (route) => route.abort(), { times: 1 });
+  await signInButton(page).click();
+  await page.getByText('Check your internet connection').waitFor();
   await signIn(page);
   expect(new URL(page.url()).pathname).toBe('/watchlist');
 

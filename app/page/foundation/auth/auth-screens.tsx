@@ -1,4 +1,5 @@
 /** The screens shown before sign-in. English only, since the language is chosen afterwards. */
+import { FirebaseError } from 'firebase/app';
 import type { User } from 'firebase/auth';
 import { ShieldCheck } from 'lucide-react';
 import { useState, type ReactNode } from 'react';
@@ -96,6 +97,13 @@ function Assurance() {
   );
 }
 
+/** Firebase's own message would be "Firebase: Error (auth/network-request-failed)." */
+function describeFailure(failure: unknown): string {
+  return failure instanceof FirebaseError && failure.code === 'auth/network-request-failed'
+    ? 'The sign-in service could not be reached. Check your internet connection, then try again.'
+    : errorMessage(failure, 'Google sign-in failed.');
+}
+
 export function WelcomeScreen() {
   const { signInWithGoogle } = useAuth();
   const [busy, setBusy] = useState(false);
@@ -107,7 +115,7 @@ export function WelcomeScreen() {
     try {
       await signInWithGoogle();
     } catch (failure) {
-      setError(errorMessage(failure, 'Google sign-in failed.'));
+      setError(describeFailure(failure));
     }
     setBusy(false);
   }
