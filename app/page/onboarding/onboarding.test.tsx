@@ -149,7 +149,11 @@ it('locks the Alpaca form only during the test, and stores no API keys', async (
   await expect.element(button('Live')).toBeDisabled();
 
   expect(request.body).toMatchObject({ persist: false });
-  request.answer({ success: true, persisted: false, accountId: 'PA***567' });
+  request.answer({ success: false, error: 'request is not authorized', httpStatus: 401 });
+  await expect.element(page.getByText('Invalid API key or secret.')).toBeVisible();
+  await button('Test Alpaca Connection').click();
+  const retry = await takeRequest('alpaca/test');
+  retry.answer({ success: true, persisted: false, accountId: 'PA***567' });
   await expect.element(button('Continue')).toBeVisible();
   await button('Live').click();
   await expect.element(button('Skip for now')).toBeVisible();

@@ -8,6 +8,7 @@ import type {
   SimulationApplyReply,
 } from '../../../shared/onboarding';
 import { apiHttp } from '../api';
+import type { Translate } from '../i18n';
 import type { AiAgentId } from './state';
 
 const basePath = '/api/onboarding';
@@ -31,6 +32,13 @@ export function postAlpacaTest(
   signal?: AbortSignal,
 ): Promise<AlpacaTestReply> {
   return apiHttp.post(`${basePath}/brokers/alpaca/test`, request, { timeoutMs: 16_000, signal });
+}
+
+/** Alpaca only says that a request with wrong keys "is not authorized". */
+export function alpacaFailureText(t: Translate, { error, httpStatus }: AlpacaTestReply): string {
+  if (error && httpStatus !== 401 && httpStatus !== 403) return error;
+  const hint = t('onboarding.connect.alpaca.separateKeys');
+  return `${t('onboarding.connect.alpaca.invalidCredentials')} ${hint}`;
 }
 
 export function postIbTest(request: IbTestRequest, signal?: AbortSignal): Promise<IbTestReply> {

@@ -5,6 +5,7 @@
 import { requestErrorMessage } from '../../foundation/api';
 import type { Translate } from '../../foundation/i18n';
 import {
+  alpacaFailureText,
   formatPortErrors,
   getOnboardingState,
   postAlpacaTest,
@@ -43,13 +44,13 @@ interface ConnectionTest<Reply> {
   persist: boolean;
   send: (signal: AbortSignal) => Promise<Reply>;
   onPassed: (reply: Reply) => void;
-  onRefused: (error?: string) => Failure;
+  onRefused: (reply: Reply) => Failure;
   /** The fallback for a failed request without a message. */
   unreachable: string;
 }
 
 /** Returns whether the test has passed and, if requested, saved the broker. */
-async function runTest<Reply extends { success: boolean; persisted: boolean; error?: string }>(
+async function runTest<Reply extends { success: boolean; persisted: boolean }>(
   { broker, persist, send, onPassed, onRefused, unreachable }: ConnectionTest<Reply>,
   t: Translate,
 ): Promise<boolean> {
@@ -67,7 +68,7 @@ async function runTest<Reply extends { success: boolean; persisted: boolean; err
   setConnection[broker]('verifying', { isSaving: persist });
   try {
     const reply = await send(signal);
-    if (!reply.success) return fail(onRefused(reply.error));
+    if (!reply.success) return fail(onRefused(reply));
     // Another account responded, or a later choice was saved first.
     if (persist && !reply.persisted) return fail({ error: t('onboarding.connect.notSaved') });
     if (persist) resetOtherConnections(broker);
@@ -95,9 +96,7 @@ export function runAlpacaConnectionTest(
       send: (signal) => postAlpacaTest({ apiKey, secretKey, mode, persist }, signal),
       onPassed: ({ latencyMs, accountId }) =>
         setAlpacaConnection('ok', { latencyMs, accountId, isSaved: persist }),
-      onRefused: (error) => ({
-        error: error || t('onboarding.connect.alpaca.invalidCredentials'),
-      }),
+      onRefused: (reply) => ({ error: alpacaFailureText(t, reply) }),
       unreachable: t('onboarding.connect.alpaca.connectError'),
     },
     t,
@@ -120,7 +119,7 @@ export function runIbConnectionTest(
         setIbConnection('ok', { latencyMs, sample, isSaved: persist });
       },
       // The panel begins with the solution, since the ports' errors mean little to a newcomer.
-      onRefused: (error) => ({ details: formatPortErrors(error) }),
+      onRefused: ({ error }) => ({ details: formatPortErrors(error) }),
       unreachable: t('onboarding.connect.ib.connectError'),
     },
     t,

@@ -1,7 +1,12 @@
 /** Tests a broker with the displayed values. Unlike the wizard's tests, these save nothing. */
 import type { TradingMode } from '../../../shared/onboarding';
 import type { Translate } from '../../foundation/i18n';
-import { formatPortErrors, postAlpacaTest, postIbTest } from '../../foundation/onboarding';
+import {
+  alpacaFailureText,
+  formatPortErrors,
+  postAlpacaTest,
+  postIbTest,
+} from '../../foundation/onboarding';
 import type { SettingValues } from '../types';
 
 const IB_TEST_CLIENT_ID = 7;
@@ -60,12 +65,12 @@ async function testAlpaca({ values, isSecretSaved, signal, t }: TestInput): Prom
   if (!apiKey || (!secretKey && !isSecretSaved)) {
     return { passed: false, detail: t('settings.connection.alpacaEnterFirst') };
   }
-  const { success, error, accountId, latencyMs } = await postAlpacaTest(
+  const reply = await postAlpacaTest(
     { apiKey, ...(secretKey && { secretKey }), mode: alpacaMode(values), persist: false },
     signal,
   );
-  if (!success) return { passed: false, detail: error || t('settings.connection.failed') };
-  const passed = { passed: true, detail: describePass(accountId, latencyMs) };
+  if (!reply.success) return { passed: false, detail: alpacaFailureText(t, reply) };
+  const passed = { passed: true, detail: describePass(reply.accountId, reply.latencyMs) };
   if (alpacaMode(values) === 'paper' || values['ALPACA_LIVE_TRADING_ACK'] === 'true') return passed;
   const setting = t('settings.field.ALPACA_LIVE_TRADING_ACK.label');
   return { ...passed, caution: t('onboarding.connect.alpaca.liveOrdersWait', { setting }) };

@@ -139,6 +139,10 @@ export const onboardingSetupTexts = defineTexts({
     en: 'Invalid API key or secret.',
     he: 'API Key או Secret Key שגויים.',
   },
+  'onboarding.connect.alpaca.separateKeys': {
+    en: 'Paper and live accounts have separate keys.',
+    he: 'לחשבונות Paper ו-Live יש מפתחות נפרדים.',
+  },
   'onboarding.connect.alpaca.connectError': {
     en: 'Could not connect to Alpaca.',
     he: 'לא הצלחנו להתחבר ל-Alpaca.',
