@@ -1,4 +1,11 @@
-import { useId, type ChangeEvent, type ComponentProps, type ReactNode } from 'react';
+import {
+  useId,
+  useState,
+  type ChangeEvent,
+  type ComponentProps,
+  type InputEvent,
+  type ReactNode,
+} from 'react';
 import { classNames } from './class-names';
 
 interface FieldTexts {
@@ -77,12 +84,38 @@ export function TextAreaField(props: FieldProps<'textarea'>) {
   ));
 }
 
+/** Commas before three digits group thousands; any other is a decimal point. */
+function replaceCommas(text: string): string {
+  const isEuropean = text.includes('.') && text.lastIndexOf('.') < text.lastIndexOf(',');
+  return (isEuropean ? text.replaceAll('.', '') : text)
+    .replace(/(?<!\b0),(?=\d{3}(?!\d))/g, '')
+    .replace(',', '.');
+}
+
 /** The value stays as typed: the caller validates empty or incomplete numbers. */
-export function NumberField(props: FieldProps<'input'>) {
-  return renderField(props, useId(), (attributes) => (
+export function NumberField({ onChange, ...props }: FieldProps<'input'>) {
+  const [hasTypedComma, setHasTypedComma] = useState(false);
+
+  /** The browser would drop a comma, and make 18750 of 187,50. */
+  function insertCommas(event: InputEvent<HTMLInputElement>) {
+    const { data } = event;
+    if (!data.includes(',')) return;
+    event.preventDefault();
+    setHasTypedComma(data === ',');
+    document.execCommand('insertText', false, replaceCommas(data));
+  }
+
+  function change(text: string) {
+    // Typed as 1,250, and shown as 1.25 until the last digit.
+    const isGrouped = hasTypedComma && /^[1-9]\d{0,2}\.\d{3}$/.test(text);
+    if (isGrouped || !text.includes('.')) setHasTypedComma(false);
+    onChange(isGrouped ? text.replace('.', '') : text);
+  }
+  return renderField({ ...props, onChange: change }, useId(), (attributes) => (
     <input
       {...attributes}
       type="number"
+      onBeforeInput={insertCommas}
       // Scrolling over a focused field would change the number, which is dangerous in an order.
       onWheel={(event) => event.currentTarget.blur()}
       className={classNames(

@@ -236,6 +236,38 @@ describe('Figures', () => {
     await expect.poll(() => window.scrollY).toBeGreaterThan(0);
     await expect.element(field).toHaveValue(184.5);
   });
+
+  it.each([
+    ['187,50', 187.5],
+    ['0,125', 0.125],
+    ['1,250', 1250],
+    ['1,250.50', 1250.5],
+    // Typed, its dot is a decimal point before the comma comes.
+    ['1.250,50', 1250.5, 'pasted'],
+  ])('in a number field may have commas: %s', async (text, value, way = 'typed or pasted') => {
+    function Example() {
+      const [price, setPrice] = useState('');
+      return (
+        <>
+          <input aria-label="Note" defaultValue={text} />
+          <NumberField label="Price" value={price} onChange={setPrice} />
+        </>
+      );
+    }
+    show(<Example />);
+    const field = page.getByLabelText('Price');
+    await field.click();
+    if (way !== 'pasted') {
+      await userEvent.keyboard(text);
+      await expect.element(field).toHaveValue(value);
+      await userEvent.clear(field);
+    }
+    await userEvent.tripleClick(page.getByLabelText('Note'));
+    await userEvent.copy();
+    await field.click();
+    await userEvent.paste();
+    await expect.element(field).toHaveValue(value);
+  });
 });
 
 describe('Toast', () => {
