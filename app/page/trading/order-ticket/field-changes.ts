@@ -1,10 +1,11 @@
 /** What the user's input changes in the ticket, besides the field itself. */
 import type { OrderSide } from '../../../shared/manual-orders';
-import type { Ticket } from './order-logic';
+import { closingSideOf, type Ticket } from './order-logic';
 
-export const chooseSide = (side: OrderSide): Partial<Ticket> => ({
+/** A side chosen to close a position would open one in the next symbol. */
+export const chooseSide = (side: OrderSide, held: number | null): Partial<Ticket> => ({
   side,
-  closingSide: null,
+  givenSide: side === closingSideOf(held ?? 0) ? side : null,
   followsPosition: false,
 });
 

@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest';
 import { createTranslate } from '../../foundation/i18n/translate';
 import type { OrderEditRequest, OrderPrefill } from '../types';
+import { chooseSide } from './field-changes';
 import {
   buildOrderRequest,
   computeFigures,
@@ -174,9 +175,11 @@ it('prepares the order that closes the position until the user changes it', () =
 
   const own = { ...long, quantity: '5', followsPosition: false };
   expect(hold(own, null)).toMatchObject({ side: 'sell', quantity: '5' });
-  // The user's own choice of a side outlasts the symbol.
-  const short = { ...emptyTicket, side: 'sell' as const };
+  // A side that the user has chosen outlasts the symbol, unless it was to close a position.
+  const short = { ...emptyTicket, ...chooseSide('sell', null) };
   expect(hold(short, null, 'MSFT')).toMatchObject({ side: 'sell', quantity: '100' });
+  const close = { ...open(), ...chooseSide('sell', 60) };
+  expect(hold(close, null, 'MSFT')).toMatchObject({ side: 'buy', quantity: '100' });
 });
 
 it('fills an empty price with the market price, but not while its field has focus', () => {
@@ -246,7 +249,7 @@ it('clears the quantity after an edit, so that a second click can’t duplicate 
   expect(after).toMatchObject({ side: 'sell', quantity: '', prices: { stop: '95.50' } });
   expect(computeFigures(after, 100).isComplete).toBe(false);
   const elsewhere = followHost(ticket, { ...host, symbol: 'MSFT' });
-  expect(elsewhere).toMatchObject({ quantity: '100', message: null });
+  expect(elsewhere).toMatchObject({ side: 'buy', quantity: '100', message: null });
 });
 
 it('applies a whole prefill, including its exits and reference', () => {

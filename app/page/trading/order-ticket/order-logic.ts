@@ -48,8 +48,8 @@ export interface ExitEntry {
 export interface Ticket {
   symbol: string | null;
   side: OrderSide;
-  /** The side that the ticket has chosen by itself, because it closes the open position. */
-  closingSide: OrderSide | null;
+  /** A side for this symbol only: it closes the open position, or came with an edit or a prefill. */
+  givenSide: OrderSide | null;
   orderType: OrderType;
   quantity: string;
   /** True until the user, an edited order or a prefill sets a side or quantity. */
@@ -90,7 +90,7 @@ export function quantityPresets(symbol: string, price: number | null): number[] 
 export const emptyTicket: Ticket = {
   symbol: null,
   side: 'buy',
-  closingSide: null,
+  givenSide: null,
   orderType: 'limit',
   quantity: String(DEFAULT_QUANTITY),
   followsPosition: true,
@@ -114,9 +114,11 @@ const isPositive = (value: number | null | undefined): value is number =>
 
 function applyEdit(ticket: Ticket, edit: OrderEditRequest): Ticket {
   const { orderType } = edit;
+  const side = sideOf(edit);
   return {
     ...ticket,
-    side: sideOf(edit),
+    side,
+    givenSide: side,
     orderType,
     quantity: String(edit.quantity),
     followsPosition: false,
@@ -154,6 +156,7 @@ function applyOrderPrefill(ticket: Ticket, prefill: OrderPrefill): Ticket {
   return {
     ...ticket,
     side,
+    givenSide: side,
     orderType,
     quantity: String(quantity ?? defaultQuantityOf(ticket.symbol)),
     followsPosition: false,
@@ -190,21 +193,24 @@ function fillPrices(ticket: Ticket, { lastPrice, isShown }: TicketHost): Ticket 
   };
 }
 
+export const closingSideOf = (held: number): OrderSide | null =>
+  held === 0 ? null : held > 0 ? 'sell' : 'buy';
+
 /**
  * Prepares the order that closes the position: with the size alone, the button would double it. But a
  * position that opens or closes under the user's eyes only clears the quantity. With another side, a
  * click meant for the order that was there would do the opposite.
  */
 function followPosition(ticket: Ticket, held: number, isSeen: boolean): Ticket {
-  const closingSide = held === 0 ? null : held > 0 ? 'sell' : 'buy';
-  if (isSeen && closingSide !== ticket.closingSide) {
+  const closingSide = closingSideOf(held);
+  if (isSeen && closingSide !== ticket.givenSide) {
     return ticket.quantity === '' ? ticket : { ...ticket, quantity: '' };
   }
   const quantity = String(Math.floor(Math.abs(held || defaultQuantityOf(ticket.symbol))));
-  const side = closingSide ?? (ticket.closingSide ? emptyTicket.side : ticket.side);
-  return ticket.quantity === quantity && ticket.closingSide === closingSide && ticket.side === side
+  const side = closingSide ?? (ticket.givenSide ? emptyTicket.side : ticket.side);
+  return ticket.quantity === quantity && ticket.givenSide === closingSide && ticket.side === side
     ? ticket
-    : { ...ticket, quantity, side, closingSide };
+    : { ...ticket, quantity, side, givenSide: closingSide };
 }
 
 /** Applies the host's props to the ticket. Returns the same object when nothing changed. */
@@ -257,7 +263,7 @@ export interface ExitFigures {
  * trade the closed shares again. A strategy's signal decides about its exits itself.
  */
 function closesShares({ side, orderRef }: Ticket, held: number): boolean {
-  return orderRef === null && (side === 'sell' ? held > 0 : held < 0);
+  return orderRef === null && side === closingSideOf(held);
 }
 
 export function computeFigures(

@@ -99,7 +99,7 @@ export function TradingOrdersPanel(props: OrderTicketProps & MarketReadout) {
           <ChoiceButtons
             label={t('tradingOrders.side')}
             chosen={side}
-            onChoose={(chosen) => change(chooseSide(chosen))}
+            onChoose={(chosen) => change(chooseSide(chosen, props.openPositionQuantity))}
             disabled={isEditing}
             choices={[
               {

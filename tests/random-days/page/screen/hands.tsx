@@ -34,6 +34,7 @@ import type { Hands, ScreenOptions } from './types';
 
 interface RenderedTicket extends OrderTicket {
   symbol: string;
+  held: number | null;
   button: ReturnType<typeof useSinglePress>;
 }
 
@@ -44,7 +45,8 @@ interface TicketProps extends Omit<ScreenOptions, 'isWatched'> {
 
 export function Ticket({ desk, onRender, onWarning, onLeftoverExit, onSelect }: TicketProps) {
   const symbol = useStore(desk.list, ({ selectedSymbol }) => selectedSymbol ?? '');
-  const orderTicket = useOrderTicket(useTicketHost(desk, symbol));
+  const host = useTicketHost(desk, symbol);
+  const orderTicket = useOrderTicket(host);
   const button = useSinglePress(orderTicket.send);
   const { t } = useI18n();
   const { message } = orderTicket.ticket;
@@ -57,7 +59,7 @@ export function Ticket({ desk, onRender, onWarning, onLeftoverExit, onSelect }: 
   const mark = useEffectEvent(() => leftovers.forEach(({ order }) => onLeftoverExit(order.symbol)));
   useEffect(() => mark(), [leftovers]);
   useEffect(() => onSelect(symbol), [symbol, onSelect]);
-  onRender({ ...orderTicket, symbol, button });
+  onRender({ ...orderTicket, symbol, held: host.openPositionQuantity, button });
   return null;
 }
 
@@ -109,13 +111,13 @@ export function createHands(
       if (desk.panels.get().orderToEdit) getTicket().cancelEditing();
     },
     enter(entries) {
-      const { change, ticket, figures } = getTicket();
+      const { change, ticket, figures, held } = getTicket();
       const { orderType, pricePercent, locksPrice } = entries;
       const price = (figures.price ?? 0) * (1 + pricePercent / 100);
       change({
         orderType,
         locksPrice,
-        ...chooseSide(entries.side),
+        ...chooseSide(entries.side, held),
         ...enterQuantity(String(entries.quantity)),
         ...(orderType !== 'market' &&
           enterPrice({ orderType, prices: ticket.prices }, price.toFixed(2))),
