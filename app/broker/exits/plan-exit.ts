@@ -2,6 +2,7 @@ import type { BrokerOrder } from '../../shared/broker-records';
 import { brokerTraits } from '../../shared/broker-traits';
 import { codedText } from '../../shared/coded-texts';
 import { AppError } from '../../shared/errors';
+import { isLeg } from '../../shared/exit-cover';
 import type { ManualOrderPayload, ManualOrderSummary } from '../../shared/manual-orders';
 import type { PositionExitRequest } from '../../shared/position-exits';
 import { readSignalReference } from '../../shared/python-strategy-signals';
@@ -57,9 +58,11 @@ export async function planExit(
     const ownShares = countStrategyShares(signal, reading);
     planned = planSignalExit(terms, holdings, { signal, signals, ownShares });
   } else {
-    const strategyId = cancelled ? undefined : exit.execution?.strategyId;
+    const { strategyId, asksOnce = false } = (!cancelled && exit.execution) || {};
+    // "Sell 30 at 101, 30 more at 102": limit orders for further shares stand beside each other.
+    const isOtherPart = (order: BrokerOrder) => asksOnce && !canFillAtOnce && !isLeg(order);
     const isOwn = (order: BrokerOrder) =>
-      strategyId !== undefined && isOrderOf(strategyId, order.orderRef);
+      strategyId !== undefined && isOrderOf(strategyId, order.orderRef) && !isOtherPart(order);
     planned = planPositionExit(terms, holdings, isOwn);
   }
   if (!needsRoom(planned)) return planned;

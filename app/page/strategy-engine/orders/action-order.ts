@@ -61,7 +61,8 @@ function resolveQuantity(
   currentPrice: number | null,
 ): number | null {
   const quantity = toPositive(described.quantity);
-  if (quantity) return quantity;
+  // Less than one is refused later, with its reason.
+  if (quantity) return quantity < 1 ? quantity : Math.floor(quantity);
   const cash = described.positionCash ?? described.notional;
   if (cash == null) {
     // A calculated quantity of 0, or of an unknown figure, must not become the default.

@@ -30,6 +30,7 @@ function act(orderPayload: object, action: Partial<StrategyAction> = {}): Strate
 describe('the quantity of an action’s order', () => {
   test.each<[string, object, Match, string | null]>([
     ['its own quantity', { quantity: '25' }, {}, 'entry buy 25'],
+    ['whole shares', { quantity: 200 / 3 }, {}, 'entry buy 66'],
     ['what its positionCash buys', { positionCash: 1000, referencePrice: 333 }, {}, 'entry buy 3'],
     ['what its notional buys at the current price', { notional: 1000 }, {}, 'entry buy 10'],
     ['0 for less than a share', { positionCash: 1000 }, { price: 1200 }, 'entry buy 0'],
