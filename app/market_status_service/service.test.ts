@@ -15,10 +15,9 @@ test.each([
   ['2021-06-18', 'Fri', null],
   ['2021-12-31', 'Fri', null],
   ['2026-07-03', 'Fri', 'Independence Day'],
-  ['2026-12-24', 'Thu', 'Christmas Eve', true],
 ])(
   'the offline calendar for %s (%s) gives the closing reason %s',
-  async (date, weekday, reason, earlyClose = false) => {
+  async (date, weekday, reason) => {
     const getToday = createMarketStatusService({ now: noon(date) });
     expect(await getToday()).toEqual({
       success: true,
@@ -26,10 +25,10 @@ test.each([
       weekday,
       source: 'offline',
       checkedAt: `${date}T17:00:00.000Z`,
-      isOpen: reason === null || earlyClose,
-      closed: reason !== null && !earlyClose,
+      isOpen: reason === null,
+      closed: reason !== null,
       reason,
-      earlyClose,
+      earlyClose: false,
       cached: false,
     });
   },

@@ -4,18 +4,16 @@ import { isWeekend, weekdayOf } from '../shared/calendar-dates';
 import { errorMessage, toApiErrorReply } from '../shared/errors';
 import type { MarketStatusReply } from '../shared/market-status';
 import { etDateOf } from '../shared/market-time';
-import { isTradingDay, marketEarlyClose, marketHoliday } from '../shared/trading-calendar';
+import { marketHoliday } from '../shared/trading-calendar';
 import { readMarketStatusSettings } from './config';
 import { askFinnhub, type TradingStatus } from './finnhub';
 
 const weekdays = ['Sun', 'Mon', 'Tue', 'Wed', 'Thu', 'Fri', 'Sat'];
 
-/** Doesn't know unscheduled closures. */
+/** Covers weekends and scheduled holidays, but not unscheduled closures or early closes. */
 function askCalendar(date: string): TradingStatus {
-  const isOpen = isTradingDay(date);
-  const earlyClose = marketEarlyClose(date);
-  const reason = isWeekend(date) ? 'Weekend' : (marketHoliday(date) ?? earlyClose);
-  return { isOpen, closed: !isOpen, reason, earlyClose: earlyClose !== null };
+  const reason = isWeekend(date) ? 'Weekend' : marketHoliday(date);
+  return { isOpen: reason === null, closed: reason !== null, reason, earlyClose: false };
 }
 
 export interface MarketStatusOptions {

@@ -5,15 +5,12 @@ const SEARCHED_ITEMS = 200;
 const MAX_ITEMS = 12;
 const MAX_SHORT_SYMBOL_LENGTH = 2;
 
-/**
- * A whole word in capitals, since "now" and "low" are companies only as NOW and LOW. "A" or "IT" begin
- * or fill headlines too, so short symbols count only as $F, NYSE: F or (F).
- */
+/** A whole word. "A" or "IT" are words too, so short symbols count only as $F, NYSE: F or (F). */
 export function buildSymbolPattern(symbol: string): RegExp {
   const literal = symbol.replaceAll('.', '\\.');
   const wordEnd = '(?![\\p{L}\\p{N}])';
   if (symbol.length > MAX_SHORT_SYMBOL_LENGTH) {
-    return new RegExp(`(?<![\\p{L}\\p{N}])${literal}${wordEnd}`, 'u');
+    return new RegExp(`(?<![\\p{L}\\p{N}])${literal}${wordEnd}`, 'iu');
   }
   // After a colon and a blank only behind an exchange: not "Markets: A bad day".
   return new RegExp(
