@@ -13,7 +13,7 @@ import { createOrderReader } from './daily-trades';
 import { buildOrderBody } from './order-body';
 import { assertChangeable, changeTerms } from './order-changes';
 import { createOrderDesk } from './order-desk';
-import { flattenOrder, isStop } from './orders';
+import { flattenOrder, isOpen, isStop } from './orders';
 import { accountSchema, positionSchema, type AlpacaOrder } from './records';
 
 /** Until no order fills while the account is read. */
@@ -126,9 +126,17 @@ export function createAlpacaAccount(
       const isResized = quantity !== null && quantity >= 1;
       if (price === null && !isResized)
         throw new AppError('Price or quantity is required for Alpaca order modification.');
-      const found = (await orders.list()).find(({ order }) => order.id === String(orderId));
+      const listed = await orders.list();
+      const found = listed.find(({ order }) => order.id === String(orderId));
       if (!found) throw new AppError(`Alpaca has no order "${orderId}".`);
-      const order = { ...found.order, client_order_id: found.first.client_order_id };
+      const order = {
+        ...found.order,
+        client_order_id: found.first.client_order_id,
+        // Its own list may still have a leg as it was before a change.
+        legs: listed
+          .filter(({ entry, order: leg }) => entry?.id === found.order.id && isOpen(leg))
+          .map(({ order: leg }) => leg),
+      };
       // What protects shares must not be away for a moment, and a leg would take the other one along.
       const isInPlace = found.entry !== null || (protects(order) && (await closes(order)));
       assertChangeable(order, isInPlace);

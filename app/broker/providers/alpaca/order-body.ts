@@ -19,6 +19,10 @@ export function toText(price: number | null): string | undefined {
   return price === null ? undefined : String(price);
 }
 
+/** Takes both exits, each of which may be missing. */
+export const orderClassOf = (exits: readonly unknown[]): string | undefined =>
+  [undefined, 'oto', 'bracket'][exits.filter((exit) => exit != null).length];
+
 function readStockSymbol(symbol: string): string {
   // Alpaca writes share classes with a dot, as in BRK.B.
   const spelled = canonicalSymbol(symbol);
@@ -34,11 +38,11 @@ export function buildOrderBody(payload: ManualOrderPayload, now: number): Record
   const tif = payload.tif.trim().toLowerCase();
   const { alpaca: support } = brokerTraits;
   const extendedHours = support.extendedHours.includes(orderType) && payload.outsideRth;
-  const exits = [takeProfitPrice, stopLossTriggerPrice].filter((price) => price !== null).length;
-  if (exits > 0 && extendedHours) {
+  const orderClass = orderClassOf([takeProfitPrice, stopLossTriggerPrice]);
+  if (orderClass && extendedHours) {
     throw new AppError(codedText('ALPACA_EXITS_IN_EXTENDED_HOURS'));
   }
-  if (exits > 0 && !support.bracketEntries.includes(orderType)) {
+  if (orderClass && !support.bracketEntries.includes(orderType)) {
     throw new AppError(codedText('ALPACA_STOP_WITH_EXITS'));
   }
   return {
@@ -51,7 +55,7 @@ export function buildOrderBody(payload: ManualOrderPayload, now: number): Record
     stop_price: toText(stopPrice),
     extended_hours: extendedHours,
     client_order_id: toClientOrderId(payload.orderRef, now),
-    order_class: [undefined, 'oto', 'bracket'][exits],
+    order_class: orderClass,
     take_profit: takeProfitPrice === null ? undefined : { limit_price: toText(takeProfitPrice) },
     stop_loss:
       stopLossTriggerPrice === null

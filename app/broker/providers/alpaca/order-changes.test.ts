@@ -128,6 +128,25 @@ test('an exit keeps what is left of it, and a new one covers no more than its en
   await expect(oversized).rejects.toThrow('10 AAPL at most');
 });
 
+test('a changed entry keeps the stop-loss that the user has moved', async () => {
+  const exits = { takeProfitPrice: 9000, stopLossTriggerPrice: 60 };
+  const { orders } = await account.submit({ limitPrice: 100, ...exits });
+  const [entry, target, stop] = orders.map(({ orderId }) => recordOf(orderId));
+  const { order: moved } = await account.modify(stop!.id, { price: 80 });
+  // Alpaca may go on to list the leg as it was.
+  entry!.legs = [target!, stop!, recordOf(moved!.orderId)];
+  const changed = await account.modify(entry!.id, { price: 101 });
+  expect(changed.orders).toMatchObject([{ lmtPrice: 101 }, { lmtPrice: 9000 }, { auxPrice: 80 }]);
+});
+
+test('a changed entry doesn’t get its cancelled exits back', async () => {
+  const exits = { takeProfitPrice: 9000, stopLossTriggerPrice: 60 };
+  const { orders } = await account.submit({ limitPrice: 100, ...exits });
+  await account.cancel(orders[1]!.orderId);
+  const changed = await account.modify(orders[0]!.orderId, { price: 101 });
+  expect(changed.orders).toMatchObject([{ lmtPrice: 101 }]);
+});
+
 test('a take-profit from Alpaca’s own site is moved without its stop-loss being away', async () => {
   account.alpaca.hold('AAPL', 10, 50);
   const exits = { takeProfitPrice: 9000, stopLossTriggerPrice: 60 };

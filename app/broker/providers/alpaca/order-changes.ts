@@ -4,7 +4,7 @@ import { AppError } from '../../../shared/errors';
 import type { OrderSide, OrderType } from '../../../shared/manual-orders';
 import { toFiniteNumberOrNull } from '../../../shared/value-readers';
 import { changePrice } from '../../order-prices';
-import { toText } from './order-body';
+import { orderClassOf, toText } from './order-body';
 import { countFilled, isOpen, isStop } from './orders';
 import type { AlpacaOrder } from './records';
 
@@ -46,9 +46,9 @@ export function changeTerms(order: AlpacaOrder, price: number): NewTerms {
   return { stop_price: toText(changed.stopPrice), limit_price: toText(changed.limitPrice) };
 }
 
-/** Returns the request body that sends an unfilled order again, with its legs. */
+/** Returns the request body that sends an unfilled order again, with the legs that it still has. */
 export function repeatOrder(order: AlpacaOrder): Record<string, unknown> {
-  const { symbol, qty, side, type, time_in_force, extended_hours, order_class } = order;
+  const { symbol, qty, side, type, time_in_force, extended_hours } = order;
   const target = order.legs?.find((leg) => !isStop(leg));
   const stop = order.legs?.find(isStop);
   const pricesOf = ({ limit_price, stop_price }: AlpacaOrder) => ({
@@ -62,7 +62,7 @@ export function repeatOrder(order: AlpacaOrder): Record<string, unknown> {
     type,
     time_in_force,
     extended_hours,
-    order_class,
+    order_class: orderClassOf([target, stop]),
     ...pricesOf(order),
     take_profit: target && pricesOf(target),
     stop_loss: stop && pricesOf(stop),
