@@ -30,6 +30,11 @@ _NOT_READY = (
     "Interactive Brokers hasn't computed the P&L of this activity report yet. Export it again in a"
     " few hours."
 )
+_NO_TIME = "no readable time"
+# IB also offers formats such as MM/dd/yyyy and dd/MM/yyyy, which look the same on most days.
+_OTHER_DATES = (
+    "The dates of this activity report can't be read. Export it again with the date format yyyyMMdd."
+)
 _TIME = re.compile(r"(\d{4})\D?(\d\d)\D?(\d\d)(?:\D+(\d\d)\D?(\d\d)\D?(\d\d))?")
 
 # The relevant cells of a line; None for a malformed one.
@@ -38,9 +43,12 @@ Row = Optional[Dict[str, str]]
 
 def read_report(lines: Iterable[str]) -> Tuple[List[Fill], Counter[str]]:
     """Returns the fills in dollars, and the number of skipped lines by reason. Raises `ValueError`
-    when the report doesn't list trades, or not yet their P&L.
+    when the report doesn't list trades, or not yet their P&L, or no date can be read.
     """
-    return read_fills(_rows(lines), _read_trade)
+    fills, left_out = read_fills(_rows(lines), _read_trade)
+    if not fills and _NO_TIME in left_out:
+        raise ValueError(_OTHER_DATES)
+    return fills, left_out
 
 
 def _rows(lines: Iterable[str]) -> Iterator[Row]:
@@ -110,5 +118,5 @@ def _milliseconds(text: str) -> int:
         year, month, day, hour, minute, second = (int(part or 0) for part in match.groups())
         day_start = date(year, month, day)
     except (AttributeError, ValueError):
-        raise LeftOut("no readable time") from None
+        raise LeftOut(_NO_TIME) from None
     return (eastern_instant(day_start, hour * 60 + minute) + second) * 1000

@@ -275,6 +275,7 @@ class ActivityReportTest(unittest.TestCase):
             (["Date,Amount", "2026-03-02,5"], "no list of trades"),
             ([HEADER.replace("FifoPnlRealized", "Notes")], "fifopnlrealized"),
             ([HEADER.replace("IBExecID", "TradeID"), line()], "ibexecid"),
+            ([HEADER, line(time="03/02/2026;101500")], "date format yyyyMMdd"),
             (['"BOF","U1"', UNFINISHED, HEADER, line(realized="0")], "Export it again"),
         ):
             with self.assertRaisesRegex(ValueError, reason):
