@@ -33,7 +33,8 @@ _NOT_READY = (
 _NO_TIME = "no readable time"
 # IB also offers formats such as MM/dd/yyyy and dd/MM/yyyy, which look the same on most days.
 _OTHER_DATES = (
-    "The dates of this activity report can't be read. Export it again with the date format yyyyMMdd."
+    "The dates of this activity report can't be read. Export it again with the date format"
+    " yyyyMMdd."
 )
 _TIME = re.compile(r"(\d{4})\D?(\d\d)\D?(\d\d)(?:\D+(\d\d)\D?(\d\d)\D?(\d\d))?")
 

@@ -340,20 +340,29 @@ def evaluate(*_):
   });
 });
 
-test('a decision of enum members and fractions means the same live as in a backtest', async () => {
+test('a decision of enum members, fractions and parsed dates means the same live as in a backtest', async () => {
   const code = `
+from datetime import datetime
 from enum import Enum
 from fractions import Fraction
+from zoneinfo import ZoneInfo
 class Action(str, Enum):
     BUY = "enter_long"
 def evaluate(bars, position, params):
-    return {"action": Action.BUY, "stop_loss": Fraction(95)}`;
+    start = datetime.fromisoformat(bars[-1]["date"].replace("Z", "+00:00"))
+    start = start.astimezone(ZoneInfo("America/New_York"))
+    return {"action": Action.BUY, "stop_loss": Fraction(95), "signal_bar_date": start}`;
   expect(await backtest(code, [at(100), at(90)])).toMatchObject({
     trades: [{ quantity: 100, reason: 'stop_loss' }],
     problems: [],
   });
   expect(await evaluateLive(code)).toMatchObject({
-    decision: { action: 'enter_long', levels: { stop_loss: 95 }, quantity: 100 },
+    decision: {
+      action: 'enter_long',
+      levels: { stop_loss: 95 },
+      quantity: 100,
+      signal_date: toBars([at(100)], 60_000)[0]!.date,
+    },
     problem: null,
   });
 });

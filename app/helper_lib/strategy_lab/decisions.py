@@ -8,6 +8,8 @@ from enum import Enum
 from typing import Any, Dict, List, NamedTuple, Optional, Tuple
 
 from ..bars import whole
+from ..eastern_time import iso_time
+from .schedule import bar_instant
 
 Record = Dict[str, Any]
 
@@ -45,6 +47,14 @@ def to_number(value: Any) -> Optional[float]:
     return number if math.isfinite(number) else None
 
 
+def _to_bar_date(named: Any) -> str:
+    """Writes it as the bars do: strategies convert dates to New York's time, and return those."""
+    try:
+        return iso_time(bar_instant(str(named)))
+    except ValueError:
+        return str(named)
+
+
 def _read(given: Record, bars: List[Record]) -> Decision:
     action = given.get("action")
     # Before Python 3.11, the text of a member names its class.
@@ -52,6 +62,7 @@ def _read(given: Record, bars: List[Record]) -> Decision:
     named = given.get("signal_bar_date", given.get("signalBarDate"))
     bar = bars[-1]
     if named:
+        named = _to_bar_date(named)
         bar = next((one for one in reversed(bars) if one["date"] == named), bar)
     price = to_number(given.get("signal_price", given.get("signalPrice")))
     return Decision(
@@ -59,7 +70,7 @@ def _read(given: Record, bars: List[Record]) -> Decision:
         levels={name: to_number(given[name]) for name in LEVELS if name in given},
         reason=str(given.get("reason") or ""),
         debug=given.get("debug"),
-        signal_date=str(named or bar["date"]),
+        signal_date=named or bar["date"],
         names_bar=bool(named),
         signal_price=bar["close"] if price is None else price,
     )
