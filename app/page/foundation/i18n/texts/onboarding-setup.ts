@@ -137,7 +137,7 @@ export const onboardingSetupTexts = defineTexts({
   },
   'onboarding.connect.alpaca.invalidCredentials': {
     en: 'Invalid API key or secret.',
-    he: 'API Key או Secret Key שגויים.',
+    he: 'ה-API Key או ה-Secret Key שגויים.',
   },
   'onboarding.connect.alpaca.separateKeys': {
     en: 'Paper and live accounts have separate keys.',
