@@ -160,12 +160,15 @@ function findDueRule(
 
 /**
  * A half is closed once, and the code notes that it has asked. That isn't logged if others have closed
- * these shares.
+ * these shares. During a halt the code doesn't run: a position that begins then is the old one to it.
  */
 function hasClosedPart(evidence: Evidence, id: string, symbol: string): boolean {
   const openedAt =
     evidence.fills.findLast(
-      (fill) => fill.symbol === symbol && !findHolding(symbol, fill.time - 1, evidence),
+      (fill) =>
+        fill.symbol === symbol &&
+        evidence.market.isTrading(symbol, fill.time) &&
+        !findHolding(symbol, fill.time - 1, evidence),
     )?.time ?? 0;
   return (
     countClosed(evidence, symbol, { from: openedAt }) > 0 ||
