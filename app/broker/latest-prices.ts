@@ -7,7 +7,7 @@ import { isRecent } from '../shared/recency';
 import { canonicalSymbol } from '../shared/symbols';
 
 /** Then the sender's own price is the newer one. */
-const MAX_AGE_MS = 180_000;
+const MAX_AGE_MS = 60_000;
 
 /** Remembers the newest price of each symbol that streams. */
 export function createLatestPrices() {

@@ -156,6 +156,16 @@ function mayExit(evidence: Evidence, order: StrategyOrder): boolean {
   );
 }
 
+/** When a window lost the connection for live data that it was without at that time, or null. */
+function findConnectionLoss({ plan }: Evidence, time: number): number | null {
+  const losses = plan.happenings.flatMap((one) => {
+    const from = timeOf(plan, one.second);
+    const isLoss = one.kind === 'window loses its connection';
+    return isLoss && from <= time && time <= from + one.seconds * 1000 ? [from] : [];
+  });
+  return losses[0] ?? null;
+}
+
 /** The quantity of an entry, and the prices of its bracket. */
 function checkTerms(evidence: Evidence, order: StrategyOrder): string[] {
   const { strategy, matchedAt, sent, group } = order;
@@ -178,9 +188,11 @@ function checkTerms(evidence: Evidence, order: StrategyOrder): string[] {
   if (!isWhole && !sent.isOpen && sent.filled === 0) return faults;
   // An order at market counts from the newest price: the server's, or else its window's. While no window is
   // connected, both are old, and the simulation fills at them.
+  const lostAt = findConnectionLoss(evidence, sent.placedAt);
   const filledAt = evidence.fills.filter(({ orderRef }) => orderRef === sent.orderRef);
   const newest = [
     ...listPrices(evidence, symbol, sent.placedAt, evidence.startTime),
+    ...(lostAt === null ? [] : listPrices(evidence, symbol, lostAt)),
     ...filledAt.slice(0, 1).map(({ price }) => price),
   ];
   // During a halt, that of the match may be the newest.
