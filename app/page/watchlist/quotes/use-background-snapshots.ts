@@ -14,6 +14,18 @@ import {
 
 const logger = createLogger('WatchList');
 
+const DAY_CHECK_MS = 10_000;
+
+/** Returns the trading day of shares, which begins with the premarket. */
+function useTradingDay(): string {
+  const [day, setDay] = useState(() => currentTradingDate(''));
+  useEffect(() => {
+    const timer = setInterval(() => setDay(currentTradingDate('')), DAY_CHECK_MS);
+    return () => clearInterval(timer);
+  }, []);
+  return day;
+}
+
 async function refreshRow(desk: Desk, symbol: string, loaded: Set<string>): Promise<void> {
   const item = desk.list.get().items.get(symbol);
   if (!item) return;
@@ -40,12 +52,13 @@ async function refreshRow(desk: Desk, symbol: string, loaded: Set<string>): Prom
 }
 
 /**
- * Loads the last closes and a first price for each row, one row after the other, when a row is new
- * and whenever the feed resumes.
+ * Loads the last closes and a first price for each row, one row after the other, when a row or the
+ * trading day is new and whenever the feed resumes. A quiet share's first trade may be hours away.
  */
 export function useBackgroundSnapshots(desk: Desk): void {
   const symbols = useStore(desk.list, (state) => state.symbols);
   const isLive = useStore(desk.connection, isFeedLive);
+  const day = useTradingDay();
   /** Symbols that were loaded, each with its trading day. */
   const [loaded] = useState(() => new Set<string>());
 
@@ -60,5 +73,5 @@ export function useBackgroundSnapshots(desk: Desk): void {
     return () => {
       isOver = true;
     };
-  }, [desk, symbols, isLive, loaded]);
+  }, [desk, symbols, isLive, day, loaded]);
 }
