@@ -72,11 +72,10 @@ describe('glossary', () => {
     await expect.element(tooltip).toBeVisible();
     const definition = glossaryTerms.find(({ id }) => id === 'vwap')?.definition.he ?? '';
     await expect.element(term).toHaveAccessibleDescription(`VWAP ${definition}`);
-    const [box, place] = [tooltip, term].map((locator) =>
-      locator.element().getBoundingClientRect(),
-    );
-    expect(box?.top).toBeGreaterThan(place?.bottom ?? Infinity);
-    expect(box?.right).toBeLessThanOrEqual(document.documentElement.clientWidth - 8);
+    const placeOf = (locator: typeof term) => locator.element().getBoundingClientRect();
+    await expect.poll(() => placeOf(tooltip).top - placeOf(term).bottom).toBeGreaterThan(0);
+    const { clientWidth } = document.documentElement;
+    expect(placeOf(tooltip).right).toBeLessThanOrEqual(clientWidth - 8);
 
     await userEvent.keyboard('{Escape}');
     await expect.element(tooltip).not.toBeInTheDocument();

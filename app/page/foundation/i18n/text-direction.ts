@@ -1,0 +1,11 @@
+/** Hebrew, Arabic and their presentation forms. */
+const rightToLeftLetters = /[\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufefc]/g;
+/** Latin with its accented forms, Greek and Cyrillic. */
+const leftToRightLetters = /[A-Za-z\u00c0-\u024f\u0370-\u052f]/g;
+
+/** Hebrew text is right-to-left even when it contains a ticker or a Latin name. */
+export function detectTextDirection(text: string): 'ltr' | 'rtl' {
+  const rightToLeft = text.match(rightToLeftLetters)?.length ?? 0;
+  if (rightToLeft >= 2) return 'rtl';
+  return rightToLeft === 1 && !text.match(leftToRightLetters) ? 'rtl' : 'ltr';
+}
