@@ -1,5 +1,4 @@
-import { detectTextDirection } from '../../foundation/copilot';
-import { BidiText } from '../../foundation/i18n';
+import { BidiText, detectTextDirection } from '../../foundation/i18n';
 
 /** Text from an agent or a feed, in its own direction. Keeps signed numbers readable in Hebrew. */
 export function Prose({ text, className }: { text: string; className?: string }) {

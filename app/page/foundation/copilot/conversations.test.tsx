@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { detectTextDirection } from '../i18n';
 import {
-  detectTextDirection,
   listConversationSummaries,
   loadCopilotConversations,
   removeStoredConversation,

@@ -26,5 +26,4 @@ export {
   type ConversationSummary,
   type StoredChatMessage,
 } from './conversations';
-export { detectTextDirection } from './text-direction';
 export { useCopilotAlerts } from './use-copilot-alerts';

@@ -4,14 +4,9 @@ import { codedText } from '../../../shared/coded-texts';
 import { etTimeOf } from '../../../shared/market-time';
 import type { StrategySignal } from '../../../shared/python-strategy-signals';
 import type { StrategyProblem } from '../../../shared/strategy-evaluations';
-import {
-  AlertProblemText,
-  detectTextDirection,
-  useAreAlertsChecked,
-  type CopilotAlert,
-} from '../copilot';
+import { AlertProblemText, useAreAlertsChecked, type CopilotAlert } from '../copilot';
 import { absentFigure, formatFixed, isFigure } from '../format';
-import { useI18n } from '../i18n';
+import { detectTextDirection, useI18n } from '../i18n';
 import { intentTones, type StatusSummary } from '../readouts';
 import { Badge, Button, classNames, StatusDot, toneText } from '../ui';
 import type { InAppMessage } from './in-app-messages';

@@ -1,5 +1,6 @@
 import { CircleAlert, CircleCheck, Clock } from 'lucide-react';
 import type { ReactNode } from 'react';
+import { detectTextDirection } from '../i18n';
 import { classNames } from './class-names';
 import { Spinner } from './spinner';
 
@@ -35,9 +36,12 @@ export function ResultLine({ result, text, detail, isBoxed = false, children }: 
     >
       <span className="flex shrink-0">{icon}</span>
       <div className="min-w-0 wrap-anywhere">
-        <bdi>{text}</bdi>
+        <bdi dir={typeof text === 'string' ? detectTextDirection(text) : undefined}>{text}</bdi>
         {detail && (
-          <p dir="auto" className="max-h-16 overflow-y-auto text-xs whitespace-pre-line text-soft">
+          <p
+            dir={detectTextDirection(detail)}
+            className="max-h-16 overflow-y-auto text-xs whitespace-pre-line text-soft"
+          >
             {detail}
           </p>
         )}

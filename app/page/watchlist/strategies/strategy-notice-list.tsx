@@ -1,6 +1,6 @@
 import { X } from 'lucide-react';
 import { useMemo } from 'react';
-import { translateCodedText, useI18n } from '../../foundation/i18n';
+import { BidiText, translateCodedText, useI18n } from '../../foundation/i18n';
 import { useStore } from '../../foundation/store';
 import { Button, IconButton, Notice } from '../../foundation/ui';
 import { useDesk } from '../desk/desk';
@@ -34,7 +34,7 @@ export function StrategyNoticeList() {
               time: notice.at,
             })}
           </p>
-          {notice.error && <p dir="auto">{translateCodedText(t, notice.error)}</p>}
+          {notice.error && <BidiText>{translateCodedText(t, notice.error)}</BidiText>}
         </div>
         {notice.kind === 'heldElsewhere' && (
           <Button onClick={() => strategyMemory.leaveOtherAccounts(notice.strategyId)}>

@@ -1,6 +1,6 @@
 /** Building blocks of the cards in the chat. */
 import type { ReactNode } from 'react';
-import { detectTextDirection } from '../../../foundation/copilot';
+import { detectTextDirection } from '../../../foundation/i18n';
 import { classNames } from '../../../foundation/ui';
 
 interface CardProps {

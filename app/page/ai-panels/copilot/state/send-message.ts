@@ -4,7 +4,7 @@ import type {
   CopilotStreamEvent,
 } from '../../../../shared/copilot-messages';
 import { agentDisplayNames } from '../../../foundation/agents';
-import { detectTextDirection } from '../../../foundation/copilot';
+import { detectTextDirection } from '../../../foundation/i18n';
 import {
   CopilotStreamError,
   explainStreamFailure,

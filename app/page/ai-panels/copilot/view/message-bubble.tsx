@@ -1,8 +1,7 @@
 import { memo, type ReactNode } from 'react';
 import type { AiProviderId } from '../../../../shared/ai-providers';
 import type { CopilotCard } from '../../../../shared/copilot-messages';
-import { detectTextDirection } from '../../../foundation/copilot';
-import { useI18n } from '../../../foundation/i18n';
+import { detectTextDirection, useI18n } from '../../../foundation/i18n';
 import { MarkdownMessage } from '../../../foundation/markdown';
 import { classNames } from '../../../foundation/ui';
 import { PriceActionChart } from '../../price-chart/price-action-chart';

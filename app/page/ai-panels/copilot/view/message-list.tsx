@@ -1,12 +1,7 @@
 import { Bell, ChevronDown } from 'lucide-react';
 import { useEffect, useEffectEvent, useRef, useState, type UIEvent } from 'react';
-import {
-  detectTextDirection,
-  useAlertProblems,
-  useCopilotAlerts,
-  type CopilotAlert,
-} from '../../../foundation/copilot';
-import { translateCodedText, useI18n } from '../../../foundation/i18n';
+import { useAlertProblems, useCopilotAlerts, type CopilotAlert } from '../../../foundation/copilot';
+import { detectTextDirection, translateCodedText, useI18n } from '../../../foundation/i18n';
 import { MarkdownMessage } from '../../../foundation/markdown';
 import { classNames, Notice, Spinner } from '../../../foundation/ui';
 import { CopilotAlertCard } from '../cards/alert-cards';
