@@ -67,7 +67,8 @@ const reasons: Record<string, IsTrue> = {
     const sent = log.filter(
       (other) =>
         other.id !== entry.id &&
-        other.account?.accountKey === entry.account?.accountKey &&
+        // A window may not know the account's key yet.
+        [entry.account?.accountKey, null].includes(other.account?.accountKey) &&
         // It counts while a window tries to send it, whatever becomes of that.
         (other.status === 'submitting' || writtenAt(other) > at - NEWS_MS) &&
         writtenAt(other) < at + NEWS_MS &&
