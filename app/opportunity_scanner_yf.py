@@ -12,10 +12,10 @@ import json
 import time
 
 from helper_lib.command_line import parse_arguments
-from helper_lib.eastern_time import eastern_date, iso_time
+from helper_lib.eastern_time import iso_time
 from helper_lib.scanner.overview import market_overview
 from helper_lib.scanner.scan import Filters, detail, scan
-from helper_lib.trading_calendar import is_trading_day, session
+from helper_lib.trading_calendar import market_session
 from helper_lib.yahoo_finance import YahooClient, YahooError
 
 
@@ -35,15 +35,6 @@ def read_options() -> argparse.Namespace:
     parser.add_argument("--symbols", type=lambda value: value.upper().split(","), default=[])
     parser.add_argument("--summary-only", action="store_true", help="without news and VWAP")
     return parse_arguments(parser)
-
-
-def market_session(now: float) -> str:
-    day = eastern_date(now)
-    first, last = session(day, extended=True, around_the_clock=False)
-    if not is_trading_day(day) or not first <= now < last:
-        return "closed"
-    opens, closes = session(day, extended=False, around_the_clock=False)
-    return "premarket" if now < opens else "regular" if now < closes else "afterhours"
 
 
 def run(options: argparse.Namespace) -> dict:

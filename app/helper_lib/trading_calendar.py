@@ -7,7 +7,7 @@ from datetime import date, timedelta
 from functools import lru_cache
 from typing import FrozenSet, Iterator, Tuple
 
-from .eastern_time import eastern_instant
+from .eastern_time import eastern_date, eastern_instant
 
 # Minutes after midnight in Eastern Time.
 PREMARKET_OPEN = 4 * 60
@@ -102,3 +102,12 @@ def session(day: date, extended: bool, around_the_clock: bool) -> Tuple[int, int
     if extended:
         return eastern_instant(day, PREMARKET_OPEN), eastern_instant(day, EXTENDED_CLOSE)
     return eastern_instant(day, REGULAR_OPEN), eastern_instant(day, regular_close(day))
+
+
+def market_session(now: float) -> str:
+    day = eastern_date(now)
+    first, last = session(day, extended=True, around_the_clock=False)
+    if not is_trading_day(day) or not first <= now < last:
+        return "closed"
+    opens, closes = session(day, extended=False, around_the_clock=False)
+    return "premarket" if now < opens else "regular" if now < closes else "afterhours"

@@ -5,8 +5,8 @@ from __future__ import annotations
 import time
 from typing import Callable, Dict, Optional
 
-from ..eastern_time import eastern_date, iso_time
-from ..trading_calendar import is_trading_day, session
+from ..eastern_time import iso_time
+from ..trading_calendar import market_session
 from .messages import Record
 
 # IB's tick types for the values that we use.
@@ -93,7 +93,8 @@ class SymbolPrices:
         self._has_bars = False
 
     def _quote(self, price: float) -> Record:
-        phase = _phase_at(self._now())
+        # The night belongs to the after-hours session before it.
+        phase = {"premarket": "pre", "regular": "regular"}.get(market_session(self._now()), "post")
         quote = {
             "prevClose": self._figures.get("previousClose"),
             "bid": self._figures.get("bid"),
@@ -110,15 +111,3 @@ class SymbolPrices:
                 afterHoursChangePercent=round(change / regular * 100, 4),
             )
         return {name: value for name, value in quote.items() if value is not None}
-
-
-def _phase_at(instant: float) -> str:
-    """Returns the session phase. Overnight hours count as the preceding after-hours session."""
-    day = eastern_date(instant)
-    if not is_trading_day(day):
-        return "post"
-    opens, closes = session(day, extended=False, around_the_clock=False)
-    if opens <= instant < closes:
-        return "regular"
-    premarket_opens, _ = session(day, extended=True, around_the_clock=False)
-    return "pre" if premarket_opens <= instant < opens else "post"
