@@ -200,7 +200,9 @@ class BarHistory:
             if not empty:
                 continue
             try:
-                intraday = self._ask_intraday(wanted._replace(seconds=seconds), empty)
+                intraday = self._ask(
+                    wanted._replace(seconds=seconds), empty, in_utc=wanted.around_the_clock
+                )
             except SourceError:
                 self._unchecked.update(empty)
                 continue
@@ -209,23 +211,14 @@ class BarHistory:
             self._unchecked.difference_update(empty)
         return days
 
-    def _ask(self, wanted: Wanted, span: List[date]) -> Dict[date, List[Bar]]:
-        bars: Dict[date, List[Bar]] = {day: [] for day in span}
-        for bar in sorted(self._source.fetch(wanted, span[0], span[-1])):
-            day = eastern_date(bar.start)
-            if day in bars:
-                bars[day].append(bar)
-        return bars
-
-    def _ask_intraday(self, wanted: Wanted, days: List[date]) -> Dict[date, List[Bar]]:
-        """Returns what was traded on each day. Those of a pair are UTC days, which begin on the
-        evening before in New York.
-        """
-        if not wanted.around_the_clock:
-            return self._ask(wanted, days)
+    def _ask(
+        self, wanted: Wanted, days: List[date], in_utc: bool = False
+    ) -> Dict[date, List[Bar]]:
+        """Returns the bars of each day. UTC days begin on the evening before in New York."""
         bars: Dict[date, List[Bar]] = {day: [] for day in days}
-        for bar in sorted(self._source.fetch(wanted, days[0] - timedelta(days=1), days[-1])):
-            day = EPOCH + timedelta(seconds=bar.start)
+        first = days[0] - timedelta(days=1) if in_utc else days[0]
+        for bar in sorted(self._source.fetch(wanted, first, days[-1])):
+            day = EPOCH + timedelta(seconds=bar.start) if in_utc else eastern_date(bar.start)
             if day in bars:
                 bars[day].append(bar)
         return bars
