@@ -17,9 +17,9 @@ class AgentError(Exception):
 class FailedRun(AgentError):
     """The tool failed; the server extracts the reason from its output."""
 
-    def __init__(self, message: str, stdout: str, stderr: str) -> None:
-        super().__init__(message)
-        self.output = {"stdout": stdout, "stderr": stderr}
+    def __init__(self, tool: str, run: "subprocess.CompletedProcess[str]") -> None:
+        super().__init__(f"{tool} gave no answer (exit code {run.returncode}).")
+        self.output = {"stdout": run.stdout, "stderr": run.stderr}
 
 
 @dataclass(frozen=True)
@@ -58,8 +58,8 @@ def ask_codex(question: Question, folder: str) -> Dict[str, Any]:
         arguments += ["-c", f'model_reasoning_effort="{question.effort}"']
     arguments += ["-o", answer_file, "--output-schema", schema_file, "-"]
     run = _run("Codex", [command, *arguments], question, folder)
-    if run.exit_code != 0 or not os.path.exists(answer_file):
-        raise run.failure()
+    if run.returncode != 0 or not os.path.exists(answer_file):
+        raise FailedRun("Codex", run)
     with open(answer_file, encoding="utf-8") as file:
         return _read_object("Codex", file.read())
 
@@ -79,13 +79,12 @@ def ask_claude(question: Question, folder: str) -> Dict[str, Any]:
     arguments += ["--no-session-persistence", "--json-schema", schema]
     run = _run("Claude Code", [command, *arguments], question, folder)
     try:
-        envelope = _read_envelope(run.output)
+        envelope = _read_envelope(run.stdout)
     except AgentError:
-        raise run.failure() from None
-    result = envelope.get("result")
-    if run.exit_code != 0 or envelope.get("is_error"):
-        raise run.failure()
-    answer = envelope.get("structured_output") or result
+        raise FailedRun("Claude Code", run) from None
+    if run.returncode != 0 or envelope.get("is_error"):
+        raise FailedRun("Claude Code", run)
+    answer = envelope.get("structured_output") or envelope.get("result")
     return answer if isinstance(answer, dict) else _read_object("Claude Code", str(answer))
 
 
@@ -103,19 +102,9 @@ def _read_envelope(output: str) -> Dict[str, Any]:
     raise AgentError("Claude Code gave no result.")
 
 
-@dataclass(frozen=True)
-class _Run:
-    tool: str
-    exit_code: int
-    output: str
-    errors: str
-
-    def failure(self) -> AgentError:
-        message = f"{self.tool} gave no answer (exit code {self.exit_code})."
-        return FailedRun(message, self.output, self.errors)
-
-
-def _run(tool: str, command: List[str], question: Question, folder: str) -> _Run:
+def _run(
+    tool: str, command: List[str], question: Question, folder: str
+) -> "subprocess.CompletedProcess[str]":
     # Files instead of pipes, so that a process left running by the tool can't block us.
     with tempfile.TemporaryFile(dir=folder) as prompt, tempfile.TemporaryFile(
         dir=folder
@@ -140,7 +129,7 @@ def _run(tool: str, command: List[str], question: Question, folder: str) -> _Run
         for file in (output, errors):
             file.seek(0)
             texts.append(file.read().decode("utf-8", "replace"))
-    return _Run(tool, exit_code, *texts)
+    return subprocess.CompletedProcess(command, exit_code, *texts)
 
 
 def _read_object(tool: str, text: str) -> Dict[str, Any]:
