@@ -125,7 +125,7 @@ def lengthen_bars(
         phase = max(start for start in starts if start <= bar.start)
         start = bar.start - (bar.start - phase) % seconds
         groups.setdefault(start, []).append(bar)
-    return [_join(group, start) for start, group in groups.items()]
+    return [join_bars(group, start) for start, group in groups.items()]
 
 
 def join_session(day: date, bars: List[Bar], around_the_clock: bool) -> List[Bar]:
@@ -138,7 +138,7 @@ def join_session(day: date, bars: List[Bar], around_the_clock: bool) -> List[Bar
             for bar in bars
             if opens <= bar.start < closes or (bar.start == closes and not bar.volume)
         ]
-    return [_join(bars, day_stamp(day, around_the_clock))] if bars else []
+    return [join_bars(bars, day_stamp(day, around_the_clock))] if bars else []
 
 
 def first_of_group(day: date, days: int) -> date:
@@ -156,11 +156,12 @@ def join_days(bars: Dict[date, Bar], seconds: int, around_the_clock: bool) -> Li
     for first, group in groups.items():
         while not (around_the_clock or is_trading_day(first)):
             first += timedelta(days=1)
-        joined.append(_join(group, day_stamp(first, around_the_clock)))
+        joined.append(join_bars(group, day_stamp(first, around_the_clock)))
     return joined
 
 
-def _join(bars: List[Bar], start: float) -> Bar:
+def join_bars(bars: List[Bar], start: float) -> Bar:
+    """Returns one bar for all of them, which begins at `start`."""
     return Bar(
         start,
         bars[0].open,

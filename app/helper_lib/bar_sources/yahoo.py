@@ -8,7 +8,7 @@ from itertools import zip_longest
 from typing import Dict, List, Optional, Tuple
 from urllib.parse import quote
 
-from ..bars import Bar, day_stamp, make_bar
+from ..bars import Bar, day_stamp, join_bars, make_bar
 from ..eastern_time import DAY_SECONDS, EPOCH, eastern_date, eastern_instant
 from ..yahoo_quotes import shortest_float, yahoo_id
 from . import SourceError, UnsupportedSymbol, Wanted, longest_divisor
@@ -117,9 +117,12 @@ class YahooSource:
             start = self._start(time, wanted)
             *prices, volume = figures
             bar = make_bar(start, *map(_price, prices), volume)
-            if bar:
+            if bar and start in bars:
                 # The current day can come twice, the second time with the latest quote.
-                bars[start] = _same_day(bars[start], bar) if start in bars else bar
+                volume = max(bar.volume, bars[start].volume)
+                bar = join_bars([bars[start], bar], start)._replace(volume=volume)
+            if bar:
+                bars[start] = bar
         return list(bars.values())
 
     def _start(self, time: int, wanted: Wanted) -> int:
@@ -127,12 +130,3 @@ class YahooSource:
             return time
         day = EPOCH + timedelta(seconds=time) if wanted.around_the_clock else eastern_date(time)
         return day_stamp(day, wanted.around_the_clock)
-
-
-def _same_day(first: Bar, last: Bar) -> Bar:
-    return first._replace(
-        high=max(first.high, last.high),
-        low=min(first.low, last.low),
-        close=last.close,
-        volume=max(first.volume, last.volume),
-    )

@@ -4,7 +4,7 @@ from __future__ import annotations
 
 from typing import List, Optional
 
-from ..bars import Bar
+from ..bars import Bar, join_bars
 from ..eastern_time import DAY_SECONDS, iso_time
 from ..yahoo_finance import (
     NotFound,
@@ -93,10 +93,7 @@ def add_indicators(yahoo: YahooClient, row: Record) -> None:
     bars = _fetch_bars_if_any(yahoo, row["symbol"], "6mo", "1d")
     # The current session can come twice, the second time as the latest trade.
     if len(bars) > 1 and bars[-1].start // DAY_SECONDS == bars[-2].start // DAY_SECONDS:
-        latest = bars.pop()
-        day = bars[-1]
-        high, low = max(day.high, latest.high), min(day.low, latest.low)
-        bars[-1] = day._replace(high=high, low=low, close=latest.close)
+        bars[-2:] = [join_bars(bars[-2:], bars[-2].start)]
     # On a split's first day, Yahoo may rescale the bars hours after the quote.
     before = bars[-2].close if len(bars) > 1 else None
     factor = row["previousClose"] / before if before and row["previousClose"] else 1
