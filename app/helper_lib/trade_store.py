@@ -6,7 +6,7 @@ import json
 import os
 import sqlite3
 from contextlib import suppress
-from typing import Dict, List, Optional, Sequence, Tuple
+from typing import Any, Dict, List, Optional, Sequence, Tuple
 
 from .eastern_time import eastern_clock, iso_time
 from .fills import Fill
@@ -61,10 +61,13 @@ class TradeStore:
         with self._file:
             self._file.execute("INSERT OR REPLACE INTO accounts VALUES (?, ?)", (source, account))
 
-    def _account(self, source: str) -> Optional[str]:
-        rows = self._file.execute("SELECT account FROM accounts WHERE source = ?", (source,))
-        row = rows.fetchone()
+    def _find(self, query: str, key: str) -> Any:
+        """Returns the value that a query selects; None without one."""
+        row = self._file.execute(query, (key,)).fetchone()
         return row and row[0]
+
+    def _account(self, source: str) -> Optional[str]:
+        return self._find("SELECT account FROM accounts WHERE source = ?", source)
 
     def _progress_key(self, source: str) -> str:
         account = self._account(source)
@@ -100,17 +103,12 @@ class TradeStore:
         return int(rows.fetchone()[0])
 
     def known_until(self, source: str) -> Optional[int]:
-        rows = self._file.execute(
-            "SELECT known_until FROM sources WHERE source = ?", (self._progress_key(source),)
-        )
-        row = rows.fetchone()
-        return row and row[0]
+        query = "SELECT known_until FROM sources WHERE source = ?"
+        return self._find(query, self._progress_key(source))
 
     def report_version(self, source: str) -> Optional[str]:
         """Returns the version of the activity report that was imported last."""
-        rows = self._file.execute("SELECT version FROM reports WHERE source = ?", (source,))
-        row = rows.fetchone()
-        return row and row[0]
+        return self._find("SELECT version FROM reports WHERE source = ?", source)
 
     def note_report(self, source: str, version: str) -> None:
         with self._file:
