@@ -37,7 +37,7 @@ class WebSocketError(OSError):
 
 
 class WebSocket:
-    def __init__(self, address: str, timeout_seconds: float = CONNECT_TIMEOUT_SECONDS):
+    def __init__(self, address: str):
         """Connects to a ws: or wss: address."""
         parts = urlsplit(address)
         if parts.scheme not in ("ws", "wss") or not parts.hostname:
@@ -48,7 +48,7 @@ class WebSocket:
         self._fragments = bytearray()
         self._fragmented = False
         self._closing = ""  # The server's close reason, raised once all earlier messages are read.
-        self._socket = socket.create_connection((parts.hostname, port), timeout_seconds)
+        self._socket = socket.create_connection((parts.hostname, port), CONNECT_TIMEOUT_SECONDS)
         try:
             self._socket.setsockopt(socket.IPPROTO_TCP, socket.TCP_NODELAY, 1)
             if secure:
@@ -56,7 +56,7 @@ class WebSocket:
                     self._socket, server_hostname=parts.hostname
                 )
             path = (parts.path or "/") + (f"?{parts.query}" if parts.query else "")
-            self._shake_hands(parts.netloc.rpartition("@")[2], path, timeout_seconds)
+            self._shake_hands(parts.netloc.rpartition("@")[2], path)
         except BaseException:
             self._socket.close()
             raise
@@ -91,7 +91,7 @@ class WebSocket:
             pass  # The peer has already disconnected.
         self._socket.close()
 
-    def _shake_hands(self, host: str, path: str, timeout_seconds: float) -> None:
+    def _shake_hands(self, host: str, path: str) -> None:
         key = base64.b64encode(os.urandom(16))
         request = (
             f"GET {path} HTTP/1.1\r\nHost: {host}\r\nUser-Agent: Mozilla/5.0\r\n"
@@ -99,7 +99,7 @@ class WebSocket:
             f"Sec-WebSocket-Key: {key.decode()}\r\n\r\n"
         )
         self._socket.sendall(request.encode("ascii"))
-        deadline = time.monotonic() + timeout_seconds
+        deadline = time.monotonic() + CONNECT_TIMEOUT_SECONDS
         while b"\r\n\r\n" not in self._received:
             remaining = deadline - time.monotonic()
             if remaining <= 0:
