@@ -17,19 +17,17 @@ from .trading import REASON_SECONDS
 
 LOOK_AGAIN_SECONDS = 0.1
 
-# Receives the order's fields and IB's reason.
-OnRefused = Callable[[Record, str], None]
-
 
 class RefusalGuard:
     """IB may refuse an accepted order, such as an exit whose entry has just filled. The guard
     reports the reason. If IB has only made the order inactive, it is cancelled too: otherwise it
-    could come to life much later, beside the one that replaces it.
+    could come to life much later, beside the one that replaces it. `on_refused` receives the
+    order's fields and IB's reason.
 
     It serves one client id, over all its connections.
     """
 
-    def __init__(self, on_refused: OnRefused) -> None:
+    def __init__(self, on_refused: Callable[[Record, str], None]) -> None:
         self._on_refused = on_refused
         self._client: Optional[IbClient] = None
         self._states: Dict[int, OrderState] = {}

@@ -126,8 +126,7 @@ async def submit_group(
                 await _roll_back(watch, client)
                 if not entry.filled:
                     reason = next((one for _, one in refusals if one.code), refusals[0][1])
-                    certain = all(one.gone for one in states)
-                    if not certain:
+                    if not all(one.gone for one in states):
                         raise IbUncertain.because_of(reason)
                     raise reason
             for state, reason in refusals:
