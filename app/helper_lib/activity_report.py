@@ -17,11 +17,6 @@ _NEEDED = (
     # Without it, fills that the API has reported too would count twice.
     "ibexecid",
 )
-_USEFUL = {
-    *_NEEDED,
-    *("assetclass", "listingexchange", "multiplier", "currencyprimary", "ibcommissioncurrency"),
-    *("buysell", "levelofdetail", "iborderid", "tradeid", "transactionid"),
-}
 _IN_EVERY_HEADER = {"clientaccountid", "currencyprimary", "symbol"}
 # The first cell of the lines that begin or end a file, an account or a section.
 _FRAME = re.compile("[BE]O[FAS]|MSG")
@@ -38,7 +33,7 @@ _OTHER_DATES = (
 )
 _TIME = re.compile(r"(\d{4})\D?(\d\d)\D?(\d\d)(?:\D+(\d\d)\D?(\d\d)\D?(\d\d))?")
 
-# The relevant cells of a line; None for a malformed one.
+# The cells of a line by column; None for a malformed one.
 Row = Optional[Dict[str, str]]
 
 
@@ -74,7 +69,7 @@ def _rows(lines: Iterable[str]) -> Iterator[Row]:
                 raise ValueError(f"The activity report lacks columns: {', '.join(lacking)}.")
             has_trades = has_trades or bool(columns)
         elif columns:
-            row = {name: cell.strip() for name, cell in zip(columns, cells) if name in _USEFUL}
+            row = {name: cell.strip() for name, cell in zip(columns, cells)}
             yield row if len(cells) == len(columns) else None
     if not has_trades:
         raise ValueError("The activity report has no list of trades.")
