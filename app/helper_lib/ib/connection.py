@@ -69,7 +69,7 @@ class IbConnection:
         self.ended: Optional[IbError] = None
         # The Gateway's last error before it accepts requests.
         self._refusal: Optional[IbNotConnected] = None
-        self._has_ended = asyncio.Event()
+        self.has_ended = asyncio.Event()
         self._next_id = 0
         self._answers: List[_Answer] = []
         # Requests whose empty lists have had no end.
@@ -114,15 +114,12 @@ class IbConnection:
             except OSError:
                 pass  # the peer closed first
 
-    async def wait_ended(self) -> None:
-        await self._has_ended.wait()
-
     def end(self, problem: IbError) -> None:
         """Marks the connection as lost, with this reason."""
         if self.ended:
             return
         self.ended = problem
-        self._has_ended.set()
+        self.has_ended.set()
         for answer in self._answers:
             answer.fail(problem)
         self._emit("ended", {"message": str(problem)})

@@ -92,7 +92,7 @@ class IbSession:
         """Never returns; raises the error that ended the connection."""
         while not client.ended:
             try:
-                await asyncio.wait_for(client.wait_ended(), HEARTBEAT_SECONDS)
+                await asyncio.wait_for(client.has_ended.wait(), HEARTBEAT_SECONDS)
             except asyncio.TimeoutError:
                 try:
                     await client.check_alive()
