@@ -19,8 +19,9 @@ _SUMMERS = (
 )
 
 
-def _sunday_from(day: date) -> date:
-    return day + timedelta(days=6 - day.weekday())
+def weekday_from(day: date, weekday: int) -> date:
+    """The first such weekday on or after a day; 0 is Monday."""
+    return day + timedelta(days=(weekday - day.weekday()) % 7)
 
 
 @lru_cache(maxsize=None)
@@ -28,8 +29,8 @@ def _summer(year: int) -> Tuple[int, int]:
     """Returns the start and end of DST in epoch seconds: 2:00 local, so 7:00 and 6:00 UTC."""
     for since, (start_month, start_day), (end_month, end_day) in _SUMMERS:
         if year >= since:
-            start = _sunday_from(date(year, start_month, start_day))
-            end = _sunday_from(date(year, end_month, end_day))
+            start = weekday_from(date(year, start_month, start_day), 6)
+            end = weekday_from(date(year, end_month, end_day), 6)
             return _midnight(start) + 7 * _HOUR, _midnight(end) + 6 * _HOUR
     return 0, 0
 

@@ -7,7 +7,7 @@ from datetime import date, timedelta
 from functools import lru_cache
 from typing import FrozenSet, Iterator, Tuple
 
-from .eastern_time import eastern_date, eastern_instant
+from .eastern_time import eastern_date, eastern_instant, weekday_from
 
 # Minutes after midnight in Eastern Time.
 PREMARKET_OPEN = 4 * 60
@@ -19,11 +19,6 @@ EXTENDED_CLOSE = 20 * 60
 CRYPTO_PAIR = r"[A-Z0-9]+-(USD|USDT|USDC|BTC|ETH|EUR|GBP|JPY)"
 
 MONDAY, THURSDAY, SATURDAY, SUNDAY = 0, 3, 5, 6
-
-
-def _weekday_from(day: date, weekday: int) -> date:
-    """The first such weekday on or after a day."""
-    return day + timedelta(days=(weekday - day.weekday()) % 7)
 
 
 def _observed(day: date) -> date:
@@ -44,19 +39,19 @@ def _easter_sunday(year: int) -> date:
 
 
 def _thanksgiving(year: int) -> date:
-    return _weekday_from(date(year, 11, 22), THURSDAY)
+    return weekday_from(date(year, 11, 22), THURSDAY)
 
 
 @lru_cache(maxsize=None)
 def holidays(year: int) -> FrozenSet[date]:
     days = {
         _observed(date(year, 1, 1)),
-        _weekday_from(date(year, 1, 15), MONDAY),
-        _weekday_from(date(year, 2, 15), MONDAY),
+        weekday_from(date(year, 1, 15), MONDAY),
+        weekday_from(date(year, 2, 15), MONDAY),
         _easter_sunday(year) - timedelta(days=2),
-        _weekday_from(date(year, 5, 25), MONDAY),
+        weekday_from(date(year, 5, 25), MONDAY),
         _observed(date(year, 7, 4)),
-        _weekday_from(date(year, 9, 1), MONDAY),
+        weekday_from(date(year, 9, 1), MONDAY),
         _thanksgiving(year),
         _observed(date(year, 12, 25)),
     }
