@@ -10,7 +10,7 @@ from ..yahoo_finance import Record, rounded
 
 
 def percent_change(value: Optional[float], base: Optional[float]) -> Optional[float]:
-    return (value / base - 1) * 100 if value is not None and base else None
+    return round((value / base - 1) * 100, 2) if value is not None and base else None
 
 
 def _smooth(values: Sequence[float], period: int, weight: float) -> List[float]:
@@ -73,7 +73,7 @@ def compute_indicators(daily_bars: Sequence[Bar]) -> Record:
     atr = _atr(daily_bars)
     return {
         "rsi": rounded(_rsi(closes)),
-        "momentum": rounded(percent_change(closes[-1], closes[-11])) if len(closes) > 10 else None,
+        "momentum": percent_change(closes[-1], closes[-11]) if len(closes) > 10 else None,
         "ema9": rounded(_last(_ema(closes, 9)), 4),
         "ema21": rounded(_last(_ema(closes, 21)), 4),
         "macd": {"histogram": rounded(_macd_histogram(closes), 4)},

@@ -86,8 +86,7 @@ def _read_figures(symbol: str, quote: Record, days: List[float]) -> Optional[Rec
     row = read_quote({**quote, "symbol": symbol})
     if not row or row["changePercent"] is None:
         return None
-    week = percent_change(days[-1], days[-6]) if len(days) > 5 else None
-    return {**row, "change5dPct": rounded(week)}
+    return {**row, "change5dPct": percent_change(days[-1], days[-6]) if len(days) > 5 else None}
 
 
 def _flow_group(key: str, label: str, funds: Sequence[Record]) -> Record:

@@ -65,7 +65,7 @@ def read_quote(quote: Record) -> Optional[Record]:
         "price": price,
         "previousClose": previous,
         "change": previous and round(price - previous, 4),
-        "changePercent": rounded(percent_change(price, previous)),
+        "changePercent": percent_change(price, previous),
         "volume": volume,
         "avgVolume": average,
         "volumeRatio": _volume_ratio(quote, volume, average, priced_at),
@@ -73,8 +73,8 @@ def read_quote(quote: Record) -> Optional[Record]:
         "marketCapFormatted": cap and _format_cap(cap),
         "fiftyTwoWeekHigh": high,
         "fiftyTwoWeekLow": low,
-        "distanceFromHigh": rounded(percent_change(price, high)),
-        "distanceFromLow": rounded(percent_change(price, low)),
+        "distanceFromHigh": percent_change(price, high),
+        "distanceFromLow": percent_change(price, low),
         "dayHigh": positive(quote.get("regularMarketDayHigh")),
         "dayLow": positive(quote.get("regularMarketDayLow")),
         "timestamp": priced_at and iso_time(priced_at),
@@ -130,4 +130,4 @@ def add_profile(yahoo: YahooClient, row: Record, extended: bool) -> None:
         row["news"] = sorted(items, key=lambda item: item["publishedAt"] or "", reverse=True)
         vwap = compute_vwap(_fetch_bars_if_any(yahoo, row["symbol"], "1d", "5m"))
         distance = percent_change(row["price"], vwap)
-        row["indicators"].update(vwap=rounded(vwap, 4), vwapDistance=rounded(distance))
+        row["indicators"].update(vwap=rounded(vwap, 4), vwapDistance=distance)
