@@ -165,9 +165,8 @@ function explain(missing: number, ledger: Ledger, earlier: Ledger, now: Reading)
   const fills: OrderFill[] = [];
   let left = missing;
   for (const order of orders) {
-    const isThis = isSameOrder(order);
-    const ended =
-      order.shares - sumFills([...now.resting.filter(isThis), ...now.fills.filter(isThis)]);
+    const listed = [...now.resting, ...now.fills].filter(isSameOrder(order));
+    const ended = order.shares - sumFills(listed);
     const direction = Math.sign(left);
     const shares = direction * toWholeShares(Math.min(Math.abs(left), direction * ended));
     if (shares * direction <= 0) continue;
