@@ -1,5 +1,5 @@
 import { normalizeSymbol } from '../../../shared/symbols';
-import { isRecord, toFiniteNumberOrNull } from '../../../shared/value-readers';
+import { isRecord, toAmountOrNull } from '../../../shared/value-readers';
 import type { RegularSessionSummary, WatchlistItem } from '../types';
 
 /** Summaries stored with another version were computed differently, and are ignored. */
@@ -42,21 +42,14 @@ export function createWatchlistItem(
   };
 }
 
-/** Accepts numbers and numeric texts; null for anything else. */
-function readFigure(value: unknown): number | null {
-  return typeof value === 'boolean' || (typeof value === 'string' && !value.trim())
-    ? null
-    : toFiniteNumberOrNull(value);
-}
-
 const readDate = (value: unknown) => (typeof value === 'string' ? value : null);
 
 /** All null if a value is missing or the version differs. */
 function readSummary(entry: Record<string, unknown>): RegularSessionSummary {
-  const price = readFigure(entry.regularSessionPrice);
-  const previousClose = readFigure(entry.regularSessionPreviousClose);
-  const change = readFigure(entry.regularSessionChange);
-  const changePercent = readFigure(entry.regularSessionChangePercent);
+  const price = toAmountOrNull(entry.regularSessionPrice);
+  const previousClose = toAmountOrNull(entry.regularSessionPreviousClose);
+  const change = toAmountOrNull(entry.regularSessionChange);
+  const changePercent = toAmountOrNull(entry.regularSessionChangePercent);
   const date = readDate(entry.regularSessionDate);
   const isWhole = [price, previousClose, change, changePercent, date].every(
     (value) => value !== null,
@@ -79,7 +72,7 @@ export function readStoredItems(stored: readonly unknown[]): WatchlistItem[] {
     const symbol = typeof entry.symbol === 'string' ? normalizeSymbol(entry.symbol) : '';
     if (!symbol || items.has(symbol)) continue;
     const known = {
-      previousClose: readFigure(entry.previousClose),
+      previousClose: toAmountOrNull(entry.previousClose),
       previousCloseDate: readDate(entry.previousCloseDate),
       ...readSummary(entry),
     };
