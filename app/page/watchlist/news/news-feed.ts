@@ -106,7 +106,7 @@ export async function fetchRealtimeNewsFeed(
   if (run.isDueAgain) await fetchRealtimeNewsFeed(desk);
 }
 
-/** Only sets the choice; `useNewsFeed` then loads the news. */
+/** Only sets the choice; the news panel then loads the news. */
 export function changeNewsPublisher({ news }: Desk, id: string): void {
   news.set({ selectedPublisherId: id, errorCode: null });
 }

@@ -1,3 +1,4 @@
+import { useEffect } from 'react';
 import { useNavigate } from 'react-router';
 import { RealtimeNewsPanel } from '../../ai-panels';
 import { useStore } from '../../foundation/store';
@@ -8,13 +9,13 @@ import {
   fetchRealtimeNewsFeed,
   saveNewsSetup,
 } from '../news/news-feed';
-import { useNewsFeed } from '../news/use-news-feed';
 
 export function News() {
   const desk = useDesk();
   const navigate = useNavigate();
   const news = useStore(desk.news, (state) => state);
-  useNewsFeed(desk);
+  const { selectedPublisherId } = news;
+  useEffect(() => void fetchRealtimeNewsFeed(desk), [desk, selectedPublisherId]);
   return (
     <RealtimeNewsPanel
       items={news.items}
@@ -25,7 +26,7 @@ export function News() {
       setup={news.setup}
       setupBusy={news.isSetupBusy}
       publisherOptions={news.publishers}
-      selectedPublisherId={news.selectedPublisherId}
+      selectedPublisherId={selectedPublisherId}
       onPublisherChange={(id) => changeNewsPublisher(desk, id)}
       onRefresh={() => void fetchRealtimeNewsFeed(desk, { runFetcher: true })}
       onSetupSave={(handles) => void saveNewsSetup(desk, handles)}
