@@ -9,7 +9,7 @@ import { markOrderCancelled } from '../broker/daily-trades';
 import { toListedSymbol, usePositionPrices } from '../broker/position-prices';
 import { useDesk } from '../desk/desk';
 import { selectSymbol } from '../list/select-symbol';
-import { fetchCloseBeforeToday } from '../quotes/close-before-today';
+import { fetchCloseBeforeToday } from '../quotes/regular-close';
 import { editOrder, importPortfolio } from './workspace-actions';
 
 /** The account with its positions and orders. */

@@ -74,6 +74,16 @@ export function previousCloseOf(
   return date === currentTradingDate(symbol) ? priorClose : close;
 }
 
+/** Returns the close that a position's daily P&L counts from. */
+export async function fetchCloseBeforeToday(
+  symbol: string,
+): Promise<{ close: number | null } | null> {
+  const summary = await fetchRegularCloseSummary(symbol);
+  if (!summary) return null;
+  const isOfToday = summary.date === etDateOf(Date.now());
+  return { close: isOfToday ? summary.priorClose : summary.close };
+}
+
 /**
  * Whether the row's summary is missing, outdated or inconsistent. One that wasn't confirmed today
  * may predate a split.
