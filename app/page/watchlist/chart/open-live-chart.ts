@@ -7,46 +7,33 @@ import {
   LineStyle,
   tokenColor,
 } from '../../foundation/charts';
-import type { Translate } from '../../foundation/i18n';
-import type { OrderEditRequest } from '../../trading';
 import type { VisibleChartBar } from '../types';
-import { addComparisonLine, type Comparison } from './comparison-line';
+import { addComparisonLine } from './comparison-line';
 import type { ChartPoint } from './drawings';
 import type { Box } from './label-placer';
-import { showOrderLines, type OrderLines } from './order-lines';
+import { showOrderLines, type OrderLinesOptions } from './order-lines';
 import { paintDrawings, type Drawn } from './paint-drawings';
-import { openPriceView, type PriceView, type PriceViewOptions, type ViewRange } from './price-view';
+import { openPriceView, type PriceViewOptions } from './price-view';
 import { captureClicks } from './capture-clicks';
 import { pickVisibleBars } from './visible-bars';
 
-export interface LiveChartListeners {
-  /** While the user is drawing, clicks don't grab orders. */
-  isDrawing: () => boolean;
+export interface LiveChartListeners extends Pick<
+  OrderLinesOptions,
+  'isDrawing' | 'onOrderEdit' | 'getTranslate'
+> {
   onPress: (point: ChartPoint) => void;
-  onOrderEdit: (request: OrderEditRequest) => void;
   /** The elements that cover the chart. */
   getOverlays: () => Iterable<Element>;
-  getTranslate: () => Translate;
   /** The time under the pointer, in seconds since 1970. */
   onHover: (time: number | null) => void;
   /** Called after each scroll or zoom, and for new bars. */
   onVisibleBars: (bars: VisibleChartBar[]) => void;
 }
 
-export interface LiveChart {
-  setBars: PriceView['setBars'];
-  setComparison: (comparison: Comparison) => void;
-  setOrders: OrderLines['set'];
-  setDrawn: (drawn: Drawn) => void;
-  getRange: () => ViewRange | null;
-  remove: () => void;
-}
+export type LiveChart = ReturnType<typeof openLiveChart>;
 
 /** Opens the live chart. It works without React, so that prices don't wait for a render. */
-export function openLiveChart(
-  place: HTMLElement,
-  options: PriceViewOptions & LiveChartListeners,
-): LiveChart {
+export function openLiveChart(place: HTMLElement, options: PriceViewOptions & LiveChartListeners) {
   const { barSize, isDrawing, onPress, onHover, onVisibleBars } = options;
   const { chart, price, setBars, getRange } = openPriceView(place, options);
   const setComparison = addComparisonLine(chart);
@@ -93,20 +80,20 @@ export function openLiveChart(
   timeScale.subscribeVisibleTimeRangeChange(reportView);
 
   return {
-    setBars(changed) {
+    setBars(changed: readonly MarketBar[]): void {
       bars = changed;
       setBars(changed);
       reportView();
     },
     setComparison,
     setOrders: orderLines.set,
-    setDrawn(changed) {
+    setDrawn(changed: Drawn): void {
       drawn = changed;
       drawLevels();
       redraw();
     },
     getRange,
-    remove() {
+    remove(): void {
       orderLines.remove();
       stopCapturing();
       chart.remove();

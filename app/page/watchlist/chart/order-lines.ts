@@ -15,7 +15,7 @@ import { labelAtEdges } from './edge-labels';
 import type { Box } from './label-placer';
 import { widenRange } from './widen-range';
 
-interface OrderLinesOptions {
+export interface OrderLinesOptions {
   /** The element that the chart was created in. */
   place: HTMLElement;
   series: ChartSeries;
@@ -25,16 +25,6 @@ interface OrderLinesOptions {
   getCovered: () => Box[];
   getTranslate: () => Translate;
   onOrderEdit: (request: OrderEditRequest) => void;
-}
-
-export interface OrderLines {
-  /** `edited` is the price change that the ticket holds and hasn't sent yet. */
-  set: (
-    orders: readonly BrokerOrder[],
-    position: BrokerPosition | undefined,
-    edited: OrderEditRequest | null,
-  ) => void;
-  remove: () => void;
 }
 
 /** Isolated, because the chart runs from left to right in Hebrew too. */
@@ -80,10 +70,11 @@ export function showOrderLines({
   getCovered,
   getTranslate,
   onOrderEdit,
-}: OrderLinesOptions): OrderLines {
+}: OrderLinesOptions) {
   const orderLines = createPriceLines<OrderId>(series);
   const positionLine = createPriceLines<string>(series);
   let orders = new Map<OrderId, BrokerOrder>();
+  /** The price change that the ticket holds and hasn't sent yet. */
   let edited: OrderEditRequest | null = null;
   let isDragging = false;
 
@@ -140,7 +131,11 @@ export function showOrderLines({
   });
 
   return {
-    set(newOrders, position, newEdit) {
+    set(
+      newOrders: readonly BrokerOrder[],
+      position: BrokerPosition | undefined,
+      newEdit: OrderEditRequest | null,
+    ): void {
       edited = newEdit;
       orders = new Map(newOrders.map((order) => [order.orderId, order]));
       if (!isDragging) draw();

@@ -9,7 +9,6 @@ import {
   tokenColor,
   toVolumes,
   updateFromLast,
-  type ChartSeries,
   type MarketChart,
   type PriceChartType,
 } from '../../foundation/charts';
@@ -59,23 +58,13 @@ function keepView(chart: MarketChart, range: ViewRange | null) {
       isUserView = wanted !== null;
       wanted = null;
     },
+    /** The view that the user has chosen; null if none. */
     getRange: () => wanted ?? (isUserView ? timeScale.getVisibleLogicalRange() : null),
   };
 }
 
-/** The chart with all series that are computed from a symbol's bars. */
-export interface PriceView {
-  chart: MarketChart;
-  price: ChartSeries;
-  setBars: ReturnType<typeof followBars>;
-  /** The view that the user has chosen; null if none. */
-  getRange: () => ViewRange | null;
-}
-
-export function openPriceView(
-  place: HTMLElement,
-  { type, barSize, range }: PriceViewOptions,
-): PriceView {
+/** Opens the chart with all series that are computed from a symbol's bars. */
+export function openPriceView(place: HTMLElement, { type, barSize, range }: PriceViewOptions) {
   const chart = createMarketChart(place, {
     timeScale: {
       secondsVisible: (barSizeToSeconds(barSize) ?? 60) < 60,

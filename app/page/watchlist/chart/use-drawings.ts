@@ -9,25 +9,12 @@ import {
   type ChartPoint,
 } from './drawings';
 
-interface UserDrawings {
-  tool: DrawingTool | null;
-  drawings: ChartDrawing[];
-  trendlineStart: ChartPoint | null;
-  /** Where the note that is being written goes. */
-  notePoint: ChartPoint | null;
-  chooseTool: (tool: DrawingTool | null) => void;
-  /** Draws with the selected tool. */
-  press: (point: ChartPoint) => void;
-  /** Adds the note. Without a text, cancels it. */
-  writeNote: (text: string | null) => void;
-  clear: () => void;
-}
-
 /** The user's drawings on a symbol's chart, and the state of the drawing tools. */
-export function useDrawings(symbol: string): UserDrawings {
+export function useDrawings(symbol: string) {
   const [tool, setTool] = useState<DrawingTool | null>(null);
   const [drawings, setDrawings] = useState(() => loadDrawings(symbol));
   const [trendlineStart, setTrendlineStart] = useState<ChartPoint | null>(null);
+  /** Where the note that is being written goes. */
   const [notePoint, setNotePoint] = useState<ChartPoint | null>(null);
 
   useEffect(
@@ -49,11 +36,12 @@ export function useDrawings(symbol: string): UserDrawings {
     drawings,
     trendlineStart,
     notePoint,
-    chooseTool(chosen) {
+    chooseTool(chosen: DrawingTool | null): void {
       setTool(chosen);
       setTrendlineStart(null);
     },
-    press(point) {
+    /** Draws with the selected tool. */
+    press(point: ChartPoint): void {
       if (tool === 'horizontal') {
         add({ kind: 'horizontal', price: point.price });
       } else if (tool === 'note') {
@@ -64,11 +52,12 @@ export function useDrawings(symbol: string): UserDrawings {
         setTrendlineStart(point);
       }
     },
-    writeNote(text) {
+    /** Adds the note. Without a text, cancels it. */
+    writeNote(text: string | null): void {
       if (notePoint && text) add({ kind: 'note', point: notePoint, text });
       else setNotePoint(null);
     },
-    clear() {
+    clear(): void {
       setTool(null);
       change(() => []);
     },
