@@ -1,4 +1,8 @@
-import { onboardingTelemetryParams, type OnboardingStepId } from '../foundation/onboarding';
+import {
+  nextOnboardingStep,
+  onboardingTelemetryParams,
+  type OnboardingStepId,
+} from '../foundation/onboarding';
 import { trackEvent, type TelemetryParams } from '../foundation/telemetry';
 
 /** Sends a usage event with the user's choices so far. `extra` overrides any of its parameters. */
@@ -15,4 +19,10 @@ export function trackOnboardingAction(
     ...onboardingTelemetryParams(),
     ...extra,
   });
+}
+
+/** What a step's "Continue" does. */
+export function continueFrom(step: OnboardingStepId): void {
+  trackOnboardingAction('continue', step, { status: 'success' });
+  nextOnboardingStep();
 }

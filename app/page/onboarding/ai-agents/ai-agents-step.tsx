@@ -4,14 +4,13 @@ import { agentShortNames, saveAiAuthoringProvider } from '../../foundation/agent
 import { useI18n } from '../../foundation/i18n';
 import {
   aiAgentIds,
-  nextOnboardingStep,
   updateOnboardingState,
   useOnboardingState,
   type AiAgentId,
 } from '../../foundation/onboarding';
 import { Button, Dialog } from '../../foundation/ui';
 import { Footnote, ForwardButton, StepColumn, StepHeading, TrustNote } from '../frame/step-parts';
-import { trackOnboardingAction } from '../track-action';
+import { continueFrom, trackOnboardingAction } from '../track-action';
 import { AgentCard, agentCardState } from './agent-card';
 import { recheckAgents, useAgentSetup } from './use-agent-setup';
 
@@ -56,8 +55,7 @@ export function AiAgentsStep() {
 
   function moveOn(): void {
     saveAiAuthoringProvider(agents.selected);
-    trackOnboardingAction('continue', 'ai', { status: 'success' });
-    nextOnboardingStep();
+    continueFrom('ai');
   }
 
   return (

@@ -11,7 +11,7 @@ import {
 } from '../../foundation/onboarding';
 import { Button } from '../../foundation/ui';
 import { ForwardButton, StepColumn, StepHeading, TrustNote } from '../frame/step-parts';
-import { trackOnboardingAction } from '../track-action';
+import { continueFrom, trackOnboardingAction } from '../track-action';
 import { AlpacaConnectForm } from './alpaca-connect-form';
 import { runAlpacaConnectionTest, runIbConnectionTest } from './connection-tests';
 import { IbConnectPanel } from './ib-connect-panel';
@@ -54,9 +54,7 @@ function ConnectActionBar({ broker, hasPassed }: { broker: ConnectedBroker; hasP
     setIsSaving(true);
     const isSaved = await runTest[broker](t, { persist: true });
     setIsSaving(false);
-    if (!isSaved) return;
-    trackOnboardingAction('continue', 'connect', { status: 'success' });
-    nextOnboardingStep();
+    if (isSaved) continueFrom('connect');
   }
   function skip(): void {
     trackOnboardingAction('skip', 'connect', { status: 'skipped' });

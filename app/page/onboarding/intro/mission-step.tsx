@@ -2,7 +2,6 @@ import { ChartPie, Compass, Info, Radar, ShieldCheck, Workflow } from 'lucide-re
 import { useI18n } from '../../foundation/i18n';
 import {
   missionIds,
-  nextOnboardingStep,
   updateOnboardingState,
   useOnboardingState,
   type MissionId,
@@ -10,7 +9,7 @@ import {
 import { classNames } from '../../foundation/ui';
 import { choiceCardClasses, RadioDot } from '../frame/choice-card';
 import { Footnote, ForwardButton, StepColumn, StepHeading, TrustNote } from '../frame/step-parts';
-import { trackOnboardingAction } from '../track-action';
+import { continueFrom, trackOnboardingAction } from '../track-action';
 
 const missionLooks = {
   discover: { icon: Radar, color: 'text-accent' },
@@ -22,11 +21,6 @@ const missionLooks = {
 function selectMission(mission: MissionId): void {
   updateOnboardingState({ mission: { selected: mission } });
   trackOnboardingAction('select_mission', 'mission', { mission });
-}
-
-function moveOn(): void {
-  trackOnboardingAction('continue', 'mission', { status: 'success' });
-  nextOnboardingStep();
 }
 
 function MissionCard({ id, isActive }: { id: MissionId; isActive: boolean }) {
@@ -83,7 +77,9 @@ export function MissionStep() {
         title={t('onboarding.mission.trustTitle')}
         body={t('onboarding.mission.trustBody')}
       />
-      <ForwardButton onClick={moveOn}>{t('onboarding.mission.continue')}</ForwardButton>
+      <ForwardButton onClick={() => continueFrom('mission')}>
+        {t('onboarding.mission.continue')}
+      </ForwardButton>
       <Footnote icon={Info}>{t('onboarding.mission.footnote')}</Footnote>
     </StepColumn>
   );

@@ -6,7 +6,6 @@ import { useI18n } from '../../foundation/i18n';
 import {
   brokerIds,
   getOnboardingState,
-  nextOnboardingStep,
   postSimulationApply,
   updateOnboardingState,
   useOnboardingState,
@@ -14,13 +13,8 @@ import {
 import { ResultLine } from '../../foundation/ui';
 import { resetOtherConnections } from '../broker-status';
 import { Footnote, ForwardButton, StepColumn, StepHeading, TrustNote } from '../frame/step-parts';
-import { trackOnboardingAction } from '../track-action';
+import { continueFrom, trackOnboardingAction } from '../track-action';
 import { BrokerCard } from './broker-card';
-
-function moveOn(): void {
-  trackOnboardingAction('continue', 'ib', { status: 'success' });
-  nextOnboardingStep();
-}
 
 export function TradingModeStep() {
   const { t } = useI18n();
@@ -46,7 +40,7 @@ export function TradingModeStep() {
       resetOtherConnections('simulation');
       // The user may have gone back or selected another card meanwhile.
       const { step, broker } = getOnboardingState();
-      if (step === 'ib' && broker.selected === 'simulation') moveOn();
+      if (step === 'ib' && broker.selected === 'simulation') continueFrom('ib');
     } catch (failure) {
       setSwitchError(requestErrorMessage(failure, ''));
     } finally {
@@ -87,7 +81,7 @@ export function TradingModeStep() {
       )}
       <ForwardButton
         busy={isSwitching}
-        onClick={selected === 'simulation' ? () => void switchToSimulation() : moveOn}
+        onClick={() => (selected === 'simulation' ? void switchToSimulation() : continueFrom('ib'))}
       >
         {t('onboarding.trading.continue')}
       </ForwardButton>
