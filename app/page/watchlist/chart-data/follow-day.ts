@@ -1,26 +1,14 @@
 import { normalizeBarSize } from '../../../shared/bar-sizes';
-import type {
-  LiveBarEvent,
-  LiveBarStatus,
-  LiveBarStatusEvent,
-  LiveTickEvent,
-} from '../../../shared/live-bars';
+import type { LiveBarEvent, LiveBarStatusEvent, LiveTickEvent } from '../../../shared/live-bars';
 import type { MarketBar } from '../../../shared/market-bars';
 import { etDateOf } from '../../../shared/market-time';
 import type { ApiSocket } from '../../foundation/api';
 import { listen } from '../../foundation/live';
 import { mergeLiveBar, mergeLivePrice } from '../bars/live-bars';
 import type { Desk } from '../desk/desk';
-import type { LiveStatus } from '../types';
+import { toLiveStatus } from '../desk/states';
 
 const UPDATE_DELAY_MS = 250;
-
-const statuses: Partial<Record<LiveBarStatus, LiveStatus>> = {
-  connecting: 'connecting',
-  streaming: 'streaming',
-  error: 'error',
-  stopped: 'error',
-};
 
 type Change = (bars: MarketBar[]) => MarketBar[];
 
@@ -81,7 +69,7 @@ export function followDay(
   const onStatus = (event: LiveBarStatusEvent) => {
     if (!isForChart(event)) return;
     chart.set(({ liveStatus, provider }) => ({
-      liveStatus: statuses[event.status] ?? liveStatus,
+      liveStatus: event.status === 'idle' ? liveStatus : toLiveStatus(event.status),
       provider: event.provider ?? provider,
     }));
   };

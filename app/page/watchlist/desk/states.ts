@@ -3,6 +3,7 @@ import type { BrokerOrder, OrderId } from '../../../shared/broker-records';
 import type { ClientStrategyDocument } from '../../../shared/client-strategies';
 import type { CodedText } from '../../../shared/coded-texts';
 import type { Reduction } from '../../../shared/exit-cover';
+import type { LiveBarStatus } from '../../../shared/live-bars';
 import type { MarketBar } from '../../../shared/market-bars';
 import type {
   RealtimeNewsBrief,
@@ -61,6 +62,10 @@ export function idleStatusOf({ feed, isSavingData }: ConnectionState): LiveStatu
   if (isSavingData) return 'idle';
   return feed === 'error' ? 'error' : 'connecting';
 }
+
+/** A stream that stops by itself has failed. */
+export const toLiveStatus = (status: LiveBarStatus): LiveStatus =>
+  status === 'stopped' ? 'error' : status;
 
 /** Why bars are missing. `unsupported`: no provider will ever have any for this symbol. */
 export type ChartProblem = 'unsupported' | 'python-missing' | 'failed';

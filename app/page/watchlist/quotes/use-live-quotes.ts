@@ -1,26 +1,13 @@
 import { useEffect } from 'react';
-import type {
-  LiveBarEvent,
-  LiveBarStatus,
-  LiveBarStatusEvent,
-  LiveTickEvent,
-} from '../../../shared/live-bars';
+import type { LiveBarEvent, LiveBarStatusEvent, LiveTickEvent } from '../../../shared/live-bars';
 import { listen } from '../../foundation/live';
 import { useStore } from '../../foundation/store';
 import type { Desk } from '../desk/desk';
-import { idleStatusOf, isFeedLive } from '../desk/states';
+import { idleStatusOf, isFeedLive, toLiveStatus } from '../desk/states';
 import { changeItem, changeItems } from '../list/list-changes';
 import type { LiveStatus } from '../types';
 import { readLiveBar, readLiveTick, ROW_BAR_SIZE } from './live-updates';
 import { createQuoteQueue } from './quote-queue';
-
-const rowStatuses: Record<LiveBarStatus, LiveStatus> = {
-  streaming: 'streaming',
-  connecting: 'connecting',
-  idle: 'idle',
-  error: 'error',
-  stopped: 'error',
-};
 
 /** Applies live prices to the rows, and shows the status of each stream. */
 export function useLiveQuotes(desk: Desk): void {
@@ -60,7 +47,7 @@ export function useLiveQuotes(desk: Desk): void {
     const onStatus = ({ symbol, status, ...source }: LiveBarStatusEvent) =>
       changeItem(list, symbol, (item) => ({
         ...item,
-        status: rowStatuses[status],
+        status: toLiveStatus(status),
         marketDataProvider: source.provider ?? item.marketDataProvider,
         marketDataMode: source.dataMode ?? item.marketDataMode,
         marketDataDelay: source.dataDelay ?? item.marketDataDelay,
