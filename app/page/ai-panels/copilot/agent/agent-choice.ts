@@ -14,11 +14,11 @@ import {
 } from '../../../foundation/agents';
 import { aiProviderConfigApi } from '../../../foundation/api';
 import { createLogger } from '../../../foundation/logger';
-import { createStore, type Store } from '../../../foundation/store';
+import type { Store } from '../../../foundation/store';
 
 const logger = createLogger('WatchlistCopilot');
 
-const createAgentState = () => ({
+export const createAgentState = () => ({
   selectedProvider: resolveCopilotProviderPreference({
     fallback: 'codex',
   }),
@@ -33,8 +33,6 @@ const createAgentState = () => ({
 });
 export type AgentState = ReturnType<typeof createAgentState>;
 type AgentStore = Store<AgentState>;
-
-export const createAgentStore = (): AgentStore => createStore(createAgentState());
 
 function reasoningLevelsForModel(
   catalog: AiProviderCatalogEntry | undefined,

@@ -1,6 +1,6 @@
 import { createContext, use } from 'react';
 import { createStore, useStore } from '../../../foundation/store';
-import { createAgentStore } from '../agent/agent-choice';
+import { createAgentState } from '../agent/agent-choice';
 import type { Copilot } from '../types';
 import { createChatState, type ChatState } from './conversation';
 
@@ -11,7 +11,7 @@ export function createCopilot(
 ): Copilot {
   return {
     chat: createStore(createChatState({ restoresToday })),
-    agent: createAgentStore(),
+    agent: createStore(createAgentState()),
     host: createStore(host),
     previewUrls: [],
   };
