@@ -1,9 +1,6 @@
 import type { HistoricalBarsRequest, ProviderBarsPayload } from '../../shared/historical-bars';
 import { normalizeBarSize } from '../../shared/bar-sizes';
-import type {
-  MarketDataCapability,
-  MarketDataProviderSelfReport,
-} from '../../shared/market-data-providers';
+import type { MarketDataCapability } from '../../shared/market-data-providers';
 import type { MarketDataProvider } from '../types';
 import { createAlpacaCredentials, type AlpacaCredentials } from './alpaca-credentials';
 import { readAlpacaDataConfig } from './config';
@@ -13,13 +10,6 @@ import { reportOn } from './self-report';
 export interface AlpacaProviderOptions {
   fetchBars: HistoricalFetcher;
   credentials?: AlpacaCredentials;
-}
-
-interface AlpacaHealth extends MarketDataProviderSelfReport {
-  credentialSource: 'env' | 'firestore';
-  /** Path of the Firestore document with the keys, used if the environment has none. */
-  credentialDoc: string;
-  realtime: false;
 }
 
 /** Alpaca's market data, read with the app's own keys. Historical bars only. */
@@ -37,12 +27,13 @@ export class AlpacaHistoricalDataProvider implements MarketDataProvider {
     this.credentials = credentials;
   }
 
-  health(): AlpacaHealth {
+  health() {
     const { configured, source, firestoreDoc } = this.credentials.describe();
     const missingCredentials = configured ? [] : ['app-owned Alpaca market data credentials'];
     return {
       ...reportOn(this, { missingCredentials }),
       credentialSource: source,
+      /** Path of the Firestore document with the keys, used if the environment has none. */
       credentialDoc: firestoreDoc,
       realtime: false,
     };

@@ -23,13 +23,6 @@ export interface YahooProviderOptions {
   streamScript?: string;
 }
 
-interface YahooHealth extends MarketDataProviderSelfReport {
-  /** Whether historical bars are available. */
-  fetchAvailable: boolean;
-  /** Whether the live stream's script exists. */
-  websocketBridgeAvailable: boolean;
-}
-
 /** Yahoo Finance: free for everyone, and the first choice for crypto pairs such as BTC-USD. */
 export class YahooMarketDataProvider implements MarketDataProvider {
   readonly id = 'yf';
@@ -46,11 +39,12 @@ export class YahooMarketDataProvider implements MarketDataProvider {
     this.createRealtimeStream = options.createStream;
   }
 
-  health(): YahooHealth {
+  health() {
     const { streamScript = YAHOO_STREAM_SCRIPT } = this.options;
     const hasStream = existsSync(streamScript);
     return {
       ...reportOn(this, { missingFiles: hasStream ? [] : [streamScript] }),
+      /** Historical bars come from the chart service if the script is missing. */
       fetchAvailable: true,
       websocketBridgeAvailable: hasStream,
     };
