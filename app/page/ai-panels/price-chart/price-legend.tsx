@@ -2,20 +2,12 @@ import type { MarketBar } from '../../../shared/market-bars';
 import { formatEtPaddedDate, formatFixed } from '../../foundation/format';
 import { formatCompactVolume } from '../../foundation/stock-analysis';
 
-export interface RangeSummary {
-  /** Null when the first bar has no opening price. */
-  changePercent: number | null;
-  last: number;
-  high: number;
-  low: number;
-  volume: number;
-}
-
 /** Returns null for fewer than two bars. */
-export function summarizeBars(bars: MarketBar[]): RangeSummary | null {
+export function summarizeBars(bars: MarketBar[]) {
   if (bars.length < 2) return null;
   const [{ open }, { close: last }] = [bars[0]!, bars.at(-1)!];
   return {
+    /** Null when the first bar has no opening price. */
     changePercent: open > 0 ? ((last - open) / open) * 100 : null,
     last,
     high: Math.max(...bars.map(({ high }) => high)),
@@ -38,7 +30,7 @@ interface FigureProps {
 
 interface PriceLegendProps {
   hovered: MarketBar | null;
-  summary: RangeSummary | null;
+  summary: ReturnType<typeof summarizeBars>;
   showsVolume: boolean;
 }
 

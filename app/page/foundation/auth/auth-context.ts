@@ -1,13 +1,13 @@
 import type { User } from 'firebase/auth';
 import { createContext, use } from 'react';
-import type { FirebaseConfigStatus } from '../firebase';
+import type { firebaseWebConfig } from '../firebase';
 
 export interface AuthContextValue {
   /** Null when signed out. */
   user: User | null;
   /** True until the sign-in state is known. */
   loading: boolean;
-  configStatus: FirebaseConfigStatus;
+  configStatus: typeof firebaseWebConfig.status;
   /** Rejects with a user-readable message. */
   signInWithGoogle: () => Promise<void>;
   signOut: () => Promise<void>;

@@ -10,19 +10,14 @@ const requiredSettings = {
   appId: 'VITE_FIREBASE_APP_ID',
 };
 
-export interface FirebaseConfigStatus {
-  configured: boolean;
-  /** The required build settings that are empty. */
-  missingKeys: string[];
-}
-
 function readLocalCloud(): LocalCloud | null {
   // Tests of plain logic run without a document.
   const text = globalThis.document?.getElementById(LOCAL_CLOUD_ELEMENT_ID)?.textContent;
   return text ? (JSON.parse(text) as LocalCloud) : null;
 }
 
-function checkOptions(options: FirebaseOptions): FirebaseConfigStatus {
+function checkOptions(options: FirebaseOptions) {
+  /** The required build settings that are empty. */
   const missingKeys = Object.entries(requiredSettings)
     .filter(([option]) => !options[option as keyof FirebaseOptions])
     .map(([, setting]) => setting);

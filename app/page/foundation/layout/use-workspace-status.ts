@@ -7,21 +7,13 @@ import {
   summarizeMarketDataStatus,
   summarizeMarketFeed,
   summarizeMarketSession,
-  type StatusSummary,
 } from '../readouts';
 import { usePolled } from './use-polled';
 
-export interface WorkspaceStatus {
-  broker: StatusSummary;
-  account: StatusSummary;
-  marketData: StatusSummary;
-  marketFeed: StatusSummary;
-  marketSession: StatusSummary;
-  isPythonMissing: boolean;
-}
+export type WorkspaceStatus = ReturnType<typeof useWorkspaceStatus>;
 
 /** Returns the status of everything that trading depends on. */
-export function useWorkspaceStatus(now: Date): WorkspaceStatus {
+export function useWorkspaceStatus(now: Date) {
   const { t } = useI18n();
   const broker = usePolled(tradingApi.getBrokerStatus, 'Unable to read broker status.');
   const market = usePolled(tradingApi.getMarketDataProviders, 'Unable to read market data status.');

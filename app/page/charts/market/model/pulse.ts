@@ -3,15 +3,8 @@ import { isFigure } from '../../../foundation/format';
 
 export const VIX_SYMBOL = '^VIX';
 
-export interface PulseLine {
-  symbol: string;
-  /** `value` is the percent change from the previous close. */
-  points: { time: number; value: number }[];
-  lastPct: number;
-}
-
-/** Null if the series has too few points. */
-function toPulseSeries({ symbol, prevClose, points: closes }: PulseSeries): PulseLine | null {
+/** Measures changes in percent from the previous close. Null if the series has too few points. */
+function toPulseSeries({ symbol, prevClose, points: closes }: PulseSeries) {
   const reference = prevClose ?? closes[0]?.c;
   if (!isFigure(reference) || reference <= 0) return null;
   const points = closes
@@ -22,5 +15,5 @@ function toPulseSeries({ symbol, prevClose, points: closes }: PulseSeries): Puls
 }
 
 /** The lines of the session pulse. The VIX has none: it is shown as a level. */
-export const toPulseLines = (series: PulseSeries[]): PulseLine[] =>
+export const toPulseLines = (series: PulseSeries[]) =>
   series.filter(({ symbol }) => symbol !== VIX_SYMBOL).flatMap((one) => toPulseSeries(one) ?? []);

@@ -60,19 +60,13 @@ function describeAge(ageMs: number, language: Language): string {
   return pickByLanguage(language, `${minutes}m ago`, `לפני ${minutes} דק׳`);
 }
 
-export interface AiRead {
-  loading: boolean;
-  error: string | null;
-  analysis: StockAnalysis | null;
-  cachedAtLabel: string | null;
-  onRun: () => void;
-}
+export type AiRead = ReturnType<typeof useAiRead>;
 
 /**
  * The AI Read of the open row. Expiry is checked only on opening, so a displayed one never
  * disappears.
  */
-export function useAiRead(row: ScannerRow, bars: MarketBar[]): AiRead {
+export function useAiRead(row: ScannerRow, bars: MarketBar[]) {
   const { language } = useI18n();
   const { cache, running, failure } = useStore(aiReads);
   const [openedAt] = useState(Date.now);
