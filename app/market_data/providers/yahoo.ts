@@ -2,11 +2,7 @@ import { existsSync } from 'node:fs';
 import path from 'node:path';
 import { APP_FILES_ROOT } from '../../python-runtime';
 import type { HistoricalBarsRequest, ProviderBarsPayload } from '../../shared/historical-bars';
-import type {
-  MarketDataCapability,
-  MarketDataMode,
-  MarketDataProviderSelfReport,
-} from '../../shared/market-data-providers';
+import type { MarketDataCapability, MarketDataMode } from '../../shared/market-data-providers';
 import type { MarketDataProvider, RealtimeStream, RealtimeStreamHandlers } from '../types';
 import { readYahooConfig } from './config';
 import { HISTORICAL_DATA_FETCHER_SCRIPT, type HistoricalFetcher } from './historical-fetcher';

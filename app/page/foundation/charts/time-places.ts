@@ -14,7 +14,7 @@ export function createTimePlaces(chart: MarketChart, series: ChartSeries, barSec
 
   return {
     /** Null while the chart is empty, and to the left of the first bar. */
-    toX(time: number): number | null {
+    toX: (time: number): number | null => {
       // The bar at or after this time, or else the last bar.
       const index = timeScale.timeToIndex(time, true);
       const bar = index === null ? null : barAt(index);
@@ -28,7 +28,7 @@ export function createTimePlaces(chart: MarketChart, series: ChartSeries, barSec
     },
 
     /** Null to the left of the first bar. */
-    toTime(x: number): number | null {
+    toTime: (x: number): number | null => {
       const time = timeScale.coordinateToTime(x);
       if (time !== null) return time;
       const last = barAt(Number.MAX_SAFE_INTEGER);

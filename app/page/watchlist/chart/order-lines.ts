@@ -131,11 +131,11 @@ export function showOrderLines({
   });
 
   return {
-    set(
+    set: (
       newOrders: readonly BrokerOrder[],
       position: BrokerPosition | undefined,
       newEdit: OrderEditRequest | null,
-    ): void {
+    ): void => {
       edited = newEdit;
       orders = new Map(newOrders.map((order) => [order.orderId, order]));
       if (!isDragging) draw();

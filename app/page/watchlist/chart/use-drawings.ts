@@ -36,12 +36,12 @@ export function useDrawings(symbol: string) {
     drawings,
     trendlineStart,
     notePoint,
-    chooseTool(chosen: DrawingTool | null): void {
+    chooseTool: (chosen: DrawingTool | null): void => {
       setTool(chosen);
       setTrendlineStart(null);
     },
     /** Draws with the selected tool. */
-    press(point: ChartPoint): void {
+    press: (point: ChartPoint): void => {
       if (tool === 'horizontal') {
         add({ kind: 'horizontal', price: point.price });
       } else if (tool === 'note') {
@@ -53,11 +53,11 @@ export function useDrawings(symbol: string) {
       }
     },
     /** Adds the note. Without a text, cancels it. */
-    writeNote(text: string | null): void {
+    writeNote: (text: string | null): void => {
       if (notePoint && text) add({ kind: 'note', point: notePoint, text });
       else setNotePoint(null);
     },
-    clear(): void {
+    clear: (): void => {
       setTool(null);
       change(() => []);
     },
