@@ -15,7 +15,10 @@ export const checkStops: Check = (evidence) =>
       (entry && placedAt > entry.placedAt + MAX_WAY_MS);
     if (!isAtMarket || stopPrice === null || isMoved) return [];
     const isPassed = (price: number) => (side === 'sell' ? stopPrice >= price : stopPrice <= price);
-    return listPrices(evidence, entry.symbol, entry.placedAt).every(isPassed)
+    // Before a share's first trade of the day, its price is as old as the last window that saw it trade.
+    const isTrading = evidence.market.isTrading(entry.symbol, entry.placedAt);
+    const since = isTrading ? undefined : evidence.startTime;
+    return listPrices(evidence, entry.symbol, entry.placedAt, since).every(isPassed)
       ? [`${entry.orderRef} was sent with its stop-loss at ${stopPrice}, which had been passed.`]
       : [];
   });

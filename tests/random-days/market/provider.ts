@@ -103,7 +103,7 @@ function createStream(
           const prevClose = market.previousClose(symbol, time);
           const last_price = trade.close;
           deliver(fault ? LATE_MS : 0, () => {
-            if (timer === null) return;
+            if (timer === null || !symbols.has(symbol)) return;
             onPrice(symbol, last_price, time);
             onMessage({
               type: 'tick',
