@@ -119,8 +119,12 @@ function isDayClear(evidence: Evidence): boolean {
   const { entered, fills, market, computer, clock } = evidence;
   const today = etDateOf(clock.now)!;
   const midnight = etToInstant(today)!;
+  // A server that ends at midnight looks the price up after its next start, at any time.
+  const pairDelay = computer.breaks.some((at) => at >= midnight && at - midnight < PAIR_START_MS)
+    ? Infinity
+    : PAIR_START_MS;
   const delayOf = (symbol: string) =>
-    isCryptoPair(symbol) && findHolding(symbol, midnight - 1, evidence) ? PAIR_START_MS : 0;
+    isCryptoPair(symbol) && findHolding(symbol, midnight - 1, evidence) ? pairDelay : 0;
   return (
     entered.length === 0 &&
     !market.findFeedFault(midnight)?.isMissing &&
