@@ -79,7 +79,7 @@ test('Interactive Brokers: two exits sell once, and a refused one restores the s
   const halted = { code: 201, text: 'Order rejected - reason: halted' };
   gateway.refuseNext({ orderRef: 'part', ...halted });
   expect(await account.close('part', 3)).toMatchObject({ outcome: 'refused', stopLoss: 'kept' });
-  expect(await account.read()).toEqual({ position: 4, orders: ['LMT  4', 'STP LMT 5 4'] });
+  await expect.poll(account.read).toEqual({ position: 4, orders: ['LMT  4', 'STP LMT 5 4'] });
   gateway.refuseNext({ orderRef: 'third', ...halted });
   expect(await account.close('third')).toMatchObject({ outcome: 'refused', stopLoss: 'restored' });
   await expect.poll(account.read).toEqual({ position: 4, orders: ['STP LMT 5 4'] });

@@ -49,6 +49,10 @@ function look({ role, order }: Kind, account: Pick<ProtectedAccount, 'positions'
 const rankOf = ({ displacedAt, order: { action, auxPrice } }: LostExit) =>
   displacedAt ? Infinity : (action === 'SELL' ? 1 : -1) * (auxPrice ?? 0);
 
+/** Interactive Brokers adds its fee, at most 1% of the price, some time after the fill. */
+const isSameCost = (before: number | null, after: number | null) =>
+  before === after || Math.abs((after ?? 0) / (before ?? 0) - 1) <= 0.01;
+
 const sumShares = (items: readonly { quantity: number }[]) =>
   items.reduce((sum, { quantity }) => sum + quantity, 0);
 
@@ -142,7 +146,7 @@ export function followAccount(
     /** The user decides about a position that has changed since, and about yesterday's. */
     const isCurrent = (displacedAt: number) =>
       etDateOf(displacedAt) === etDateOf(now) &&
-      (before.averageCost === after.averageCost || after.quantity > before.quantity);
+      (isSameCost(before.averageCost, after.averageCost) || after.quantity > before.quantity);
     return exits
       .toSorted((one, other) => rankOf(one) - rankOf(other) || 0)
       .map((exit) => {
