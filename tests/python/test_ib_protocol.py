@@ -113,6 +113,26 @@ class Lists(unittest.TestCase):
                 answer = asyncio.run(self.list_orders({"16": listed, "49": next_answer}))
                 self.assertEqual(answer, expected)
 
+    def test_a_late_answer_is_not_taken_for_the_next_ones(self):
+        order, end, time_of_day = open_order(), ["53", "1"], ["49", "1", "1700000000"]
+
+        async def ask_twice():
+            client = IbClient("", 0, 1)
+            # In the order of the questions: the first list and its end come after we have given up.
+            answers = [[], [], [order, end, time_of_day, time_of_day], [order, order, end]]
+
+            async def send(_):
+                for fields in answers.pop(0):
+                    asyncio.get_running_loop().call_soon(client._dispatch, fields)
+
+            client.send = send
+            with self.assertRaises(IbError):
+                await client.snapshot("allOpenOrders", timeout=0.1)
+            return len(await client.snapshot("allOpenOrders"))
+
+        with mock.patch("helper_lib.ib.connection.LIST_SECONDS", 0.01):
+            self.assertEqual(asyncio.run(ask_twice()), 2)
+
     async def list_orders(self, answers):
         client = IbClient("", 0, 1)
 

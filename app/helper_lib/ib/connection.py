@@ -38,10 +38,15 @@ class _Answer:
         self.request = request
         self.request_id = request_id
         self._rows, self._last = _ROWS.get(request, (request, request))
+        # How many answers to earlier requests, which nobody awaits any more, come first.
+        self.earlier = 0
         self.records: List[Record] = []
         self.done: asyncio.Future[List[Record]] = asyncio.get_running_loop().create_future()
 
     def take(self, name: str, record: Record) -> None:
+        if name == self._last and self.earlier > 0:
+            self.earlier -= 1
+            return
         if name == self._rows:
             self.records.append(record)
         if name == self._last:
@@ -72,6 +77,10 @@ class IbConnection:
         self.has_ended = asyncio.Event()
         self._next_id = 0
         self._answers: List[_Answer] = []
+        # Questions for the time that have had no answer yet.
+        self._times_due = 0
+        # Whether the answer to a request that nobody awaits any more may still come.
+        self._is_behind = False
         # Requests whose empty lists have had no end.
         self._endless: Set[str] = set()
         self._streams: Dict[int, Listener] = {}
@@ -149,6 +158,10 @@ class IbConnection:
     ) -> List[Record]:
         """Returns the rows of a response without an id; concurrent ones couldn't be told apart."""
         async with self._snapshot_turn:
+            if self._is_behind:
+                # The Gateway answers in order: after this, nothing old is left.
+                await self._await_answer(_Answer("currentTime"), {}, timeout)
+                self._is_behind = False
             return await self._await_answer(_Answer(request), values, timeout)
 
     async def _await_answer(
@@ -157,6 +170,9 @@ class IbConnection:
         self._answers.append(answer)
         try:
             await self.send(encode(answer.request, values))
+            if answer.request == "currentTime":
+                answer.earlier = self._times_due
+                self._times_due += 1
             if answer.request in _MAY_LACK_END:
                 await self._end_if_empty(answer, timeout)
             return await asyncio.wait_for(answer.done, timeout)
@@ -166,6 +182,8 @@ class IbConnection:
             ) from None
         finally:
             self._answers.remove(answer)
+            if answer.request_id is None and (not answer.done.done() or answer.done.cancelled()):
+                self._is_behind = True
 
     async def _end_if_empty(self, answer: _Answer, timeout: float) -> None:
         """Some Gateways send no end of a list while it is empty, and some never answer about
@@ -247,6 +265,8 @@ class IbConnection:
         except ValueError as problem:
             self._emit("unreadable", {"message": str(problem)})
             return
+        if name == "currentTime":
+            self._times_due -= 1
         request_id = record.get("reqId")
         if request_id in self._streams:
             self._streams[request_id](name, record)
