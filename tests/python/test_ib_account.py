@@ -43,6 +43,18 @@ class Figures(unittest.TestCase):
             [1000, "EUR", 20],
         )
 
+    def test_a_position_that_fills_turn_around_has_no_cost_until_the_gateway_tells_it(self):
+        account = asyncio.run(open_account()).portfolio
+        prices = {"marketPrice": 12, "marketValue": -24, "averageCost": 10}
+        results = {"unrealizedPnL": -4, "realizedPnL": 0}
+        account.on_message("portfolioValue", {**SHARE, **prices, **results, "position": -2})
+        account.on_message("accountDownloadEnd", {})
+        account.settle()
+        for bought, held, cost in ((1, -1, 10), (4, 3, None)):
+            account.add_fill({**SHARE, "price": 12}, bought)
+            (position,) = account.snapshot()["positions"]
+            self.assertEqual((position["position"], position["averageCost"]), (held, cost))
+
 
 def report(exec_id, time="20260302 10:31:02 US/Eastern", **more):
     order = {"permId": 9, "clientId": 1, "orderId": 3, "account": "DU1", "orderRef": ""}

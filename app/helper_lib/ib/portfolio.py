@@ -171,7 +171,11 @@ class Portfolio:
                 value = unrealized = cost = None  # only IB knows what a contract is worth
             else:
                 value = record["marketPrice"] * shares
-                unrealized = round((record["marketPrice"] - cost) * shares, 2)
+                # A short position that has become a long one has another cost.
+                cost = cost if shares * record["position"] >= 0 else None
+                unrealized = (
+                    None if cost is None else round((record["marketPrice"] - cost) * shares, 2)
+                )
         return {
             **described,
             "position": shares,

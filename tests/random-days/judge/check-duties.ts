@@ -160,7 +160,8 @@ function findDueRule(
 
 /**
  * A half is closed once, and the code notes that it has asked. That isn't logged if others have closed
- * these shares. During a halt the code doesn't run: a position that begins then is the old one to it.
+ * these shares. During a halt or for a few seconds, the code doesn't run: a position that begins then is
+ * the old one to it.
  */
 function hasClosedPart(evidence: Evidence, id: string, symbol: string): boolean {
   const openedAt =
@@ -168,7 +169,7 @@ function hasClosedPart(evidence: Evidence, id: string, symbol: string): boolean 
       (fill) =>
         fill.symbol === symbol &&
         evidence.market.isTrading(symbol, fill.time) &&
-        !findHolding(symbol, fill.time - 1, evidence),
+        [1, NEWS_MS].every((age) => !findHolding(symbol, fill.time - age, evidence)),
     )?.time ?? 0;
   return (
     countClosed(evidence, symbol, { from: openedAt }) > 0 ||
