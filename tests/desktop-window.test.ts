@@ -94,23 +94,30 @@ test('only the top page has the bridge, and the window never leaves its origin',
 });
 
 test('applies the rules for new windows and permissions', async () => {
-  await page.evaluate(`void window.open('https://site.example/by-script')`);
-  await desktop.noted('refused: https://site.example/by-script');
-  await page.getByRole('link').click({ modifiers: ['ControlOrMeta'] });
-  await desktop.noted('refused: https://site.example/by-click');
-  await vi.waitFor(() => expect(page.context().pages()).toHaveLength(1));
+  // Playwright would pause each new window, and its opener for ever if the app closes it then.
+  const desktop = await openDesktopWindow(origin, display.env);
+  const browser = await openDevTools(desktop.port);
+  try {
+    await browser.evaluate(`void window.open('https://site.example/by-script')`);
+    await desktop.noted('refused: https://site.example/by-script');
+    await browser.evaluate(
+      `Object.assign(document.querySelector('a'), { target: '_blank' }).click()`,
+    );
+    await desktop.noted('refused: https://site.example/by-click');
 
-  const [popup] = await Promise.all([
-    page.waitForEvent('popup'),
-    page.evaluate(`void window.open('about:blank', '', 'popup')`),
-  ]);
-  await popup.waitForFunction('outerWidth === 520 && outerHeight === 720');
-  await popup.close();
+    await browser.evaluate(`void (window.popup = window.open('about:blank', '', 'popup'))`);
+    const readSize = () => browser.evaluate('[popup.outerWidth, popup.outerHeight]');
+    await vi.waitFor(async () => expect(await readSize()).toEqual([520, 720]));
+    await browser.evaluate('popup.close()');
 
-  const permissions = ['microphone', 'camera', 'geolocation', 'clipboard-write'].map((name) =>
-    page.evaluate(`navigator.permissions.query({ name: '${name}' }).then(({ state }) => state)`),
-  );
-  expect(await Promise.all(permissions)).toEqual(['granted', 'denied', 'denied', 'granted']);
+    const states = await browser.evaluate(`Promise.all(
+      ['microphone', 'camera', 'geolocation', 'clipboard-write'].map((name) =>
+        navigator.permissions.query({ name }).then(({ state }) => state)))`);
+    expect(states).toEqual(['granted', 'denied', 'denied', 'granted']);
+  } finally {
+    browser.disconnect();
+    await desktop.stop();
+  }
 });
 
 test('reports when the window is hidden from the user', async () => {
