@@ -1,7 +1,7 @@
 """Checks whether IB Gateway or TWS accepts API connections at an address.
 
-The last line of standard output is {"success": true, "latencyMs": 41, "sample": "paper account"}
-or {"success": false, "latencyMs": 4000, "error": "...", "answered": false}. `answered` is true when
+The last line of standard output is {"success": true, "latencyMs": 41, "sample": "paper account",
+"account": "DU1234567"} or {"success": false, "latencyMs": 4000, "error": "...", "answered": false}. `answered` is true when
 the API is there but refuses. It ends within `--timeout` seconds and leaves no connection behind.
 """
 
@@ -23,9 +23,10 @@ async def probe(host: str, port: int, client_id: int, seconds: float) -> dict:
         answered = problem.code is not None or not isinstance(problem, IbNotConnected)
         return {"success": False, "error": str(problem), "answered": answered}
     await client.close()
+    account = client.accounts[0]
     # IB's paper account ids start with D.
-    kind = "paper" if client.accounts[0].upper().startswith("D") else "live"
-    return {"success": True, "sample": f"{kind} account"}
+    kind = "paper" if account.upper().startswith("D") else "live"
+    return {"success": True, "sample": f"{kind} account", "account": account}
 
 
 def main() -> None:

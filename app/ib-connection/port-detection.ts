@@ -15,6 +15,8 @@ export type IbDiscovery =
       latencyMs?: number;
       /** `paper account` or `live account`. */
       sample?: string;
+      /** Its id. */
+      account?: string;
       /** The interpreter that ran the test. */
       python?: string;
     }

@@ -28,6 +28,8 @@ interface ScriptAnswer {
   latencyMs?: number;
   /** `paper account` or `live account`. */
   sample?: string;
+  /** Its id. */
+  account?: string;
 }
 
 export interface IbProbeResult extends ScriptAnswer {

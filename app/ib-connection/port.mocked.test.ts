@@ -4,8 +4,9 @@ import { detectIBPort, type IbDiscovery } from './port-detection';
 
 vi.mock('./port-detection');
 
-/** The account type that answers on each local port. */
-let listening: Record<number, 'paper' | 'live'>;
+type Account = 'paper' | 'live' | 'other paper' | 'other live';
+/** The account that answers on each local port. */
+let listening: Record<number, Account>;
 let asked: number[][];
 let saved: number[];
 let now: number;
@@ -28,9 +29,10 @@ beforeEach(() => {
       asked.push(allowed);
       const port = allowed.find((one) => listening[one]);
       meanwhile();
-      return port
-        ? { success: true, port, attemptedPorts: allowed, sample: `${listening[port]} account` }
-        : { success: false, attemptedPorts: allowed, error: 'Nobody is there.' };
+      if (!port) return { success: false, attemptedPorts: allowed, error: 'Nobody is there.' };
+      const account = listening[port]!;
+      const sample = `${account.replace('other ', '')} account`;
+      return { success: true, port, attemptedPorts: allowed, sample, account };
     },
   );
   finder = createIbPortFinder({
@@ -74,16 +76,32 @@ test('accepts only a paper account until the user has chosen a broker', async ()
   expect(saved).toEqual([4002]);
 });
 
-test.each([
-  ['paper', { 7496: 'live' }],
-  ['live', { 7497: 'paper' }],
-] as const)('keeps a %s account on a custom port', async (mode, others) => {
+test.each<[Account, typeof listening, number]>([
+  ['paper', { 7496: 'live', 7497: 'other paper' }, 4002],
+  ['live', { 7497: 'paper', 7496: 'other live' }, 4001],
+])(
+  'follows a %s account to another port, but takes no other one',
+  async (account, others, port) => {
+    vi.stubEnv('IB_PORT', '5000');
+    listening = { 5000: account };
+    expect(await finder.find()).toBe(5000);
+    listening = others;
+    expect(await finder.find()).toBe(null);
+    expect(process.env['IB_PORT']).toBe('5000');
+    finder.forgetFailure();
+    listening = { ...others, [port]: account };
+    expect(await finder.find()).toBe(port);
+  },
+);
+
+test('never goes back to a port from which the user has moved away', async () => {
+  vi.stubEnv('IB_PORT', '4002');
+  listening = { 4002: 'paper' };
+  expect(await finder.find()).toBe(4002);
+  // Its Gateway is slow to start.
   vi.stubEnv('IB_PORT', '5000');
-  listening = { 5000: mode };
-  expect(await finder.find()).toBe(5000);
-  listening = others;
   expect(await finder.find()).toBe(null);
-  expect(process.env['IB_PORT']).toBe('5000');
+  expect(saved).toEqual([]);
 });
 
 test('saves the default port if none was set', async () => {

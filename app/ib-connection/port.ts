@@ -22,6 +22,9 @@ const PAUSE_AFTER_FAILURE_MS = 30_000;
 type TradingMode = keyof typeof ibPorts;
 const tradingModes: TradingMode[] = ['paper', 'live'];
 
+type Found = Extract<IbDiscovery, { success: true }>;
+const modeOf = ({ sample }: Found): TradingMode => (sample === 'paper account' ? 'paper' : 'live');
+
 export interface IbPortFinderOptions {
   /** Saves the detected port to the settings. */
   save: (port: number) => void;
@@ -34,23 +37,26 @@ export function createIbPortFinder({ save, now = Date.now }: IbPortFinderOptions
   let search: Promise<number | null> | null = null;
   let failedAt: number | null = null;
   const stopping = new AbortController();
-  let lastFound: { port: number; mode: TradingMode } | null = null;
+  /** What has answered so far, by port. */
+  const known = new Map<number, Found>();
 
   /**
-   * Never switches between paper and live ports: orders would go to the wrong account, and exits
-   * would leave their positions behind. Both the settings and the last connected account must allow
-   * the new port. Until the user has chosen a broker or a port, only a paper account is accepted.
+   * Never switches to another account: orders would go there, and exits would leave their positions
+   * behind. Both the settings and the account that last answered at the port must allow the new one.
+   * Until the user has chosen a broker or a port, only a paper account is accepted.
    */
   async function detect(host: string, configuredPort: number): Promise<IbDiscovery> {
     const chosenPort = isIbPortSet() ? configuredPort : null;
     const isUntouched = !isIbPortSet() && !isBrokerChosen();
     const chosenMode = readIbTradingMode() ?? (isUntouched ? 'paper' : null);
-    const known = [chosenMode, lastFound?.port === configuredPort ? lastFound.mode : null];
-    const isAllowed = (mode: TradingMode) => known.every((one) => one === null || one === mode);
-    const excludedPorts = tradingModes
-      .filter((mode) => !isAllowed(mode))
-      .flatMap((mode) => ibPorts[mode])
-      .filter((port) => port !== chosenPort);
+    const last = known.get(configuredPort);
+    const isAllowed = (mode: TradingMode) =>
+      [chosenMode, last && modeOf(last)].every((one) => !one || one === mode);
+    const excludedPorts = [
+      ...tradingModes.filter((mode) => !isAllowed(mode)).flatMap((mode) => ibPorts[mode]),
+      // The user has chosen another one since.
+      ...(last ? [] : known.keys()),
+    ].filter((port) => port !== chosenPort);
     const question = {
       host,
       preferredPort: configuredPort,
@@ -60,10 +66,10 @@ export function createIbPortFinder({ save, now = Date.now }: IbPortFinderOptions
     for (;;) {
       const found = await detectIBPort({ ...question, excludedPorts });
       if (!found.success) return found;
-      const { port, sample } = found;
-      const mode = sample === 'paper account' ? 'paper' : 'live';
-      if (port === chosenPort || isAllowed(mode)) {
-        lastFound = { port, mode };
+      const { port, account } = found;
+      const isSame = !last || last.account === account;
+      if (port === chosenPort || (isSame && isAllowed(modeOf(found)))) {
+        known.set(port, found);
         return found;
       }
       excludedPorts.push(port);
