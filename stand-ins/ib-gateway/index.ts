@@ -72,9 +72,12 @@ export async function startIbGatewayStandIn({
     connectedClients: () => [...gateway.sessions].map(({ clientId }) => clientId),
     hold: (symbol: string, quantity: number, averageCost: number) =>
       gateway.hold(symbol, quantity, averageCost),
-    /** Before the first trade of a day, each share becomes `factor` shares. */
-    split: (symbol: string, factor: number, price: number) =>
-      gateway.account.split(symbol, factor, price),
+    /** Before the first trade of a day, each share becomes `factor` shares. Ends the symbol's orders. */
+    split(symbol: string, factor: number, price: number): void {
+      for (const order of gateway.book.orders)
+        if (order.symbol === symbol && isOpen(order)) gateway.book.cancelManually(order);
+      gateway.account.split(symbol, factor, price);
+    },
     /** The previous close is the price itself, unless one is given. */
     setPrice(symbol: string, price: number, previousClose?: number): void {
       if (!stillMarket) throw new Error('The prices of the generated market move by themselves.');
