@@ -22,15 +22,15 @@ async function probe(port: number) {
 test.each([
   ['DU1234567', 'paper account'],
   ['U7654321', 'live account'],
-])('detects the API of account %s and disconnects', async (accountId, sample) => {
-  const gateway = await startIbGatewayStandIn({ accountId });
+])('detects the API of account %s and disconnects', async (account, sample) => {
+  const gateway = await startIbGatewayStandIn({ accountId: account });
   // Another program may use the client id; the port still counts as detected.
   const holder = new IBApi({ host: '127.0.0.1', port: gateway.port, clientId: 7 });
   const ready = new Promise((resolve) => holder.once(EventName.nextValidId, resolve));
   holder.connect();
   await ready;
   const latencyMs = expect.any(Number) as number;
-  expect(await probe(gateway.port)).toEqual([{ success: true, sample, latencyMs }]);
+  expect(await probe(gateway.port)).toEqual([{ success: true, sample, account, latencyMs }]);
   expect(gateway.connectedClients()).toEqual([7]);
   holder.disconnect();
   await gateway.stop();

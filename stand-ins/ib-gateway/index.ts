@@ -73,7 +73,7 @@ export async function startIbGatewayStandIn({
     hold: (symbol: string, quantity: number, averageCost: number) =>
       gateway.hold(symbol, quantity, averageCost),
     /** Before the first trade of a day, each share becomes `factor` shares. Ends the symbol's orders. */
-    split(symbol: string, factor: number, price: number): void {
+    split: (symbol: string, factor: number, price: number): void => {
       for (const order of gateway.book.orders)
         if (order.symbol === symbol && isOpen(order)) gateway.book.cancelManually(order);
       gateway.account.split(symbol, factor, price);
