@@ -1,8 +1,9 @@
 """Checks whether IB Gateway or TWS accepts API connections at an address.
 
 The last line of standard output is {"success": true, "latencyMs": 41, "sample": "paper account",
-"account": "DU1234567"} or {"success": false, "latencyMs": 4000, "error": "...", "answered": false}. `answered` is true when
-the API is there but refuses. It ends within `--timeout` seconds and leaves no connection behind.
+"account": "DU1234567"} or {"success": false, "latencyMs": 4000, "error": "...", "answered": false}.
+`answered` is true when the API is there but refuses. It ends within `--timeout` seconds and leaves
+no connection behind.
 """
 
 import argparse

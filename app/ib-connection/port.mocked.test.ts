@@ -94,7 +94,7 @@ test.each<[Account, typeof listening, number]>([
   },
 );
 
-test('never goes back to a port from which the user has moved away', async () => {
+test('goes back to a port from which the user has moved away only once none is set', async () => {
   vi.stubEnv('IB_PORT', '4002');
   listening = { 4002: 'paper' };
   expect(await finder.find()).toBe(4002);
@@ -102,6 +102,9 @@ test('never goes back to a port from which the user has moved away', async () =>
   vi.stubEnv('IB_PORT', '5000');
   expect(await finder.find()).toBe(null);
   expect(saved).toEqual([]);
+  finder.forgetFailure();
+  vi.stubEnv('IB_PORT', '');
+  expect(await finder.find()).toBe(4002);
 });
 
 test('saves the default port if none was set', async () => {

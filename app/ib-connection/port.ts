@@ -55,7 +55,7 @@ export function createIbPortFinder({ save, now = Date.now }: IbPortFinderOptions
     const excludedPorts = [
       ...tradingModes.filter((mode) => !isAllowed(mode)).flatMap((mode) => ibPorts[mode]),
       // The user has chosen another one since.
-      ...(last ? [] : known.keys()),
+      ...(chosenPort && !last ? known.keys() : []),
     ].filter((port) => port !== chosenPort);
     const question = {
       host,
