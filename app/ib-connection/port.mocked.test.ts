@@ -1,4 +1,6 @@
+import { rmSync } from 'node:fs';
 import { beforeEach, expect, test, vi } from 'vitest';
+import { resolveRuntimeDataPath } from '../python-runtime';
 import { createIbPortFinder, type IbPortFinder } from './port';
 import { detectIBPort, type IbDiscovery } from './port-detection';
 
@@ -11,6 +13,7 @@ let asked: number[][];
 let saved: number[];
 let now: number;
 let finder: IbPortFinder;
+const file = resolveRuntimeDataPath('last-account.json');
 /** Called while a search is running. */
 let meanwhile: () => void;
 
@@ -35,14 +38,20 @@ beforeEach(() => {
       return { success: true, port, attemptedPorts: allowed, sample, account };
     },
   );
+  rmSync(file, { force: true });
+  start();
+});
+
+function start(): void {
   finder = createIbPortFinder({
     save(port) {
       saved.push(port);
       vi.stubEnv('IB_PORT', String(port));
     },
+    file,
     now: () => now,
   });
-});
+}
 
 test.each<[string, string, typeof listening, number | null]>([
   // Settings, accounts by port, result
@@ -80,11 +89,12 @@ test.each<[Account, typeof listening, number]>([
   ['paper', { 7496: 'live', 7497: 'other paper' }, 4002],
   ['live', { 7497: 'paper', 7496: 'other live' }, 4001],
 ])(
-  'follows a %s account to another port, but takes no other one',
+  'after a restart, follows a %s account to another port, but takes no other one',
   async (account, others, port) => {
     vi.stubEnv('IB_PORT', '5000');
     listening = { 5000: account };
     expect(await finder.find()).toBe(5000);
+    start();
     listening = others;
     expect(await finder.find()).toBe(null);
     expect(process.env['IB_PORT']).toBe('5000');
@@ -94,16 +104,17 @@ test.each<[Account, typeof listening, number]>([
   },
 );
 
-test('goes back to a port from which the user has moved away only once none is set', async () => {
-  vi.stubEnv('IB_PORT', '4002');
-  listening = { 4002: 'paper' };
-  expect(await finder.find()).toBe(4002);
+test('waits at the port that the user has chosen, and takes any account once none is set', async () => {
+  vi.stubEnv('IB_PORT', '7497');
+  listening = { 7497: 'paper' };
+  expect(await finder.find()).toBe(7497);
   // Its Gateway is slow to start.
   vi.stubEnv('IB_PORT', '5000');
+  listening = { 7497: 'paper', 7496: 'live', 4002: 'other paper' };
   expect(await finder.find()).toBe(null);
-  expect(saved).toEqual([]);
   finder.forgetFailure();
   vi.stubEnv('IB_PORT', '');
+  listening = { 4002: 'other paper' };
   expect(await finder.find()).toBe(4002);
 });
 

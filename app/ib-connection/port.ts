@@ -9,7 +9,9 @@ import {
   readIbAddress,
   readIbClientIds,
 } from './config';
+import { readJsonRecordSync, replaceFileSync } from '../platform/files';
 import { createLogger } from '../platform/logger';
+import { resolveRuntimeDataPath } from '../python-runtime';
 import { errorMessage } from '../shared/errors';
 import { isRecent } from '../shared/recency';
 import { detectIBPort, type IbDiscovery } from './port-detection';
@@ -22,41 +24,50 @@ const PAUSE_AFTER_FAILURE_MS = 30_000;
 type TradingMode = keyof typeof ibPorts;
 const tradingModes: TradingMode[] = ['paper', 'live'];
 
-type Found = Extract<IbDiscovery, { success: true }>;
-const modeOf = ({ sample }: Found): TradingMode => (sample === 'paper account' ? 'paper' : 'live');
+/** The account that answered last, and where. */
+interface LastAccount {
+  host: string;
+  port: number;
+  account?: string;
+}
 
 export interface IbPortFinderOptions {
   /** Saves the detected port to the settings. */
   save: (port: number) => void;
+  /** Keeps the last account over a restart. */
+  file?: string;
   now?: () => number;
 }
 
 export type IbPortFinder = ReturnType<typeof createIbPortFinder>;
 
-export function createIbPortFinder({ save, now = Date.now }: IbPortFinderOptions) {
+export function createIbPortFinder({
+  save,
+  file = resolveRuntimeDataPath('data', 'ib_last_account.json'),
+  now = Date.now,
+}: IbPortFinderOptions) {
   let search: Promise<number | null> | null = null;
   let failedAt: number | null = null;
   const stopping = new AbortController();
-  /** What has answered so far, by port. */
-  const known = new Map<number, Found>();
+  let last = readJsonRecordSync(file) as LastAccount | null;
 
   /**
    * Never switches to another account: orders would go there, and exits would leave their positions
-   * behind. Both the settings and the account that last answered at the port must allow the new one.
-   * Until the user has chosen a broker or a port, only a paper account is accepted.
+   * behind. The search follows the last account to other ports, until the user names another host or
+   * port: then only that one counts. The account's trading mode must agree with the settings. Until
+   * the user has chosen a broker or a port, that is paper.
    */
   async function detect(host: string, configuredPort: number): Promise<IbDiscovery> {
     const chosenPort = isIbPortSet() ? configuredPort : null;
     const isUntouched = !isIbPortSet() && !isBrokerChosen();
     const chosenMode = readIbTradingMode() ?? (isUntouched ? 'paper' : null);
-    const last = known.get(configuredPort);
-    const isAllowed = (mode: TradingMode) =>
-      [chosenMode, last && modeOf(last)].every((one) => !one || one === mode);
-    const excludedPorts = [
-      ...tradingModes.filter((mode) => !isAllowed(mode)).flatMap((mode) => ibPorts[mode]),
-      // The user has chosen another one since.
-      ...(chosenPort && !last ? known.keys() : []),
-    ].filter((port) => port !== chosenPort);
+    const known = chosenPort ? last : null;
+    const hasMoved = known && (known.host !== host || known.port !== chosenPort);
+    const isAllowed = (mode: TradingMode) => !hasMoved && (!chosenMode || mode === chosenMode);
+    const excludedPorts = tradingModes
+      .filter((mode) => !isAllowed(mode))
+      .flatMap((mode) => ibPorts[mode])
+      .filter((port) => port !== chosenPort);
     const question = {
       host,
       preferredPort: configuredPort,
@@ -66,13 +77,21 @@ export function createIbPortFinder({ save, now = Date.now }: IbPortFinderOptions
     for (;;) {
       const found = await detectIBPort({ ...question, excludedPorts });
       if (!found.success) return found;
-      const { port, account } = found;
-      const isSame = !last || last.account === account;
-      if (port === chosenPort || (isSame && isAllowed(modeOf(found)))) {
-        known.set(port, found);
-        return found;
-      }
+      const { port, sample, account } = found;
+      const mode = sample === 'paper account' ? 'paper' : 'live';
+      const isSame = !known || known.account === account;
+      if (port === chosenPort || (isSame && isAllowed(mode))) return found;
+      logger.warn(`Another account answers on port ${port}. To use it, choose it in the settings.`);
       excludedPorts.push(port);
+    }
+  }
+
+  function remember(account: LastAccount): void {
+    last = account;
+    try {
+      replaceFileSync(file, JSON.stringify(account));
+    } catch (error) {
+      logger.warn('Failed to store the last account:', error);
     }
   }
 
@@ -92,6 +111,7 @@ export function createIbPortFinder({ save, now = Date.now }: IbPortFinderOptions
       return null;
     }
     failedAt = null;
+    remember({ host, port: found.port, account: found.account });
     if (found.port !== configuredPort) {
       logger.info(
         `IBKR API detected on port ${found.port} instead of configured ${configuredPort}. ` +
