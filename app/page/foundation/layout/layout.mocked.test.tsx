@@ -16,6 +16,7 @@ import {
 } from '../copilot';
 import { brokerReport } from '../fixtures/broker-report';
 import { I18nProvider } from '../i18n';
+import { showBellEntries } from '../notifications';
 import { fetchInAppMessages, storeMessagesClosed } from '../notifications/in-app-messages';
 import { createStoredValue, writeStoredText } from '../store';
 import { reportError } from '../telemetry/page-telemetry';
@@ -225,6 +226,23 @@ describe('strategy signals', () => {
     channel.get('connect')?.();
     await expect.element(bell()).toHaveAccessibleName('1 notification');
   });
+});
+
+it('lists what needs attention until its source reports no more of it', async () => {
+  const entry = (id: string) => ({ id, title: `Title ${id}`, text: `Text ${id}`, path: '/chart' });
+  open();
+  showBellEntries('orders', [entry('A'), entry('B')]);
+  showBellEntries('prices', [entry('C')]);
+  await expect.element(bell()).toHaveAccessibleName('4 notifications');
+  await bell().click();
+  showBellEntries('orders', [entry('B')]);
+  await expect.element(panel()).toHaveTextContent('Title BText BTitle CText C');
+  await expect.element(panel()).not.toHaveTextContent('Title A');
+  showBellEntries('orders', []);
+  await panel().getByRole('link', { name: 'Title C' }).click();
+  await expect.element(panel()).not.toBeInTheDocument();
+  showBellEntries('prices', []);
+  await expect.element(bell()).toHaveAccessibleName('1 notification');
 });
 
 it('lists fired alerts until they are acknowledged, one by one or all at once', async () => {

@@ -5,8 +5,15 @@ import { useAlertProblems, type CopilotAlert } from '../copilot';
 import { useI18n } from '../i18n';
 import type { StatusSummary } from '../readouts';
 import { classNames, Button, IconButton } from '../ui';
+import { useBellEntries } from './bell-entries';
 import type { InAppMessage } from './in-app-messages';
-import { AlertSection, InfrastructureSection, MessageSection, SignalSection } from './sections';
+import {
+  AlertSection,
+  AttentionSection,
+  InfrastructureSection,
+  MessageSection,
+  SignalSection,
+} from './sections';
 
 export interface NotificationBellProps {
   messages: InAppMessage[];
@@ -40,7 +47,7 @@ export function NotificationBell({
   const { t } = useI18n();
   const id = useId();
   const panel = useRef<HTMLElement>(null);
-  const entries = useRef<HTMLDivElement>(null);
+  const list = useRef<HTMLDivElement>(null);
   const hide = () => panel.current?.hidePopover();
 
   useEffect(() => {
@@ -64,8 +71,14 @@ export function NotificationBell({
   const failed = active.filter(({ id }) => problems[id]?.kind === 'failed');
   const watching = active.filter((alert) => !failed.includes(alert));
   const unread = messages.filter(({ readAt }) => !readAt);
+  const entries = useBellEntries();
   const count =
-    infrastructure.length + failed.length + fired.length + unread.length + signals.length;
+    entries.length +
+    infrastructure.length +
+    failed.length +
+    fired.length +
+    unread.length +
+    signals.length;
   const isEmpty = count + messages.length + watching.length === 0;
   const label =
     count > 0 ? t('layout.notificationCount', { count }) : t('layout.noActiveNotifications');
@@ -90,7 +103,7 @@ export function NotificationBell({
         popover="manual"
         aria-labelledby={`${id}-title`}
         // Resets the scroll position now: a closed panel can't be scrolled.
-        onBeforeToggle={() => entries.current?.scrollTo({ top: 0 })}
+        onBeforeToggle={() => list.current?.scrollTo({ top: 0 })}
         onToggle={({ newState }) => newState === 'open' && onOpen()}
         className="anchored w-96 rounded-md border border-line-strong bg-float text-ink shadow-float transition-[opacity,translate] starting:open:-translate-y-1 starting:open:opacity-0"
       >
@@ -107,10 +120,11 @@ export function NotificationBell({
             </Button>
           )}
         </header>
-        <div ref={entries} className="max-h-[min(420px,100dvh-9rem)] overflow-y-auto p-2">
+        <div ref={list} className="max-h-[min(420px,100dvh-9rem)] overflow-y-auto p-2">
           {isEmpty && (
             <p className="px-2 py-6 text-center text-soft">{t('layout.noActiveNotifications')}</p>
           )}
+          <AttentionSection entries={entries} onFollow={hide} />
           <MessageSection
             messages={messages}
             onClose={onCloseMessage}

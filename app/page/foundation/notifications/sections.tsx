@@ -9,6 +9,7 @@ import { absentFigure, formatFixed, isFigure } from '../format';
 import { detectTextDirection, useI18n } from '../i18n';
 import { intentTones, type StatusSummary } from '../readouts';
 import { Badge, Button, classNames, StatusDot, toneText } from '../ui';
+import type { BellEntry } from './bell-entries';
 import type { InAppMessage } from './in-app-messages';
 import { MessageRow } from './message-row';
 
@@ -32,6 +33,33 @@ function WrittenText({ children }: { children: string }) {
 
 const entryClasses = 'block rounded-sm px-2 py-1.5';
 const linkClasses = `${entryClasses} transition-colors hover:bg-white/6 focus-visible:-outline-offset-2`;
+
+interface AttentionSectionProps {
+  entries: readonly BellEntry[];
+  /** Called when the user follows a link out of the panel. */
+  onFollow: () => void;
+}
+
+export function AttentionSection({ entries, onFollow }: AttentionSectionProps) {
+  const { t } = useI18n();
+  if (entries.length === 0) return null;
+  return (
+    <Section title={t('layout.needsAttention')}>
+      {entries.map(({ id, title, text, path }) => (
+        <li key={id}>
+          <Link to={path} onClick={onFollow} className={linkClasses}>
+            <span className="block truncate font-medium">
+              <WrittenText>{title}</WrittenText>
+            </span>
+            <span className="line-clamp-2 text-sm text-soft">
+              <WrittenText>{text}</WrittenText>
+            </span>
+          </Link>
+        </li>
+      ))}
+    </Section>
+  );
+}
 
 interface MessageSectionProps {
   messages: InAppMessage[];

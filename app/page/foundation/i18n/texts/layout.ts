@@ -28,6 +28,7 @@ export const layoutTexts = defineTexts({
     he: 'מצב נתוני השוק לא זמין.',
   },
   'layout.navigation': { en: 'Navigation', he: 'ניווט' },
+  'layout.needsAttention': { en: 'Needs your attention', he: 'דורש את תשומת לבכם' },
   'layout.noActiveNotifications': { en: 'No active notifications.', he: 'אין התראות.' },
   'layout.notificationSubtitle': {
     en: 'Messages, infrastructure, and Copilot alerts',
