@@ -33,16 +33,19 @@ export interface DailyBriefingRecord extends DailyBriefingPhaseInfo {
   model: string;
   language: Language;
   generatedAt: string;
-  /** Whose positions it is about. Missing in older briefs. */
-  account?: AccountName;
   briefing: DailyBriefing;
+  /** What this phase's briefs said about each account. Missing if the account was unknown. */
+  portfolios?: { account: AccountName; portfolio: DailyBriefing['portfolio'] }[];
 }
 
-/** Whether a brief can be shown beside an account. */
-export const isBriefFor = (
-  { account }: DailyBriefingRecord,
+/** Returns what a brief says about an account; undefined if it is only about others. */
+export const findPortfolio = (
+  { briefing, portfolios }: DailyBriefingRecord,
   active: Parameters<typeof isSameAccount>[1],
-): boolean => !account || !active?.broker || isSameAccount(account, active);
+): DailyBriefing['portfolio'] | undefined =>
+  portfolios && active?.broker
+    ? portfolios.find(({ account }) => isSameAccount(account, active))?.portfolio
+    : briefing.portfolio;
 
 export interface DailyBriefingJob extends BriefingJob<DailyBriefingRecord> {
   tradingDate: string;

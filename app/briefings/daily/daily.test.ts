@@ -10,6 +10,13 @@ import { RESEARCH_CACHE_DIR } from '../research-cache';
 const PATH = '/daily-briefing';
 const briefing = { mood: { tone: 'up' }, news: [], portfolio: {}, watchToday: [], followUps: [] };
 
+interface PromptContext {
+  previousBrief: { briefing: object };
+}
+
+const readPromptContext = (prompt: string) =>
+  JSON.parse(prompt.slice(prompt.lastIndexOf('Context JSON:') + 13)) as PromptContext;
+
 async function start() {
   const routes = await startBriefings(`Here:\n\`\`\`json\n${JSON.stringify(briefing)}\n\`\`\``);
   const post = async (body: object = {}) =>
@@ -55,13 +62,27 @@ test('one job writes a brief, which is then served from the cache until a refres
   expect(agent.mock.lastCall?.[0].prompt).toMatch(/"previousBrief": \{\s+"phase": "morning"/);
 });
 
-test('a brief about one account is neither reused nor continued for another', async () => {
-  const { post, finish, agent } = await start();
+test('each account has its own portfolio part, written once for each phase', async () => {
+  const { post, finish, agent, holdNextRun } = await start();
   const accountOf = (broker: string) => ({ account: { broker, tradingMode: 'paper' } });
   await finish(await post(accountOf('ib')));
-  expect((await post(accountOf('ib'))).status).toBe('completed');
-  await finish(await post(accountOf('alpaca')));
-  expect(agent.mock.lastCall?.[0].prompt).toContain('"previousBrief": null');
+
+  const release = holdNextRun();
+  const job = await post(accountOf('alpaca'));
+  await finish(job, 'running_ai');
+  const { previousBrief } = readPromptContext(agent.mock.lastCall![0].prompt);
+  expect(previousBrief.briefing).toEqual({ ...briefing, portfolio: undefined });
+  // Another account's brief is not this one's.
+  await finish(await post({ ...accountOf('ib'), forceRefresh: true }));
+  release();
+  await finish(job);
+
+  for (const broker of ['ib', 'alpaca', 'ib'])
+    expect(await post(accountOf(broker))).toMatchObject({
+      status: 'completed',
+      result: { portfolios: [accountOf('alpaca'), accountOf('ib')] },
+    });
+  expect(agent).toHaveBeenCalledTimes(3);
 });
 
 test('a brief is stored under the phase in which it was requested', async () => {

@@ -1,8 +1,9 @@
 import { readPromptTemplate, renderPrompt } from '../../ai_service';
 import { createLogger } from '../../platform/logger';
+import { isSameAccount } from '../../shared/account-names';
 import type { AccountName } from '../../shared/broker-records';
 import {
-  isBriefFor,
+  findPortfolio,
   type DailyBriefing,
   type DailyBriefingPhaseInfo,
   type DailyBriefingRecord,
@@ -14,6 +15,7 @@ import { LANGUAGE_NAMES } from '../../shared/languages';
 import type { BriefingRequest, BriefingServices, PhaseListener } from '../types';
 import {
   buildDailyBriefingId,
+  loadCachedDailyBriefing,
   loadLatestDailyBriefingForDate,
   persistDailyBriefing,
 } from './cache';
@@ -41,8 +43,7 @@ export async function runDailyBriefingPipeline(
   const { promptFile, timeoutMs } = readDailyBriefingConfig();
   const { tradingDate, phase, easternTime } = phaseInfo;
   const generatedAt = new Date(now()).toISOString();
-  const latest = loadLatestDailyBriefingForDate(tradingDate, language);
-  const previous = latest && isBriefFor(latest, account) ? latest : null;
+  const previous = loadLatestDailyBriefingForDate(tradingDate, language);
   const promptContext = {
     generatedAt,
     tradingDate,
@@ -51,7 +52,7 @@ export async function runDailyBriefingPipeline(
     previousBrief: previous && {
       phase: previous.phase,
       generatedAt: previous.generatedAt,
-      briefing: previous.briefing,
+      briefing: { ...previous.briefing, portfolio: findPortfolio(previous, account) },
     },
     ...context,
   };
@@ -77,6 +78,8 @@ export async function runDailyBriefingPipeline(
   if (stderrTail) logger.warn(`${provider} stderr tail:`, stderrTail);
 
   onPhase('persisting', { provider, model });
+  const briefing = parseDailyBriefingJson(text);
+  const others = loadCachedDailyBriefing(phaseInfo, language)?.portfolios ?? [];
   const record: DailyBriefingRecord = {
     id: buildDailyBriefingId(phaseInfo, language),
     ...phaseInfo,
@@ -84,8 +87,13 @@ export async function runDailyBriefingPipeline(
     model,
     language,
     generatedAt,
-    ...(account.broker && { account: account as AccountName }),
-    briefing: parseDailyBriefingJson(text),
+    briefing,
+    ...(account.broker && {
+      portfolios: [
+        { account: account as AccountName, portfolio: briefing.portfolio },
+        ...others.filter((other) => !isSameAccount(other.account, account)),
+      ],
+    }),
   };
   persistDailyBriefing(record);
   return record;

@@ -1,8 +1,9 @@
 import type { Express } from 'express';
 import { createLogger } from '../../platform/logger';
+import { isSameAccount } from '../../shared/account-names';
 import type { AccountName } from '../../shared/broker-records';
 import {
-  isBriefFor,
+  findPortfolio,
   type DailyBriefingJob,
   type DailyBriefingLatestReply,
   type DailyBriefingRecord,
@@ -28,25 +29,26 @@ export function registerDailyBriefingRoutes(
   const { now } = services;
   const jobs = createJobStore<
     DailyBriefingRecord,
-    Pick<DailyBriefingJob, 'tradingDate' | 'sessionPhase'>
+    Pick<DailyBriefingJob, 'tradingDate' | 'sessionPhase'> & Pick<DailyBriefingRequest, 'account'>
   >({ ttlMs: readDailyBriefingConfig().jobTtlMs, now });
 
   /** The cached brief, else the job that is writing it (whatever its provider), else a new job. */
   function findOrStartJob(request: DailyBriefingRequest, forceRefresh: boolean): DailyBriefingJob {
-    const { provider, language } = request;
+    const { provider, language, account } = request;
     const phaseInfo = getDailyBriefingPhaseInfo(now());
     const { tradingDate, phase: sessionPhase } = phaseInfo;
     const cached = forceRefresh ? null : loadCachedDailyBriefing(phaseInfo, language);
-    if (cached && isBriefFor(cached, request.account))
+    if (cached && findPortfolio(cached, account))
       return completedDailyBriefingJobFromCache(cached, new Date(now()).toISOString());
     return (
       jobs.findUnfinished(
         (job) =>
           job.tradingDate === tradingDate &&
           job.sessionPhase === sessionPhase &&
-          job.language === language,
+          job.language === language &&
+          (!job.account.broker || !account.broker || isSameAccount(job.account, account)),
       ) ??
-      jobs.start({ provider, language, tradingDate, sessionPhase }, (onPhase) =>
+      jobs.start({ provider, language, tradingDate, sessionPhase, account }, (onPhase) =>
         runDailyBriefingPipeline(services, request, phaseInfo, onPhase).catch((error: unknown) => {
           logger.error('Job failed:', explainFailure(error));
           throw error;

@@ -1,4 +1,5 @@
 import type { AiProviderId } from '../../../shared/ai-providers';
+import type { AccountName } from '../../../shared/broker-records';
 import type { CopilotCard } from '../../../shared/copilot-messages';
 import type { StoredChatMessage } from '../../foundation/copilot';
 import type { Language, Translate } from '../../foundation/i18n';
@@ -31,7 +32,8 @@ export interface CopilotHost {
   } | null;
   /** Returns the quantity in the simulation account; null if there is none, or another account is active. */
   findHeldQuantity: (symbol: string) => number | null;
-  activeBroker: string | null;
+  /** Returns the active account; undefined while unknown. */
+  getAccount: () => AccountName | undefined;
   /** Called after each change of the simulation account. */
   onPortfolioImported: () => void;
   onOpenStrategyLab: () => void;

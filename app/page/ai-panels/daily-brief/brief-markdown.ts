@@ -1,3 +1,4 @@
+import type { AccountName } from '../../../shared/broker-records';
 import type { DailyBriefingRecord } from '../../../shared/daily-briefings';
 import type { Translate } from '../../foundation/i18n';
 import { readBriefing } from './read-briefing';
@@ -9,8 +10,12 @@ const joinPresent = (parts: (string | null)[], separator: string) =>
   parts.filter(Boolean).join(separator);
 
 /** The brief as a chat message. */
-export function writeBriefMarkdown(record: DailyBriefingRecord, t: Translate): string {
-  const brief = readBriefing(record.briefing);
+export function writeBriefMarkdown(
+  record: DailyBriefingRecord,
+  account: AccountName | undefined,
+  t: Translate,
+): string {
+  const brief = readBriefing(record, account);
   const { headline, biggestMover: mover } = brief;
   const section = (name: 'news' | 'portfolio' | 'watchToday' | 'biggerPicture', lines: string[]) =>
     lines.some(Boolean)

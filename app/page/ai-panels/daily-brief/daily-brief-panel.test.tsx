@@ -73,18 +73,24 @@ it('forces regeneration only over a current brief, which stays visible if that f
   ]);
 });
 
-it('shows no brief about the positions of another account', async () => {
+it('keeps the brief after a change of account, without the other portfolio', async () => {
   const account: AccountName = { broker: 'alpaca', tradingMode: 'paper', accountKey: 'PA1' };
   const phaseInfo = { phase: 'morning' };
+  const portfolios = [{ account, portfolio: briefRecord.briefing.portfolio }];
   stage.routes['latest'] = () => ({
-    briefing: { ...briefRecord, account },
+    briefing: { ...briefRecord, portfolios },
     isCurrentPhase: true,
     phaseInfo,
   });
+  stage.routes['jobs'] = () => ({ job: { status: 'failed', error: 'Codex is signed out.' } });
   show(1, account);
-  await expect.element(panel()).toHaveTextContent('Premarket');
-  show(1, { broker: 'simulation', tradingMode: 'simulation' });
-  await expect.element(panel()).not.toHaveTextContent('Premarket');
   await button('Daily briefing').click();
-  await expect.element(button('Generate')).toBeVisible();
+  await expect.element(panel()).toHaveTextContent('Little moved.');
+  show(1, { broker: 'simulation', tradingMode: 'simulation' });
+  await expect.element(panel()).toHaveTextContent('written for another account');
+  await expect.element(panel()).toHaveTextContent('Chips rally');
+  await expect.element(panel()).not.toHaveTextContent('Little moved.');
+  await button('Refresh').last().click();
+  await expect.element(page.getByRole('alert')).toHaveTextContent('signed out');
+  expect(stage.requestsTo('jobs').map(({ body }) => body)).toMatchObject([{ forceRefresh: false }]);
 });

@@ -132,8 +132,9 @@ export function DailyBriefPanel({
   const { t, language } = useI18n();
   const state = useDailyBrief(buildBriefingContext, account);
   const { record, newerPhase, isLoading, jobPhase, error, generateDailyBrief } = state;
-  const brief = record && readBriefing(record.briefing);
+  const brief = record && readBriefing(record, account);
   const top = useRef<HTMLDivElement>(null);
+  const isCurrent = newerPhase === null && brief?.coversAccount === true;
   const generate = { disabled: !contextReady, onClick: () => void generateDailyBrief() };
   const formatTime = (time: string) =>
     new Date(time).toLocaleTimeString(localeForLanguage(language), {
@@ -169,10 +170,14 @@ export function DailyBriefPanel({
               </Button>
             </ActionRow>
           )}
-          {record && newerPhase && !jobPhase && (
+          {record && !isCurrent && !jobPhase && (
             <ActionRow
               look="warning"
-              text={t('briefing.staleHint', { phase: t(`briefing.phase.${newerPhase}`) })}
+              text={
+                newerPhase
+                  ? t('briefing.staleHint', { phase: t(`briefing.phase.${newerPhase}`) })
+                  : t('briefing.otherAccount')
+              }
             >
               <Button size="small" {...generate}>
                 {t('briefing.refresh')}
@@ -192,7 +197,7 @@ export function DailyBriefPanel({
                   icon={<RefreshCw size={13} />}
                   busy={jobPhase !== null}
                   disabled={!contextReady}
-                  onClick={() => void generateDailyBrief(newerPhase === null)}
+                  onClick={() => void generateDailyBrief(isCurrent)}
                 >
                   {t('briefing.refresh')}
                 </Button>

@@ -1,3 +1,5 @@
+import type { AccountName } from '../../../shared/broker-records';
+import { findPortfolio, type DailyBriefingRecord } from '../../../shared/daily-briefings';
 import { readList, readRecord } from '../../../shared/value-readers';
 import type { Tone } from '../../foundation/ui';
 
@@ -14,13 +16,14 @@ const asText = (value: unknown) => (typeof value === 'string' ? value.trim() : '
 const asTexts = (value: unknown) => readList(value).map(asText).filter(Boolean);
 
 /**
- * A brief is JSON written by the agent. Fields of the wrong type read as empty, and such list
- * entries are dropped.
+ * Reads a brief for the active account, without what it says about others. It is JSON written by
+ * the agent: fields of the wrong type read as empty, and such list entries are dropped.
  */
-export function readBriefing(value: unknown) {
-  const brief = readRecord(value);
+export function readBriefing(record: DailyBriefingRecord, account: AccountName | undefined) {
+  const brief = readRecord(record.briefing);
   const mood = readRecord(brief['mood']);
-  const portfolio = readRecord(brief['portfolio']);
+  const ownPortfolio = findPortfolio(record, account);
+  const portfolio = readRecord(ownPortfolio);
   const mover = readRecord(portfolio['biggestMover']);
   const tone = asText(mood['tone']);
   const moverSymbol = asText(mover['symbol']);
@@ -36,6 +39,8 @@ export function readBriefing(value: unknown) {
         whyItMatters: asText(whyItMatters),
       }))
       .filter(({ headline }) => headline),
+    /** Whether a part of it was written for this account. */
+    coversAccount: ownPortfolio !== undefined,
     narrative: asText(portfolio['narrative']),
     biggestMover: moverSymbol
       ? {

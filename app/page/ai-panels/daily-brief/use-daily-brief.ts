@@ -1,10 +1,9 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import type { AccountName } from '../../../shared/broker-records';
-import {
-  isBriefFor,
-  type DailyBriefingJob,
-  type DailyBriefingPhase,
-  type DailyBriefingRecord,
+import type {
+  DailyBriefingJob,
+  DailyBriefingPhase,
+  DailyBriefingRecord,
 } from '../../../shared/daily-briefings';
 import { isRecord } from '../../../shared/value-readers';
 import { fetchLatestDailyBriefing } from '../../foundation/api';
@@ -92,9 +91,5 @@ export function useDailyBrief(
 
   const markSeen = useCallback(() => brief.set({ isUnseen: false }), [brief]);
 
-  const state = useStore(brief);
-  // After a change of account, its positions are another's.
-  const record = state.record && isBriefFor(state.record, account) ? state.record : null;
-  const isUnseen = state.isUnseen && record !== null;
-  return { ...state, record, isUnseen, generateDailyBrief, toggle, markSeen };
+  return { ...useStore(brief), generateDailyBrief, toggle, markSeen };
 }

@@ -1,6 +1,7 @@
 /** Connects the two copilot panels to the desk. */
 import { isSameSymbol } from '../../../shared/symbols';
 import { WatchlistCopilot } from '../../ai-panels';
+import { nameAccount } from '../../foundation/api';
 import { useStore } from '../../foundation/store';
 import { loadBroker } from '../broker/load-broker';
 import { toListedSymbol } from '../broker/position-prices';
@@ -14,7 +15,7 @@ function useCopilotHost() {
   const desk = useDesk();
   return {
     symbol: useStore(desk.list, (state) => state.selectedSymbol),
-    activeBroker: useStore(desk.broker, ({ account }) => account?.broker ?? null),
+    getAccount: () => nameAccount(desk.broker.get().account),
     buildContext: (): WatchlistCopilotContext => buildCopilotContext(desk),
     findQuote: (symbol: string) => desk.list.get().items.get(toListedSymbol(desk, symbol)) ?? null,
     findHeldQuantity: (symbol: string) => {

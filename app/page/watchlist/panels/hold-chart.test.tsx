@@ -1,4 +1,5 @@
 import { afterEach, expect, test } from 'vitest';
+import { userEvent } from 'vitest/browser';
 import { holdChart } from './hold-chart';
 
 function addBox(parent: HTMLElement, style: string): HTMLElement {
@@ -13,7 +14,7 @@ afterEach(() => {
   document.body.replaceChildren();
 });
 
-test('a notice that appears above the chart leaves its toolbar uncovered', async () => {
+function openColumn() {
   const column = addBox(
     document.body,
     'display: flex; flex-direction: column; gap: 12px; height: 400px; padding: 12px; overflow-y: auto',
@@ -22,7 +23,11 @@ test('a notice that appears above the chart leaves its toolbar uncovered', async
   const notices = addBox(column, 'position: sticky; top: 0; overflow-anchor: none');
   const chart = addBox(column, 'height: 900px');
   release = holdChart(column, { briefing, notices, chart });
+  return { column, briefing, notices, chart };
+}
 
+test('a notice that appears above the chart leaves its toolbar uncovered', async () => {
+  const { column, notices, chart } = openColumn();
   const distance = () => chart.getBoundingClientRect().top - notices.getBoundingClientRect().bottom;
   notices.style.height = '90px';
   await expect.poll(() => column.scrollTop).toBeGreaterThan(0);
@@ -34,4 +39,19 @@ test('a notice that appears above the chart leaves its toolbar uncovered', async
   notices.style.height = '120px';
   await expect.poll(() => column.scrollTop).toBe(530);
   expect(chart.getBoundingClientRect().top).toBe(top);
+});
+
+test('a finished briefing scrolls only those who have turned to something else', async () => {
+  const { column, briefing, chart } = openColumn();
+  const top = () => chart.getBoundingClientRect().top;
+  const before = top();
+  await userEvent.click(briefing);
+  briefing.style.height = '344px';
+  await expect.poll(top).toBe(before + 300);
+  expect(column.scrollTop).toBe(0);
+
+  await userEvent.click(chart, { position: { x: 1, y: 1 } });
+  briefing.style.height = '444px';
+  await expect.poll(() => column.scrollTop).toBe(100);
+  expect(top()).toBe(before + 300);
 });

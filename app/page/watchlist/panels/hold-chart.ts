@@ -9,14 +9,14 @@ interface MainColumnParts {
 }
 
 /**
- * Keeps the chart in place when something opens by itself above it, such as a finished briefing or
- * a broker's notice, by scrolling the column along. What the user opens may push the chart down.
- * Returns the cleanup function.
+ * Keeps the chart in place when something opens by itself above it, such as a broker's notice, by
+ * scrolling the column along. What the user opens may push the chart down, and so may a briefing
+ * while they wait for it. Returns the cleanup function.
  */
 export function holdChart(column: HTMLElement, { briefing, notices, chart }: MainColumnParts) {
-  const above = [briefing, notices];
   let chartTop = chart.offsetTop;
-  let scrollAtPress: number | null = null;
+  /** The user's last click above the chart; null once they press or scroll anything else. */
+  let click: { part: EventTarget | null; scrollTop: number } | null = null;
 
   /** Brings the chart's toolbar out from under a notice, unless it was scrolled away before. */
   function uncoverChart() {
@@ -24,33 +24,31 @@ export function holdChart(column: HTMLElement, { briefing, notices, chart }: Mai
     const covered = bottom - chart.getBoundingClientRect().top;
     if (covered > 0 && covered < height) column.scrollTop -= covered + GAP;
   }
-  function onResize() {
+  function onResize(resized: ResizeObserverEntry[]) {
     const growth = chart.offsetTop - chartTop;
     chartTop += growth;
     if (growth <= 0) return;
-    if (scrollAtPress !== null) {
-      column.scrollTop = scrollAtPress;
+    if (click && resized.every(({ target }) => target === click?.part)) {
+      column.scrollTop = click.scrollTop;
       return;
     }
     // Elsewhere the browser's own scroll anchoring does this, but not at the very top.
     if (column.scrollTop === 0) column.scrollTop = growth;
     uncoverChart();
   }
-  function onClick() {
-    scrollAtPress = column.scrollTop;
-    // Reset after the frame that shows what was opened.
-    requestAnimationFrame(() => setTimeout(() => (scrollAtPress = null)));
-  }
 
   const observer = new ResizeObserver(onResize);
-  for (const element of above) {
-    observer.observe(element);
-    element.addEventListener('click', onClick, { capture: true });
+  const listeners = new AbortController();
+  const options = { capture: true, passive: true, signal: listeners.signal };
+  for (const type of ['pointerdown', 'keydown', 'wheel']) {
+    window.addEventListener(type, () => (click = null), options);
+  }
+  for (const part of [briefing, notices]) {
+    observer.observe(part);
+    part.addEventListener('click', () => (click = { part, scrollTop: column.scrollTop }), options);
   }
   return () => {
     observer.disconnect();
-    for (const element of above) {
-      element.removeEventListener('click', onClick, { capture: true });
-    }
+    listeners.abort();
   };
 }

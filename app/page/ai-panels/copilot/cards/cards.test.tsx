@@ -171,7 +171,7 @@ describe('portfolio drafts', () => {
     const reply = delayReply();
     stage.routes['import-portfolio'] = () => reply.promise;
     stage.routes['set-cash'] = () => Response.json({ error: 'Disk is full.' }, { status: 400 });
-    show({ activeBroker: 'ib' });
+    show({ getAccount: () => ({ broker: 'ib', tradingMode: 'paper' }) });
     await converse('Import', importDraft(row));
     await sees('10.1235instead of 20');
     await button('Confirm import').dblClick();

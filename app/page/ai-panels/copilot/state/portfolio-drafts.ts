@@ -74,9 +74,9 @@ function confirmChange(copilot: Copilot, draft: object, change: AccountChange): 
       { timeoutMs: CONFIRM_TIMEOUT_MS },
     );
     if (!reply.success) throw new Error(reply.error);
-    const { t, activeBroker, onPortfolioImported } = copilot.host.get();
+    const { t, getAccount, onPortfolioImported } = copilot.host.get();
     onPortfolioImported();
-    const isOutOfSight = activeBroker && activeBroker !== 'simulation';
+    const isOutOfSight = (getAccount()?.broker ?? 'simulation') !== 'simulation';
     const note = isOutOfSight ? `\n\n${t('copilot.import.successBrokerNote')}` : '';
     appendMessage(copilot, 'assistant', change.describeSuccess(reply) + note);
   }

@@ -19,6 +19,10 @@ export const briefingTexts = defineTexts({
     en: 'This briefing is from earlier today. The market has moved on to {{phase}}.',
     he: 'הסקירה הזו נכתבה מוקדם יותר היום. השוק כבר עבר לשלב: {{phase}}.',
   },
+  'briefing.otherAccount': {
+    en: 'This briefing was written for another account. Refresh it to read about this one.',
+    he: 'הסקירה נכתבה עבור חשבון אחר. רעננו אותה כדי לקרוא על החשבון הזה.',
+  },
   'briefing.ready': { en: 'Ready to read', he: 'מוכנה לקריאה' },
   'briefing.generatedAt': { en: 'Generated at {{time}}', he: 'נכתבה ב-{{time}}' },
   'briefing.disclaimer': {
