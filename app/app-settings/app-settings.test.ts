@@ -224,20 +224,27 @@ describe('applySavedSettingsToEnv', () => {
     expect(env).toMatchObject({ ...first, IB_PORT: '4002' });
   });
 
-  it('drops removed settings at the next start, even if the process inherits them', () => {
+  it('drops removed settings at once, but the account only at the next start', () => {
     const env: NodeJS.ProcessEnv = { IB_HOST: 'mine' };
     const secretStore = createMemorySecretStore({ [SECRET]: 'old' });
     const settings = open({ env, secretStore });
-    settings.writeSavedSettings({ IB_PORT: '4002' });
+    settings.writeSavedSettings({ IB_PORT: '4002', AI_NEWS_CLAUDE_EFFORT: 'max' });
     settings.applySavedSettingsToEnv();
+    expect(env).toMatchObject({ AI_NEWS_CLAUDE_EFFORT: 'max', [SECRET]: 'old' });
+    expect(settings.getSettingsPayload().restartRequired).toBe(false);
     settings.writeSavedSettings({ [SECRET]: '' });
     settings.applySavedSettingsToEnv({ override: true });
-    expect(env).toMatchObject({ IB_HOST: 'mine', IB_PORT: '4002', [SECRET]: 'old' });
+    expect(env).toMatchObject({ IB_HOST: 'mine', IB_PORT: '4002' });
+    expect(env).not.toHaveProperty('AI_NEWS_CLAUDE_EFFORT');
+    expect(env).not.toHaveProperty(SECRET);
+    expect(settings.getSettingsPayload().restartRequired).toBe(true);
 
-    open({ env, secretStore }).applySavedSettingsToEnv();
+    // The restarted app inherits the environment.
+    const restarted = open({ env, secretStore });
+    restarted.applySavedSettingsToEnv();
     expect(env).toMatchObject({ IB_HOST: 'mine' });
     expect(env).not.toHaveProperty('IB_PORT');
-    expect(env).not.toHaveProperty(SECRET);
+    expect(restarted.getSettingsPayload().restartRequired).toBe(false);
   });
 });
 

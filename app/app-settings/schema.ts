@@ -172,14 +172,14 @@ const aiAssistant: Row[] = [
     key: 'AI_DIRECTION_REASONING_EFFORT',
     label: 'Direction Prediction Codex Detail',
     ...detail,
-    defaultValue: 'high',
+    defaultValue: '',
     description: 'Controls how deeply Codex analyzes the direction prediction setup.',
   },
   {
     key: 'AI_DIRECTION_CLAUDE_EFFORT',
     label: 'Direction Prediction Claude Detail',
     ...claudeDetail,
-    defaultValue: 'high',
+    defaultValue: '',
     description: 'Controls how deeply Claude Code analyzes the direction prediction setup.',
   },
 ];

@@ -28,15 +28,10 @@ const logger = createLogger('Settings');
 const GIVEN_SETTINGS = 'NIMBREL_GIVEN_SETTINGS';
 
 /**
- * When cleared, these return to their defaults at once instead of at the next start. The first two
- * decide whether Alpaca orders are live; those of the simulation are only numbers. The active
- * broker isn't among them: clearing a field must not switch it.
+ * When cleared, these stay in use until the next start: clearing a field must not switch the
+ * account. All other settings return to their defaults at once.
  */
-const RESET_AT_ONCE_KEYS = [
-  'ALPACA_TRADING_MODE',
-  'ALPACA_LIVE_TRADING_ACK',
-  ...[...SETTING_KEYS].filter((key) => key.startsWith('SIM_')),
-];
+const KEPT_WHEN_CLEARED: readonly string[] = ['BROKER_PROFILE', 'IB_HOST', 'IB_PORT'];
 
 /**
  * The demo starts with its stand-in's address in these variables, which saves must not override.
@@ -180,7 +175,9 @@ export function createAppSettings({
 
   function overrideEnv(saved: SettingValues): void {
     Object.assign(env, saved);
-    const emptied = RESET_AT_ONCE_KEYS.filter((key) => !saved[key]);
+    const emptied = [...SETTING_KEYS].filter(
+      (key) => !saved[key] && !KEPT_WHEN_CLEARED.includes(key),
+    );
     for (const key of [...emptied, ...(isDemoRun(env) ? DEMO_PINNED_KEYS : [])]) {
       if (givenValues[key]) env[key] = givenValues[key];
       else delete env[key];
@@ -189,8 +186,7 @@ export function createAppSettings({
 
   /**
    * Copies the saved settings and then the project's `.env` to the environment. At the start,
-   * existing variables take precedence; after a save (`override`) the settings do. A removed
-   * setting stays until a restart, except for `RESET_AT_ONCE_KEYS`.
+   * existing variables take precedence; after a save (`override`) the settings do.
    */
   function applySavedSettingsToEnv({ override = false } = {}): Record<string, string> {
     const saved = readSavedSettings();
@@ -240,11 +236,15 @@ export function createAppSettings({
         value: show(value),
         effectiveValue: show(effectiveValue),
         isSaved: value !== '',
-        requiresRestart: true,
+        requiresRestart:
+          KEPT_WHEN_CLEARED.includes(key) &&
+          !value &&
+          (env[key] ?? '') !== (givenValues[key] ?? ofProject[key] ?? ''),
       };
     });
     const envText = formatSettings(keepValidSettings(saved));
-    return { success: true, settingsFile, fields, envText, restartRequired: true };
+    const restartRequired = fields.some(({ requiresRestart }) => requiresRestart);
+    return { success: true, settingsFile, fields, envText, restartRequired };
   }
 
   return {

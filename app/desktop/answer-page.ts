@@ -41,6 +41,6 @@ export function answerPage(options: AnswerPageOptions): IdleController {
   return createIdleController({
     host,
     push: (state) => mainWindow.push('idle:state-changed', state),
-    timeoutMs: process.env['NIMBREL_IDLE_TIMEOUT_MS'],
+    readTimeoutMs: () => process.env['NIMBREL_IDLE_TIMEOUT_MS'],
   });
 }

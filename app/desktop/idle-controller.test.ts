@@ -21,7 +21,7 @@ function start(timeoutMs: unknown = GRACE_MS) {
   const controller = createIdleController({
     host: desktop.host,
     push: (state) => void pushes.push(state),
-    timeoutMs,
+    readTimeoutMs: () => timeoutMs,
   });
   const window = new StandInWindow({} as StandInWindow['options']);
   controller.attachWindow(window);

@@ -13,8 +13,8 @@ export interface IdleControllerOptions {
   host: Pick<DesktopHost, 'handle' | 'onPowerSignal'>;
   /** Sends the state to the page. */
   push: (state: IdleControllerState) => void;
-  /** Time without anybody looking before display-only live data is paused. */
-  timeoutMs?: unknown;
+  /** Returns the time without anybody looking before display-only live data is paused. */
+  readTimeoutMs: () => unknown;
   now?: () => number;
 }
 
@@ -31,14 +31,13 @@ function parseIdleTimeoutMs(value: unknown, fallback = DEFAULT_IDLE_TIMEOUT_MS):
 /** Notifies the page when it isn't visible to anybody, and after the computer has slept. */
 export function createIdleController(options: IdleControllerOptions) {
   const { host, push, now = Date.now } = options;
-  const timeoutMs = parseIdleTimeoutMs(options.timeoutMs);
   let state: IdleControllerState = {
     status: 'active',
     isUiDataSaverActive: false,
     reason: null,
     idleSince: null,
     pendingSince: null,
-    timeoutMs,
+    timeoutMs: parseIdleTimeoutMs(options.readTimeoutMs()),
     wakeGeneration: 0,
     lastWakeAt: null,
   };
@@ -63,7 +62,9 @@ export function createIdleController(options: IdleControllerOptions) {
   function scheduleIdle(reason: IdleReason): void {
     if (isDestroyed || state.status === 'idle') return;
     clearTimeout(timer);
-    change({ status: 'pending', reason, pendingSince: readClock() });
+    // The user may have changed it.
+    const timeoutMs = parseIdleTimeoutMs(options.readTimeoutMs());
+    change({ status: 'pending', reason, pendingSince: readClock(), timeoutMs });
     timer = setTimeout(() => forceIdle(reason), timeoutMs);
   }
 

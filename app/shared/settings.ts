@@ -21,7 +21,8 @@ export interface SettingField extends SettingDefinition {
   /** The value in effect, from the environment, the settings or the default. */
   effectiveValue: string;
   isSaved: boolean;
-  requiresRestart: true;
+  /** It was cleared, and the previous value stays in use until the next start. */
+  requiresRestart: boolean;
 }
 
 export interface SettingsPayload {
@@ -30,7 +31,7 @@ export interface SettingsPayload {
   fields: SettingField[];
   /** The text of the settings file, without secrets. */
   envText: string;
-  restartRequired: true;
+  restartRequired: boolean;
 }
 
 export interface SettingsSaveRequest {
@@ -42,7 +43,7 @@ export interface SettingsSaveReply {
   success: true;
   savedValues: Record<string, string>;
   settings: SettingsPayload;
-  restartRequired: true;
+  restartRequired: boolean;
 }
 
 /** The code of an error reply: the settings file exists but can't be read. */

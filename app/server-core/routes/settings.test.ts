@@ -55,7 +55,7 @@ test('saving the unchanged form changes nothing and exposes no secret', async ()
     success: true,
     savedValues: { IB_PORT: '7497', SIM_SLIPPAGE_BPS: '5', [SECRET]: SECRET_VALUE_MASK },
     settings: loaded,
-    restartRequired: true,
+    restartRequired: false,
   });
   expect(JSON.stringify([loaded, body])).not.toContain('hunter2');
   expect(secretStore.get(SECRET)).toBe('hunter2');
@@ -93,6 +93,7 @@ test('an empty record clears all settings but the stored secret', async () => {
     values: { [SECRET]: SECRET_VALUE_MASK },
   });
   expect(readFileSync(settingsFile, 'utf8')).not.toContain('=');
-  // Values in use stay until the next start.
+  // The account in use stays until the next start.
   expect(process.env['IB_PORT']).toBe('7497');
+  expect(body['restartRequired']).toBe(true);
 });

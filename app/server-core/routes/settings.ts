@@ -34,7 +34,12 @@ export function registerSettingsRoutes(
     followIbSettings('IB connection settings changed in Settings.');
     refreshRuntime();
     const payload = settings.getSettingsPayload();
-    return { success: true, savedValues, settings: payload, restartRequired: true };
+    return {
+      success: true,
+      savedValues,
+      settings: payload,
+      restartRequired: payload.restartRequired,
+    };
   }
 
   application.get('/api/settings', (_request, reply) => {

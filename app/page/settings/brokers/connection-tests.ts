@@ -13,7 +13,6 @@ const IB_TEST_CLIENT_ID = 7;
 
 export interface TestInput {
   values: SettingValues;
-  isSecretSaved: boolean;
   signal: AbortSignal;
   t: Translate;
 }
@@ -59,14 +58,14 @@ async function testIb({ values, signal, t }: TestInput): Promise<TestResult> {
   };
 }
 
-async function testAlpaca({ values, isSecretSaved, signal, t }: TestInput): Promise<TestResult> {
+async function testAlpaca({ values, signal, t }: TestInput): Promise<TestResult> {
   const apiKey = values['ALPACA_API_KEY_ID']?.trim();
   const secretKey = values['ALPACA_API_SECRET_KEY']?.trim();
-  if (!apiKey || (!secretKey && !isSecretSaved)) {
+  if (!apiKey || !secretKey) {
     return { passed: false, detail: t('settings.connection.alpacaEnterFirst') };
   }
   const reply = await postAlpacaTest(
-    { apiKey, ...(secretKey && { secretKey }), mode: alpacaMode(values), persist: false },
+    { apiKey, secretKey, mode: alpacaMode(values), persist: false },
     signal,
   );
   if (!reply.success) return { passed: false, detail: alpacaFailureText(t, reply) };

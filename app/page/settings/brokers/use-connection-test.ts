@@ -7,7 +7,6 @@ import { connectionTests, type TestResult } from './connection-tests';
 export interface ConnectionTestOptions {
   broker: keyof typeof connectionTests;
   values: SettingValues;
-  isSecretSaved: boolean;
   onFieldChange: EditSetting;
   onAfterTest: () => void;
 }
@@ -17,7 +16,7 @@ export interface ConnectionTestOptions {
  * running test, whose detected port would overwrite the edit. Unmounting aborts it too.
  */
 export function useConnectionTest(options: ConnectionTestOptions) {
-  const { broker, values, isSecretSaved, onFieldChange, onAfterTest } = options;
+  const { broker, values, onFieldChange, onAfterTest } = options;
   const { t } = useI18n();
   const [isVerifying, setIsVerifying] = useState(false);
   const [last, setLast] = useState<{ inputs: string; result: TestResult } | null>(null);
@@ -33,12 +32,10 @@ export function useConnectionTest(options: ConnectionTestOptions) {
     const { signal } = (running.current = new AbortController());
     setIsVerifying(true);
     setLast(null);
-    const result = await run({ values, isSecretSaved, signal, t }).catch(
-      (error: unknown): TestResult => ({
-        passed: false,
-        detail: requestErrorMessage(error, t('settings.connection.failed')),
-      }),
-    );
+    const result = await run({ values, signal, t }).catch((error: unknown): TestResult => ({
+      passed: false,
+      detail: requestErrorMessage(error, t('settings.connection.failed')),
+    }));
     setIsVerifying(false);
     if (signal.aborted) return;
     for (const [key, text] of Object.entries(result.found ?? {})) onFieldChange(key, text);

@@ -81,7 +81,7 @@ const subgroupLayouts: Record<SubgroupId, SubgroupLayout> = {
       'AI_NEWS_CODEX_REASONING_EFFORT',
     ],
   },
-  gemini: { icon: Bot, keys: ['AI_OVERVIEW_GEMINI_MODEL', 'AI_NEWS_GEMINI_MODEL'] },
+  gemini: { icon: Bot, keys: ['AI_OVERVIEW_GEMINI_MODEL'] },
   news: { icon: Newspaper, action: 'xLogin', keys: ['X_FOLLOW_USERS'] },
   desktop: { icon: Settings, keys: ['NIMBREL_IDLE_TIMEOUT_MS'] },
 };

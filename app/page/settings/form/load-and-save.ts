@@ -11,7 +11,7 @@ import { refreshWorkspaceStatus } from '../../foundation/layout';
 import type { SettingValues } from '../types';
 import { getUpdater, offerRestart } from './restart';
 import { countUnsaved, noMessages, type SettingsForm } from './store';
-import { readValues, valuesToSave } from './values';
+import { readValues } from './values';
 
 /** The form works without models, version and statuses, so failing to load them shows no error. */
 const ignoreError = () => {};
@@ -58,15 +58,17 @@ export function openSettingsForm(form: SettingsForm): void {
 }
 
 /**
- * Saves the form, and shows the values as normalized by the server. Throws if the server rejects
- * them.
+ * Saves the form, and shows the values as normalized by the server. Returns whether some take
+ * effect at the next start only. Throws if the server rejects them.
  */
-export async function writeSettings(form: SettingsForm): Promise<void> {
+export async function writeSettings(form: SettingsForm): Promise<boolean> {
   // A save replaces all settings, and another window may have changed some.
   showPayload(form, await getSettings(), readValues(form.get().fields));
-  const { fields, values } = form.get();
-  showPayload(form, await putSettings(valuesToSave(fields, values)), values);
+  const { values } = form.get();
+  const payload = await putSettings(values);
+  showPayload(form, payload, values);
   refreshWorkspaceStatus();
+  return payload.restartRequired;
 }
 
 /** `confirm` blocks rendering, so the page must show the saved state first. */
@@ -77,13 +79,14 @@ function afterNextPaint(run: () => void): void {
 export async function saveSettings(form: SettingsForm, t: Translate): Promise<void> {
   form.set({ saving: true, ...noMessages });
   try {
-    await writeSettings(form);
-    form.set({ successMessage: t('settings.savedMessage') });
+    const restartRequired = await writeSettings(form);
+    form.set({ successMessage: t(restartRequired ? 'settings.savedMessage' : 'settings.saved') });
     refreshBrokerStatuses(form);
-    afterNextPaint(() => {
-      // The user may have made new edits meanwhile.
-      if (countUnsaved(form.get()) === 0) void offerRestart(form, t);
-    });
+    if (restartRequired)
+      afterNextPaint(() => {
+        // The user may have made new edits meanwhile.
+        if (countUnsaved(form.get()) === 0) void offerRestart(form, t);
+      });
   } catch (error) {
     form.set({ errorMessage: requestErrorText(error, 'Failed to save settings.') });
   }

@@ -12,8 +12,6 @@ interface ControlProps {
 
 const labelOf = ({ valueLabels }: SettingField, value: string) => valueLabels?.[value] || value;
 
-const holdsSecret = ({ type, isSaved }: SettingField) => type === 'password' && isSaved;
-
 function Control({ field, value, onChange }: ControlProps) {
   const { t } = useI18n();
   const { key, type, options = [] } = field;
@@ -21,7 +19,9 @@ function Control({ field, value, onChange }: ControlProps) {
     id: key,
     value,
     'aria-describedby': `${key}-description`,
-    onChange: ({ target }: ChangeEvent<{ value: string }>) => onChange(target.value),
+    // Typing replaces the mask of a stored secret, wherever the cursor is.
+    onChange: ({ target: { value } }: ChangeEvent<{ value: string }>) =>
+      onChange(type === 'password' ? value.replaceAll(SECRET_VALUE_MASK[0]!, '') : value),
   };
 
   if (type === 'select') {
@@ -39,12 +39,11 @@ function Control({ field, value, onChange }: ControlProps) {
     );
   }
 
-  const hint = field.placeholder || field.defaultValue || t('common.useDefault');
   const text = {
     ...control,
     dir: 'ltr',
     spellCheck: false,
-    placeholder: holdsSecret(field) ? SECRET_VALUE_MASK : hint,
+    placeholder: field.placeholder || field.defaultValue || t('common.useDefault'),
   };
   if (type === 'textarea') {
     const className = classNames(controlClasses, 'block min-h-30 resize-y py-1.5 font-mono');
@@ -95,7 +94,11 @@ export function SettingsField({ highlight, ...props }: ControlProps & { highligh
             <bdi>{labelOf(field, field.defaultValue)}</bdi>
           </p>
         )}
-        {holdsSecret(field) && <p className="text-xs text-accent">{t('settings.secretSaved')}</p>}
+        {field.type === 'password' && field.isSaved && (
+          <p className={classNames('text-xs', value.trim() ? 'text-accent' : 'text-warn')}>
+            {t(value.trim() ? 'settings.secretSaved' : 'settings.secretRemoved')}
+          </p>
+        )}
       </div>
     </div>
   );

@@ -58,7 +58,6 @@ export function Subgroup({ form, subgroup, isSearching }: SubgroupProps) {
             broker={id}
             values={values}
             status={brokerStatuses[id]}
-            isSecretSaved={fields.some(({ type, isSaved }) => type === 'password' && isSaved)}
             onFieldChange={edit}
             onAfterTest={() => refreshBrokerStatuses(form)}
           />

@@ -197,16 +197,16 @@ export const settingsFieldTexts = defineTexts({
     he: 'חיזוי כיוון: פירוט Codex',
   },
   'settings.field.AI_DIRECTION_REASONING_EFFORT.description': {
-    en: 'Controls how deeply Codex analyzes the direction prediction setup.',
-    he: 'כמה לעומק Codex מנתח את הסטאפ לחיזוי הכיוון.',
+    en: 'Controls how deeply Codex analyzes the direction prediction setup. By default, as deeply as in the Copilot.',
+    he: 'כמה לעומק Codex מנתח את הסטאפ לחיזוי הכיוון. כברירת מחדל, כמו בקופיילוט.',
   },
   'settings.field.AI_DIRECTION_CLAUDE_EFFORT.label': {
     en: 'Direction Prediction Claude Detail',
     he: 'חיזוי כיוון: פירוט Claude',
   },
   'settings.field.AI_DIRECTION_CLAUDE_EFFORT.description': {
-    en: 'Controls how deeply Claude Code analyzes the direction prediction setup.',
-    he: 'כמה לעומק Claude Code מנתח את הסטאפ לחיזוי הכיוון.',
+    en: 'Controls how deeply Claude Code analyzes the direction prediction setup. By default, as chosen for Codex, else as deeply as in the Copilot.',
+    he: 'כמה לעומק Claude Code מנתח את הסטאפ לחיזוי הכיוון. כברירת מחדל, כפי שנבחר ל-Codex, ואם לא נבחר, כמו בקופיילוט.',
   },
   'settings.field.AI_NEWS_CODEX_MODEL.label': {
     en: 'News Catalyst Codex Model',
@@ -215,14 +215,6 @@ export const settingsFieldTexts = defineTexts({
   'settings.field.AI_NEWS_CODEX_MODEL.description': {
     en: 'Model used when news catalyst analysis runs through Codex.',
     he: 'המודל של ניתוח החדשות כשהוא פועל דרך Codex.',
-  },
-  'settings.field.AI_NEWS_GEMINI_MODEL.label': {
-    en: 'News Catalyst Gemini Model',
-    he: 'ניתוח חדשות: מודל Gemini',
-  },
-  'settings.field.AI_NEWS_GEMINI_MODEL.description': {
-    en: 'Model used when news catalyst analysis runs through Gemini.',
-    he: 'המודל של ניתוח החדשות כשהוא פועל דרך Gemini.',
   },
   'settings.field.AI_NEWS_CLAUDE_MODEL.label': {
     en: 'News Catalyst Claude Model',

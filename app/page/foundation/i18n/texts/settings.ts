@@ -33,6 +33,7 @@ export const settingsTexts = defineTexts({
     en: 'You have unsaved changes that will be lost on restart. Restart Nimbrel anyway?',
     he: 'יש שינויים שלא נשמרו, והם יאבדו בהפעלה מחדש. להפעיל מחדש את Nimbrel בכל זאת?',
   },
+  'settings.saved': { en: 'Settings saved.', he: 'ההגדרות נשמרו.' },
   'settings.savedMessage': {
     en: 'Settings saved. Restart the app to apply startup configuration changes.',
     he: 'ההגדרות נשמרו. הפעילו מחדש כדי להחיל שינויים בהגדרות ההפעלה.',
@@ -42,8 +43,12 @@ export const settingsTexts = defineTexts({
     he: 'חיפוש בהגדרות - למשל "alpaca", "מודל", "gateway"…',
   },
   'settings.secretSaved': {
-    en: 'A secret is saved. Type a new one to replace it.',
-    he: 'יש מפתח שמור. הקלידו מפתח חדש כדי להחליף אותו.',
+    en: 'A secret is saved. Type a new one to replace it, or clear the field to remove it.',
+    he: 'יש מפתח שמור. הקלידו מפתח חדש כדי להחליף אותו, או נקו את השדה כדי להסיר אותו.',
+  },
+  'settings.secretRemoved': {
+    en: 'The saved secret is removed when you save.',
+    he: 'המפתח השמור יוסר בשמירה.',
   },
   'settings.simResetConfirm': {
     en: 'Reset the local simulation account to starting cash? Existing trade history remains stored by account epoch.',
