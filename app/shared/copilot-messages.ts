@@ -89,7 +89,7 @@ export interface CopilotAlertDraft {
   code: string;
   warnings: string[];
   readyToConfirm: boolean;
-  /** ISO 8601; null for the end of the trading day. */
+  /** ISO 8601; null for the default of `alert-lifetime.ts`. */
   expiresAt: string | null;
 }
 

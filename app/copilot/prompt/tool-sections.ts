@@ -1,4 +1,5 @@
 /** Describes the app's tools to the agent. The code in `tools/` parses these arguments. */
+import { DEFAULT_ALERT_WEEKS } from '../../shared/alert-lifetime';
 import { WATCHLIST_COPILOT_TOOL_NAMES, type CopilotToolName } from '../turns';
 
 const toolDescriptions: Record<CopilotToolName, string> = {
@@ -68,7 +69,9 @@ ${EXAMPLE_ALERT_MODULE.replace(/^/gm, '    ')}
 - "Ideally", "preferably", "bonus" and the like become idealConditions: report them in the payload or debug, and never let them block a match.
 - When the user names no symbol, use the context's selected symbol. Without one, set readyToConfirm to false and add a warning.
 - When the level, direction or timeframe is unclear, set readyToConfirm to false and add a warning.
-- Normal intraday alerts expire at the next ET trading day, so expiresAt is null unless the user asked for longer. Then give the last day as YYYY-MM-DD, or an ISO time with its offset.
+- An alert lasts for ${DEFAULT_ALERT_WEEKS} weeks when expiresAt is null. Otherwise expiresAt is its last day as YYYY-MM-DD, or an ISO time with its offset.
+- Leave expiresAt null for a price level, unless the user says until when. A condition that belongs to one session, such as VWAP, the opening range or today's high, ends with that session: give its date, or that of the next session once it is over.
+- Say in your visible answer until when the alert lasts.
 
 SIMULATION PORTFOLIO TOOL RULES:
 - These tools affect only the local Simulation workspace, and only after the user confirms. They never touch IBKR, Alpaca, paper or live accounts.

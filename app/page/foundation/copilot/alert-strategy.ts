@@ -36,7 +36,7 @@ export function copilotAlertToStrategyDocument(alert: CopilotAlert): ClientStrat
       stopLoss: null,
       holdingPeriod: {
         mode: 'intraday_time',
-        description: 'One-shot alert for the current ET trading day.',
+        description: 'One-shot alert.',
         allowOvernight: false,
       },
       notes: [
@@ -49,7 +49,7 @@ export function copilotAlertToStrategyDocument(alert: CopilotAlert): ClientStrat
       overview: triggerSummary,
       trigger: requiredConditions.join('\n'),
       entry: 'No trade entry. Alert only.',
-      exit: 'One-shot alert expires after firing or at the next ET trading day.',
+      exit: 'The alert ends when it fires.',
       risk: 'Informational only.',
       notes: alert.warnings,
     },

@@ -3,11 +3,14 @@ import {
   acknowledgeCopilotAlert,
   coerceAlertText,
   copilotAlertToStrategyDocument,
+  formatAlertEnd,
+  isPastAlertShown,
   loadCopilotAlerts,
   subscribeCopilotAlerts,
   writeCopilotAlerts,
   type CopilotAlert,
 } from './index';
+import { setCopilotAlertAgain } from './alert-store';
 
 const key = 'watchlist_copilot_alerts_v1';
 
@@ -51,26 +54,27 @@ afterEach(() => {
 });
 
 describe('loading alerts', () => {
-  it('expires an alert at the end of its trading day or at its own expiry time', () => {
+  it('expires an alert after four weeks or at its own time', () => {
     writeCopilotAlerts([
-      makeAlert({ id: 'day' }),
+      makeAlert({ id: 'level' }),
       makeAlert({ id: 'tomorrow', expiresAt: '2026-06-11T20:00:00Z' }),
-      makeAlert({ id: 'unclear', expiresAt: 'soon' }),
       makeAlert({ id: 'fired', status: 'fired' }),
     ]);
     const listener = vi.fn();
     const unsubscribe = subscribeCopilotAlerts(listener);
     const statuses = () =>
       Object.fromEntries(loadCopilotAlerts().map(({ id, status }) => [id, status]));
-    const before = { day: 'active', tomorrow: 'active', unclear: 'active', fired: 'fired' };
+    const before = { level: 'active', tomorrow: 'active', fired: 'fired' };
     expect(statuses()).toEqual(before);
     expect(listener).not.toHaveBeenCalled();
 
-    vi.setSystemTime('2026-06-11T04:00:00Z');
-    expect(statuses()).toEqual({ ...before, day: 'expired' });
     vi.setSystemTime('2026-06-11T20:00:00Z');
-    expect(statuses()).toEqual({ ...before, day: 'expired', tomorrow: 'expired' });
-    expect(statuses()).toEqual({ ...before, day: 'expired', tomorrow: 'expired' });
+    expect(statuses()).toEqual({ ...before, tomorrow: 'expired' });
+    vi.setSystemTime('2026-07-09T03:59:00Z');
+    expect(statuses()).toEqual({ ...before, tomorrow: 'expired' });
+    vi.setSystemTime('2026-07-09T04:00:00Z');
+    expect(statuses()).toEqual({ ...before, tomorrow: 'expired', level: 'expired' });
+    expect(statuses()).toEqual({ ...before, tomorrow: 'expired', level: 'expired' });
     expect(listener).toHaveBeenCalledTimes(2);
     unsubscribe();
   });
@@ -98,7 +102,7 @@ describe('loading alerts', () => {
 
   it('returns expired alerts correctly even if storage is full', () => {
     vi.spyOn(console, 'warn').mockImplementation(() => {});
-    writeCopilotAlerts([makeAlert({ tradingDateEt: '2026-06-09' })]);
+    writeCopilotAlerts([makeAlert({ tradingDateEt: '2026-05-09' })]);
     vi.spyOn(Storage.prototype, 'setItem').mockImplementation(() => {
       throw new DOMException('Full', 'QuotaExceededError');
     });
@@ -129,6 +133,34 @@ it('acknowledges a fired alert only once, and moves it to the front', () => {
   const acknowledgedAt = lateEvening.toISOString();
   expect(acknowledgeCopilotAlert('old')).toMatchObject({ acknowledgedAt });
   expect(loadCopilotAlerts().map(({ id }) => id)).toEqual(['old', 'new']);
+});
+
+it('shows an expired alert for a week, unless it is dismissed or set again', () => {
+  const expiresAt = '2026-06-11T03:00:00Z';
+  writeCopilotAlerts(
+    ['a', 'b'].map((id) => makeAlert({ id, expiresAt, sourceMessage: 'Tell me' })),
+  );
+  const shown = () => loadCopilotAlerts().filter(isPastAlertShown);
+  expect(shown()).toHaveLength(2);
+  acknowledgeCopilotAlert('b');
+  expect(shown()).toMatchObject([{ id: 'a' }]);
+  vi.setSystemTime('2026-06-18T04:00:00Z');
+  expect(shown()).toEqual([]);
+
+  setCopilotAlertAgain('a');
+  setCopilotAlertAgain('a');
+  const [again, ...others] = loadCopilotAlerts();
+  expect(again).toMatchObject({ status: 'active', sourceMessage: 'Tell me', code: again!.code });
+  expect(formatAlertEnd(again!, 'en')).toBe('Jul 16');
+  expect(others).toMatchObject([{ id: 'b', status: 'expired' }]);
+});
+
+it.each([
+  ['en', '2026-06-12T04:00:00Z', 'Jun 11'],
+  ['en', '2026-06-11T19:30:00Z', 'Jun 11, 15:30 ET'],
+  ['he', null, '8 ביולי'],
+] as const)('in %s, an alert until %s ends "%s"', (language, expiresAt, text) => {
+  expect(formatAlertEnd(makeAlert({ expiresAt }), language)).toBe(text);
 });
 
 it.each([

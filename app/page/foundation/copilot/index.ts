@@ -7,15 +7,18 @@ export {
 } from './alert-problems';
 export {
   acknowledgeCopilotAlert,
+  armCopilotAlert,
+  isPastAlertShown,
   loadCopilotAlerts,
   readStoredCopilotAlerts,
-  sortAlertsNewestFirst,
+  storeCopilotAlert,
   subscribeCopilotAlerts,
   writeCopilotAlerts,
   type CopilotAlert,
 } from './alert-store';
 export { copilotAlertToStrategyDocument } from './alert-strategy';
 export { coerceAlertText } from './alert-text';
+export { formatAlertEnd, formatFiringTime } from './alert-times';
 export {
   listConversationSummaries,
   loadCopilotConversations,
@@ -26,4 +29,5 @@ export {
   type ConversationSummary,
   type StoredChatMessage,
 } from './conversations';
+export { PastAlertButtons } from './past-alert-buttons';
 export { useCopilotAlerts } from './use-copilot-alerts';

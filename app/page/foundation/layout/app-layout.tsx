@@ -1,7 +1,7 @@
 import { useState, type ReactNode } from 'react';
 import { etDateOf } from '../../../shared/market-time';
 import { useAuth } from '../auth';
-import { acknowledgeCopilotAlert, useCopilotAlerts } from '../copilot';
+import { acknowledgeCopilotAlert, isPastAlertShown, useCopilotAlerts } from '../copilot';
 import { useI18n } from '../i18n';
 import {
   MarketClosedBanner,
@@ -39,9 +39,7 @@ export function AppLayout({ onOpenSupportTicket, children }: AppLayoutProps) {
   function clearNotifications() {
     const ids = messages.map(({ id }) => id);
     void inbox.closeMessages(ids, 'clear');
-    for (const { id, status, acknowledgedAt } of alerts) {
-      if (status === 'fired' && !acknowledgedAt) acknowledgeCopilotAlert(id);
-    }
+    for (const { id } of alerts.filter(isPastAlertShown)) acknowledgeCopilotAlert(id);
   }
 
   return (
@@ -61,7 +59,6 @@ export function AppLayout({ onOpenSupportTicket, children }: AppLayoutProps) {
             onOpen={() => void inbox.refresh()}
             onCloseMessage={({ id }) => void inbox.closeMessages([id])}
             onOpenMessageCta={(message) => void inbox.openCta(message)}
-            onAcknowledgeAlert={acknowledgeCopilotAlert}
             onClear={clearNotifications}
           />
         }

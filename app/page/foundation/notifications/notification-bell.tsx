@@ -1,7 +1,7 @@
 import { Bell } from 'lucide-react';
 import { useEffect, useId, useRef } from 'react';
 import type { StrategySignal } from '../../../shared/python-strategy-signals';
-import { useAlertProblems, type CopilotAlert } from '../copilot';
+import { isPastAlertShown, useAlertProblems, type CopilotAlert } from '../copilot';
 import { useI18n } from '../i18n';
 import type { StatusSummary } from '../readouts';
 import { classNames, Button, IconButton } from '../ui';
@@ -25,9 +25,8 @@ export interface NotificationBellProps {
   onOpen: () => void;
   onCloseMessage: (message: InAppMessage) => void;
   onOpenMessageCta: (message: InAppMessage) => void;
-  onAcknowledgeAlert: (id: string) => void;
   /**
-   * Dismisses the messages and acknowledges the fired alerts. Other entries stay until resolved.
+   * Dismisses the messages, and the alerts that have fired or expired. Other entries stay until resolved.
    */
   onClear: () => void;
 }
@@ -41,7 +40,6 @@ export function NotificationBell({
   onOpen,
   onCloseMessage,
   onOpenMessageCta,
-  onAcknowledgeAlert,
   onClear,
 }: NotificationBellProps) {
   const { t } = useI18n();
@@ -63,9 +61,9 @@ export function NotificationBell({
     return () => document.removeEventListener('keydown', closeOnEscape);
   }, [id]);
 
-  const fired = alerts.filter(
-    ({ status, acknowledgedAt }) => status === 'fired' && !acknowledgedAt,
-  );
+  const past = alerts.filter(isPastAlertShown);
+  const fired = past.filter(({ status }) => status === 'fired');
+  const expired = past.filter(({ status }) => status === 'expired');
   const problems = useAlertProblems();
   const active = alerts.filter(({ status }) => status === 'active');
   const failed = active.filter(({ id }) => problems[id]?.kind === 'failed');
@@ -79,7 +77,7 @@ export function NotificationBell({
     fired.length +
     unread.length +
     signals.length;
-  const isEmpty = count + messages.length + watching.length === 0;
+  const isEmpty = count + messages.length + watching.length + expired.length === 0;
   const label =
     count > 0 ? t('layout.notificationCount', { count }) : t('layout.noActiveNotifications');
 
@@ -114,7 +112,7 @@ export function NotificationBell({
             </h2>
             <p className="text-sm text-muted">{t('layout.notificationSubtitle')}</p>
           </div>
-          {messages.length + fired.length > 0 && (
+          {messages.length + past.length > 0 && (
             <Button size="small" tone="quiet" onClick={onClear}>
               {t('layout.clearAll')}
             </Button>
@@ -139,8 +137,8 @@ export function NotificationBell({
             failed={failed}
             fired={fired}
             watching={watching}
+            expired={expired}
             problems={problems}
-            onAcknowledge={onAcknowledgeAlert}
           />
         </div>
       </section>

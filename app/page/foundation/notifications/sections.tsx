@@ -1,14 +1,20 @@
 import type { ReactNode } from 'react';
 import { Link } from 'react-router';
 import { codedText } from '../../../shared/coded-texts';
-import { etTimeOf } from '../../../shared/market-time';
 import type { StrategySignal } from '../../../shared/python-strategy-signals';
 import type { StrategyProblem } from '../../../shared/strategy-evaluations';
-import { AlertProblemText, useAreAlertsChecked, type CopilotAlert } from '../copilot';
+import {
+  AlertProblemText,
+  formatAlertEnd,
+  formatFiringTime,
+  PastAlertButtons,
+  useAreAlertsChecked,
+  type CopilotAlert,
+} from '../copilot';
 import { absentFigure, formatFixed, isFigure } from '../format';
 import { detectTextDirection, useI18n } from '../i18n';
 import { intentTones, type StatusSummary } from '../readouts';
-import { Badge, Button, classNames, StatusDot, toneText } from '../ui';
+import { Badge, classNames, StatusDot, toneText } from '../ui';
 import type { BellEntry } from './bell-entries';
 import type { InAppMessage } from './in-app-messages';
 import { MessageRow } from './message-row';
@@ -16,6 +22,7 @@ import { MessageRow } from './message-row';
 const MAX_SIGNALS = 6;
 const MAX_FIRED_ALERTS = 6;
 const MAX_WATCHING_ALERTS = 4;
+const MAX_EXPIRED_ALERTS = 4;
 
 function Section({ title, children }: { title: string; children: ReactNode }) {
   return (
@@ -175,8 +182,8 @@ interface AlertEntryProps {
   alert: CopilotAlert;
   /** The entry's action or status. */
   aside: ReactNode;
-  /** When it fired, or why it can't. */
-  children?: ReactNode;
+  /** When it fired or ends, or why it can't fire. */
+  children: ReactNode;
 }
 
 function AlertEntry({ alert, aside, children }: AlertEntryProps) {
@@ -204,17 +211,18 @@ interface ActiveAlertProps {
 }
 
 function ActiveAlert({ alert, problem: found }: ActiveAlertProps) {
-  const { t } = useI18n();
+  const { t, language } = useI18n();
   const problem = useAreAlertsChecked() ? found : unchecked;
-  if (!problem)
-    return <AlertEntry alert={alert} aside={<Badge>{t('copilot.alert.watching')}</Badge>} />;
-  const tone = problem.kind === 'failed' ? 'loss' : 'neutral';
+  const tone = problem?.kind === 'failed' ? 'loss' : 'neutral';
   return (
     <AlertEntry
       alert={alert}
-      aside={<Badge tone={tone}>{t(`copilot.alert.${problem.kind}`)}</Badge>}
+      aside={<Badge tone={tone}>{t(`copilot.alert.${problem?.kind ?? 'watching'}`)}</Badge>}
     >
-      <AlertProblemText problem={problem} />
+      <p className="text-sm text-muted">
+        {t('copilot.alert.until', { end: formatAlertEnd(alert, language) })}
+      </p>
+      {problem && <AlertProblemText problem={problem} />}
     </AlertEntry>
   );
 }
@@ -224,39 +232,36 @@ interface AlertSectionProps {
   failed: CopilotAlert[];
   fired: CopilotAlert[];
   watching: CopilotAlert[];
+  expired: CopilotAlert[];
   problems: Readonly<Record<string, StrategyProblem>>;
-  onAcknowledge: (id: string) => void;
 }
 
 export function AlertSection(props: AlertSectionProps) {
-  const { failed, fired, watching, problems, onAcknowledge } = props;
-  const { t } = useI18n();
-  if (failed.length + fired.length + watching.length === 0) return null;
+  const { failed, fired, watching, expired, problems } = props;
+  const { t, language } = useI18n();
+  if (failed.length + fired.length + watching.length + expired.length === 0) return null;
   return (
     <Section title={t('copilot.alert.sectionTitle')}>
       {failed.map((alert) => (
         <ActiveAlert key={alert.id} alert={alert} problem={problems[alert.id]} />
       ))}
       {fired.slice(0, MAX_FIRED_ALERTS).map((alert) => (
-        <AlertEntry
-          key={alert.id}
-          alert={alert}
-          aside={
-            <Button size="small" onClick={() => onAcknowledge(alert.id)}>
-              {t('copilot.alert.acknowledge')}
-            </Button>
-          }
-        >
+        <AlertEntry key={alert.id} alert={alert} aside={<PastAlertButtons alert={alert} />}>
           <p className="text-sm text-caution">
             {t('copilot.alert.firedAt', {
               symbol: alert.symbol,
-              time: etTimeOf(alert.firedAt)?.slice(0, 5) ?? t('copilot.alert.now'),
+              time: formatFiringTime(alert, language) ?? t('copilot.alert.now'),
             })}
           </p>
         </AlertEntry>
       ))}
       {watching.slice(0, MAX_WATCHING_ALERTS).map((alert) => (
         <ActiveAlert key={alert.id} alert={alert} problem={problems[alert.id]} />
+      ))}
+      {expired.slice(0, MAX_EXPIRED_ALERTS).map((alert) => (
+        <AlertEntry key={alert.id} alert={alert} aside={<PastAlertButtons alert={alert} />}>
+          <p className="text-sm text-muted">{t('copilot.alert.endedUnfired')}</p>
+        </AlertEntry>
       ))}
     </Section>
   );

@@ -54,8 +54,8 @@ it('marks an active alert as fired, once', () => {
   ]);
 });
 
-it('expires an alert of an earlier trading day instead of firing it', () => {
-  store({ ...alert, tradingDateEt: '2026-01-05' });
+it('expires an overdue alert instead of firing it', () => {
+  store({ ...alert, expiresAt: '2026-01-05T05:00:00Z' });
   expect(fire()).toBeNull();
   expect(loadCopilotAlerts()).toMatchObject([{ status: 'expired' }]);
 });

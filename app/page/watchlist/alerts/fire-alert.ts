@@ -2,8 +2,7 @@ import type { ClientStrategyEvaluation } from '../../../shared/strategy-evaluati
 import {
   coerceAlertText,
   loadCopilotAlerts,
-  sortAlertsNewestFirst,
-  writeCopilotAlerts,
+  storeCopilotAlert,
   type CopilotAlert,
 } from '../../foundation/copilot';
 import { isFigure, type Figure } from '../../foundation/format';
@@ -27,19 +26,12 @@ export function describeFiring(
   };
 }
 
-function store(alert: CopilotAlert, alerts: CopilotAlert[]): void {
-  const others = alerts.filter(({ id }) => id !== alert.id);
-  writeCopilotAlerts(sortAlertsNewestFirst([alert, ...others]));
-}
-
 /**
  * Marks the stored alert as fired. Null if it is no longer active, for example fired by another
  * window.
  */
 export function markAlertFired(id: string, fields: FiredFields): CopilotAlert | null {
-  // Loading also expires alerts of earlier days, which a page left open overnight still watches.
-  const alerts = loadCopilotAlerts();
-  const alert = alerts.find((stored) => stored.id === id);
+  const alert = loadCopilotAlerts().find((stored) => stored.id === id);
   if (alert?.status !== 'active') return null;
   const now = new Date().toISOString();
   const fired: CopilotAlert = {
@@ -51,12 +43,12 @@ export function markAlertFired(id: string, fields: FiredFields): CopilotAlert | 
     acknowledgedAt: null,
   };
   try {
-    store(fired, alerts);
+    storeCopilotAlert(fired);
   } catch {
     // The alert's debug data may exceed the storage quota or not be serializable.
     const firedDetails = fired.firedDetails && { ...fired.firedDetails, debug: null };
     try {
-      store({ ...fired, firedDetails }, alerts);
+      storeCopilotAlert({ ...fired, firedDetails });
     } catch {
       // The storage has warned the user. In this window, the alert has fired.
     }

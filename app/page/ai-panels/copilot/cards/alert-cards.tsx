@@ -1,8 +1,14 @@
 import { Bell, BellRing, Check } from 'lucide-react';
 import type { CopilotAlertDraft } from '../../../../shared/copilot-messages';
-import { etTimeOf } from '../../../../shared/market-time';
 import { priceDecimals } from '../../../../shared/price-decimals';
-import { AlertProblemText, useAlertProblems, type CopilotAlert } from '../../../foundation/copilot';
+import {
+  AlertProblemText,
+  formatAlertEnd,
+  formatFiringTime,
+  PastAlertButtons,
+  useAlertProblems,
+  type CopilotAlert,
+} from '../../../foundation/copilot';
 import { formatFixed, isFigure } from '../../../foundation/format';
 import { useI18n } from '../../../foundation/i18n';
 import { Badge, Button } from '../../../foundation/ui';
@@ -15,10 +21,10 @@ import {
 import { useCopilot, useIsPending } from '../state/copilot';
 import { Card, Chips, Findings, LabelledBox } from './card';
 
-const describeScope = ({ symbol, timeframe }: CopilotAlertDraft, state: string) => (
+const describeScope = ({ symbol, timeframe }: CopilotAlertDraft, ...states: string[]) => (
   <bdi dir="ltr">
     {`${symbol || '-'} · ${timeframe || '1 min'} · `}
-    <span className="lang-text">{state}</span>
+    <span className="lang-text">{states.join(', ')}</span>
   </bdi>
 );
 
@@ -30,7 +36,7 @@ const listTexts = (alert: CopilotAlertDraft) => [
 ];
 
 export function AlertDraftCard({ draft }: { draft: CopilotAlertDraft }) {
-  const { t } = useI18n();
+  const { t, language } = useI18n();
   const copilot = useCopilot();
   const isPending = useIsPending(draft);
   const problems = validateAlertDraft(draft, t);
@@ -40,7 +46,11 @@ export function AlertDraftCard({ draft }: { draft: CopilotAlertDraft }) {
     <Card
       title={draft.title || t('copilot.alert.defaultTitle')}
       icon={<Bell size={15} className="text-warn" />}
-      subtitle={describeScope(draft, t('copilot.alert.oneShot'))}
+      subtitle={describeScope(
+        draft,
+        t('copilot.alert.oneShot'),
+        t('copilot.alert.until', { end: formatAlertEnd(draft, language) }),
+      )}
       badge={
         <Badge tone={isReady ? 'gain' : 'warn'}>
           {t(isReady ? 'copilot.alert.ready' : 'copilot.alert.needsReview')}
@@ -85,17 +95,25 @@ export function AlertDraftCard({ draft }: { draft: CopilotAlertDraft }) {
   );
 }
 
-/** An armed alert, active or fired. */
+const borderColors = { warn: 'border-warn/30', loss: 'border-loss/30', gain: 'border-gain/30' };
+
+/** An alert that was armed: active, fired or expired. */
 export function CopilotAlertCard({ alert }: { alert: CopilotAlert }) {
-  const { t } = useI18n();
+  const { t, language } = useI18n();
   const copilot = useCopilot();
-  const { id, status, firedAt, firedPrice, firedSummary } = alert;
+  const { id, status, firedPrice, firedSummary } = alert;
+  const isActive = status === 'active';
   const isFired = status === 'fired';
-  const problem = useAlertProblems()[id];
-  const hasFailed = !isFired && problem?.kind === 'failed';
+  const found = useAlertProblems()[id];
+  const problem = isActive ? found : undefined;
+  const tone = isFired ? 'gain' : problem?.kind === 'failed' ? 'loss' : 'warn';
   const state = isFired
-    ? t('copilot.alert.triggered', { time: etTimeOf(firedAt) ?? t('copilot.alert.now') })
-    : t('copilot.alert.active');
+    ? t('copilot.alert.triggered', {
+        time: formatFiringTime(alert, language) ?? t('copilot.alert.now'),
+      })
+    : isActive
+      ? t('copilot.alert.until', { end: formatAlertEnd(alert, language) })
+      : t('copilot.alert.endedUnfired');
   return (
     <Card
       title={alert.title}
@@ -108,22 +126,26 @@ export function CopilotAlertCard({ alert }: { alert: CopilotAlert }) {
       }
       subtitle={describeScope(alert, state)}
       badge={
-        <Badge tone={isFired ? 'gain' : hasFailed ? 'loss' : 'warn'}>
-          {t(`copilot.alert.${isFired ? 'fired' : (problem?.kind ?? 'watching')}`)}
+        <Badge tone={tone}>
+          {t(
+            `copilot.alert.${isActive ? (problem?.kind ?? 'watching') : isFired ? 'fired' : 'expired'}`,
+          )}
         </Badge>
       }
       texts={[...listTexts(alert), firedSummary]}
-      borderColor={isFired ? 'border-gain/30' : hasFailed ? 'border-loss/30' : 'border-warn/30'}
+      borderColor={borderColors[tone]}
       actions={
-        status === 'active' && (
+        isActive ? (
           <Button size="small" onClick={() => cancelCopilotAlert(copilot, id)}>
             {t('copilot.alert.cancel')}
           </Button>
+        ) : (
+          <PastAlertButtons alert={alert} />
         )
       }
     >
       <p className="text-soft">{firedSummary || alert.triggerSummary}</p>
-      {!isFired && problem && <AlertProblemText problem={problem} />}
+      {problem && <AlertProblemText problem={problem} />}
       {isFigure(firedPrice) && (
         <p className="text-sm text-gain">
           {t('copilot.alert.matchedNear', {

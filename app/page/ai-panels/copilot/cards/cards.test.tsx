@@ -42,7 +42,7 @@ describe('alert drafts', () => {
     expect(mark).not.toHaveBeenCalled();
     await button('Arm alert').click();
     expect(mark).toHaveBeenCalled();
-    await sees('Alert armed for AAPL. I will watch for: A close above 200');
+    await sees('I will watch for: A close above 200');
     await sees('Watching');
     const alerts = loadCopilotAlerts();
     expect(alerts).toMatchObject([
@@ -53,6 +53,8 @@ describe('alert drafts', () => {
     await sees('Hi there!');
     writeCopilotAlerts([{ ...alerts[0]!, status: 'fired', firedPrice: 101.456 }]);
     await sees('Matched near 101.46');
+    await button('Ack').click();
+    await expect.element(button('Ack')).not.toBeInTheDocument();
   });
 
   it('of one reply are armed one by one', async () => {
@@ -68,18 +70,18 @@ describe('alert drafts', () => {
     expect(loadCopilotAlerts().map(({ title }) => title)).toEqual(['Two', 'One']);
   });
 
-  it('cover Monday when armed on a Sunday', async () => {
-    vi.setSystemTime('2026-03-01T15:00:00Z');
+  it('say until when they last, and can be set again once they have ended', async () => {
+    vi.setSystemTime('2026-03-02T15:00:00Z');
     show();
     await converse('Alert me', draftWith({}));
+    await sees('one-shot, until Mar 30');
     await button('Arm alert').click();
-    await sees('Watching');
-    const statusAt = (time: string) => {
-      vi.setSystemTime(time);
-      return loadCopilotAlerts()[0]?.status;
-    };
-    expect(statusAt('2026-03-03T04:59:00Z')).toBe('active');
-    expect(statusAt('2026-03-03T05:00:00Z')).toBe('expired');
+    await sees('Alert armed for AAPL until Mar 30.');
+    vi.setSystemTime('2026-03-31T04:00:00Z');
+    loadCopilotAlerts();
+    await sees('ended without firing');
+    await button('Set again').click();
+    await sees('until Apr 28');
   });
 
   it.each([

@@ -4,19 +4,15 @@
 import { readTextList } from '../../../../shared/agent-texts';
 import { validateWatchlistCopilotAlertCode } from '../../../../shared/alert-code';
 import { sanitizeAlertConditions } from '../../../../shared/alert-conditions';
-import { addDays } from '../../../../shared/calendar-dates';
 import type { CopilotAlertDraft } from '../../../../shared/copilot-messages';
 import { errorMessage } from '../../../../shared/errors';
-import { etDateOf, etMinutesOfDay } from '../../../../shared/market-time';
-import { isCryptoPair, normalizeSymbol } from '../../../../shared/symbols';
-import { nextTradingDay, sessionMinutes } from '../../../../shared/trading-calendar';
+import { normalizeSymbol } from '../../../../shared/symbols';
 import { toMilliseconds } from '../../../../shared/value-readers';
 import {
-  newRecordId,
+  armCopilotAlert,
+  formatAlertEnd,
   readStoredCopilotAlerts,
-  sortAlertsNewestFirst,
-  writeCopilotAlerts,
-  type CopilotAlert,
+  storeCopilotAlert,
 } from '../../../foundation/copilot';
 import type { Translate } from '../../../foundation/i18n';
 import { compileClientStrategyCode } from '../../../strategy-engine';
@@ -57,54 +53,27 @@ function normalizeAlertDraft(draft: CopilotAlertDraft): CopilotAlertDraft {
   };
 }
 
-/**
- * The trading day that an alert covers. After the evening session and at weekends it is the next
- * one.
- */
-function findWatchedDay(symbol: string): string {
-  const now = Date.now();
-  const today = etDateOf(now)!;
-  if (isCryptoPair(symbol)) return today;
-  const isOver = etMinutesOfDay(now)! >= sessionMinutes.extendedClose;
-  return nextTradingDay(isOver ? addDays(today, 1) : today);
-}
-
 /** Throws if the draft can't be armed. */
-function createAlert(copilot: Copilot, proposed: CopilotAlertDraft): CopilotAlert {
+function checkDraft(copilot: Copilot, proposed: CopilotAlertDraft): CopilotAlertDraft {
   // The draft may have expired since its card was rendered.
   const [problem] = validateAlertDraft(proposed, copilot.host.get().t);
   if (problem) throw new Error(problem);
   const draft = normalizeAlertDraft(proposed);
   if (!draft.readyToConfirm) throw new Error('Alert draft is not ready to confirm.');
   compileClientStrategyCode(draft.code);
-
-  const now = new Date().toISOString();
-  return {
-    ...draft,
-    id: newRecordId('copilot_alert', 6),
-    status: 'active',
-    sourceMessage: findLastUserText(copilot),
-    createdAt: now,
-    updatedAt: now,
-    tradingDateEt: findWatchedDay(draft.symbol),
-    firedAt: null,
-    firedPrice: null,
-    firedSummary: null,
-    firedDetails: null,
-    acknowledgedAt: null,
-  };
+  return draft;
 }
 
 export function armAlertDraft(copilot: Copilot, draft: CopilotAlertDraft): void {
   const { chat } = copilot;
   try {
-    const alert = createAlert(copilot, draft);
-    writeCopilotAlerts(sortAlertsNewestFirst([alert, ...readStoredCopilotAlerts()]));
+    const alert = armCopilotAlert(checkDraft(copilot, draft), findLastUserText(copilot));
     dropDraft(copilot, draft);
     chat.set({ errorText: null });
+    const { t, language } = copilot.host.get();
     const { symbol, triggerSummary: trigger } = alert;
-    const text = copilot.host.get().t('copilot.alert.armed', { symbol, trigger });
-    appendMessage(copilot, 'assistant', text);
+    const end = formatAlertEnd(alert, language);
+    appendMessage(copilot, 'assistant', t('copilot.alert.armed', { symbol, trigger, end }));
   } catch (error) {
     chat.set({ errorText: describeFailure(error, 'Failed to arm alert.') });
   }
@@ -118,14 +87,10 @@ export function cancelAlertDraft(copilot: Copilot, draft: CopilotAlertDraft): vo
 
 /** Does nothing if the alert is no longer active. */
 export function cancelCopilotAlert(copilot: Copilot, id: string): void {
-  const alerts = readStoredCopilotAlerts();
-  const index = alerts.findIndex((alert) => alert.id === id && alert.status === 'active');
-  const alert = alerts[index];
-  if (!alert) return;
-  const updatedAt = new Date().toISOString();
+  const alert = readStoredCopilotAlerts().find((stored) => stored.id === id);
+  if (alert?.status !== 'active') return;
   try {
-    const changed = alerts.with(index, { ...alert, status: 'cancelled', updatedAt });
-    writeCopilotAlerts(sortAlertsNewestFirst(changed));
+    storeCopilotAlert({ ...alert, status: 'cancelled', updatedAt: new Date().toISOString() });
     const { t } = copilot.host.get();
     appendMessage(copilot, 'assistant', t('copilot.alert.cancelled', { title: alert.title }));
   } catch (error) {

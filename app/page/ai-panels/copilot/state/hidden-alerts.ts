@@ -1,19 +1,21 @@
-/** Which alerts the chat shows. An alert hidden while active shows again once it fires. */
+/** Which alerts the chat shows. One hidden while active shows again once it fires or expires. */
 import { readText } from '../../../../shared/value-readers';
-import type { CopilotAlert } from '../../../foundation/copilot';
+import { isPastAlertShown, type CopilotAlert } from '../../../foundation/copilot';
 import { readStored, writeStored } from '../../../foundation/store';
 
 const STORAGE_KEY = 'watchlist_copilot_hidden_alert_chat_keys_v1';
 const MAX_HIDDEN_KEYS = 200;
 const MAX_VISIBLE_ALERTS = 6;
 
-const isForChat = ({ status }: CopilotAlert) => status === 'active' || status === 'fired';
+const isForChat = (alert: CopilotAlert) => alert.status === 'active' || isPastAlertShown(alert);
 const alertChatKey = ({ id, status }: CopilotAlert) => `${id}:${status}`;
 
 export function loadHiddenAlertKeys(): Set<string> {
   const stored = readStored(STORAGE_KEY);
   const keys = Array.isArray(stored) ? stored.map(readText) : [];
-  return new Set(keys.filter((key) => /^[^:]+:(active|fired)$/.test(key)).slice(-MAX_HIDDEN_KEYS));
+  return new Set(
+    keys.filter((key) => /^[^:]+:(active|fired|expired)$/.test(key)).slice(-MAX_HIDDEN_KEYS),
+  );
 }
 
 /** Adds the alerts to the hidden ones, and saves the result. */
@@ -27,7 +29,9 @@ export function visibleCopilotAlerts(
   alerts: CopilotAlert[],
   hiddenKeys: ReadonlySet<string>,
 ): CopilotAlert[] {
+  const isExpired = ({ status }: CopilotAlert) => Number(status === 'expired');
   return alerts
     .filter((alert) => isForChat(alert) && !hiddenKeys.has(alertChatKey(alert)))
+    .toSorted((left, right) => isExpired(left) - isExpired(right))
     .slice(0, MAX_VISIBLE_ALERTS);
 }
