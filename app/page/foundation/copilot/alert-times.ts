@@ -10,8 +10,9 @@ import type { CopilotAlert } from './alert-store';
 const formatDay = (time: number, language: Language): string =>
   createTimeFormat({ month: 'short', day: 'numeric', timeZone: MARKET_TIME_ZONE }, language)(time);
 
+/** The clock runs from left to right in Hebrew too. */
 const formatTime = (time: number, language: Language): string =>
-  `${formatDay(time, language)}, ${etTimeOf(time)!.slice(0, 5)} ET`;
+  `${formatDay(time, language)}, \u2066${etTimeOf(time)!.slice(0, 5)} ET\u2069`;
 
 /** When the alert fired: `Dec 29, 15:30 ET`. Null if that wasn't stored. */
 export function formatFiringTime({ firedAt }: CopilotAlert, language: Language): string | null {

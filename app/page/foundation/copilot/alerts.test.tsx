@@ -157,7 +157,7 @@ it('shows an expired alert for a week, unless it is dismissed or set again', () 
 
 it.each([
   ['en', '2026-06-12T04:00:00Z', 'Jun 11'],
-  ['en', '2026-06-11T19:30:00Z', 'Jun 11, 15:30 ET'],
+  ['en', '2026-06-11T19:30:00Z', 'Jun 11, \u206615:30 ET\u2069'],
   ['he', null, '8 ביולי'],
 ] as const)('in %s, an alert until %s ends "%s"', (language, expiresAt, text) => {
   expect(formatAlertEnd(makeAlert({ expiresAt }), language)).toBe(text);

@@ -15,6 +15,10 @@ describe('translate', () => {
     expect(hebrew('watchlist.removeSymbol', { symbol: 'VOD (LSE)' })).toBe(
       'הסרת \u2068VOD (LSE)\u2069',
     );
+    // Hebrew runs from right to left, also after a ticker.
+    expect(hebrew('copilot.alert.cancelled', { title: 'AAPL מעל 190' })).toBe(
+      'ההתראה בוטלה: \u2067AAPL מעל 190\u2069',
+    );
     expect([0, 1, 2].map((count) => english('portfolio.shares', { count }))).toEqual([
       '0 shares',
       '1 share',

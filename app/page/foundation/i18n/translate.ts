@@ -1,5 +1,6 @@
 import { fillText, type Entry, type ValuesOf } from '../../../shared/define-texts';
 import type { Language } from '../../../shared/languages';
+import { detectTextDirection } from './text-direction';
 import { texts } from './texts';
 
 type Texts = typeof texts;
@@ -29,9 +30,13 @@ export function isTextKey<Key extends string>(key: Key): key is Key & TextKey {
 
 /**
  * Keeps a name or figure such as "Dip (2)" or "-$5" together in the Hebrew around it. A plain number
- * must join what stands beside it, such as a percent sign.
+ * must join what stands beside it, such as a percent sign. Hebrew may begin with a ticker.
  */
-const isolate = (value: string) => (/^[\d.,]*$/.test(value) ? value : `\u2068${value}\u2069`);
+function isolate(value: string): string {
+  if (/^[\d.,]*$/.test(value)) return value;
+  const opening = detectTextDirection(value) === 'rtl' ? '\u2067' : '\u2068';
+  return `${opening}${value}\u2069`;
+}
 
 /** An unknown key, built from unexpected data, is returned unchanged. */
 export function createTranslate(language: Language): Translate {

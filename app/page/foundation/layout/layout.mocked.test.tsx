@@ -259,7 +259,7 @@ it('lists fired alerts until they are acknowledged, one by one or all at once', 
   await expect.element(bell()).toHaveAccessibleName('1 notification');
   await expect.element(panel()).toHaveTextContent('checked only while Watch List is open.Why D');
   const stopChecks = startAlertChecks();
-  await expect.element(panel()).toHaveTextContent(/DWatchinguntil .*Why D/);
+  await expect.element(panel()).toHaveTextContent(/DWatchingAAPL · until .*Why D/);
   await expect.element(panel().getByRole('button')).not.toBeInTheDocument();
 
   // An alert that can't be checked comes before the fired ones.
@@ -270,9 +270,9 @@ it('lists fired alerts until they are acknowledged, one by one or all at once', 
   });
   await expect.element(bell()).toHaveAccessibleName('3 notifications');
   const listed = [
-    "DCan't be checkeduntil .*The check failed, so the alert can't fire.x is undefinedWhy D",
+    "DCan't be checkedAAPL · until .*The check failed, so the alert can't fire.x is undefinedWhy D",
     'AAckAAPL fired nowWhy A',
-    'CWaitinguntil .*The alert waits until it can be checked.No history.',
+    'CWaitingAAPL · until .*The alert waits until it can be checked.No history.',
   ].join('');
   await expect.element(panel()).toHaveTextContent(new RegExp(listed));
   stopChecks();

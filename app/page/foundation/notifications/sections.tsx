@@ -220,7 +220,7 @@ function ActiveAlert({ alert, problem: found }: ActiveAlertProps) {
       aside={<Badge tone={tone}>{t(`copilot.alert.${problem?.kind ?? 'watching'}`)}</Badge>}
     >
       <p className="text-sm text-muted">
-        {t('copilot.alert.until', { end: formatAlertEnd(alert, language) })}
+        {`${alert.symbol} · ${t('copilot.alert.until', { end: formatAlertEnd(alert, language) })}`}
       </p>
       {problem && <AlertProblemText problem={problem} />}
     </AlertEntry>
@@ -260,7 +260,9 @@ export function AlertSection(props: AlertSectionProps) {
       ))}
       {expired.slice(0, MAX_EXPIRED_ALERTS).map((alert) => (
         <AlertEntry key={alert.id} alert={alert} aside={<PastAlertButtons alert={alert} />}>
-          <p className="text-sm text-muted">{t('copilot.alert.endedUnfired')}</p>
+          <p className="text-sm text-muted">
+            {`${alert.symbol} · ${t('copilot.alert.endedUnfired')}`}
+          </p>
         </AlertEntry>
       ))}
     </Section>

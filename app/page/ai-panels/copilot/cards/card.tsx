@@ -1,6 +1,6 @@
 /** Building blocks of the cards in the chat. */
 import type { ReactNode } from 'react';
-import { detectTextDirection } from '../../../foundation/i18n';
+import { detectTextDirection, useI18n } from '../../../foundation/i18n';
 import { classNames } from '../../../foundation/ui';
 
 interface CardProps {
@@ -8,7 +8,7 @@ interface CardProps {
   icon?: ReactNode;
   subtitle: ReactNode;
   badge: ReactNode;
-  /** Text written by the agent, which sets the card's text direction. */
+  /** Text written by the agent, whose direction the card gets instead of the page's. */
   texts?: (string | null)[];
   borderColor?: string;
   actions?: ReactNode;
@@ -16,11 +16,12 @@ interface CardProps {
 }
 
 export function Card(props: CardProps) {
-  const { title, icon, subtitle, badge, texts = [], borderColor, actions, children } = props;
+  const { title, icon, subtitle, badge, texts, borderColor, actions, children } = props;
+  const { textDir } = useI18n();
   return (
     <section
       aria-label={title}
-      dir={detectTextDirection(texts.join('\n'))}
+      dir={texts ? detectTextDirection(texts.join('\n')) : textDir}
       className={classNames(
         'space-y-2.5 rounded-md border bg-card p-3 wrap-anywhere',
         borderColor ?? 'border-line-strong',
@@ -29,7 +30,9 @@ export function Card(props: CardProps) {
       <header className="flex items-start gap-2">
         {icon && <span className="mt-0.5 shrink-0">{icon}</span>}
         <div className="min-w-0 flex-1">
-          <h3 className="font-semibold">{title}</h3>
+          <h3 className="font-semibold">
+            <bdi dir={detectTextDirection(title)}>{title}</bdi>
+          </h3>
           <p className="text-sm text-muted">{subtitle}</p>
         </div>
         {badge}
@@ -53,7 +56,11 @@ export function Chips({ texts }: { texts: string[] }) {
   return (
     <span className="flex flex-wrap gap-1.5">
       {texts.map((text, index) => (
-        <span key={index} dir="auto" className="rounded-xs bg-white/7 px-1.5 py-0.5 text-sm">
+        <span
+          key={index}
+          dir={detectTextDirection(text)}
+          className="rounded-xs bg-white/7 px-1.5 py-0.5 text-sm"
+        >
           {text}
         </span>
       ))}

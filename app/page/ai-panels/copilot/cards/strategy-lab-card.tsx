@@ -26,7 +26,7 @@ export function StrategyLabCard({ result: { change, strategy } }: { result: Stra
           {t(isRunning ? 'copilot.strategyLabCard.monitoring' : 'copilot.strategyLabCard.draft')}
         </Badge>
       }
-      texts={[name, description]}
+      texts={description ? [name, description] : undefined}
       actions={
         <Button onClick={() => host.get().onOpenStrategyLab()}>
           {t('copilot.strategyLabCard.openLab')}

@@ -33,7 +33,6 @@ export function StrategyRunCard({ draft }: { draft: StrategyRunDraft }) {
           {t(`copilot.strategyRun.${action}Badge`)}
         </Badge>
       }
-      texts={[name]}
       actions={
         isPending && (
           <>
