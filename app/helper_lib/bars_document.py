@@ -86,7 +86,7 @@ def write_answer(
     problem = history.failure
     if history.out_of_reach and not problem:
         kept = source.days_kept(own_size)
-        problem = f'{source.label} has "{request.bar_size}" bars of the last {kept} days only.'
+        problem = f'{source.label} has "{request.bar_size}" bars within the last {kept} days only.'
     outcome: Document = {"success": True}
     if problem and bars:
         warnings.append(problem)

@@ -187,7 +187,7 @@ class Filling(HistoryTest):
         self.assertEqual(self.source.asked[-1], (date(2026, 3, 5), date(2026, 3, 9)))
         self.assertEqual(answer["cache"]["cachedDates"], ["2026-03-02", "2026-03-03", "2026-03-04"])
         self.assertEqual(answer["cache"]["missingDates"], ["2026-02-27"])
-        self.assertIn("last 8 days only", answer["warnings"][0])
+        self.assertIn("within the last 8 days only", answer["warnings"][0])
 
     def test_forgets_prices_from_before_a_split(self):
         self.ask()

@@ -13,6 +13,12 @@ type Request = Pick<StudioControls, 'symbol' | 'startDate' | 'endDate' | 'barSiz
 
 const MAX_NAMED_DAYS = 3;
 
+/** Explains days that are missing because their source no longer has them; else empty. */
+function explainAge({ warnings = [] }: Reply): string {
+  const [, days] = /within the last (\d+) days/i.exec(warnings.join('\n')) ?? [];
+  return days ? ` Their source has them for the last ${days} days only.` : '';
+}
+
 const countMissingDates = (reply: Reply) => reply.cache?.missingDates?.length ?? 0;
 
 /** A range that starts on a weekend or holiday isn't incomplete if its bars start later. */
@@ -33,9 +39,9 @@ export function buildHistoricalLoadError(reply: Reply, request: Request): string
   const { symbol, barSize, rthOnly } = request;
   const { warnings = [] } = reply;
   const range = describeRange(request);
-  const isTooOld = /older intraday window|within the last|1m bars/i.test(warnings.join('\n'));
-  if (countMissingDates(reply) > 0 || isTooOld) {
-    return `No ${barSize} ${rthOnly ? 'RTH ' : ''}bars are available for ${symbol} from ${range}. Try a newer range, cached data, or a higher timeframe.`;
+  const age = explainAge(reply);
+  if (countMissingDates(reply) > 0 || age) {
+    return `No ${barSize} ${rthOnly ? 'RTH ' : ''}bars are available for ${symbol} from ${range}.${age} Try a newer range, cached data, or a higher timeframe.`;
   }
   return (
     reply.error ||
@@ -60,6 +66,6 @@ export function buildPartialCoverageNotice(reply: Reply, startDate: string): Cov
   const names = missing > 0 && missing <= MAX_NAMED_DAYS ? reply.cache?.missingDates : null;
   return {
     title: 'Partial historical coverage',
-    detail: `Showing ${barSize} bars from ${span}. ${lost} could not be loaded${names ? `: ${names.join(', ')}` : ''}.`,
+    detail: `Showing ${barSize} bars from ${span}. ${lost} could not be loaded${names ? `: ${names.join(', ')}` : ''}.${explainAge(reply)}`,
   };
 }

@@ -49,12 +49,17 @@ describe('historical load', () => {
     server.reply = { data, coverage };
     expect((await run({ startDate: '2025-03-01' })).coverageNotice).toBeNull();
     expect((await run({ startDate: '2025-02-28' })).coverageNotice?.detail).toContain('Earlier');
-    server.reply = { data, coverage, cache: { missingDates: ['2025-02-28'] } };
-    expect((await run()).coverageNotice?.detail).toContain('1 requested trading day could not');
+    const warnings = ['YF: YF has "15 mins" bars within the last 59 days only.'];
+    const age = 'Their source has them for the last 59 days only.';
+    server.reply = { data, coverage, cache: { missingDates: ['2025-02-28'] }, warnings };
+    expect((await run()).coverageNotice?.detail).toMatch(
+      new RegExp(`1 requested trading day could not be loaded: 2025-02-28. ${age}$`),
+    );
 
-    server.reply = { success: false, warnings: ['Only within the last 30 days'] };
+    server.reply = { success: false, warnings };
     const failed = await run();
     expect(failed.error).toContain('No 15 mins RTH bars are available for SOXL from 2025-02-28 to');
+    expect(failed.error).toContain(age);
     expect(failed).toMatchObject({ bars: [], loadedInfo: null, loading: false });
   });
 
