@@ -2,6 +2,7 @@ import { useMemo } from 'react';
 import type { MarketBar } from '../../../shared/market-bars';
 import { isSameSymbol } from '../../../shared/symbols';
 import { useStore } from '../../foundation/store';
+import { useSelectedQuote } from '../chart-data/selected-quote';
 import { WatchListChart } from '../chart/watch-list-chart';
 import { useDesk } from '../desk/desk';
 import { ChartToolbar } from './chart-toolbar';
@@ -21,10 +22,7 @@ function LiveChart() {
   const type = useStore(desk.chart, (state) => state.type);
   const annotations = useStore(desk.chart, (state) => state.annotations);
   const comparison = useStore(desk.comparison, (state) => state);
-  const previousClose = useStore(
-    desk.list,
-    ({ items }) => items.get(symbol ?? '')?.previousClose ?? null,
-  );
+  const { previousClose } = useSelectedQuote(desk);
   const activeOrders = useStore(desk.broker, (state) => state.activeOrders);
   const orders = useMemo(
     () => activeOrders.filter((order) => isSameSymbol(order.symbol, symbol ?? '')),

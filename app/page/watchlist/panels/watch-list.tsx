@@ -8,9 +8,9 @@ import { useDesk } from '../desk/desk';
 import { addSymbol } from '../list/list-changes';
 import { WatchlistRow } from './watchlist-row';
 
-/** Parses one or several symbols, such as "AAPL, MSFT". */
+/** Parses one or several symbols, such as "AAPL, MSFT" or "BRK B MSFT". */
 function readSymbols(text: string) {
-  const words = text.split(/[\s,;]+/);
+  const words = text.replace(/(\w) +([AB])(?![^\s,;])/g, '$1.$2').split(/[\s,;]+/);
   return {
     symbols: normalizeSymbolList(words.map((word) => normalizeSymbol(word))),
     // A single character may be the start of "$AAPL".
