@@ -1,4 +1,5 @@
 import path from 'node:path';
+import { isPackagedRun } from '../auth';
 import { readTextFileSync } from '../platform/files';
 import type { TelemetryRuntimeConfig } from '../shared/desktop-bridge';
 import { parseBooleanSetting } from '../shared/value-readers';
@@ -31,7 +32,7 @@ export interface TelemetryDefaults {
 export function readTelemetryConfig({
   appVersion,
   errorEndpoint,
-  environment = process.env['NODE_ENV'] || 'development',
+  environment = process.env['NODE_ENV'] || (isPackagedRun() ? 'production' : 'development'),
   isEnabled = environment === 'production',
   // Only the desktop process sets this folder. With ELECTRON_RUN_AS_NODE, Electron is a plain
   // Node.js runtime.

@@ -41,6 +41,13 @@ test.each([
   },
 );
 
+test('an installed app sends reports, although nothing sets NODE_ENV there', () => {
+  vi.stubEnv('NODE_ENV', '');
+  vi.stubEnv('NIMBREL_IS_PACKAGED', '1');
+  const production = { enabled: true, environment: 'production' };
+  expect(readTelemetryConfig(defaults)).toMatchObject(production);
+});
+
 test.each([
   ['https://reports.example/errors', true],
   ['http://localhost:8080/errors', true],
