@@ -5,6 +5,7 @@ export const supportCategoryOptions = [
   { value: 'broker_data', label: 'Broker / data connection' },
   { value: 'market_data', label: 'Market data' },
   { value: 'strategy_studio', label: 'Strategy Lab' },
+  { value: 'billing', label: 'Billing' },
   { value: 'account', label: 'Account' },
   { value: 'bug', label: 'Bug or crash' },
   { value: 'other', label: 'Other' },
@@ -21,7 +22,7 @@ export const supportSeverityOptions = [
   {
     value: 'critical',
     label: 'Critical',
-    hint: 'Trading or sign-in is blocked.',
+    hint: 'Trading, billing, or sign-in is blocked.',
     priority: 'urgent',
   },
 ] as const;
