@@ -43,7 +43,7 @@ afterEach(() => {
 });
 
 /** Opens the wizard with this saved state, as after a restart. */
-function restore(state: Partial<OnboardingState>): void {
+function restore(state: Partial<OnboardingState>, onComplete = () => {}): void {
   const completed = ['welcome', 'mission', 'ai', 'ib'];
   const stored = { ...createDefaultOnboardingState(), completed, ...state };
   localStorage.setItem(STATE_KEY, JSON.stringify(stored));
@@ -51,7 +51,7 @@ function restore(state: Partial<OnboardingState>): void {
   root.render(
     <StrictMode>
       <I18nProvider>
-        <OnboardingRoot onComplete={() => {}} />
+        <OnboardingRoot onComplete={onComplete} />
       </I18nProvider>
     </StrictMode>,
   );
@@ -84,6 +84,19 @@ it('doesn’t advance until the switch to the simulation has succeeded', async (
   (await takeRequest('simulation/apply')).answer({ success: true });
   await expectText('Your Workspace Is Ready');
   expect(getOnboardingState().alpaca.connection).toEqual({ status: 'idle' });
+});
+
+it('goes straight to the workspace, and to the simulation, for those who just explore', async () => {
+  const onComplete = vi.fn();
+  restore({ step: 'mission', broker: { selected: 'ib' } }, onComplete);
+  await page.getByRole('radio', { name: 'Just Explore' }).click();
+  await button('Continue').click();
+  (await takeRequest('simulation/apply')).answer({ error: 'Read-only folder.' }, 400);
+  await expect.element(page.getByRole('alert')).toHaveTextContent('Read-only folder.');
+  expect(onComplete).not.toHaveBeenCalled();
+  await button('Continue').click();
+  (await takeRequest('simulation/apply')).answer({ success: true });
+  await expect.poll(() => onComplete).toHaveBeenCalledOnce();
 });
 
 it.each(['Back', 'Skip for now'])('"%s" aborts a running IB test', async (name) => {

@@ -4,6 +4,7 @@ import {
   completeOnboarding,
   getOnboardingState,
   readOnboardingQueryParam,
+  takeMission,
   updateOnboardingState,
 } from './index';
 
@@ -29,6 +30,7 @@ it('shows the wizard until it is completed, and again with ?onboarding=fresh', a
   await completeOnboarding();
   expect(window.location.search + window.location.hash).toBe('?tab=2#top');
   expect(beginsWithOnboarding()).toBe(false);
+  expect([takeMission(), takeMission()]).toEqual(['discover', null]);
   expect(getOnboardingState().completed).toEqual(['ib', 'ready']);
   expect(JSON.stringify({ ...localStorage })).not.toContain('hunter2');
   expect({ ...sessionStorage }).toEqual({ 'nimbrel.onboarding.getStartedVideo.pending': '1' });

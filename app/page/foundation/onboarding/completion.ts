@@ -8,10 +8,20 @@ import {
   isOnboardingCompleted,
   markOnboardingCompleted,
 } from './persistence';
-import type { OnboardingState } from './state';
+import type { MissionId, OnboardingState } from './state';
 import { getOnboardingState, updateOnboardingState } from './store';
 
 const queryParam = 'onboarding';
+
+/** Of the wizard that has just ended. */
+let chosenMission: MissionId | null = null;
+
+/** Returns what the user wants to do first, only once. */
+export function takeMission(): MissionId | null {
+  const mission = chosenMission;
+  chosenMission = null;
+  return mission;
+}
 
 /** Returns the wizard's query parameter, or null when it is absent. */
 export function readOnboardingQueryParam(): string | null {
@@ -54,6 +64,7 @@ export async function completeOnboarding(): Promise<void> {
     completed: [...new Set([...completed, 'ready' as const])],
     completedAt: new Date().toISOString(),
   }));
+  chosenMission = getOnboardingState().mission.selected;
   await getOnboardingPersistence().save(getOnboardingState());
   offerFirstVideo();
   captureOnboardingSnapshot();

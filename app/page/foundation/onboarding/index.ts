@@ -5,6 +5,7 @@ export {
   completeOnboarding,
   onboardingTelemetryParams,
   readOnboardingQueryParam,
+  takeMission,
 } from './completion';
 export { endFirstVideoOffer, isFirstVideoOffered } from './first-video';
 export { IbAccountBadge } from './ib-account-badge';

@@ -1,6 +1,7 @@
 import { ChartPie, Compass, Info, Radar, ShieldCheck, Workflow } from 'lucide-react';
 import { useI18n } from '../../foundation/i18n';
 import {
+  getOnboardingState,
   missionIds,
   updateOnboardingState,
   useOnboardingState,
@@ -10,6 +11,8 @@ import { classNames } from '../../foundation/ui';
 import { choiceCardClasses, RadioDot } from '../frame/choice-card';
 import { Footnote, ForwardButton, StepColumn, StepHeading, TrustNote } from '../frame/step-parts';
 import { continueFrom, trackOnboardingAction } from '../track-action';
+import { SwitchError } from '../trading-mode/switch-error';
+import { useSimulationSwitch } from '../trading-mode/use-simulation-switch';
 
 const missionLooks = {
   discover: { icon: Radar, color: 'text-accent' },
@@ -49,9 +52,23 @@ function MissionCard({ id, isActive }: { id: MissionId; isActive: boolean }) {
   );
 }
 
-export function MissionStep() {
+export function MissionStep({ onEnter }: { onEnter: () => void }) {
   const { t } = useI18n();
   const { mission } = useOnboardingState();
+  const simulation = useSimulationSwitch(() => {
+    // The user may have moved on meanwhile.
+    const { step, mission } = getOnboardingState();
+    if (step === 'mission' && mission.selected === 'explore') onEnter();
+  });
+
+  /** Exploring needs neither an agent nor a broker. */
+  function moveOn(): void {
+    if (mission.selected !== 'explore') return continueFrom('mission');
+    updateOnboardingState({ broker: { selected: 'simulation' } });
+    trackOnboardingAction('continue', 'mission', { status: 'success' });
+    void simulation.switchToSimulation();
+  }
+
   const question = t('onboarding.mission.question');
   return (
     <StepColumn className="max-w-[1180px]">
@@ -72,12 +89,16 @@ export function MissionStep() {
           <MissionCard key={id} id={id} isActive={id === mission.selected} />
         ))}
       </div>
-      <TrustNote
-        icon={ShieldCheck}
-        title={t('onboarding.mission.trustTitle')}
-        body={t('onboarding.mission.trustBody')}
-      />
-      <ForwardButton onClick={() => continueFrom('mission')}>
+      {simulation.error === null ? (
+        <TrustNote
+          icon={ShieldCheck}
+          title={t('onboarding.mission.trustTitle')}
+          body={t('onboarding.mission.trustBody')}
+        />
+      ) : (
+        <SwitchError reason={simulation.error} />
+      )}
+      <ForwardButton busy={simulation.isSwitching} onClick={moveOn}>
         {t('onboarding.mission.continue')}
       </ForwardButton>
       <Footnote icon={Info}>{t('onboarding.mission.footnote')}</Footnote>

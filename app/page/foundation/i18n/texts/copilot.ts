@@ -110,8 +110,8 @@ export const copilotTexts = defineTexts({
   },
 
   'copilot.install.body': {
-    en: 'I use {{agent}} to answer here, but it isn’t installed on this computer. Install it, then re-send your message — or pick another AI from the selector above.',
-    he: 'כדי לענות כאן נדרש {{agent}}, אבל הוא לא מותקן במחשב הזה. התקינו אותו ושלחו שוב את ההודעה — או בחרו AI אחר למעלה.',
+    en: 'I use {{agent}} to answer here, but it isn’t installed on this computer. Install it, then re-send your message — or pick another AI from the selector below.',
+    he: 'כדי לענות כאן נדרש {{agent}}, אבל הוא לא מותקן במחשב הזה. התקינו אותו ושלחו שוב את ההודעה — או בחרו AI אחר למטה.',
   },
   'copilot.install.notInstalled': { en: 'Not installed', he: 'לא מותקן' },
   'copilot.install.installedTitle': { en: 'Installed', he: 'מותקן' },
