@@ -9,7 +9,7 @@ export function truncateWithEllipsis(text: string, maxLength: number): string {
 }
 
 /** Returns the text for an error code of the news feed. */
-export function newsErrorKey(code: string | null) {
+export function newsErrorKey(code: string) {
   const key = `realtimeNews.error.${code}` as const;
   return isTextKey(key) ? key : 'realtimeNews.error.realtime_news_refresh_failed';
 }

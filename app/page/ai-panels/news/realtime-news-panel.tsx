@@ -10,8 +10,9 @@ import { useI18n } from '../../foundation/i18n';
 import { Badge, Button, classNames, Notice, SelectField, StatusDot } from '../../foundation/ui';
 import { Prose } from '../parts/prose';
 import { NewsBrief } from './news-brief';
+import { NewsFailure } from './news-failure';
 import { NewsTape } from './news-tape';
-import { newsErrorKey, newsSourceLabel, truncateWithEllipsis } from './news-texts';
+import { newsSourceLabel, truncateWithEllipsis } from './news-texts';
 import { RealtimeNewsSetupCard } from './setup-card';
 import { useNewsTimes } from './use-news-times';
 
@@ -22,6 +23,8 @@ interface RealtimeNewsPanelProps {
   loading: boolean;
   refreshing: boolean;
   errorCode: string | null;
+  /** The server's own words for the error. */
+  errorReason?: string;
   brief: RealtimeNewsBrief | null;
   setup: RealtimeNewsSetupStatus | null;
   setupBusy: boolean;
@@ -68,7 +71,7 @@ export function RealtimeNewsPanel(props: RealtimeNewsPanelProps) {
   const { items, loading, refreshing, errorCode, brief, setup, selectedPublisherId } = props;
   const { t } = useI18n();
   const times = useNewsTimes();
-  const error = errorCode && t(newsErrorKey(errorCode));
+  const error = errorCode && <NewsFailure code={errorCode} reason={props.errorReason ?? ''} />;
   const [isOpen, setOpen] = useExpanded(items[0]?.itemUid);
   const [isBriefShown, setBriefShown] = useState(false);
   const hasHebrew =

@@ -6,7 +6,7 @@ import { DEFAULT_X_ACCOUNTS } from '../../../shared/settings';
 import { parseRealtimeNewsXHandles } from '../../../shared/x-handles';
 import { useI18n } from '../../foundation/i18n';
 import { Badge, Button, classNames, Notice } from '../../foundation/ui';
-import { newsErrorKey } from './news-texts';
+import { NewsFailure } from './news-failure';
 
 const newsSetupStates = {
   not_started: { label: 'realtimeNews.setup.state.notStarted', tone: 'warn' },
@@ -59,7 +59,7 @@ interface RealtimeNewsSetupCardProps {
   busy?: boolean;
   /** Without the account editor. */
   compact?: boolean;
-  error?: string | null;
+  error?: ReactNode;
   /** Handles come without the "@". */
   onSaveHandles?: (handles: string[]) => void;
   onConnect: (handles: string[]) => void;
@@ -91,8 +91,9 @@ export function RealtimeNewsSetupCard({
       ? t('realtimeNews.setup.invalidHandles', { handles: invalid.join(', ') })
       : handles.length === 0 && t('realtimeNews.setup.emptyHandles');
   // The card itself asks for the sign-in, so that isn't shown as an error.
-  const hasFailed = setup?.lastErrorCode && setup.state !== 'needs_login';
-  const lastError = hasFailed && t(newsErrorKey(setup.lastErrorCode));
+  const lastError = setup?.lastErrorCode && setup.state !== 'needs_login' && (
+    <NewsFailure code={setup.lastErrorCode} reason={setup.lastError} />
+  );
   const message = problem || error || lastError;
   const state = newsSetupStates[setup?.state ?? 'not_started'];
   const isConnected = setup?.state === 'connected';

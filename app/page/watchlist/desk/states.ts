@@ -176,6 +176,7 @@ export const initialNews = {
   isRefreshing: false,
   /** Why the last request failed. */
   errorCode: null as string | null,
+  errorReason: '',
   setup: null as RealtimeNewsSetupStatus | null,
   isSetupBusy: false,
   publishers: [] as { id: string; label: string }[],

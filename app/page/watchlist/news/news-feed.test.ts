@@ -71,7 +71,8 @@ it('keeps its news when a load fails, and applies the X setup from the reply', a
 
   signIn.mockRejectedValueOnce(refusal({ error: 'Window closed' }));
   await connectNewsXLogin(desk, ['@a']);
-  expect(desk.news.get()).toMatchObject({ errorCode: 'x_login_failed', isSetupBusy: false, setup });
+  const notSignedIn = { errorCode: 'x_login_failed', errorReason: 'Window closed' };
+  expect(desk.news.get()).toMatchObject({ ...notSignedIn, isSetupBusy: false, setup });
   signIn.mockResolvedValueOnce({ setup: { state: 'connected' } } as never);
   read.mockResolvedValueOnce(reply([]));
   await connectNewsXLogin(desk, ['@a']);

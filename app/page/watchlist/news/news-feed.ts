@@ -4,7 +4,7 @@ import type {
   RealtimeNewsRefreshReply,
   RealtimeNewsSetupStatus,
 } from '../../../shared/realtime-news';
-import { ApiRequestError, tradingApi } from '../../foundation/api';
+import { ApiRequestError, requestErrorMessage, tradingApi } from '../../foundation/api';
 import { createLogger } from '../../foundation/logger';
 import type { Desk } from '../desk/desk';
 import type { NewsState } from '../desk/states';
@@ -17,10 +17,12 @@ const logger = createLogger('WatchList');
 function describeFailure(error: unknown, fallbackCode: string): Partial<NewsState> {
   const body = (error instanceof ApiRequestError ? error.body : null) as {
     code?: string;
+    details?: string | null;
     setup?: RealtimeNewsSetupStatus;
   } | null;
   return {
     errorCode: body?.code ?? fallbackCode,
+    errorReason: body?.details || requestErrorMessage(error, ''),
     ...(body?.setup && { setup: body.setup }),
   };
 }

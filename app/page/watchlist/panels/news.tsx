@@ -22,6 +22,7 @@ export function News() {
       loading={news.isLoading}
       refreshing={news.isRefreshing}
       errorCode={news.errorCode}
+      errorReason={news.errorReason}
       brief={news.brief}
       setup={news.setup}
       setupBusy={news.isSetupBusy}

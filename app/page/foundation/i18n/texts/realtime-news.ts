@@ -71,8 +71,8 @@ export const realtimeNewsTexts = defineTexts({
     he: 'לא ניתן לטעון את החדשות.',
   },
   'realtimeNews.error.realtime_news_refresh_failed': {
-    en: 'The news could not be refreshed. Try again in a minute.',
-    he: 'רענון החדשות נכשל. נסו שוב בעוד דקה.',
+    en: 'The news could not be refreshed.',
+    he: 'רענון החדשות נכשל.',
   },
   'realtimeNews.error.x_login_required': {
     en: 'Connect X to load its headlines.',
