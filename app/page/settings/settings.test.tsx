@@ -122,8 +122,10 @@ it('tests and saves with the stored secret and the hidden settings, and removes 
   await button('Save changes').click();
   await expect.poll(() => sent(SAVE)).toHaveLength(2);
   const others = { BROKER_PROFILE: 'alpaca', TELEMETRY_ENABLED: 'false' };
+  // Without a keychain, the server couldn't save an unchanged secret.
+  expect(sent(SAVE)[0]!.body).not.toHaveProperty('values.ALPACA_API_SECRET_KEY');
   expect(sent(SAVE).map(({ body }) => body)).toMatchObject([
-    { values: { ...others, ALPACA_API_SECRET_KEY: SECRET_VALUE_MASK } },
+    { values: others },
     { values: { ...others, ALPACA_API_SECRET_KEY: '' } },
   ]);
 });

@@ -11,7 +11,7 @@ import { refreshWorkspaceStatus } from '../../foundation/layout';
 import type { SettingValues } from '../types';
 import { getUpdater, offerRestart } from './restart';
 import { countUnsaved, noMessages, type SettingsForm } from './store';
-import { readValues } from './values';
+import { readValues, valuesToSave } from './values';
 
 /** The form works without models, version and statuses, so failing to load them shows no error. */
 const ignoreError = () => {};
@@ -64,8 +64,8 @@ export function openSettingsForm(form: SettingsForm): void {
 export async function writeSettings(form: SettingsForm): Promise<boolean> {
   // A save replaces all settings, and another window may have changed some.
   showPayload(form, await getSettings(), readValues(form.get().fields));
-  const { values } = form.get();
-  const payload = await putSettings(values);
+  const { fields, values } = form.get();
+  const payload = await putSettings(valuesToSave(fields, values));
   showPayload(form, payload, values);
   refreshWorkspaceStatus();
   return payload.restartRequired;

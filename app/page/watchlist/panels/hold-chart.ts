@@ -15,8 +15,11 @@ interface MainColumnParts {
  */
 export function holdChart(column: HTMLElement, { briefing, notices, chart }: MainColumnParts) {
   let chartTop = chart.offsetTop;
-  /** The user's last click above the chart; null once they press or scroll anything else. */
-  let click: { part: EventTarget | null; scrollTop: number } | null = null;
+  /**
+   * The user's last click above the chart; null once they press or scroll anything else. A briefing
+   * that was left open may also appear when the screen opens.
+   */
+  let click: { part: EventTarget; scrollTop: number } | null = { part: briefing, scrollTop: 0 };
 
   /** Brings the chart's toolbar out from under a notice, unless it was scrolled away before. */
   function uncoverChart() {
