@@ -3,7 +3,7 @@ import { BrowserRouter, Navigate, Route, Routes } from 'react-router';
 import { AuthGate } from '../foundation/auth';
 import { navigationEntries } from '../foundation/layout';
 import { lazyPanel } from '../foundation/ui';
-import { WatchlistScreen } from '../watchlist';
+import { DeskProvider, WatchlistScreen } from '../watchlist';
 import { OnboardingGate } from './onboarding-gate';
 import { ScreenViewTracker } from './screen-view-tracker';
 import { Workspace } from './workspace';
@@ -35,19 +35,21 @@ export function AppRoot() {
   return (
     <OnboardingGate>
       <AuthGate>
-        <BrowserRouter>
-          <ScreenViewTracker />
-          <Workspace>
-            <Routes>
-              {navigationEntries.map(({ path }) => (
-                <Route key={path} path={path} element={screens[path]} />
-              ))}
-              <Route path="/ai-research/:symbol" element={<AiResearchPage />} />
-              <Route path="/research" element={<Navigate to="/ai-research" replace />} />
-              <Route path="*" element={<Navigate to="/watchlist" replace />} />
-            </Routes>
-          </Workspace>
-        </BrowserRouter>
+        <DeskProvider>
+          <BrowserRouter>
+            <ScreenViewTracker />
+            <Workspace>
+              <Routes>
+                {navigationEntries.map(({ path }) => (
+                  <Route key={path} path={path} element={screens[path]} />
+                ))}
+                <Route path="/ai-research/:symbol" element={<AiResearchPage />} />
+                <Route path="/research" element={<Navigate to="/ai-research" replace />} />
+                <Route path="*" element={<Navigate to="/watchlist" replace />} />
+              </Routes>
+            </Workspace>
+          </BrowserRouter>
+        </DeskProvider>
       </AuthGate>
     </OnboardingGate>
   );

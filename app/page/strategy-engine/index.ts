@@ -14,7 +14,10 @@ export { openStateMemory } from './memory/open-state-memory';
 export type { StrategyPlan } from './types';
 export { isEarlyPremarketBar } from './bar-spikes';
 export { repairBarSpikes } from './repair-spikes';
-export { useClientStrategyExecution } from './execution/use-client-strategy-execution';
+export {
+  useClientStrategyExecution,
+  type StrategyOrders,
+} from './execution/use-client-strategy-execution';
 export { usePreLiveRiskLimits } from './safety/risk-limits';
 export type { SignalDetails, SignalLogEntry } from './signal-log/signal-log';
 export { useSignalLog } from './signal-log/use-signal-log';

@@ -1,4 +1,5 @@
 export { addToStoredWatchlist } from './list/add-to-stored-watchlist';
+export { DeskProvider } from './desk/desk-provider';
 export { WatchlistScreen } from './watchlist-screen';
 export { lastPriceTime, mergeLiveBar, mergeLivePrice } from './bars/live-bars';
 export { currentTradingDate } from './market-day';

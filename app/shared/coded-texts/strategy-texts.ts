@@ -65,10 +65,6 @@ export const strategyTexts = defineTexts({
     en: "Your positions can't be loaded.",
     he: 'אי אפשר לטעון את הפוזיציות שלכם.',
   },
-  ALERTS_UNCHECKED: {
-    en: 'Alerts are checked only while Watch List is open.',
-    he: 'ההתראות נבדקות רק כשמסך רשימת המעקב פתוח.',
-  },
   PRICE_OUTDATED: {
     en: '{{symbol}} has no current price.',
     he: 'אין מחיר עדכני של {{symbol}}.',

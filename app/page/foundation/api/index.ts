@@ -22,6 +22,6 @@ export { openXLoginForNewsCatalyst } from './news-api';
 export * from './python-strategy-api';
 export { fetchLatestDailyBriefing, fetchResearchFundamentals } from './research-api';
 export { fetchScannerDetail, fetchScannerScan } from './scanner-api';
-export { getSettings, putSettings } from './server-api';
+export { getSettings, putSettings, settingsSaves } from './server-api';
 export { tradingApi } from './trading-api';
 export { serverLink } from './server-link';

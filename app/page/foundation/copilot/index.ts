@@ -1,10 +1,5 @@
 export { AlertProblemText } from './alert-problem-text';
-export {
-  showAlertProblems,
-  startAlertChecks,
-  useAlertProblems,
-  useAreAlertsChecked,
-} from './alert-problems';
+export { showAlertProblems, useAlertProblems } from './alert-problems';
 export {
   acknowledgeCopilotAlert,
   armCopilotAlert,

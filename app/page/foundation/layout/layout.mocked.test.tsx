@@ -8,12 +8,7 @@ import { page } from 'vitest/browser';
 import type { StrategySignal } from '../../../shared/python-strategy-signals';
 import type { ApiSocket } from '../api';
 import { AuthContext } from '../auth/auth-context';
-import {
-  showAlertProblems,
-  startAlertChecks,
-  writeCopilotAlerts,
-  type CopilotAlert,
-} from '../copilot';
+import { showAlertProblems, writeCopilotAlerts, type CopilotAlert } from '../copilot';
 import { brokerReport } from '../fixtures/broker-report';
 import { I18nProvider } from '../i18n';
 import { showBellEntries } from '../notifications';
@@ -257,8 +252,6 @@ it('lists fired alerts until they are acknowledged, one by one or all at once', 
   await expect.element(bell()).toHaveAccessibleName('3 notifications');
   await panel().getByRole('button', { name: 'Clear all' }).click();
   await expect.element(bell()).toHaveAccessibleName('1 notification');
-  await expect.element(panel()).toHaveTextContent('checked only while Watch List is open.Why D');
-  const stopChecks = startAlertChecks();
   await expect.element(panel()).toHaveTextContent(/DWatchingAAPL · until .*Why D/);
   await expect.element(panel().getByRole('button')).not.toBeInTheDocument();
 
@@ -275,7 +268,7 @@ it('lists fired alerts until they are acknowledged, one by one or all at once', 
     'CWaitingAAPL · until .*The alert waits until it can be checked.No history.',
   ].join('');
   await expect.element(panel()).toHaveTextContent(new RegExp(listed));
-  stopChecks();
+  showAlertProblems({});
 });
 
 it.each([

@@ -1,6 +1,5 @@
 import type { ReactNode } from 'react';
 import { Link } from 'react-router';
-import { codedText } from '../../../shared/coded-texts';
 import type { StrategySignal } from '../../../shared/python-strategy-signals';
 import type { StrategyProblem } from '../../../shared/strategy-evaluations';
 import {
@@ -8,7 +7,6 @@ import {
   formatAlertEnd,
   formatFiringTime,
   PastAlertButtons,
-  useAreAlertsChecked,
   type CopilotAlert,
 } from '../copilot';
 import { absentFigure, formatFixed, isFigure } from '../format';
@@ -203,16 +201,13 @@ function AlertEntry({ alert, aside, children }: AlertEntryProps) {
   );
 }
 
-const unchecked: StrategyProblem = { kind: 'waiting', reason: codedText('ALERTS_UNCHECKED') };
-
 interface ActiveAlertProps {
   alert: CopilotAlert;
   problem: StrategyProblem | undefined;
 }
 
-function ActiveAlert({ alert, problem: found }: ActiveAlertProps) {
+function ActiveAlert({ alert, problem }: ActiveAlertProps) {
   const { t, language } = useI18n();
-  const problem = useAreAlertsChecked() ? found : unchecked;
   const tone = problem?.kind === 'failed' ? 'loss' : 'neutral';
   return (
     <AlertEntry

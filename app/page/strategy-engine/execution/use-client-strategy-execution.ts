@@ -1,4 +1,4 @@
-import { useEffect, useState, useSyncExternalStore } from 'react';
+import { useEffect, useMemo, useState, useSyncExternalStore } from 'react';
 import { executionApi } from './execution-api';
 import { createExecutionDesk } from './execution-desk';
 import type { ExecutionInputs } from './types';
@@ -18,6 +18,11 @@ export function useClientStrategyExecution({
     [desk, runs, riskLimits, fills, strategies, findRow],
   );
   const view = useSyncExternalStore(desk.subscribe, desk.getView);
-  const { approveRecord, rejectRecord, consumePreparedRecord } = desk;
-  return { ...view, approveRecord, rejectRecord, consumePreparedRecord };
+  return useMemo(() => {
+    const { approveRecord, rejectRecord, consumePreparedRecord } = desk;
+    return { ...view, approveRecord, rejectRecord, consumePreparedRecord };
+  }, [desk, view]);
 }
+
+/** The orders of strategies, and the user's answers to them. */
+export type StrategyOrders = ReturnType<typeof useClientStrategyExecution>;

@@ -7,7 +7,6 @@ import type {
 import {
   copilotAlertToStrategyDocument,
   showAlertProblems,
-  startAlertChecks,
   type CopilotAlert,
 } from '../../foundation/copilot';
 import { useI18n } from '../../foundation/i18n';
@@ -48,8 +47,6 @@ export function useAlerts(desk: Desk, addSignal: (...event: SignalEvent) => void
     return { memory: openStateMemory('copilot_alert'), runsEachMinute: true };
   });
   const runs = useClientStrategyEvaluations(contexts, plans, options);
-
-  useEffect(startAlertChecks, []);
 
   const interrupted = useStore(desk.strategies, ({ strategyBars }) =>
     symbols.filter((symbol) => strategyBars[symbol]?.['1 min']?.isInterrupted).join(),

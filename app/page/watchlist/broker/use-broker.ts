@@ -1,11 +1,15 @@
 import { useEffect } from 'react';
 import type { AccountReply, DailyTradesReply } from '../../../shared/broker-records';
-import { normalizeDailyTradesResponse, normalizePositionsResponse } from '../../foundation/api';
+import {
+  normalizeDailyTradesResponse,
+  normalizePositionsResponse,
+  settingsSaves,
+} from '../../foundation/api';
 import { listen } from '../../foundation/live';
 import { useStore } from '../../foundation/store';
 import { findLeftoverExits } from '../../trading';
 import type { Desk } from '../desk/desk';
-import type { BrokerState } from '../desk/states';
+import { initialBroker, type BrokerState } from '../desk/states';
 import { applyAccount } from './account';
 import { applyDailyTrades } from './daily-trades';
 import { loadBroker } from './load-broker';
@@ -54,7 +58,15 @@ export function useBroker(desk: Desk): void {
   useEffect(() => {
     void loadBroker(desk);
     const timer = setInterval(() => void loadBroker(desk, { silent: true }), POLL_MS);
-    return () => clearInterval(timer);
+    // The settings may name another account, which may not even answer.
+    const stop = settingsSaves.subscribe(() => {
+      desk.broker.set(initialBroker);
+      void loadBroker(desk, { forceRefresh: true });
+    });
+    return () => {
+      clearInterval(timer);
+      stop();
+    };
   }, [desk]);
 
   const socket = useStore(desk.connection, (connection) => connection.socket);

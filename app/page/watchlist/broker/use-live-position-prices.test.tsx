@@ -18,7 +18,7 @@ it('keeps the prices of positions only while they stream, and only today’s', (
   vi.useFakeTimers({ now: Date.parse('2026-01-06T15:00:00Z') });
   const { socket, receive } = openScriptedSocket();
   const desk = createDesk();
-  desk.connection.set({ socket });
+  desk.connection.set({ socket, isShown: true });
   desk.chart.set({ date: '2026-01-06' });
   desk.broker.set({ account: { positions: [{ symbol: 'SPY' }] } as AccountView });
   const root = createRoot(document.createElement('div'));

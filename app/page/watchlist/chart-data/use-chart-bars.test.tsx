@@ -67,7 +67,7 @@ beforeEach(() => {
   );
   localStorage.clear();
   desk = createDesk();
-  desk.connection.set({ socket, isConnected: true });
+  desk.connection.set({ socket, isConnected: true, isShown: true });
   root = createRoot(document.createElement('div'));
   act(() => root.render(<Work />));
 });

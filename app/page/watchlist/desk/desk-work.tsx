@@ -1,4 +1,3 @@
-import { useEffect } from 'react';
 import { useBroker } from '../broker/use-broker';
 import { useLivePositionPrices } from '../broker/use-live-position-prices';
 import { useChartBars } from '../chart-data/use-chart-bars';
@@ -8,15 +7,15 @@ import { usePredictionTracking } from '../direction/use-prediction-tracking';
 import { useStoredWatchlist } from '../list/use-stored-watchlist';
 import { useBackgroundSnapshots } from '../quotes/use-background-snapshots';
 import { useLiveQuotes } from '../quotes/use-live-quotes';
+import { StrategyWork } from '../strategies/strategy-work';
 import { useLiveStrategyBars } from '../strategies/use-live-strategy-bars';
 import { useStrategyBars } from '../strategies/use-strategy-bars';
 import { useStrategySources } from '../strategies/use-strategy-sources';
 import type { Desk } from './desk';
-import { saveViewChoices } from './view-choices';
 
 /**
- * Runs the background work of the home screen, each module after those it depends on. Renders
- * nothing, so it may subscribe to everything.
+ * Runs the desk's background work, each module after those it depends on. Renders nothing, so it may
+ * subscribe to everything.
  */
 export function DeskWork({ desk }: { desk: Desk }) {
   useLiveConnection(desk);
@@ -31,6 +30,5 @@ export function DeskWork({ desk }: { desk: Desk }) {
   useChartBars(desk);
   useComparisonBars(desk);
   usePredictionTracking(desk);
-  useEffect(() => saveViewChoices(desk), [desk]);
-  return null;
+  return <StrategyWork desk={desk} />;
 }

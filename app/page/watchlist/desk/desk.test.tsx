@@ -4,7 +4,8 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { useStore } from '../../foundation/store';
 import { addSymbol, changeItem } from '../list/list-changes';
 import { createDesk, DeskContext, useDesk } from './desk';
-import { saveViewChoices } from './view-choices';
+import { showScreen } from './show-screen';
+import { initialChart } from './states';
 
 /** Renders, in order. */
 const renders: string[] = [];
@@ -51,18 +52,22 @@ it('re-renders only the row whose price has changed', () => {
   act(() => root.unmount());
 });
 
-it('restores the user’s view choices on the next visit', () => {
+it('drops old prices and open panels when the user leaves the screen, and keeps the view', () => {
   const desk = createDesk();
-  const stop = saveViewChoices(desk);
-  desk.chart.set({ barSize: '5 mins', type: 'line' });
-  desk.comparison.set({ symbol: 'QQQ', color: '#123456' });
-  desk.panels.set({ leftTab: 'portfolio', railTab: 'snapshot' });
-  stop();
-  const next = createDesk();
-  expect(next.chart.get()).toMatchObject({ barSize: '5 mins', type: 'line', bars: [] });
-  expect(next.comparison.get()).toMatchObject({ symbol: 'QQQ', color: '#123456' });
-  expect(next.panels.get()).toMatchObject({ leftTab: 'portfolio', railTab: 'snapshot' });
-
-  sessionStorage.watchlist_view_choices = '{"barSize":7,"chartType":"x","railTab":null}';
-  expect(createDesk().chart.get()).toMatchObject({ barSize: '1 min', type: 'candle' });
+  const leave = showScreen(desk);
+  desk.chart.set({ barSize: '5 mins', type: 'line', date: '2026-01-05' });
+  desk.comparison.set({ symbol: 'QQQ', color: '#123456', previousClose: 7 });
+  desk.panels.set({ leftTab: 'portfolio', railTab: 'orders', isAnalysisOpen: true });
+  changeItem(desk.list, 'SPY', (item) => ({ ...item, lastPrice: 500, previousClose: 490 }));
+  leave();
+  expect(desk.connection.get().isShown).toBe(false);
+  expect(desk.chart.get()).toEqual({ ...initialChart, barSize: '5 mins', type: 'line' });
+  expect(desk.comparison.get()).toMatchObject({ symbol: 'QQQ', previousClose: null });
+  expect(desk.panels.get()).toMatchObject({
+    leftTab: 'portfolio',
+    railTab: 'orders',
+    isAnalysisOpen: false,
+  });
+  const row = desk.list.get().items.get('SPY');
+  expect(row).toMatchObject({ lastPrice: null, previousClose: 490 });
 });

@@ -15,7 +15,7 @@ import type { StockAnalysisProgress } from '../../ai-panels';
 import type { AccountView, ApiSocket, DailyTradesView } from '../../foundation/api';
 import type { PriceChartType } from '../../foundation/charts';
 import type { CopilotAlert } from '../../foundation/copilot';
-import type { SignalLogEntry } from '../../strategy-engine';
+import type { SignalLogEntry, StrategyOrders } from '../../strategy-engine';
 import type { OrderEditRequest, OrderPrefill } from '../../trading';
 import type {
   AiChartAnnotation,
@@ -49,17 +49,19 @@ export const initialConnection = {
   feed: 'active' as 'active' | 'paused' | 'restoring' | 'error',
   /** The user is idle: live data that is only displayed is paused. */
   isSavingData: false,
+  /** The home screen is open. Elsewhere, the same data is paused. */
+  isShown: false,
 };
 export type ConnectionState = typeof initialConnection;
 
 /** Whether rows, chart and comparison stream. Strategies and alerts always do. */
-export function isFeedLive({ feed, isSavingData }: ConnectionState): boolean {
-  return feed === 'active' && !isSavingData;
+export function isFeedLive({ feed, isSavingData, isShown }: ConnectionState): boolean {
+  return feed === 'active' && isShown && !isSavingData;
 }
 
 /** The status that rows show while no prices stream. */
-export function idleStatusOf({ feed, isSavingData }: ConnectionState): LiveStatus {
-  if (isSavingData) return 'idle';
+export function idleStatusOf({ feed, isSavingData, isShown }: ConnectionState): LiveStatus {
+  if (isSavingData || !isShown) return 'idle';
   return feed === 'error' ? 'error' : 'connecting';
 }
 
@@ -150,6 +152,8 @@ export const initialStrategies = {
   /** One-minute bars of the selected symbol for other panels, whatever bar size the chart shows. */
   signalBars: [] as MarketBar[],
   runs: [] as ClientStrategyEvaluation[],
+  /** The orders that they ask for; null until they run. */
+  orders: null as StrategyOrders | null,
   /** The day's latest matches, orders and fired alerts, newest first. */
   signals: [] as readonly SignalLogEntry[],
 };

@@ -1,14 +1,8 @@
-/**
- * Predictions by `predictionKey`. They outlast a visit to the screen, but not a reload of the page.
- */
+/** Predictions by `predictionKey`. */
 import type { DirectionProvider } from '../../../shared/direction-predictions';
 import type { Language } from '../../foundation/i18n';
 import type { Desk } from '../desk/desk';
 import type { StoredDirectionPrediction } from '../types';
-
-let remembered: Readonly<Record<string, StoredDirectionPrediction>> = {};
-
-export const readPredictions = () => remembered;
 
 /** Replaces an earlier prediction with the same key. */
 export function putPrediction(
@@ -16,8 +10,7 @@ export function putPrediction(
   key: string,
   prediction: StoredDirectionPrediction,
 ): void {
-  remembered = { ...remembered, [key]: prediction };
-  direction.set({ predictions: remembered });
+  direction.set(({ predictions }) => ({ predictions: { ...predictions, [key]: prediction } }));
 }
 
 /** Normalizes the target: 0.50 is the same as 0.5. */

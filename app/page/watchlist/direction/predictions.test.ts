@@ -116,7 +116,7 @@ describe('requestDirectionPredictions', () => {
       ({ provider }) => provider,
     );
 
-  it('stores each prediction, also for the next visit, until the price resolves it', async () => {
+  it('stores each prediction until the price resolves it', async () => {
     generate.mockImplementation(async ({ provider = 'codex' }) => ({ ...reply, provider }));
     await requestDirectionPredictions(desk, 'en', t);
     expect(generate.mock.calls[1]).toMatchObject([
@@ -125,8 +125,6 @@ describe('requestDirectionPredictions', () => {
     expect(desk.direction.get()).toMatchObject({ isLoading: false, failure: null });
     expect(shown()).toEqual(['codex', 'claude']);
 
-    desk = createDesk();
-    expect(shown()).toEqual(['codex']);
     desk.direction.set({ horizonMinutes: 10 });
     expect(shown()).toEqual([]);
     desk.recentPrices.set('SPY', [{ timestamp: start + 1000, price: 99 }]);

@@ -6,7 +6,7 @@ import { createLogger } from '../../foundation/logger';
 import { readHistory } from '../bars/read-bars';
 import type { Desk, PriceSample } from '../desk/desk';
 import type { PendingPrediction, ResolvedPrediction, StoredDirectionPrediction } from '../types';
-import { putPrediction, readPredictions } from './prediction-store';
+import { putPrediction } from './prediction-store';
 
 const logger = createLogger('WatchList');
 
@@ -108,14 +108,14 @@ async function resolveOne(desk: Desk, key: string, prediction: StoredDirectionPr
   let bars = isSelected ? desk.strategies.get().signalBars : [];
   let resolved = resolvePrediction(prediction, pending, { samples, bars }, Date.now());
 
-  // Live prices are kept for minutes, and only while the screen is open: "no touch" needs bars.
+  // Live prices are kept for minutes, and only while the home screen is open: "no touch" needs bars.
   const isCovered = bars.length > 0 && Date.parse(bars[0]!.date) <= Date.parse(pending.createdAt);
   if (resolved?.actualVerdict === 'no_edge' && !isCovered) {
     loading.add(pending.predictionId);
     bars = await loadMinuteBars(symbol, pending.createdAt);
     loading.delete(pending.predictionId);
     // A newer prediction has replaced this one meanwhile.
-    if (readPredictions()[key] !== prediction) return;
+    if (desk.direction.get().predictions[key] !== prediction) return;
     resolved = resolvePrediction(prediction, pending, { samples, bars }, Date.now());
   }
   if (resolved) putPrediction(desk, key, { ...prediction, realtimeResolution: resolved });

@@ -42,6 +42,21 @@ export function createWatchlistItem(
   };
 }
 
+/** Returns the row without its last price, which would be old when the user comes back. */
+export function dropLivePrice(item: WatchlistItem): WatchlistItem {
+  const { symbol, previousClose, previousCloseDate, regularSessionPrice } = item;
+  const { regularSessionPreviousClose, regularSessionChange, regularSessionChangePercent } = item;
+  return createWatchlistItem(symbol, {
+    previousClose,
+    previousCloseDate,
+    regularSessionPrice,
+    regularSessionPreviousClose,
+    regularSessionChange,
+    regularSessionChangePercent,
+    regularSessionDate: item.regularSessionDate,
+  });
+}
+
 const readDate = (value: unknown) => (typeof value === 'string' ? value : null);
 
 /** All null if a value is missing or the version differs. */

@@ -7,8 +7,8 @@ import { BrokerBanner } from '../broker/broker-banner';
 import { loadBroker } from '../broker/load-broker';
 import { RefusedOrdersNotice } from '../broker/refused-orders-notice';
 import { useDesk } from '../desk/desk';
+import { OrderCards } from '../strategies/order-cards';
 import { RunningStrategies } from '../strategies/running-strategies';
-import { StrategyDesk } from '../strategies/strategy-desk';
 import { StrategyNoticeList } from '../strategies/strategy-notice-list';
 import { ChartCard } from './chart-card';
 import { DailyBrief } from './daily-brief';
@@ -65,7 +65,7 @@ export function MainColumn() {
         <BrokerBanner />
         <RefusedOrdersNotice />
         <StrategyNoticeList />
-        <StrategyDesk />
+        <OrderCards />
       </div>
       <div ref={chart}>
         <ChartCard />

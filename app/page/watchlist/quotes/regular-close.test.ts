@@ -151,7 +151,7 @@ test.each([
 
 test.each([
   ['idle', { feed: 'paused', isSavingData: true }],
-  ['error', { feed: 'active' }],
+  ['error', { isShown: true }],
 ] as const)('a snapshot leaves the row’s status %s', (status, connection) => {
   vi.stubGlobal('window', { innerWidth: 1440 });
   const desk = createDesk();

@@ -24,7 +24,7 @@ async function startWork(symbol: string, priceOn: (date: string) => number) {
     return { success: true, barSize: '15 mins', data } as OhlcDataReply;
   });
   const desk = createDesk();
-  desk.connection.set({ socket: {} as ApiSocket, isConnected: true, feed: 'active' });
+  desk.connection.set({ socket: {} as ApiSocket, isConnected: true, isShown: true });
   function Work() {
     useBackgroundSnapshots(desk);
     return null;

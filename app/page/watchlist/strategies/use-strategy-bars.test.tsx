@@ -87,7 +87,7 @@ beforeEach(async () => {
   localStorage.setItem('trading_watchlist', '["SPY","QQQ"]');
   localStorage.setItem(storageKey, JSON.stringify([strategy]));
   desk = createDesk();
-  desk.connection.set({ socket, isConnected: true });
+  desk.connection.set({ socket, isConnected: true, isShown: true });
   root = createRoot(document.createElement('div'));
   act(() => root.render(<Work />));
   await settle();

@@ -20,6 +20,7 @@ function useSignalBars({ strategies, chart, list, connection }: Desk): void {
   const symbol = useStore(list, (state) => state.selectedSymbol);
   const socket = useStore(connection, (state) => state.socket);
   const isConnected = useStore(connection, (state) => state.isConnected);
+  const isShown = useStore(connection, (state) => state.isShown);
   const isChartLive = useStore(connection, isFeedLive);
   const hasChartMinutes = useStore(
     chart,
@@ -39,7 +40,7 @@ function useSignalBars({ strategies, chart, list, connection }: Desk): void {
   }, [strategies, isConnected, isFromChart, chartBars]);
 
   useEffect(() => {
-    if (!symbol || !isConnected || isFromChart) return;
+    if (!symbol || !isConnected || !isShown || isFromChart) return;
     let isOver = false;
     const stop = readHistories({
       pairs: [{ symbol, barSize: '1 min' }],
@@ -59,7 +60,7 @@ function useSignalBars({ strategies, chart, list, connection }: Desk): void {
       isOver = true;
       stop();
     };
-  }, [strategies, list, symbol, socket, isConnected, isFromChart]);
+  }, [strategies, list, symbol, socket, isConnected, isShown, isFromChart]);
 }
 
 /**

@@ -1,40 +1,24 @@
-/** What runs in each window: the home screen's whole work and its strategies, without a picture. */
+/** What runs in each window: the desk's whole work, without a picture. */
 import { createRoot } from 'react-dom/client';
 import { I18nProvider } from '../../../../app/page/foundation/i18n';
 import {
   defaultIdleState,
   IdleDataSaverContext,
 } from '../../../../app/page/foundation/idle/idle-state';
-import { useSignalLog } from '../../../../app/page/strategy-engine';
-import { useAlerts } from '../../../../app/page/watchlist/alerts/use-alerts';
 import {
   describeAccount,
   describePositions,
 } from '../../../../app/page/watchlist/copilot-context/describe-account';
-import { createDesk, DeskContext, type Desk } from '../../../../app/page/watchlist/desk/desk';
+import { createDesk, DeskContext } from '../../../../app/page/watchlist/desk/desk';
 import { DeskWork } from '../../../../app/page/watchlist/desk/desk-work';
-import { useStrategies } from '../../../../app/page/watchlist/strategies/use-strategies';
+import { showScreen } from '../../../../app/page/watchlist/desk/show-screen';
 import { createHands, Ticket } from './hands';
 import type { Screen, ScreenOptions } from './types';
 
-type Execution = ReturnType<typeof useStrategies>;
-
-interface TraderProps {
-  desk: Desk;
-  onRender: (execution: Execution) => void;
-}
-
-/** Does the work of `StrategyDesk`. */
-function Trader({ desk, onRender }: TraderProps) {
-  const { addSignal } = useSignalLog({ storagePrefix: 'client_strategy_signals_' });
-  onRender(useStrategies(desk, addSignal));
-  useAlerts(desk, addSignal);
-  return null;
-}
-
 export function openScreen({ isWatched, ...listeners }: ScreenOptions): Screen {
   const desk = createDesk();
-  let execution: Execution | undefined;
+  showScreen(desk);
+  const readOrders = () => desk.strategies.get().orders;
   let ticket: Parameters<Parameters<typeof Ticket>[0]['onRender']>[0];
   const root = createRoot(document.createElement('main'));
   const render = (isUiDataSaverActive: boolean) =>
@@ -43,7 +27,6 @@ export function openScreen({ isWatched, ...listeners }: ScreenOptions): Screen {
         <IdleDataSaverContext value={{ ...defaultIdleState, isUiDataSaverActive }}>
           <DeskContext value={desk}>
             <DeskWork desk={desk} />
-            <Trader desk={desk} onRender={(latest) => (execution = latest)} />
             <Ticket desk={desk} {...listeners} onRender={(latest) => (ticket = latest)} />
           </DeskContext>
         </IdleDataSaverContext>
@@ -62,10 +45,10 @@ export function openScreen({ isWatched, ...listeners }: ScreenOptions): Screen {
     listLeftoverExits: () => desk.broker.get().leftoverExits.map(({ order }) => order),
     listMissingExits: () => desk.broker.get().trades?.missingExits ?? [],
     listRuns: () => desk.strategies.get().runs,
-    listRecords: () => execution?.records ?? [],
-    listApprovals: () => execution?.pendingManualRecords ?? [],
-    listFailures: () => execution?.failedRecords ?? [],
-    approve: (id) => void execution?.approveRecord(id),
-    reject: (id) => execution?.rejectRecord(id),
+    listRecords: () => readOrders()?.records ?? [],
+    listApprovals: () => readOrders()?.pendingManualRecords ?? [],
+    listFailures: () => readOrders()?.failedRecords ?? [],
+    approve: (id) => void readOrders()?.approveRecord(id),
+    reject: (id) => readOrders()?.rejectRecord(id),
   };
 }

@@ -95,8 +95,8 @@ export const strategySignalsTexts = defineTexts({
 
   'runningStrategies.title': { en: 'Rule strategies', he: 'אסטרטגיות כללים' },
   'runningStrategies.whileOpen': {
-    en: 'Run only while Watch List is open',
-    he: 'פועלות רק כשמסך רשימת המעקב פתוח',
+    en: 'Run only while Nimbrel is open',
+    he: 'פועלות רק כש-Nimbrel פתוח',
   },
   'runningStrategies.live': { en: 'Sends orders by itself', he: 'שולחת פקודות בעצמה' },
   'runningStrategies.everyInterval': {

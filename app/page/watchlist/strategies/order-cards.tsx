@@ -3,14 +3,11 @@ import type { StrategyExecutionRecord } from '../../../shared/strategy-execution
 import { waitsForOpen } from '../../../shared/strategy-order-rules';
 import { useI18n } from '../../foundation/i18n';
 import { useMinuteClock } from '../../foundation/layout';
-import { useSignalLog } from '../../strategy-engine';
-import { useAlerts } from '../alerts/use-alerts';
+import { useStore } from '../../foundation/store';
 import { useDesk } from '../desk/desk';
 import { ApprovalCard } from './approval-card';
 import { isHeldUntilOpen } from './record-error';
 import { useClosedCards } from './use-closed-cards';
-import { useSentOrderNotices } from './use-sent-order-notices';
-import { useStrategies } from './use-strategies';
 
 /**
  * When a card disappears, another one moves under the pointer. Clicks this soon aren't meant for
@@ -19,32 +16,25 @@ import { useStrategies } from './use-strategies';
 const SETTLE_MS = 600;
 
 /**
- * Runs strategies and alerts, and shows their orders: those that wait for approval, that have
- * failed, or that were sent without approval.
+ * The orders of strategies that wait for approval, that have failed, or that were sent without
+ * approval.
  */
-export function StrategyDesk() {
+export function OrderCards() {
   const { t } = useI18n();
-  const desk = useDesk();
-  const { signals, addSignal } = useSignalLog({ storagePrefix: 'client_strategy_signals_' });
-  const { records, pendingManualRecords, failedRecords, sentRecords, ...execution } = useStrategies(
-    desk,
-    addSignal,
-  );
-  useAlerts(desk, addSignal);
-  useEffect(() => desk.strategies.set({ signals }), [desk, signals]);
-
+  const orders = useStore(useDesk().strategies, (state) => state.orders);
   const closedCards = useClosedCards();
   const now = useMinuteClock().getTime();
-  useSentOrderNotices(sentRecords);
   const isOutdated = (record: StrategyExecutionRecord) =>
     isHeldUntilOpen(record) && !waitsForOpen(record.payload, record.account?.broker, now);
-  const shown = [
-    ...records.filter(({ status }) => status === 'submitting'),
-    ...[...new Set([...failedRecords, ...sentRecords])].filter(
-      (record) => !closedCards.isClosed(record.id) && !isOutdated(record),
-    ),
-    ...pendingManualRecords,
-  ].sort((first, second) => first.createdAt.localeCompare(second.createdAt));
+  const shown = orders
+    ? [
+        ...orders.records.filter(({ status }) => status === 'submitting'),
+        ...[...new Set([...orders.failedRecords, ...orders.sentRecords])].filter(
+          (record) => !closedCards.isClosed(record.id) && !isOutdated(record),
+        ),
+        ...orders.pendingManualRecords,
+      ].sort((first, second) => first.createdAt.localeCompare(second.createdAt))
+    : [];
 
   const settledAt = useRef(0);
   const shownKey = shown.map(({ id }) => id).join();
@@ -65,10 +55,10 @@ export function StrategyDesk() {
           key={record.id}
           record={record}
           onApprove={(event) => {
-            if (isIntended(event)) void execution.approveRecord(record.id);
+            if (isIntended(event)) void orders?.approveRecord(record.id);
           }}
           onReject={(event) => {
-            if (isIntended(event)) execution.rejectRecord(record.id);
+            if (isIntended(event)) orders?.rejectRecord(record.id);
           }}
           onClose={() => closedCards.close(record.id)}
         />

@@ -13,7 +13,8 @@ import { createDesk, DeskContext, type Desk } from '../desk/desk';
 import type { BrokerState } from '../desk/states';
 import { addSymbol, changeItem } from '../list/list-changes';
 import { selectSymbol } from '../list/select-symbol';
-import { StrategyDesk } from './strategy-desk';
+import { OrderCards } from './order-cards';
+import { StrategyWork } from './strategy-work';
 import { useStrategyBars } from './use-strategy-bars';
 
 const barAt = (close: number): MarketBar[] => {
@@ -87,7 +88,8 @@ function show() {
     <I18nProvider>
       <DeskContext value={desk}>
         <Feeds />
-        <StrategyDesk />
+        <StrategyWork desk={desk} />
+        <OrderCards />
       </DeskContext>
     </I18nProvider>,
   );

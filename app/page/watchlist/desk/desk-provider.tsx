@@ -1,0 +1,23 @@
+import { useState, type ReactNode } from 'react';
+import { useAuth } from '../../foundation/auth';
+import { createDesk, DeskContext } from './desk';
+import { DeskWork } from './desk-work';
+
+function UserDesk({ children }: { children: ReactNode }) {
+  const [desk] = useState(createDesk);
+  return (
+    <DeskContext value={desk}>
+      <DeskWork desk={desk} />
+      {children}
+    </DeskContext>
+  );
+}
+
+/**
+ * Creates the desk once for each window and signed-in user, and does its work there: strategies,
+ * alerts and the account go on whatever screen is open.
+ */
+export function DeskProvider({ children }: { children: ReactNode }) {
+  const { user } = useAuth();
+  return <UserDesk key={user?.uid}>{children}</UserDesk>;
+}
