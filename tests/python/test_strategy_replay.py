@@ -28,7 +28,7 @@ class Replay(unittest.TestCase):
             # A minute for each 1000 bars.
             replay.replay(strategy, schedule, bars, {})
         self.assertIn("would take 20 minutes", str(failure.exception))
-        self.assertLess(strategy._evaluate.__globals__["calls"], 7_000)
+        self.assertLess(strategy._module.__dict__["calls"], 7_000)
 
 
 if __name__ == "__main__":

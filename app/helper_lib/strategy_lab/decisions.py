@@ -17,7 +17,10 @@ ACTIONS = ("enter_long", "enter_short", "exit", "hold")
 LEVELS = ("stop_loss", "take_profit")
 KEYS = ("action", *LEVELS, "reason", "debug", "signal_bar_date", "signal_price")
 _OLD_KEYS = ("signalBarDate", "signalPrice")
-_LIKE_A_LEVEL = re.compile(r"stop|profit|target|^(sl|tp)$", re.IGNORECASE)
+# With the separators removed. Others, such as stop_reason and stop_percent, are no price levels.
+_LEVEL_NAMES = re.compile(
+    r"(stop(loss)?|takeprofit|profit(target)?|target|sl|tp)(price|level)?", re.IGNORECASE
+)
 
 
 class Decision(NamedTuple):
@@ -85,7 +88,11 @@ def _find_level_problem(
 ) -> Optional[Problem]:
     """Without its stop or target, an entry would risk more than the strategy meant."""
     is_long, price = decision.action == "enter_long", decision.signal_price
-    misspelt = [key for key in unknown if _LIKE_A_LEVEL.search(str(key))]
+    misspelt = [
+        key
+        for key in unknown
+        if _LEVEL_NAMES.fullmatch(re.sub(r"[\W_]", "", str(key))) and to_number(given[key])
+    ]
     if misspelt and not all(name in given for name in LEVELS):
         return _describe_key(misspelt[0])
     for name, level in decision.levels.items():
@@ -113,7 +120,8 @@ def read_decision(
         return decision._replace(action="hold"), Problem(f"action {action}", text)
 
     unknown = [key for key in given if key not in KEYS and key not in _OLD_KEYS]
-    problem = _describe_key(unknown[0]) if unknown else None
+    # Others are harmless, as a note to oneself is.
+    problem = _describe_key(unknown[0]) if unknown and "action" not in given else None
     if side != "flat":
         for name, level in list(decision.levels.items()):
             if level is None and given[name] is not None:

@@ -2,6 +2,7 @@
 
 from __future__ import annotations
 
+import io
 import math
 import time
 from contextlib import redirect_stdout
@@ -9,7 +10,7 @@ from typing import Dict, List, NamedTuple, Optional, Set, Tuple
 
 from ..eastern_time import eastern_clock
 from .bar_list import MAX_BARS
-from .decisions import Decision, Problem, Record, to_number
+from .decisions import LEVELS, Decision, Problem, Record, to_number
 from .output import Output
 from .reply import LabError
 from .schedule import Schedule, bar_instant
@@ -21,6 +22,18 @@ _Fill = Tuple[str, float]
 DEFAULT_NOTIONAL = 10_000
 # The server kills a backtest after this time.
 MAX_SECONDS = 300
+# So many decisions are repeated without the memory of earlier calls, which costs caches, too.
+MAX_CHECKS = 20
+MOVED_LEVEL = Problem(
+    "moved level",
+    "stop_loss or take_profit was moved after the entry. Live, the broker's orders stay where they"
+    ' were: to follow a moved level, return "exit" when the price reaches it.',
+)
+REMEMBERED = Problem(
+    "remembered",
+    "This decision depends on what the code remembers of earlier calls. Live, it remembers nothing, and"
+    " wouldn't signal it: compute it from bars and position.",
+)
 _FLAT: Record = {
     "side": "flat",
     "quantity": 0,
@@ -77,6 +90,8 @@ class _Account:
         self._params = params
         self._allows_short = params.get("allow_short") is not False
         self._signalled: Set[Tuple[str, str]] = set()
+        # The stop and target with which the entry was sent.
+        self._sent_levels: Record = {}
         self._entered_at = ""
         self._realized = 0.0
 
@@ -96,16 +111,25 @@ class _Account:
         is_known = self.position["side"] != "flat" and entry_index >= 0
         return {**self.position, "entry_index": entry_index if is_known else None}
 
+    def acts_on(self, action: str) -> bool:
+        if self.position["side"] != "flat":
+            return action == "exit"
+        return action == "enter_long" or (action == "enter_short" and self._allows_short)
+
+    def is_as_sent(self, bar: Record) -> bool:
+        """Whether the broker's stop and target, which stay put, do the same in this bar as moved ones."""
+        sent = {**self.position, **self._sent_levels}
+        return bracket_exit(sent, bar) == bracket_exit(self.position, bar)
+
     def follow(self, decision: Decision, decided: Record, fill: _Fill) -> None:
         """Acts on the decision about the bar `decided`."""
-        action = decision.action
-        if self.position["side"] == "flat":
-            if action == "enter_long" or (action == "enter_short" and self._allows_short):
-                self._enter(decision, decided, fill)
-        elif action == "exit":
+        is_held = self.position["side"] != "flat"
+        if not self.acts_on(decision.action):
+            self.position.update(decision.levels if is_held else {})
+        elif is_held:
             self.close(fill, decision.reason or "strategy_exit")
         else:
-            self.position.update(decision.levels)
+            self._enter(decision, decided, fill)
 
     def close(self, fill: _Fill, reason: str) -> None:
         date, price = fill
@@ -141,6 +165,7 @@ class _Account:
             entry_date=decided["date"],
             **decision.levels,
         )
+        self._sent_levels = {name: self.position[name] for name in LEVELS}
 
 
 class _Problems:
@@ -205,6 +230,7 @@ def replay(
     output = Output(bars[0]["date"])
     peak = drawdown = 0.0
     waiting: Optional[Tuple[Decision, Record]] = None
+    checks_left = MAX_CHECKS
     pace = _Pace(len(bars))
     for done, bar in enumerate(bars, 1):
         bar_count = strategy.add_bar(bar)
@@ -213,17 +239,25 @@ def replay(
             waiting = None
         if account.position["side"] != "flat":
             account.position["bars_held"] += 1
+        if not account.is_as_sent(bar):
+            problems.add(MOVED_LEVEL, bar)
         level_reached = bracket_exit(account.position, bar)
         if level_reached:
             price, reason = level_reached
             account.close((bar["date"], price), reason)
         else:
             output.bar_date = bar["date"]
+            position = account.snapshot(bar_count)
             with redirect_stdout(output):
-                decision, problem = strategy.decide(account.snapshot(bar_count))
+                decision, problem = strategy.decide(dict(position))
             output.add_debug(decision.debug)
             if schedule.decides_on(bar):
                 problems.add(problem, bar)
+                if checks_left and account.acts_on(decision.action):
+                    checks_left -= 1
+                    with redirect_stdout(io.StringIO()):
+                        if not strategy.decides_alike_afresh(position, decision.action):
+                            problems.add(REMEMBERED, bar)
                 if schedule.fills_at_next_open:
                     waiting = decision, bar
                 else:

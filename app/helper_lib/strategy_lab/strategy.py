@@ -6,7 +6,8 @@ import json
 import sys
 import traceback
 import types
-from typing import Any, Dict, Optional, Tuple
+from contextlib import contextmanager
+from typing import Any, Dict, Iterator, Optional, Tuple
 
 from .bar_list import BarList
 from .decisions import Decision, Problem, read_decision
@@ -26,31 +27,49 @@ class Strategy:
         self.add_bar = self._bars.add
 
         ensure_new_york_zone()
+        with self._describing_errors(), open(path, "rb") as source:
+            self._code = compile(source.read(), path, "exec", dont_inherit=True)
+        self._module = self._load()
+
+    def _load(self) -> types.ModuleType:
         module = types.ModuleType("lab_strategy")
-        module.__file__ = path
+        module.__file__ = self._path
         # Dataclasses look their module up here.
         sys.modules[module.__name__] = module
-        try:
-            with open(path, "rb") as source:
-                exec(compile(source.read(), path, "exec", dont_inherit=True), module.__dict__)
-        except BaseException as error:
-            raise LabError(self._describe(error)) from error
+        with self._describing_errors():
+            exec(self._code, module.__dict__)
         if not callable(getattr(module, "evaluate", None)):
             raise LabError("The strategy must define evaluate(bars, position, params).")
-        self._evaluate = module.evaluate
+        return module
+
+    def decides_alike_afresh(self, position: Dict[str, Any], action: str) -> bool:
+        """Whether code that remembers no earlier call returns the same action, as it must live."""
+        module = self._module
+        try:
+            self._module = self._load()
+            return self.decide(position)[0].action == action
+        except LabError:
+            return False
+        finally:
+            self._module = sys.modules[module.__name__] = module
 
     def decide(self, position: Dict[str, Any]) -> Tuple[Decision, Optional[Problem]]:
         """Calls `evaluate` with the bars added so far."""
         side = position["side"]
         bars = self._bars.lend()
         params = {**json.loads(self._params_json), **self._schedule.params_at(bars[-1])}
-        try:
-            decision = self._evaluate(bars, position, params)
-        except BaseException as error:  # Includes sys.exit().
-            raise LabError(self._describe(error)) from error
+        with self._describing_errors():
+            decision = self._module.evaluate(bars, position, params)
         if decision and not isinstance(decision, dict):
             raise LabError(f"evaluate must return a dict or None, not {type(decision).__name__}.")
         return read_decision(decision or {}, side, self._bars.lend())
+
+    @contextmanager
+    def _describing_errors(self) -> Iterator[None]:
+        try:
+            yield
+        except BaseException as error:  # Includes sys.exit().
+            raise LabError(self._describe(error)) from error
 
     def _describe(self, error: BaseException) -> str:
         """Returns Python's error message and the last strategy line that ran."""
