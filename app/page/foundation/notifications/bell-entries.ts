@@ -10,12 +10,13 @@ export interface BellEntry {
 }
 
 /** Who reports: each source replaces only its own entries. */
-type BellSource = 'orders' | 'strategies' | 'prices';
+type BellSource = 'orders' | 'strategies' | 'prices' | 'lab';
 
 const store = createStore<Record<BellSource, readonly BellEntry[]>>({
   orders: [],
   strategies: [],
   prices: [],
+  lab: [],
 });
 
 /** Lists what needs attention in the bell, in place of what this source has listed before. */

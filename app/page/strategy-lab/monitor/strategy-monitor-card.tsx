@@ -1,9 +1,9 @@
 import { FlaskConical, Sparkles } from 'lucide-react';
-import { useEffect, useState } from 'react';
+import { useState } from 'react';
 import { useI18n } from '../../foundation/i18n';
 import { useStore } from '../../foundation/store';
 import { Button, EmptyState, Panel } from '../../foundation/ui';
-import { strategiesChanged } from '../common/events';
+import { useRefresh } from '../common/use-refresh';
 import { MonitorRow } from './monitor-row';
 import { createMonitor } from './monitor-store';
 
@@ -23,17 +23,7 @@ export function StrategyMonitorCard({
   const [monitor] = useState(createMonitor);
   const deployments = useStore(monitor.store, (state) => state.deployments);
 
-  useEffect(() => {
-    const refresh = () => void monitor.refresh();
-    refresh();
-    const timer = setInterval(refresh, POLL_MS);
-    const events = ['focus', strategiesChanged];
-    for (const name of events) window.addEventListener(name, refresh);
-    return () => {
-      clearInterval(timer);
-      for (const name of events) window.removeEventListener(name, refresh);
-    };
-  }, [monitor]);
+  useRefresh(monitor.refresh, POLL_MS);
 
   const createButton = (labelClass?: string) => (
     <Button
