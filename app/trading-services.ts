@@ -92,7 +92,7 @@ export function createTradingServices({
   });
   const strategyRunner = createPythonStrategyRunner({
     ...createStrategyRunnerFeeds({ barFeed, router: brokers }),
-    ...(isLabModelled && { getAccount: undefined }),
+    ...(isLabModelled && { getAccount: () => Promise.resolve(null) }),
     barFeed,
     onSignal: (signal) => eventChannel.emit('python-strategy-signal', signal),
   });

@@ -1,4 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { codedText } from '../shared/coded-texts';
+import { AppError } from '../shared/errors';
 import type { MarketBar } from '../shared/market-bars';
 import type { BrokerRouter } from './router';
 import type { StrategyFeeds } from '../shared/python-strategy-feeds';
@@ -57,24 +59,24 @@ test.each([
   },
 );
 
+test('without a broker, there is no account', async () => {
+  readAccount.mockRejectedValue(new AppError(codedText('BROKER_NOT_SET_UP')));
+  expect(await feeds.getAccount()).toBeNull();
+});
+
 test('account and bar reads time out', async () => {
   const silence = () => new Promise<never>(() => undefined);
   readAccount.mockImplementation(silence);
   getBars.mockImplementation(silence);
-  const logged = vi.spyOn(console, 'warn').mockImplementation(() => undefined);
   const request = { symbol: 'AAPL', barSize: '1 min', lookbackDays: 3, extendedHours: true };
-  const answers = Promise.all([feeds.getAccount().catch(String), feeds.getBars(request)]);
+  const answers = Promise.all([
+    feeds.getAccount().catch(String),
+    feeds.getBars(request).catch(String),
+  ]);
   await vi.advanceTimersByTimeAsync(13_000);
   expect(await answers).toEqual([
     'Error: Strategy runner broker account check timed out after 3000ms',
-    [],
-  ]);
-  expect(logged.mock.calls).toEqual([
-    [
-      '[StrategyRunner]',
-      'bars unavailable for AAPL:',
-      'Strategy runner bars timed out after 13000ms',
-    ],
+    'Error: Strategy runner bars timed out after 13000ms',
   ]);
   expect(getBars).toHaveBeenCalledExactlyOnceWith(request);
   expect(await feeds.getBars({ ...request, symbol: '' })).toEqual([]);

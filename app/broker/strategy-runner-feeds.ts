@@ -2,15 +2,12 @@
  * The data that running strategies read on each tick: recent bars and the broker's account. Every
  * read has a timeout, and all strategies share one reading of the account.
  */
-import { createLogger } from '../platform/logger';
-import { errorMessage } from '../shared/errors';
+import { AppError } from '../shared/errors';
 import type { AccountReading, StrategyFeeds } from '../shared/python-strategy-feeds';
 import { isRecent } from '../shared/recency';
 import { readStrategyRunnerLimits } from './config';
 import { readWhole } from './open-account';
 import type { BrokerRouter } from './router';
-
-const logger = createLogger('StrategyRunner');
 
 /** How long a reading of the account, or its error, is cached. */
 const SHARED_MS = 5_000;
@@ -38,26 +35,23 @@ export function createStrategyRunnerFeeds({
   router: BrokerRouter;
 }): StrategyFeeds {
   const { barsTimeoutMs, brokerTimeoutMs } = readStrategyRunnerLimits();
-  let latest: Promise<AccountReading> | null = null;
+  let latest: Promise<AccountReading | null> | null = null;
   /** Infinity while it is being read. */
   let endedAt = 0;
 
-  function readAccount(): Promise<AccountReading> {
-    const reading = readWhole({ read: () => router.readAccount() });
+  function readAccount(): Promise<AccountReading | null> {
+    const reading = readWhole({ read: () => router.readAccount() }).catch((error: unknown) => {
+      if (error instanceof AppError && error.code === 'BROKER_NOT_SET_UP') return null;
+      throw error;
+    });
     const subject = 'Strategy runner broker account check';
     return within(brokerTimeoutMs, subject, reading);
   }
 
   return {
-    async getBars({ symbol, barSize, lookbackDays, extendedHours }) {
-      if (!symbol) return [];
-      try {
-        const bars = barFeed.getBars({ symbol, barSize, lookbackDays, extendedHours });
-        return await within(barsTimeoutMs, 'Strategy runner bars', bars);
-      } catch (error) {
-        logger.warn(`bars unavailable for ${symbol}:`, errorMessage(error, 'unknown failure'));
-        return [];
-      }
+    async getBars(request) {
+      if (!request.symbol) return [];
+      return within(barsTimeoutMs, 'Strategy runner bars', barFeed.getBars(request));
     },
 
     getAccount() {

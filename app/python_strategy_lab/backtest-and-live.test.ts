@@ -58,7 +58,11 @@ function startRunner() {
       },
     },
   });
-  const runner = createPythonStrategyRunner({ barFeed, getBars: (one) => barFeed.getBars(one) });
+  const runner = createPythonStrategyRunner({
+    barFeed,
+    getBars: (one) => barFeed.getBars(one),
+    getAccount: () => Promise.resolve(null),
+  });
   return { runner, stream: (bar: MarketBar) => onBar({ bar, isFinal: true } as LiveBarEvent) };
 }
 

@@ -1,7 +1,10 @@
-"""Evaluates a deployed strategy once.
+"""Asks a deployed strategy about the newest closed bar.
 
-Reads {strategyPath, bars, position, params, symbol, barSize, gate, levelsCheckedUntil} from standard
-input and prints {ok, decision, problem, isOver, exit, error}.
+While it holds a position, it is first asked about every earlier bar on which nobody has decided, as
+after a night: an exit that fell due meanwhile is the decision. Entries are never caught up.
+
+Reads a request from standard input, as `runner/live-eval.ts` writes it, and prints {ok, decidedUntil,
+levels, exit, decision, problem, error}.
 """
 
 from __future__ import annotations
@@ -9,42 +12,65 @@ from __future__ import annotations
 import json
 import os
 import sys
+import time
 from typing import Any, Dict
 
 sys.path.insert(0, os.path.dirname(os.path.dirname(os.path.abspath(__file__))))
 
+from helper_lib.strategy_lab.decisions import LEVELS
 from helper_lib.strategy_lab.replay import bracket_exit, entry_quantity
-from helper_lib.strategy_lab.reply import reply_and_exit
+from helper_lib.strategy_lab.reply import LabError, reply_and_exit
 from helper_lib.strategy_lab.schedule import Schedule
 from helper_lib.strategy_lab.strategy import Strategy
 
 
-def evaluate_once() -> Dict[str, Any]:
+def evaluate() -> Dict[str, Any]:
+    deadline = time.monotonic()
     request = json.load(sys.stdin)
+    deadline += request["maxSeconds"]
     bars, position, params = (request[key] for key in ("bars", "position", "params"))
-    schedule = Schedule(request.get("symbol") or "", request.get("barSize") or "1 min", params)
-    # Without a broker, nobody else closes the position at its stop or target.
-    checked_until = request.get("levelsCheckedUntil") or bars[-1]["date"]
-    for bar in bars:
-        level_reached = bar["date"] > checked_until and bracket_exit(position, bar)
-        if level_reached:
-            price, reason = level_reached
-            return {"exit": {"price": price, "reason": reason, "barDate": bar["date"]}}
-
-    gate = request.get("gate")
-    if gate and not schedule.is_due(bars[-1], gate["now"], gate["maxAgeSecs"]):
-        return {"isOver": True}
-
+    schedule = Schedule(request["symbol"], request["barSize"], params)
     strategy = Strategy(request["strategyPath"], params, schedule)
+    is_held, now = position["side"] != "flat", request["now"]
+
+    def reply(bar: Dict[str, Any], **result: Any) -> Dict[str, Any]:
+        levels = {name: position[name] for name in LEVELS}
+        return {"decidedUntil": bar["date"], "levels": levels, **result}
+
     for bar in bars:
         strategy.add_bar(bar)
-    decision, problem = strategy.decide(position)
-    quantity = entry_quantity(params, decision.signal_price)
-    return {
-        "decision": {**decision._asdict(), "quantity": quantity},
-        "problem": problem and problem.text,
-    }
+        is_newest = bar is bars[-1]
+        is_undecided = is_held and bar["date"] > request["decidedUntil"]
+        if not (is_newest or is_undecided):
+            continue
+        possible_from, entries_until = schedule.live_span(bar, request["maxAgeSecs"])
+        is_due = possible_from <= now and (is_undecided or now <= entries_until)
+        if is_undecided and is_due:
+            position["bars_held"] += 1
+            # Without a broker, nobody else closes the position at its stop or target.
+            level_reached = request["isModelled"] and bracket_exit(position, bar)
+            if level_reached:
+                price, reason = level_reached
+                return reply(bar, exit={"price": price, "reason": reason})
+        if not (is_due and schedule.decides_on(bar) or is_newest and request["isForced"]):
+            continue
+        try:
+            decision, problem = strategy.decide(dict(position))
+        except LabError:
+            # Later bars must not wait for one that the strategy can't read.
+            if is_newest:
+                raise
+            continue
+        if decision.action != "exit":
+            position.update(decision.levels)
+        if is_newest or decision.action == "exit":
+            quantity = entry_quantity(params, decision.signal_price)
+            result = {**decision._asdict(), "quantity": quantity}
+            return reply(bar, decision=result, problem=problem and problem.text)
+        if time.monotonic() > deadline:
+            return reply(bar)
+    return reply(bars[-1])
 
 
 if __name__ == "__main__":
-    reply_and_exit(evaluate_once)
+    reply_and_exit(evaluate)

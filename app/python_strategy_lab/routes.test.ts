@@ -52,12 +52,12 @@ test('a save keeps the fields it omits, and the deployment', async () => {
   });
   expect((await call('/my-strategy/run-once', {})).body).toMatchObject({ skipped: 'no-bars' });
   expect((await call('/deployments')).body).toMatchObject({
-    deployments: [{ problem: 'no bars' }],
+    deployments: [{ problem: { code: 'STRATEGY_WITHOUT_BARS' } }],
   });
   await call('/my-strategy/undeploy', {});
   expect((await call('/deployments')).body['deployments']).toEqual([]);
   expect((await call('/my-strategy/activity')).body['activity']).toMatch(
-    /^\S+ \S+ ET \(\d\d:\d\d:\d\d\) {2}deployed — every 60s, 4:00–16:00 ET\n.*no bars of 1 min for SOXL from 4:00 to 16:00 ET\n.*stopped \(undeployed\)\n$/,
+    /^\S+ \S+ ET \(\d\d:\d\d:\d\d\) {2}deployed — every 60s, 4:00–16:00 ET\n.*SOXL has no prices to check \(1 min\).*\n.*stopped \(undeployed\)\n$/,
   );
   expect((await call('/my-strategy', {}, 'DELETE')).status).toBe(200);
   expect((await call('/my-strategy', {}, 'DELETE')).status).toBe(404);
@@ -150,19 +150,16 @@ test('the scoreboard sums up closed trades and is reset by the next deploy', asy
   });
 });
 
-test('a damaged file hides no strategy, but is named as its problem', async () => {
-  const damaged = ['runtime.json', 'meta.json'];
-  for (const [index, id] of ['a', 'b', 'whole'].entries()) {
+test('a damaged file hides no strategy, but is named as its problem if it can’t be replaced', async () => {
+  for (const [id, damaged] of Object.entries({ a: 'runtime.json', b: 'meta.json' })) {
     await save({ id });
     await call(`/${id}/deploy`, {});
-    if (damaged[index]) writeFileSync(path.join(STRATEGIES_ROOT, id, damaged[index]), '');
+    writeFileSync(path.join(STRATEGIES_ROOT, id, damaged), '');
   }
   const deployments = (await call<DeploymentListReply>('/deployments')).body.deployments;
   const problems = Object.fromEntries(deployments.map(({ id, problem }) => [id, problem]));
-  expect(problems).toMatchObject({ whole: null });
-  expect([problems['a'], problems['b']]).toEqual(
-    damaged.map((file) => expect.stringContaining(`${file} is damaged`) as string),
-  );
+  const text = expect.stringContaining('meta.json is damaged') as string;
+  expect(problems).toMatchObject({ a: null, b: { text } });
   for (const id of ['a', 'b']) await call(`/${id}`, {}, 'DELETE');
 });
 

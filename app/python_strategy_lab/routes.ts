@@ -4,7 +4,7 @@ import { signalOfDisconnect } from '../platform/http-application';
 import { createLogger } from '../platform/logger';
 import { sendFailure } from '../platform/send-failure';
 import { codedText } from '../shared/coded-texts';
-import { AppError, errorMessage, NotFoundError, toApiErrorReply } from '../shared/errors';
+import { AppError, errorText, NotFoundError, toApiErrorReply } from '../shared/errors';
 import type { PythonStrategyMeta, RunOnceReply } from '../shared/python-strategies';
 import { readRecord, readText } from '../shared/value-readers';
 import { backtestPostedCode, backtestSavedStrategy } from './backtest';
@@ -81,10 +81,14 @@ function answer(
 function withLiveState(meta: PythonStrategyMeta): PythonStrategyMeta {
   if (!isDeployed(meta)) return meta;
   try {
-    const { problem } = readRuntimeState(meta.id);
-    return { ...meta, performance: readPerformance(meta), problem };
+    const { prices, broker, code } = readRuntimeState(meta.id).problems;
+    return {
+      ...meta,
+      performance: readPerformance(meta),
+      problem: prices ?? broker ?? code ?? null,
+    };
   } catch (error) {
-    return { ...meta, problem: errorMessage(error, 'unreadable') };
+    return { ...meta, problem: errorText(error, 'unreadable') };
   }
 }
 

@@ -1,9 +1,12 @@
+import type { CodedText } from '../shared/coded-texts';
 import type { PythonStrategyMeta, StrategyDeployment } from '../shared/python-strategies';
 
 /** Fields as a caller sent them; the receiver validates each. */
 export type Unchecked<Fields> = { [Name in keyof Fields]?: unknown };
 
 export type DeployedStrategy = PythonStrategyMeta & { deployment: StrategyDeployment };
+
+export type PositionLevels = Pick<RunnerPosition, 'stop_loss' | 'take_profit'>;
 
 /** A strategy's position. Its keys are those that strategies read. */
 export interface RunnerPosition {
@@ -27,8 +30,9 @@ export interface RunnerPosition {
 export interface RunnerRuntimeState {
   /** The symbol and account of the latest reading, as `toHoldingKey` writes it. */
   heldIn: string | null;
+  /** The last bar on which it has decided. */
   lastBarDate: string | null;
   lastTickAt: string | null;
-  /** Why the latest evaluation failed or didn't take place; null once one succeeds. */
-  problem: string | null;
+  /** By what keeps the strategy from its work. */
+  problems: { broker?: CodedText; prices?: CodedText; code?: CodedText };
 }

@@ -1,3 +1,4 @@
+import type { CodedText } from './coded-texts';
 import type { StrategyInfographic, StrategyInfographicReply } from './client-strategies';
 import type { StrategySignal } from './python-strategy-signals';
 
@@ -58,9 +59,6 @@ export interface StrategyPerformanceView {
   recent: ClosedTradeEntry[];
 }
 
-/** The `problem` of a strategy whose symbol has no bars of its size during its session. */
-export const NO_BARS = 'no bars';
-
 export interface PythonStrategyMeta {
   id: string;
   name: string;
@@ -76,8 +74,8 @@ export interface PythonStrategyMeta {
   infographic?: StrategyInfographic;
   /** Only in lists, while it is deployed. */
   performance?: StrategyPerformanceView;
-  /** Only in lists: why its latest evaluation failed, or `NO_BARS`, or why it can't be read. */
-  problem?: string | null;
+  /** Only in lists: what keeps it from its work. */
+  problem?: CodedText | null;
   /** Only when a single strategy is requested. */
   code?: string;
 }

@@ -19,10 +19,10 @@ export interface AccountReading {
 }
 
 export interface StrategyFeeds {
-  /** Returns an empty list when no bars are available. Oldest first. */
+  /** Oldest first. Rejects when the source fails. */
   getBars: (request: StrategyFeedRequest) => Promise<MarketBar[]>;
-  /** Rejects when the broker can't be read. */
-  getAccount: () => Promise<AccountReading>;
+  /** Returns null while no broker is set up, and rejects when it can't be read. */
+  getAccount: () => Promise<AccountReading | null>;
   /** Lists the fills since then, as far as the broker still knows them. */
   getFills: (since: number) => Promise<BrokerExecution[]>;
 }

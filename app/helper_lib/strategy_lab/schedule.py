@@ -4,7 +4,7 @@ from __future__ import annotations
 
 import re
 from datetime import date, datetime, timedelta
-from typing import Any, Dict, Optional
+from typing import Any, Dict, Optional, Tuple
 
 from ..bars import bar_end, bar_seconds
 from ..eastern_time import DAY_SECONDS, eastern_clock, eastern_date, eastern_instant
@@ -81,16 +81,17 @@ class Schedule:
         end = REGULAR_CLOSE if self._end is None else self._end
         return min(end, regular_close(day) if end <= REGULAR_CLOSE else EXTENDED_CLOSE)
 
-    def is_due(self, bar: Dict[str, Any], now: float, max_age: float) -> bool:
-        """Whether the newest closed bar is still worth a live decision. An intraday one is for
-        `max_age` seconds, a daily one on the next trading day.
+    def live_span(self, bar: Dict[str, Any], max_age: float) -> Tuple[float, float]:
+        """When a live decision on a closed bar can be made, and until when it is worth an entry: on an
+        intraday one for `max_age` seconds, on a daily one during the next trading day.
         """
         end = self._end_of(bar)
         if not self.fills_at_next_open:
-            return now - end <= max_age and self.decides_on(bar)
+            return end, end + max_age
         if self._is_pair:
-            return now - end < DAY_SECONDS
-        return eastern_date(now) == next_trading_day(eastern_date(end) + timedelta(days=1))
+            return end, end + DAY_SECONDS
+        day = next_trading_day(eastern_date(end) + timedelta(days=1))
+        return eastern_instant(day), eastern_instant(day + timedelta(days=1))
 
     def _end_of(self, bar: Dict[str, Any]) -> float:
         return bar_end(bar_instant(bar["date"]), self._seconds, self._is_pair)

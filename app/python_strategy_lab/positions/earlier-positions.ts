@@ -2,7 +2,8 @@
 import { existsSync, readdirSync } from 'node:fs';
 import { etDateOf } from '../../shared/market-time';
 import { STRATEGIES_ROOT } from '../config';
-import { readStrategyRecord } from '../storage/strategy-files';
+import { parseJsonRecord } from '../../shared/json';
+import { readStrategyFile } from '../storage/strategy-files';
 import type { RunnerPosition } from '../types';
 import { openLedger, type Ledger } from './ledger';
 
@@ -20,7 +21,7 @@ export function importEarlierPositions(): Record<string, Ledger> {
   const today = etDateOf(Date.now())!;
   const ids = existsSync(STRATEGIES_ROOT) ? readdirSync(STRATEGIES_ROOT) : [];
   for (const id of ids) {
-    const state = readStrategyRecord<EarlierState>(id, 'runtime.json');
+    const state: EarlierState | null = parseJsonRecord(readStrategyFile(id, 'runtime.json') ?? '');
     const holdings = { ...state?.heldElsewhere, ...(state?.heldIn && { [state.heldIn]: state }) };
     for (const [place, { position }] of Object.entries(holdings)) {
       const { entry_signal_id: signalId, side, quantity, entry_price: price } = position ?? {};

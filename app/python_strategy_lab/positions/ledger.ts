@@ -197,10 +197,11 @@ function mergeFills(known: readonly OrderFill[], listed: readonly OrderFill[]): 
 }
 
 function startNewDay(ledger: Ledger, { date, earlierFills }: Reading): Ledger {
-  // Later, only the resting order tells a stop from a target.
+  // Later, only what was known of the order tells a stop from a target.
+  const known = [...ledger.resting, ...ledger.fills];
   const listed = earlierFills.map((fill) => ({
     ...fill,
-    reason: ledger.resting.find(isSameOrder(fill))?.reason ?? fill.reason,
+    reason: known.find(isSameOrder(fill))?.reason ?? fill.reason,
   }));
   const past = { ...ledger, fills: mergeFills(ledger.fills, listed) };
   return { ...past, date, opening: currentBalance(past), fills: [], trades: listTrades(past) };

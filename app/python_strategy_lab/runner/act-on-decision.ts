@@ -1,7 +1,7 @@
 /** Turns a decision into at most one signal, and always into a line of the activity log. */
 import { AppError } from '../../shared/errors';
 import type { MarketBar } from '../../shared/market-bars';
-import type { StrategySignal } from '../../shared/python-strategy-signals';
+import { formatEtTimestamp } from '../../shared/market-time';
 import { hasActiveEntry, isOverdue, listSignals } from '../storage/signals';
 import { etHhmm } from './clock';
 import { decisionActivityDetail } from './decision';
@@ -60,47 +60,43 @@ async function signalEntry(
 }
 
 /**
- * Returns the strategy's last signal if it was the exit of this position, and has expired without
- * closing it: the user hasn't answered, or has reviewed its order and not sent it. The strategy may
- * have asked only once, as when a price crossed a line.
+ * Signals an exit again that has expired without closing the position: the user hasn't answered, or has
+ * reviewed its order and not sent it. The strategy may have asked only once, as when a price crossed a
+ * line.
  */
-function findMissedExit(tick: TickContext): StrategySignal | undefined {
+export function repeatMissedExit(tick: TickContext, { close: price }: MarketBar): void {
   const { strategy, state, position, holding } = tick;
-  const { id, deployment } = strategy;
-  const [last] = listSignals({ strategyId: id, limit: 1 });
+  const [last] = listSignals({ strategyId: strategy.id, limit: 1 });
   const isMissed =
     last?.kind === 'exit' &&
     last.status !== 'dismissed' &&
     isOverdue(last, Date.now()) &&
     !holding.openOrders.some(({ cause }) => cause?.signalId === last.id) &&
     last.heldIn === state.heldIn &&
-    last.createdAt > deployment.updatedAt &&
-    last.barDate! > (position.entry_date ?? '');
-  return isMissed ? last : undefined;
+    position.entry_date !== null &&
+    last.barDate! > position.entry_date;
+  if (!isMissed) return;
+  const { reason, barDate } = last;
+  signalExit(tick, `repeated exit @ ${price}`, { price, reason: reason!, barDate: barDate! });
 }
 
+/** `decided`: the date of the bar that the decision is about. */
 export async function actOnDecision(
   tick: TickContext,
   decision: StrategyDecision,
+  decided: string,
   latest: MarketBar,
 ): Promise<void> {
-  const { action, levels, reason } = decision;
+  const { action, reason } = decision;
   const detail = decisionActivityDetail(decision);
-  const { date: barDate, close: price } = latest;
   if (tick.isFlat) {
     if (action.startsWith('enter') && (await signalEntry(tick, decision, latest))) return;
   } else if (action === 'exit') {
-    const exit = { price, reason: reason || 'strategy_exit', barDate };
-    signalExit(tick, `strategy exit @ ${price}`, exit, detail);
+    const { close: price } = latest;
+    const missedAt = decided === latest.date ? '' : `, due since ${formatEtTimestamp(decided)}`;
+    const exit = { price, reason: reason || 'strategy_exit', barDate: decided };
+    signalExit(tick, `strategy exit @ ${price}`, exit, missedAt + detail);
     return;
-  } else {
-    tick.changePosition(levels);
-    const missed = findMissedExit(tick);
-    if (missed) {
-      const exit = { price, reason: missed.reason ?? 'strategy_exit', barDate };
-      signalExit(tick, `repeated exit @ ${price}`, exit, detail);
-      return;
-    }
   }
   tick.log(`hold · ${describePosition(tick.position)} · bar ${etHhmm(latest.date)}${detail}`);
 }

@@ -6,7 +6,8 @@ import type {
 } from '../../market_data';
 import { createLogger } from '../../platform/logger';
 import { addDays } from '../../shared/calendar-dates';
-import { errorMessage } from '../../shared/errors';
+import { joinSentences } from '../../shared/coded-texts';
+import { AppError, errorMessage } from '../../shared/errors';
 import type { LiveBarEvent } from '../../shared/live-bars';
 import type { MarketBar } from '../../shared/market-bars';
 import { etDateOf, etToInstant } from '../../shared/market-time';
@@ -34,6 +35,8 @@ interface Feed {
   cache: BarCache;
   pendingLoad?: Promise<void> | undefined;
   lastLoadEndedAt: number;
+  /** Why the last load didn't bring all bars. */
+  failure?: string | undefined;
   subscription?: InternalLiveBarSubscription;
 }
 
@@ -67,12 +70,17 @@ export class StrategyBarFeed extends EventEmitter<{ 'closed-bar': [ClosedBarEven
     for (const feed of this.feeds.values()) if (!wanted.has(feed.key)) this.drop(feed);
   }
 
-  /** Returns copies, oldest first; none while the history has to be read again. */
+  /**
+   * Returns copies, oldest first; none while the history has to be read again. Throws if there are none
+   * because its source fails.
+   */
   async getBars(request: StrategyFeedRequest): Promise<MarketBar[]> {
     // First, because a silence calls for history.
     this.feeds.get(keyForRequest(request))?.cache.followClock(Date.now());
-    const { cache } = await this.ensure(request);
-    return cache.isBroken ? [] : cache.bars;
+    const { cache, failure } = await this.ensure(request);
+    const bars = cache.isBroken ? [] : cache.bars;
+    if (bars.length === 0 && failure) throw new AppError(failure);
+    return bars;
   }
 
   shutdown(): void {
@@ -103,7 +111,8 @@ export class StrategyBarFeed extends EventEmitter<{ 'closed-bar': [ClosedBarEven
     return feed;
   }
 
-  private async loadHistory({ request, cache }: Feed): Promise<void> {
+  private async loadHistory(feed: Feed): Promise<void> {
+    const { request, cache } = feed;
     const { marketDataRouter, historicalTimeoutMs } = this.options;
     const { symbol, barSize, extendedHours, lookbackDays } = request;
     const requestedAt = Date.now();
@@ -112,6 +121,8 @@ export class StrategyBarFeed extends EventEmitter<{ 'closed-bar': [ClosedBarEven
       success,
       data,
       cache: days = {},
+      warnings = [],
+      error,
     } = await marketDataRouter.getHistoricalBars({
       symbol,
       barSize,
@@ -123,6 +134,8 @@ export class StrategyBarFeed extends EventEmitter<{ 'closed-bar': [ClosedBarEven
       priority: 'interactive',
       ...(historicalTimeoutMs && { historicalTimeoutMs }),
     });
+    const failure = joinSentences(warnings) || error;
+    feed.failure = success ? undefined : failure;
     if (!success) return;
     const { missingDates = [], unresolvedDates = [], lostDates = [] } = days;
     // The source no longer keeps this day, though older ones may be cached: history begins after it.
@@ -132,6 +145,7 @@ export class StrategyBarFeed extends EventEmitter<{ 'closed-bar': [ClosedBarEven
     const firstDay = etDateOf(bars[0]?.date) ?? endDate;
     // Lost days may have had no trades. A position can't wait for them.
     const hasHole = unresolvedDates.some((date) => date > firstDay && !lostDates.includes(date));
+    if (hasHole) feed.failure = failure;
     cache.addHistory(bars, requestedAt, hasHole);
   }
 

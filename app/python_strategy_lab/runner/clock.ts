@@ -53,6 +53,9 @@ export function withinSession(strategy: DeployedStrategy, now = Date.now()): boo
   return isPair || !isDailyBar(barSize) || isRegularSession(now);
 }
 
+export const isMarketOpen = ({ symbol }: Pick<DeployedStrategy, 'symbol'>, now = Date.now()) =>
+  isCryptoPair(symbol ?? '') || isRegularSession(now);
+
 export function shouldSkipCadence(
   lastTickAt: string | null,
   evaluateEverySecs: number,

@@ -1,26 +1,41 @@
-/** One evaluation of a strategy, in a Python process of its own. */
+/** Asks a strategy for its decision, in a Python process of its own. */
 import type { MarketBar } from '../../shared/market-bars';
 import { LIVE_EVAL_SCRIPT, readRunnerConfig } from '../config';
 import { runLabScript } from '../lab-script';
-import type { RunnerPosition } from '../types';
-import type { Exit, StrategyDecision } from './types';
+import type { PositionLevels, RunnerPosition } from '../types';
+import type { StrategyDecision } from './types';
 
-type LiveEvalReply =
-  | { ok: false; error: string }
-  /** The newest bar is too old to act on. */
-  | { ok: true; isOver: true }
-  /** The bar reached the position's stop or target. */
-  | { ok: true; exit: Exit }
-  /** `problem` says what is wrong with the decision. */
-  | { ok: true; decision: StrategyDecision; problem: string | null };
+export interface LiveEvalRequest {
+  strategyPath: string;
+  symbol: string;
+  barSize: string;
+  /** Closed bars, at least one. */
+  bars: MarketBar[];
+  /** As of `decidedUntil`. */
+  position: PositionSnapshot;
+  /** The date of a bar. While a position is held, the strategy is asked about each later one. */
+  decidedUntil: string;
+  params: Record<string, unknown>;
+  /** How long a bar is worth an entry. */
+  maxAgeSecs: number;
+  /** Asks about the newest bar, whatever its age and the strategy's hours. */
+  isForced: boolean;
+  /** Closes the position at its stop or target. */
+  isModelled: boolean;
+}
 
-interface LiveEvalOptions {
-  symbol?: string;
-  barSize?: string;
-  /** Evaluates only a bar that closed in the session and not long ago. */
-  gate?: { now: number; maxAgeSecs: number } | null;
-  /** A bar after this date closes the position if it reaches the stop or target. */
-  levelsCheckedUntil?: string | null;
+interface LiveEvalResult {
+  ok: true;
+  /** The date of the last bar that it was asked about, or that is too old to ask about. */
+  decidedUntil: string;
+  /** Of the position, as of that bar. */
+  levels: PositionLevels;
+  /** That bar reached the position's stop or target. */
+  exit?: { price: number; reason: string };
+  /** Of that bar. Missing if there is none to decide on now. */
+  decision?: StrategyDecision;
+  /** What is wrong with the decision. */
+  problem?: string | null;
 }
 
 /** The `position` argument of a strategy. */
@@ -36,15 +51,14 @@ export function snapshotPosition(
 
 /** Rejects when the helper gives no reply, as after its timeout. */
 export async function runLiveEval(
-  strategyPath: string,
-  bars: MarketBar[],
-  position: PositionSnapshot,
-  params: Record<string, unknown>,
-  options: LiveEvalOptions = {},
-): Promise<LiveEvalReply> {
+  request: LiveEvalRequest,
+): Promise<LiveEvalResult | { ok: false; error: string }> {
+  const timeoutMs = readRunnerConfig().liveEvalTimeoutMs;
+  // What it can't ask in half of its time is left to the next evaluation.
+  const limits = { now: Date.now() / 1000, maxSeconds: timeoutMs / 2000 };
   const reply = await runLabScript(LIVE_EVAL_SCRIPT, [], {
-    input: JSON.stringify({ strategyPath, bars, position, params, ...options }),
-    timeoutMs: readRunnerConfig().liveEvalTimeoutMs,
+    input: JSON.stringify({ ...request, ...limits }),
+    timeoutMs,
     maxQuotedChars: 300,
     texts: {
       noInterpreter: 'No python interpreter found.',
@@ -52,5 +66,5 @@ export async function runLiveEval(
       notJson: 'live_eval output was not JSON:',
     },
   });
-  return reply as LiveEvalReply;
+  return reply as unknown as LiveEvalResult;
 }

@@ -1,7 +1,18 @@
 import type { BrokerExecution } from '../../shared/broker-records';
-import { toSignalReference, type StrategySignal } from '../../shared/python-strategy-signals';
+import {
+  toHoldingKey,
+  toSignalReference,
+  type StrategySignal,
+} from '../../shared/python-strategy-signals';
+import type { PythonStrategyMeta } from '../../shared/python-strategies';
 import type { AccountReading } from '../../shared/python-strategy-feeds';
 import type { RunnerPosition } from '../types';
+
+const modelAccountId = (strategyId: string | null) => `model of ${strategyId}`;
+
+/** Where a strategy holds what it would have traded. */
+export const modelPlaceOf = ({ id, symbol }: PythonStrategyMeta) =>
+  toHoldingKey({ broker: 'simulation', accountId: modelAccountId(id) }, symbol ?? '');
 
 /** Returns an account in which a signal has just been filled at its price. */
 export function modelAccount(signal: StrategySignal, position: RunnerPosition): AccountReading {
@@ -18,7 +29,7 @@ export function modelAccount(signal: StrategySignal, position: RunnerPosition): 
   } as BrokerExecution;
   const change = side === 'sell' ? -quantity! : quantity!;
   return {
-    accountId: `model of ${strategyId}`,
+    accountId: modelAccountId(strategyId),
     positions: [{ symbol: symbol!, position: held + change, averageCost: null }],
     trades: { broker: 'simulation', openOrders: [], completedOrders: [], executions: [fill] },
   };

@@ -158,11 +158,11 @@ test('an entry with its stop on the wrong side is refused and shown as a problem
   addBar('10:00', 100);
   expect(await tickAt('10:01')).toMatchObject({ action: 'hold', signals: [] });
   const reason = 'stop_loss 95 must be above the price of 100 for a short entry.';
-  expect(readRuntimeState('s').problem).toContain(reason);
+  expect(readRuntimeState('s').problems.code?.text).toContain(reason);
   expect(readActivity('s')).toContain(reason);
   addBar('10:01', 90);
   await tickAt('10:02');
-  expect(readRuntimeState('s').problem).toBeNull();
+  expect(readRuntimeState('s').problems).toEqual({});
 });
 
 test('after a stop has filled, the next decision is on the following bar', async () => {
@@ -241,7 +241,7 @@ test('a stopped strategy keeps its pending exit', async () => {
 
 test('missing bars and errors are logged, and the bar is evaluated again', async () => {
   expect(await tickAt('09:59')).toMatchObject({ skipped: 'no-bars' });
-  expect(readActivity('s')).toContain('no bars of 1 min for SOXL from 09:30 to 16:00 ET');
+  expect(readActivity('s')).toContain('SOXL has no prices to check (1 min)');
   setDeployment('s', {});
   addBar('10:00', 0);
   expect(await tickAt('10:01')).toMatchObject({ kind: 'strategy_error' });
@@ -249,11 +249,11 @@ test('missing bars and errors are logged, and the bar is evaluated again', async
   expect(readRuntimeState('s')).toMatchObject({
     lastBarDate: null,
     lastTickAt: null,
-    problem: expect.stringContaining('ZeroDivisionError') as string,
+    problems: { code: { text: expect.stringContaining('ZeroDivisionError') as string } },
   });
   day.bars[0]!.close = 1;
   await tickAt('10:02');
-  expect(readRuntimeState('s').problem).toBeNull();
+  expect(readRuntimeState('s').problems).toEqual({});
 });
 
 test.each<[string, () => unknown]>([
@@ -273,8 +273,10 @@ test.each<[string, () => unknown]>([
   },
 );
 
+const withoutBroker = () => Promise.resolve(null);
+
 test('without a broker, the position is simulated and closed at its stop', async () => {
-  const modelled = createPythonStrategyRunner({ getBars });
+  const modelled = createPythonStrategyRunner({ getBars, getAccount: withoutBroker });
   addBar('10:00', 100);
   await tickAt('10:01', modelled);
   addBar('10:01', 94);
@@ -286,7 +288,7 @@ test('without a broker, the position is simulated and closed at its stop', async
 });
 
 test('a stop that was reached earlier delays no decision on the newest bar', async () => {
-  const modelled = createPythonStrategyRunner({ getBars });
+  const modelled = createPythonStrategyRunner({ getBars, getAccount: withoutBroker });
   addBar('10:00', 100);
   await tickAt('10:01', modelled);
   addBar('10:01', 94);
@@ -296,7 +298,7 @@ test('a stop that was reached earlier delays no decision on the newest bar', asy
 });
 
 test('without a broker, an open position delays no decision on daily bars', async () => {
-  const modelled = createPythonStrategyRunner({ getBars });
+  const modelled = createPythonStrategyRunner({ getBars, getAccount: withoutBroker });
   setDeployment('s', { barSize: '1 day' });
   const signalsAt = async (date: string, time: string) => {
     vi.setSystemTime(etToInstant(date, time)!);
@@ -306,6 +308,6 @@ test('without a broker, an open position delays no decision on daily bars', asyn
   expect(await signalsAt('2026-03-03', '10:00')).toEqual(['entry']);
   const [bar] = day.bars;
   day.bars.push({ ...bar!, date: '2026-03-03T14:30:00.000Z', high: 110, close: 110 });
-  expect(await signalsAt('2026-03-03', '16:01')).toBeUndefined();
+  expect(await signalsAt('2026-03-03', '16:01')).toEqual([]);
   expect(await signalsAt('2026-03-04', '09:31')).toEqual(['exit']);
 });

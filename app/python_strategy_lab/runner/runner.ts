@@ -127,7 +127,7 @@ export function createPythonStrategyRunner({ barFeed, ...sources }: RunnerOption
     /** Nobody follows a stopped strategy's position, which may have been closed since. */
     async followStopped(id: string): Promise<void> {
       if (findOpenShares(id) === 0) return;
-      const account = await sources.getAccount?.().catch(() => null);
+      const account = await sources.getAccount().catch(() => null);
       const strategy = readMeta(id);
       if (account && strategy) followBroker(strategy, account);
     },

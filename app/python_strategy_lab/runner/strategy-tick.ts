@@ -1,18 +1,18 @@
 /** One tick of one deployed strategy: its gates, then the evaluation. */
-import { errorMessage } from '../../shared/errors';
-import type { MarketBar } from '../../shared/market-bars';
 import { findBarStart, findClosedUntil } from '../../shared/bar-starts';
-import { isDailyBar } from '../../shared/session-window';
+import { codedText } from '../../shared/coded-texts';
+import { errorMessage, errorText } from '../../shared/errors';
+import type { MarketBar } from '../../shared/market-bars';
 import { toMilliseconds } from '../../shared/value-readers';
-import { NO_BARS } from '../../shared/python-strategies';
 import { round } from '../numbers';
 import { signalTtlMs } from '../storage/signals';
 import { strategyCodePath } from '../storage/strategy-files';
 import type { DeployedStrategy } from '../types';
-import { actOnDecision, signalExit } from './act-on-decision';
+import { actOnDecision, repeatMissedExit, signalExit } from './act-on-decision';
 import {
   allowsSameBarEvaluation,
   etHhmm,
+  isMarketOpen,
   isWithinScheduledFireWindow,
   shouldSkipCadence,
   withinSession,
@@ -25,109 +25,80 @@ const MAX_ERROR_LINE_CHARS = 180;
 
 type Outcome = Omit<StrategyTickResult, 'strategyId'>;
 
-interface Evaluation {
-  /** Closed bars, at least one. */
-  bars: MarketBar[];
-  /** False for a run at the user's or the strategy's own request, whatever the age of the bar. */
-  isGated: boolean;
-}
-
 function dropFormingBar(bars: MarketBar[], { request, barSeconds }: TickContext): MarketBar[] {
   const closedUntil = findClosedUntil(Date.now(), barSeconds, request.symbol);
   return Date.parse(bars.at(-1)?.date ?? '') >= closedUntil ? bars.slice(0, -1) : bars;
 }
 
-/** Once, until there are bars again. */
-function reportMissingBars(tick: TickContext): void {
-  if (tick.state.problem === NO_BARS) return;
+/** Returns the closed bars. Without any, the strategy's card says why. */
+async function readBars(tick: TickContext, getBars: TickSources['getBars']): Promise<MarketBar[]> {
   const { symbol, barSize } = tick.request;
-  const { sessionStart, sessionEnd } = tick.strategy.deployment;
-  const hours = isDailyBar(barSize) ? '' : ` from ${sessionStart} to ${sessionEnd} ET`;
-  tick.reportProblem(NO_BARS, `no bars of ${barSize} for ${symbol}${hours}`);
+  let problem = codedText('STRATEGY_WITHOUT_BARS', { symbol, barSize });
+  const reading = getBars(tick.request).catch((error: unknown) => {
+    const reason = [errorText(error, 'unknown reason')];
+    problem = codedText('HISTORY_FAILED', { symbol, barSize, reason });
+    return [];
+  });
+  const bars = dropFormingBar(await tick.waitFor(reading), tick);
+  tick.notice('prices', bars.length > 0 ? undefined : problem);
+  return bars;
 }
 
-/** Returns what to evaluate, or why the tick is skipped. */
-async function passGates(
-  tick: TickContext,
-  getBars: TickSources['getBars'],
-  force: boolean,
-): Promise<Evaluation | Outcome> {
-  const { strategy, state, request } = tick;
-  const { deployment, params } = strategy;
-  const isGated = !force && !isWithinScheduledFireWindow(strategy);
-  // As at a broker, a stop or target counts outside the strategy's hours, too.
-  const watchesAllDay = tick.isModelled && !tick.isFlat && !isDailyBar(request.barSize);
-  if (isGated && !withinSession(strategy) && !watchesAllDay) return { skipped: 'outside-session' };
-
-  const isEarly = isGated && shouldSkipCadence(state.lastTickAt, deployment.evaluateEverySecs);
-  const wantsEveryBar = deployment.evaluateEverySecs <= tick.barSeconds;
-  if (isEarly && !wantsEveryBar) return { skipped: 'cadence' };
-
-  const bars = dropFormingBar(await tick.waitFor(getBars(request)), tick);
-  const lastBarDate = bars.at(-1)?.date;
-  if (lastBarDate && state.problem === NO_BARS) state.problem = null;
-  const isSameBar = lastBarDate === state.lastBarDate;
-  if (isEarly && (isSameBar || !lastBarDate)) return { skipped: 'cadence' };
-  if (lastBarDate && !(isGated && isSameBar && !allowsSameBarEvaluation(params))) {
-    return { bars, isGated };
-  }
-  if (!lastBarDate) reportMissingBars(tick);
-  tick.finish();
-  return lastBarDate ? { skipped: 'same-bar', lastBarDate } : { skipped: 'no-bars' };
-}
-
-/** A failure stores no state, so that the next tick tries the same bar again. */
-async function evaluate(tick: TickContext, { bars, isGated }: Evaluation): Promise<Outcome> {
+/**
+ * Asks the strategy about the newest bar, and while it holds a position, also about each one before
+ * that it hasn't decided on. After a failure, the next tick asks again.
+ */
+async function evaluate(tick: TickContext, bars: MarketBar[], isForced: boolean): Promise<Outcome> {
   const { id, params, deployment } = tick.strategy;
-  const latest = bars.at(-1)!;
   const { symbol, barSize } = tick.request;
-  tick.countBars(bars);
-  // An older bar's signal would have expired by now.
-  const maxAgeSecs = signalTtlMs(barSize) / 1000;
-  const evaluation = runLiveEval(
-    strategyCodePath(id),
+  const latest = bars.at(-1)!;
+  // A new position. What the user has bought is taken over as of now.
+  if (!tick.position.bars_counted_until)
+    tick.holdUntil((tick.position.entry_date && tick.state.lastBarDate) || latest.date, bars);
+
+  const evaluation = runLiveEval({
+    strategyPath: strategyCodePath(id),
+    symbol,
+    barSize,
     bars,
-    snapshotPosition(tick.position, bars),
-    {
+    position: snapshotPosition(tick.position, bars),
+    decidedUntil: tick.position.bars_counted_until ?? latest.date,
+    params: {
       ...params,
       session_start: deployment.sessionStart,
       session_end: deployment.sessionEnd,
       live_mode: true,
     },
-    {
-      symbol,
-      barSize,
-      gate: isGated ? { now: Date.now() / 1000, maxAgeSecs } : null,
-      levelsCheckedUntil: tick.isModelled && !tick.isFlat ? tick.state.lastBarDate : null,
-    },
-  );
-  const reply = await tick.waitFor(evaluation.catch((error) => errorMessage(error, 'run failed')));
-  if (typeof reply === 'string') {
-    tick.reportProblem(reply, `error: ${reply}`.slice(0, MAX_ERROR_LINE_CHARS));
-    return { error: reply };
-  }
+    maxAgeSecs: signalTtlMs(barSize) / 1000,
+    isForced,
+    isModelled: tick.isModelled,
+  });
+  const failure = (error: unknown) => ({ ok: null, error: errorMessage(error, 'run failed') });
+  const reply = await tick.waitFor(evaluation.catch(failure));
   if (!reply.ok) {
-    const { error } = reply;
-    tick.reportProblem(error, `strategy error: ${error}`.slice(0, MAX_ERROR_LINE_CHARS));
-    return { error, kind: 'strategy_error' };
+    const { ok, error } = reply;
+    const line = `${ok === null ? 'error' : 'strategy error'}: ${error}`;
+    tick.log(line.slice(0, MAX_ERROR_LINE_CHARS));
+    tick.notice('code', codedText('STRATEGY_PROBLEM', { reason: error }));
+    return { error, ...(ok === false && { kind: 'strategy_error' }) };
   }
-  if ('isOver' in reply) {
-    tick.finish(latest, tick.state.problem);
-    return { skipped: 'old-bar', lastBarDate: latest.date };
+
+  const { exit, decision, problem, levels } = reply;
+  if (exit) {
+    const { reason, price } = exit;
+    const details = { price: round(price, 4), reason, barDate: reply.decidedUntil };
+    signalExit(tick, `bracket ${reason} @ ${price.toFixed(2)}`, details);
+  } else if (decision) {
+    tick.notice('code', problem ? codedText('STRATEGY_PROBLEM', { reason: problem }) : undefined);
+    await actOnDecision(tick, decision, reply.decidedUntil, latest);
   }
-  if ('exit' in reply) {
-    const { price, reason, barDate } = reply.exit;
-    const exit = { price: round(price, 4), reason, barDate };
-    signalExit(tick, `bracket ${reason} @ ${price.toFixed(2)}`, exit);
-    // A later bar is still to be decided on, as after a night.
-    tick.finish(bars.find(({ date }) => date === barDate));
-    return { evaluated: true, exit: reason, signals: tick.signals };
-  }
-  const { decision, problem } = reply;
-  if (problem && problem !== tick.state.problem) tick.log(problem);
-  await actOnDecision(tick, decision, latest);
-  tick.finish(latest, problem);
-  return { evaluated: true, action: decision.action, signals: tick.signals };
+  // An exit that was missed answers all bars since.
+  const decidedUntil = decision && !tick.isFlat ? latest.date : reply.decidedUntil;
+  tick.holdUntil(decidedUntil, bars, levels);
+  tick.finish(decidedUntil);
+  if (exit) return { evaluated: true, exit: exit.reason };
+  if (decision) return { evaluated: true, action: decision.action };
+  return { skipped: 'old-bar', lastBarDate: decidedUntil };
 }
 
 /**
@@ -140,25 +111,52 @@ function hasClosedWithin({ holding, request, barSeconds }: TickContext, bar: Mar
   return findBarStart(closedAt, barSeconds, request.symbol) === Date.parse(bar.date);
 }
 
+async function decide(tick: TickContext, bars: MarketBar[], isForced: boolean): Promise<Outcome> {
+  const latest = bars.at(-1)!;
+  // An entry needs to know that nothing is held.
+  if (tick.isFlat && tick.waitsFor) return { error: tick.waitsFor.text };
+  if (!tick.isFlat || !hasClosedWithin(tick, latest)) return evaluate(tick, bars, isForced);
+  tick.log(`hold · flat · bar ${etHhmm(latest.date)} · its stop or target filled in this bar`);
+  tick.finish(latest.date);
+  return { evaluated: true, action: 'hold' };
+}
+
 async function runTick(
-  strategy: DeployedStrategy,
-  sources: TickSources,
+  tick: TickContext,
+  getBars: TickSources['getBars'],
   force: boolean,
 ): Promise<Outcome> {
-  const tick = new TickContext(strategy, sources);
+  const { strategy, state, barSeconds } = tick;
+  const { evaluateEverySecs } = strategy.deployment;
   await tick.followBroker();
-  const due = await passGates(tick, sources.getBars, force);
-  if (!('bars' in due)) return due;
-  const latest = due.bars.at(-1)!;
-  if (!tick.isFlat || !hasClosedWithin(tick, latest)) return evaluate(tick, due);
-  tick.log(`hold · flat · bar ${etHhmm(latest.date)} · its stop or target filled in this bar`);
-  tick.finish(latest);
-  return { evaluated: true, action: 'hold', signals: [] };
+  // At the strategy's own request, as at the user's, whatever the time and the age of the bar.
+  const isForced = force || isWithinScheduledFireWindow(strategy);
+  // An exit can also be sent after the strategy's hours.
+  const isOn = isForced || withinSession(strategy) || (!tick.isFlat && isMarketOpen(strategy));
+  tick.notice('broker', isOn ? tick.waitsFor : undefined);
+  if (!isOn) return { skipped: 'outside-session' };
+
+  const isEarly = !isForced && shouldSkipCadence(state.lastTickAt, evaluateEverySecs);
+  if (isEarly && evaluateEverySecs > barSeconds) return { skipped: 'cadence' };
+
+  const bars = await readBars(tick, getBars);
+  const latest = bars.at(-1);
+  const isAskedAgain = isForced || (!isEarly && allowsSameBarEvaluation(strategy.params));
+  let outcome: Outcome;
+  if (latest && (latest.date !== state.lastBarDate || isAskedAgain)) {
+    outcome = await decide(tick, bars, isForced);
+  } else if (isEarly) {
+    outcome = { skipped: 'cadence' };
+  } else {
+    tick.finish();
+    outcome = latest ? { skipped: 'same-bar', lastBarDate: latest.date } : { skipped: 'no-bars' };
+  }
+  if (latest && tick.signals.length === 0) repeatMissedExit(tick, latest);
+  return outcome;
 }
 
 /**
- * Evaluates a strategy if it is due, or in any case with `force`. Rejects when the bar source or a
- * file write fails.
+ * Evaluates a strategy if it is due, or in any case with `force`. Rejects when a file write fails.
  */
 export async function tickStrategy(
   strategy: DeployedStrategy,
@@ -166,7 +164,9 @@ export async function tickStrategy(
   { force = false } = {},
 ): Promise<StrategyTickResult> {
   try {
-    return { strategyId: strategy.id, ...(await runTick(strategy, sources, force)) };
+    const tick = new TickContext(strategy, sources);
+    const outcome = await runTick(tick, sources.getBars, force);
+    return { strategyId: strategy.id, ...outcome, signals: tick.signals };
   } catch (error) {
     if (!(error instanceof NotDeployedError)) throw error;
     return { strategyId: strategy.id, error: error.message };

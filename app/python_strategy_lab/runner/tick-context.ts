@@ -1,10 +1,10 @@
 /** The state of one strategy during one tick, and the effects that the tick can have. */
-import { InvalidInputError } from '../../shared/errors';
-import type { BrokerExecution } from '../../shared/broker-records';
+import { codedText, type CodedText } from '../../shared/coded-texts';
+import { errorText, InvalidInputError } from '../../shared/errors';
 import { barSizeToSeconds } from '../../shared/bar-sizes';
 import type { MarketBar } from '../../shared/market-bars';
 import type { StrategySignal } from '../../shared/python-strategy-signals';
-import type { AccountReading, StrategyFeedRequest } from '../../shared/python-strategy-feeds';
+import type { StrategyFeedRequest } from '../../shared/python-strategy-feeds';
 import {
   changePosition,
   findMissedDay,
@@ -17,9 +17,14 @@ import { isDeployed } from '../storage/deployments';
 import { readMeta } from '../storage/registry';
 import { readRuntimeState, writeRuntimeState } from '../storage/runtime-state';
 import { appendSignal, type SignalDraft } from '../storage/signals';
-import type { DeployedStrategy, RunnerPosition, RunnerRuntimeState } from '../types';
+import type {
+  DeployedStrategy,
+  PositionLevels,
+  RunnerPosition,
+  RunnerRuntimeState,
+} from '../types';
 import { feedRequestOf } from './feed-request';
-import { modelAccount } from './model-account';
+import { modelAccount, modelPlaceOf } from './model-account';
 import type { TickSources } from './types';
 
 export class NotDeployedError extends InvalidInputError {
@@ -39,9 +44,11 @@ export class TickContext {
   readonly barSeconds: number;
   readonly state: RunnerRuntimeState;
   readonly signals: StrategySignal[] = [];
-  /** Without a broker to ask, signals count as filled. */
-  readonly isModelled: boolean;
+  /** Without a broker, signals count as filled. */
+  isModelled = false;
   holding: Holding;
+  /** Why the broker couldn't be read. */
+  waitsFor: CodedText | undefined;
 
   constructor(
     readonly strategy: DeployedStrategy,
@@ -51,7 +58,6 @@ export class TickContext {
     this.request = feedRequestOf(strategy);
     this.barSeconds = barSizeToSeconds(this.request.barSize) ?? 60;
     this.state = readRuntimeState(strategy.id);
-    this.isModelled = !sources.getAccount;
     this.holding = readHolding(strategy.id, this.state.heldIn);
   }
 
@@ -72,19 +78,17 @@ export class TickContext {
     appendActivity(this.strategy.id, message);
   }
 
-  /** Logs a problem and keeps it for the strategy's card. The evaluation stays due. */
-  reportProblem(problem: string, line: string): void {
-    this.log(line);
-    this.state.problem = problem;
+  /** Keeps what is wrong for the strategy's card, and logs it unless that was so before. */
+  notice(about: keyof RunnerRuntimeState['problems'], problem?: CodedText, line?: string): void {
+    const { [about]: known, ...others } = this.state.problems;
+    if (problem && problem.text !== known?.text) this.log(line ?? problem.text);
+    this.state.problems = problem ? { ...others, [about]: problem } : others;
     writeRuntimeState(this.strategy.id, this.state);
   }
 
   /** Stores the state, and starts the cadence's wait again. */
-  finish(evaluatedBar?: MarketBar, problem: string | null = null): void {
-    if (evaluatedBar) {
-      this.state.lastBarDate = evaluatedBar.date;
-      this.state.problem = problem;
-    }
+  finish(decidedUntil = this.state.lastBarDate): void {
+    this.state.lastBarDate = decidedUntil;
     this.state.lastTickAt = new Date().toISOString();
     writeRuntimeState(this.strategy.id, this.state);
   }
@@ -99,7 +103,8 @@ export class TickContext {
       ...draft,
     });
     this.signals.push(signal);
-    if (this.isModelled) this.follow(modelAccount(signal, this.position));
+    if (this.isModelled)
+      this.lookAt(followBroker(this.strategy, modelAccount(signal, this.position)));
     try {
       this.sources.onSignal?.(signal);
     } catch {
@@ -109,14 +114,27 @@ export class TickContext {
 
   /** Reads the position from the broker. Returns false if it can't be read, which changes nothing. */
   async followBroker(): Promise<boolean> {
-    if (!this.sources.getAccount) return true;
-    const account = await this.waitFor(this.sources.getAccount().catch(() => null));
-    if (!account) return false;
-    const missedDay = findMissedDay(this.strategy.symbol ?? '', account);
-    const listing = missedDay === null ? undefined : this.sources.getFills?.(missedDay);
+    const { strategy, sources, position: before } = this;
+    let reason: CodedText | undefined;
+    const reading = sources.getAccount().catch((error: unknown) => {
+      reason = errorText(error, 'unknown reason');
+      return null;
+    });
+    const account = await this.waitFor(reading);
+    const modelPlace = modelPlaceOf(strategy);
+    // What is held at a broker outlasts a moment in which its settings are missing.
+    this.isModelled = !account && !reason && (this.isFlat || this.state.heldIn === modelPlace);
+    if (this.isModelled) this.lookAt(modelPlace);
+    this.waitsFor = undefined;
+    if (!account) {
+      reason ??= codedText('BROKER_NOT_SET_UP');
+      if (!this.isModelled) this.waitsFor = codedText('WAITS_FOR_BROKER', { reason: [reason] });
+      return this.isModelled;
+    }
+    const missedDay = findMissedDay(strategy.symbol ?? '', account);
+    const listing = missedDay === null ? undefined : sources.getFills?.(missedDay);
     const earlier = listing && (await this.waitFor(listing.catch(() => undefined)));
-    const before = this.position;
-    this.follow(account, earlier);
+    this.lookAt(followBroker(strategy, account, earlier));
     if (this.position.side === before.side) return true;
     const change = this.isFlat
       ? `dropped intended ${before.side} (broker flat)`
@@ -125,9 +143,9 @@ export class TickContext {
     return true;
   }
 
-  private follow(account: AccountReading, earlier?: BrokerExecution[]): void {
+  /** `place`: a symbol in one account. */
+  private lookAt(place: string): void {
     const { id } = this.strategy;
-    const place = followBroker(this.strategy, account, earlier);
     if (this.state.heldIn !== place) {
       this.state.heldIn = place;
       writeRuntimeState(id, this.state);
@@ -135,24 +153,24 @@ export class TickContext {
     this.holding = readHolding(id, place);
   }
 
-  /** Counts the bars for which the position has been held, however few of them are still loaded. */
-  countBars(bars: MarketBar[]): void {
-    if (this.isFlat) return;
-    const { entry_date: entryDate, bars_held: held, bars_counted_until: counted } = this.position;
-    const latest = bars.at(-1)!.date;
-    const since = counted ?? entryDate ?? latest;
-    this.changePosition({
-      entry_date: entryDate ?? latest,
-      bars_held: held + bars.filter(({ date }) => date > since).length,
-      bars_counted_until: latest > since ? latest : since,
-    });
-  }
-
-  /** Stores what the strategy has decided about its position. */
-  changePosition(changes: Partial<RunnerPosition>): void {
+  /**
+   * Stores what the strategy has made of its position until this bar. Counts the bars, however few of
+   * them are still loaded.
+   */
+  holdUntil(date: string, bars: MarketBar[], levels?: PositionLevels): void {
     const { id } = this.strategy;
-    if (this.state.heldIn !== null) changePosition(id, this.state.heldIn, changes);
-    this.holding = readHolding(id, this.state.heldIn);
+    const { heldIn } = this.state;
+    if (this.isFlat || heldIn === null) return;
+    const { entry_date = null, bars_held: held, bars_counted_until: counted } = this.position;
+    const since = counted ?? entry_date ?? date;
+    const isNew = (bar: MarketBar) => bar.date > since && bar.date <= date;
+    changePosition(id, heldIn, {
+      ...levels,
+      entry_date: entry_date ?? date,
+      bars_held: held + bars.filter(isNew).length,
+      bars_counted_until: date > since ? date : since,
+    });
+    this.holding = readHolding(id, heldIn);
   }
 
   private assertStillDeployed(): void {

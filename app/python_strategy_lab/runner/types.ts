@@ -1,11 +1,11 @@
 import type { StrategyFeeds } from '../../shared/python-strategy-feeds';
 import type { RunOnceReply } from '../../shared/python-strategies';
 import type { StrategySignal } from '../../shared/python-strategy-signals';
-import type { RunnerPosition } from '../types';
+import type { PositionLevels } from '../types';
 
-/** What a tick reads, and whom it notifies. Without an account to read, the position is modelled. */
-export interface TickSources
-  extends Pick<StrategyFeeds, 'getBars'>, Partial<Omit<StrategyFeeds, 'getBars'>> {
+/** What a tick reads, and whom it notifies. */
+export interface TickSources extends Omit<StrategyFeeds, 'getFills'> {
+  getFills?: StrategyFeeds['getFills'];
   onSignal?: (signal: StrategySignal) => void;
 }
 
@@ -21,7 +21,7 @@ export interface Exit {
 export interface StrategyDecision {
   action: 'enter_long' | 'enter_short' | 'exit' | 'hold';
   /** Those that the strategy named. Null removes a level. */
-  levels: Partial<Pick<RunnerPosition, 'stop_loss' | 'take_profit'>>;
+  levels: Partial<PositionLevels>;
   reason: string;
   debug: unknown;
   /** The bar that an entry belongs to: the one that the strategy names, else the latest. */

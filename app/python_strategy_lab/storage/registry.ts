@@ -5,7 +5,7 @@ import { assertDataFolder } from '../../platform/data-folder';
 import { removeFolderSync } from '../../platform/files';
 import type { StrategyInfographic } from '../../shared/client-strategies';
 import { codedText } from '../../shared/coded-texts';
-import { errorMessage, InvalidInputError, NotFoundError } from '../../shared/errors';
+import { errorText, InvalidInputError, NotFoundError } from '../../shared/errors';
 import type { PythonStrategyMeta, PythonStrategySaveRequest } from '../../shared/python-strategies';
 import { isSameSymbol, isUnsupportedSymbol, normalizeSymbol } from '../../shared/symbols';
 import { isRecord, readRecord, readText } from '../../shared/value-readers';
@@ -59,7 +59,7 @@ function readMetaOrProblem(id: string): PythonStrategyMeta | [] {
     return readMeta(id) ?? [];
   } catch (error) {
     const unknown = { symbol: null, barSize: '', params: {}, description: '', status: 'draft' };
-    const problem = errorMessage(error, 'unreadable');
+    const problem = errorText(error, 'unreadable');
     // On top of the list.
     const now = new Date().toISOString();
     return { id, name: id, ...unknown, createdAt: now, updatedAt: now, problem };

@@ -1,15 +1,17 @@
+import { parseJsonRecord } from '../../shared/json';
 import type { RunnerRuntimeState } from '../types';
-import { readStrategyRecord, writeStrategyFile } from './strategy-files';
+import { readStrategyFile, writeStrategyFile } from './strategy-files';
 
 const FRESH: Readonly<RunnerRuntimeState> = {
   heldIn: null,
   lastBarDate: null,
   lastTickAt: null,
-  problem: null,
+  problems: {},
 };
 
+/** A damaged file counts as missing: the strategy finds its place again by its position. */
 export function readRuntimeState(id: string): RunnerRuntimeState {
-  return { ...FRESH, ...readStrategyRecord<Partial<RunnerRuntimeState>>(id, 'runtime.json') };
+  return { ...FRESH, ...parseJsonRecord(readStrategyFile(id, 'runtime.json') ?? '') };
 }
 
 export function writeRuntimeState(id: string, state: RunnerRuntimeState): void {

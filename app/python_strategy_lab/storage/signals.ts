@@ -2,10 +2,15 @@
 import { randomInt } from 'node:crypto';
 import { existsSync, renameSync } from 'node:fs';
 import { createLogger } from '../../platform/logger';
+import { addDays } from '../../shared/calendar-dates';
 import { clamp } from '../../shared/clamp';
 import { InvalidInputError } from '../../shared/errors';
 import { parseJson } from '../../shared/json';
+import { etDateOf, etToInstant } from '../../shared/market-time';
 import { MAX_SIGNALS, type StrategySignal } from '../../shared/python-strategy-signals';
+import { isDailyBar } from '../../shared/session-window';
+import { isCryptoPair } from '../../shared/symbols';
+import { regularCloseOn } from '../../shared/trading-calendar';
 import { isRecord } from '../../shared/value-readers';
 import { SIGNALS_FILE } from '../config';
 import { readLatestText, saveText } from './unsaved-files';
@@ -34,6 +39,20 @@ export function barSizeToSeconds(barSize: string | null | undefined): number {
 /** About three bars, between 2 and 30 minutes: after that the price has moved on. */
 export function signalTtlMs(barSize: string | null | undefined): number {
   return clamp(3 * barSizeToSeconds(barSize), 120, 1800) * 1000;
+}
+
+/**
+ * A signal on a daily bar is for the whole day: it lasts until the market closes, and for a pair until
+ * midnight.
+ */
+function findExpiry({ barSize, symbol }: SignalDraft, now: number): number {
+  const soon = now + signalTtlMs(barSize);
+  if (!isDailyBar(barSize ?? '')) return soon;
+  const date = etDateOf(now)!;
+  const end = isCryptoPair(symbol ?? '')
+    ? etToInstant(addDays(date, 1))!
+    : etToInstant(date)! + regularCloseOn(date) * 60_000;
+  return Math.max(soon, end);
 }
 
 /** Returns null for a missing or damaged file. Throws for one that can't be read now. */
@@ -100,7 +119,7 @@ export function appendSignal(draft: SignalDraft): StrategySignal {
     id: `sig_${now}_${suffix}`,
     status: 'pending',
     createdAt: new Date(now).toISOString(),
-    expiresAt: new Date(now + signalTtlMs(draft.barSize)).toISOString(),
+    expiresAt: new Date(findExpiry(draft, now)).toISOString(),
     strategyId: draft.strategyId || null,
     strategyName: draft.strategyName || null,
     symbol: draft.symbol || null,

@@ -47,6 +47,20 @@ export const strategyTexts = defineTexts({
     he: 'האסטרטגיה "{{name}}" עדיין מחזיקה {{quantity}} {{symbol}} ({{side}}). סגרו את הפוזיציה הזו לפני שינוי הסימול.',
   },
 
+  // Shown on an active strategy's card.
+  STRATEGY_PROBLEM: {
+    en: 'Problem at the last check: {{reason}}',
+    he: 'בעיה בבדיקה האחרונה: \u2068{{reason}}\u2069',
+  },
+  STRATEGY_WITHOUT_BARS: {
+    en: '{{symbol}} has no prices to check ({{barSize}}): look at its symbol, bar size and session.',
+    he: 'אין מחירים לבדיקה של {{symbol}} ({{barSize}}): בדקו את הסימול, את גודל הנר ואת שעות המסחר.',
+  },
+  WAITS_FOR_BROKER: {
+    en: 'It signals no entry until your broker can be read: {{reason}}',
+    he: 'לא יהיו איתותי כניסה עד שאפשר יהיה לקרוא את החשבון אצל הברוקר: {{reason}}',
+  },
+
   // Why a strategy or an alert isn't evaluated.
   NO_SYMBOL_LIST: {
     en: '"{{field}}" must be a list of symbols, such as ["AAPL"].',

@@ -152,14 +152,6 @@ export const strategyLabTexts = defineTexts({
   },
   'strategyLab.run.noSignal': { en: 'No signal ({{action}})', he: 'אין איתות ({{action}})' },
   'strategyLab.run.skipped': { en: 'Skipped: {{reason}}', he: 'דילוג: {{reason}}' },
-  'strategyLab.problem.lastRun': {
-    en: 'Problem at the last check: {{error}}',
-    he: 'בעיה בבדיקה האחרונה: \u2068{{error}}\u2069',
-  },
-  'strategyLab.problem.noBars': {
-    en: 'No prices to check: look at its symbol, bar size and session.',
-    he: 'אין מחירים לבדיקה: בדקו את הסימול, את גודל הנר ואת שעות המסחר.',
-  },
   'strategyLab.run.error': { en: 'Error: {{error}}', he: 'שגיאה: \u2068{{error}}\u2069' },
 
   'strategyLab.perf.title': { en: 'Active performance', he: 'ביצועים בפועל' },
