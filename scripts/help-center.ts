@@ -8,6 +8,8 @@ import {
   stripArticleFrontMatter,
 } from '../app/page/help/article-source.ts';
 import type { HelpArticleMeta, HelpLanguage } from '../app/page/help/manifest.ts';
+import { isSupportedLanguage } from '../app/page/foundation/i18n/languages.ts';
+import { addScreenWords } from './help-words.ts';
 
 const SOURCE_FOLDER = path.resolve(import.meta.dirname, '../app/page/help/content');
 const BUNDLE_FOLDER = 'help-center';
@@ -43,14 +45,14 @@ export function describeArticle(file: string, text: string): HelpArticleMeta {
     return value.trim();
   };
   const body = stripArticleFrontMatter(text);
+  const keywords = readField(/^keywords:\s*\[([^\]]+)\]/m).split(',');
+  // Articles print the words of the screens in bold.
+  const labels = [...body.matchAll(/\*\*(.+?)\*\*/g)].map(([, label = '']) => label);
   return {
     id: file.replace(/\.md$/, ''),
     file,
     title: readField(/^title:(.+)/m),
-    keywords: readField(/^keywords:\s*\[([^\]]+)\]/m)
-      .split(',')
-      .map((keyword) => keyword.trim())
-      .filter(Boolean),
+    keywords: [...keywords, ...labels].map((keyword) => keyword.trim()).filter(Boolean),
     summary: summarize(body),
     headings: [...body.matchAll(/^(#{2,3}) +(.+)/gm)].map(([, marks = '', heading = '']) => ({
       level: marks.length,
@@ -90,10 +92,12 @@ export function buildHelpBundle(videoUrl?: string): Map<string, string> {
         .map((file) => addArticle(code, file.slice(code.length + 1)));
       return { id, icon, ...texts[code], order: index + 1, articles, count: articles.length };
     });
-    return {
+    const content = {
       articleCount: described.reduce((sum, { count }) => sum + count, 0),
       sections: described,
     };
+    if (isSupportedLanguage(code)) addScreenWords(content, code);
+    return content;
   }
 
   const manifest = {

@@ -30,7 +30,7 @@ export const portfolioTexts = defineTexts({
   'dailyTrades.column.side': { en: 'Side', he: 'כיוון' },
   'dailyTrades.column.qty': { en: 'Qty', he: 'כמות' },
   'dailyTrades.column.avgPrice': { en: 'Avg Price', he: 'מחיר ממוצע' },
-  'dailyTrades.column.time': { en: 'Time', he: 'שעה' },
+  'dailyTrades.column.time': { en: 'Local time', he: 'שעון מקומי' },
   'dailyTrades.column.ref': { en: 'Ref', he: 'מזהה' },
   'dailyTrades.column.commission': { en: 'Commission', he: 'עמלה' },
   'dailyTrades.column.realizedPnl': { en: 'Realized P&L', he: 'רווח ממומש' },

@@ -1,0 +1,38 @@
+/** Makes the search of the help find each word of the screens. */
+import { texts } from '../app/page/foundation/i18n/texts/index.ts';
+import { listArticles, type HelpContent } from '../app/page/help/manifest.ts';
+import { searchHelpCenter } from '../app/page/help/search.ts';
+import type { Language } from '../app/shared/languages.ts';
+
+/** Buttons, statuses and titles are short. A longer text explains itself. */
+const MAX_LABEL_WORDS = 3;
+
+const DEFAULT_ARTICLE = '03-using-nimbrel/01-watch-list';
+
+/** The articles about other screens and panels, by the first part of the names of their texts. */
+const articles: Record<string, string> = {
+  aiProviderConfig: '02-the-basics/03-the-ai-copilot',
+  briefing: '03-using-nimbrel/07-daily-brief',
+  copilot: '02-the-basics/03-the-ai-copilot',
+  dailyTrades: '03-using-nimbrel/03-portfolio-and-performance',
+  layout: '06-help/02-troubleshooting',
+  onboarding: '01-getting-started/02-set-up-and-sign-in',
+  portfolio: '03-using-nimbrel/03-portfolio-and-performance',
+  realtimeNews: '03-using-nimbrel/05-news-and-alerts',
+  settings: '03-using-nimbrel/06-settings',
+  strategyLab: '04-strategies/01-strategy-lab',
+  strategySignals: '04-strategies/01-strategy-lab',
+};
+
+/** Adds each word that nothing would be found for to the article about its screen. */
+export function addScreenWords(content: HelpContent, language: Language): void {
+  for (const [key, entry] of Object.entries(texts)) {
+    const text = typeof entry === 'string' ? entry : entry[language];
+    const words = text.replace(/\{\{.*?\}\}/g, '').match(/\p{L}[\p{L}\p{M}'׳״-]*/gu) ?? [];
+    if (words.length > MAX_LABEL_WORDS) continue;
+    const id = articles[key.split('.')[0]!] ?? DEFAULT_ARTICLE;
+    const article = listArticles(content).find((one) => one.id === id);
+    const unknown = words.filter((word) => searchHelpCenter(content, word).length === 0);
+    article?.keywords.push(...unknown);
+  }
+}
