@@ -27,8 +27,6 @@ export function StatusReadout({ summary, compact = false }: StatusReadoutProps) 
   }
   const status = shortStatus();
   const tone = intentTones[intent];
-  // "Alpaca Paper · Paper" must fit the smallest window: it says whether orders are real.
-  const width = kind === 'account' ? 'w-44 xl:w-48' : 'w-36 xl:w-48';
 
   const content = (
     <>
@@ -57,7 +55,10 @@ export function StatusReadout({ summary, compact = false }: StatusReadoutProps) 
   return (
     <div
       title={`${title}: ${label}${detail && ` - ${detail}`}`}
-      className={classNames('min-w-0', compact ? 'flex-1 basis-0' : width)}
+      className={classNames(
+        'min-w-0',
+        compact ? 'flex-1 basis-0' : 'w-max lg:min-w-32 xl:min-w-48',
+      )}
     >
       <dt className="lang-text truncate text-left text-xs tracking-wide text-muted uppercase">
         {title}

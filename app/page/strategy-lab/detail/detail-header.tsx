@@ -1,7 +1,7 @@
 import { ArrowLeft, Pencil, Sparkles, Trash2, Volume2, VolumeX } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import type { PythonStrategyMeta } from '../../../shared/python-strategies';
-import { useI18n } from '../../foundation/i18n';
+import { detectTextDirection, useI18n } from '../../foundation/i18n';
 import { Button, IconButton } from '../../foundation/ui';
 import { getSharedAudioContext, isSignalSoundEnabled, setSignalSoundEnabled } from '../../trading';
 import { ErrorBox } from '../common/error-box';
@@ -88,7 +88,7 @@ export function DetailHeader({ strategy, actions, onBack, onEditWithCopilot }: D
         </IconButton>
       </div>
       <div className="flex items-center gap-3">
-        <h3 dir="auto" className="truncate text-xl font-semibold">
+        <h3 dir={detectTextDirection(name)} className="truncate text-xl font-semibold">
           {name}
         </h3>
         <StatusBadge strategy={strategy} />

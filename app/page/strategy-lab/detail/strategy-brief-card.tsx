@@ -1,7 +1,7 @@
 import { BookOpen, ChartLine, Sparkles } from 'lucide-react';
 import type { BacktestReply, PythonStrategyMeta } from '../../../shared/python-strategies';
 import { absentFigure } from '../../foundation/format';
-import { BidiText, useI18n } from '../../foundation/i18n';
+import { BidiText, detectTextDirection, useI18n } from '../../foundation/i18n';
 import { Button, Dialog } from '../../foundation/ui';
 import type { BacktestRunRecord } from '../backtest/run-backtest';
 import { ErrorBox } from '../common/error-box';
@@ -67,7 +67,8 @@ export function StrategyBriefCard({
   onInfographicSaved,
 }: StrategyBriefCardProps) {
   const { t } = useI18n();
-  const { name, description } = strategy;
+  const { name } = strategy;
+  const text = strategy.description.trim() || t('strategyLab.brief.noDescription');
   const infographic = useInfographic(strategy, onInfographicSaved);
   const { image, startedAt, setIsFullViewOpen } = infographic;
   const summary = backtest?.result?.summary;
@@ -102,8 +103,8 @@ export function StrategyBriefCard({
       </div>
       <div className="flex flex-col gap-3 p-4">
         {codexAvailable && <ErrorBox text={infographic.error} />}
-        <p dir="auto" className="whitespace-pre-line text-soft">
-          {description.trim() || t('strategyLab.brief.noDescription')}
+        <p dir={detectTextDirection(text)} className="whitespace-pre-line text-soft">
+          {text}
         </p>
         <Facts strategy={strategy} />
         {summary && <LastBacktest summary={summary} />}

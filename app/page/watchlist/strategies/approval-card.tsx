@@ -9,7 +9,7 @@ import type {
 } from '../../../shared/strategy-executions';
 import { waitsForOpen } from '../../../shared/strategy-order-rules';
 import { formatInteger } from '../../foundation/format';
-import { BidiText, translateCodedText, useI18n } from '../../foundation/i18n';
+import { BidiText, detectTextDirection, translateCodedText, useI18n } from '../../foundation/i18n';
 import { useMinuteClock } from '../../foundation/layout';
 import { useStore } from '../../foundation/store';
 import { Badge, Button, classNames } from '../../foundation/ui';
@@ -114,7 +114,11 @@ export function ApprovalCard({ record, onApprove, onReject, onClose }: ApprovalC
         <div className="mt-0.5 flex gap-2 text-sm text-muted">
           <span className="figure shrink-0">{describeTime(createdAt)}</span>
           {account && <span className="shrink-0">{account.brokerLabel}</span>}
-          <span dir="auto" className="min-w-0 truncate" title={summary}>
+          <span
+            dir={detectTextDirection(strategyName + summary)}
+            className="min-w-0 truncate"
+            title={summary}
+          >
             {strategyName}
             {summary && ` · ${summary}`}
           </span>

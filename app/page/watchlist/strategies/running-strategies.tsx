@@ -4,7 +4,13 @@ import type {
   ClientStrategyEvaluation,
   StrategyTiming,
 } from '../../../shared/strategy-evaluations';
-import { BidiText, translateCodedText, useI18n, type Language } from '../../foundation/i18n';
+import {
+  BidiText,
+  detectTextDirection,
+  translateCodedText,
+  useI18n,
+  type Language,
+} from '../../foundation/i18n';
 import { useStore } from '../../foundation/store';
 import { Badge, Panel } from '../../foundation/ui';
 import { useDesk } from '../desk/desk';
@@ -54,7 +60,7 @@ function Row({ plan: { strategy, symbols }, runs }: RowProps) {
   return (
     <li className="px-4 py-2">
       <p className="flex flex-wrap items-center gap-x-3 gap-y-1">
-        <span dir="auto" className="font-medium">
+        <span dir={detectTextDirection(strategy.name ?? '')} className="font-medium">
           {strategy.name || strategy.id}
         </span>
         <span className="figure">{listSymbols(runs.map(({ context }) => context.symbol))}</span>

@@ -1,6 +1,6 @@
 import { FlaskConical } from 'lucide-react';
 import type { StrategyLabResult } from '../../../../shared/copilot-messages';
-import { useI18n } from '../../../foundation/i18n';
+import { detectTextDirection, useI18n } from '../../../foundation/i18n';
 import { Badge, Button } from '../../../foundation/ui';
 import { useCopilot } from '../state/copilot';
 import { Card } from './card';
@@ -26,14 +26,17 @@ export function StrategyLabCard({ result: { change, strategy } }: { result: Stra
           {t(isRunning ? 'copilot.strategyLabCard.monitoring' : 'copilot.strategyLabCard.draft')}
         </Badge>
       }
-      texts={description ? [name, description] : undefined}
       actions={
         <Button onClick={() => host.get().onOpenStrategyLab()}>
           {t('copilot.strategyLabCard.openLab')}
         </Button>
       }
     >
-      {description && <p className="text-soft">{description}</p>}
+      {description && (
+        <p dir={detectTextDirection(description)} className="text-soft">
+          {description}
+        </p>
+      )}
       <p className="text-sm text-muted">
         {t(`copilot.strategyLabCard.${change}`)} {t('copilot.strategyLabCard.evidenceHint')}
       </p>
