@@ -24,17 +24,29 @@ from helper_lib.strategy_lab.schedule import Schedule
 from helper_lib.strategy_lab.strategy import Strategy
 
 
+# What a request needn't say: only the newest bar counts, whatever its age.
+NEWEST_ALONE = {
+    "symbol": "",
+    "barSize": "1 min",
+    "decidedUntil": "~",
+    "isForced": True,
+    "isModelled": False,
+    "maxAgeSecs": 0,
+    "now": 0,
+    "maxSeconds": 0,
+}
+
+
 def evaluate() -> Dict[str, Any]:
-    deadline = time.monotonic()
-    request = json.load(sys.stdin)
-    deadline += request["maxSeconds"]
+    started_at = time.monotonic()
+    request = {**NEWEST_ALONE, **json.load(sys.stdin)}
     bars, position, params = (request[key] for key in ("bars", "position", "params"))
     schedule = Schedule(request["symbol"], request["barSize"], params)
     strategy = Strategy(request["strategyPath"], params, schedule)
     is_held, now = position["side"] != "flat", request["now"]
 
     def reply(bar: Dict[str, Any], **result: Any) -> Dict[str, Any]:
-        levels = {name: position[name] for name in LEVELS}
+        levels = {name: position.get(name) for name in LEVELS}
         return {"decidedUntil": bar["date"], "levels": levels, **result}
 
     for bar in bars:
@@ -67,7 +79,7 @@ def evaluate() -> Dict[str, Any]:
             quantity = entry_quantity(params, decision.signal_price)
             result = {**decision._asdict(), "quantity": quantity}
             return reply(bar, decision=result, problem=problem and problem.text)
-        if time.monotonic() > deadline:
+        if time.monotonic() - started_at > request["maxSeconds"]:
             return reply(bar)
     return reply(bars[-1])
 
