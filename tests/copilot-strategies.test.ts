@@ -114,7 +114,7 @@ test('lets an agent change, start, stop and delete no saved strategy', async () 
     ['/', { name: 'Morning Break', code }],
     ['/morning-break/deploy', {}],
     ['/morning-break/undeploy/', {}],
-    ['/morning-break/run-once?x=/backtest', {}],
+    ['/morning-break/deploy?x=/run-once', {}],
     ['/signals/any/ack', { status: 'approved' }],
     ['/morning-break', undefined, 'DELETE'],
   ];
@@ -127,6 +127,10 @@ test('lets an agent change, start, stop and delete no saved strategy', async () 
   }
   expect(await read()).toEqual(running);
   expect(await server.call(`${lab}?x`, { headers: {} })).toMatchObject({ status: 200 });
+  const evaluation = { method: 'POST', body: {}, headers: {} };
+  expect(await server.call(`${lab}/morning-break/run-once`, evaluation)).toMatchObject({
+    status: 200,
+  });
 });
 
 test('runs no tool after the client has disconnected', async () => {

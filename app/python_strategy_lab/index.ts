@@ -4,7 +4,11 @@ export { registerPythonStrategyLab } from './routes';
 export { StrategyBarFeed } from './runner/bar-feed';
 export { createPythonStrategyRunner } from './runner/runner';
 export { clearDeployment, listDeployments, setDeployment } from './storage/deployments';
-export { deletePythonStrategy, listPythonStrategies, savePythonStrategy } from './storage/registry';
+export {
+  deletePythonStrategy,
+  getPythonStrategy,
+  listPythonStrategies,
+  savePythonStrategy,
+} from './storage/registry';
 export { slugifyName } from './storage/strategy-files';
 export { listSignals } from './storage/signals';
-export { areRevisions, nameRevision } from './storage/strategy-names';

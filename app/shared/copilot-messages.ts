@@ -1,6 +1,10 @@
 import type { AiProviderId, AiProviderSelection } from './ai-providers';
 import type { Language } from './languages';
-import type { PythonStrategyMeta, StrategyDeploymentRequest } from './python-strategies';
+import type {
+  PythonStrategyMeta,
+  PythonStrategySaveRequest,
+  StrategyDeploymentRequest,
+} from './python-strategies';
 
 export interface CopilotTurn {
   role: 'user' | 'assistant';
@@ -99,10 +103,13 @@ export interface CopilotChartRequest {
   label: string;
 }
 
-/** A proposal to start or to stop a saved strategy. */
+/** A proposal to start or to stop a saved strategy, or to change one that has run. */
 export interface StrategyRunDraft {
-  action: 'start' | 'stop';
+  action: 'start' | 'stop' | 'change';
+  /** As it will be. */
   strategy: PythonStrategyMeta;
+  /** What to save. Only for a change. */
+  revision?: PythonStrategySaveRequest;
   /** How to start it. Omitted fields get the lab's defaults. */
   deployment: StrategyDeploymentRequest;
   /** Names of the other strategies that run on the same symbol. */

@@ -1,6 +1,6 @@
 /**
  * What an agent may do in the Strategy Lab: the prompt contains a lab URL with the turn's key, which
- * lets it read, backtest, and save new strategies. Those are deleted after the turn, since lasting
+ * lets it read, backtest, evaluate once, and save new strategies. Those are deleted after the turn, since lasting
  * ones are created with the `create_strategy_draft` tool. Strategies of others aren't affected.
  */
 import type { Request, RequestHandler } from 'express';
@@ -14,10 +14,10 @@ const logger = createLogger('WatchlistCopilot');
 
 /** Matches the URLs from `buildTurnLabUrl`. */
 const turnLabPath = /^\/api\/watchlist-copilot\/turns\/(\w+)\/python-strategies([/?].*)?$/;
-const backtestPath = /^\/(backtest-adhoc|[\w-]+\/backtest)$/;
+const evaluationPath = /^\/(backtest-adhoc|[\w-]+\/(backtest|run-once))$/;
 
 const REFUSAL =
-  'An agent can only read, backtest and save new strategies here. To start or stop one, call deploy_strategy or undeploy_strategy: the user confirms it. To revise one, call create_strategy_draft.';
+  'An agent can only read, backtest, evaluate and save new strategies here. To start or stop one, call deploy_strategy or undeploy_strategy: the user confirms it. To revise one, call create_strategy_draft with its id.';
 
 interface Turn {
   /** Ids that existed before the turn, or that others have saved or deployed since. */
@@ -42,7 +42,7 @@ export function createLabWatch() {
   function isAllowed({ method, body }: Request, turnKey: string, path: string): boolean {
     if (method === 'GET') return true;
     if (method !== 'POST') return false;
-    return backtestPath.test(path) || (path === '' && savesOwnStrategy(turnKey, body));
+    return evaluationPath.test(path) || (path === '' && savesOwnStrategy(turnKey, body));
   }
 
   /** Middleware that forwards a turn's lab URL to the regular lab routes, if the agent may call it. */

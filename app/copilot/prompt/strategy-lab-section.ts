@@ -16,13 +16,14 @@ export function buildWatchlistCopilotStrategyLabContext(turnKey: string): string
 - To backtest unsaved code: POST ${lab}/backtest-adhoc with {code, symbol, startDate, endDate} and optionally barSize, params and extendedHours.
 - In the Watchlist Copilot, a request to create, save, draft or revise a strategy becomes a create_strategy_draft tool call, and the server's registry saves it. What you save through HTTP is deleted after your answer.
 - To list saved strategies: GET ${lab}. To read one: GET ${lab}/:id
-- Never change a saved strategy, through HTTP, files or shell commands: it may be running and hold shares. To revise one, read it, backtest the new code with backtest-adhoc, then call create_strategy_draft, which saves the revision beside it.
-- To run a revision in place of a strategy that runs, stop the old one and start the new one. Remind the user of shares that the old one still holds.
+- Never change a saved strategy through HTTP, files or shell commands: it may be running and hold shares. To revise one, read it, backtest the new code with backtest-adhoc, then call create_strategy_draft with its id. Make no near-duplicate unless the user asks for a copy, which needs a name of its own.
+- A strategy that runs goes on with its revision from the next bar on, and keeps its position. A new bar size or session takes effect when it starts again: call deploy_strategy, too.
 - To backtest a saved strategy: POST ${lab}/:id/backtest with {startDate, endDate} and optionally barSize and params.
 - Unless the user asks for more, a backtest covers at most 6 months.
 - To monitor a deployment: GET ${lab}/:id/activity (a plain-text log of about the last 100 ticks), together with GET ${lab}/deployments and GET ${lab}/signals
 - Tuning loop: backtest, read the metrics, adjust, and repeat until the edge holds. Then offer to save.
 - Never start, stop or delete a strategy through HTTP, files or shell commands. An explicit request to start one becomes a deploy_strategy tool call, a request to stop one becomes undeploy_strategy. Each shows a card, and takes effect when the user clicks it.
+- To evaluate a running strategy once, now, whatever its cadence and session: POST ${lab}/:id/run-once. It answers {action, signals}, or why it was skipped or failed.
 - Pending signals: GET ${lab}/signals?status=pending&limit=20. On the Watchlist page they appear in the Strategy signals dock, where approving one ("Review order") fills the order ticket; approving or dismissing acknowledges the signal.
 - A deployment is not auto-trading. The runner tracks the intended position, aligns it with the broker's, and emits approval-only signals. It submits no orders.
 - Reuse the same historical data service, and never invent bars. When a backtest returns ok false, read the error, fix it and run again.

@@ -14,11 +14,11 @@ const toolDescriptions: Record<CopilotToolName, string> = {
   render_chart:
     'when the user asks to show, open or render a chart card. Arguments: symbol, timeframe (one of 1D, 5D, 1M, 6M, YTD, 1Y, 5Y), label.',
   create_strategy_draft:
-    'when the user asks to create, save, draft or revise a Strategy Lab strategy. Arguments: strategyName, symbol, barSize, paramsJson, description, code. A new strategy needs its symbol. To revise a saved one, give its id and its strategyName, the whole new code, and a null symbol unless the user asks for another. The revision is saved beside the old strategy, as "Name (2)".',
+    'when the user asks to create, save, draft or revise a Strategy Lab strategy. Arguments: strategyName, symbol, barSize, paramsJson, description, code. A new strategy needs its symbol and a name of its own. To revise a saved one, give its id: it keeps the id, and whatever else is null, such as the code or parameters that stay the same. Code is always the whole file. A strategy that has run changes when the user clicks its card.',
   deploy_strategy:
-    'only when the user explicitly asks to deploy, start, activate or run a saved strategy, by its id. Arguments: strategyId or id, and optionally barSize, evaluateEverySecs, lookbackDays, sessionStart, sessionEnd (HH:MM, ET). It is signal-only and never sends broker orders. Extended hours follow from the session times. The app shows a card, and the strategy starts when the user clicks it. Two revisions of a strategy cannot run at once: to replace one that runs, also call undeploy_strategy for it, first.',
+    'only when the user explicitly asks to deploy, start, activate or run a saved strategy, by its id. Arguments: strategyId or id, and optionally barSize, evaluateEverySecs, lookbackDays, sessionStart, sessionEnd (HH:MM, ET). It is signal-only and never sends broker orders. Extended hours follow from the session times. The app shows a card, and the strategy starts when the user clicks it.',
   undeploy_strategy:
-    'only when the user explicitly asks to stop, undeploy or deactivate a saved strategy, by its id, or to replace one that runs. Arguments: strategyId or id. The app shows a card, and the strategy stops when the user clicks it. When the user says "stop the strategy" and several run, make one call for each that is meant, or ask.',
+    'only when the user explicitly asks to stop, undeploy or deactivate a saved strategy, by its id. Arguments: strategyId or id. The app shows a card, and the strategy stops when the user clicks it. When the user says "stop the strategy" and several run, make one call for each that is meant, or ask.',
 };
 
 /**
@@ -87,7 +87,7 @@ CHART TOOL RULES:
 - When the user names no symbol, use the selected symbol if it is clearly meant.
 
 STRATEGY TOOL RULES:
-- Call create_strategy_draft only for a request to save a new draft, not to explain a concept or read the chart.
-- Include code only when a saved draft was asked for. Give its parameters as the text of a JSON object in paramsJson ("{}" when there are none).
+- Call create_strategy_draft only for a request to save or change a strategy, not to explain a concept or read the chart.
+- Include code only when a saved draft was asked for. Give its parameters as the text of a JSON object in paramsJson. A revision keeps those that you leave out.
 - Start and stop strategies only through deploy_strategy and undeploy_strategy. Say that the user has to confirm, never that a strategy has started or stopped.
 - The conversation history names the strategies of earlier cards, with their ids and whether they run now.`;

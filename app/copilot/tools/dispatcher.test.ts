@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test } from 'vitest';
-import { clearDeployment, listDeployments, setDeployment } from '../../python_strategy_lab';
+import { clearDeployment, getPythonStrategy, setDeployment } from '../../python_strategy_lab';
 import type { StrategyLabResult } from '../../shared/copilot-messages';
 import type { CopilotToolName } from '../turns';
 import { dispatchWatchlistCopilotToolCalls } from './dispatcher';
@@ -135,14 +135,13 @@ test('a failed call keeps earlier results, and later calls still run', async () 
   });
 });
 
-test('create_strategy_draft saves a revision beside the old strategy, under a name of its own', async () => {
+test('create_strategy_draft revises the strategy of the same id, or of the same name and symbol', async () => {
   const drafts: [name: string, args?: object][] = [
-    ['Gap Fade'],
-    ['gap fade'],
-    ['Gap Fade (2)'],
+    ['Gap Fade', { paramsJson: '{"length": 3, "position_notional": 5000}', description: 'Fades.' }],
+    ['gap fade', { paramsJson: '{"length": 4}' }],
+    ['', { id: 'gap-fade', code: null, symbol: null, barSize: '5 mins' }],
     ['Gap Fade', { symbol: 'NVDA' }],
-    ['', { id: 'gap-fade-4' }],
-    ['Gap Fade', { id: 'own-id' }],
+    ['Other', { id: 'own-id' }],
     // Hebrew letters are no part of an id, so different names can share one.
     ['פריצה SOXL'],
     ['היפוך SOXL'],
@@ -154,19 +153,24 @@ test('create_strategy_draft saves a revision beside the old strategy, under a na
     ]),
   );
   const saved = toolResults.map(({ artifact }) => {
-    const { strategy } = (artifact as { result: StrategyLabResult }).result;
-    return `${strategy.id}: ${strategy.name}, ${strategy.symbol}`;
+    const { change, strategy } = (artifact as { result: StrategyLabResult }).result;
+    return `${change} ${strategy.id}: ${strategy.name}, ${strategy.symbol}`;
   });
   expect(saved).toEqual([
-    'gap-fade: Gap Fade, SOXL',
-    'gap-fade-2: gap fade (2), SOXL',
-    'gap-fade-3: Gap Fade (3), SOXL',
-    'gap-fade-4: Gap Fade, NVDA',
-    'gap-fade-2-2: Gap Fade (2), NVDA',
-    'own-id: Gap Fade (4), SOXL',
-    'soxl: פריצה SOXL, SOXL',
-    'soxl-2: היפוך SOXL, SOXL',
+    'created gap-fade: Gap Fade, SOXL',
+    'updated gap-fade: gap fade, SOXL',
+    'updated gap-fade: gap fade, SOXL',
+    'created gap-fade-2: Gap Fade, NVDA',
+    'created own-id: Other, SOXL',
+    'created soxl: פריצה SOXL, SOXL',
+    'created soxl-2: היפוך SOXL, SOXL',
   ]);
+  expect(getPythonStrategy('gap-fade')).toMatchObject({
+    code,
+    barSize: '5 mins',
+    description: 'Fades.',
+    params: { length: 4, position_notional: 5000 },
+  });
 });
 
 test.each([
@@ -189,53 +193,45 @@ test('create_strategy_draft rejects CL=F instead of using the symbol on screen',
   expect(toolResults).toMatchObject([{ status: 'failed', error: '"CL=F" is not a symbol.' }]);
 });
 
-test('proposes to start the draft of the same turn, and changes no deployment itself', async () => {
+test('proposes to change, start and stop a strategy that has run, and changes nothing itself', async () => {
   const draft = { strategyName: 'Dip', code, paramsJson: '{"length": 3}' };
+  const chosen = { ignoreOpenPosition: true, sessionStart: '04:00', lookbackDays: 14 };
   await dispatch([['create_strategy_draft', draft]]);
-  setDeployment('dip', {});
+  setDeployment('dip', chosen);
+  const before = getPythonStrategy('dip');
   const { toolResults } = await dispatch([
-    ['create_strategy_draft', draft],
+    ['create_strategy_draft', { id: 'dip', code: `${code}\n# Better`, description: 'Better.' }],
     ['undeploy_strategy', { strategyId: 'dip' }],
-    ['deploy_strategy', { strategyId: 'dip', evaluateEverySecs: 0, sessionStart: '04:00' }],
+    ['deploy_strategy', { strategyId: 'dip', evaluateEverySecs: 0, sessionStart: null }],
+    ['deploy_strategy', { strategyId: 'dip', barSize: '1 day', sessionStart: '07:00' }],
   ]);
+  const revision = { id: 'dip', name: 'Dip', params: { length: 3 }, description: 'Better.' };
   expect(toolResults.map(({ artifact }) => artifact)).toMatchObject([
-    { result: { change: 'created', strategy: { id: 'dip-2', params: { length: 3 } } } },
+    { draft: { action: 'change', strategy: revision, revision } },
     { draft: { action: 'stop', strategy: { id: 'dip' } } },
-    {
-      draft: {
-        action: 'start',
-        strategy: { id: 'dip-2', name: 'Dip (2)' },
-        deployment: { sessionStart: '04:00' },
-        runningBeside: ['Dip'],
-      },
-    },
+    { draft: { action: 'start', strategy: { id: 'dip' }, deployment: chosen } },
+    { draft: { deployment: { ...chosen, lookbackDays: undefined, sessionStart: '07:00' } } },
   ]);
-  expect(listDeployments().map(({ id }) => id)).toEqual(['dip']);
-  expect((await dispatch([['undeploy_strategy', { id: 'dip-2' }]])).toolResults).toMatchObject([
-    { status: 'failed', error: '"Dip (2)" isn\'t running.' },
+  expect(getPythonStrategy('dip')).toEqual(before);
+  clearDeployment('dip');
+  expect((await dispatch([['undeploy_strategy', { id: 'dip' }]])).toolResults).toMatchObject([
+    { status: 'failed', error: '"Dip" isn\'t running.' },
   ]);
-  expect(() => setDeployment('dip-2', {})).toThrow(
-    '"Dip" is already running on SOXL. Stop it first.',
-  );
 });
 
-test('a strategy that starts again, or its revision, keeps what the user has chosen', async () => {
-  const draft = { strategyName: 'Reversal', code };
-  await dispatch([['create_strategy_draft', draft]]);
-  const chosen = { ignoreOpenPosition: true, sessionStart: '04:00', lookbackDays: 14 };
-  setDeployment('reversal', chosen);
-  clearDeployment('reversal');
+test('proposes to start the draft of the same turn, whatever id the agent guesses', async () => {
+  const onGold = { code, symbol: 'GOLD' };
+  await dispatch([['create_strategy_draft', { strategyName: 'Dig', ...onGold }]]);
+  setDeployment('dig', {});
   const { toolResults } = await dispatch([
-    ['deploy_strategy', { id: 'reversal', sessionStart: null }],
-    ['deploy_strategy', { id: 'reversal', barSize: '1 day' }],
-    ['create_strategy_draft', draft],
-    ['deploy_strategy', { id: 'reversal', sessionStart: '07:00' }],
+    ['create_strategy_draft', { strategyName: 'Dig', code, symbol: 'AMD' }],
+    ['create_strategy_draft', { strategyName: 'Wash', ...onGold, id: 'gold-washing' }],
+    ['deploy_strategy', { strategyId: 'dig-amd' }],
+    ['deploy_strategy', { strategyId: 'wash' }],
   ]);
-  expect(toolResults.map(({ artifact }) => artifact)).toMatchObject([
-    { draft: { strategy: { id: 'reversal' }, deployment: chosen } },
-    { draft: { deployment: { ...chosen, lookbackDays: undefined } } },
-    {},
-    { draft: { strategy: { id: 'reversal-2' }, deployment: { ...chosen, sessionStart: '07:00' } } },
+  expect(toolResults.slice(2)).toMatchObject([
+    { error: 'Strategy not found.' },
+    { artifact: { draft: { strategy: { id: 'gold-washing' }, runningBeside: ['Dig'] } } },
   ]);
 });
 

@@ -16,7 +16,7 @@ import {
   normalizeWatchlistCopilotChartRequest,
   type ToolArguments,
 } from './drafts';
-import { createStrategyDraft, proposeStart, proposeStop, type DraftIds } from './strategy-tools';
+import { draftStrategy, proposeStart, proposeStop, type DraftIds } from './strategy-tools';
 
 type DraftField = Extract<keyof CopilotAnswer, `${string}Draft`>;
 
@@ -101,8 +101,9 @@ const tools: Record<CopilotToolName, Tool> = {
     };
   },
   async create_strategy_draft(args, { context, generatedAt, draftIds }) {
-    const strategy = await createStrategyDraft(args, context, draftIds);
-    const result = { change: 'created', detectedAt: generatedAt, strategy } as const;
+    const drafted = await draftStrategy(args, context, draftIds);
+    if ('action' in drafted) return offerRun(drafted);
+    const result = { ...drafted, detectedAt: generatedAt };
     return {
       status: 'ready',
       artifact: { type: 'strategyLabResult', result },

@@ -1,27 +1,23 @@
 /**
- * The tools for the Strategy Lab. They save new strategies, and propose to start or stop one. They
- * never change a saved strategy, and throw on failure.
+ * The tools for the Strategy Lab. They save drafts, and propose to start or stop a strategy, or to change
+ * one that has run. They throw on failure.
  */
 import {
-  areRevisions,
   assertStrategyLoads,
+  getPythonStrategy,
   listDeployments,
   listPythonStrategies,
-  nameRevision,
   savePythonStrategy,
   slugifyName,
 } from '../../python_strategy_lab';
-import type { StrategyRunDraft } from '../../shared/copilot-messages';
+import type { StrategyLabResult, StrategyRunDraft } from '../../shared/copilot-messages';
 import { InvalidInputError, NotFoundError } from '../../shared/errors';
 import { parseJsonRecord } from '../../shared/json';
-import type { PythonStrategyMeta } from '../../shared/python-strategies';
+import type { PythonStrategyMeta, PythonStrategySaveRequest } from '../../shared/python-strategies';
 import { isSameSymbol } from '../../shared/symbols';
 import { isRecord, readText, toAmountOrNull } from '../../shared/value-readers';
 import type { CopilotContext } from '../types';
 import { firstText, readChartBarSize, readToolSymbol, type ToolArguments } from './drafts';
-
-/** The lab cuts names at 120. This leaves room for a revision's number. */
-const MAX_NAME_CHARS = 110;
 
 /** Returns the id, or with a number if another strategy has it: different names can share one. */
 function findFreeId(id: string, existing: PythonStrategyMeta[]): string {
@@ -37,52 +33,62 @@ export type DraftIds = Map<string, string>;
 /** Agents often put code into a Markdown block. */
 const withoutFence = (code: string) => /^```\w*\n(.*)```$/s.exec(code)?.[1] ?? code;
 
+/** Finds the strategy that a draft revises: by its id, else by its name and symbol. */
+function findRevised(
+  id: string,
+  draft: { name: string; symbol: string },
+): PythonStrategyMeta | null {
+  const existing = listPythonStrategies();
+  const isNamed = ({ name, symbol }: PythonStrategyMeta) =>
+    name.toLowerCase() === draft.name.toLowerCase() && isSameSymbol(symbol ?? '', draft.symbol);
+  return existing.find((one) => one.id === id) ?? existing.find(isNamed) ?? null;
+}
+
 /**
- * Saves a new strategy, if the lab can load its code. A revision of a saved one gets its name with a
- * number.
+ * Saves a strategy, if the lab can load its code. A revision keeps its id, and all that the agent doesn't
+ * name. Of a strategy that has run, it is only proposed.
  */
-export async function createStrategyDraft(
+export async function draftStrategy(
   args: ToolArguments,
   context: CopilotContext,
   draftIds: DraftIds,
-): Promise<PythonStrategyMeta> {
-  const code = withoutFence(firstText(args['code']));
-  if (!code) throw new InvalidInputError('Strategy draft code is required.');
-  await assertStrategyLoads(code);
-  const existing = listPythonStrategies();
-  const { params, paramsJson, strategyName, title } = args;
-  const requestedId = readText(args['id']);
-  const revised = existing.find(({ id }) => id === requestedId);
-  const requestedName = firstText(
-    strategyName,
-    title,
-    revised?.name,
-    'Copilot Strategy Draft',
-  ).slice(0, MAX_NAME_CHARS);
-  const requestedSymbol = firstText(args['symbol'], revised?.symbol);
+): Promise<Pick<StrategyLabResult, 'change' | 'strategy'> | StrategyRunDraft> {
+  const requestedId = firstText(args['id'], args['strategyId']);
+  const requestedName = firstText(args['strategyName'], args['title']);
+  const requestedSymbol = firstText(args['symbol']);
   // Keep an invalid symbol such as CL=F, so that it is rejected.
   const symbol = readToolSymbol(requestedSymbol, context) || requestedSymbol;
-  const name = nameRevision({ name: requestedName, symbol }, existing);
-  const isNewId = requestedId && !revised;
-  const id = isNewId ? requestedId : findFreeId(slugifyName(name), existing);
-  const strategy = savePythonStrategy({
+  const name = requestedName || 'Copilot Strategy Draft';
+  const knownId = draftIds.get(requestedId) ?? requestedId;
+  const revised = findRevised(knownId, { name: requestedName, symbol });
+  const code =
+    withoutFence(firstText(args['code'])) || (revised && getPythonStrategy(revised.id)?.code);
+  if (!code) throw new InvalidInputError('Strategy draft code is required.');
+  await assertStrategyLoads(code);
+
+  const { params, paramsJson } = args;
+  const requestedParams = isRecord(params) ? params : parseJsonRecord(readText(paramsJson));
+  const id = revised?.id ?? (requestedId || findFreeId(slugifyName(name), listPythonStrategies()));
+  const fields = {
     id,
-    name,
-    symbol,
+    name: requestedName || revised?.name || name,
+    symbol: revised && !requestedSymbol ? revised.symbol : symbol,
     barSize: firstText(
       args['barSize'],
       args['timeframe'],
       revised?.barSize,
       readChartBarSize(context),
     ),
-    params: isRecord(params) ? params : (parseJsonRecord(readText(paramsJson)) ?? {}),
-    description: firstText(args['description'], args['summary']),
-    code,
-    status: 'draft',
-  });
-  draftIds.set(slugifyName(requestedName), id);
+    params: { ...revised?.params, ...requestedParams },
+    description: firstText(args['description'], args['summary'], revised?.description),
+  };
+  const revision: PythonStrategySaveRequest = { ...fields, code };
+  draftIds.set(slugifyName(name), id);
   if (requestedId) draftIds.set(requestedId, id);
-  return strategy;
+  if (!revised?.deployment)
+    return { change: revised ? 'updated' : 'created', strategy: savePythonStrategy(revision) };
+  const strategy = { ...revised, ...fields };
+  return { action: 'change', strategy, revision, deployment: {}, runningBeside: [] };
 }
 
 /** An agent that drafts and starts a strategy in one answer can only guess the draft's id. */
@@ -91,19 +97,12 @@ function findRequested(args: ToolArguments, draftIds: DraftIds): string {
   return draftIds.get(id) ?? id;
 }
 
-/** What the user has chosen for the strategy, or else for the one that it revises. */
-function findEarlierDeployment(strategy: PythonStrategyMeta) {
-  const existing = listPythonStrategies();
-  const revisions = existing.filter((other) => areRevisions(other, strategy, existing));
-  return [strategy, ...revisions].find(({ deployment }) => deployment)?.deployment;
-}
-
 export function proposeStart(args: ToolArguments, draftIds: DraftIds): StrategyRunDraft {
   const id = findRequested(args, draftIds);
   if (!id) throw new InvalidInputError('Strategy id is required to deploy.');
   const strategy = findStrategy(id);
   if (!strategy) throw new NotFoundError('Strategy not found.');
-  const earlier = findEarlierDeployment(strategy);
+  const earlier = strategy.deployment;
   const barSize = firstText(args['barSize']) || undefined;
   // Two weeks of minutes are plenty, but of daily bars they are too few.
   const keepsLookback =

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { areRevisions, nameRevision } from './strategy-names';
+import { areRevisions } from './strategy-names';
 
 const named = (name: string, symbol = 'AAPL') => ({ name, symbol });
 
@@ -9,6 +9,4 @@ test('a number belongs to the name unless there is a strategy without it', () =>
   expect(areRevisions(short!, long!, [short!, long!, plain!])).toBe(true);
   expect(areRevisions(short!, plain!, [short!, plain!])).toBe(true);
   expect(areRevisions(short!, named('RSI', 'MSFT'), [short!, named('RSI', 'MSFT')])).toBe(false);
-  expect(nameRevision(long!, [short!, long!])).toBe('RSI (14) (2)');
-  expect(nameRevision(short!, [short!, plain!])).toBe('RSI (3)');
 });

@@ -1,4 +1,4 @@
-/** Revisions of a strategy are saved beside it, as "Gap Fade (2)". */
+/** Earlier versions saved each revision of a strategy beside it, as "Gap Fade (2)". */
 import type { PythonStrategyMeta } from '../../shared/python-strategies';
 import { isSameSymbol } from '../../shared/symbols';
 import { readText } from '../../shared/value-readers';
@@ -25,15 +25,4 @@ function findOriginalName(strategy: Named, existing: readonly Named[]): string {
 export function areRevisions(first: Named, second: Named, existing: readonly Named[]): boolean {
   const original = findOriginalName(first, existing);
   return isNamed({ ...second, name: findOriginalName(second, existing) }, original, first);
-}
-
-/** Returns the name itself if it is free, else the name with the next number. */
-export function nameRevision(strategy: Named, existing: readonly Named[]): string {
-  const isFree = (name: string) => !existing.some((other) => isNamed(other, name, strategy));
-  if (isFree(strategy.name)) return strategy.name;
-  const original = findOriginalName(strategy, existing);
-  for (let number = 2; ; number += 1) {
-    const name = `${original} (${number})`;
-    if (isFree(name)) return name;
-  }
 }

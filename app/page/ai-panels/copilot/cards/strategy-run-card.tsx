@@ -6,14 +6,20 @@ import { useChat, useCopilot, useIsPending } from '../state/copilot';
 import { cancelStrategyRun, confirmStrategyRun } from '../state/strategy-runs';
 import { Card, Findings } from './card';
 
-/** A proposal to start or to stop a saved strategy. */
+const confirmLabels = {
+  start: 'strategyLab.confirmDeploy',
+  stop: 'strategyLab.stop',
+  change: 'strategyLab.detail.paramsSave',
+} as const;
+
+/** A proposal to start, stop or change a saved strategy. */
 export function StrategyRunCard({ draft }: { draft: StrategyRunDraft }) {
   const { t } = useI18n();
   const copilot = useCopilot();
   const isPending = useIsPending(draft);
   const isBusy = useChat((state) => state.confirmingDrafts.includes(draft));
   const { action, strategy, deployment, runningBeside } = draft;
-  const { id, name, symbol, barSize } = strategy;
+  const { id, name, symbol, barSize, description } = strategy;
   const isRestart = action === 'start' && strategy.deployment?.active;
   const warnings = [
     ...(isRestart ? [t('copilot.strategyRun.restart')] : []),
@@ -29,7 +35,7 @@ export function StrategyRunCard({ draft }: { draft: StrategyRunDraft }) {
         <bdi dir="ltr">{`${symbol || '-'} · ${deployment.barSize ?? barSize} · ${id}`}</bdi>
       }
       badge={
-        <Badge tone={action === 'start' ? 'info' : 'warn'}>
+        <Badge tone={action === 'stop' ? 'warn' : 'info'}>
           {t(`copilot.strategyRun.${action}Badge`)}
         </Badge>
       }
@@ -44,12 +50,13 @@ export function StrategyRunCard({ draft }: { draft: StrategyRunDraft }) {
               busy={isBusy}
               onClick={() => void confirmStrategyRun(copilot, draft)}
             >
-              {t(action === 'start' ? 'strategyLab.confirmDeploy' : 'strategyLab.stop')}
+              {t(confirmLabels[action])}
             </Button>
           </>
         )
       }
     >
+      {action === 'change' && description && <p className="text-soft">{description}</p>}
       <p className="text-soft">{t(`copilot.strategyRun.${action}Effect`)}</p>
       <Findings problems={warnings} warnings={[]} />
     </Card>

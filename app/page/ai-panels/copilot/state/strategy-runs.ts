@@ -1,19 +1,25 @@
-/** Starts and stops lab strategies that a reply has proposed. */
+/** Starts, stops and changes lab strategies, as a reply has proposed. */
 import type { StrategyRunDraft } from '../../../../shared/copilot-messages';
-import { postStrategyDeploy, postStrategyUndeploy } from '../../../foundation/api';
+import {
+  postPythonStrategy,
+  postStrategyDeploy,
+  postStrategyUndeploy,
+} from '../../../foundation/api';
 import { announceStrategiesChanged } from '../../../strategy-lab';
 import type { Copilot } from '../types';
 import { appendMessage } from './conversation';
 import { confirmDraft, dropDraft } from './drafts';
 
 export function confirmStrategyRun(copilot: Copilot, draft: StrategyRunDraft): Promise<void> {
-  const { action, deployment } = draft;
+  const { action, deployment, revision } = draft;
   const { id } = draft.strategy;
   const { t } = copilot.host.get();
   async function apply(): Promise<void> {
-    const strategy = await (action === 'start'
-      ? postStrategyDeploy(id, deployment)
-      : postStrategyUndeploy(id));
+    const strategy = await (revision
+      ? postPythonStrategy(revision)
+      : action === 'start'
+        ? postStrategyDeploy(id, deployment)
+        : postStrategyUndeploy(id));
     announceStrategiesChanged();
     const detectedAt = new Date().toISOString();
     const text = t(`copilot.strategyRun.${action}Done`, { name: strategy.name });

@@ -270,8 +270,8 @@ export const copilotTexts = defineTexts({
   },
   'copilot.strategyRun.startDone': { en: '{{name}} is running.', he: '{{name}} פועלת.' },
   'copilot.strategyRun.restart': {
-    en: 'It is already running. Starting it again resets its position and results.',
-    he: 'היא כבר פועלת. הפעלה מחדש מאפסת את הפוזיציה ואת התוצאות שלה.',
+    en: 'It is already running. Starting it again keeps its position and resets its results.',
+    he: 'היא כבר פועלת. הפעלה מחדש שומרת על הפוזיציה שלה ומאפסת את התוצאות.',
   },
   'copilot.strategyRun.beside': {
     en: 'Also running on this symbol: {{names}}',
@@ -283,6 +283,12 @@ export const copilotTexts = defineTexts({
     he: 'לא יגיעו ממנה עוד איתותים. מניות שהיא מחזיקה יישארו בחשבון.',
   },
   'copilot.strategyRun.stopDone': { en: '{{name}} has stopped.', he: '{{name}} כבויה.' },
+  'copilot.strategyRun.changeBadge': { en: 'Change?', he: 'לשנות?' },
+  'copilot.strategyRun.changeEffect': {
+    en: 'Replaces the saved version. If it is active, it goes on with the new one and keeps its position.',
+    he: 'מחליף את הגרסה השמורה. אם האסטרטגיה פעילה, היא תמשיך עם הגרסה החדשה ותשמור על הפוזיציה שלה.',
+  },
+  'copilot.strategyRun.changeDone': { en: '{{name}} has changed.', he: '{{name}} עודכנה.' },
   'copilot.strategyRun.cancelled': {
     en: 'Nothing changed for {{name}}.',
     he: 'דבר לא השתנה עבור {{name}}.',
