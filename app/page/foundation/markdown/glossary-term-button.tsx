@@ -15,7 +15,7 @@ export function GlossaryTermButton({
 }) {
   const { language, textDir } = useI18n();
   const id = useId();
-  const button = useRef<HTMLButtonElement>(null);
+  const button = useRef<HTMLSpanElement>(null);
   const tooltip = useRef<HTMLSpanElement>(null);
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
   const [open, setOpen] = useState(false);
@@ -45,9 +45,11 @@ export function GlossaryTermButton({
 
   return (
     <>
-      <button
+      {/* Inline, unlike a button, or it would cut an English name in two in Hebrew text. */}
+      <span
         ref={button}
-        type="button"
+        role="button"
+        tabIndex={0}
         aria-describedby={open ? id : undefined}
         onPointerEnter={(event) => event.pointerType !== 'touch' && show()}
         onPointerLeave={(event) => event.pointerType !== 'touch' && hideSoon()}
@@ -58,7 +60,7 @@ export function GlossaryTermButton({
         className="cursor-help! rounded-xs underline decoration-muted decoration-dotted underline-offset-3"
       >
         {children}
-      </button>
+      </span>
       <span
         ref={tooltip}
         id={id}

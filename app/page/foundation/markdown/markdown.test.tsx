@@ -32,7 +32,7 @@ afterEach(() => {
 });
 
 const explained = (place: HTMLElement) =>
-  [...place.querySelectorAll('button')].map((button) => button.textContent);
+  [...place.querySelectorAll('[role=button]')].map((button) => button.textContent);
 
 describe('glossary', () => {
   it.each([
