@@ -4,6 +4,7 @@ Standard input:  {"action": "subscribe" or "unsubscribe", "symbol": "AAPL"}
 Standard output: {"type": "subscribed" or "unsubscribed", "symbol"}
                  {"type": "tick", "symbol", "date", "last_price", ...}
                  {"type": "bar", "symbol", "date", "open", "high", "low", "close", "volume", ...}
+                 {"type": "stalled", "symbol", "message"}  until its next tick or bar
                  {"type": "error", "message", "symbol"}  without a symbol: the connection is lost
 
 A lost connection is reopened, and each symbol is confirmed again. It runs until it is killed
@@ -14,95 +15,21 @@ except for notices of a changed client id.
 import argparse
 import asyncio
 import sys
-from typing import Any, Callable, Dict, Optional, Set
+from typing import Any, Dict, Optional, Set
 
-from helper_lib.ib import IbClient, IbError, IbNotConnected, IbSession, stock
+from helper_lib.ib import IbClient, IbError, IbNotConnected, IbSession
 from helper_lib.ib.client import SPARE_ID_OFFSETS
-from helper_lib.ib.errors import CLIENT_ID_IN_USE, CONNECTIVITY_LOST, TOO_MANY_SYMBOLS, is_notice
-from helper_lib.ib.live_prices import SymbolPrices
+from helper_lib.ib.errors import (
+    CLIENT_ID_IN_USE,
+    CONNECTIVITY_LOST,
+    DATA_FARM_BROKEN,
+    DATA_FARM_OK,
+)
+from helper_lib.ib.live_symbol import Subscription
 from helper_lib.ib.pacing import HistoryPacer
 from helper_lib.json_lines import read_lines, write_line
 
-# The messages of one trade arrive within this time, and are merged into one tick.
-GATHER_SECONDS = 0.05
-
 Line = Dict[str, Any]
-
-
-class Subscription:
-    """One symbol on one connection. `on_started` fires when its quotes begin, `on_full` when IB
-    accepts no more symbols.
-    """
-
-    def __init__(
-        self,
-        symbol: str,
-        client: IbClient,
-        on_started: Callable[["Subscription"], None],
-        on_full: Callable[["Subscription"], None],
-    ) -> None:
-        self.symbol = symbol
-        self._client = client
-        self._prices = SymbolPrices(symbol, self._tick_soon)
-        self._on_started = on_started
-        self._on_full: Optional[Callable[[Subscription], None]] = on_full
-        self._is_confirmed = False
-        self._is_ticking = False
-        self._quotes: Optional[int] = None
-        self._bars: Optional[int] = None
-
-    async def start(self) -> None:
-        self._quotes = await self._client.follow_quotes(stock(self.symbol), self._handle_quote)
-
-    async def start_bars(self) -> None:
-        self._bars = await self._client.follow_bars(stock(self.symbol), self._handle_bar)
-
-    async def stop(self) -> None:
-        if self._quotes is not None:
-            await self._client.stop_stream("cancelQuotes", self._quotes)
-        await self.stop_bars()
-
-    async def stop_bars(self) -> None:
-        bars, self._bars = self._bars, None
-        if bars is not None:
-            self._prices.lose_bars()
-            await self._client.stop_stream("cancelRealtimeBars", bars)
-
-    def confirm(self) -> None:
-        if self._is_confirmed:
-            write_line({"type": "subscribed", "symbol": self.symbol})
-
-    def _handle_quote(self, name: str, record: Line) -> None:
-        if name == "error":
-            if record["code"] == TOO_MANY_SYMBOLS and self._on_full:
-                on_full, self._on_full = self._on_full, None
-                on_full(self)
-            elif not is_notice(record["code"], record["message"]):
-                message = f"{record['message']} (error {record['code']})"
-                write_line({"type": "error", "symbol": self.symbol, "message": message})
-            return
-        if not self._is_confirmed:
-            self._is_confirmed = True
-            self.confirm()
-            self._on_started(self)
-        self._prices.hear_quote(name, record)
-
-    def _handle_bar(self, name: str, record: Line) -> None:
-        # A rejected bar subscription is no failure: ticks keep feeding the bars.
-        bar = self._prices.bar(record) if name == "realtimeBar" else None
-        if bar:
-            write_line(bar)
-
-    def _tick_soon(self) -> None:
-        if not self._is_ticking:
-            self._is_ticking = True
-            asyncio.get_running_loop().call_later(GATHER_SECONDS, self._tick)
-
-    def _tick(self) -> None:
-        self._is_ticking = False
-        tick = self._prices.tick()
-        if tick:
-            write_line(tick)
 
 
 class Stream:
@@ -112,6 +39,8 @@ class Stream:
         self._client: Optional[IbClient] = None
         self._spare_ids = [client_id + offset for offset in SPARE_ID_OFFSETS[1:]]
         self._told = ""
+        # What IB says of its broken data farms, by farm.
+        self._outages: Dict[str, str] = {}
         # 5-second bar subscriptions are paced like history requests; ticks fill in meanwhile.
         self._bars_pacer = HistoryPacer()
         self._awaiting_bars: asyncio.Queue[Subscription] = asyncio.Queue()
@@ -143,17 +72,31 @@ class Stream:
                 symbol, self._client, self._awaiting_bars.put_nowait, self._make_room_soon
             )
             await subscription.start()
+            for message in self._outages.values():
+                subscription.doubt(message)
 
     async def _connected(self, client: IbClient) -> None:
         self._client = client
         self._told = ""
+        self._outages.clear()
         client.listeners.add(self._handle_gateway_event)
         for symbol in list(self._symbols):
             await self._follow(symbol)
 
     def _handle_gateway_event(self, name: str, record: Line) -> None:
-        if name == "error" and record["code"] == CONNECTIVITY_LOST:
-            write_line({"type": "error", "message": f"Not connected to IB: {record['message']}"})
+        code, message = record.get("code"), record.get("message")
+        if name != "error" or not message:
+            return
+        farm = message.rpartition(":")[2]
+        if code == CONNECTIVITY_LOST:
+            write_line({"type": "error", "message": f"Not connected to IB: {message}"})
+        elif code == DATA_FARM_OK:
+            self._outages.pop(farm, None)
+        elif code == DATA_FARM_BROKEN:
+            self._outages[farm] = message
+            for subscription in self._symbols.values():
+                if subscription:
+                    subscription.doubt(message)
 
     def _lost(self, problem: IbError) -> None:
         self._client = None

@@ -3,7 +3,14 @@ import type { RealtimeStreamMessage } from './types';
 /** Python writes missing numbers as NaN or Infinity, which is invalid JSON. */
 const notANumber = /:\s*(?:NaN|-?Infinity)\b/g;
 
-const messageTypes = new Set<unknown>(['subscribed', 'unsubscribed', 'error', 'tick', 'bar']);
+const messageTypes = new Set<unknown>([
+  'subscribed',
+  'unsubscribed',
+  'stalled',
+  'error',
+  'tick',
+  'bar',
+]);
 
 /**
  * Parses one line of a live feed. Returns null for an unknown message type, and throws for invalid

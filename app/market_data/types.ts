@@ -70,10 +70,11 @@ export interface StreamExitEvent {
  * `normalizeBar` parse them.
  */
 export interface RealtimeStreamMessage {
-  type: 'subscribed' | 'unsubscribed' | 'error' | 'tick' | 'bar';
+  /** `stalled`: the symbol's prices stand still until its next tick or bar. */
+  type: 'subscribed' | 'unsubscribed' | 'stalled' | 'error' | 'tick' | 'bar';
   /** An error without a symbol concerns the whole feed. */
   symbol?: string;
-  /** Only on errors. */
+  /** Why it is stalled, or the error. */
   message?: string;
   /** The tick also counts as a short bar, so it has open, high and low. */
   aggregateBar?: boolean;

@@ -5,6 +5,7 @@ import { contractOf, dollarsFor, nameOf, partsOf, withOtherContracts } from './c
 import type { FundamentalsMode } from './fundamentals';
 import { Gate } from './gate';
 import { createHistory } from './history';
+import type { DataFaults } from './live-data';
 import type { Market } from './market';
 import { executionMessages, orderMessages, type OrderList } from './order-messages';
 import { OrderBook } from './order-book';
@@ -73,6 +74,7 @@ export class Gateway {
   /** Holds short sales until shares are found. */
   holdsShortSales = false;
   fundamentals: FundamentalsMode = 'refuse';
+  readonly dataFaults: DataFaults = { isFarmBroken: false, unsubscribed: new Set() };
   private server: Server | null = null;
   private readonly timers: NodeJS.Timeout[];
 
@@ -149,8 +151,22 @@ export class Gateway {
       session.send('managedAccounts', { accounts: accounts.join() });
       session.send('nextOrderId', { orderId: this.book.nextIdOf(clientId) });
     }
-    session.send('error', { code: 2104, message: 'Market data farm connection is OK:usfarm' });
+    this.tellFarm(session);
     if (refusal) session.socket.end();
+  }
+
+  /** A reconnect of the data farm ends all 5-second bars without a word. */
+  breakFarm(isBroken: boolean): void {
+    this.dataFaults.isFarmBroken = isBroken;
+    for (const session of this.sessions) {
+      session.liveData.endBars(false);
+      this.tellFarm(session);
+    }
+  }
+
+  private tellFarm(session: Session): void {
+    const [code, state] = this.dataFaults.isFarmBroken ? [2103, 'broken'] : [2104, 'OK'];
+    session.send('error', { code, message: `Market data farm connection is ${state}:usfarm` });
   }
 
   place(clientId: number, orderId: number, terms: OrderTerms, transmit: boolean): void {

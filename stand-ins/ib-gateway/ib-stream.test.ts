@@ -113,6 +113,37 @@ test('drops the bars of one symbol to make room for quotes of another', async ()
   await next([{ type: 'tick', symbol: 'AAPL', aggregateBar: true }]);
 });
 
+test('builds bars from ticks while IB has ended them, and subscribes to them again', async () => {
+  command('subscribe', 'AAPL');
+  await vi.waitFor(() => expect(asked(50)).toBe(1));
+  clock += 10_000;
+  await vi.waitFor(() => expect(stream.lines.at(-1)).toMatchObject({ type: 'bar' }));
+  gateway.endBars();
+  gateway.setPrice('AAPL', 101);
+  await vi.waitFor(() =>
+    expect(stream.lines.at(-1)).toMatchObject({ last_price: 101, aggregateBar: true }),
+  );
+  await vi.waitFor(() => expect(asked(50)).toBe(2));
+  expect(stream.complaints()).toBe('');
+});
+
+test('reports a symbol whose prices stand still, until they go on', async () => {
+  gateway.unsubscribeData('BRK B');
+  command('subscribe', 'BRK.B');
+  await next([
+    { type: 'stalled', symbol: 'BRK.B', message: expect.stringContaining('not subscribed') },
+  ]);
+  command('unsubscribe', 'BRK.B');
+  command('subscribe', 'AAPL');
+  await next([{ type: 'unsubscribed' }, { type: 'subscribed' }, { type: 'tick' }]);
+  gateway.breakDataFarm();
+  gateway.setPrice('AAPL', 101);
+  const message = 'Market data farm connection is broken:usfarm';
+  await next([{ type: 'stalled', symbol: 'AAPL', message }]);
+  gateway.breakDataFarm(false);
+  await next([{ type: 'tick', symbol: 'AAPL', last_price: 101, aggregateBar: true }]);
+});
+
 test('reports a lost connection without a symbol, and confirms each symbol after reconnecting', async () => {
   command('subscribe', 'AAPL');
   await next([{ type: 'subscribed' }, { type: 'tick' }]);

@@ -131,6 +131,12 @@ export async function startIbGatewayStandIn({
         session.send('error', { code, message: text });
       }
     },
+    /** Ends the 5-second bars of all clients, with error 10225. */
+    endBars: () => gateway.sessions.forEach(({ liveData }) => liveData.endBars(true)),
+    /** Prices stand still until `breakDataFarm(false)`. */
+    breakDataFarm: (isBroken = true) => gateway.breakFarm(isBroken),
+    /** The account has no market data for this symbol. */
+    unsubscribeData: (symbol: string) => void gateway.dataFaults.unsubscribed.add(symbol),
     /** Closes all connections and accepts none. The account's orders go on trading. */
     logOut: () => gateway.close(),
     /** On another port, or on that of another login that has logged out. */

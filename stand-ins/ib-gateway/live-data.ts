@@ -12,6 +12,19 @@ const priceTicks = {
 const volumeTick = 8;
 const tradeTimeTick = 45;
 
+/** What keeps prices away, for all connections. */
+export interface DataFaults {
+  /** Nothing arrives until it is mended. */
+  isFarmBroken: boolean;
+  /** Symbols without prices for lack of a subscription. Only a notice says so. */
+  unsubscribed: Set<string>;
+}
+
+const unsubscribedText =
+  'Part of requested market data is not subscribed. Subscription-independent ticks are still active.';
+const bustText =
+  'Bust event occurred, current subscription is deactivated. Please resubscribe real-time bars immediately.';
+
 /** Quotes and 5-second bars that one connection subscribes to. */
 export class LiveData {
   private readonly quotes = new Map<string, { symbol: string; sent: Partial<Quote> }>();
@@ -22,6 +35,7 @@ export class LiveData {
     private readonly now: () => number,
     /** Maximum number of symbols per account; quotes and bars count alike. */
     private readonly lines: number,
+    private readonly faults: DataFaults,
     private readonly send: (data: Buffer) => void,
   ) {}
 
@@ -29,6 +43,9 @@ export class LiveData {
     if (!this.isAllowed(reqId, symbol)) return;
     this.quotes.set(reqId, { symbol, sent: {} });
     this.send(message('marketDataType', { reqId }));
+    if (this.faults.unsubscribed.has(symbol)) {
+      this.send(message('error', { reqId, code: 10090, message: unsubscribedText }));
+    }
     this.sendUpdates();
   }
 
@@ -42,8 +59,17 @@ export class LiveData {
     this.bars.delete(reqId);
   }
 
+  /** Ends all bars, with an error or without a word. */
+  endBars(isTold: boolean): void {
+    for (const reqId of isTold ? this.bars.keys() : []) {
+      this.send(message('error', { reqId, code: 10225, message: bustText }));
+    }
+    this.bars.clear();
+  }
+
   /** Sends what has changed since the last call. */
   sendUpdates(): void {
+    if (this.faults.isFarmBroken) return;
     const now = this.now();
     for (const [reqId, followed] of this.bars) {
       while (followed.nextBar + barMs <= now) {
@@ -60,7 +86,7 @@ export class LiveData {
     }
     for (const [reqId, { symbol, sent }] of this.quotes) {
       const quote = this.market.quote(symbol, now);
-      if (!quote) continue;
+      if (!quote || this.faults.unsubscribed.has(symbol)) continue;
       for (const [name, tickType] of Object.entries(priceTicks)) {
         const price = quote[name as keyof typeof priceTicks];
         if (sent[name as keyof typeof priceTicks] === price) continue;

@@ -35,9 +35,8 @@ export class Session {
     private readonly gateway: Gateway,
     readonly socket: Socket,
   ) {
-    this.liveData = new LiveData(gateway.market, gateway.now, gateway.lines, (data) =>
-      this.write(data),
-    );
+    const { market, now, lines, dataFaults } = gateway;
+    this.liveData = new LiveData(market, now, lines, dataFaults, (data) => this.write(data));
     // A Gateway that hangs reads everything later, even from a client that has gone.
     socket.on('data', (chunk) => {
       const arrivedAt = Date.now();

@@ -81,6 +81,20 @@ class LivePrices(unittest.TestCase):
         self.update(last=101)
         self.assertNotIn("aggregateBar", self.prices.tick())
 
+    def test_ticks_take_over_when_trades_bring_no_bars(self):
+        self.update(last=100)
+        bar = {"time": 1772463600, "open": 1, "high": 3, "low": 1, "close": 2, "volume": 50}
+        self.prices.bar(bar)
+        fed = []
+        # Without trades, no bars are missing.
+        for second in (0, 9, 30, 41):
+            self.at(f"2026-03-02T10:01:{second:02}")
+            self.update(last=200 + second)
+            fed.append("aggregateBar" in self.prices.tick())
+            if second == 9:
+                self.prices.bar(bar)
+        self.assertEqual(fed, [False, False, False, True])
+
     def test_outside_the_regular_session_the_move_since_the_last_close_is_told(self):
         # A dividend of 2 was deducted from the previous close in the morning.
         self.update(last=100, regular=100, close=98)

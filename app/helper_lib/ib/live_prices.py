@@ -13,9 +13,13 @@ from .messages import Record
 _FIGURES = {1: "bid", 2: "ask", 4: "last", 8: "volume", 9: "previousClose", 57: "regularPrice"}
 _LAST_TRADE_TIME = 45
 
+# A bar arrives within 6 seconds of its first trade.
+MAX_BAR_DELAY_SECONDS = 10.0
+
 
 class SymbolPrices:
-    """Ticks feed the server's bars until 5-second bars arrive; from then on the bars do.
+    """Ticks feed the server's bars until 5-second bars arrive; from then on the bars do, until IB ends
+    them, which it may do without a word.
 
     `on_news` asks for `tick()` to be called soon: a trade arrives as several messages at once.
     """
@@ -33,7 +37,8 @@ class SymbolPrices:
         # How far this computer's clock is ahead of IB's.
         self._ahead = 0.0
         self._is_new_trade = False
-        self._has_bars = False
+        self.has_bars = False
+        self._bar_due_at: Optional[float] = None
 
     def hear_quote(self, name: str, record: Record) -> None:
         if name == "tickText" and record["tickType"] == _LAST_TRADE_TIME:
@@ -57,6 +62,9 @@ class SymbolPrices:
         is_new_trade, self._is_new_trade = self._is_new_trade, False
         if is_new_trade:
             self._traded_at = self._now() - self._ahead
+            self._bar_due_at = self._bar_due_at or self._now() + MAX_BAR_DELAY_SECONDS
+            if self._now() > self._bar_due_at:
+                self.has_bars = False
         if price is None or self._traded_at is None:
             return None
         # The daily volume drops when a new day begins.
@@ -70,14 +78,15 @@ class SymbolPrices:
             "volume": since_last,
             **self._quote(price),
         }
-        if is_new_trade and not self._has_bars:
+        if is_new_trade and not self.has_bars:
             # Uses the last price: the day's range would widen the bar that this tick is added to.
             tick.update(dict.fromkeys(("open", "high", "low", "close"), price), aggregateBar=True)
         return tick
 
     def bar(self, record: Record) -> Optional[Record]:
         """None for a bar without trades, and for the first bar, which ticks already covered."""
-        had_bars, self._has_bars = self._has_bars, True
+        had_bars, self.has_bars = self.has_bars, True
+        self._bar_due_at = None
         if not had_bars or not (record["volume"] or 0) > 0:
             return None
         return {
@@ -87,10 +96,6 @@ class SymbolPrices:
             **{name: record[name] for name in ("open", "high", "low", "close", "volume")},
             **self._quote(record["close"]),
         }
-
-    def lose_bars(self) -> None:
-        """Ticks feed the bars again."""
-        self._has_bars = False
 
     def _quote(self, price: float) -> Record:
         # The night belongs to the after-hours session before it.

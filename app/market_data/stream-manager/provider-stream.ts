@@ -37,8 +37,9 @@ export class ProviderStream {
     this.source = { provider: id, providerLabel: label, dataMode, dataDelay };
   }
 
+  /** Those that it serves. Others only wait until their prices return. */
   get feeds(): SymbolFeed[] {
-    return [...this.feedsBySymbol.values()];
+    return [...this.feedsBySymbol.values()].filter(({ stream }) => stream === this);
   }
 
   get hasFeeds(): boolean {
@@ -86,7 +87,7 @@ export class ProviderStream {
   }
 
   private subscribe(feed: SymbolFeed): void {
-    feed.changeSource();
+    if (feed.stream === this) feed.changeSource();
     try {
       this.stream?.subscribe(feed.symbol, String(BASE_BAR_SECONDS));
     } catch (error) {

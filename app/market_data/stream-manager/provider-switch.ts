@@ -60,12 +60,14 @@ export class ProviderSwitch {
     if (fallbackFrom !== to.provider.id) {
       feed.sendStatus('connecting', { fallbackFrom, fallbackChain });
     }
-    this.drop(feed, from);
+    if (!feed.stalledProviders.has(fallbackFrom)) this.drop(feed, from);
   }
 
   /** Unsubscribes a symbol that has no subscribers any more. */
   release(feed: SymbolFeed): void {
-    this.drop(feed, feed.stream);
+    for (const stream of [...this.streams.values()]) {
+      if (stream.find(feed.symbol)) this.drop(feed, stream);
+    }
   }
 
   stopAll(): void {
@@ -115,14 +117,21 @@ export class ProviderSwitch {
   private handleMessage(stream: ProviderStream, message: RealtimeStreamMessage): void {
     const { onConnectionClear } = this.options;
     const symbol = normalizeSymbol(message.symbol);
-    if (message.type === 'error') {
+    const feed = stream.find(symbol);
+    if (message.type === 'stalled') feed?.stalledProviders.add(stream.provider.id);
+    if (message.type === 'error' || message.type === 'stalled') {
       const text = readText(message.message) || 'Market data provider error.';
       this.handleError(stream, text, symbol);
       return;
     }
-    const feed = stream.find(symbol);
     // The symbol has moved to another provider, or has no subscribers any more.
     if (symbol && !feed) return;
+    if (feed && feed.stream !== stream) {
+      if (message.type !== 'tick' && message.type !== 'bar') return;
+      fallbackLogger.info(`${symbol}: prices of '${stream.provider.id}' have returned`);
+      this.move(feed, stream, [stream.provider.id]);
+      feed.changeSource();
+    }
     if (message.type === 'subscribed') {
       onConnectionClear(stream.provider);
       feed?.sendStatus('streaming');
@@ -170,10 +179,10 @@ export class ProviderSwitch {
 
   private moveToNext(feed: SymbolFeed, reason: string): boolean {
     const from = feed.stream.provider.id;
-    const { symbol, failedProviders } = feed;
-    failedProviders.add(from);
-    const { provider, chain } = this.selectWithout([...failedProviders], symbol);
-    const details = `(reason: ${reason}); excluded=${[...failedProviders].join(',')}`;
+    const { symbol, failedProviders, stalledProviders } = feed;
+    const excluded = [...new Set([...failedProviders.add(from), ...stalledProviders])];
+    const { provider, chain } = this.selectWithout(excluded, symbol);
+    const details = `(reason: ${reason}); excluded=${excluded.join(',')}`;
     if (!provider) {
       fallbackLogger.warn(`${symbol}: no alternative provider after '${from}' failed ${details}`);
       return false;

@@ -307,6 +307,35 @@ test('an error that names a symbol moves only that symbol', () => {
   expect(calls).toHaveLength(3);
 });
 
+test('lends a symbol whose prices stand still to the next provider, until they return', () => {
+  manager.subscribeSocketToLiveBars(page, bar);
+  emitTick('ib', '14:30:10', 10);
+  [calls, events] = [[], []];
+  const message = 'Market data farm connection is broken:usfarm';
+  emitMessage('ib', { type: 'stalled', symbol: 'AAPL', message });
+  emitTick('yf', '14:30:20', 11);
+  manager.subscribeSocketToLiveBars({ id: 'other' }, bar);
+  emitMessage('ib', { type: 'subscribed', symbol: 'AAPL' });
+  expect(calls).toEqual(['yf start', 'yf +AAPL 5']);
+  emitMessage('yf', { type: 'error', symbol: 'AAPL', message: 'HTTP 429' });
+  expect(events.slice(0, 2)).toEqual(['page AAPL yf connecting from ib', 'page AAPL yf tick']);
+  expect(events.at(-1)).toBe('other AAPL yf error');
+
+  [calls, events] = [[], []];
+  emitTick('ib', '14:31:00', 12);
+  expect(calls).toEqual(['yf -AAPL', 'yf stop']);
+  expect(events[0]).toBe('page AAPL ib connecting from yf');
+  expect(finals()).toEqual(['14:30 10 11 10 11 2']);
+  expect(manager.subscribeSocketToLiveBars(page, bar).provider).toBe('ib');
+
+  // Nobody follows it any more.
+  emitMessage('ib', { type: 'stalled', symbol: 'AAPL', message });
+  calls = [];
+  manager.cleanupSocket(page);
+  manager.cleanupSocket({ id: 'other' });
+  expect(calls.toSorted()).toEqual(['ib -AAPL', 'ib stop', 'yf -AAPL', 'yf stop']);
+});
+
 test('avoids a provider that refused the symbol for 5 minutes, unless no other serves it', () => {
   manager.subscribeSocketToLiveBars(page, bar);
   emitMessage('ib', { type: 'error', symbol: 'AAPL', message: 'Not subscribed to its prices' });

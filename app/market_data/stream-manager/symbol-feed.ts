@@ -28,6 +28,8 @@ export class SymbolFeed {
   readonly bars = new Map<string, BarFeed>();
   /** Providers that failed since the last subscription. */
   readonly failedProviders = new Set<MarketDataProviderId>();
+  /** Providers whose prices stand still. The first to send one again serves the symbol. */
+  readonly stalledProviders = new Set<MarketDataProviderId>();
   private readonly refusals = new Map<MarketDataProviderId, number>();
   private readonly cryptoDay: CryptoDay | null;
   private previousClose: number | null = null;
@@ -79,7 +81,10 @@ export class SymbolFeed {
 
   private markStreaming(): void {
     if (this.health?.status === 'streaming') return;
-    this.health = { symbol: this.symbol, status: 'streaming', ...this.stream.source };
+    const { source, provider } = this.stream;
+    this.health = { symbol: this.symbol, status: 'streaming', ...source };
+    this.refusals.delete(provider.id);
+    this.stalledProviders.delete(provider.id);
   }
 
   /** The provider works, but doesn't serve this symbol. */
@@ -89,12 +94,14 @@ export class SymbolFeed {
 
   get refusedBy(): MarketDataProviderId[] {
     const since = performance.now() - REFUSED_MS;
-    return [...this.refusals].filter(([, at]) => at > since).map(([provider]) => provider);
+    const refused = [...this.refusals].filter(([, at]) => at > since);
+    return [...this.stalledProviders, ...refused.map(([provider]) => provider)];
   }
 
   /** Call this when all providers restart. */
   clearFailures(): void {
     this.failedProviders.clear();
+    this.stalledProviders.clear();
     this.refusals.clear();
   }
 

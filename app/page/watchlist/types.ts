@@ -80,6 +80,8 @@ export interface WatchlistItem extends RegularSessionSummary {
   lastUpdate: string | null;
   realtimeSource: RealtimeSource;
   status: LiveStatus;
+  /** With the status `error`: why its prices stand still, in the provider's words. */
+  problem?: string;
   marketDataProvider: string | null;
   marketDataMode: MarketDataMode | null;
   marketDataDelay: number | null;

@@ -65,22 +65,24 @@ export function summarizeMarketFeed(
   report: MarketDataStatusReport | null,
   marketData: StatusSummary,
   t: Translate,
-  health: FeedHealth = 'unknown',
+  health: FeedHealth = { state: 'unknown' },
 ): StatusSummary {
   const summary = summaryOf('marketFeed');
   if (!report) {
     const { label, detail, intent } = marketData;
     return summary(label, intent === 'checking' ? t('layout.data') : detail, intent);
   }
-  const { chosen } = findRealtimeProviders(report);
+  const chosen =
+    report.providers.find((one) => one.available && one.provider === health.provider) ??
+    findRealtimeProviders(report).chosen;
   if (!chosen) return summary(t('layout.noProvider'), t('layout.data'), 'offline');
   const name = chosen.label || t('layout.data');
-  if (health === 'down' || !chosen.available) {
+  if (health.state === 'down' || !chosen.available) {
     const intent = chosen.operational ? 'offline' : 'warning';
     return summary(t('layout.unavailable'), name, intent, name);
   }
   const isLive = chosen.dataMode === 'realtime' && chosen.dataDelay <= 0;
   // Green is only for prices that do arrive: the server can't tell whether it has internet.
-  const liveIntent = health === 'working' ? 'online' : 'neutral';
+  const liveIntent = health.state === 'working' ? 'online' : 'neutral';
   return summary(describeMode(chosen, t), name, isLive ? liveIntent : 'paper', name);
 }

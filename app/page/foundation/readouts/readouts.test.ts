@@ -7,6 +7,7 @@ import type {
 import { etToInstant } from '../../../shared/market-time';
 import { brokerReport } from '../fixtures/broker-report';
 import { createTranslate } from '../i18n/translate';
+import type { FeedHealth } from '../live';
 import { summarizeAccountMode, summarizeBrokerStatus } from './broker-status';
 import { summarizeMarketDataStatus, summarizeMarketFeed } from './market-data-status';
 import { summarizeMarketSession } from './market-session';
@@ -167,16 +168,18 @@ describe('market data status', () => {
   ])('%s', (_, report, error, marketData, feed) => {
     const summary = summarizeMarketDataStatus(report, error, t);
     expect(textOf(summary)).toBe(marketData);
-    expect(textOf(summarizeMarketFeed(report, summary, t, 'working'))).toBe(feed);
+    expect(textOf(summarizeMarketFeed(report, summary, t, { state: 'working' }))).toBe(feed);
   });
 });
 
 it('shows realtime prices as online only while they arrive', () => {
   const summary = summarizeMarketDataStatus(marketReport({}), null, t);
-  const read = (health: 'unknown' | 'down') =>
+  const read = (health: FeedHealth) =>
     textOf(summarizeMarketFeed(marketReport({}), summary, t, health));
-  expect(read('unknown')).toBe('neutral: Realtime / Interactive Brokers');
-  expect(read('down')).toBe('offline: Unavailable / Interactive Brokers');
+  expect(read({ state: 'unknown' })).toBe('neutral: Realtime / Interactive Brokers');
+  expect(read({ state: 'down' })).toBe('offline: Unavailable / Interactive Brokers');
+  // The prices of the preferred provider stand still.
+  expect(read({ state: 'working', provider: 'yf' })).toBe('paper: Delayed, 900s delay / YF');
 });
 
 it.each([

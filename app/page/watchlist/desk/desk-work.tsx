@@ -7,6 +7,7 @@ import { usePredictionTracking } from '../direction/use-prediction-tracking';
 import { useStoredWatchlist } from '../list/use-stored-watchlist';
 import { useBackgroundSnapshots } from '../quotes/use-background-snapshots';
 import { useLiveQuotes } from '../quotes/use-live-quotes';
+import { useStandingPrices } from '../quotes/use-standing-prices';
 import { StrategyWork } from '../strategies/strategy-work';
 import { useLiveStrategyBars } from '../strategies/use-live-strategy-bars';
 import { useStrategyBars } from '../strategies/use-strategy-bars';
@@ -23,6 +24,7 @@ export function DeskWork({ desk }: { desk: Desk }) {
   useBroker(desk);
   useLivePositionPrices(desk);
   useLiveQuotes(desk);
+  useStandingPrices(desk);
   useBackgroundSnapshots(desk);
   useStrategySources(desk);
   useStrategyBars(desk);

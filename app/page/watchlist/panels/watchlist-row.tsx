@@ -120,6 +120,7 @@ export const WatchlistRow = memo(function WatchlistRow({ symbol, isTabStop }: Wa
           <span className="figure truncate font-semibold">{symbol}</span>
           <span
             aria-hidden
+            title={item.status === 'error' ? item.problem : undefined}
             className={classNames('size-1.5 shrink-0 rounded-full', dotColors[item.status])}
           />
         </span>

@@ -48,6 +48,7 @@ export function useLiveQuotes(desk: Desk): void {
       changeItem(list, symbol, (item) => ({
         ...item,
         status: toLiveStatus(status),
+        problem: source.error,
         marketDataProvider: source.provider ?? item.marketDataProvider,
         marketDataMode: source.dataMode ?? item.marketDataMode,
         marketDataDelay: source.dataDelay ?? item.marketDataDelay,

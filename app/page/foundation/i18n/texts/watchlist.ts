@@ -43,6 +43,10 @@ export const watchlistTexts = defineTexts({
     he: 'הוסיפו סימולים למעלה כדי להתחיל לעקוב',
   },
   'watchlist.emptyTitle': { en: 'No symbols in watchlist', he: 'רשימת המעקב ריקה' },
+  'watchlist.pricesStandStill': {
+    en: 'Prices stand still: {{symbols}}',
+    he: 'המחירים לא מתעדכנים: {{symbols}}',
+  },
   'watchlist.removeComparison': {
     en: 'Remove {{symbol}} comparison',
     he: 'הסרת ההשוואה ל-{{symbol}}',
