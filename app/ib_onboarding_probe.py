@@ -1,9 +1,9 @@
 """Checks whether IB Gateway or TWS accepts API connections at an address.
 
 The last line of standard output is {"success": true, "latencyMs": 41, "sample": "paper account",
-"account": "DU1234567"} or {"success": false, "latencyMs": 4000, "error": "...", "answered": false}.
-`answered` is true when the API is there but refuses. It ends within `--timeout` seconds and leaves
-no connection behind.
+"account": "DU1234567", "isReadOnly": false} or {"success": false, "latencyMs": 4000, "error": "...",
+"answered": false}. `answered` is true when the API is there but refuses; `isReadOnly` when it would
+refuse orders. It ends within twice `--timeout` seconds and leaves no connection behind.
 """
 
 import argparse
@@ -11,7 +11,8 @@ import asyncio
 import json
 import time
 
-from helper_lib.ib import IbError, IbNotConnected, connect_with_free_id
+from helper_lib.ib import IbClient, IbError, IbNotConnected, connect_with_free_id
+from helper_lib.ib.errors import INVALID_REQUEST
 
 
 async def probe(host: str, port: int, client_id: int, seconds: float) -> dict:
@@ -23,11 +24,28 @@ async def probe(host: str, port: int, client_id: int, seconds: float) -> dict:
     except IbError as problem:
         answered = problem.code is not None or not isinstance(problem, IbNotConnected)
         return {"success": False, "error": str(problem), "answered": answered}
+    is_read_only = await refuses_orders(client, seconds)
     await client.close()
     account = client.accounts[0]
     # IB's paper account ids start with D.
     kind = "paper" if account.upper().startswith("D") else "live"
-    return {"success": True, "sample": f"{kind} account", "account": account}
+    return {
+        "success": True,
+        "sample": f"{kind} account",
+        "account": account,
+        "isReadOnly": is_read_only,
+    }
+
+
+async def refuses_orders(client: IbClient, seconds: float) -> bool:
+    """A read-only API doesn't even list them."""
+    try:
+        await asyncio.wait_for(client.open_orders(), seconds)
+    except asyncio.TimeoutError:
+        return False
+    except IbError as problem:
+        return problem.code == INVALID_REQUEST
+    return False
 
 
 def main() -> None:

@@ -154,13 +154,13 @@ test("returns IB's reason for a rejection, and keeps the connection's status", a
     expect(await post(`/api/orders/${orderId}/cancel`)).toEqual(refused);
     expect(await post(`/api/orders/${orderId}/modify`, { price: 1 })).toEqual(refused);
   }
-  gateway.refuseOrderReads();
+  gateway.setReadOnly();
   // At first, the reply may be that of an earlier read, which is still under way.
   await expect
     .poll(() => read('/api/orders/daily-trades'))
     .toMatchObject({
       success: false,
-      error: expect.stringContaining('Read-Only mode') as string,
+      error: expect.stringContaining('clear Read-Only API') as string,
     });
   expect(await read('/api/ib-status')).toMatchObject({ ibApi: { connected: true, error: null } });
   expect(gateway.orders.filter(({ filled }) => filled > 0)).toEqual([]);

@@ -56,6 +56,23 @@ test('switches to the port where the API answers, even if it can’t be saved', 
   expect(ib.getStatus().available).toBe(true);
 });
 
+test('an error names the port where an account answers', async () => {
+  const [first, second] = gateways as [IbGatewayStandIn, IbGatewayStandIn];
+  vi.stubEnv('IB_TRADING_MODE', 'paper');
+  vi.mocked(detectIBPort).mockImplementation(async ({ excludedPorts = [] }) => ({
+    success: !excludedPorts.includes(second.port) as true,
+    port: second.port,
+    attemptedPorts: [first.port, second.port],
+    sample: 'live account',
+  }));
+  await first.stop();
+  const text = `An account answers on port ${second.port}`;
+  expect(await ib.sendIBServiceCommand('get_account')).toMatchObject({
+    outcome: 'notSent',
+    error: expect.stringContaining(text) as string,
+  });
+});
+
 test('a save reconnects if it names another connection, or if the old one is lost', async () => {
   vi.mocked(detectIBPort).mockResolvedValue({ success: false, attemptedPorts: [], error: '' });
   const isKept = async () => {

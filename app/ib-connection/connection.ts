@@ -4,6 +4,8 @@
  */
 import type { AppSettings } from '../app-settings';
 import { createLogger } from '../platform/logger';
+import { codedText } from '../shared/coded-texts';
+import type { SendIbServiceCommand } from './commands';
 import { describeIbConnection } from './config';
 import { createIbPortFinder } from './port';
 import { createIbPreflight } from './preflight';
@@ -47,9 +49,18 @@ export function createIbConnection({
   });
   const ports = createIbPortFinder({ save: savePort, now });
   const link = createIbServiceLink({ ib: state, prepare: ports.find, onEvent, now });
+  /** Without a connection, the error names the port where an account answers. */
+  const send: SendIbServiceCommand = async (...command) => {
+    const reply = await link.send(...command);
+    const port = ports.getOtherPort();
+    if (reply.success || reply.outcome !== 'notSent' || port === null) return reply;
+    const { text: error, ...text } = codedText('IB_OTHER_PORT', { port });
+    return { ...reply, error, ...text };
+  };
+
   const preflight = createIbPreflight({
     ib: state,
-    send: link.send,
+    send,
     findPort: ports.find,
     onChange,
     now,
@@ -95,7 +106,7 @@ export function createIbConnection({
 
   return {
     ...state,
-    sendIBServiceCommand: link.send,
+    sendIBServiceCommand: send,
     /** Checks whether live prices are available, and records the result in the state. */
     probe: preflight.check,
     /** Looks for the API's port, and saves it if it differs from the settings. */

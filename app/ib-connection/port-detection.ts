@@ -17,6 +17,8 @@ export type IbDiscovery =
       sample?: string;
       /** Its id. */
       account?: string;
+      /** It would refuse orders. */
+      isReadOnly?: boolean;
       /** The interpreter that ran the test. */
       python?: string;
     }

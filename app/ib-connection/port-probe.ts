@@ -30,6 +30,8 @@ interface ScriptAnswer {
   sample?: string;
   /** Its id. */
   account?: string;
+  /** It would refuse orders. */
+  isReadOnly?: boolean;
 }
 
 export interface IbProbeResult extends ScriptAnswer {

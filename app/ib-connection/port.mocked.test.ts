@@ -98,9 +98,11 @@ test.each<[Account, typeof listening, number]>([
     listening = others;
     expect(await finder.find()).toBe(null);
     expect(process.env['IB_PORT']).toBe('5000');
+    expect(listening).toHaveProperty(String(finder.getOtherPort()));
     finder.forgetFailure();
     listening = { ...others, [port]: account };
     expect(await finder.find()).toBe(port);
+    expect(finder.getOtherPort()).toBe(null);
   },
 );
 
@@ -130,7 +132,7 @@ test('shares concurrent searches, and pauses after a failed one', async () => {
   expect(await Promise.all([finder.find(), finder.find()])).toEqual([null, null]);
   expect(warnings.mock.lastCall).toEqual([
     '[IB Service]',
-    'Port auto-detect found no IBKR API (tried 7497, 4002). Using configured port 7497.',
+    'Port auto-detect found no IBKR API (tried 7497, 7496, 4002, 4001). Using configured port 7497.',
   ]);
   listening = { 7497: 'paper' };
   now = 29_999;

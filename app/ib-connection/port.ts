@@ -1,7 +1,6 @@
 /** Detects the API port of Interactive Brokers: TWS and IB Gateway each have their own defaults. */
 import {
   assertValidIbPort,
-  ibPorts,
   readIbTradingMode,
   describeIbConnection,
   isBrokerChosen,
@@ -13,6 +12,7 @@ import { readJsonRecordSync, replaceFileSync } from '../platform/files';
 import { createLogger } from '../platform/logger';
 import { resolveRuntimeDataPath } from '../python-runtime';
 import { errorMessage } from '../shared/errors';
+import type { TradingMode } from '../shared/onboarding';
 import { isRecent } from '../shared/recency';
 import { detectIBPort, type IbDiscovery } from './port-detection';
 
@@ -20,9 +20,6 @@ const logger = createLogger('IB Service');
 
 /** Each port costs a Python start, and at night no API answers for hours. */
 const PAUSE_AFTER_FAILURE_MS = 30_000;
-
-type TradingMode = keyof typeof ibPorts;
-const tradingModes: TradingMode[] = ['paper', 'live'];
 
 /** The account that answered last, and where. */
 interface LastAccount {
@@ -48,6 +45,7 @@ export function createIbPortFinder({
 }: IbPortFinderOptions) {
   let search: Promise<number | null> | null = null;
   let failedAt: number | null = null;
+  let otherPort: number | null = null;
   const stopping = new AbortController();
   let last = readJsonRecordSync(file) as LastAccount | null;
 
@@ -64,24 +62,25 @@ export function createIbPortFinder({
     const known = chosenPort ? last : null;
     const hasMoved = known && (known.host !== host || known.port !== chosenPort);
     const isAllowed = (mode: TradingMode) => !hasMoved && (!chosenMode || mode === chosenMode);
-    const excludedPorts = tradingModes
-      .filter((mode) => !isAllowed(mode))
-      .flatMap((mode) => ibPorts[mode])
-      .filter((port) => port !== chosenPort);
+    /** Those with an account that it mustn't switch to. */
+    const excludedPorts: number[] = [];
     const question = {
       host,
       preferredPort: configuredPort,
       clientId: readIbClientIds().probing,
       signal: stopping.signal,
     };
+    otherPort = null;
     for (;;) {
       const found = await detectIBPort({ ...question, excludedPorts });
-      if (!found.success) return found;
+      if (!found.success) {
+        otherPort = excludedPorts[0] ?? null;
+        return found;
+      }
       const { port, sample, account } = found;
       const mode = sample === 'paper account' ? 'paper' : 'live';
       const isSame = !known || known.account === account;
       if (port === chosenPort || (isSame && isAllowed(mode))) return found;
-      logger.warn(`Another account answers on port ${port}. To use it, choose it in the settings.`);
       excludedPorts.push(port);
     }
   }
@@ -140,6 +139,8 @@ export function createIbPortFinder({
         .finally(() => (search = null));
       return search;
     },
+    /** Where the last search found an account, but not the one that it follows. */
+    getOtherPort: () => otherPort,
     /** Allows the next search immediately. */
     forgetFailure: () => void (failedAt = null),
     /** Ends a running search, whose next port would otherwise start another process. */

@@ -115,7 +115,7 @@ export function registerBrokerTestRoutes(
       return;
     }
 
-    const { port, attemptedPorts, latencyMs, sample: account, python } = found;
+    const { port, attemptedPorts, latencyMs, sample: account, isReadOnly, python } = found;
     const sample = [`Detected port ${port}`, account].filter(Boolean).join(' · ');
     const wantedSample = readText(body['sample']);
     const persisted =
@@ -133,6 +133,7 @@ export function registerBrokerTestRoutes(
       port,
       attemptedPorts,
       sample,
+      isReadOnly,
       python,
       persisted,
       restartRequired: false,

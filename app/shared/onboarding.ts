@@ -82,6 +82,8 @@ export interface IbTestReply extends ConnectionTestReply {
   attemptedPorts: number[];
   /** A one-line summary of the result. */
   sample?: string;
+  /** The connection works, but IB Gateway refuses orders until the user changes a setting there. */
+  isReadOnly?: boolean;
   /** The interpreter that ran the probe. */
   python?: string;
 }

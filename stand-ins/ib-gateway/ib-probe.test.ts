@@ -30,7 +30,10 @@ test.each([
   holder.connect();
   await ready;
   const latencyMs = expect.any(Number) as number;
-  expect(await probe(gateway.port)).toEqual([{ success: true, sample, account, latencyMs }]);
+  const answer = { success: true, sample, account, latencyMs };
+  expect(await probe(gateway.port)).toEqual([{ ...answer, isReadOnly: false }]);
+  gateway.setReadOnly();
+  expect(await probe(gateway.port)).toEqual([{ ...answer, isReadOnly: true }]);
   expect(gateway.connectedClients()).toEqual([7]);
   holder.disconnect();
   await gateway.stop();

@@ -96,15 +96,13 @@ test('keeps the New York day’s fills when the Gateway’s own day ends, and ov
   expect(await readAccount()).toMatchObject({ positions: [{ position: 107 }] });
 });
 
-test('reports why a read-only Gateway returns no orders', async () => {
-  gateway.refuseOrderReads();
+test('a read-only Gateway returns and takes no orders, and the error names the switch', async () => {
+  gateway.setReadOnly();
   await gateway.restart();
   await vi.waitFor(() => expect(gateway.connectedClients()).toHaveLength(3));
-  expect(await readTrades()).toMatchObject({
-    success: false,
-    ibCode: 321,
-    error: expect.stringContaining('Read-Only mode') as string,
-  });
+  const error = expect.stringContaining('clear Read-Only API') as string;
+  expect(await readTrades()).toMatchObject({ success: false, ibCode: 321, error });
+  expect(await submit(ticket)).toMatchObject({ success: false, outcome: 'refused', error });
   expect(await readAccount()).toMatchObject({ success: true });
 });
 

@@ -119,7 +119,8 @@ export async function startIbGatewayStandIn({
     omitEnds: (...lists: OrderList[]) => void (gateway.silentLists = lists),
     /** The reply to requests for a company's report; an error by default. */
     answerFundamentals: (mode: FundamentalsMode) => void (gateway.fundamentals = mode),
-    refuseOrderReads: () => void (gateway.readOnly = true),
+    /** A new Gateway's API is read-only: it refuses whatever is about orders. */
+    setReadOnly: (isReadOnly = true) => void (gateway.readOnly = isReadOnly),
     /** What the user does in TWS itself, also with the orders of other clients. */
     placeManually: (terms: OrderTerms) => gateway.placeManually(terms),
     changeManually: (order: Order, terms: Partial<OrderTerms>) =>

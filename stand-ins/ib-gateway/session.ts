@@ -115,9 +115,11 @@ function sendList(
   session.send(orderLists[list], values);
 }
 
-function refuseReading(session: Session): void {
-  const text = 'Error validating request: The API interface is currently in Read-Only mode.';
-  session.send('error', { code: 321, message: text });
+const readOnlyText =
+  "Error validating request.-'bW' : cause - The API interface is currently in Read-Only mode.";
+
+function refuseOrders(session: Session, reqId = -1): void {
+  session.send('error', { reqId, code: 321, message: readOnlyText });
 }
 
 type Answer = (session: Session, gateway: Gateway, fields: string[]) => void;
@@ -133,19 +135,20 @@ const answers: Record<string, Answer> = {
   59: () => undefined,
   3: (session, gateway, fields) => {
     const { orderId, terms, transmit } = readOrder(fields.slice(1));
+    if (gateway.readOnly) return refuseOrders(session, orderId);
     gateway.place(session.clientId ?? 0, orderId, terms, transmit);
   },
   4: (session, { book }, fields) => book.cancel(session.clientId ?? 0, Number(fields[2])),
   5: (session, gateway) => {
     const { book, readOnly } = gateway;
-    if (readOnly) return refuseReading(session);
+    if (readOnly) return refuseOrders(session);
     if (session.clientId === 0) book.bindManualOrders();
     const own = book.orders.filter((one) => isOpen(one) && one.clientId === session.clientId);
     sendList(session, gateway, 'openOrders', own.map(orderMessages));
   },
   16: (session, gateway) => {
     const { book, readOnly } = gateway;
-    if (readOnly) return refuseReading(session);
+    if (readOnly) return refuseOrders(session);
     const open = book.orders.filter((order) => isOpen(order) && order.status !== 'Held');
     sendList(session, gateway, 'openOrders', open.map(orderMessages));
   },

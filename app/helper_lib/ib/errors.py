@@ -75,6 +75,11 @@ class IbUncertain(IbError):
         return cls(str(reason), reason.code, **reason._values)
 
 
+def in_our_words(code: int, message: str) -> str:
+    """A new Gateway's API is read-only. IB's message doesn't say where to change that."""
+    return "IB_READ_ONLY" if code == INVALID_REQUEST and "Read-Only mode" in message else message
+
+
 def is_notice(code: int, message: str) -> bool:
     if code == CHANGE_REFUSED:
         return False

@@ -147,6 +147,10 @@ export const brokerTexts = defineTexts({
     en: '{{reason}}.',
     he: 'אין חיבור ל-Interactive Brokers: {{reason}}.',
   },
+  IB_READ_ONLY: {
+    en: 'IB Gateway is read-only and refuses orders. There, open Configure, Settings, API, Settings, and clear Read-Only API.',
+    he: 'התוכנה IB Gateway מוגדרת לקריאה בלבד ודוחה פקודות. פתחו בה את Configure, Settings, API, Settings, ובטלו את הסימון Read-Only API.',
+  },
   IB_SERVICE_TIMEOUT: {
     en: 'IB service request timed out: {{action}}',
     he: 'התוכנה IB Gateway לא ענתה בזמן ({{action}})',
@@ -154,6 +158,10 @@ export const brokerTexts = defineTexts({
   IB_NOT_CONNECTED: {
     en: 'Not connected to IB Gateway at {{address}}.',
     he: 'אין חיבור ל-IB Gateway בכתובת {{address}}.',
+  },
+  IB_OTHER_PORT: {
+    en: 'Not connected. An account answers on port {{port}}: to use it, test the connection in Settings and save.',
+    he: 'אין חיבור. בפורט {{port}} נמצא חשבון שעונה: כדי לעבור אליו, בדקו את החיבור בהגדרות ושמרו.',
   },
   IB_ORDER_NOT_PLACED: {
     en: 'IB Gateway does not answer. The order was not placed.',

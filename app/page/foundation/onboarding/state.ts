@@ -39,6 +39,7 @@ interface ConnectionState {
 export interface IbConnectionState extends ConnectionState {
   /** A one-line summary of the test result. */
   sample?: string;
+  isReadOnly?: boolean;
 }
 
 export interface AlpacaConnectionState extends ConnectionState {

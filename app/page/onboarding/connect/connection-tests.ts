@@ -114,9 +114,9 @@ export function runIbConnectionTest(
       broker: 'ib',
       persist,
       send: (signal) => postIbTest({ host, port, clientId, persist, ...shown }, signal),
-      onPassed({ port: foundPort, latencyMs, sample }) {
+      onPassed({ port: foundPort, latencyMs, sample, isReadOnly }) {
         updateOnboardingState(({ ib }) => ({ ib: { ...ib, port: foundPort || ib.port } }));
-        setIbConnection('ok', { latencyMs, sample, isSaved: persist });
+        setIbConnection('ok', { latencyMs, sample, isReadOnly, isSaved: persist });
       },
       // The panel begins with the solution, since the ports' errors mean little to a newcomer.
       onRefused: ({ error }) => ({ details: formatPortErrors(error) }),

@@ -11,7 +11,7 @@ import { IbAdvancedSettings } from './ib-advanced-settings';
 import { IbGatewayLauncher } from './ib-gateway-launcher';
 import { IbStepCard } from './ib-step-card';
 
-function IbStatusBox({ status, error, details, sample }: IbConnectionState) {
+function IbStatusBox({ status, error, details, sample, isReadOnly }: IbConnectionState) {
   const { t } = useI18n();
   if (status === 'verifying') {
     return <ResultLine isBoxed result="running" text={t('onboarding.connect.statusVerifying')} />;
@@ -24,8 +24,8 @@ function IbStatusBox({ status, error, details, sample }: IbConnectionState) {
     return (
       <ResultLine
         isBoxed
-        result="passed"
-        text={t('onboarding.connect.ib.successTitle')}
+        result={isReadOnly ? 'failed' : 'passed'}
+        text={t(isReadOnly ? 'IB_READ_ONLY' : 'onboarding.connect.ib.successTitle')}
         detail={t('onboarding.connect.continueHint')}
       >
         <IbAccountBadge sample={sample} />
@@ -38,10 +38,10 @@ function IbStatusBox({ status, error, details, sample }: IbConnectionState) {
 export function IbConnectPanel() {
   const { t } = useI18n();
   const { connection } = useOnboardingState().ib;
-  const { status } = connection;
-  const isConnected = status === 'ok';
+  const { status, isReadOnly } = connection;
+  const isConnected = status === 'ok' && !isReadOnly;
   const isTesting = status === 'verifying';
-  const idleAction = status === 'hard_fail' ? 'retryCta' : 'testCta';
+  const idleAction = status === 'idle' ? 'testCta' : 'retryCta';
 
   const testOnEntry = useEffectEvent(() => runIbConnectionTest(t));
   useEffect(() => {

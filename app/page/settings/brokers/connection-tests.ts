@@ -45,7 +45,7 @@ async function testIb({ values, signal, t }: TestInput): Promise<TestResult> {
     clientId: IB_TEST_CLIENT_ID,
     persist: false,
   };
-  const { success, error, port, latencyMs, sample } = await postIbTest(request, signal);
+  const { success, error, port, latencyMs, sample, isReadOnly } = await postIbTest(request, signal);
   if (!success) {
     const detail = t('settings.connection.ibRunFirst');
     return { passed: false, detail, portErrors: formatPortErrors(error) };
@@ -54,6 +54,7 @@ async function testIb({ values, signal, t }: TestInput): Promise<TestResult> {
     passed: true,
     detail: describePass(port ? `port ${port}` : undefined, latencyMs),
     sample,
+    ...(isReadOnly && { caution: t('IB_READ_ONLY') }),
     found: port && String(port) !== values['IB_PORT'] ? { IB_PORT: String(port) } : {},
   };
 }

@@ -34,7 +34,6 @@ export function BrokerBanner() {
         <p title={reason} className="line-clamp-2 text-sm text-soft">
           <bdi>{reason}</bdi>
         </p>
-        {canRestart && <p>{t('watchlist.ibGateway.otherPort')}</p>}
         {message && <p className="text-sm text-gain">{message}</p>}
         {failure && <p className="text-sm text-warn">{failure}</p>}
       </div>

@@ -73,10 +73,6 @@ export const watchlistTexts = defineTexts({
     en: 'Could not restart IB Gateway.',
     he: 'אתחול IB Gateway נכשל.',
   },
-  'watchlist.ibGateway.otherPort': {
-    en: 'Signed in to another account? Test the connection in Settings.',
-    he: 'התחברתם לחשבון אחר? בדקו את החיבור בהגדרות.',
-  },
 
   'watchlist.chart.empty': {
     en: 'Click on a symbol in the watchlist to view its live chart',
