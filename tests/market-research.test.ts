@@ -173,6 +173,17 @@ describe('the research snapshot', () => {
     expect(warnings[0]).toMatch(new RegExp(`^SEC data unavailable: .*${text}`));
   });
 
+  test('keeps the cached year when Yahoo refuses the last days', async () => {
+    // Some of them are trading days, whatever the day.
+    const cachedUntil = addDays(toCalendarDate(Date.now()), -6);
+    const year = `startDate=${addDays(cachedUntil, -380)}&endDate=${cachedUntil}&barSize=1 day`;
+    await get(`strategy-backtest/historical-bars/NVDA?provider=yahoo&${year}`);
+    feed.failNext(rateLimit);
+    const { market } = await get<ResearchSnapshot>('research/NVDA/snapshot');
+    expect(market.source).toBe('yf_historical');
+    expect(market.snapshot.high52Week).toBeGreaterThan(0);
+  });
+
   test('falls back to IB for the bars, even if a month of them is cached', async () => {
     const today = toCalendarDate(Date.now());
     const month = `startDate=${addDays(today, -30)}&endDate=${today}&barSize=1 day`;

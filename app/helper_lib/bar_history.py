@@ -75,8 +75,10 @@ class BarHistory:
             self._fill([day for day in self.requested if day >= reach])
         except SourceError as problem:
             self.failure = str(problem)
-        # The source may have lost a day since it was cached.
-        self.cached.update({day: self._replaced[day] for day in self.lost if day in self._replaced})
+        # The source may have lost a day since it was cached, or refused to send it again.
+        self.cached.update(
+            {day: held for day, held in self._replaced.items() if day not in self.fetched}
+        )
         self.lost = [day for day in self.lost if day not in self.cached]
         lacking = requested.difference(self.cached, self.fetched)
         # Older than the source's history for this bar size.

@@ -20,15 +20,16 @@ interface BarsRequest {
 
 export interface DailyBars {
   bars: unknown[];
-  /** Trading days for which the source has no prices. */
-  lostDates?: string[] | undefined;
+  /** Trading days whose prices the source has lost, or refused. */
+  missingDates?: string[] | undefined;
   source: string;
   warnings: string[];
 }
 
-/** After a failed request only the cached days are left, whose high and low aren't the year's. */
+/** After a failed request only the cached days are left. Without many, the high isn't the year's. */
+const MAX_MISSING_DAYS = 5;
 const lacksDays = ({ unresolvedDates = [], lostDates = [] }: HistoricalBarsCache) =>
-  unresolvedDates.length > lostDates.length;
+  unresolvedDates.length > lostDates.length + MAX_MISSING_DAYS;
 
 async function fetchResearchMarketDataDailyBars(
   { marketData }: ResearchServices,
@@ -48,7 +49,7 @@ async function fetchResearchMarketDataDailyBars(
   }
   if (data.length === 0) throw new AppError(warnings[0] || 'Yahoo Finance returned no daily bars');
   const source = `${provider ?? 'market_data'}_historical`;
-  return { bars: data, lostDates: cache.lostDates, source, warnings };
+  return { bars: data, missingDates: cache.unresolvedDates, source, warnings };
 }
 
 async function fetchIbResearchHistoricalDailyBars(

@@ -190,10 +190,13 @@ describe('market figures', () => {
     });
   });
 
-  test('have no change when the previous trading day is missing', () => {
+  test('have no change when the previous trading day is missing, and no price without the last', () => {
     const days = ['2026-07-13', '2026-07-14', '2026-07-16'].map((day) => bar(`${day}T13:30`, 50));
     const changeWithout = (date: string) => summarizeResearchBars(days, [date]).summary?.change;
     expect([changeWithout('2026-07-15'), changeWithout('2026-07-10')]).toEqual([null, 0]);
+    const { summary } = summarizeResearchBars(days, ['2026-07-17']);
+    expect(summary).toMatchObject({ high52Week: 65, avgVolume: 10 });
+    expect(summary).not.toHaveProperty('lastPrice');
   });
 
   test.each([

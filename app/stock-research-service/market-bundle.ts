@@ -46,7 +46,7 @@ export async function fetchResearchMarketBundle(
       warnings: [`Historical daily bars unavailable: ${errorMessage(error, 'unknown')}`],
     }),
   );
-  const { bars, summary } = summarizeResearchBars(fetched.bars, fetched.lostDates);
+  const { bars, summary } = summarizeResearchBars(fetched.bars, fetched.missingDates);
   // A crypto pair's change counts from midnight in New York, and its daily bars are UTC days.
   if (summary && isCryptoPair(symbol)) summary.change = summary.changePercent = null;
   const { snapshot, warnings } = row

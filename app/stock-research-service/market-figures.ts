@@ -36,28 +36,31 @@ function normalizeResearchBar(bar: Record<string, unknown>): ResearchDailyBar | 
 }
 
 /**
- * The summary covers all the bars, of which the last 260 are returned. A lost day before the last one
- * leaves no change, since that of two days would pass for one.
+ * The summary covers all the bars, of which the last 260 are returned. A missing day before the last
+ * one leaves no change, since that of two days would pass for one. One after it leaves only the year's
+ * figures, since an old price would pass for today's.
  */
-export function summarizeResearchBars(given: unknown[], lostDates: string[] = []) {
+export function summarizeResearchBars(given: unknown[], missingDates: string[] = []) {
   const bars = given.filter(isRecord).flatMap((bar) => normalizeResearchBar(bar) ?? []);
   const [first, dayBefore, last] = [bars[0], bars.at(-2), bars.at(-1)];
   if (!first || !last) return { bars, summary: null };
-  const isLost = lostDates.some((date) => date < last.date && date > (dayBefore?.date ?? ''));
-  const previous = isLost ? undefined : dayBefore;
+  const isGap = missingDates.some((date) => date < last.date && date > (dayBefore?.date ?? ''));
+  const previous = isGap ? undefined : dayBefore;
   const high52Week = Math.max(...bars.map(({ high }) => high));
   const low52Week = Math.min(...bars.map(({ low }) => low));
   const summary: ResearchMarketSnapshot = {
-    lastPrice: last.close,
-    previousClose: previous?.close ?? null,
-    change: previous ? toDecimals(last.close - previous.close, 4) : null,
-    changePercent: pctChange(last.close, previous?.close),
-    volume: last.volume || null,
+    ...(!missingDates.some((date) => date > last.date) && {
+      lastPrice: last.close,
+      previousClose: previous?.close ?? null,
+      change: previous ? toDecimals(last.close - previous.close, 4) : null,
+      changePercent: pctChange(last.close, previous?.close),
+      volume: last.volume || null,
+      distanceFromHighPct: pctChange(last.close, high52Week),
+      distanceFromLowPct: pctChange(last.close, low52Week),
+    }),
     avgVolume: Math.round(bars.reduce((sum, { volume }) => sum + volume, 0) / bars.length),
     high52Week,
     low52Week,
-    distanceFromHighPct: pctChange(last.close, high52Week),
-    distanceFromLowPct: pctChange(last.close, low52Week),
     firstBarDate: first.date,
     lastBarDate: last.date,
   };

@@ -295,6 +295,12 @@ class Filling(HistoryTest):
         refreshed = self.ask(size="1 day", refresh=True)
         self.assertEqual((refreshed["data"], refreshed["warnings"]), (whole["data"], []))
 
+    def test_a_refused_refresh_keeps_the_cached_days(self):
+        whole = self.ask(size="1 day")
+        self.source.fails_before = date.max
+        refreshed = self.ask(size="1 day", refresh=True)
+        self.assertEqual((refreshed["data"], refreshed["warnings"]), (whole["data"], ["Out of order."]))
+
     def test_a_day_without_a_session_is_not_missing(self):
         answer = self.ask(date(2026, 3, 7), date(2026, 3, 8))
         self.assertEqual(answer["cache"]["skippedDates"], ["2026-03-07", "2026-03-08"])
