@@ -87,18 +87,21 @@ export class LiveData {
     for (const [reqId, { symbol, sent }] of this.quotes) {
       const quote = this.market.quote(symbol, now);
       if (!quote || this.faults.unsubscribed.has(symbol)) continue;
+      const updates: Buffer[] = [];
       for (const [name, tickType] of Object.entries(priceTicks)) {
         const price = quote[name as keyof typeof priceTicks];
         if (sent[name as keyof typeof priceTicks] === price) continue;
-        this.send(message('tickPrice', { reqId, tickType, price, size: 100 }));
+        updates.push(message('tickPrice', { reqId, tickType, price, size: 100 }));
       }
       if (sent.volume !== quote.volume) {
-        this.send(message('tickSize', { reqId, tickType: volumeTick, size: quote.volume }));
+        updates.push(message('tickSize', { reqId, tickType: volumeTick, size: quote.volume }));
       }
       if (sent.tradedAt !== quote.tradedAt) {
         const value = Math.floor(quote.tradedAt / 1000);
-        this.send(message('tickText', { reqId, tickType: tradeTimeTick, value }));
+        updates.push(message('tickText', { reqId, tickType: tradeTimeTick, value }));
       }
+      // One trade is several messages, which arrive together.
+      if (updates.length > 0) this.send(Buffer.concat(updates));
       Object.assign(sent, quote);
     }
   }
