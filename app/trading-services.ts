@@ -11,7 +11,6 @@ import {
   lookAfterDisplacedExits,
   readStrategyRunnerLimits,
   registerBrokerRoutes,
-  registerPositionExitRoute,
   registerSimulationRoutes,
   SimulationBrokerProvider,
 } from './broker';
@@ -105,14 +104,15 @@ export function createTradingServices({
     refreshRuntime,
     registerRoutes(application: Express): void {
       registerPythonStrategyLab({ app: application, runner: strategyRunner });
-      registerBrokerRoutes(application, { router: brokers, push: brokerPush, ib });
-      registerPositionExitRoute(application, {
+      registerBrokerRoutes(application, {
         router: brokers,
         push: brokerPush,
+        ib,
         protection,
         readSignals: () => listSignals(),
         countStrategyShares: countClosableShares,
         announce: announceStrategyOrder,
+        now: Date.now,
       });
       registerIbConnectionRoutes(application, { ib, refreshRuntime });
       registerSimulationRoutes(application, brokers);

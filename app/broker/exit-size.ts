@@ -5,7 +5,7 @@
 import type { BrokerOrder } from '../shared/broker-records';
 import { codedText } from '../shared/coded-texts';
 import { InvalidInputError } from '../shared/errors';
-import { countFor, coverOf, isLeg, sideOf, wholeShares } from '../shared/exit-cover';
+import { countFor, coverOf, isLeg, sideOf, wholeShares, type Holdings } from '../shared/exit-cover';
 import type { ManualOrderPayload } from '../shared/manual-orders';
 import { readSignalReference } from '../shared/python-strategy-signals';
 import { makeOrderRef } from '../shared/strategy-order-rules';
@@ -29,13 +29,10 @@ export async function assertStopLossFits(
 }
 
 /** An order to close a position must not open one, because others have closed it meanwhile. */
-export async function assertStillHeld(
-  account: BrokerAccount,
+export function assertStillHeld(
+  holdings: Holdings,
   { symbol, side, quantity }: ManualOrderPayload,
-): Promise<void> {
-  const holdings = await readHoldings(account).catch(() => null);
-  // An account that can't be read doesn't keep anybody from getting out.
-  if (!holdings) return;
+): void {
   const { held, leaving } = coverOf(holdings, symbol, side);
   const left = wholeShares(held - leaving);
   if (left === 0) throw new InvalidInputError(codedText('NO_POSITION_LEFT'));

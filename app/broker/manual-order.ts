@@ -79,6 +79,9 @@ function readPrices(
   }
 }
 
+/** Of an order that closes a position. */
+export const withoutExits = { enableTakeProfit: false, enableStopLoss: false };
+
 /** A take-profit or stop-loss may come as a nested object, as top-level fields, or as a mix. */
 function openExit(body: Fields, name: 'takeProfit' | 'stopLoss', switchName: string) {
   const value = body[name];

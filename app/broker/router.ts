@@ -14,7 +14,7 @@ import { canonicalSymbol } from '../shared/symbols';
 import { readText } from '../shared/value-readers';
 import { readBrokerMeta } from './broker-meta';
 import { getBrokerConfig } from './config';
-import { assertChangeFits, assertStillHeld, assertStopLossFits } from './exit-size';
+import { assertChangeFits, assertStopLossFits } from './exit-size';
 import { createLatestPrices } from './latest-prices';
 import { assertMeant, openAccount, type NamedAccount, type ProtectionWatch } from './open-account';
 import type { SimulationBrokerProvider } from './providers/simulation/provider';
@@ -170,12 +170,10 @@ export class BrokerRouter {
   async submitOrder(
     payload: ManualOrderPayload,
     choice: BrokerChoice = {},
-    { closesOnly = false } = {},
   ): Promise<BrokerSubmitResult> {
     return this.takeTurn(payload.symbol, choice, async (account) => {
       this.latestPrices.assertStopHolds(payload, this.options.now());
       await assertStopLossFits(account, payload);
-      if (closesOnly) await assertStillHeld(account, payload);
       return account.submitOrder(payload);
     });
   }

@@ -7,6 +7,7 @@ import type { MarketPriceEvent } from '../shared/live-bars';
 import { readBrokerMeta } from './broker-meta';
 import { getBrokerConfig } from './config';
 import { AlpacaBrokerProvider } from './providers/alpaca/provider';
+import { createProtection } from './protection';
 import type { SimulationBrokerProvider } from './providers/simulation/provider';
 import { BrokerRouter } from './router';
 import { registerBrokerRoutes } from './routes';
@@ -74,7 +75,16 @@ const { call, stop } = await serveRoutes('/api/', (application) => {
     arrived += 1;
     next();
   });
-  registerBrokerRoutes(application, { router, push, ib, now: () => now });
+  registerBrokerRoutes(application, {
+    router,
+    push,
+    ib,
+    protection: createProtection(),
+    readSignals: () => [],
+    countStrategyShares: () => 0,
+    announce: async () => undefined,
+    now: () => now,
+  });
 });
 afterAll(stop);
 beforeEach(() => {

@@ -7,18 +7,19 @@ import { textOfReply } from '../shared/api';
 import { codedText } from '../shared/coded-texts';
 import { InvalidInputError, toApiErrorReply } from '../shared/errors';
 import { toAmountOrNull } from '../shared/value-readers';
+import type { ExitTools } from './exits/close-position';
+import { registerPositionExitRoute } from './exits/route';
 import { hasOversizedFigure } from './figure-limit';
 import { registerManualOrderRoute } from './manual-order-route';
 import type { BrokerPush } from './push';
 import type { BrokerChoice, BrokerRouter } from './router';
 import type { AccountReading, OrderChange } from './types';
 
-interface BrokerRouteContext {
+interface BrokerRouteContext extends ExitTools {
   router: BrokerRouter;
   push: BrokerPush;
   /** Records failed IB reads in the connection state. */
   ib: Pick<IbConnectionState, 'setError' | 'detectError'>;
-  now?: () => number;
 }
 
 const changes = {
@@ -162,6 +163,7 @@ function registerChangeRoutes(application: Express, { router, push }: BrokerRout
 
 export function registerBrokerRoutes(application: Express, context: BrokerRouteContext): void {
   registerManualOrderRoute(application, context);
+  registerPositionExitRoute(application, context);
   registerReadRoutes(application, context);
   registerChangeRoutes(application, context);
   application.get(['/api/brokers', '/api/broker-status'], (_request, reply) => {

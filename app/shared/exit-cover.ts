@@ -118,21 +118,33 @@ export function coverOf(
   };
 }
 
-/** Returns the shares that no order but this one, or the other leg of its bracket, closes. */
-export const countFor = (order: BrokerOrder, { held, exits }: ExitCover): number =>
-  held - countShares(exits.filter((one) => groupOf(one) !== groupOf(order)));
+/** A take-profit may stand beside a stop-loss for the same shares, so each kind counts by itself. */
+export const isSameKind = (one: BrokerOrder, other: BrokerOrder) =>
+  isStopOrder(one) === isStopOrder(other);
 
-/** Makes exits close that many shares fewer, the first ones first. */
+/** Returns the shares that no other order of the same kind closes. */
+export const countFor = (order: BrokerOrder, { held, exits }: ExitCover): number =>
+  held -
+  countShares(exits.filter((one) => isSameKind(one, order) && groupOf(one) !== groupOf(order)));
+
+/** Makes the exits of each kind close no more than `shares` together. The first ones give way first. */
 export function shrinkExits(shares: number, exits: readonly BrokerOrder[]): Reduction[] {
-  let surplus = shares;
-  return [...new Set(exits.map(groupOf))].flatMap((id) => {
-    const group = exits.filter((order) => groupOf(order) === id);
-    const size = countShares(group);
-    const left = surplus > TRACE ? wholeShares(size - surplus) : size;
-    surplus -= size - left;
-    return group
-      .filter(({ remaining }) => remaining > left)
-      .map((order) => ({ order, quantity: left && order.filled + left }));
+  let kept = [...exits];
+  for (const id of new Set(exits.map(groupOf))) {
+    const group = kept.filter((order) => groupOf(order) === id);
+    const countKind = (order: BrokerOrder) =>
+      countShares(kept.filter((one) => isSameKind(one, order)));
+    const surplus = Math.max(...group.map(countKind)) - shares;
+    if (surplus <= TRACE) continue;
+    const left = wholeShares(countShares(group) - surplus);
+    kept = kept.map((order) =>
+      group.includes(order) ? { ...order, remaining: Math.min(order.remaining, left) } : order,
+    );
+  }
+  return exits.flatMap((order, index) => {
+    const { remaining } = kept[index]!;
+    const quantity = remaining && order.filled + remaining;
+    return remaining < order.remaining ? [{ order, quantity }] : [];
   });
 }
 

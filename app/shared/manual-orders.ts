@@ -67,8 +67,8 @@ export interface ManualOrderRequest {
   /** Nothing is sent while another account is active. */
   account?: AccountName;
   /**
-   * The user has seen a position of at least this size. If a strategy or a stop-loss has closed it
-   * meanwhile, nothing is sent: the order would open one in the opposite direction.
+   * The order is to close shares, and has no exits of its own. It never opens a position, whatever others
+   * have closed meanwhile. If it can fill at once, the exits of these shares make room for it.
    */
   closesOnly?: boolean;
 }

@@ -1,7 +1,7 @@
 import type { BrokerOrder } from '../../shared/broker-records';
 import { codedText } from '../../shared/coded-texts';
 import { AppError } from '../../shared/errors';
-import { findEntry, isOnSide, shrinkExits, type Reduction } from '../../shared/exit-cover';
+import { findEntry, isOnSide, type Reduction } from '../../shared/exit-cover';
 import type { OrderSide } from '../../shared/manual-orders';
 import { hasEndedEarly } from '../../shared/submitted-orders';
 
@@ -35,15 +35,10 @@ export const exitObstacle = (
   });
 
 /**
- * Makes resting exits close `shares` fewer, the first ones first. Throws if that would leave an entry
- * working whose shares nothing protects.
+ * Returns how exits give way by becoming smaller. Throws if that would leave an entry working whose
+ * shares nothing protects.
  */
-export function makeRoom(
-  shares: number,
-  exits: readonly BrokerOrder[],
-  openOrders: readonly BrokerOrder[],
-): Room {
-  const changes = shrinkExits(shares, exits);
+export function makeRoom(changes: readonly Reduction[], openOrders: readonly BrokerOrder[]): Room {
   const reduced = changes.filter(({ quantity }) => quantity > 0);
   if (reduced.some(({ order }) => findEntry(order, openOrders)))
     throw exitObstacle('EXITS_NOT_CANCELLED');

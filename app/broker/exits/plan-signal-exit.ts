@@ -3,6 +3,7 @@ import {
   countShares,
   coverOf,
   isMarketOrder,
+  shrinkExits,
   sortByProtection,
   wholeShares,
   type Holdings,
@@ -75,18 +76,16 @@ export function planSignalExit(
   // Its entries may have bought more: since the signal, or what now counts as another strategy's.
   const bought = Math.min(covered - quantity, left - countShares(others));
   const kept = Math.min(covered, Math.max(0, strategyShares - exiting - quantity, bought));
-  const surplus = isHidden ? 0 : countShares(others) - (left - kept);
   const ownOrders = open.filter((order) => isOwn(order, 'entry'));
   const isFilling = protecting.length < ownOrders.length;
   if (kept > 0 && isFilling) throw exitObstacle('EXITS_IN_THE_WAY');
-  const own =
-    kept > 0 ? makeRoom(covered - kept, protecting, open) : { replaced: ownOrders, reduced: [] };
-  const rest = makeRoom(surplus, sortByProtection(others), open);
-  const plan = {
-    quantity,
-    replaced: [...own.replaced, ...rest.replaced],
-    reduced: [...own.reduced, ...rest.reduced],
-  };
+  const changes = [
+    ...(kept > 0 ? shrinkExits(kept, protecting) : []),
+    ...shrinkExits(isHidden ? Infinity : left - kept, sortByProtection(others)),
+  ];
+  const room = makeRoom(changes, open);
+  const replaced = kept > 0 ? room.replaced : [...ownOrders, ...room.replaced];
+  const plan = { ...room, quantity, replaced };
   if (needsRoom(plan) && !canFillAtOnce) throw exitObstacle('EXITS_IN_THE_WAY');
   return plan;
 }

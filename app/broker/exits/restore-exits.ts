@@ -5,6 +5,7 @@ import {
   countShares,
   coverOf,
   findEntry,
+  isStopOrder,
   sideOf,
   toStopReference,
   wholeShares,
@@ -99,7 +100,7 @@ export async function restoreExits(
         return grown;
       }
     }
-    const bare = wholeShares(cover.held - countShares(cover.exits));
+    const bare = wholeShares(cover.held - countShares(cover.exits.filter(isStopOrder)));
     const placed = Math.min(exit.quantity, bare);
     if (!(await placeStop(account, exit, placed))) return 0;
     cover.held -= placed;

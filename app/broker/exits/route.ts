@@ -3,7 +3,7 @@ import { createLogger } from '../../platform/logger';
 import { InvalidInputError } from '../../shared/errors';
 import type { PositionExitReply, PositionExitRequest } from '../../shared/position-exits';
 import { isRecord, readRecord } from '../../shared/value-readers';
-import { buildManualOrderRequest } from '../manual-order';
+import { buildManualOrderRequest, withoutExits } from '../manual-order';
 import type { BrokerPush } from '../push';
 import type { BrokerRouter } from '../router';
 import { closePosition, failUntouched, type ExitTools } from './close-position';
@@ -16,7 +16,6 @@ export function readExit(body: unknown, now: number): PositionExit {
   const { account, execution } = fields as unknown as PositionExitRequest;
   if (!isRecord(account)) throw new InvalidInputError('The account of the position is required.');
   const closesAll = fields['quantity'] == null;
-  const withoutExits = { enableTakeProfit: false, enableStopLoss: false };
   const terms = { ...fields, ...(closesAll && { quantity: 1 }), ...withoutExits };
   const order = buildManualOrderRequest(terms, now);
   return { ...order, quantity: closesAll ? null : order.payload.quantity, account, execution };
@@ -25,9 +24,8 @@ export function readExit(body: unknown, now: number): PositionExit {
 /** Status 200 means that the reply tells what happened, whatever that was. */
 export function registerPositionExitRoute(
   application: Express,
-  { router, push, ...options }: Omit<ExitTools, 'now'> & { router: BrokerRouter; push: BrokerPush },
+  { router, push, ...tools }: ExitTools & { router: BrokerRouter; push: BrokerPush },
 ): void {
-  const tools = { ...options, now: Date.now };
   application.post('/api/position-exits', async (request, reply) => {
     const exit = readExit(request.body, tools.now());
     const answer: PositionExitReply = await router

@@ -40,12 +40,7 @@ it.each<[string, number, BrokerOrder[], string, OrderAction?]>([
     [...bracket('a'), { ...stop, orderId: 'far', auxPrice: 90 }],
     'far to 50',
   ],
-  [
-    'exits that another order leaves nothing to close',
-    100,
-    [...bracket('a'), order('sale')],
-    'a-tp to 0, a-sl to 0',
-  ],
+  ['no stop-loss beside a take-profit for the same shares', 100, [stop, order('sale')], ''],
   ['exits that add to a reversed position', -100, bracket('a'), 'a-tp to 0, a-sl to 0'],
   ['nothing while the entry is unfilled', 0, [entry(0), ...bracket('a')], ''],
   ['nothing while the entry fills', 40, [entry(40), ...bracket('a')], ''],

@@ -1,6 +1,5 @@
 import type { BrokerExecution, BrokerOrder } from '../../shared/broker-records';
 import {
-  countShares,
   coverOf,
   isLeg,
   isStopOrder,
@@ -10,7 +9,6 @@ import {
   type Holdings,
   type Reduction,
 } from '../../shared/exit-cover';
-import type { ManualOrderRequest } from '../../shared/manual-orders';
 import { isSameSymbol } from '../../shared/symbols';
 import { toMilliseconds } from '../../shared/value-readers';
 
@@ -50,19 +48,6 @@ export function findLeftoverExits(
       (order) =>
         isLeg(order) || (held > 0 ? isStopOrder(order) : hasLostPosition(order, executions)),
     );
-    return shrinkExits(countShares(exits) - held, sortByProtection(leftovers));
+    return shrinkExits(held, sortByProtection(leftovers));
   });
-}
-
-/**
- * Returns the exits that compete with a closing order for the same shares. Alpaca refuses the order
- * because of them.
- */
-export function findRivalExits(
-  { symbol, side, quantity }: Pick<ManualOrderRequest, 'symbol' | 'side' | 'quantity'>,
-  holdings: Holdings,
-): BrokerOrder[] {
-  const { held, exits } = coverOf(holdings, symbol, side);
-  const rivals = exits.filter((order) => isLeg(order) || isStopOrder(order));
-  return held > 0 && countShares(rivals) + quantity > held ? rivals : [];
 }

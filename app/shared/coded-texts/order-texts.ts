@@ -42,6 +42,8 @@ export const orderTexts = defineTexts({
     en: '{{reason}}. It may have reached the broker all the same. Check your open orders before you send it again.',
     he: '{{reason}}. ייתכן שהבקשה הגיעה לברוקר בכל זאת: בדקו את הפקודות הפתוחות לפני שליחה חוזרת.',
   },
+  /** What became of an order, one thing after the other. */
+  SENTENCES: { en: '{{first}}. {{next}}.', he: '{{first}}.\n{{next}}.' },
   ORDER_REJECTED: {
     en: 'Order rejected by broker (status: {{status}})',
     he: 'הברוקר דחה את הפקודה (סטטוס: {{status}})',

@@ -101,7 +101,11 @@ test.each([
     { filled: 4, status: 'partially_filled', filledAt: 1 },
     '4 shares of this order are filled',
   ],
-  ['that is being cancelled', { status: 'pending_cancel' }, 'is being cancelled'],
+  [
+    'that is being cancelled',
+    { status: 'pending_cancel', confirmedAt: Infinity },
+    'is being cancelled',
+  ],
   ['for a fractional quantity', { quantity: 1.5, status: 'new' }, 'a part of a share'],
   ['by dollar amount', { notional: 1000 }, "can't change an order by amount"],
   ['with a trailing stop', { type: 'trailing_stop' }, 'A trailing stop moves by itself'],

@@ -1,10 +1,4 @@
-import {
-  countShares,
-  coverOf,
-  isLeg,
-  shrinkExits,
-  sortByProtection,
-} from '../../../shared/exit-cover';
+import { coverOf, isLeg, shrinkExits, sortByProtection } from '../../../shared/exit-cover';
 import { canonicalSymbol } from '../../../shared/symbols';
 import { isOpen, toBrokerOrder } from './order-records';
 import type { SimulationState } from './state';
@@ -25,7 +19,7 @@ export function fitExits(
   const openOrders = state.orders.filter(isOpen).map(toBrokerOrder);
   const { held, exits } = coverOf({ positions, openOrders }, symbol, before > 0 ? 'sell' : 'buy');
   const legs = sortByProtection(exits.filter(isLeg));
-  for (const { order, quantity } of shrinkExits(countShares(legs) - held, legs)) {
+  for (const { order, quantity } of shrinkExits(held, legs)) {
     const index = state.orders.findIndex(({ orderId }) => orderId === order.orderId);
     const change = quantity > 0 ? { quantity } : { status: 'Cancelled' as const };
     state.orders[index] = { ...state.orders[index]!, ...change, updatedAt: time };

@@ -40,7 +40,7 @@ const accepted = (path: string) => {
   if (path === '/api/broker-status') return Response.json(report);
   if (path.endsWith('/modify')) return Response.json({ success: true });
   const orders = [{ role: 'parent', status: 'Submitted', lmtPrice: 100 }];
-  const summary = { orderType: 'limit' };
+  const summary = { orderType: 'limit', quantity: 100 };
   return Response.json({ success: true, orderRef: 'R1', summary, brokerResponse: { orders } });
 };
 
@@ -289,7 +289,7 @@ it.each([
 ])('warns about an accepted order when %s', async (_name, orders, warnings, message) => {
   await button('Hand over a signal').click();
   await page.getByLabelText('Quantity').fill('100');
-  const summary = { orderType: 'limit' };
+  const summary = { orderType: 'limit', quantity: 100 };
   answer = (path) =>
     path === '/api/manual-orders'
       ? Response.json({ success: true, summary, brokerResponse: { orders, warnings } })
@@ -371,20 +371,6 @@ it('warns that a foreign share with the same ticker is another security', async 
   await expect.element(page.getByRole('alert')).toHaveTextContent(warning);
 });
 
-it('names the exits because of which the broker refuses to close their position', async () => {
-  await reopen(<Host held={100} openOrders={[exit]} />);
-  answer = (path) =>
-    path === '/api/manual-orders'
-      ? Response.json({ success: false, error: 'insufficient qty available' }, { status: 403 })
-      : accepted(path);
-  await button('Route Sell Order').click();
-  await expect
-    .element(page.getByRole('alert'))
-    .toHaveTextContent(
-      /insufficient qty available\s+Exits are open for the same shares: SL 100 @ \$95\.50\./,
-    );
-});
-
 it('reloads the account once the server is reachable again', async () => {
   answer = () => Response.error();
   serverLink.set({ isUnreachable: true });
@@ -399,7 +385,7 @@ const refused = { role: 'parent', status: 'Inactive' };
 it.each([
   [
     'the broker rejects the order in a successful reply',
-    () => Response.json({ success: true, brokerResponse: { orders: [refused] } }),
+    () => Response.json({ success: true, summary: {}, brokerResponse: { orders: [refused] } }),
     'Order rejected by broker (status: Inactive)',
   ],
   [

@@ -5,7 +5,7 @@ import { isSameSymbol } from '../../../shared/symbols';
 import { formatInteger } from '../../foundation/format';
 import type { Translate } from '../../foundation/i18n';
 import type { Ticket, TicketFigures, TicketHost } from './order-logic';
-import { describeExit } from './ticket-messages';
+import { listExits } from './ticket-messages';
 import type { TradingAccount } from './use-trading-account';
 
 interface OrderToCheck {
@@ -29,7 +29,7 @@ export function listWarnings(
   const steps = leftoverExits
     .filter(({ order }) => isSameSymbol(order.symbol, symbol))
     .map(({ order, quantity }) => {
-      const exit = describeExit(order);
+      const exit = listExits([order]);
       return quantity > 0
         ? t('tradingOrders.reduceExit', { exit, quantity })
         : t('tradingOrders.cancelExit', { exit });

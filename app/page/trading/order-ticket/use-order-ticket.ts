@@ -2,14 +2,12 @@ import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { textOfReply } from '../../../shared/api';
 import type { BrokerActionResult, BrokerId } from '../../../shared/broker-records';
 import { brokerTraits } from '../../../shared/broker-traits';
-import type { ManualOrderRequest } from '../../../shared/manual-orders';
 import { isSameSymbol } from '../../../shared/symbols';
-import { apiHttp, closePosition, tradingApi } from '../../foundation/api';
+import { apiHttp, tradingApi } from '../../foundation/api';
 import { translateCodedText, useI18n } from '../../foundation/i18n';
 import { useMinuteClock } from '../../foundation/layout';
 import { createLogger } from '../../foundation/logger';
 import { trackEvent } from '../../foundation/telemetry';
-import { findRivalExits } from '../leftover-exits';
 import type { OrderEditRequest } from '../types';
 import {
   buildOrderRequest,
@@ -26,10 +24,9 @@ import { hasSentEntry } from './signal-entry';
 import {
   accountChanged,
   failure,
-  judgeExit,
   judgeReply,
   modified,
-  nameExits,
+  namePassedExits,
   orderFailed,
 } from './ticket-messages';
 import { listWarnings } from './ticket-warnings';
@@ -113,30 +110,6 @@ export function useOrderTicket(host: OrderTicketProps) {
   }
   const logSentFailure = (error: unknown) => logFailure(error, { isSent: true });
 
-  function submit(request: ManualOrderRequest): Promise<TicketMessage> {
-    return tradingApi
-      .submitManualOrder(request)
-      .then((reply) => judgeReply(request, reply), logSentFailure);
-  }
-
-  /** A closing order may have failed because of exits that are open for the same shares. */
-  function nameRivals(message: TicketMessage, request: ManualOrderRequest): TicketMessage {
-    const positions = [{ symbol, position: host.openPositionQuantity ?? 0 }];
-    const rivals = findRivalExits(request, { positions, openOrders: host.openOrders });
-    return message.tone === 'error' && rivals.length > 0
-      ? nameExits(message, 'tradingOrders.exitsForSameShares', rivals)
-      : message;
-  }
-
-  async function submitExit(request: ManualOrderRequest): Promise<TicketMessage> {
-    const { account } = request;
-    if (!account) return failure((t) => t('tradingOrders.unableToRoute'));
-    return closePosition({ ...request, account }).then(
-      (reply) => judgeExit(request, reply),
-      logSentFailure,
-    );
-  }
-
   async function sendNewOrder(): Promise<TicketMessage> {
     const request = {
       ...buildOrderRequest(ticket, figures, { symbol, outsideRth }),
@@ -153,9 +126,10 @@ export function useOrderTicket(host: OrderTicketProps) {
       setTicket((current) => ({ ...consumeSignal(current), quantity: '' }));
       return failure((t) => t('tradingOrders.signalAlreadySent'));
     }
-    const isClosing = ticket.orderRef === null && request.quantity <= closable;
-    const order = isClosing ? { ...request, closesOnly: true } : request;
-    const message = isExit ? await submitExit(request) : nameRivals(await submit(order), request);
+    const closesOnly = isExit || (ticket.orderRef === null && request.quantity <= closable);
+    const message = await tradingApi
+      .submitManualOrder({ ...request, ...(closesOnly && { closesOnly }) })
+      .then((reply) => judgeReply(request, reply), logSentFailure);
     if (message.tone !== 'error') {
       // A reference that arrived meanwhile belongs to the next order.
       setTicket((current) =>
@@ -174,9 +148,7 @@ export function useOrderTicket(host: OrderTicketProps) {
       ? accountChanged(changed)
       : await changeOrder(edit, price, figures.quantity).catch(logSentFailure);
     const message: TicketMessage =
-      answer.tone === 'success' && passed.length > 0
-        ? { ...nameExits(answer, 'tradingOrders.exitsPassed', passed), tone: 'warning' }
-        : answer;
+      answer.tone === 'success' && passed.length > 0 ? namePassedExits(answer, passed) : answer;
     // Another order may have the same id in the other account.
     const isOver = changed !== null || message.tone !== 'error';
     const { current } = latestHost;

@@ -140,10 +140,6 @@ export const tradingOrdersTexts = defineTexts({
     he: 'להקטין את {{exit}} ל-{{quantity}}',
   },
   'tradingOrders.cancelExit': { en: 'cancel {{exit}}', he: 'לבטל את {{exit}}' },
-  'tradingOrders.exitsForSameShares': {
-    en: 'Exits are open for the same shares: {{exits}}. If they are in the way, cancel them in Portfolio, under Orders, and send this order again.',
-    he: 'פקודות יציאה פתוחות על אותן מניות: {{exits}}. אם הן מפריעות, בטלו אותן בלשונית תיק, תחת פקודות, ושלחו את הפקודה שוב.',
-  },
   'tradingOrders.exitsPassed': {
     en: 'The new price has passed its exits: {{exits}}. Move them too, in Portfolio under Orders, or they won’t protect the position.',
     he: 'המחיר החדש עבר את פקודות היציאה: {{exits}}. הזיזו גם אותן בלשונית תיק, תחת פקודות, אחרת הן לא יגנו על הפוזיציה.',
