@@ -8,7 +8,7 @@ import {
   createProtection,
   createStrategyRunnerFeeds,
   IBBrokerProvider,
-  lookAfterDisplacedExits,
+  lookAfterExits,
   readStrategyRunnerLimits,
   registerBrokerRoutes,
   registerSimulationRoutes,
@@ -119,7 +119,7 @@ export function createTradingServices({
     },
     start(): void {
       strategyRunner.start();
-      stopLookingAfterExits = lookAfterDisplacedExits({ router: brokers, protection });
+      stopLookingAfterExits = lookAfterExits({ router: brokers, protection });
     },
     stops: [
       () => strategyRunner.stop(),

@@ -47,6 +47,9 @@ async function openAccount(broker: 'ib' | 'alpaca', env: NodeJS.ProcessEnv) {
       await expect.poll(async () => (await read()).position).toBe(quantity);
     },
     close,
+    /** As the order ticket does. */
+    closeByHand: (terms: object) =>
+      post('/api/manual-orders', { ...order, side: 'sell', closesOnly: true, account, ...terms }),
     /** Sends both at once. Either may arrive first, so the one that was sent comes first here. */
     async closeTwice() {
       const replies = await Promise.all([close('first'), close('second')]);
@@ -83,6 +86,21 @@ test('Interactive Brokers: two exits sell once, and a refused one restores the s
   gateway.refuseNext({ orderRef: 'third', ...halted });
   expect(await account.close('third')).toMatchObject({ outcome: 'refused', stopLoss: 'restored' });
   await expect.poll(account.read).toEqual({ position: 4, orders: ['STP LMT 5 4'] });
+});
+
+test('Interactive Brokers: a take-profit by hand stands beside the exits, which fit once it has filled', async () => {
+  const gateway = await startIbGatewayStandIn({ prices: { AAPL: 100 } });
+  onTestFinished(() => gateway.stop());
+  const account = await openAccount('ib', { IB_PORT: String(gateway.port) });
+  await account.buy(6);
+  const target = { orderType: 'limit', limitPrice: 120, quantity: 4 };
+  expect(await account.closeByHand(target)).toMatchObject({ success: true });
+  const exits = ['LMT  6', 'STP LMT 5 6'];
+  await expect.poll(account.read).toEqual({ position: 6, orders: [...exits, 'LMT  4'] });
+  gateway.setPrice('AAPL', 121);
+  await expect.poll(account.read).toEqual({ position: 2, orders: ['LMT  2', 'STP LMT 5 2'] });
+  expect(await account.closeByHand({ quantity: 2 })).toMatchObject({ success: true });
+  await expect.poll(account.read).toEqual({ position: 0, orders: [] });
 });
 
 test('Alpaca: a part is sold beside smaller exits, and two exits sell once', async () => {

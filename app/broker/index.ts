@@ -1,6 +1,6 @@
 export type * from './types';
 export { getBrokerConfig, readStrategyRunnerLimits, resolveAlpacaTestTarget } from './config';
-export { lookAfterDisplacedExits } from './exits/displaced-exits';
+export { lookAfterExits } from './exits/look-after-exits';
 export { AlpacaBrokerProvider } from './providers/alpaca/provider';
 export { IBBrokerProvider } from './providers/ib/provider';
 export { SimulationBrokerProvider } from './providers/simulation/provider';

@@ -20,6 +20,8 @@ export interface BrokerTraits {
   legsAwaitWholeEntry: boolean;
   /** Cancelling one leg of a bracket cancels the other, too. */
   cancelsLegsTogether: boolean;
+  /** Refuses an order to close shares that another open one is to close. */
+  reservesShares: boolean;
   /** Refuses an order beside an open one in the other direction, which it might trade with. */
   refusesWashTrades: boolean;
   /** The day's change in equity is its P&L. Elsewhere it may include deposits. */
@@ -35,6 +37,7 @@ export const brokerTraits: Readonly<Record<BrokerId, BrokerTraits>> = {
     endsDayOrders: false,
     legsAwaitWholeEntry: false,
     cancelsLegsTogether: false,
+    reservesShares: false,
     refusesWashTrades: false,
     hasEquityWithoutDeposits: true,
   },
@@ -46,6 +49,7 @@ export const brokerTraits: Readonly<Record<BrokerId, BrokerTraits>> = {
     endsDayOrders: true,
     legsAwaitWholeEntry: false,
     cancelsLegsTogether: false,
+    reservesShares: false,
     refusesWashTrades: false,
     hasEquityWithoutDeposits: true,
   },
@@ -57,6 +61,7 @@ export const brokerTraits: Readonly<Record<BrokerId, BrokerTraits>> = {
     endsDayOrders: true,
     legsAwaitWholeEntry: true,
     cancelsLegsTogether: true,
+    reservesShares: true,
     refusesWashTrades: true,
     hasEquityWithoutDeposits: false,
   },

@@ -19,6 +19,7 @@ import { findPositionSplit } from '../../shared/split-ratio';
 import { canonicalSymbol, isSameSymbol } from '../../shared/symbols';
 import { toMilliseconds } from '../../shared/value-readers';
 import { findDayEnd } from './day-end';
+import { countMeantFor } from './leftover-exits';
 import type { LostExit, ProtectedAccount } from './records';
 
 interface Reading {
@@ -67,6 +68,9 @@ export function followAccount(
 ): ProtectedAccount {
   const { positions, openOrders, refusedOrders = [], executions } = reading;
   const findOrder = (id: unknown, list = openOrders) => list.find(({ orderId }) => orderId === id);
+
+  const findKnown = ({ orderId }: BrokerOrder) =>
+    known.openOrders.find((order) => order.orderId === orderId);
 
   /** Whether the order was to close shares by the end of the day. In a halted stock, it may not. */
   const closesToday = ({ orderId, symbol, parentId, tif }: BrokerOrder) =>
@@ -185,10 +189,8 @@ export function followAccount(
     // Interactive Brokers doesn't say when an order was placed.
     openOrders: openOrders.map((order) => ({
       ...order,
-      orderTime:
-        order.orderTime ??
-        findOrder(order.orderId, known.openOrders)?.orderTime ??
-        new Date(now).toISOString(),
+      orderTime: order.orderTime ?? findKnown(order)?.orderTime ?? new Date(now).toISOString(),
+      closes: countMeantFor(order, findKnown(order), reading),
     })),
     lost,
   };

@@ -20,6 +20,7 @@ import { isSameSymbol } from '../../shared/symbols';
 import type { WholeReading } from '../open-account';
 import type { AccountReading } from '../types';
 import { followAccount, roleOf } from './follow-account';
+import { findLeftovers, listCrowded } from './leftover-exits';
 import { listMissing } from './missing-exits';
 import {
   keyOf,
@@ -181,6 +182,15 @@ export function createProtection({
           displacedAt ? { account, order, displacedAt } : [],
         ),
       ),
+
+    /** Returns the symbols in which an exit could become too large, once another one has filled. */
+    listCrowded: () =>
+      readStored(stored.get()).flatMap((known) =>
+        listCrowded(known).map((symbol) => ({ account: known.account, symbol })),
+      ),
+
+    /** Returns the exits that are too large, as the account was last read, with what would fit. */
+    findLeftovers: (account: AccountName) => findLeftovers(find(account)),
 
     /** Returns the displaced exits of a position, with the shares that lack them now. */
     countDisplaced({ positions, trades }: WholeReading, closing: Closing): LostExit[] {

@@ -25,11 +25,16 @@ export interface LostExit extends Pick<MissingExit, 'role' | 'cause' | 'reason'>
   displacedAt?: number;
 }
 
+export interface KnownOrder extends BrokerOrder {
+  /** How many shares it was there to close when it was first seen. */
+  closes?: number;
+}
+
 /** An account as it was last read, with the exits that have been sent since. */
 export interface ProtectedAccount {
   account: AccountName;
   positions: readonly Pick<BrokerPosition, 'symbol' | 'position' | 'averageCost'>[];
-  openOrders: readonly BrokerOrder[];
+  openOrders: readonly KnownOrder[];
   lost: readonly LostExit[];
 }
 

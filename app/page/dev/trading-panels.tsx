@@ -164,7 +164,6 @@ function Desk() {
           getShownAccount={() => nameAccount(account)}
           openPositionQuantity={held ?? null}
           openOrders={trades?.openOrders ?? noOrders}
-          leftoverExits={[]}
           orderToEdit={orderToEdit}
           onOrderEditComplete={() => setOrderToEdit(null)}
           orderPrefill={orderPrefill}

@@ -3,7 +3,6 @@ import { lazyPanel } from '../foundation/ui';
 export { computeAccountFigures, computeLiveGain } from './account-figures';
 export { groupExecutions, type DailyTradeGroup } from './daily-trades/group-executions';
 export { DrawingToolbar, type DrawingTool } from './drawing-toolbar';
-export { findLeftoverExits } from './leftover-exits';
 export { describeOrderPrice, formatOrderPrice, formatPriceMove } from './order-prices';
 export { strategySignalSource } from './order-ticket/prepared-messages';
 export { computePositionFigures } from './positions/position-figures';

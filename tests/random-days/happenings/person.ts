@@ -82,10 +82,4 @@ export const personHappenings = {
       if (order) scene.computer.person.cancel(scene.window!, order, scene.computer.broker);
     },
   }),
-  'person cancels leftover exits': defineHappening({
-    run({ computer, window }) {
-      for (const order of window?.listLeftoverExits() ?? [])
-        computer.person.cancel(window!, order, computer.broker);
-    },
-  }),
 };

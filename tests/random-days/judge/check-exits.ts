@@ -5,15 +5,15 @@ import type { Bared } from '../people/person';
 import { findHolding, type EnteredPosition, type Fill } from './ledger';
 import { findClick, isByHand, isExit, isFromSite, rootOf } from './references';
 
-/** A window without its connection asks every 10 seconds, and warns 3 seconds later. */
-const NOTICE_MS = 14_000;
+/** The server looks every 5 seconds, waits for another look, and then for the broker. */
+const FIT_MS = 20_000;
 /** Interactive Brokers sends its prices of positions every three minutes. */
 const MAX_PRICE_AGE_MS = 200_000;
 
 /** Exits close positions, all of them protect what is held, and none can open one. */
 export const checkExits: Check = (evidence) => {
   const { ledger, orders, fills, entered, computer } = evidence;
-  const { clicks, edits, leftoverExits, ownExits, bared } = computer.person;
+  const { clicks, edits, ownExits, bared } = computer.person;
   const faults: string[] = [];
   /** What a person may have made an exit protect beside its entry: all that was held then. */
   const findLargestEdit = (symbol: string) =>
@@ -40,36 +40,31 @@ export const checkExits: Check = (evidence) => {
       ),
       evidence,
     );
-    // Closing by hand leaves a bracket's exits open, and so may shares that come without an order. The screen
-    // says so a moment later.
+    // An order by hand may stand beside the exits of the same shares, and shares may come without an order.
+    // The server reduces those that no longer fit, a moment after one has filled.
     const isTraded =
       entered.some((one) => one.symbol === symbol) ||
       clicks.some((click) => click.symbol === symbol) ||
       ownExits.has(symbol) ||
       own.some((fill) => isFromSite(fill.orderRef));
     for (const { time, side, quantity, orderRef } of opened) {
-      const isTold = leftoverExits.some((one) => one.symbol === symbol && one.at < time);
       const isEntry = (fill: Fill) =>
         fill.side !== side && rootOf(fill.orderRef) === rootOf(orderRef);
       const isTooSoon = own.some(
         (fill) =>
           (isByHand(fill.orderRef) || isEntry(fill)) &&
           fill.time <= time &&
-          evidence.clock.countAwakeMs(fill.time, time) < NOTICE_MS,
+          evidence.clock.countAwakeMs(fill.time, time) < FIT_MS,
       );
       const isUnseen = computer.windows.every(({ openedAt }) => openedAt > time);
-      if (!isTraded || !(isTold || isTooSoon || isUnseen))
+      if (!isTraded || !(isTooSoon || isUnseen))
         faults.push(`An exit opened a position: ${side} ${quantity} ${symbol} (${orderRef}).`);
     }
 
     const held = ledger.holdings.get(symbol)?.quantity ?? 0;
     const { all, stops } = countOpenExits(evidence, symbol, held < 0 ? 'buy' : 'sell');
     const size = Math.abs(held);
-    const isMarked = computer.windows.some((window) =>
-      window.listLeftoverExits().some((order) => order.symbol === symbol),
-    );
-    if (all > size && !(isTraded && isMarked))
-      faults.push(`Open exits would trade ${all} ${symbol}, but ${held} are held.`);
+    if (all > size) faults.push(`Open exits would trade ${all} ${symbol}, but ${held} are held.`);
     const bare = guarded - stops - countTold(evidence, symbol);
     // No broker takes a stop-loss for a part of a share.
     if (bare >= 1)

@@ -49,7 +49,6 @@ export class Person {
   readonly approvals: Approval[] = [];
   private readonly usedWindows = new Set<DayWindow>();
   readonly warnings: { at: number; symbol: string; text: string }[] = [];
-  readonly leftoverExits: { at: number; symbol: string }[] = [];
   readonly bared: Bared[] = [];
   readonly cancels: { at: number; orderId: string }[] = [];
   /** Whose exits were changed or cancelled by hand. */
@@ -63,8 +62,6 @@ export class Person {
   listenTo = (window: string) => ({
     onWarning: (symbol: string, text: string) =>
       void this.warnings.push({ at: this.clock.now, symbol, text }),
-    onLeftoverExit: (symbol: string) =>
-      void this.leftoverExits.push({ at: this.clock.now, symbol }),
     onSelect: (symbol: string) => this.noteSelection(window, symbol),
   });
 

@@ -21,7 +21,6 @@ const host: TicketHost = {
   getShownAccount: () => undefined,
   openPositionQuantity: null,
   openOrders: [],
-  leftoverExits: [],
   orderToEdit: null,
   orderPrefill: null,
 };

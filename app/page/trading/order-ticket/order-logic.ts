@@ -1,6 +1,6 @@
 /** The order ticket's state and derived values. Pure: no rendering, no requests. */
 import type { AccountName, BrokerOrder, Instrument } from '../../../shared/broker-records';
-import { sideOf, type Reduction } from '../../../shared/exit-cover';
+import { sideOf } from '../../../shared/exit-cover';
 import type { ManualOrderRequest, OrderSide, OrderType } from '../../../shared/manual-orders';
 import { isStopLossPassed } from '../../../shared/passed-stops';
 import { roomBeyondTrigger, tickOf } from '../../../shared/price-decimals';
@@ -31,8 +31,6 @@ export interface TicketHost {
   foreignListing?: Instrument | undefined;
   /** Of all symbols. */
   openOrders: BrokerOrder[];
-  /** Exits, of all symbols, that are too large for what is left to close. */
-  leftoverExits: readonly Reduction[];
   /** A working order that the ticket changes in place of making a new one. */
   orderToEdit: OrderEditRequest | null;
   orderPrefill: OrderPrefill | null;

@@ -49,7 +49,6 @@ it('closes only, tells what was left to sell, and clears the quantity', async ()
         getShownAccount={() => undefined}
         openPositionQuantity={10}
         openOrders={[]}
-        leftoverExits={[]}
         isShown
         orderToEdit={null}
         orderPrefill={prefill}

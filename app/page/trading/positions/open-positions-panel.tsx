@@ -2,7 +2,6 @@ import { CircleAlert, ClipboardList, Layers } from 'lucide-react';
 import { memo, useState, type ReactNode } from 'react';
 import type { BrokerOrder, BrokerPosition, OrderId } from '../../../shared/broker-records';
 import { brokerTraits } from '../../../shared/broker-traits';
-import type { Reduction } from '../../../shared/exit-cover';
 import { isSameSymbol } from '../../../shared/symbols';
 import { nameAccount, type AccountView, type DailyTradesView } from '../../foundation/api';
 import { absentFigure } from '../../foundation/format';
@@ -29,15 +28,12 @@ interface OpenPositionsPanelProps extends PreviousCloseSources {
   ordersError?: string | null;
   /** The reading that the orders are from; null until loaded. */
   trades: DailyTradesView | null;
-  /** Exits that are too large for what is left to close. */
-  leftoverExits?: readonly Reduction[];
   marketPricesBySymbol: Readonly<Record<string, number>>;
   onEditOrder?: (order: OrderEditRequest) => void;
   onOrderCancelled: (orderId: OrderId) => void;
 }
 
 const noOrders: BrokerOrder[] = [];
-const noReductions: Reduction[] = [];
 const noPositions: AccountView['positions'] = [];
 
 /** The open positions and working orders of the account. */
@@ -50,7 +46,6 @@ export function OpenPositionsPanel({
   externalOrders: loadedOrders = noOrders,
   ordersError = null,
   trades,
-  leftoverExits = noReductions,
   marketPricesBySymbol,
   onEditOrder,
   onOrderCancelled,
@@ -139,9 +134,6 @@ export function OpenPositionsPanel({
         account={nameAccount(trades)}
         hasExits={externalOrders.some(({ parentId }) => parentId === order.orderId)}
         twin={findTwin(order)}
-        fittingQuantity={
-          leftoverExits.find((exit) => exit.order.orderId === order.orderId)?.quantity ?? null
-        }
         isSelected={isSelected(order)}
         onSelect={() => onSelectSymbol(order.symbol)}
         onEdit={

@@ -6,7 +6,7 @@ import { instrumentListing, instrumentName } from '../../../shared/instruments';
 import { toMilliseconds } from '../../../shared/value-readers';
 import { cancelOrder, orderErrorText } from '../../foundation/api';
 import { formatMoment, formatMoney } from '../../foundation/format';
-import { BidiText, localeForLanguage, translateCodedText, useI18n } from '../../foundation/i18n';
+import { localeForLanguage, translateCodedText, useI18n } from '../../foundation/i18n';
 import { createLogger } from '../../foundation/logger';
 import { Button, classNames } from '../../foundation/ui';
 import { writeOrderId } from '../order-id';
@@ -43,8 +43,6 @@ interface OpenOrderCardProps {
   hasExits: boolean;
   /** The bracket's other exit, if the broker cancels it too. */
   twin: BrokerOrder | undefined;
-  /** Its largest total quantity, if it could trade more shares than are left to close. */
-  fittingQuantity: number | null;
   isSelected: boolean;
   onSelect: () => void;
   onEdit?: (() => void) | null;
@@ -56,7 +54,6 @@ export function OpenOrderCard({
   account,
   hasExits,
   twin,
-  fittingQuantity,
   isSelected,
   onSelect,
   onEdit,
@@ -145,15 +142,6 @@ export function OpenOrderCard({
           </CardFigure>
         )}
       </div>
-      {fittingQuantity !== null && (
-        <p role="alert" className="mx-3 mt-2 rounded-sm bg-warn/10 px-2 py-1.5 text-sm text-warn">
-          <BidiText>
-            {fittingQuantity > 0
-              ? t('portfolio.reduceExit', { count: fittingQuantity.toLocaleString('en-US') })
-              : t('portfolio.cancelExit')}
-          </BidiText>
-        </p>
-      )}
       <div className="flex gap-2 px-3 pt-2 pb-2.5">
         {onEdit && (
           <Button size="small" className="flex-1" disabled={isCancelling} onClick={onEdit}>

@@ -208,40 +208,6 @@ describe('the day’s orders', () => {
     root.unmount();
   });
 
-  it('that are too large for the position are reported after a while, and correctly at once', async () => {
-    const root = createRoot(document.createElement('div'));
-    const Work = () => {
-      useBroker(desk);
-      return null;
-    };
-    flushSync(() => root.render(<Work />));
-    const stopOf = (remaining: number) =>
-      readTrades([
-        order({
-          symbol: 'SPY',
-          action: 'SELL',
-          role: 'stop-loss',
-          totalQuantity: remaining,
-          filled: 0,
-          remaining,
-        }),
-      ]);
-    const shown = () => state().leftoverExits.map((exit) => [exit.order.remaining, exit.quantity]);
-    applyAccount(desk, readAccount('SPY'));
-    applyDailyTrades(desk, stopOf(10));
-    await vi.advanceTimersByTimeAsync(2_000);
-    expect(shown()).toEqual([]);
-    await vi.advanceTimersByTimeAsync(2_000);
-    expect(shown()).toEqual([[10, 1]]);
-    applyDailyTrades(desk, stopOf(5));
-    await vi.advanceTimersByTimeAsync(0);
-    expect(shown()).toEqual([[5, 1]]);
-    applyDailyTrades(desk, stopOf(1));
-    await vi.advanceTimersByTimeAsync(0);
-    expect(shown()).toEqual([]);
-    root.unmount();
-  });
-
   it('show a failed load at once, and clear the connection error with the next success', async () => {
     const noAnswer = { text: 'No answer' };
     get.mockRejectedValue(new Error(noAnswer.text));

@@ -7,54 +7,16 @@ import {
 } from '../../foundation/api';
 import { listen } from '../../foundation/live';
 import { useStore } from '../../foundation/store';
-import { findLeftoverExits } from '../../trading';
 import type { Desk } from '../desk/desk';
-import { initialBroker, type BrokerState } from '../desk/states';
+import { initialBroker } from '../desk/states';
 import { applyAccount } from './account';
 import { applyDailyTrades } from './daily-trades';
 import { loadBroker } from './load-broker';
 
 const POLL_MS = 10_000;
-/** Brokers cancel a bracket's other leg a moment after one has filled. */
-const SETTLE_MS = 3_000;
-
-const findLeftovers = ({ account, trades, activeOrders }: BrokerState) =>
-  account && trades
-    ? findLeftoverExits(
-        { positions: account.positions, openOrders: activeOrders },
-        trades.executions,
-      )
-    : [];
-
-/**
- * Warns of exits that have too little left to close, once they have stayed for a while. A warning
- * that is shown changes and ends at once.
- */
-function useLeftoverExits({ broker }: Desk): void {
-  const key = useStore(broker, (state) =>
-    findLeftovers(state)
-      .map(({ order, quantity }) => [order.orderId, order.remaining, quantity].join(' '))
-      .join(),
-  );
-  useEffect(() => {
-    const found = findLeftovers(broker.get());
-    broker.set(({ leftoverExits: shown }) => ({
-      leftoverExits: found.filter(({ order }) =>
-        shown.some((exit) => exit.order.orderId === order.orderId),
-      ),
-    }));
-    if (!key) return;
-    const timer = setTimeout(
-      () => broker.set({ leftoverExits: findLeftovers(broker.get()) }),
-      SETTLE_MS,
-    );
-    return () => clearTimeout(timer);
-  }, [broker, key]);
-}
 
 /** Keeps the account and the day's orders up to date, also while the user is idle. */
 export function useBroker(desk: Desk): void {
-  useLeftoverExits(desk);
   useEffect(() => {
     void loadBroker(desk);
     const timer = setInterval(() => void loadBroker(desk, { silent: true }), POLL_MS);

@@ -2,7 +2,6 @@
 import type { BrokerOrder, OrderId } from '../../../shared/broker-records';
 import type { ClientStrategyDocument } from '../../../shared/client-strategies';
 import type { CodedText } from '../../../shared/coded-texts';
-import type { Reduction } from '../../../shared/exit-cover';
 import type { LiveBarStatus } from '../../../shared/live-bars';
 import type { MarketBar } from '../../../shared/market-bars';
 import type {
@@ -123,8 +122,6 @@ export const initialBroker = {
   /** Orders that can still fill. */
   activeOrders: [] as BrokerOrder[],
   cancelledOrderIds: new Set() as ReadonlySet<OrderId>,
-  /** Exits that are too large for what is left to close, with the quantity that fits. */
-  leftoverExits: [] as readonly Reduction[],
   /** Shown in the banner above the chart. */
   connectionError: null as CodedText | null,
   /** Live prices of all positions, on the watchlist or not, keyed by `canonicalSymbol`. */

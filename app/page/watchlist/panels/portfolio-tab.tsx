@@ -51,7 +51,6 @@ export function PortfolioTab() {
         ordersError={broker.tradesError && translateCodedText(t, broker.tradesError)}
         trades={trades}
         fetchPreviousClose={fetchCloseBeforeToday}
-        leftoverExits={broker.leftoverExits}
       />
     </div>
   );

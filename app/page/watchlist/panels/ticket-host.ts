@@ -12,7 +12,6 @@ export function useTicketHost(desk: Desk, symbol: string) {
   const orderToEdit = useStore(desk.panels, (state) => state.orderToEdit);
   const orderPrefill = useStore(desk.panels, (state) => state.orderPrefill);
   const openOrders = useStore(desk.broker, (state) => state.activeOrders);
-  const leftoverExits = useStore(desk.broker, (state) => state.leftoverExits);
   const held = useStore(
     desk.broker,
     ({ account }) =>
@@ -42,7 +41,6 @@ export function useTicketHost(desk: Desk, symbol: string) {
     openPositionQuantity: held ?? null,
     foreignListing,
     openOrders,
-    leftoverExits,
     orderToEdit,
     onOrderEditComplete: () => {
       desk.panels.set({ orderToEdit: null });

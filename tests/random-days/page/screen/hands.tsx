@@ -43,7 +43,7 @@ interface TicketProps extends Omit<ScreenOptions, 'isWatched'> {
   onRender: (ticket: RenderedTicket) => void;
 }
 
-export function Ticket({ desk, onRender, onWarning, onLeftoverExit, onSelect }: TicketProps) {
+export function Ticket({ desk, onRender, onWarning, onSelect }: TicketProps) {
   const symbol = useStore(desk.list, ({ selectedSymbol }) => selectedSymbol ?? '');
   const host = useTicketHost(desk, symbol);
   const orderTicket = useOrderTicket(host);
@@ -55,9 +55,6 @@ export function Ticket({ desk, onRender, onWarning, onLeftoverExit, onSelect }: 
       onWarning(message.symbol ?? symbol, message.write(t));
   });
   useEffect(() => warn(), [message]);
-  const leftovers = useStore(desk.broker, ({ leftoverExits }) => leftoverExits);
-  const mark = useEffectEvent(() => leftovers.forEach(({ order }) => onLeftoverExit(order.symbol)));
-  useEffect(() => mark(), [leftovers]);
   useEffect(() => onSelect(symbol), [symbol, onSelect]);
   onRender({ ...orderTicket, symbol, held: host.openPositionQuantity, button });
   return null;

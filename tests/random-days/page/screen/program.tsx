@@ -42,7 +42,6 @@ export function openScreen({ isWatched, ...listeners }: ScreenOptions): Screen {
       return portfolio?.netLiquidation === undefined ? null : portfolio;
     },
     listOrders: () => desk.broker.get().activeOrders,
-    listLeftoverExits: () => desk.broker.get().leftoverExits.map(({ order }) => order),
     listMissingExits: () => desk.broker.get().trades?.missingExits ?? [],
     listRuns: () => desk.strategies.get().runs,
     listRecords: () => readOrders()?.records ?? [],

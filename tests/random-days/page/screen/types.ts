@@ -86,8 +86,6 @@ export interface Screen extends Hands {
   describeAccount: () => ShownAccount | null;
   /** Those that can still fill. */
   listOrders: () => readonly BrokerOrder[];
-  /** Exits that the screen marks because too little is left to close. */
-  listLeftoverExits: () => readonly BrokerOrder[];
   /** The shares that the screen names because they lack an exit. */
   listMissingExits: () => readonly MissingExit[];
   listRuns: () => readonly ClientStrategyEvaluation[];
@@ -106,7 +104,6 @@ export interface ScreenOptions {
   isWatched: boolean;
   /** Hears of each warning and error of the ticket and the order cards. */
   onWarning: (symbol: string, text: string) => void;
-  onLeftoverExit: (symbol: string) => void;
   /** Hears of each symbol that is selected, first of all of the one from the last visit. */
   onSelect: (symbol: string) => void;
 }

@@ -64,14 +64,6 @@ export const portfolioTexts = defineTexts({
   'portfolio.orderStatus.held': { en: 'Held', he: 'בהמתנה' },
   'portfolio.orderStatus.partiallyfilled': { en: 'PartiallyFilled', he: 'בוצעה חלקית' },
   'portfolio.orderStatus.filled': { en: 'Filled', he: 'בוצעה' },
-  'portfolio.reduceExit': {
-    en: 'Reduce it to {{count}}: it could trade more than is left to close, and open a new position.',
-    he: 'הקטינו אותה ל-{{count}}: היא גדולה ממה שנשאר לסגור, ועלולה לפתוח פוזיציה חדשה.',
-  },
-  'portfolio.cancelExit': {
-    en: 'Cancel it: nothing is left for it to close, so it would open a new position.',
-    he: 'בטלו אותה: לא נשאר לה מה לסגור, ולכן היא תפתח פוזיציה חדשה.',
-  },
   'portfolio.refused.parent': {
     en: 'The broker refused an order: {{side}} {{quantity}} {{symbol}}',
     he: 'הברוקר דחה פקודה: {{side}} {{quantity}} {{symbol}}',

@@ -131,15 +131,14 @@ export const tradingOrdersTexts = defineTexts({
     en: 'Not sent: the account is now {{account}} ({{kind}}). Check the order and send it again.',
     he: 'הפקודה לא נשלחה: החשבון הוא עכשיו {{account}} ({{kind}}). בדקו אותה ושלחו שוב.',
   },
-  'tradingOrders.exitsTooLarge': {
-    en: 'Your exits could trade more than you hold. In Portfolio, under Orders: {{steps}}. Otherwise, one that fills may open a new position.',
-    he: 'פקודות היציאה שלכם גדולות ממה שאתם מחזיקים. בלשונית תיק, תחת פקודות, צריך {{steps}}. אחרת, פקודה שתתבצע עלולה לפתוח פוזיציה חדשה.',
+  'tradingOrders.bothCanFill': {
+    en: '{{exits}} stays open beside this order, and both can fill. Once one has, the app reduces or cancels the other, as long as it runs.',
+    he: '{{exits}} נשארת פתוחה לצד הפקודה הזו, ושתיהן יכולות להתבצע. אחרי שאחת מתבצעת, האפליקציה מקטינה או מבטלת את השנייה, כל עוד היא פועלת.',
   },
-  'tradingOrders.reduceExit': {
-    en: 'reduce {{exit}} to {{quantity}}',
-    he: 'להקטין את {{exit}} ל-{{quantity}}',
+  'tradingOrders.onlyOneStands': {
+    en: '{{broker}} takes only one order for the same shares, and {{exits}} stands. You can change its price in Portfolio, under Orders. To close now, send a market order without a locked price.',
+    he: '{{broker}} מקבלת רק פקודה אחת על אותן מניות, ו-{{exits}} נשארת בתוקף. אפשר לשנות את המחיר שלה בלשונית תיק, תחת פקודות. כדי לסגור עכשיו, שלחו פקודת מרקט ללא נעילת מחיר.',
   },
-  'tradingOrders.cancelExit': { en: 'cancel {{exit}}', he: 'לבטל את {{exit}}' },
   'tradingOrders.exitsPassed': {
     en: 'The new price has passed its exits: {{exits}}. Move them too, in Portfolio under Orders, or they won’t protect the position.',
     he: 'המחיר החדש עבר את פקודות היציאה: {{exits}}. הזיזו גם אותן בלשונית תיק, תחת פקודות, אחרת הן לא יגנו על הפוזיציה.',

@@ -1,0 +1,51 @@
+import { expect, test } from 'vitest';
+import type { BrokerOrder, BrokerPosition } from '../../shared/broker-records';
+import { makeOrder, stop, target } from '../exits/fixtures/orders';
+import { followAccount } from './follow-account';
+import { findLeftovers, listCrowded } from './leftover-exits';
+import { startAccount } from './records';
+
+const account = { broker: 'ib', tradingMode: 'paper' } as const;
+const bracket = [target, stop];
+const alone = { parentId: null };
+const ownStop = { ...stop, ...alone, orderId: 'own stop' };
+const sale = makeOrder('sale', alone);
+const purchase = makeOrder('purchase', { ...alone, action: 'BUY' });
+const entry = (filled: number) =>
+  makeOrder('entry', { ...alone, action: 'BUY', filled, remaining: 6 - filled, totalQuantity: 6 });
+const far = { ...ownStop, orderId: 'far', auxPrice: 80, remaining: 3, totalQuantity: 3 };
+const ofSignal = bracket.map((order) => ({ ...order, orderRef: 'PYSTRAT-1' }));
+
+const read = (position: number, openOrders: BrokerOrder[]) => ({
+  positions: [{ symbol: 'ETH-USD', position } as BrokerPosition],
+  openOrders,
+  executions: [],
+});
+
+/** The position at each reading, with the orders; the last one may have others. */
+test.each<[string, number[], BrokerOrder[], string, BrokerOrder[]?]>([
+  ['nothing as long as all fits', [6, 6], [ownStop, sale], ''],
+  ['the stop-loss once the take-profit beside it has filled', [6, 0], [ownStop], 'own stop to 0'],
+  ['both after a sale of a part', [6, 2], [ownStop, sale], 'sale to 2, own stop to 2'],
+  ['a bracket whose position is gone', [6, 0], bracket, 'target to 0, stop to 0'],
+  ['a bracket whose position was reversed', [6, -4], bracket, 'target to 0, stop to 0'],
+  ['the farther of two stop-losses', [9, 6], [ownStop, far], 'far to 0'],
+  ['a stop-loss whose shares came after it', [0, 6, 0], [ownStop], 'own stop to 0'],
+  ['nothing of a purchase that waits', [6, 0], [purchase], ''],
+  ['nothing of a second purchase', [6, 12], [purchase], ''],
+  ['nothing of a sale that opens a short position', [0, -6], [sale], ''],
+  ['nothing of a sale that was to reverse the position', [4, 0], [sale], ''],
+  ['nothing while the entry fills', [0, 4], [entry(0), ...bracket], '', [entry(4), ...bracket]],
+  ['nothing that other shares hide from its strategy', [-6, 6], ofSignal, ''],
+])('finds %s', (_, positions, orders, expected, lastOrders = orders) => {
+  const known = positions.reduce(
+    (before, position, index) =>
+      followAccount(before, read(position, index ? lastOrders : orders), 0),
+    startAccount(account),
+  );
+  const found = findLeftovers(known).map(
+    ({ order, quantity }) => `${order.orderId} to ${quantity}`,
+  );
+  expect(found.join(', ')).toBe(expected);
+  if (expected) expect(listCrowded(known)).toEqual(['ETH-USD']);
+});

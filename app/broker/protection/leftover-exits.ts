@@ -1,0 +1,68 @@
+/** Finds the exits that could trade more shares than are left to close. */
+import type { BrokerOrder } from '../../shared/broker-records';
+import {
+  countShares,
+  coverOf,
+  findEntry,
+  isLeg,
+  isStopOrder,
+  shrinkExits,
+  sideOf,
+  sortByProtection,
+  type Holdings,
+  type Reduction,
+} from '../../shared/exit-cover';
+import { readSignalReference } from '../../shared/python-strategy-signals';
+import { canonicalSymbol } from '../../shared/symbols';
+import type { KnownOrder, ProtectedAccount } from './records';
+
+const heldFor = (order: BrokerOrder, holdings: Holdings) =>
+  coverOf(holdings, order.symbol, sideOf(order)).held;
+
+/**
+ * Returns how many shares an order was there to close. A stop-loss or a bracket's leg protects also those
+ * that come later; any other order may have been placed to open a position.
+ */
+export function countMeantFor(order: BrokerOrder, before: KnownOrder | undefined, now: Holdings) {
+  const held = heldFor(order, now) + order.filled;
+  const earlier = before?.closes;
+  return isLeg(order) || isStopOrder(order) ? Math.max(earlier ?? 0, held) : (earlier ?? held);
+}
+
+/** What others hold in the opposite direction hides the shares of a Python strategy. */
+const isHidden = (order: BrokerOrder, holdings: Holdings) =>
+  readSignalReference(order.orderRef).signalId !== undefined &&
+  coverOf(holdings, order.symbol, order.action === 'SELL' ? 'buy' : 'sell').held > 0;
+
+/** One order for each position that orders could close. The app doesn't trade other instruments. */
+function listClosings({ openOrders }: ProtectedAccount): KnownOrder[] {
+  const shares = openOrders.filter(({ instrument }) => !instrument);
+  const byPosition = shares.map(
+    (order) => [`${canonicalSymbol(order.symbol)} ${order.action}`, order] as const,
+  );
+  return [...new Map(byPosition).values()];
+}
+
+/** Returns the symbols in which the exits could close more than is held, if several of them fill. */
+export const listCrowded = (account: ProtectedAccount): string[] =>
+  listClosings(account)
+    .filter((order) => {
+      const { held, exits } = coverOf(account, order.symbol, sideOf(order));
+      return countShares(exits) > held;
+    })
+    .map(({ symbol }) => symbol);
+
+/**
+ * Returns the exits that have become too large since something else has closed a part of their shares.
+ * The legs of an entry that still fills can't be reduced.
+ */
+export const findLeftovers = (account: ProtectedAccount): Reduction[] =>
+  listClosings(account).flatMap(({ symbol, action }) => {
+    const { held, exits } = coverOf(account, symbol, sideOf({ action }));
+    const leftovers = exits.filter((order: KnownOrder) => {
+      const { closes = 0, totalQuantity, filled } = order;
+      const wasMeant = closes >= (isLeg(order) ? 1 : totalQuantity) && closes > held + filled;
+      return wasMeant && !findEntry(order, account.openOrders) && !isHidden(order, account);
+    });
+    return shrinkExits(held, sortByProtection(leftovers));
+  });
