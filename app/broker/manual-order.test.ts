@@ -163,6 +163,7 @@ test.each<[object, object]>([
     { ...limit, stopLoss: { triggerPrice: 95, limitPrice: 96 } },
     { stopLossTriggerPrice: 95, stopLossLimitPrice: 96 },
   ],
+  [{ ...limit, stopLoss: { triggerPrice: 90, limitPercent: 0.5 } }, { stopLossLimitPrice: 89.55 }],
   [{ ...limit, stopLossTriggerPrice: 0.04 }, { stopLossLimitPrice: 0.01 }],
   // A limit of one cent would be above this trigger, so the exit would never sell.
   [{ ...limit, stopLossTriggerPrice: 0.004 }, { stopLossLimitPrice: 0.004 }],

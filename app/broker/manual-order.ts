@@ -115,6 +115,7 @@ function readStopLoss(
     percent: exit.read('percent', 'stopLossPercent'),
     triggerPrice: exit.read('triggerPrice', 'stopLossTriggerPrice'),
     limitPrice: exit.read('limitPrice', 'stopLossLimitPrice'),
+    limitPercent: exit.read('limitPercent', 'stopLossLimitPercent'),
   };
   if (!exit.isWanted(terms.percent, terms.triggerPrice)) return null;
   const prices = computeStopLoss(side, entryPrice, terms);

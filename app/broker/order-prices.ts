@@ -40,6 +40,7 @@ interface StopLossTerms {
   percent: number | null;
   triggerPrice: number | null;
   limitPrice: number | null;
+  limitPercent?: number | null;
 }
 
 /**
@@ -55,7 +56,7 @@ export function computeStopLoss(
   const triggerPrice =
     roundToTick(terms.triggerPrice) ?? moveByPercent(entryPrice, terms.percent, direction);
   if (triggerPrice === null) return null;
-  const room = roomBeyondTrigger(triggerPrice);
+  const room = roomBeyondTrigger(triggerPrice, terms.limitPercent ?? undefined);
   const limitPrice =
     roundToTick(terms.limitPrice) ??
     roundToTick(triggerPrice + direction * room) ??

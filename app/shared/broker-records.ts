@@ -146,6 +146,8 @@ export interface MissingExit extends Traded {
    * its entry has filled.
    */
   cause: 'refused' | 'exit' | 'day' | 'gap' | 'entry';
+  /** The stop-losses that the broker has no more, as far as their triggers are known. */
+  earlierStops: { quantity: number; stopPrice: number }[];
   /** The broker's message, if it gave one. */
   reason: string | null;
 }

@@ -14,6 +14,8 @@ export interface BrokerTraits {
   bracketEntries: readonly OrderType[];
   /** An order with exits may fill outside regular hours. */
   hasExtendedBrackets: boolean;
+  /** Has current prices of its own for what is held. */
+  pricesPositions: boolean;
   /** Orders for a day end with it. */
   endsDayOrders: boolean;
   /** A bracket's legs start only once its entry has filled completely. */
@@ -34,6 +36,7 @@ export const brokerTraits: Readonly<Record<BrokerId, BrokerTraits>> = {
     extendedHours: ORDER_TYPES,
     bracketEntries: ORDER_TYPES,
     hasExtendedBrackets: true,
+    pricesPositions: false,
     endsDayOrders: false,
     legsAwaitWholeEntry: false,
     cancelsLegsTogether: false,
@@ -46,6 +49,7 @@ export const brokerTraits: Readonly<Record<BrokerId, BrokerTraits>> = {
     extendedHours: ['limit', 'stop'],
     bracketEntries: ORDER_TYPES,
     hasExtendedBrackets: true,
+    pricesPositions: true,
     endsDayOrders: true,
     legsAwaitWholeEntry: false,
     cancelsLegsTogether: false,
@@ -58,6 +62,7 @@ export const brokerTraits: Readonly<Record<BrokerId, BrokerTraits>> = {
     extendedHours: ['limit'],
     bracketEntries: ['market', 'limit'],
     hasExtendedBrackets: false,
+    pricesPositions: true,
     endsDayOrders: true,
     legsAwaitWholeEntry: true,
     cancelsLegsTogether: true,

@@ -36,6 +36,8 @@ export interface StopLossRequest {
   percent?: number | null;
   triggerPrice?: number | null;
   limitPrice?: number | null;
+  /** Without a limit price: how far beyond the trigger it lies. */
+  limitPercent?: number | null;
   quantity?: number | null;
   quantityMultiplier?: number | null;
 }

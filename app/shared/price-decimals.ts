@@ -4,5 +4,12 @@ export const priceDecimals = (price: number): 2 | 4 => (price !== 0 && Math.abs(
 /** Returns the tick size at a price. */
 export const tickOf = (price: number): number => 10 ** -priceDecimals(price);
 
-/** How far beyond its trigger a protective stop's limit lies, so that it fills in a moving market. */
-export const roomBeyondTrigger = (trigger: number): number => Math.max(0.05, trigger * 0.0002);
+/**
+ * How far beyond its trigger the limit of our own stop-losses lies, in percent. With less room, some stay
+ * unfilled in a falling market. Room costs nothing: a sale still gets the best bid.
+ */
+export const STOP_ROOM_PERCENT = 0.5;
+
+/** Returns how far beyond its trigger a protective stop's limit lies, so that it fills in a moving market. */
+export const roomBeyondTrigger = (trigger: number, percent = 0.02): number =>
+  Math.max(0.05, (trigger * percent) / 100);

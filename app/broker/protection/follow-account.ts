@@ -15,10 +15,10 @@ import {
   wholeShares,
 } from '../../shared/exit-cover';
 import { etDateOf } from '../../shared/market-time';
+import { findDayEnd } from '../../shared/order-day-end';
 import { findPositionSplit } from '../../shared/split-ratio';
 import { canonicalSymbol, isSameSymbol } from '../../shared/symbols';
 import { toMilliseconds } from '../../shared/value-readers';
-import { findDayEnd } from './day-end';
 import { countMeantFor } from './leftover-exits';
 import type { LostExit, ProtectedAccount } from './records';
 

@@ -3,7 +3,7 @@ import type { BrokerOrder, BrokerPosition } from '../../shared/broker-records';
 import { makeOrder, stop, target } from '../exits/fixtures/orders';
 import { followAccount } from './follow-account';
 import { findLeftovers, listCrowded } from './leftover-exits';
-import { startAccount } from './records';
+import { startAccount, type ProtectedAccount } from './records';
 
 const account = { broker: 'ib', tradingMode: 'paper' } as const;
 const bracket = [target, stop];
@@ -38,7 +38,7 @@ test.each<[string, number[], BrokerOrder[], string, BrokerOrder[]?]>([
   ['nothing while the entry fills', [0, 4], [entry(0), ...bracket], '', [entry(4), ...bracket]],
   ['nothing that other shares hide from its strategy', [-6, 6], ofSignal, ''],
 ])('finds %s', (_, positions, orders, expected, lastOrders = orders) => {
-  const known = positions.reduce(
+  const known = positions.reduce<ProtectedAccount>(
     (before, position, index) =>
       followAccount(before, read(position, index ? lastOrders : orders), 0),
     startAccount(account),

@@ -50,9 +50,17 @@ export function listMissing(
     const { symbol, instrument, action } = order;
     const key = `${kindOf(exit)} ${cause}`;
     const other = missing.get(key);
-    const id = other ? `${other.id} ${order.orderId}` : String(order.orderId);
-    const quantity = exit.quantity + (other?.quantity ?? 0);
-    missing.set(key, { id, symbol, instrument, action, quantity, role, cause, reason });
+    const isGone = cause !== 'gap' && cause !== 'entry' && order.orderType?.startsWith('STP');
+    const stopPrice = isGone && order.auxPrice;
+    missing.set(key, {
+      ...{ symbol, instrument, action, role, cause, reason },
+      id: other ? `${other.id} ${order.orderId}` : String(order.orderId),
+      quantity: exit.quantity + (other?.quantity ?? 0),
+      earlierStops: [
+        ...(other?.earlierStops ?? []),
+        ...(stopPrice ? [{ quantity: exit.quantity, stopPrice }] : []),
+      ],
+    });
   }
   return [...missing.values()];
 }

@@ -6,7 +6,7 @@ import type { Person } from '../people/person';
 const TOLERANCE = 0.015;
 
 /** How far beyond its trigger the limit of a stop-loss lies. */
-export const roomOf = (trigger: number) => Math.max(0.05, trigger * 0.0002);
+export const roomOf = (trigger: number) => Math.max(0.05, trigger * 0.005);
 
 /** The trigger and the limit; null for what the order doesn't have. */
 export type Prices = Pick<PlacedOrder, 'stopPrice' | 'limitPrice'>;

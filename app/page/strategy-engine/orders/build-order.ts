@@ -1,4 +1,5 @@
 import { brokerTraits } from '../../../shared/broker-traits';
+import { STOP_ROOM_PERCENT } from '../../../shared/price-decimals';
 import type { StrategyContext } from '../../../shared/strategy-context';
 import type {
   ClientStrategyEvaluation,
@@ -43,6 +44,12 @@ function addLevels(
   }
   return completed;
 }
+
+/** Leaves the limit enough room beyond the trigger, unless the strategy has one of its own. */
+const withRoom = ({ stopLoss, ...order }: StrategyOrderIntent): StrategyOrderIntent => ({
+  ...order,
+  stopLoss: stopLoss && { limitPercent: STOP_ROOM_PERCENT, ...stopLoss },
+});
 
 /** After a position is closed, a take-profit or stop-loss would open a new one. */
 const withoutExits = {
@@ -109,7 +116,9 @@ export function buildStrategyOrder(
   const completed = addLevels(order, result, currentPriceOf(context));
   return {
     intent: {
-      ...(isExit ? { ...completed, ...withoutExits } : addExitRules(completed, definition)),
+      ...(isExit
+        ? { ...completed, ...withoutExits }
+        : withRoom(addExitRules(completed, definition))),
       // Alpaca rejects brackets outside the regular session, so entries wait for it, as in the
       // order ticket.
       ...(!isExit && broker && !brokerTraits[broker].hasExtendedBrackets

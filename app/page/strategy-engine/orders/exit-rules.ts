@@ -26,7 +26,6 @@ export function addExitRules(
   if (stopLoss?.enabled && !order.enableStopLoss) {
     const { percent, price } = resolveExit(stopLoss);
     completed.enableStopLoss = true;
-    // Without a limit price, the server sets one beyond the trigger, so that the exit can fill.
     completed.stopLoss = { enabled: true, percent, triggerPrice: price };
   }
   return completed;

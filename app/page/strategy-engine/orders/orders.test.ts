@@ -254,7 +254,7 @@ describe('the entry rule of a definition', () => {
       enableTakeProfit: true,
       takeProfit: { enabled: true, percent: null, targetPrice: 110 },
       enableStopLoss: true,
-      stopLoss: { enabled: true, percent: 2, triggerPrice: null },
+      stopLoss: { enabled: true, percent: 2, triggerPrice: null, limitPercent: 0.5 },
       orderRef: 'strategy:key',
     });
   });
@@ -266,11 +266,9 @@ test('levels of the match complete an entry, but never an exit', () => {
     enableTakeProfit: true,
     takeProfit: { enabled: true, percent: null, targetPrice: 110 },
     enableStopLoss: true,
-    stopLoss: { enabled: true, percent: null, triggerPrice: 95 },
+    stopLoss: { enabled: true, percent: null, triggerPrice: 95, limitPercent: 0.5 },
   };
   expect(orderOf({ levels, definition: { entry } })).toMatchObject({ capturedPrice: 100, ...legs });
-  // The server sets a limit price beyond the trigger, unless the action has one.
-  expect(orderOf({ levels, definition: { entry } })?.stopLoss).toEqual(legs.stopLoss);
   const ownStop = { enabled: true, triggerPrice: 95, limitPrice: 94 };
   expect(orderOf({ actions: [act({ stopLoss: ownStop })] })?.stopLoss).toMatchObject(ownStop);
   const actions = [act({ quantity: 5, takeProfit: { enabled: true, percent: 3 } })];

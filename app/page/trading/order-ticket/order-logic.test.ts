@@ -287,11 +287,12 @@ it('sends no trade idea without its stop-loss, once the price has passed that', 
   expect(computeFigures(ticket, 96).isComplete).toBe(false);
 });
 
-it('leaves a stop-loss’s limit price to the server', () => {
+it('gives a stop-loss half a percent of room beyond its trigger', () => {
   const ticket = open({ stopLoss: on('1') });
   const target = { symbol: 'AAPL', outsideRth: true };
   const { stopLoss } = buildOrderRequest(ticket, computeFigures(ticket, 100), target);
-  expect(stopLoss).toEqual({ enabled: true, percent: 1, triggerPrice: 99 });
+  const room = expect.closeTo(98.505, 6) as number;
+  expect(stopLoss).toEqual({ enabled: true, percent: 1, triggerPrice: 99, limitPrice: room });
 });
 
 it('matches the broker’s BRK.B with BRK-B when editing an order', () => {
@@ -300,9 +301,9 @@ it('matches the broker’s BRK.B with BRK-B when editing an order', () => {
 });
 
 it.each([
-  ['sell', 100, '50', 49.95],
+  ['sell', 100, '50', 49.75],
   ['sell', 100, '0.04', 0.0001],
-  ['buy', -100, '500', 500.1],
+  ['buy', -100, '500', 502.5],
   ['sell', null, '50', 50],
 ] as const)(
   'a stop to %s with a position of %j and the trigger %s has the limit %d',

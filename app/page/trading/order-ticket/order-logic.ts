@@ -3,7 +3,7 @@ import type { AccountName, BrokerOrder, Instrument } from '../../../shared/broke
 import { sideOf } from '../../../shared/exit-cover';
 import type { ManualOrderRequest, OrderSide, OrderType } from '../../../shared/manual-orders';
 import { isStopLossPassed } from '../../../shared/passed-stops';
-import { roomBeyondTrigger, tickOf } from '../../../shared/price-decimals';
+import { roomBeyondTrigger, STOP_ROOM_PERCENT, tickOf } from '../../../shared/price-decimals';
 import { toSignalReference } from '../../../shared/python-strategy-signals';
 import { isCryptoPair, isSameSymbol } from '../../../shared/symbols';
 import { writeOrderPrice } from '../order-prices';
@@ -21,6 +21,8 @@ export interface TicketHost {
   lastPrice: number | null;
   /** It is from before an outage of the stream, or of an earlier day. */
   isPriceOld?: boolean;
+  /** Its account can't be read now. */
+  isBrokerAway?: boolean;
   /** False while another tab covers the ticket, which stays mounted. */
   isShown: boolean;
   /** Returns the account whose positions are shown. */
@@ -65,6 +67,8 @@ export interface Ticket {
   /** The side that a strategy's exit signal asks for. Set and cleared together with `orderRef`. */
   exitSide: OrderSide | null;
   message: TicketMessage | null;
+  /** The broker was away while the message was shown. */
+  hasSeenOutage: boolean;
   /** The host's edit request and prefill that have been applied to the fields. */
   edit: OrderEditRequest | null;
   prefill: OrderPrefill | null;
@@ -101,6 +105,7 @@ export const emptyTicket: Ticket = {
   orderRef: null,
   exitSide: null,
   message: null,
+  hasSeenOutage: false,
   edit: null,
   prefill: null,
 };
@@ -224,6 +229,11 @@ export function followHost(ticket: Ticket, host: TicketHost): Ticket {
     const untouched = { prices, followsMarket: true, followsPosition: true };
     next = { ...next, symbol, ...untouched, ...noSignal, message, edit: null };
   }
+  const hasSeenOutage = next.message !== null && (next.hasSeenOutage || host.isBrokerAway === true);
+  if (next.hasSeenOutage !== hasSeenOutage) next = { ...next, hasSeenOutage };
+  // What the outage has stopped can be sent now.
+  if (hasSeenOutage && !host.isBrokerAway && next.message?.isNotSent)
+    next = { ...next, message: null };
   if (next.followsPosition) next = followPosition(next, openPositionQuantity ?? 0, isSeen);
   // An edit or prefill for another symbol waits until that symbol is shown.
   const edit =
@@ -254,6 +264,12 @@ function readQuantity(text: string): number {
 export interface ExitFigures {
   price: number;
   amount: number;
+}
+
+/** A stop-loss has to fill also when the price runs past its trigger. */
+function limitBeyond(trigger: number, side: OrderSide): number {
+  const room = roomBeyondTrigger(trigger, STOP_ROOM_PERCENT);
+  return side === 'buy' ? trigger + room : Math.max(tickOf(trigger), trigger - room);
 }
 
 /**
@@ -288,6 +304,7 @@ export function computeFigures(
   };
   const takeProfit = place(ticket.takeProfit, 1);
   const stopLoss = place(ticket.stopLoss, -1);
+  const isStopLoss = orderType === 'stop' && !edit && !takesExits;
   return {
     /** 0 when there is none. */
     quantity,
@@ -301,6 +318,12 @@ export function computeFigures(
     hasExits: isWanted(ticket.takeProfit) || isWanted(ticket.stopLoss),
     takeProfit,
     stopLoss,
+    /** The limit of the stop-loss that the order has or, where it closes a position, is itself. */
+    stopLossLimit: stopLoss
+      ? limitBeyond(stopLoss.price, side === 'buy' ? 'sell' : 'buy')
+      : isStopLoss && isPositive(price)
+        ? limitBeyond(price, side)
+        : null,
     /**
      * Whether the market is beyond the stop-loss already, as with a buy limit far above it. The order
      * would fill at the market price, and the stop-loss trigger at once.
@@ -312,6 +335,12 @@ export function computeFigures(
         stopLoss.price,
         lastPrice,
       ),
+    /** Whether the market is beyond the trigger of a stop-loss that the order is itself. */
+    isTriggerPassed:
+      isStopLoss &&
+      isPositive(price) &&
+      lastPrice !== null &&
+      (side === 'sell' ? lastPrice <= price : lastPrice >= price),
     isComplete:
       quantity > 0 &&
       isPositive(price) &&
@@ -322,32 +351,20 @@ export function computeFigures(
 
 export type TicketFigures = ReturnType<typeof computeFigures>;
 
-function limitOf(
-  side: OrderSide,
-  orderType: OrderType,
-  { price, takesExits }: TicketFigures,
-): number | null {
-  if (orderType === 'market' || price === null) return null;
-  if (orderType === 'limit' || takesExits) return price;
-  // A stop that closes a position has to fill also when the price runs past the trigger.
-  const room = roomBeyondTrigger(price);
-  return side === 'buy' ? price + room : Math.max(tickOf(price), price - room);
-}
-
 /** Prices go out as typed or computed; the server rounds them to what can be traded. */
 export function buildOrderRequest(
   { side, orderType, locksPrice, orderRef, ...ticket }: Ticket,
   figures: TicketFigures,
   { symbol, outsideRth }: { symbol: string; outsideRth: boolean },
 ): ManualOrderRequest {
-  const { quantity, price, takeProfit, stopLoss } = figures;
+  const { quantity, price, takeProfit, stopLoss, stopLossLimit } = figures;
   const isLocked = orderType === 'limit' || (orderType === 'market' && locksPrice);
   return {
     symbol,
     side,
     orderType,
     quantity,
-    limitPrice: limitOf(side, orderType, figures),
+    limitPrice: orderType === 'market' ? null : stopLoss ? price : (stopLossLimit ?? price),
     stopPrice: orderType === 'stop' ? price : null,
     referencePrice: price,
     capturedPrice: isLocked ? price : null,
@@ -367,8 +384,8 @@ export function buildOrderRequest(
       stopLoss: {
         enabled: true,
         percent: Number(ticket.stopLoss.percent),
-        // Without a limit the server leaves room beyond the trigger, so that the exit can fill.
         triggerPrice: stopLoss.price,
+        limitPrice: stopLossLimit,
       },
     }),
     ...(orderRef !== null && { orderRef }),

@@ -359,6 +359,16 @@ it('names the exits beside which a closing order will wait, and which one stands
   await expect.element(page.getByText(one)).toBeVisible();
 });
 
+it('warns of a stop-loss whose trigger the market has passed', async () => {
+  await reopen(<Host held={10} />);
+  await button('Stop').click();
+  const warning = page.getByText('The market has already passed this trigger');
+  await page.getByLabelText('Stop Trigger').fill('99');
+  await expect.element(warning).not.toBeInTheDocument();
+  await page.getByLabelText('Stop Trigger').fill('101');
+  await expect.element(warning).toBeVisible();
+});
+
 it('warns that its price is from before an outage', async () => {
   root.render(<Host isPriceOld />);
   await expect.element(page.getByRole('alert')).toHaveTextContent('AAPL has no current price.');

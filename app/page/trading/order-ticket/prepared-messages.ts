@@ -10,6 +10,8 @@ export interface TicketMessage {
   /** After an order was sent, a warning means that it was accepted: resending would duplicate it. */
   tone: 'success' | 'warning' | 'error';
   write: (t: Translate) => string;
+  /** Nothing was sent, perhaps because the broker couldn't be reached. */
+  isNotSent?: boolean;
   /** The order's symbol where the text may lack it, as a broker's rejection does. */
   symbol?: string;
 }

@@ -2,6 +2,7 @@
 import { textOfReply, type ApiErrorReply } from '../../../shared/api';
 import type { BrokerOrder, SubmittedOrder } from '../../../shared/broker-records';
 import type { CodedText } from '../../../shared/coded-texts';
+import { outcomeOf } from '../../../shared/errors';
 import { sideOf } from '../../../shared/exit-cover';
 import type {
   ManualOrderReply,
@@ -30,12 +31,14 @@ function describeRefusal(t: Translate, reason: CodedText): string {
 }
 
 /** `isSent`: the request went out, so it may have been carried out without an answer. */
-export const orderFailed = (error: unknown, isSent: boolean): TicketMessage =>
-  failure((t) => {
+export const orderFailed = (error: unknown, isSent: boolean): TicketMessage => ({
+  ...failure((t) => {
     const code = 'tradingOrders.unableToRoute';
     const describe = isSent ? orderErrorText : requestErrorText;
     return describeRefusal(t, describe(error, { text: t(code), code }));
-  });
+  }),
+  isNotSent: outcomeOf(error) === 'notSent',
+});
 
 function describeExit(order: BrokerOrder): string {
   const { role, orderType, totalQuantity } = order;

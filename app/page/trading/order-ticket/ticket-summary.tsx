@@ -1,10 +1,10 @@
 import { CircleAlert, CircleCheck, TriangleAlert } from 'lucide-react';
 import type { ReactNode } from 'react';
-import { absentFigure, formatFixed, formatInteger } from '../../foundation/format';
-import { BidiText, useI18n, type Translate } from '../../foundation/i18n';
+import { absentFigure, formatFixed, formatInteger, formatMoment } from '../../foundation/format';
+import { BidiText, localeForLanguage, useI18n, type Translate } from '../../foundation/i18n';
 import { Badge, Button, classNames } from '../../foundation/ui';
 import { writeOrderId } from '../order-id';
-import { describeOrderPrice } from '../order-prices';
+import { describeOrderPrice, formatOrderPrice } from '../order-prices';
 import { accountKinds } from './account-kinds';
 import type { TicketMessage } from './prepared-messages';
 import type { OrderTicket } from './use-order-ticket';
@@ -68,7 +68,7 @@ export function TicketMessageLine({ tone, text }: TicketMessageLineProps) {
 
 interface TicketSummaryProps extends Pick<
   OrderTicket,
-  'ticket' | 'figures' | 'account' | 'takesOrder' | 'isSending' | 'send'
+  'ticket' | 'figures' | 'account' | 'takesOrder' | 'dayEnd' | 'isSending' | 'send'
 > {
   symbol: string;
   /** The id of the working order being modified; null for a new order. */
@@ -77,14 +77,16 @@ interface TicketSummaryProps extends Pick<
 
 /** The order summary and the submit button, kept together for a last check. */
 export function TicketSummary(props: TicketSummaryProps) {
-  const { ticket, figures, account, isSending, send, symbol, editedOrderId } = props;
-  const { t } = useI18n();
+  const { ticket, figures, account, dayEnd, isSending, send, symbol, editedOrderId } = props;
+  const { t, language } = useI18n();
   const press = useSinglePress(send);
   const { side } = ticket;
-  const { quantity, notional, takeProfit, stopLoss } = figures;
+  const { quantity, notional, takeProfit, stopLoss, stopLossLimit } = figures;
   const kind = accountKinds[account.kind ?? 'unknown'];
   const terms = { orderType: ticket.orderType, lockCapturedPrice: ticket.locksPrice };
   const obstacle = describeObstacle(t, props);
+  const isAtMarket = ticket.orderType === 'market' && !ticket.locksPrice;
+  const canWait = editedOrderId === null && account.kind !== null && !isAtMarket;
 
   const label = () => {
     if (editedOrderId !== null) {
@@ -131,6 +133,16 @@ export function TicketSummary(props: TicketSummaryProps) {
           <Row title={t('tradingOrders.notional')}>
             {notional > 0 ? `$${formatFixed(notional)}` : absentFigure}
           </Row>
+          {canWait && (
+            <Row title={t('tradingOrders.lastsUntil')}>
+              {dayEnd === null
+                ? t('tradingOrders.untilCancelled')
+                : formatMoment(dayEnd, localeForLanguage(language))}
+            </Row>
+          )}
+          {stopLossLimit && (
+            <Row title={t('tradingOrders.stopLossLimit')}>{formatOrderPrice(stopLossLimit)}</Row>
+          )}
           {quantity > 0 && (takeProfit || stopLoss) && (
             <Row title="TP / SL">
               <span className="text-gain">

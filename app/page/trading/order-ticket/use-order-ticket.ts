@@ -2,6 +2,7 @@ import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { textOfReply } from '../../../shared/api';
 import type { BrokerActionResult, BrokerId } from '../../../shared/broker-records';
 import { brokerTraits } from '../../../shared/broker-traits';
+import { findDayEnd } from '../../../shared/order-day-end';
 import { isSameSymbol } from '../../../shared/symbols';
 import { apiHttp, tradingApi } from '../../foundation/api';
 import { translateCodedText, useI18n } from '../../foundation/i18n';
@@ -211,6 +212,8 @@ export function useOrderTicket(host: OrderTicketProps) {
     account,
     takesOrder: takesOrder(account.broker),
     outsideRth,
+    /** When the order ends unless it has filled; null if it doesn't. */
+    dayEnd: findDayEnd(account.broker, { tif: 'DAY', outsideRth }, now.getTime()),
     warnings: listWarnings(t, host, { ticket, figures, account }, now.getTime()),
     isSending,
     change,

@@ -9,7 +9,7 @@ import { RefusedOrdersNotice } from './refused-orders-notice';
 
 const missing = (id: string, fields: Partial<MissingExit>) => {
   const exit = { id, symbol: 'SPY', action: 'SELL', quantity: 1200, role: 'stop-loss' };
-  return { ...exit, cause: 'day', reason: null, ...fields } as MissingExit;
+  return { ...exit, cause: 'day', reason: null, earlierStops: [], ...fields } as MissingExit;
 };
 
 test('names refused entries and missing exits, and returns with news once it is closed', async () => {
@@ -23,7 +23,7 @@ test('names refused entries and missing exits, and returns with news once it is 
   receive([
     missing('2', { symbol: 'QQQ', quantity: 10, cause: 'refused', reason: 'No stop today.' }),
     missing('3', {}),
-    missing('4', { symbol: 'IBM', quantity: 5 }),
+    missing('4', { symbol: 'IBM', quantity: 5, earlierStops: [{ quantity: 5, stopPrice: 95.5 }] }),
     missing('5', { symbol: 'F', role: 'take-profit' }),
   ]);
   const host = show(
@@ -34,11 +34,14 @@ test('names refused entries and missing exits, and returns with news once it is 
   const close = page.getByRole('button', { name: 'Dismiss' });
   await expect.element(host).toHaveTextContent('The broker refused an order: BUY 10 QQQ');
   await expect.element(host).toHaveTextContent('QQQ: 10 shares have no stop loss.No stop today.');
-  await expect.element(host).toHaveTextContent('No stop loss any more: SPY (1,200), IBM (5)');
+  await expect.element(host).toHaveTextContent('No stop loss any more: SPY (1,200)');
   await expect
     .element(host)
     .toHaveTextContent('F: the order to close 1,200 shares ended with the day, unfilled.');
   expect(close.all()).toHaveLength(4);
+  await page.getByRole('button', { name: 'IBM 5 @ $95.50' }).click();
+  const stop = { symbol: 'IBM', side: 'sell', orderType: 'stop', quantity: 5, stopPrice: 95.5 };
+  expect(desk.panels.get().orderPrefill).toEqual(stop);
 
   await close.last().click();
   await expect.element(host).not.toHaveTextContent('SPY');

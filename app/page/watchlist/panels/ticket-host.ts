@@ -1,3 +1,4 @@
+import { brokerTraits } from '../../../shared/broker-traits';
 import { isSameSymbol } from '../../../shared/symbols';
 import { nameAccount } from '../../foundation/api';
 import { useStore } from '../../foundation/store';
@@ -17,6 +18,11 @@ export function useTicketHost(desk: Desk, symbol: string) {
     ({ account }) =>
       account?.positions.find((position) => isSameSymbol(position.symbol, symbol))?.position,
   );
+  const hasBrokerPrice = useStore(
+    desk.broker,
+    ({ account }) =>
+      held !== undefined && account?.broker && brokerTraits[account.broker].pricesPositions,
+  );
   const foreignListing = useStore(
     desk.broker,
     ({ account }) =>
@@ -28,12 +34,13 @@ export function useTicketHost(desk: Desk, symbol: string) {
     const row = items.get(symbol);
     return row !== undefined && isOutdated(row);
   });
+  const isBrokerAway = useStore(desk.broker, ({ connectionError }) => connectionError !== null);
   const isShown = useStore(desk.panels, ({ railTab }) => railTab === 'orders');
   return {
     symbol,
     lastPrice,
-    // Of a position, the broker has told a newer one.
-    isPriceOld: isRowOld && held === undefined,
+    isPriceOld: isRowOld && !hasBrokerPrice,
+    isBrokerAway,
     isShown,
     change,
     changePercent,

@@ -81,12 +81,16 @@ export const portfolioTexts = defineTexts({
     he: 'הטייק-פרופיט בוטל או הוקטן לטובת פקודת יציאה שנכשלה, והוא לא מוחזר.',
   },
   'portfolio.refused.endedWithDay': {
-    en: 'No stop loss any more: {{positions}}',
-    he: 'כבר אין סטופ-לוס: {{positions}}',
+    en: 'No stop loss any more',
+    he: 'כבר אין סטופ-לוס',
   },
   'portfolio.refused.setAgain': {
     en: 'At this broker a stop loss ends with the trading day. Set it again for the next one.',
     he: 'אצל הברוקר הזה סטופ-לוס פוקע בסוף יום המסחר. הגדירו אותו מחדש ליום הבא.',
+  },
+  'portfolio.refused.fillTicket': {
+    en: 'A click fills the order ticket with the old one:',
+    he: 'לחיצה ממלאת את טופס הפקודה לפי הקודם:',
   },
   'portfolio.refused.notClosed': {
     en: '{{symbol}}: the order to close {{count}} {{count|share|shares}} ended with the day, unfilled.',

@@ -41,6 +41,9 @@ export const tradingOrdersTexts = defineTexts({
     en: 'At Alpaca and Interactive Brokers it ends with the day’s session: set it again for the next one.',
     he: 'ב-Alpaca וב-Interactive Brokers היא פוקעת בסוף יום המסחר: הגדירו אותה מחדש ליום הבא.',
   },
+  'tradingOrders.stopLossLimit': { en: 'Stop loss limit', he: 'לימיט של הסטופ-לוס' },
+  'tradingOrders.lastsUntil': { en: 'Lasts until', he: 'בתוקף עד' },
+  'tradingOrders.untilCancelled': { en: 'you cancel it', he: 'שתבטלו אותה' },
   'tradingOrders.stopLossToggleLabel': { en: 'Toggle stop loss', he: 'הפעלת סטופ-לוס' },
   'tradingOrders.enableSl': { en: 'Enable SL', he: 'הפעלת SL' },
   'tradingOrders.takeProfitPercent': { en: 'Take Profit %', he: 'טייק-פרופיט %' },
@@ -136,8 +139,12 @@ export const tradingOrdersTexts = defineTexts({
     he: '{{exits}} נשארת פתוחה לצד הפקודה הזו, ושתיהן יכולות להתבצע. אחרי שאחת מתבצעת, האפליקציה מקטינה או מבטלת את השנייה, כל עוד היא פועלת.',
   },
   'tradingOrders.onlyOneStands': {
-    en: '{{broker}} takes only one order for the same shares, and {{exits}} stands. You can change its price in Portfolio, under Orders. To close now, send a market order without a locked price.',
-    he: '{{broker}} מקבלת רק פקודה אחת על אותן מניות, ו-{{exits}} נשארת בתוקף. אפשר לשנות את המחיר שלה בלשונית תיק, תחת פקודות. כדי לסגור עכשיו, שלחו פקודת מרקט ללא נעילת מחיר.',
+    en: '{{broker}} takes only one order for the same shares, and {{exits}} stands. You can change its price in Portfolio, under Orders.',
+    he: '{{broker}} מקבלת רק פקודה אחת על אותן מניות, ו-{{exits}} נשארת בתוקף. אפשר לשנות את המחיר שלה בלשונית תיק, תחת פקודות.',
+  },
+  'tradingOrders.closeAtMarket': {
+    en: 'To close now, send a market order without a locked price.',
+    he: 'כדי לסגור עכשיו, שלחו פקודת מרקט ללא נעילת מחיר.',
   },
   'tradingOrders.exitsPassed': {
     en: 'The new price has passed its exits: {{exits}}. Move them too, in Portfolio under Orders, or they won’t protect the position.',
@@ -150,6 +157,10 @@ export const tradingOrdersTexts = defineTexts({
   'tradingOrders.stopPassed': {
     en: 'The market has already passed this stop loss, which is measured from your limit price: it would trigger as soon as the order fills. Move the limit closer to the market.',
     he: 'השוק כבר עבר את הסטופ-לוס הזה, שנמדד ממחיר הלימיט שלכם: הוא יופעל מיד עם ביצוע הפקודה. קרבו את הלימיט למחיר השוק.',
+  },
+  'tradingOrders.triggerPassed': {
+    en: 'The market has already passed this trigger, so the order would not protect your position. Choose another one, or close at market.',
+    he: 'השוק כבר עבר את מחיר הסטופ הזה, ולכן הפקודה לא תגן על הפוזיציה. בחרו מחיר אחר, או סגרו בפקודת מרקט.',
   },
   'tradingOrders.turnsShort': {
     en: 'This closes your position of {{held}} and opens a short one of {{opened}}, without a stop loss. To only close, enter {{held}}.',

@@ -1,8 +1,8 @@
-import type { BrokerId, BrokerOrder } from '../../shared/broker-records';
-import { brokerTraits } from '../../shared/broker-traits';
-import { addDays } from '../../shared/calendar-dates';
-import { etDateOf, etToInstant } from '../../shared/market-time';
-import { nextTradingDay, regularCloseOn, sessionMinutes } from '../../shared/trading-calendar';
+import type { BrokerId, BrokerOrder } from './broker-records';
+import { brokerTraits } from './broker-traits';
+import { addDays } from './calendar-dates';
+import { etDateOf, etToInstant } from './market-time';
+import { nextTradingDay, regularCloseOn, sessionMinutes } from './trading-calendar';
 
 const EXTENDED_MINUTES = sessionMinutes.extendedClose - sessionMinutes.regularClose;
 
