@@ -19,6 +19,7 @@ sys.path.insert(0, os.path.dirname(os.path.dirname(os.path.abspath(__file__))))
 
 from helper_lib.command_line import parse_arguments
 from helper_lib.eastern_time import eastern_date, eastern_instant
+from helper_lib.strategy_lab.bar_list import MAX_BARS
 from helper_lib.strategy_lab.replay import position_notional, replay
 from helper_lib.strategy_lab.reply import LabError, reply_and_exit
 from helper_lib.strategy_lab.schedule import Schedule, bar_instant
@@ -122,7 +123,12 @@ def run_backtest() -> Dict[str, Any]:
     return {
         "symbol": arguments.symbol,
         "barSize": arguments.bar_size,
-        "range": {"start": bars[0]["date"], "end": bars[-1]["date"], "bars": len(bars)},
+        "range": {
+            "start": bars[0]["date"],
+            "end": bars[-1]["date"],
+            "bars": len(bars),
+            "seenAtOnce": min(MAX_BARS, len(bars)),
+        },
         "summary": summarize(result, schedule, bars, position_notional(arguments.params)),
         "trades": result.trades,
         "problems": result.problems,

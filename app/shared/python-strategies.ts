@@ -194,7 +194,8 @@ export interface BacktestReply {
   trades: BacktestTrade[];
   /** What the strategy's decisions got wrong, such as a stop on the wrong side of the price. */
   problems: string[];
-  range: { start: string; bars: number };
+  /** `seenAtOnce`: how many of the newest bars each decision sees at least. */
+  range: { start: string; bars: number; seenAtOnce: number };
   /** The newest lines that the strategy has printed, and the `debug` values of its decisions. */
   output: string[];
   warnings: string[];

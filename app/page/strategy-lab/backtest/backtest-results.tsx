@@ -16,6 +16,11 @@ import { TradesTable } from './trades-table';
 
 type Summary = BacktestReply['summary'];
 
+function readRange(result: BacktestRunRecord['result']) {
+  const { bars = 0, seenAtOnce = bars } = result?.range ?? {};
+  return { bars, seenAtOnce };
+}
+
 function backtestVerdict(
   { totalPnl, trades, winRate }: Summary,
   { period, result }: BacktestRunRecord,
@@ -23,9 +28,12 @@ function backtestVerdict(
 ): string {
   if (trades === 0) {
     if (result?.problems?.length) return t('strategyLab.backtest.verdictMistakes');
+    const { bars, seenAtOnce } = readRange(result);
+    // A longer period would show it no more at once.
+    if (seenAtOnce < bars) return t('strategyLab.backtest.verdictNoTradesOfAll');
     const isLongest = period === backtestWindows.at(-1);
     const key = isLongest ? 'verdictNoTradesInLongest' : 'verdictNoTrades';
-    return t(`strategyLab.backtest.${key}`, { bars: result?.range?.bars ?? 0 });
+    return t(`strategyLab.backtest.${key}`, { bars });
   }
   const figures = { pnl: formatUsd(totalPnl), trades, winRate: winRate.toFixed(0) };
   return t(`strategyLab.backtest.verdict${totalPnl >= 0 ? 'Profit' : 'Loss'}`, figures);
@@ -49,6 +57,7 @@ function Mistakes({ problems }: { problems: string[] }) {
 function SummaryFigures({ summary, run }: { summary: Summary; run: BacktestRunRecord }) {
   const { t } = useI18n();
   const problems = run.result?.problems ?? [];
+  const { bars, seenAtOnce } = readRange(run.result);
   const { positionNotional, avgQuantity, totalPnl, wins, trades, winRate, maxDrawdown } = summary;
   const tone = toneOfPnl(totalPnl);
   return (
@@ -59,6 +68,9 @@ function SummaryFigures({ summary, run }: { summary: Summary; run: BacktestRunRe
       >
         {backtestVerdict(summary, run, t)}
       </BidiText>
+      {seenAtOnce < bars && (
+        <p className="text-soft">{t('strategyLab.backtest.seenAtOnce', { seenAtOnce, bars })}</p>
+      )}
       {problems.length > 0 && <Mistakes problems={problems} />}
       <dl className="grid grid-cols-3 gap-2 lg:grid-cols-5">
         <StatCell

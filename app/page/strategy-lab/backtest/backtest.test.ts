@@ -24,7 +24,10 @@ it('builds the equity curve in order of exit, with one point per second', () => 
     trade(20, 12.2),
     trade(null, 99),
   ];
-  const curve = buildBacktestEquityCurve({ trades, range: { start: at(1), bars: 9 } }, 100);
+  const curve = buildBacktestEquityCurve(
+    { trades, range: { start: at(1), bars: 9, seenAtOnce: 9 } },
+    100,
+  );
   expect(curve?.points.map(({ time, value }) => `${time} ${value.toFixed(1)}`)).toEqual([
     '1 100.0',
     '20 112.4',

@@ -1,15 +1,18 @@
 import { ArrowDownRight, ArrowUpRight, Check, Clock, Radio, X } from 'lucide-react';
 import type { MouseEvent } from 'react';
 import type { StrategySignal } from '../../../shared/python-strategy-signals';
-import { absentFigure, isFigure } from '../../foundation/format';
+import { absentFigure, formatAge, isFigure } from '../../foundation/format';
 import { useI18n } from '../../foundation/i18n';
 import { Badge, Button, classNames, IconButton } from '../../foundation/ui';
 import { formatSignalAge, formatSignalCountdown, formatSignalPrice } from '../../trading';
 import { StatCell } from '../common/stat-cell';
 
+const HOUR_MS = 3_600_000;
+
 function Countdown({ leftMs }: { leftMs: number }) {
   const { t } = useI18n();
-  const time = formatSignalCountdown(leftMs);
+  // Those on daily bars last until the close.
+  const time = leftMs < HOUR_MS ? formatSignalCountdown(leftMs) : formatAge(leftMs);
   const seconds = Math.floor(leftMs / 1000);
   const color = seconds <= 20 ? 'text-loss' : seconds <= 60 ? 'text-warn' : 'text-muted';
   return (

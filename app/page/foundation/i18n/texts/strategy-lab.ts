@@ -110,6 +110,14 @@ export const strategyLabTexts = defineTexts({
     en: 'No trades in this window, which has {{bars}} {{bars|bar|bars}}. If the strategy needs more, as for a long average, ask the copilot for a longer test.',
     he: 'אין עסקאות בתקופה הזו, שיש בה {{bars}} {{bars|נר|נרות}}. אם האסטרטגיה צריכה יותר, למשל לממוצע ארוך, בקשו מה-Copilot בדיקה ארוכה יותר.',
   },
+  'strategyLab.backtest.verdictNoTradesOfAll': {
+    en: 'No trades in this window.',
+    he: 'אין עסקאות בתקופה הזו.',
+  },
+  'strategyLab.backtest.seenAtOnce': {
+    en: 'Each decision sees the newest {{seenAtOnce}} of these {{bars}} bars. An active strategy never sees more.',
+    he: 'כל החלטה רואה את {{seenAtOnce}} הנרות האחרונים מתוך {{bars}}. גם אסטרטגיה פעילה לא רואה יותר.',
+  },
   'strategyLab.backtest.verdictMistakes': {
     en: 'No trades in this window. The strategy has mistakes.',
     he: 'אין עסקאות בתקופה הזו. יש טעויות באסטרטגיה.',
