@@ -76,7 +76,7 @@ async function enterAndOrder(page: Page, account: string): Promise<void> {
   await press(page, 'Open My Workspace');
   await press(page, 'Continue with Google');
   await page.getByRole('banner').getByText(account).filter({ visible: true }).first().waitFor();
-  await press(page, 'Expand panel');
+  // The chosen mission has opened the copilot beside them.
   const orders = page.getByRole('tab', { name: 'Orders', exact: true });
   await tabTo(orders.locator('..').getByRole('tab', { selected: true }));
   await pressUntilFocused(orders, 'ArrowRight');

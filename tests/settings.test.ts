@@ -3,6 +3,7 @@ import { readFileSync } from 'node:fs';
 import type { Browser } from 'playwright-core';
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
 import { SETTINGS_DEFINITIONS } from '../app/app-settings/schema';
+import { SECRET_VALUE_MASK } from '../app/shared/settings';
 import { installAgentToolStandIns } from '../stand-ins/agent-tools';
 import { startAlpacaStandIn } from '../stand-ins/alpaca';
 import { startMarketFeedStandIn } from '../stand-ins/market-feed';
@@ -50,7 +51,11 @@ async function openSettings(saved: Record<string, string>, env: NodeJS.ProcessEn
 
 testWithKeychain('every setting survives saves and a restart', async () => {
   const keychain = stopLater(await startKeychain());
-  const hidden = { TELEMETRY_ENABLED: 'false', TELEMETRY_ERROR_ENDPOINT: 'https://example.test' };
+  const hidden = {
+    AI_NEWS_GEMINI_MODEL: 'unused',
+    TELEMETRY_ENABLED: 'false',
+    TELEMETRY_ERROR_ENDPOINT: 'https://example.test',
+  };
   const { server, page, save, findControl } = await openSettings(hidden, keychain.env);
   await page.locator('select#AI_DIRECTION_CLAUDE_MODEL').waitFor();
 
@@ -64,7 +69,7 @@ testWithKeychain('every setting survives saves and a restart', async () => {
     }
     entered[key] = await control.inputValue();
   }
-  await page.getByText('26 unsaved').waitFor();
+  await page.getByText('25 unsaved').waitFor();
   await save();
   await page.getByText('Settings saved.').waitFor();
 
@@ -75,7 +80,9 @@ testWithKeychain('every setting survives saves and a restart', async () => {
   await server.restart();
   await page.reload();
   for (const [key, value] of Object.entries(entered)) {
-    expect(await (await findControl(key)).inputValue(), key).toBe(key === SECRET_KEY ? '' : value);
+    expect(await (await findControl(key)).inputValue(), key).toBe(
+      key === SECRET_KEY ? SECRET_VALUE_MASK : value,
+    );
   }
   await findControl(SECRET_KEY);
   await page.getByText('A secret is saved.').waitFor();
