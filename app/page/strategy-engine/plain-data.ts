@@ -28,14 +28,17 @@ export function copyPlainData<Value>(value: Value, copies?: Map<unknown, unknown
   return record as Value;
 }
 
-/** Whether the value can be stored as JSON. Repeated references are not allowed. */
+/** Whether the value can be stored as JSON, which leaves out undefined fields. Repeated references are not allowed. */
 export function isJsonSafe(value: unknown, seen?: Set<unknown>): boolean {
   if (value === null || typeof value === 'string' || typeof value === 'boolean') return true;
   if (typeof value === 'number') return Number.isFinite(value);
   if (typeof value !== 'object' || seen?.has(value)) return false;
   const all = (seen ?? new Set()).add(value);
   if (Array.isArray(value)) return value.every((item) => isJsonSafe(item, all));
-  return isPlainRecord(value) && Object.values(value).every((item) => isJsonSafe(item, all));
+  return (
+    isPlainRecord(value) &&
+    Object.values(value).every((item) => item === undefined || isJsonSafe(item, all))
+  );
 }
 
 /** Freezes a value recursively. */

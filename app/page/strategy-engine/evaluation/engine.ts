@@ -8,8 +8,14 @@ import type {
   StrategyEvaluationReport,
 } from '../../../shared/strategy-evaluations';
 import { findHolding } from '../memory/holding';
-import { createStateMemory, stateKeyOf, type StateMemory } from '../memory/state-memory';
-import { copyPlainData } from '../plain-data';
+import type { SavedRun } from '../memory/saved-state';
+import {
+  createStateMemory,
+  listChangedKeys,
+  stateKeyOf,
+  type StateMemory,
+} from '../memory/state-memory';
+import { copyPlainData, isJsonSafe } from '../plain-data';
 import type { StrategyModule, StrategyPlan } from '../types';
 import {
   appendEvents,
@@ -20,6 +26,7 @@ import {
 import { followEarlyClose } from './early-close';
 import {
   buildEvaluationKey,
+  followsPrices,
   isDueToday,
   isIntradayStrategy,
   resolveCadence,
@@ -28,6 +35,7 @@ import {
 import { createLateTriggers } from './late-triggers';
 import { createModuleCache, type CachedModule, type ModuleCache } from './module-cache';
 import { findMissingBars, listRequiredBarSizes } from './required-bars';
+import { unmatchedResult } from './result';
 import { convertAfterSplit, runStrategyEvaluation } from './run-evaluation';
 import { isLate, listStartedTriggers, listTriggerTimes, resolveStrategySchedule } from './schedule';
 import { createStrategyContext } from './strategy-context';
@@ -148,7 +156,7 @@ export function createEvaluationEngine(
     return true;
   }
 
-  /** New code runs anew, also on the present bar. */
+  /** New code doesn't repeat the present bar, unless the old one has failed on it. */
   function findEntry(stateKey: string, strategyId: string, rules: string): EngineEntry {
     const entry = entries.get(stateKey) ?? {
       strategyId,
@@ -162,7 +170,8 @@ export function createEvaluationEngine(
     entries.set(stateKey, entry);
     if (entry.rules !== rules) {
       entry.lateTriggers.repeatFailed();
-      Object.assign(entry, { rules, ...noRun, ...noWait });
+      const evaluationKey = entry.report?.ok === false ? null : entry.evaluationKey;
+      Object.assign(entry, { rules, ...noRun, ...noWait, evaluationKey });
     }
     return entry;
   }
@@ -218,19 +227,26 @@ export function createEvaluationEngine(
     } else if (waitsFor) {
       if (isNewWait) report([{ level: 'warn', label: 'WAIT', message: waitsFor.text }]);
     } else if (isDue && !timeoutGuard.isSuspended(strategy)) {
-      const before = memory.startRun(owner, evaluationKey, today);
-      entry.report = run(strategy, module, context, schedule, before);
-      const { isStopped = false, nextState } = entry.report;
-      timeoutGuard.recordRun(strategy, isStopped);
-      const moment = { evaluationKey, day: today, rules };
-      const changedKeys = memory.endRun(owner, moment, before, nextState);
+      const { state } = saved;
       const { currentTrigger } = schedule;
-      entry.report.asksOnce = changedKeys.length > 0 || currentTrigger !== null;
-      if (currentTrigger) {
-        entry.report.isLate = isLate(currentTrigger);
-        lateTriggers.recordRun(currentTrigger.key, entry.report);
+      const earlier = memory.findRun(owner, evaluationKey);
+      if (earlier) {
+        entry.report = restoreReport(earlier, strategy, { rules, state });
+      } else {
+        entry.report = run(strategy, module, context, schedule, state);
+        const { ok, isStopped = false, nextState: after } = entry.report;
+        timeoutGuard.recordRun(strategy, isStopped);
+        const changedKeys = listChangedKeys(state, after);
+        entry.report.asksOnce = changedKeys.length > 0 || currentTrigger !== null;
+        if (currentTrigger) entry.report.isLate = isLate(currentTrigger);
+        // The next price comes at once, and would only repeat what has changed nothing.
+        if (ok && (changedKeys.length > 0 || !followsPrices(cadence))) {
+          const lastRun = { evaluationKey, rules, report: toSavedReport(entry.report) };
+          memory.endRun(owner, today, lastRun, { changedKeys, after });
+        }
+        report(evaluationEvents(strategy, context, schedule, entry.report, state, changedKeys));
       }
-      report(evaluationEvents(strategy, context, schedule, entry.report, before, changedKeys));
+      if (currentTrigger) lateTriggers.recordRun(currentTrigger.key, entry.report);
       entry.evaluationKey = evaluationKey;
       entry.lastEvaluatedAt = context.runtime.generatedAt;
     }
@@ -268,6 +284,27 @@ function run(
 ): StrategyEvaluationReport {
   const ownContext = createStrategyContext(context, readParameters(strategy, module), schedule);
   return runStrategyEvaluation(module, ownContext, state);
+}
+
+/** Null if JSON can't hold what the strategy has returned. */
+function toSavedReport({
+  result: { debug: _, ...result },
+  asksOnce,
+  isLate,
+}: StrategyEvaluationReport): SavedRun['report'] {
+  return isJsonSafe(result) ? { result, asksOnce, isLate } : null;
+}
+
+/** Returns the report of a run before the page was started, or in another window. */
+function restoreReport(
+  { report, rules: oldRules }: SavedRun,
+  { id, name = id }: ClientStrategyDocument,
+  { rules, state }: { rules: string; state: Record<string, unknown> },
+): StrategyEvaluationReport {
+  // The order of an old match has the terms of its time.
+  const known = oldRules === rules ? report : null;
+  const result = unmatchedResult(name, '');
+  return { ok: true, durationMs: 0, logs: [], nextState: state, result, ...known };
 }
 
 /** Compiles the strategy if it is active and runs anywhere. */

@@ -73,6 +73,10 @@ export function buildEvaluationKey(
   return key.join('|');
 }
 
+/** Whether a strategy runs at each price, and not once for a bar or a trigger. */
+export const followsPrices = (cadence: EvaluationCadence) =>
+  cadence === 'tick' || cadence === 'bar_update';
+
 /**
  * Whether a strategy's trigger, or the bar that it waits for, is of today. At night, on weekends and
  * before the open, the newest bar may be an earlier day's: its signal would come too late.
@@ -84,8 +88,7 @@ export function isDueToday(
   cadence: EvaluationCadence,
 ): boolean {
   if (schedule.isTriggerWindow) return true;
-  const followsPrices = cadence === 'tick' || cadence === 'bar_update';
-  const bar = followsPrices ? context.latestBar : latestBarForSize(context, barSize);
+  const bar = followsPrices(cadence) ? context.latestBar : latestBarForSize(context, barSize);
   const day = bar && marketMomentOf(bar)?.date;
   return !day || day >= schedule.dateEt;
 }

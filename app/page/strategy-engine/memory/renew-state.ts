@@ -45,7 +45,7 @@ function follow(saved: SavedState, { holding: now, today, convert }: Present): S
   const state = converted ?? dropNumbers(saved.state);
   const hasLost = !converted && Object.keys(state).length < Object.keys(saved.state).length;
   const split = hasLost ? { factor, date: today } : undefined;
-  return { ...followed, state, before: state, split };
+  return { ...followed, state, split };
 }
 
 /**
@@ -60,9 +60,8 @@ export function renewState(saved: SavedState, present: Present): SavedState {
   const hasNewRules = saved.rules !== undefined && saved.rules !== rules;
   const firstRules = (holding && saved.rules) ?? rules;
   if ((isIntraday && saved.day < today) || (hasNewRules && !isInvolved)) {
-    const empty = { state: {}, before: {}, evaluationKey: '', day: today };
     const enteredOn = holding ? saved.enteredOn : undefined;
-    return { ...followed, ...empty, rules: firstRules, enteredOn };
+    return { ...followed, state: {}, day: today, rules: firstRules, enteredOn };
   }
   return followed.rules === firstRules ? followed : { ...followed, rules: firstRules };
 }

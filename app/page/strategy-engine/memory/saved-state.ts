@@ -1,5 +1,6 @@
 /** What a strategy holds and remembers of a symbol, as it is stored. */
 import { isSameAccount } from '../../../shared/account-names';
+import type { StrategyEvaluationReport } from '../../../shared/strategy-evaluations';
 import type { StrategyAccount } from '../../../shared/strategy-executions';
 import { isRecord, readRecord, readText } from '../../../shared/value-readers';
 import { isJsonSafe } from '../plain-data';
@@ -22,6 +23,15 @@ export interface SplitNotice {
   date: string;
 }
 
+/** The last run of a strategy on a symbol. */
+export interface SavedRun {
+  evaluationKey: string;
+  /** Hash of the code and parameters. */
+  rules: string;
+  /** What it asked for: the page may have ended before that was done. Null if that can't be known. */
+  report: Pick<StrategyEvaluationReport, 'result' | 'asksOnce' | 'isLate'> | null;
+}
+
 /** A strategy's memory of one symbol in one account. */
 export interface SavedState {
   /** Null for strategies that only alert; missing in older versions. */
@@ -29,9 +39,7 @@ export interface SavedState {
   /** YYYY-MM-DD, Eastern Time: the day to which the state belongs. */
   day: string;
   state: State;
-  /** The evaluation that made the last change, and the state before it. */
-  evaluationKey: string;
-  before: State;
+  lastRun?: SavedRun | undefined;
   /** Hash of the code and parameters. While shares are held: of those at the beginning. */
   rules?: string;
   holding: Holding | null;
@@ -54,8 +62,7 @@ function readState(value: unknown): SavedState | null {
   return {
     ...(value as unknown as SavedState),
     state: readRecord(value['state']),
-    before: readRecord(value['before']),
-    evaluationKey: readText(value['evaluationKey']),
+    lastRun: isRecord(value['lastRun']) ? (value['lastRun'] as unknown as SavedRun) : undefined,
     holding: isRecord(value['holding']) ? (value['holding'] as unknown as Holding) : null,
   };
 }
@@ -83,9 +90,7 @@ export const keepSafe = (state: State): State =>
 
 /** Entries that JSON can't hold last as long as the page. */
 export function writeStates({ accounts, ...owner }: StoredStates): string {
-  const safe = accounts.map((saved) => {
-    return { ...saved, state: keepSafe(saved.state), before: keepSafe(saved.before) };
-  });
+  const safe = accounts.map((saved) => ({ ...saved, state: keepSafe(saved.state) }));
   return JSON.stringify({ ...owner, accounts: safe });
 }
 

@@ -71,15 +71,48 @@ test('a strategy goes on after a reload, and counts the bar of the reload once',
   expect([second(51), second(52)]).toEqual(['2', '3']);
 });
 
-test('a bar that is evaluated again after a reload keeps what was noted the first time', () => {
-  const { openWindow } = createBrowser(`
-    if (context.price > 100) sdk.state.sold = true;
-    return { summary: String(sdk.state.sold) };`);
-  const at = (lastPrice: number) => ({ watchItem: { lastPrice } });
-  expect(openWindow()(50, at(101))).toBe('true');
-  const reloaded = openWindow();
-  reloaded(50, at(99));
-  expect(reloaded(51, at(99))).toBe('true');
+describe('what has run on a bar', () => {
+  const at = (position: number, lastPrice = 100) => ({
+    ...holds(position),
+    watchItem: { lastPrice },
+  });
+  /** Buys 20, and later sells what it has bought, not what the user had before. */
+  const buys = `
+    const held = context.position?.position ?? 0;
+    if (sdk.state.before === undefined) {
+      sdk.state.before = held;
+      return sdk.actions.signal('long', 'Buys.', { orderPayload: { side: 'buy', quantity: 20 } });
+    }
+    const orderPayload = { side: 'sell', quantity: held - sdk.state.before };
+    return sdk.actions.signal('exit', 'Sells.', { orderPayload });`;
+  const live = { definition: { executionMode: 'live' } } as const;
+
+  it.each<[string, Partial<ClientStrategyDocument>]>([
+    ['a reload', {}],
+    ['an edit', { code: `exports.evaluate = (context, sdk) => { ${buys} };` }],
+  ])('has run, also after %s', (_, changes) => {
+    const { open } = createBrowser(buys);
+    const order = ([run]: ClientStrategyEvaluation[]) =>
+      run && buildStrategyOrder(run, 'key')?.intent;
+    expect(order(open(live)(50, at(0)))).toMatchObject({ side: 'buy', quantity: 20 });
+    const later = open({ ...live, ...changes });
+    later(50, at(20));
+    expect(order(later(51, at(20)))).toMatchObject({ side: 'sell', quantity: 20 });
+  });
+
+  it('still has its order, if the page ended before that was sent', () => {
+    const { open } = createBrowser(buys);
+    open(live)(50, at(0));
+    const [run] = open(live)(50, at(0));
+    expect(run!.report).toMatchObject({ asksOnce: true, result: { summary: 'Buys.' } });
+    expect(buildStrategyOrder(run!, 'key')?.intent).toMatchObject({ side: 'buy', quantity: 20 });
+  });
+
+  it('isn’t repeated by a strategy that remembers nothing', () => {
+    const { openWindow } = createBrowser('return { summary: String(context.price) };');
+    expect(openWindow()(50, at(0, 101))).toBe('101');
+    expect(openWindow()(50, at(0, 99))).toBe('101');
+  });
 });
 
 test('what was deleted stays forgotten, also after a reload', () => {

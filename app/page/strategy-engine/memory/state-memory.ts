@@ -14,6 +14,7 @@ import {
   isOfAccount,
   parseStates,
   writeStates,
+  type SavedRun,
   type SavedState,
   type State,
   type StoredStates,
@@ -52,12 +53,18 @@ const isShared = ({ strategy }: StateOwner) => strategy.definition?.executionMod
 
 const isEmpty = (state: State) => Object.keys(state).length === 0;
 
-const isBlank = ({ state, before, holding, enteredOn }: SavedState) =>
-  isEmpty(state) && isEmpty(before) && !holding && !enteredOn;
+const isBlank = ({ state, lastRun, holding, enteredOn }: SavedState) =>
+  isEmpty(state) && !lastRun && !holding && !enteredOn;
 
 /** A reset simulation is another account, and the old one never returns. */
 const isGone = ({ account }: SavedState, active: StrategyAccount) =>
   account?.broker === 'simulation' && active.broker === 'simulation';
+
+/** Returns the entries that a run has added, changed or deleted. */
+export function listChangedKeys(before: State, after: State): string[] {
+  const keys = new Set([...Object.keys(before), ...Object.keys(after)]);
+  return [...keys].filter((key) => !isSame(before[key], after[key]));
+}
 
 function isSame(first: unknown, second: unknown): boolean {
   if (Object.is(first, second)) return true;
@@ -111,8 +118,6 @@ export function createStateMemory(storage?: StateStorage, now: () => number = Da
       account,
       day,
       state: {},
-      before: {},
-      evaluationKey: '',
       holding: null,
     };
 
@@ -155,34 +160,31 @@ export function createStateMemory(storage?: StateStorage, now: () => number = Da
     },
 
     /**
-     * Returns the state for a run. An evaluation that is repeated after a reload starts as it did
-     * the first time: a strategy that counts bars would otherwise count this one twice.
+     * Returns the run with this key, in whatever account. What has run on a bar has run, whoever starts
+     * the page again: it would take what it has just bought for the user's.
      */
-    startRun(owner: StateOwner, evaluationKey: string, day: string): State {
-      const saved = find(list(owner), owner, day);
-      return saved.evaluationKey === evaluationKey ? saved.before : saved.state;
+    findRun(owner: StateOwner, evaluationKey: string): SavedRun | undefined {
+      const saved = list(owner).find(({ lastRun }) => lastRun?.evaluationKey === evaluationKey);
+      // What it asked for was meant for that account.
+      const isOwn = saved && isOfAccount(saved, owner.account);
+      return saved?.lastRun && (isOwn ? saved.lastRun : { ...saved.lastRun, report: null });
     },
 
-    /** Stores what a run has changed, and returns the keys. */
+    /** Stores a run, and what it has changed. */
     endRun(
       owner: StateOwner,
-      { evaluationKey, day, rules }: { evaluationKey: string; day: string; rules: string },
-      before: State,
-      after: State,
-    ): string[] {
-      const changed = [...new Set([...Object.keys(before), ...Object.keys(after)])].filter(
-        (key) => !isSame(before[key], after[key]),
-      );
-      if (changed.length === 0) return changed;
+      day: string,
+      lastRun: SavedRun,
+      { changedKeys, after }: { changedKeys: readonly string[]; after: State },
+    ): void {
       change(owner, day, (saved) => {
         const state = { ...saved.state };
-        for (const key of changed) {
+        for (const key of changedKeys) {
           if (after[key] === undefined) delete state[key];
           else state[key] = after[key];
         }
-        return { ...saved, rules: saved.rules ?? rules, day, state, evaluationKey, before };
+        return { ...saved, rules: saved.rules ?? lastRun.rules, day, state, lastRun };
       });
-      return changed;
     },
 
     /** Notes that the strategy itself has entered: it goes on watching those shares. */
