@@ -125,6 +125,10 @@ export const strategyTexts = defineTexts({
     en: "Order not sent. The strategy's action describes no valid order.",
     he: 'הפקודה לא נשלחה. הפעולה של האסטרטגיה לא מתארת פקודה תקינה.',
   },
+  UNKNOWN_ORDER_WORD: {
+    en: 'Order not sent. Nimbrel doesn’t know what the strategy means by "{{word}}".',
+    he: 'הפקודה לא נשלחה. Nimbrel לא יודע מה האסטרטגיה מתכוונת ב-"{{word}}".',
+  },
   ORDER_FOR_OTHER_SYMBOL: {
     en: 'Order not sent. The strategy runs on {{symbol}}, and can trade nothing else.',
     he: 'הפקודה לא נשלחה. האסטרטגיה פועלת על {{symbol}}, ולא יכולה לסחור בשום דבר אחר.',

@@ -313,7 +313,7 @@ describe('an exit', () => {
   });
 
   test.each([
-    ['an order of an unknown type', { orderPayload: { orderType: 'MKT' } }],
+    ['an order of an unknown type', { orderPayload: { orderType: 'MOC' } }],
     ['no order', undefined],
   ])('whose action describes %s has a card', async (_, payload) => {
     const page = await openPage();

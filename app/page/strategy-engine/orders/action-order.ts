@@ -2,12 +2,11 @@ import type {
   ClientStrategyDefinition,
   ClientStrategyDocument,
 } from '../../../shared/client-strategies';
-import {
-  ORDER_TYPES,
-  type ManualOrderRequest,
-  type OrderSide,
-  type StopLossRequest,
-  type TakeProfitRequest,
+import type {
+  ManualOrderRequest,
+  OrderSide,
+  StopLossRequest,
+  TakeProfitRequest,
 } from '../../../shared/manual-orders';
 import type { StrategyContext } from '../../../shared/strategy-context';
 import type { StrategyAction, StrategySignalDirection } from '../../../shared/strategy-evaluations';
@@ -16,6 +15,7 @@ import { isSameSymbol, normalizeSymbol } from '../../../shared/symbols';
 import { isRecord, readText } from '../../../shared/value-readers';
 import { describesExit } from './exit-words';
 import { isEntryPending } from './order-reference';
+import { readOrderType, readSide } from './order-words';
 import { resolvePositionCash, sharesFor, toPositive } from './position-cash';
 import { currentPriceOf, isAgainstPosition, positionOf } from './position';
 
@@ -25,12 +25,6 @@ const DEFAULT_QUANTITY = 100;
 type OrderDescription = Partial<
   Record<keyof ManualOrderRequest | 'positionCash' | 'notional' | 'intent' | 'reason', unknown>
 >;
-
-/** Defaults to the first choice. Returns null for an unknown value. */
-function readChoice<Word extends string>(value: unknown, words: readonly Word[]): Word | null {
-  const choice = readText(value).trim().toLowerCase();
-  return (choice ? words.find((word) => word === choice) : words[0]) ?? null;
-}
 
 /** Returns null for an action without an order. */
 export function readDescription(action: StrategyAction): OrderDescription | null {
@@ -101,12 +95,8 @@ export function actionToOrderIntent(
   const intent = readText(described.intent).trim();
   const signal = action.signal ?? matchSignal;
   const isClosing = asksToClose(action) || (!intent && signal === 'exit');
-  const side = readChoice(
-    described.side,
-    isClosing && position > 0 ? ['sell', 'buy'] : ['buy', 'sell'],
-  );
-  // An unknown value gets no default, which could be the wrong side or a market order.
-  const orderType = readChoice(described.orderType, ORDER_TYPES);
+  const side = readSide(described.side, isClosing && position > 0 ? 'sell' : 'buy');
+  const orderType = readOrderType(described.orderType, 'market');
   if (!side || !orderType) return null;
 
   const isAgainst = isAgainstPosition(side, position);

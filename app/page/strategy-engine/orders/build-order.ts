@@ -11,6 +11,7 @@ import { actionToOrderIntent, readDescription } from './action-order';
 import { entryRuleToOrderIntent } from './entry-rule-order';
 import { addExitRules } from './exit-rules';
 import { toPositive } from './position-cash';
+import { readSide } from './order-words';
 import { currentPriceOf, positionOf } from './position';
 
 /** The order for a match. */
@@ -68,7 +69,11 @@ const contrarySignals: Record<string, readonly unknown[]> = {
  * The definition's entry rule applies only to plain matches. A match that asks for its own order,
  * or signals an exit or the opposite direction, must not open a position through it.
  */
-function isForRule({ actions, signal }: StrategyEvaluationResult, side = ''): boolean {
+export function isForRule(
+  { actions, signal }: StrategyEvaluationResult,
+  written: string | undefined,
+): boolean {
+  const side = written === 'close' ? written : (written && readSide(written, 'buy')) || '';
   const asksForOther = actions.some(
     (action) =>
       readDescription(action) ||

@@ -10,6 +10,7 @@ import { toFiniteNumberOrNull } from '../../../shared/value-readers';
 import { roundHalfAway } from '../indicators/rounding';
 import { addExitRules } from './exit-rules';
 import { isEntryPending } from './order-reference';
+import { readOrderType, readSide } from './order-words';
 import { resolvePositionCash, sharesFor, toPositive } from './position-cash';
 import { currentPriceOf, positionOf } from './position';
 
@@ -39,7 +40,7 @@ function resolveSide(
     return position > 0 ? 'sell' : 'buy';
   }
   const isFlat = position === 0 && !isWaiting;
-  return isFlat && (side === 'buy' || side === 'sell') ? side : null;
+  return isFlat && side ? readSide(side, 'buy') : null;
 }
 
 function resolveQuantity(
@@ -70,8 +71,9 @@ export function entryRuleToOrderIntent(
   const side = resolveSide(entry, position, isEntryPending(context, strategyId));
   const quantity = resolveQuantity(definition, position, currentPrice);
   const price = resolvePrice(entry, currentPrice, currentPrice);
-  const orderType = entry.orderType ?? 'market';
-  if (!side || quantity === null || (orderType !== 'market' && !toPositive(price))) return null;
+  const orderType = readOrderType(entry.orderType, 'market');
+  if (!side || !orderType || quantity === null || (orderType !== 'market' && !toPositive(price)))
+    return null;
 
   const order = {
     symbol: context.symbol,

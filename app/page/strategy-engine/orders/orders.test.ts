@@ -167,10 +167,29 @@ test.each<[object, string | null]>([
   [{ side: ' SELL', orderType: 'Limit', limitPrice: 99 }, 'sell limit'],
   [{}, 'buy market'],
   [{ side: 'short' }, null],
-  [{ orderType: 'LMT', limitPrice: 99 }, null],
+  [{ side: 'long', orderType: 'MKT' }, 'buy market'],
+  [{ orderType: 'LMT', limitPrice: 99 }, 'buy limit'],
+  [{ orderType: 'constructor' }, null],
 ])('an action’s order with %j becomes: %s', (payload, expected) => {
   const order = orderOf({ actions: [act({ quantity: 1, ...payload })] });
   expect(order && `${order.side} ${order.orderType}`).toBe(expected);
+});
+
+test.each<[string, Match, object | null]>([
+  ['lnog', { actions: [act({ side: 'lnog', quantity: 5 })] }, { intent: 'entry', quantity: 5 }],
+  [
+    'MOC',
+    { position: 40, actions: [act({ orderType: 'MOC' }, { type: 'close_position' })] },
+    { intent: 'exit', side: 'sell', quantity: 40 },
+  ],
+  ['lnog', { definition: { entry: { ...entry, side: 'lnog' as never } } }, { intent: 'entry' }],
+  ['', { definition: { entry: { ...entry, side: 'long' as never } } }, null],
+])('an order that says "%s" is refused, not forgotten', (word, match, intent) => {
+  const run = makeMatch({ definition: shares, ...match });
+  const refused = findRefusedOrder(run, buildStrategyOrder(run, 'key')?.intent);
+  const reason = { code: 'UNKNOWN_ORDER_WORD', values: { word } };
+  if (intent) expect(refused).toMatchObject({ intent, reason });
+  else expect([refused, summarize(match)]).toEqual([null, 'entry buy 10']);
 });
 
 describe('the entry rule of a definition', () => {

@@ -6,7 +6,8 @@ import { isSameSymbol, normalizeSymbol } from '../../../shared/symbols';
 import { readText } from '../../../shared/value-readers';
 import { moneyText } from '../safety/checks';
 import { asksToClose, readDescription } from './action-order';
-import { buildClosingOrder } from './build-order';
+import { buildClosingOrder, isForRule } from './build-order';
+import { findUnknownWord } from './order-words';
 import { resolvePositionCash, toPositive } from './position-cash';
 
 export interface RefusedOrder {
@@ -34,6 +35,28 @@ function findOtherSymbol({ report, context }: ClientStrategyEvaluation): Refused
   return null;
 }
 
+/** Returns the order that says something like `side: "lnog"`, in an action or in the entry rule. */
+function findUnreadable({ report, context, strategy }: ClientStrategyEvaluation) {
+  const result = report?.result;
+  const rule = strategy.definition?.entry;
+  const isOfRule = result && rule?.enabled && rule.side && isForRule(result, rule.side);
+  const orders = [
+    ...(result?.actions ?? []).map(readDescription),
+    isOfRule ? { ...rule, side: rule.side === 'close' ? undefined : rule.side } : null,
+  ];
+  for (const order of orders) {
+    const word = order && findUnknownWord(order);
+    if (!word) continue;
+    const asksToExit = result?.signal === 'exit' || result?.actions.some(asksToClose);
+    const closing = asksToExit ? buildClosingOrder(context) : null;
+    const quantity = toPositive(order.quantity) ?? 1;
+    const { symbol } = context;
+    const entry = { symbol, side: 'buy', intent: 'entry', orderType: 'market', quantity } as const;
+    return { intent: closing ?? entry, reason: codedText('UNKNOWN_ORDER_WORD', { word }) };
+  }
+  return null;
+}
+
 /** Authors may expect that a live strategy's exit signal closes the position, which takes an order. */
 function signalsExitOnly({ strategy, report }: ClientStrategyEvaluation): boolean {
   const { signal = null, actions = [] } = report?.result ?? {};
@@ -48,8 +71,8 @@ export function findRefusedOrder(
   order: StrategyOrderIntent | undefined,
 ): RefusedOrder | null {
   const { context, report, strategy } = run;
-  const other = findOtherSymbol(run);
-  if (other) return other;
+  const unsent = findOtherSymbol(run) ?? (order ? null : findUnreadable(run));
+  if (unsent) return unsent;
   if (order?.quantity === 0) {
     const { symbol, positionCash, referencePrice, limitPrice } = order;
     const cash = moneyText(positionCash ?? resolvePositionCash(strategy.definition));

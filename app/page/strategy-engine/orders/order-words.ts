@@ -1,0 +1,36 @@
+/** The words of an order, as authors write them. */
+import type { OrderSide, OrderType } from '../../../shared/manual-orders';
+import { readText } from '../../../shared/value-readers';
+
+/** "short" is missing: of a long position, it could mean either a sale or a new short one. */
+const sides = new Map<string, OrderSide>([
+  ['buy', 'buy'],
+  ['long', 'buy'],
+  ['sell', 'sell'],
+]);
+
+const orderTypes = new Map<string, OrderType>([
+  ['market', 'market'],
+  ['mkt', 'market'],
+  ['limit', 'limit'],
+  ['lmt', 'limit'],
+  ['stop', 'stop'],
+  ['stp', 'stop'],
+]);
+
+/** Returns the fallback for a missing word, and null for an unknown one, which could mean anything. */
+const createReader =
+  <Word>(words: ReadonlyMap<string, Word>) =>
+  (value: unknown, fallback: Word): Word | null => {
+    const written = readText(value).trim().toLowerCase();
+    return written ? (words.get(written) ?? null) : fallback;
+  };
+
+export const readSide = createReader(sides);
+export const readOrderType = createReader(orderTypes);
+
+/** Returns the first word of an order that has no meaning. */
+export function findUnknownWord(order: { side?: unknown; orderType?: unknown }): string | null {
+  if (!readSide(order.side, 'buy')) return readText(order.side);
+  return readOrderType(order.orderType, 'market') ? null : readText(order.orderType);
+}
