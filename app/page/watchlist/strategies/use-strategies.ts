@@ -35,7 +35,9 @@ function noteEntry(
   { strategyId, symbol, account }: StrategyExecutionRecord,
 ): void {
   const strategy = strategies.get().documents.find(({ id }) => id === strategyId);
-  if (strategy) strategyMemory.noteEntry({ strategy, symbol, account });
+  if (!strategy) return;
+  strategyMemory.noteEntry({ strategy, symbol, account });
+  strategies.set(({ entryCount }) => ({ entryCount: entryCount + 1 }));
 }
 
 /**
