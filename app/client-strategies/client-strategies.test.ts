@@ -307,8 +307,10 @@ test('only what the stored strategy may still send goes out', async () => {
   await refuses(exit, 'APPROVAL_NEEDED');
   await store.assertMaySend({ ...order, isApproved: true });
   await store.save('a', { ...live, status: 'paused' });
-  await refuses({ ...exit, isApproved: true }, 'STRATEGY_NOT_ACTIVE');
-  await refuses({ ...order, strategyId: 'b' }, 'STRATEGY_NOT_ACTIVE');
+  await refuses(exit, 'STRATEGY_NOT_ACTIVE');
+  await refuses({ ...order, isApproved: true }, 'STRATEGY_NOT_ACTIVE');
+  await store.assertMaySend({ ...exit, isApproved: true });
+  await refuses({ ...exit, strategyId: 'b', isApproved: true }, 'STRATEGY_NOT_ACTIVE');
   writeFileSync(file, '[{"id":"a"');
   await expect(store.assertMaySend(order)).rejects.toThrow(`${file} is damaged`);
 });

@@ -116,12 +116,14 @@ export function createStrategyStore({
 
     /**
      * Throws unless the stored strategy may send this order. Pages keep copies of strategies, and may
-     * go on running one that was paused, edited or deleted here. An exit isn't held up by an edit.
+     * go on running one that was paused, edited or deleted here. An exit isn't held up by an edit, nor an
+     * approved one by a pause.
      */
     async assertMaySend(order: StrategyExecutionLogEntry): Promise<void> {
       const strategy = await find(order.strategyId);
       const change = findStrategyChange(order, strategy);
-      const mayExit = order.payload?.intent === 'exit' && strategy?.status === 'active';
+      const isWanted = strategy?.status === 'active' || (strategy && order.isApproved);
+      const mayExit = order.payload?.intent === 'exit' && isWanted;
       const needsApproval = strategy?.definition?.executionMode !== 'live' && !order.isApproved;
       const reason = (!mayExit && change) || (needsApproval && codedText('APPROVAL_NEEDED'));
       if (reason) throw new AppError(reason, { httpStatus: 409, outcome: 'refused' });

@@ -10,14 +10,15 @@ import { describePassedStop } from '../orders/passed-stop';
 import { wasClosedSince } from './exit-retries';
 import { findOverlap } from './overlap-guard';
 import {
+  expire,
   explain,
   isRefusedFor,
   isSameEtDayRecord,
   orderIntentKey,
   pendingIntentKey,
+  refuse,
   strategySymbolKey,
 } from './records';
-import { refuse } from './refusals';
 import type { DeskParts } from './types';
 
 type Execution = StrategyExecutionRecord;
@@ -49,22 +50,24 @@ export function createApprovals({
   getInputs,
   now,
 }: ApprovalsOptions) {
-  function findEnd(record: Execution): CodedText | null | undefined {
+  /** Returns why nobody has to answer any more. An exit outlasts a pause or an edit of its strategy. */
+  function findWithdrawal(record: Execution): CodedText | null | undefined {
     const { strategies, fills, runs } = getInputs();
-    if (!isSameEtDayRecord(record, now())) return codedText('APPROVAL_EXPIRED');
     const isExit = record.payload.intent === 'exit';
     // The fills are those of the active account.
     const isActive = runs.some(({ context }) => isSameAccount(context.accountName, record.account));
     if (isExit && isActive && wasClosedSince(record, fills ?? []))
       return codedText('NO_POSITION_LEFT');
     const strategy = strategies?.find(({ id }) => id === record.strategyId);
-    return strategies && findStrategyChange(record, strategy);
+    if (!strategies || (isExit && strategy)) return null;
+    return findStrategyChange(record, strategy);
   }
 
   function expireOutdated(): void {
     for (const record of listPending()) {
-      const reason = findEnd(record);
+      const reason = findWithdrawal(record);
       if (reason) journal.note({ ...record, status: 'expired', ...explain([reason]) });
+      else if (!isSameEtDayRecord(record, now())) journal.note(expire(record), { hasCard: true });
     }
   }
 
@@ -99,8 +102,8 @@ export function createApprovals({
 
   return {
     /**
-     * Withdraws orders of earlier days, of strategies that have changed since, and exits of positions that
-     * have been closed otherwise.
+     * Withdraws orders of earlier days, entries of strategies that have changed since, and exits of
+     * positions that have been closed otherwise.
      */
     expireOutdated,
 
@@ -129,7 +132,9 @@ export function createApprovals({
         return;
       }
       const record: Execution = { ...approval, ...explain([]), payload, isApproved: true };
-      const reason = findOverlap(journal.list(), record, now());
+      const isExit = payload.intent === 'exit';
+      // The server knows whether an exit may follow another order so soon.
+      const reason = isExit ? null : findOverlap(journal.list(), record, now());
       if (reason) {
         const refused = refuse(record, codedText('OVERLAP_GUARD', { reason: [reason] }));
         journal.note(refused, { hasCard: true });
@@ -142,6 +147,10 @@ export function createApprovals({
         // The user may click long after the order. Only the log tells when it was sent.
         journal.returnApproval({ ...record, status: 'submitting' });
         log.readNow();
+      } else if (isExit && outcome.isRetried) {
+        // The strategy may not ask again.
+        const { error, reasons, isWithdrawn } = outcome;
+        journal.note({ ...approval, error, reasons, isWithdrawn });
       } else {
         journal.note({ ...outcome, isRetried: undefined }, { hasCard: true });
       }

@@ -45,8 +45,10 @@ export function listRecords(executions: readonly Execution[], now: number) {
     );
   const isOfToday = ({ record }: Execution) => hasOrder(record) && isSameEtDayRecord(record, now);
 
+  const isPending = ({ record }: Execution) => record.status === 'pending_manual';
+
   const pending = select(
-    (one) => one.record.status === 'pending_manual' && (one.isOwn || isOfToday(one)),
+    (one) => isPending(one) && (one.isOwn || isOfToday(one)),
     (newer, { record, isOwn }) =>
       (!isOwn || (newer.isSent && !newer.isOwn)) &&
       (isSameIntent(newer.record, record) || isOfOtherWindow(newer.record, record)),
@@ -54,7 +56,10 @@ export function listRecords(executions: readonly Execution[], now: number) {
   const failed = select(
     ({ hasCard, record }) => hasCard && record.error !== null,
     (newer, { record }) =>
-      hasNoOrder(record) && newer.hasCard && isSameIntent(newer.record, record),
+      hasNoOrder(record) &&
+      (((newer.hasCard || isPending(newer)) && isSameIntent(newer.record, record)) ||
+        // The user has answered there.
+        isOfOtherWindow(newer.record, record)),
   );
   const sent = select(
     (one) => isSentUnasked(one.record) && isOfToday(one),

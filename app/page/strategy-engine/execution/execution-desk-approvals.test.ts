@@ -1,4 +1,4 @@
-import { describe, expect, test, vi } from 'vitest';
+import { beforeEach, describe, expect, test, vi } from 'vitest';
 import type { BrokerExecution } from '../../../shared/broker-records';
 import type { StrategyContext } from '../../../shared/strategy-context';
 import type { StrategyExecutionRecord } from '../../../shared/strategy-executions';
@@ -251,6 +251,82 @@ describe('an approval', () => {
     await page.approveRecord(page.getView().pendingManualRecords[0]!.id);
     expect(page.getView().records.at(-1)).toMatchObject({ status, payload: { quantity: 10 } });
     expect(server.orders).toHaveLength(orders);
+  });
+
+  describe('of an exit', () => {
+    const entry = { enabled: true, side: 'close', quantity: 50 } as const;
+    const definition = { ...manual.definition, entry };
+    const exit = { definition, position: 100, asksOnce: true };
+    const { strategy } = makeMatch({ definition });
+    const pendingIds = (page: Awaited<ReturnType<typeof openPage>>) =>
+      page.getView().pendingManualRecords.map(({ id }) => id);
+    beforeEach(() => {
+      server.positions = { AAPL: 100 };
+    });
+
+    test('outlasts a pause and an edit of its strategy, but not its deletion', async () => {
+      const page = await openPage();
+      await page.evaluate([exit], [], [strategy]);
+      const ids = pendingIds(page);
+      expect(ids).toHaveLength(1);
+      await page.evaluate([], [], [{ ...strategy, status: 'paused' }]);
+      await page.evaluate([], [], [{ ...strategy, code: 'exports.evaluate = () => {}' }]);
+      expect(pendingIds(page)).toEqual(ids);
+      await page.evaluate([], [], []);
+      expect(pendingIds(page)).toEqual([]);
+    });
+
+    test('comes back with its reason if it couldn’t be sent, also after a reload', async () => {
+      const page = await openPage();
+      await page.evaluate([exit]);
+      await vi.advanceTimersByTimeAsync(5000);
+      await page.evaluate([exit]);
+      const [second, first] = pendingIds(page);
+      await page.approveRecord(first!);
+      await page.approveRecord(second!);
+      expect(server.orders).toHaveLength(1);
+      for (const { getView } of [page, await openPage()]) {
+        const reasons = [{ code: 'ORDER_NOT_SENT' }, { code: 'ORDER_TOO_SOON' }];
+        expect(getView()).toMatchObject({ pendingManualRecords: [{ id: second, reasons }] });
+        expect(getView().failedRecords).toEqual([]);
+      }
+      const reloaded = await openPage();
+      server.exitFailure = { outcome: 'notSent', code: 'BROKER_AWAY', wasAnnounced: true };
+      await vi.advanceTimersByTimeAsync(60_000);
+      await reloaded.approveRecord(second!);
+      expect(pendingIds(reloaded)).toEqual([second]);
+      server.exitFailure = null;
+      await reloaded.approveRecord(second!);
+      expect(server.orders).toHaveLength(2);
+      expect(pendingIds(reloaded)).toEqual([]);
+    });
+
+    test.each(['in the open page', 'while the page is closed'])(
+      'is reported if its day ends %s',
+      async (where) => {
+        const first = await openPage();
+        await first.evaluate([exit]);
+        const isOpen = where === 'in the open page';
+        if (isOpen) await vi.advanceTimersByTimeAsync(86_400_000);
+        else vi.setSystemTime('2026-03-03T15:00:00.000Z');
+        const page = isOpen ? first : await openPage();
+        expect(page.getView()).toMatchObject({
+          pendingManualRecords: [],
+          failedRecords: [{ outcome: 'notSent', reasons: [{ code: 'APPROVAL_EXPIRED' }] }],
+        });
+      },
+    );
+
+    test('isn’t reported the next day if another window has answered', async () => {
+      const [first, second] = [await openPage(), await openPage()];
+      for (const page of [first, second]) {
+        await page.evaluate([exit]);
+        await vi.advanceTimersByTimeAsync(500);
+      }
+      await first.approveRecord(pendingIds(first)[0]!);
+      vi.setSystemTime('2026-03-03T15:00:00.000Z');
+      expect((await openPage()).getView().failedRecords).toEqual([]);
+    });
   });
 
   test('from yesterday is never sent, even if clicked before the expiry timer runs', async () => {

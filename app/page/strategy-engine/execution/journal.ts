@@ -9,7 +9,16 @@ import type {
 } from '../../../shared/strategy-executions';
 import { isCoolingDown } from '../../../shared/strategy-order-rules';
 import type { ExecutionApi } from './execution-api';
-import { evaluationOfDay, explain, hasNoOrder, hasOrder, loggedAt, restoreRecord } from './records';
+import {
+  evaluationOfDay,
+  expire,
+  explain,
+  hasNoOrder,
+  hasOrder,
+  isSameEtDayRecord,
+  loggedAt,
+  restoreRecord,
+} from './records';
 
 type Entry = StrategyExecutionLogEntry;
 
@@ -49,16 +58,20 @@ function readExecution(lines: readonly Entry[], now: number): Execution {
   for (const line of lines) {
     const { status, isWithdrawn = false } = line;
     // Another window may refuse what this one has sent, or ask for it again.
-    const isRefusal = !isWithdrawn && hasNoOrder(restoreRecord(line));
-    if ((isSent && isRefusal) || (status === 'pending_manual' && last.status !== status)) continue;
+    const isRefusal = hasNoOrder(restoreRecord(line));
+    const isRequest = status === 'pending_manual' && last.status !== status;
+    if (!isWithdrawn && ((isSent && isRefusal) || isRequest)) continue;
     isSent = !isWithdrawn && (isSent || status === 'submitting' || status === 'live_submitted');
     last = line;
   }
   const restored = restoreRecord(last);
   const isLost = last.status === 'submitting' && !isInFlight(last, now);
+  const isUnanswered = last.status === 'pending_manual' && !isSameEtDayRecord(restored, now);
   const record: StrategyExecutionRecord = isLost
     ? { ...restored, status: 'error', outcome: 'unknown', ...explain([outcomeUnknown]) }
-    : restored;
+    : isUnanswered
+      ? expire(restored)
+      : restored;
   const { status, outcome, payload } = record;
   const changedAt = loggedAt(last);
   return {

@@ -2,8 +2,8 @@ import { codedText, type CodedText } from '../../../shared/coded-texts';
 import type { StrategyExecutionRecord } from '../../../shared/strategy-executions';
 import { waitsForOpen } from '../../../shared/strategy-order-rules';
 import { createExitRetries, isStillDue, wasClosedSince } from './exit-retries';
-import { explain, hasNoOrder, isRefusedFor } from './records';
-import { findRefusal, isReported, refuse } from './refusals';
+import { explain, hasNoOrder, isRefusedFor, refuse } from './records';
+import { findRefusal, isReported } from './refusals';
 import type { DeskParts } from './types';
 
 type Execution = StrategyExecutionRecord;

@@ -10,8 +10,8 @@ import type { Approvals } from './approvals';
 import { createEntryCancels } from './entry-cancels';
 import type { LiveOrders } from './live-orders';
 import { findOverlap, isExitUnderway } from './overlap-guard';
-import { executionKeyOf, makeRecord, strategySymbolKey } from './records';
-import { findRefusal, isReported, refuse, type Refusal } from './refusals';
+import { executionKeyOf, makeRecord, refuse, strategySymbolKey } from './records';
+import { findRefusal, isReported, type Refusal } from './refusals';
 import type { DeskParts } from './types';
 
 type Execution = StrategyExecutionRecord;

@@ -94,6 +94,21 @@ export function explain(
   return { error: joinSentences(reasons.map(({ text }) => text)) || null, reasons };
 }
 
+/** Returns the record of an order that wasn't sent. */
+export function refuse(
+  record: StrategyExecutionRecord,
+  ...reasons: CodedText[]
+): StrategyExecutionRecord {
+  return { ...record, status: 'error', outcome: 'notSent', ...explain(reasons) };
+}
+
+/** Ends an approval that nobody has answered. That of an exit is reported, since the position stays. */
+export function expire(record: StrategyExecutionRecord): StrategyExecutionRecord {
+  const reason = codedText('APPROVAL_EXPIRED');
+  if (record.payload.intent === 'exit') return refuse(record, reason);
+  return { ...record, status: 'expired', ...explain([reason]) };
+}
+
 export function executionKeyOf({
   strategy,
   context,

@@ -8,7 +8,7 @@ import { describePassedStop } from '../orders/passed-stop';
 import { currentPriceOf } from '../orders/position';
 import { buildPreLiveSafetyReport, findBlockers, needsUser } from '../safety/safety-report';
 import type { Execution } from './journal';
-import { explain, hasNoOrder, strategySymbolKey } from './records';
+import { hasNoOrder, strategySymbolKey } from './records';
 import { summarizeToday } from './trades-today';
 import type { DeskParts } from './types';
 
@@ -43,14 +43,6 @@ export function findRefusal(
   }
   const passedStop = describePassedStop(order, currentPriceOf(context));
   return passedStop && { reason: passedStop, needsCard: true };
-}
-
-/** Returns the record of an order that wasn't sent. */
-export function refuse(
-  record: StrategyExecutionRecord,
-  ...reasons: CodedText[]
-): StrategyExecutionRecord {
-  return { ...record, status: 'error', outcome: 'notSent', ...explain(reasons) };
 }
 
 /** Without its figures, which change with every price. */

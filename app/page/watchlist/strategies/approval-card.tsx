@@ -78,7 +78,9 @@ export function ApprovalCard({ record, onApprove, onReject, onClose }: ApprovalC
   const price = usePresent(symbol, (context) => context.price) ?? null;
   const isPriceOld = usePresent(symbol, isPriceCurrent) === false;
   const passedStop = isWaiting ? describePassedStop(payload, price) : null;
-  const error = isWaiting && price ? null : describeError(t, record);
+  // An entry's is about an earlier price; an exit has come back with it.
+  const isOver = isWaiting && price && payload.intent !== 'exit';
+  const error = isOver ? null : describeError(t, record);
   // First what approving would refuse.
   const warning = passedStop
     ? translateCodedText(t, passedStop)
