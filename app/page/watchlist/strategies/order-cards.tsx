@@ -1,13 +1,10 @@
 import { useEffect, useRef, type MouseEvent } from 'react';
-import type { StrategyExecutionRecord } from '../../../shared/strategy-executions';
-import { waitsForOpen } from '../../../shared/strategy-order-rules';
 import { useI18n } from '../../foundation/i18n';
-import { useMinuteClock } from '../../foundation/layout';
 import { useStore } from '../../foundation/store';
 import { useDesk } from '../desk/desk';
 import { ApprovalCard } from './approval-card';
-import { isHeldUntilOpen } from './record-error';
 import { useClosedCards } from './use-closed-cards';
+import { useOpenOrders } from './use-open-orders';
 
 /**
  * When a card disappears, another one moves under the pointer. Clicks this soon aren't meant for
@@ -21,20 +18,10 @@ const SETTLE_MS = 600;
  */
 export function OrderCards() {
   const { t } = useI18n();
-  const orders = useStore(useDesk().strategies, (state) => state.orders);
+  const desk = useDesk();
+  const shown = useOpenOrders(desk);
+  const answers = useStore(desk.strategies, ({ orders }) => orders);
   const closedCards = useClosedCards();
-  const now = useMinuteClock().getTime();
-  const isOutdated = (record: StrategyExecutionRecord) =>
-    isHeldUntilOpen(record) && !waitsForOpen(record.payload, record.account?.broker, now);
-  const shown = orders
-    ? [
-        ...orders.records.filter(({ status }) => status === 'submitting'),
-        ...[...new Set([...orders.failedRecords, ...orders.sentRecords])].filter(
-          (record) => !closedCards.isClosed(record.id) && !isOutdated(record),
-        ),
-        ...orders.pendingManualRecords,
-      ].sort((first, second) => first.createdAt.localeCompare(second.createdAt))
-    : [];
 
   const settledAt = useRef(0);
   const shownKey = shown.map(({ id }) => id).join();
@@ -55,10 +42,10 @@ export function OrderCards() {
           key={record.id}
           record={record}
           onApprove={(event) => {
-            if (isIntended(event)) void orders?.approveRecord(record.id);
+            if (isIntended(event)) void answers?.approveRecord(record.id);
           }}
           onReject={(event) => {
-            if (isIntended(event)) orders?.rejectRecord(record.id);
+            if (isIntended(event)) answers?.rejectRecord(record.id);
           }}
           onClose={() => closedCards.close(record.id)}
         />

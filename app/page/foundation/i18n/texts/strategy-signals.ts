@@ -36,6 +36,14 @@ export const strategySignalsTexts = defineTexts({
     en: 'Sent an order: {{side}} {{quantity}} {{symbol}}',
     he: 'נשלחה פקודה: {{side}} {{quantity}} {{symbol}}',
   },
+  'strategyApprovals.asks': {
+    en: 'Waits for your approval: {{side}} {{quantity}} {{symbol}}',
+    he: 'ממתינה לאישור שלכם: {{side}} {{quantity}} {{symbol}}',
+  },
+  'strategyApprovals.hasProblem': {
+    en: '{{side}} {{quantity}} {{symbol}}: {{reason}}',
+    he: '{{side}} {{quantity}} {{symbol}}: {{reason}}',
+  },
   'strategyApprovals.notSent': { en: 'Not sent', he: 'לא נשלחה' },
   'strategyApprovals.exitNotSent': {
     en: 'The strategy wanted to close this position. Check whether it is still open.',

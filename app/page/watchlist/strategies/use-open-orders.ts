@@ -1,0 +1,28 @@
+import type { StrategyExecutionRecord } from '../../../shared/strategy-executions';
+import { waitsForOpen } from '../../../shared/strategy-order-rules';
+import { useMinuteClock } from '../../foundation/layout';
+import { useStore } from '../../foundation/store';
+import type { Desk } from '../desk/desk';
+import { isHeldUntilOpen } from './record-error';
+import { useClosedCards } from './use-closed-cards';
+
+/**
+ * Returns the orders of strategies that the user has to see, oldest first: those that wait for approval
+ * or are being sent, and until the user closes them, those that have failed or were sent unasked.
+ */
+export function useOpenOrders({ strategies }: Desk): readonly StrategyExecutionRecord[] {
+  const orders = useStore(strategies, (state) => state.orders);
+  const { isClosed } = useClosedCards();
+  const now = useMinuteClock().getTime();
+  const isOutdated = (record: StrategyExecutionRecord) =>
+    isHeldUntilOpen(record) && !waitsForOpen(record.payload, record.account?.broker, now);
+  if (!orders) return [];
+  const { records, failedRecords, sentRecords, pendingManualRecords } = orders;
+  return [
+    ...records.filter(({ status }) => status === 'submitting'),
+    ...[...new Set([...failedRecords, ...sentRecords])].filter(
+      (record) => !isClosed(record.id) && !isOutdated(record),
+    ),
+    ...pendingManualRecords,
+  ].sort((first, second) => first.createdAt.localeCompare(second.createdAt));
+}

@@ -1,0 +1,62 @@
+import { useEffect, useState } from 'react';
+import type { StrategyExecutionRecord } from '../../../shared/strategy-executions';
+import { useI18n, type Translate } from '../../foundation/i18n';
+import { showBellEntries } from '../../foundation/notifications';
+import { claim } from '../../foundation/store';
+import { showDesktopNotification } from '../../trading';
+import { playAlertTone } from '../alerts/play-tone';
+import type { Desk } from '../desk/desk';
+import { describeError } from './record-error';
+import { useOpenOrders } from './use-open-orders';
+
+const isPending = ({ status }: StrategyExecutionRecord) => status === 'pending_manual';
+
+function describeOrder(t: Translate, record: StrategyExecutionRecord): string {
+  const { side, quantity, symbol } = record.payload;
+  const order = { side: t(`tradingOrders.side.${side}`), quantity, symbol };
+  if (isPending(record)) return t('strategyApprovals.asks', order);
+  const reason = describeError(t, record);
+  return reason
+    ? t('strategyApprovals.hasProblem', { ...order, reason })
+    : t('strategyApprovals.hasSent', order);
+}
+
+/** Open windows ask for the same approval, each by a record of its own. */
+const nameOf = ({ strategyId, symbol, evaluationKey, status }: StrategyExecutionRecord) =>
+  ['strategy-order', strategyId, symbol, evaluationKey, status].join(' ');
+
+/**
+ * Tells of the strategies' orders on every screen: the bell lists those that need the user, and each new
+ * one has a tone and a desktop notification.
+ */
+export function useOrderNotices(desk: Desk): void {
+  const { t } = useI18n();
+  const orders = useOpenOrders(desk);
+  const [openedAt] = useState(Date.now);
+  const [known] = useState(() => new Set<string>());
+
+  useEffect(() => {
+    const open = orders.filter((record) => isPending(record) || record.error);
+    showBellEntries(
+      'strategies',
+      open.map((record) => {
+        const { id, strategyName: title } = record;
+        return { id, title, text: describeOrder(t, record), path: '/watchlist' };
+      }),
+    );
+
+    async function notify(record: StrategyExecutionRecord, name: string): Promise<void> {
+      if (!(await claim(name))) return;
+      void playAlertTone('confirmed');
+      const body = describeOrder(t, record);
+      void showDesktopNotification({ title: record.strategyName, body, tag: name, silent: true });
+    }
+    for (const record of orders) {
+      const name = nameOf(record);
+      const isOld = Date.parse(record.createdAt) < openedAt;
+      if (record.status === 'submitting' || isOld || known.has(name)) continue;
+      known.add(name);
+      void notify(record, name);
+    }
+  }, [orders, openedAt, known, t]);
+}
