@@ -8,8 +8,6 @@ import {
   stripArticleFrontMatter,
 } from '../app/page/help/article-source.ts';
 import type { HelpArticleMeta, HelpLanguage } from '../app/page/help/manifest.ts';
-import { isSupportedLanguage } from '../app/page/foundation/i18n/languages.ts';
-import { addScreenWords } from './help-words.ts';
 
 const SOURCE_FOLDER = path.resolve(import.meta.dirname, '../app/page/help/content');
 const BUNDLE_FOLDER = 'help-center';
@@ -92,12 +90,10 @@ export function buildHelpBundle(videoUrl?: string): Map<string, string> {
         .map((file) => addArticle(code, file.slice(code.length + 1)));
       return { id, icon, ...texts[code], order: index + 1, articles, count: articles.length };
     });
-    const content = {
+    return {
       articleCount: described.reduce((sum, { count }) => sum + count, 0),
       sections: described,
     };
-    if (isSupportedLanguage(code)) addScreenWords(content, code);
-    return content;
   }
 
   const manifest = {

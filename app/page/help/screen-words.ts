@@ -1,8 +1,6 @@
-/** Makes the search of the help find each word of the screens. */
-import { texts } from '../app/page/foundation/i18n/texts/index.ts';
-import { listArticles, type HelpContent } from '../app/page/help/manifest.ts';
-import { searchHelpCenter } from '../app/page/help/search.ts';
-import type { Language } from '../app/shared/languages.ts';
+import { texts, type Language } from '../foundation/i18n';
+import { listArticles, type HelpContent } from './manifest';
+import { searchHelpCenter } from './search';
 
 /** Buttons, statuses and titles are short. A longer text explains itself. */
 const MAX_LABEL_WORDS = 3;
@@ -24,7 +22,10 @@ const articles: Record<string, string> = {
   strategySignals: '04-strategies/01-strategy-lab',
 };
 
-/** Adds each word that nothing would be found for to the article about its screen. */
+/**
+ * Makes the search find each word of the screens: one that no article has leads to the article about
+ * its screen.
+ */
 export function addScreenWords(content: HelpContent, language: Language): void {
   for (const [key, entry] of Object.entries(texts)) {
     const text = typeof entry === 'string' ? entry : entry[language];
