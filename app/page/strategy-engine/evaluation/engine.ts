@@ -58,6 +58,8 @@ interface EngineEntry extends LastRun {
   waitsFor: CodedText | null;
   waitsSince: string | null;
   lateTriggers: ReturnType<typeof createLateTriggers>;
+  /** The last run didn't know the account, which it would trade in. */
+  lacksAccount: boolean;
   /** The last round in which the strategy was evaluated. */
   checkedIn: number;
 }
@@ -163,6 +165,7 @@ export function createEvaluationEngine(
       rules,
       consoleEvents: [],
       checkedIn: 0,
+      lacksAccount: false,
       ...noRun,
       ...noWait,
       lateTriggers: createLateTriggers(),
@@ -187,6 +190,9 @@ export function createEvaluationEngine(
     const stateKey = stateKeyOf(owner);
     const entry = findEntry(stateKey, strategy.id, rules);
     const { lateTriggers } = entry;
+    const lacksAccount = canTrade(strategy) && !owner.account;
+    // It may have taken a position for none.
+    if (entry.lacksAccount && !lacksAccount) Object.assign(entry, noRun, { lacksAccount });
     const holding = canTrade(strategy) ? findHolding(strategy.id, context) : undefined;
     const { saved, elsewhere } = memory.recall(owner, {
       today,
@@ -238,7 +244,9 @@ export function createEvaluationEngine(
         timeoutGuard.recordRun(strategy, isStopped);
         const changedKeys = listChangedKeys(state, after);
         entry.report.asksOnce = changedKeys.length > 0 || currentTrigger !== null;
-        if (currentTrigger) entry.report.isLate = isLate(currentTrigger);
+        entry.report.isLate = currentTrigger
+          ? isLate(currentTrigger)
+          : memory.hasRunWithoutAccount(owner, evaluationKey);
         // The next price comes at once, and would only repeat what has changed nothing.
         if (ok && (changedKeys.length > 0 || !followsPrices(cadence))) {
           const lastRun = { evaluationKey, rules, report: toSavedReport(entry.report) };
@@ -248,6 +256,7 @@ export function createEvaluationEngine(
       }
       if (currentTrigger) lateTriggers.recordRun(currentTrigger.key, entry.report);
       entry.evaluationKey = evaluationKey;
+      entry.lacksAccount = lacksAccount;
       entry.lastEvaluatedAt = context.runtime.generatedAt;
     }
     return {

@@ -14,7 +14,10 @@ export const canTrade = ({ definition }: ClientStrategyDocument) =>
 export interface AccountGap {
   kind: 'account' | 'otherAccount';
   reason: CodedText;
-  /** At its other evaluations, the strategy goes on with the positions that it knows. */
+  /**
+   * At its other evaluations, the strategy goes on with the positions that it knows. Without any, it
+   * only alerts, with a state of its own.
+   */
   isOnlyAtTriggers: boolean;
 }
 
@@ -24,7 +27,7 @@ export interface AccountGap {
  */
 export function findAccountGap(
   strategy: ClientStrategyDocument,
-  { accountStatus, accountName, symbol }: StrategyContext,
+  { accountStatus, symbol }: StrategyContext,
   elsewhere: SavedState | undefined,
 ): AccountGap | null {
   const kind = 'account';
@@ -38,8 +41,7 @@ export function findAccountGap(
     return { kind: 'otherAccount', reason, isOnlyAtTriggers: false };
   }
   if (accountStatus === 'loaded') return null;
-  const isOnlyAtTriggers = accountName !== null;
-  return { kind, reason: codedText('ACCOUNT_UNREADABLE'), isOnlyAtTriggers };
+  return { kind, reason: codedText('ACCOUNT_UNREADABLE'), isOnlyAtTriggers: true };
 }
 
 /**

@@ -111,6 +111,24 @@ describe('an approval', () => {
     expect(see({})).toBe(1);
   });
 
+  test('is requested on the same bar once the account can be read, and a card says so before', async () => {
+    const page = await openPage();
+    const match = makeMatch(manual);
+    const unknown = { accountStatus: 'failed', accountName: null } as const;
+    const see = (lastEvaluatedAt: string, known: Partial<StrategyContext>) => {
+      const run = { ...match, lastEvaluatedAt, context: { ...match.context, ...known } };
+      page.update({ runs: [run], riskLimits, fills: [] });
+    };
+    see(timeAt(0), unknown);
+    see(timeAt(10), unknown);
+    expect(page.getView()).toMatchObject({
+      pendingManualRecords: [],
+      failedRecords: [{ account: null, reasons: [{ code: 'ACCOUNT_UNREADABLE' }] }],
+    });
+    see(timeAt(20), {});
+    expect(page.getView()).toMatchObject({ pendingManualRecords: [{ createdAt: timeAt(20) }] });
+  });
+
   test.each([
     ['', 110, undefined],
     [', also where the strategy no longer runs', 107, { lastPrice: 107, lastUpdate: timeAt(60) }],

@@ -124,10 +124,11 @@ export function createJournal({ log, now, onChange }: JournalOptions) {
     list: (): Execution[] => [...executions.values()],
     find: (id: string) => executions.get(id)?.record,
 
-    /** Returns the last one that the same evaluation has led to. */
+    /** Returns the last one that the same evaluation has led to. Without an account, that was nothing. */
     findEarlier(record: StrategyExecutionRecord): StrategyExecutionRecord | undefined {
       return [...executions.values()].findLast(
         (one) =>
+          (one.record.account !== null || record.account === null) &&
           one.record.evaluationKey === record.evaluationKey &&
           evaluationOfDay(one.record) === evaluationOfDay(record),
       )?.record;

@@ -89,8 +89,9 @@ export function createMatchHandler({
     const described = buildStrategyOrder(run, executionKey);
     const order = described && described.intent.quantity > 0 ? described : null;
     const isLive = strategy.definition.executionMode === 'live' && !order?.needsApproval;
+    const lacksAccount = context.accountStatus === 'failed' && !context.accountName;
     // An approval waits until the account is known: what it holds, and where the order would go.
-    if (!isLive && !(context.accountName && isAccountKnown(context))) return;
+    if (!isLive && !lacksAccount && !(context.accountName && isAccountKnown(context))) return;
     lastProcessed.set(place, executionKey);
     cancelEntries(run);
     const refused = findRefusedOrder(run, described?.intent);
@@ -100,7 +101,8 @@ export function createMatchHandler({
     }
     if (!order) return;
     const record = makeRecord(run, executionKey, order.intent);
-    if (report.isLate && record.payload.intent !== 'exit') {
+    if (lacksAccount) reportRefusal(record, codedText('ACCOUNT_UNREADABLE'));
+    else if (report.isLate && record.payload.intent !== 'exit') {
       // It was meant for that time's price.
       if (!journal.findEarlier(record)) reportRefusal(record, codedText('TOO_LATE_FOR_ENTRY'));
     } else if (isLive) {

@@ -241,6 +241,33 @@ describe('in another account', () => {
   });
 });
 
+describe('without an account', () => {
+  const unknown = { accountStatus: 'failed', portfolioSnapshot: null } as const;
+  const loading = { ...unknown, accountStatus: 'loading' } as const;
+
+  it('a strategy only alerts, and runs again on the bar once the account is known', () => {
+    const { open } = createBrowser(`
+      const held = context.position?.position ?? 0;
+      if (sdk.state.bought && !held) sdk.state.bought = 0;
+      return { summary: held + ' ' + (sdk.state.bought ?? 'none') };`);
+    const play = (...moments: [number, Partial<StrategyContextInput>][]) => {
+      const window = open(swing);
+      return moments.map(([bars, moment]) => {
+        const [{ report, waitsFor }] = window(bars, moment) as [ClientStrategyEvaluation];
+        return [waitsFor?.code ?? report?.result.summary, report?.isLate].join();
+      });
+    };
+    expect(play([50, unknown], [50, holds(20)], [51, holds(20)])).toEqual([
+      '0 none,false',
+      '20 none,true',
+      '20 none,false',
+    ]);
+    // Also after a reload, and never with what it has noted about the account's shares.
+    expect(play([52, loading], [52, unknown])).toEqual(['ACCOUNT_LOADING,', '0 none,false']);
+    expect(play([52, holds(20)])).toEqual(['20 none,true']);
+  });
+});
+
 test('a strategy goes on watching what it has bought, and enters only where it runs', () => {
   const now = () => Date.parse('2026-01-05T15:00:00Z');
   const memory = createStateMemory(undefined, now);

@@ -164,11 +164,21 @@ export function createStateMemory(storage?: StateStorage, now: () => number = Da
      * the page again: it would take what it has just bought for the user's.
      */
     findRun(owner: StateOwner, evaluationKey: string): SavedRun | undefined {
-      const saved = list(owner).find(({ lastRun }) => lastRun?.evaluationKey === evaluationKey);
+      const saved = list(owner).find(
+        ({ account, lastRun }) =>
+          lastRun?.evaluationKey === evaluationKey && (account !== null || !owner.account),
+      );
       // What it asked for was meant for that account.
       const isOwn = saved && isOfAccount(saved, owner.account);
       return saved?.lastRun && (isOwn ? saved.lastRun : { ...saved.lastRun, report: null });
     },
+
+    /** Whether a strategy that trades has only alerted on this bar, since the account wasn't known. */
+    hasRunWithoutAccount: (owner: StateOwner, evaluationKey: string): boolean =>
+      owner.account !== null &&
+      list(owner).some(
+        ({ account, lastRun }) => account === null && lastRun?.evaluationKey === evaluationKey,
+      ),
 
     /** Stores a run, and what it has changed. */
     endRun(

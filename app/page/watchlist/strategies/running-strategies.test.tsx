@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest';
 import type { ClientStrategyDocument } from '../../../shared/client-strategies';
+import { codedText } from '../../../shared/coded-texts';
 import type { StrategyTiming } from '../../../shared/strategy-evaluations';
 import { show } from '../../foundation/fixtures/show';
 import { completeDefinition, makeMatch } from '../../strategy-engine/fixtures/make-match';
@@ -21,6 +22,7 @@ it('tells when strategies are checked, what is wrong with them, and what a live 
     run('C', { cadence: 'tick' }),
     run('D', { cadence: 'scheduled', triggerTimes: ['9:35', '15:55'] }),
     { ...run('E', {}), compilationError: 'Unexpected token (line 2)' },
+    { ...run('J', {}), waitsFor: codedText('ACCOUNT_LOADING') },
   ];
   const others: Partial<ClientStrategyDocument>[] = [
     { id: 'F', symbols: { AAPL: 1 } as never },
@@ -46,6 +48,7 @@ it('tells when strategies are checked, what is wrong with them, and what a live 
     'CAAPLChecked at every price',
     'DAAPLChecked at 9:35, 15:55 ET',
     'EAAPLUnexpected token (line 2)',
+    'JAAPLWaiting. Your account is loading.',
     'F"symbols" must be a list of symbols, such as ["AAPL"].',
     'G"^VIX" in "contextSymbols" has no live prices here. Strategies read shares, funds and pairs such as BTC-USD.',
     'HRuns on no symbol now',

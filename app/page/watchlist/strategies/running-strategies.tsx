@@ -55,8 +55,10 @@ function Row({ plan: { strategy, symbols }, runs }: RowProps) {
   const { t } = useI18n();
   const isLive = strategy.definition?.executionMode === 'live';
   const held = isLive ? runs.filter(({ context }) => context.position?.position) : [];
-  const problems = runs.map(findProblem).filter((problem) => problem?.kind === 'failed');
-  const problem = findSymbolProblem(strategy) ?? problems[0]?.reason;
+  const problems = runs.map(findProblem);
+  const problem =
+    findSymbolProblem(strategy) ?? problems.find((one) => one?.kind === 'failed')?.reason;
+  const wait = problems.find((one) => one?.kind === 'waiting')?.reason;
   return (
     <li className="px-4 py-2">
       <p className="flex flex-wrap items-center gap-x-3 gap-y-1">
@@ -67,7 +69,9 @@ function Row({ plan: { strategy, symbols }, runs }: RowProps) {
         {!problem && (
           <span className="text-sm text-muted">
             {symbols.length === 0 && t('runningStrategies.nowhere')}
-            {runs[0] && <Timing timing={runs[0].timing} />}
+            {wait
+              ? t('runningStrategies.waits', { reason: translateCodedText(t, wait) })
+              : runs[0] && <Timing timing={runs[0].timing} />}
           </span>
         )}
         {isLive && <Badge tone="warn">{t('runningStrategies.live')}</Badge>}

@@ -102,6 +102,7 @@ export const strategySignalsTexts = defineTexts({
   },
 
   'runningStrategies.title': { en: 'Rule strategies', he: 'אסטרטגיות כללים' },
+  'runningStrategies.waits': { en: 'Waiting. {{reason}}', he: 'ממתינה. {{reason}}' },
   'runningStrategies.whileOpen': {
     en: 'Run only while Nimbrel is open',
     he: 'פועלות רק כש-Nimbrel פתוח',
