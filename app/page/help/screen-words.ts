@@ -1,14 +1,14 @@
 import { texts, type Language } from '../foundation/i18n';
 import { listArticles, type HelpContent } from './manifest';
-import { searchHelpCenter } from './search';
+import { joinSearchedTexts } from './search';
 
 /** Buttons, statuses and titles are short. A longer text explains itself. */
-const MAX_LABEL_WORDS = 3;
+const MAX_LABEL_LENGTH = 30;
 
 const DEFAULT_ARTICLE = '03-using-nimbrel/01-watch-list';
 
 /** The articles about other screens and panels, by the first part of the names of their texts. */
-const articles: Record<string, string> = {
+const articleIds: Record<string, string> = {
   aiProviderConfig: '02-the-basics/03-the-ai-copilot',
   briefing: '03-using-nimbrel/07-daily-brief',
   copilot: '02-the-basics/03-the-ai-copilot',
@@ -27,13 +27,13 @@ const articles: Record<string, string> = {
  * its screen.
  */
 export function addScreenWords(content: HelpContent, language: Language): void {
+  const known = joinSearchedTexts(content);
+  const articles = new Map(listArticles(content).map((article) => [article.id, article]));
   for (const [key, entry] of Object.entries(texts)) {
     const text = typeof entry === 'string' ? entry : entry[language];
-    const words = text.replace(/\{\{.*?\}\}/g, '').match(/\p{L}[\p{L}\p{M}'׳״-]*/gu) ?? [];
-    if (words.length > MAX_LABEL_WORDS) continue;
-    const id = articles[key.split('.')[0]!] ?? DEFAULT_ARTICLE;
-    const article = listArticles(content).find((one) => one.id === id);
-    const unknown = words.filter((word) => searchHelpCenter(content, word).length === 0);
-    article?.keywords.push(...unknown);
+    if (text.length > MAX_LABEL_LENGTH) continue;
+    const words = text.replace(/\{\{.*?\}\}/g, '').match(/[\p{L}'׳״-]+/gu) ?? [];
+    const article = articles.get(articleIds[key.split('.')[0]!] ?? DEFAULT_ARTICLE);
+    article?.keywords.push(...words.filter((word) => !known.includes(word.toLowerCase())));
   }
 }

@@ -9,6 +9,20 @@ export interface HelpSearchResult {
   matchedHeading: HelpHeading | undefined;
 }
 
+/** Returns all that the search looks at, in lower case. */
+export function joinSearchedTexts({ sections }: HelpContent): string {
+  const texts = sections.map(({ label, articles }) => [
+    label,
+    articles.map(({ title, keywords, summary, headings }) => [
+      title,
+      keywords,
+      summary,
+      headings.map(({ text }) => text),
+    ]),
+  ]);
+  return texts.flat(3).join('\n').toLowerCase();
+}
+
 function toSearchEntry(section: HelpSection, article: HelpArticleMeta) {
   const keywordsLc = article.keywords.join(' ').toLowerCase();
   return {
