@@ -15,6 +15,8 @@ import { startServer } from './helpers/server';
 /** An exit replaces the stop-loss only while the market is open. */
 const clock = startMovedClock(etToInstant('2026-03-02', '12:00')!);
 
+const sale = { side: 'sell', closesOnly: true };
+
 async function openAccount(broker: 'ib' | 'alpaca', env: NodeJS.ProcessEnv) {
   const server = await startServer({ env: { ...env, ...clock.env, BROKER_PROFILE: broker } });
   onTestFinished(() => server.stop());
@@ -48,8 +50,7 @@ async function openAccount(broker: 'ib' | 'alpaca', env: NodeJS.ProcessEnv) {
     },
     close,
     /** As the order ticket does. */
-    closeByHand: (terms: object) =>
-      post('/api/manual-orders', { ...order, side: 'sell', closesOnly: true, account, ...terms }),
+    order: (terms: object) => post('/api/manual-orders', { ...order, account, ...terms }),
     /** Sends both at once. Either may arrive first, so the one that was sent comes first here. */
     async closeTwice() {
       const replies = await Promise.all([close('first'), close('second')]);
@@ -94,12 +95,12 @@ test('Interactive Brokers: a take-profit by hand stands beside the exits, which 
   const account = await openAccount('ib', { IB_PORT: String(gateway.port) });
   await account.buy(6);
   const target = { orderType: 'limit', limitPrice: 120, quantity: 4 };
-  expect(await account.closeByHand(target)).toMatchObject({ success: true });
+  expect(await account.order({ ...sale, ...target })).toMatchObject({ success: true });
   const exits = ['LMT  6', 'STP LMT 5 6'];
   await expect.poll(account.read).toEqual({ position: 6, orders: [...exits, 'LMT  4'] });
   gateway.setPrice('AAPL', 121);
   await expect.poll(account.read).toEqual({ position: 2, orders: ['LMT  2', 'STP LMT 5 2'] });
-  expect(await account.closeByHand({ quantity: 2 })).toMatchObject({ success: true });
+  expect(await account.order({ ...sale, quantity: 2 })).toMatchObject({ success: true });
   await expect.poll(account.read).toEqual({ position: 0, orders: [] });
 });
 
@@ -116,6 +117,18 @@ test('Alpaca: a part is sold beside smaller exits, and two exits sell once', asy
     { outcome: 'refused', code: 'NO_POSITION_LEFT' },
   ]);
   await expect.poll(account.read).toEqual({ position: 0, orders: [] });
+});
+
+test('Alpaca: a stop-loss gives way to a purchase at market, and comes back', async () => {
+  const alpaca = await startAlpacaStandIn({ alwaysOpen: true });
+  onTestFinished(() => alpaca.stop());
+  const account = await openAccount('alpaca', alpaca.environment);
+  expect(await account.order({ side: 'buy', quantity: 4 })).toMatchObject({ success: true });
+  await expect.poll(account.read).toEqual({ position: 4, orders: [] });
+  const stop = { orderType: 'stop', stopPrice: 5, limitPrice: 4.9, quantity: 4 };
+  expect(await account.order({ ...sale, ...stop })).toMatchObject({ success: true });
+  expect(await account.order({ side: 'buy', quantity: 3 })).toMatchObject({ success: true });
+  await expect.poll(account.read).toEqual({ position: 7, orders: ['STP LMT 5 4'] });
 });
 
 test('Interactive Brokers: a refused stop-loss is missing even after a restart', async () => {

@@ -3,6 +3,7 @@ import { createLogger } from '../platform/logger';
 import { AppError, outcomeOf, toApiErrorReply } from '../shared/errors';
 import { closeByHand } from './exits/close-by-hand';
 import type { ExitTools } from './exits/close-position';
+import { enterPosition } from './exits/enter-position';
 import { buildManualOrderRequest, withoutExits } from './manual-order';
 import { buildManualOrderReply } from './manual-order-reply';
 import type { BrokerPush } from './push';
@@ -27,7 +28,7 @@ export function registerManualOrderRoute(
       const sent = closesOnly
         ? router.takeTurn(payload.symbol, choice, (account) => closeByHand(account, order, tools))
         : router
-            .submitOrder(payload, choice)
+            .submitOrder(payload, choice, (account) => enterPosition(account, payload, tools))
             .then((result) => buildManualOrderReply(payload, summary, result));
       // Also after a failure: an order whose response was lost may still be open at the broker.
       const answer = await sent.finally(() => push.schedule());

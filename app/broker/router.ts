@@ -170,11 +170,12 @@ export class BrokerRouter {
   async submitOrder(
     payload: ManualOrderPayload,
     choice: BrokerChoice = {},
+    submit = (account: NamedAccount) => account.submitOrder(payload),
   ): Promise<BrokerSubmitResult> {
     return this.takeTurn(payload.symbol, choice, async (account) => {
       this.latestPrices.assertStopHolds(payload, this.options.now());
       await assertStopLossFits(account, payload);
-      return account.submitOrder(payload);
+      return submit(account);
     });
   }
 

@@ -1,5 +1,6 @@
 import type { ApiErrorReply } from './api';
 import type { CodedText } from './coded-texts';
+import type { Reduction } from './exit-cover';
 
 /** In the order in which the settings show them. */
 export const BROKER_IDS = ['ib', 'alpaca', 'simulation'] as const;
@@ -241,6 +242,8 @@ export interface DailyTradesSnapshot extends BrokerMeta, AccountName {
   refusedOrders?: RefusedOrder[];
   /** Also of earlier days. Added by the server to what the broker reports. */
   missingExits?: MissingExit[];
+  /** Those that could trade more shares than are left to close, and that the broker lets nobody here change. */
+  leftoverExits?: Reduction[];
   /** Simulation only. */
   epochId?: string;
 }

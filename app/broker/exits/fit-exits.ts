@@ -27,8 +27,12 @@ export function createExitFitter({ router, protection }: ExitServices) {
         const finding = [orderId, remaining, quantity].join(' ');
         found.add(finding);
         if (!before.has(finding)) continue;
-        if (quantity > 0) await account.modifyOrder(orderId, { quantity });
-        else await account.cancelOrder(orderId);
+        const change =
+          quantity > 0 ? account.modifyOrder(orderId, { quantity }) : account.cancelOrder(orderId);
+        await change.catch((error: unknown) => {
+          if (outcomeOf(error) === 'refused') protection.reportLeftover(orderId);
+          throw error;
+        });
         logger.info(`Order ${orderId} in ${symbol} is for ${quantity} now, as others have filled.`);
       }
     }

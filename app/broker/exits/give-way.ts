@@ -15,7 +15,7 @@ const POLL_INTERVAL_MS = 250;
 const MAX_POLLS = 20;
 
 /** Waits until none of the open orders is in the way. Rejects if one still is after 5 seconds. */
-async function waitUntilGone(
+export async function waitUntilGone(
   account: BrokerAccount,
   isInTheWay: (order: BrokerOrder) => boolean,
 ): Promise<void> {

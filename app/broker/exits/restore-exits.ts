@@ -1,10 +1,12 @@
 import type { BrokerOrder } from '../../shared/broker-records';
+import { brokerTraits } from '../../shared/broker-traits';
 import { outcomeOf } from '../../shared/errors';
 import {
   countFor,
   countShares,
   coverOf,
   findEntry,
+  isMarketOrder,
   isStopOrder,
   sideOf,
   toStopReference,
@@ -79,8 +81,10 @@ export async function restoreExits(
   const { openOrders } = trades;
   const { symbol } = closing;
   const cover = coverOf({ positions, openOrders }, symbol, sideOf(closing));
+  const { refusesWashTrades } = brokerTraits[account.broker];
   const isUnsettled = (order: BrokerOrder) =>
-    isSameSymbol(order.symbol, symbol) && isChanging(order);
+    isSameSymbol(order.symbol, symbol) &&
+    (isChanging(order) || (refusesWashTrades && isMarketOrder(order)));
   if (cover.leaving > 0 || openOrders.some(isUnsettled)) return null;
 
   let state: StopLossState = 'kept';

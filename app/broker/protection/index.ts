@@ -54,6 +54,8 @@ export function createProtection({
     logger: createLogger('Protection'),
   });
   let sentOrders = 0;
+  /** Leftover exits that a broker hasn't let us change. */
+  const unchangeable = new Set<OrderId>();
 
   function find(account: AccountName): ProtectedAccount {
     const all = readStored(stored.get());
@@ -107,7 +109,10 @@ export function createProtection({
       const next = isWhole ? followAccount(known, { ...trades, positions }, now()) : known;
       change(known, next);
       const missingExits = listMissing(next, { positions, openOrders: trades.openOrders });
-      return { account, trades: { ...trades, missingExits } };
+      const leftoverExits = findLeftovers(next).filter(({ order }) =>
+        unchangeable.has(order.orderId),
+      );
+      return { account, trades: { ...trades, missingExits, leftoverExits } };
     },
 
     /**
@@ -191,6 +196,9 @@ export function createProtection({
 
     /** Returns the exits that are too large, as the account was last read, with what would fit. */
     findLeftovers: (account: AccountName) => findLeftovers(find(account)),
+
+    /** From now on, the user is told of it. */
+    reportLeftover: (orderId: OrderId) => void unchangeable.add(orderId),
 
     /** Returns the displaced exits of a position, with the shares that lack them now. */
     countDisplaced({ positions, trades }: WholeReading, closing: Closing): LostExit[] {

@@ -60,8 +60,8 @@ export const brokerTexts = defineTexts({
     he: 'אין חיבור ל-Alpaca ({{reason}})',
   },
   ALPACA_WASH_TRADE: {
-    en: 'Alpaca refuses the order as a potential wash trade. Cancel your open orders in the opposite direction first.',
-    he: 'Alpaca דחתה את הפקודה, כי היא עלולה להתבצע מול פקודה אחרת שלכם. בטלו תחילה את הפקודות הפתוחות בכיוון ההפוך.',
+    en: 'Alpaca refuses the order as a potential wash trade, because of an open order in the opposite direction.',
+    he: 'Alpaca דחתה את הפקודה, כי היא עלולה להתבצע מול פקודה פתוחה אחרת שלכם, בכיוון ההפוך.',
   },
   ALPACA_STOCKS_ONLY: {
     en: 'Alpaca stock trading currently supports equity symbols only. "{{symbol}}" is not a supported stock symbol.',

@@ -176,7 +176,7 @@ describe('Alpaca trading API', () => {
       'a wash trade',
       { status: 422, body: '{"message":"potential wash trade detected. use complex orders"}' },
       {},
-      'Alpaca refuses the order as a potential wash trade. Cancel your open orders in the opposite direction first.',
+      'Alpaca refuses the order as a potential wash trade, because of an open order in the opposite direction.',
     ],
     ['a timeout', 'hang', {}, `Alpaca request timed out: POST /v2/orders`],
     ['a lost response', 'lost answer', {}, `Alpaca request timed out: POST /v2/orders`],

@@ -67,6 +67,7 @@ export interface DailyTradesView
         | 'executions'
         | 'refusedOrders'
         | 'missingExits'
+        | 'leftoverExits'
       >
     > {
   success: boolean;
@@ -111,5 +112,6 @@ export function normalizeDailyTradesResponse(reply: DailyTradesReply): DailyTrad
     executions: trades.executions ?? [],
     refusedOrders: trades.refusedOrders ?? [],
     missingExits: trades.missingExits ?? [],
+    leftoverExits: trades.leftoverExits ?? [],
   };
 }

@@ -357,6 +357,13 @@ it('names the exits beside which a closing order will wait, and which one stands
   root.render(<Host key="reopened" held={100} openOrders={[exit]} />);
   const one = /^Alpaca takes only one order for the same shares, and SL.100.@.\$95\.50 stands/;
   await expect.element(page.getByText(one)).toBeVisible();
+  const target = { ...exit, orderType: 'LMT', role: 'parent', parentId: null } as BrokerOrder;
+  root.render(
+    <Host key="again" symbol="BTC-USD" openOrders={[{ ...target, symbol: 'BTC-USD' }]} />,
+  );
+  await button('Market').click();
+  await page.getByRole('switch', { name: 'Lock price' }).click();
+  await expect.element(page.getByText(/^Alpaca refuses a market order while LMT/)).toBeVisible();
 });
 
 it('warns of a stop-loss whose trigger the market has passed', async () => {

@@ -1,7 +1,14 @@
 import { brokerTraits } from '../../../shared/broker-traits';
-import { countShares, coverOf, wholePosition } from '../../../shared/exit-cover';
+import {
+  countShares,
+  coverOf,
+  isOnSide,
+  isStopOrder,
+  wholePosition,
+} from '../../../shared/exit-cover';
 import { instrumentListing } from '../../../shared/instruments';
 import { fillsAtOnce, waitsForOpen } from '../../../shared/strategy-order-rules';
+import { isSameSymbol } from '../../../shared/symbols';
 import { formatInteger } from '../../foundation/format';
 import type { Translate } from '../../foundation/i18n';
 import type { Ticket, TicketFigures, TicketHost } from './order-logic';
@@ -31,6 +38,23 @@ function describeRivals(
   return t('tradingOrders.onlyOneStands', terms) + advice;
 }
 
+/** Names the open orders because of which the broker refuses a market order in the other direction. */
+function describeOpposites(
+  t: Translate,
+  { symbol, openOrders }: TicketHost,
+  { ticket: { side }, figures, account }: OrderToCheck,
+): string | null {
+  const against = openOrders.filter(
+    (order) =>
+      isSameSymbol(order.symbol, symbol) && !isOnSide(order, side) && order.parentId === null,
+  );
+  // A stop-loss gives way to an order that opens shares, and comes back.
+  const isRefused = figures.takesExits ? !against.every(isStopOrder) : against.length > 0;
+  if (!isRefused || !brokerTraits[account.broker].refusesWashTrades) return null;
+  const terms = { broker: account.label, orders: listExits(against) };
+  return t(figures.takesExits ? 'tradingOrders.besideExit' : 'tradingOrders.besideEntry', terms);
+}
+
 /** Lists what the user should know before sending the order. */
 export function listWarnings(
   t: Translate,
@@ -56,6 +80,7 @@ export function listWarnings(
         listing: instrumentListing(foreignListing),
       }),
     rivals,
+    !edit && fillsAtOnce(terms, account.broker, now) && describeOpposites(t, host, order),
     // Beyond the position that it closes, the order has no exits.
     isTurn &&
       t(held > 0 ? 'tradingOrders.turnsShort' : 'tradingOrders.turnsLong', {

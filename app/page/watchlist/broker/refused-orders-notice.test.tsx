@@ -48,6 +48,12 @@ test('names refused entries and missing exits, and returns with news once it is 
   receive([missing('3 5', {})]);
   await expect.element(host).toHaveTextContent('SPY (1,200)');
 
+  const order = { orderId: 7, symbol: 'SPY', action: 'SELL', remaining: 9, filled: 1 };
+  const leftoverExits = [{ order, quantity: 4 }];
+  desk.broker.set({ trades: normalizeDailyTradesResponse({ leftoverExits } as never) });
+  await expect.element(host).toHaveTextContent('more than is left to close: SELL 9 SPY');
+  await expect.element(host).toHaveTextContent('Reduce it to 3 at the broker');
+
   // The price jumps over a stop-loss twice.
   const jumpedOver = missing('3', { cause: 'gap' });
   receive([jumpedOver]);

@@ -100,6 +100,18 @@ export const portfolioTexts = defineTexts({
     en: 'The position is still open.',
     he: 'הפוזיציה עדיין פתוחה.',
   },
+  'portfolio.leftover': {
+    en: 'This order is for more than is left to close: {{side}} {{count}} {{symbol}}',
+    he: 'הפקודה הזו גדולה ממה שנשאר לסגור: {{side}} {{count}} {{symbol}}',
+  },
+  'portfolio.leftover.reduce': {
+    en: 'The broker doesn’t let the app change it. Reduce it to {{count}} at the broker, or it may open a new position.',
+    he: 'הברוקר לא מאפשר לאפליקציה לשנות אותה. הקטינו אותה ל-{{count}} אצל הברוקר, אחרת היא עלולה לפתוח פוזיציה חדשה.',
+  },
+  'portfolio.leftover.cancel': {
+    en: 'The broker doesn’t let the app change it. Cancel it at the broker, or it may open a new position.',
+    he: 'הברוקר לא מאפשר לאפליקציה לשנות אותה. בטלו אותה אצל הברוקר, אחרת היא עלולה לפתוח פוזיציה חדשה.',
+  },
   'portfolio.missingStop': {
     en: '{{count}} {{count|share has|shares have}} no stop loss',
     he: 'ל-{{count}} {{count|מניה|מניות}} אין סטופ-לוס',
