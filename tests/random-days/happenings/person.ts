@@ -82,4 +82,12 @@ export const personHappenings = {
       if (order) scene.computer.person.cancel(scene.window!, order, scene.computer.broker);
     },
   }),
+  'person sets an ended stop-loss again': defineHappening({
+    weight: 2,
+    async run({ computer: { person }, window }) {
+      if (!window?.setStopAgain()) return;
+      await person.look();
+      await person.click(window);
+    },
+  }),
 };

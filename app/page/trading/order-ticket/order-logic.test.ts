@@ -287,6 +287,20 @@ it('sends no trade idea without its stop-loss, once the price has passed that', 
   expect(computeFigures(ticket, 96).isComplete).toBe(false);
 });
 
+it('drops what an outage of the broker has stopped, once that is over', () => {
+  const message = { tone: 'error', write: () => 'No connection.' } as const;
+  const follow = (isNotSent: boolean) => {
+    const failed = open({ message: { ...message, isNotSent } });
+    expect(followHost(failed, host).message).not.toBeNull();
+    const away = followHost(failed, { ...host, isBrokerAway: true });
+    expect(away.message).not.toBeNull();
+    return followHost(away, host).message;
+  };
+  expect(follow(true)).toBeNull();
+  // The order may have reached the broker.
+  expect(follow(false)).not.toBeNull();
+});
+
 it('gives a stop-loss half a percent of room beyond its trigger', () => {
   const ticket = open({ stopLoss: on('1') });
   const target = { symbol: 'AAPL', outsideRth: true };

@@ -26,6 +26,7 @@ import {
 } from '../../../../app/page/trading/order-ticket/use-order-ticket';
 import { useSinglePress } from '../../../../app/page/trading/order-ticket/use-single-press';
 import { markOrderCancelled } from '../../../../app/page/watchlist/broker/daily-trades';
+import { listEarlierStops } from '../../../../app/page/watchlist/broker/earlier-stops';
 import type { Desk } from '../../../../app/page/watchlist/desk/desk';
 import { selectSymbol } from '../../../../app/page/watchlist/list/select-symbol';
 import { useTicketHost } from '../../../../app/page/watchlist/panels/ticket-host';
@@ -165,6 +166,11 @@ export function createHands(
     approveSignal(signal) {
       suggestOrder(desk, buildOrderPrefill(signal));
       inbox.acknowledge(signal.id, 'approved');
+    },
+    setStopAgain() {
+      const [stop] = listEarlierStops(desk.broker.get().trades?.missingExits ?? []);
+      if (stop) suggestOrder(desk, stop);
+      return stop !== undefined;
     },
     dismissSignal: ({ id }) => inbox.acknowledge(id, 'dismissed'),
   };

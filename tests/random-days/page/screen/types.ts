@@ -60,6 +60,8 @@ export interface Hands {
   /** Opens its order in the ticket. */
   approveSignal: (signal: StrategySignal) => void;
   dismissSignal: (signal: StrategySignal) => void;
+  /** Clicks on a stop-loss that has ended, which fills the ticket. Returns whether there is one. */
+  setStopAgain: () => boolean;
 }
 
 export interface ShownPosition {
