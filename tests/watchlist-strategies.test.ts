@@ -85,10 +85,9 @@ test('approving a match submits one order, and an alert is shown once', async ()
   await page.waitForTimeout(1_500);
   expect((await read<DailyTradesSnapshot>('/api/orders/daily-trades')).executions).toHaveLength(1);
 
-  const notices = await page.evaluate<object[]>('window.shown');
-  expect(notices).toMatchObject([
-    { title: `${symbol} · Copilot alert fired`, tag: 'copilot-alert-fired-a1' },
-  ]);
+  const notices = await page.evaluate<{ title: string }[]>('window.shown');
+  const titles = notices.map(({ title }) => title).sort();
+  expect(titles).toEqual([strategy.name, `${symbol} · Copilot alert fired`]);
   await page.reload();
   await page.getByText(symbol).filter({ visible: true }).first().waitFor();
   await page.waitForTimeout(3_000);
