@@ -8,12 +8,13 @@ import type {
   StrategyEvaluationReport,
 } from '../../../shared/strategy-evaluations';
 import { findHolding } from '../memory/holding';
-import type { SavedRun } from '../memory/saved-state';
+import type { SavedRun, SavedState } from '../memory/saved-state';
 import {
   createStateMemory,
   listChangedKeys,
   stateKeyOf,
   type StateMemory,
+  type StateOwner,
 } from '../memory/state-memory';
 import { copyPlainData, isJsonSafe } from '../plain-data';
 import type { StrategyModule, StrategyPlan } from '../types';
@@ -32,7 +33,7 @@ import {
   resolveCadence,
   resolveEvaluationBarSize,
 } from './keys';
-import { createLateTriggers } from './late-triggers';
+import { createLateTriggers, type TriggerCheck } from './late-triggers';
 import { createModuleCache, type CachedModule, type ModuleCache } from './module-cache';
 import { findMissingBars, listRequiredBarSizes } from './required-bars';
 import { unmatchedResult } from './result';
@@ -60,9 +61,14 @@ interface EngineEntry extends LastRun {
   lateTriggers: ReturnType<typeof createLateTriggers>;
   /** The last run didn't know the account, which it would trade in. */
   lacksAccount: boolean;
+  /** Since the page was started, the strategy has been checked with its shares. */
+  isWatchingTimes: boolean;
   /** The last round in which the strategy was evaluated. */
   checkedIn: number;
 }
+
+/** Between two notes of when a strategy was last checked. */
+const MAX_STEP_SECONDS = 60;
 
 const noRun: LastRun = { report: null, evaluationKey: null, lastEvaluatedAt: null };
 const noWait = { waitsFor: null, waitsSince: null };
@@ -166,6 +172,7 @@ export function createEvaluationEngine(
       consoleEvents: [],
       checkedIn: 0,
       lacksAccount: false,
+      isWatchingTimes: false,
       ...noRun,
       ...noWait,
       lateTriggers: createLateTriggers(),
@@ -177,6 +184,24 @@ export function createEvaluationEngine(
       Object.assign(entry, { rules, ...noRun, ...noWait, evaluationKey });
     }
     return entry;
+  }
+
+  /** Keeps the time of the check while shares are held. Returns whether that of an earlier page counts. */
+  function noteCheck(
+    owner: StateOwner,
+    { checkedAt: last }: SavedState,
+    { spec, holding, started, context: { schedule } }: TriggerCheck,
+    entry: EngineEntry,
+  ): boolean {
+    const { dateEt, currentSecondsEt: seconds } = schedule;
+    if (!holding || seconds === null || listTriggerTimes(spec).length === 0) return false;
+    const isResumed = !entry.isWatchingTimes && last !== undefined;
+    if (isResumed) entry.lateTriggers.resume(spec, last);
+    entry.isWatchingTimes = true;
+    const stepSeconds = last?.dateEt === dateEt ? seconds - last.seconds : Infinity;
+    const hasStarted = started.some(({ secondsSince }) => secondsSince < stepSeconds);
+    if (hasStarted || stepSeconds >= MAX_STEP_SECONDS) memory.noteCheck(owner, { dateEt, seconds });
+    return isResumed;
   }
 
   function evaluateStrategy(
@@ -206,7 +231,8 @@ export function createEvaluationEngine(
     const spec = followEarlyClose(module?.metadata?.schedule, context);
     const started = listStartedTriggers(spec, context, saved.state);
     const check = { holding, context, spec, started, accountGap };
-    lateTriggers.recordCheck(check, entry.checkedIn === round - 1);
+    const isResumed = noteCheck(owner, saved, check, entry);
+    lateTriggers.recordCheck(check, isResumed || entry.checkedIn === round - 1);
     entry.checkedIn = round;
     const schedule = resolveStrategySchedule(spec, context, saved.state, lateTriggers.list(check));
     const waitsFor =

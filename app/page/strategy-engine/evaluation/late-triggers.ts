@@ -7,6 +7,7 @@ import type { LateRun, StrategyEvaluationReport } from '../../../shared/strategy
 import { isCryptoPair } from '../../../shared/symbols';
 import { hasSessionClosed } from '../../../shared/trading-calendar';
 import type { findHolding } from '../memory/holding';
+import type { CheckedAt } from '../memory/saved-state';
 import { isPriceCurrent } from '../price-age';
 import type { StrategyScheduleSpec } from '../types';
 import { isLate, listStartedTriggers } from './schedule';
@@ -52,8 +53,8 @@ const SECONDS_OF_DAY = 86_400;
 
 /**
  * Tracks the triggers of the day that started while a strategy waited for the account or the
- * history of its bars on a symbol, or while the computer slept, so that they run late. Those from
- * before the app was started never run.
+ * history of its bars on a symbol, while the computer slept or the app was closed, so that they run
+ * late.
  */
 export function createLateTriggers() {
   const states = new Map<string, TriggerState>();
@@ -82,6 +83,11 @@ export function createLateTriggers() {
   }
 
   return {
+    /** Call it once the account is known: with its shares, the strategy was last checked at that time. */
+    resume(spec: StrategyScheduleSpec | undefined, checkedAt: CheckedAt): void {
+      last = { ...checkedAt, spec, accountGap: null, couldAct: true };
+    },
+
     /** Records the triggers that start during a wait. */
     recordWait(started: readonly StrategyTriggerMoment[]): void {
       for (const trigger of started) {

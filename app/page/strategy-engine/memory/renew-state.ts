@@ -35,7 +35,8 @@ function follow(saved: SavedState, { holding: now, today, convert }: Present): S
   const { holding: before } = saved;
   if (now === undefined) return saved;
   if (now === null) {
-    return before ? { ...saved, holding: null, enteredOn: undefined, split: undefined } : saved;
+    const nothing = { enteredOn: undefined, split: undefined, checkedAt: undefined };
+    return before ? { ...saved, holding: null, ...nothing } : saved;
   }
   if (before?.quantity === now.quantity && before.averageCost === now.averageCost) return saved;
   const followed = { ...saved, holding: { ...now, since: today } };

@@ -32,6 +32,12 @@ export interface SavedRun {
   report: Pick<StrategyEvaluationReport, 'result' | 'asksOnce' | 'isLate'> | null;
 }
 
+/** A moment of the ET day. */
+export interface CheckedAt {
+  dateEt: string;
+  seconds: number;
+}
+
 /** A strategy's memory of one symbol in one account. */
 export interface SavedState {
   /** Null for strategies that only alert; missing in older versions. */
@@ -43,6 +49,8 @@ export interface SavedState {
   /** Hash of the code and parameters. While shares are held: of those at the beginning. */
   rules?: string;
   holding: Holding | null;
+  /** When a strategy with set times was last checked while it held shares, to the minute. */
+  checkedAt?: CheckedAt | undefined;
   /** YYYY-MM-DD, Eastern Time: the last entry that the strategy itself has sent. */
   enteredOn?: string;
   split?: SplitNotice;

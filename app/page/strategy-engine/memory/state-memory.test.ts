@@ -241,6 +241,36 @@ describe('in another account', () => {
   });
 });
 
+describe('a set time at which the app was closed', () => {
+  const more = `exports.metadata = { schedule: { triggers: [{ key: 'flat', at: '15:55' }] } };`;
+  /** Reloads the page at each time in New York. Returns what the strategy has done by then. */
+  const play = (held: number[], ...times: string[]) => {
+    const { open } = createBrowser(counts, more);
+    return times.map((time, index) => {
+      const now = `${time}-05:00`;
+      const watchItem = { lastPrice: 100, lastUpdate: now, status: 'streaming' };
+      const moment = { ...holds(held[index]!), now, watchItem };
+      const [{ report, lateRun }] = open(swing)(50, moment) as [ClientStrategyEvaluation];
+      return [report?.result.summary, report?.isLate, lateRun?.isMissed].join();
+    });
+  };
+
+  it.each<[string, number[], string[], string[]]>([
+    [
+      'comes late',
+      [10, 10, 10],
+      ['05T15:50:00', '05T15:57:00', '05T15:58:00'],
+      [',,', '1,true,', ',,'],
+    ],
+    ['isn’t repeated', [10, 10], ['05T15:55:05', '05T15:57:00'], ['1,false,', ',,']],
+    ['was for other shares', [0, 10], ['05T15:50:00', '05T15:57:00'], [',,', ',,']],
+    ['is over without shares', [10, 0], ['05T15:50:00', '05T15:57:00'], [',,', ',,']],
+    ['is missed the next day', [10, 10], ['05T15:50:00', '06T10:15:00'], [',,', ',,true']],
+  ])('%s', (_, held, times, expected) => {
+    expect(play(held, ...times.map((time) => `2026-01-${time}`))).toEqual(expected);
+  });
+});
+
 describe('without an account', () => {
   const unknown = { accountStatus: 'failed', portfolioSnapshot: null } as const;
   const loading = { ...unknown, accountStatus: 'loading' } as const;

@@ -14,6 +14,7 @@ import {
   isOfAccount,
   parseStates,
   writeStates,
+  type CheckedAt,
   type SavedRun,
   type SavedState,
   type State,
@@ -196,6 +197,9 @@ export function createStateMemory(storage?: StateStorage, now: () => number = Da
         return { ...saved, rules: saved.rules ?? lastRun.rules, day, state, lastRun };
       });
     },
+
+    noteCheck: (owner: StateOwner, checkedAt: CheckedAt): SavedState =>
+      change(owner, checkedAt.dateEt, (saved) => ({ ...saved, checkedAt })),
 
     /** Notes that the strategy itself has entered: it goes on watching those shares. */
     noteEntry(owner: StateOwner): void {

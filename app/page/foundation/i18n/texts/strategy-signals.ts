@@ -80,8 +80,8 @@ export const strategySignalsTexts = defineTexts({
     he: 'האסטרטגיה "{{strategy}}" לא פעלה ב-\u2066{{time}} ET\u2069, כי הפוזיציות שלכם לא נטענו עד הסגירה. בדקו אם הפוזיציה שלה עדיין פתוחה.',
   },
   'strategyNotices.missedByComputer': {
-    en: 'The strategy "{{strategy}}" didn’t run at {{time}} ET, because this computer was asleep or too busy. Check whether its position is still open.',
-    he: 'האסטרטגיה "{{strategy}}" לא פעלה ב-\u2066{{time}} ET\u2069, כי המחשב הזה היה במצב שינה או עמוס מדי. בדקו אם הפוזיציה שלה עדיין פתוחה.',
+    en: 'The strategy "{{strategy}}" didn’t run at {{time}} ET, because Nimbrel was closed, or this computer asleep or too busy. Check whether its position is still open.',
+    he: 'האסטרטגיה "{{strategy}}" לא פעלה ב-\u2066{{time}} ET\u2069, כי Nimbrel היה סגור, או שהמחשב הזה היה במצב שינה או עמוס מדי. בדקו אם הפוזיציה שלה עדיין פתוחה.',
   },
   'strategyNotices.failed': {
     en: 'The strategy "{{strategy}}" fails on {{symbols}}. It sends no orders, and doesn’t close positions either.',
