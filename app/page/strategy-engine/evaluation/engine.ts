@@ -1,23 +1,19 @@
 import { compareBarSizes } from '../../../shared/bar-sizes';
-import type { ClientStrategyDocument } from '../../../shared/client-strategies';
 import type { CodedText } from '../../../shared/coded-texts';
-import type { StrategyContext, StrategySchedule } from '../../../shared/strategy-context';
+import type { StrategyContext } from '../../../shared/strategy-context';
 import type {
   ClientStrategyEvaluation,
   StrategyConsoleEvent,
   StrategyEvaluationReport,
 } from '../../../shared/strategy-evaluations';
 import { findHolding } from '../memory/holding';
-import type { SavedRun, SavedState } from '../memory/saved-state';
 import {
   createStateMemory,
   listChangedKeys,
   stateKeyOf,
   type StateMemory,
-  type StateOwner,
 } from '../memory/state-memory';
-import { copyPlainData, isJsonSafe } from '../plain-data';
-import type { StrategyModule, StrategyPlan } from '../types';
+import type { StrategyPlan } from '../types';
 import {
   appendEvents,
   compileFailureEvent,
@@ -33,13 +29,12 @@ import {
   resolveCadence,
   resolveEvaluationBarSize,
 } from './keys';
-import { createLateTriggers, type TriggerCheck } from './late-triggers';
+import { createLateTriggers } from './late-triggers';
 import { createModuleCache, type CachedModule, type ModuleCache } from './module-cache';
 import { findMissingBars, listRequiredBarSizes } from './required-bars';
-import { unmatchedResult } from './result';
-import { convertAfterSplit, runStrategyEvaluation } from './run-evaluation';
+import { convertAfterSplit } from './run-evaluation';
+import { restoreReport, runStrategy, toSavedReport } from './run-strategy';
 import { isLate, listStartedTriggers, listTriggerTimes, resolveStrategySchedule } from './schedule';
-import { createStrategyContext } from './strategy-context';
 import { createTimeoutGuard } from './timeout-guard';
 import { canTrade, findAccountGap, findMissingPrice } from './waits';
 
@@ -61,14 +56,9 @@ interface EngineEntry extends LastRun {
   lateTriggers: ReturnType<typeof createLateTriggers>;
   /** The last run didn't know the account, which it would trade in. */
   lacksAccount: boolean;
-  /** Since the page was started, the strategy has been checked with its shares. */
-  isWatchingTimes: boolean;
   /** The last round in which the strategy was evaluated. */
   checkedIn: number;
 }
-
-/** Between two notes of when a strategy was last checked. */
-const MAX_STEP_SECONDS = 60;
 
 const noRun: LastRun = { report: null, evaluationKey: null, lastEvaluatedAt: null };
 const noWait = { waitsFor: null, waitsSince: null };
@@ -172,7 +162,6 @@ export function createEvaluationEngine(
       consoleEvents: [],
       checkedIn: 0,
       lacksAccount: false,
-      isWatchingTimes: false,
       ...noRun,
       ...noWait,
       lateTriggers: createLateTriggers(),
@@ -184,24 +173,6 @@ export function createEvaluationEngine(
       Object.assign(entry, { rules, ...noRun, ...noWait, evaluationKey });
     }
     return entry;
-  }
-
-  /** Keeps the time of the check while shares are held. Returns whether that of an earlier page counts. */
-  function noteCheck(
-    owner: StateOwner,
-    { checkedAt: last }: SavedState,
-    { spec, holding, started, context: { schedule } }: TriggerCheck,
-    entry: EngineEntry,
-  ): boolean {
-    const { dateEt, currentSecondsEt: seconds } = schedule;
-    if (!holding || seconds === null || listTriggerTimes(spec).length === 0) return false;
-    const isResumed = !entry.isWatchingTimes && last !== undefined;
-    if (isResumed) entry.lateTriggers.resume(spec, last);
-    entry.isWatchingTimes = true;
-    const stepSeconds = last?.dateEt === dateEt ? seconds - last.seconds : Infinity;
-    const hasStarted = started.some(({ secondsSince }) => secondsSince < stepSeconds);
-    if (hasStarted || stepSeconds >= MAX_STEP_SECONDS) memory.noteCheck(owner, { dateEt, seconds });
-    return isResumed;
   }
 
   function evaluateStrategy(
@@ -231,8 +202,9 @@ export function createEvaluationEngine(
     const spec = followEarlyClose(module?.metadata?.schedule, context);
     const started = listStartedTriggers(spec, context, saved.state);
     const check = { holding, context, spec, started, accountGap };
-    const isResumed = noteCheck(owner, saved, check, entry);
-    lateTriggers.recordCheck(check, isResumed || entry.checkedIn === round - 1);
+    const isNext = entry.checkedIn === round - 1;
+    const checkedAt = lateTriggers.recordCheck(check, isNext, saved.checkedAt);
+    if (checkedAt) memory.noteCheck(owner, checkedAt);
     entry.checkedIn = round;
     const schedule = resolveStrategySchedule(spec, context, saved.state, lateTriggers.list(check));
     const waitsFor =
@@ -265,7 +237,7 @@ export function createEvaluationEngine(
       if (earlier) {
         entry.report = restoreReport(earlier, strategy, { rules, state });
       } else {
-        entry.report = run(strategy, module, context, schedule, state);
+        entry.report = runStrategy(strategy, module, context, schedule, state);
         const { ok, isStopped = false, nextState: after } = entry.report;
         timeoutGuard.recordRun(strategy, isStopped);
         const changedKeys = listChangedKeys(state, after);
@@ -310,38 +282,6 @@ export function createEvaluationEngine(
   }
 }
 
-function run(
-  strategy: ClientStrategyDocument,
-  module: StrategyModule,
-  context: StrategyContext,
-  schedule: StrategySchedule,
-  state: Record<string, unknown>,
-): StrategyEvaluationReport {
-  const ownContext = createStrategyContext(context, readParameters(strategy, module), schedule);
-  return runStrategyEvaluation(module, ownContext, state);
-}
-
-/** Null if JSON can't hold what the strategy has returned. */
-function toSavedReport({
-  result: { debug: _, ...result },
-  asksOnce,
-  isLate,
-}: StrategyEvaluationReport): SavedRun['report'] {
-  return isJsonSafe(result) ? { result, asksOnce, isLate } : null;
-}
-
-/** Returns the report of a run before the page was started, or in another window. */
-function restoreReport(
-  { report, rules: oldRules }: SavedRun,
-  { id, name = id }: ClientStrategyDocument,
-  { rules, state }: { rules: string; state: Record<string, unknown> },
-): StrategyEvaluationReport {
-  // The order of an old match has the terms of its time.
-  const known = oldRules === rules ? report : null;
-  const result = unmatchedResult(name, '');
-  return { ok: true, durationMs: 0, logs: [], nextState: state, result, ...known };
-}
-
 /** Compiles the strategy if it is active and runs anywhere. */
 function prepare(
   plan: StrategyPlan,
@@ -363,18 +303,4 @@ function prepare(
       requiredBarSizes: listRequiredBarSizes(strategy, module),
     },
   ];
-}
-
-/** Returns the document's parameters, or else those that the module declares. */
-function readParameters(
-  { definition }: ClientStrategyDocument,
-  { metadata }: StrategyModule,
-): Record<string, unknown> {
-  const parameters = definition?.parameters ?? metadata?.parameters;
-  if (!Array.isArray(parameters)) return {};
-  return Object.fromEntries(
-    parameters
-      .filter((parameter) => parameter?.key)
-      .map(({ key, value }) => [key, copyPlainData(value)]),
-  );
 }

@@ -10,7 +10,7 @@ import type { findHolding } from '../memory/holding';
 import type { CheckedAt } from '../memory/saved-state';
 import { isPriceCurrent } from '../price-age';
 import type { StrategyScheduleSpec } from '../types';
-import { isLate, listStartedTriggers } from './schedule';
+import { isLate, listStartedTriggers, listTriggerTimes } from './schedule';
 import type { AccountGap } from './waits';
 
 /** Whether the session has closed since the trigger. */
@@ -50,6 +50,8 @@ interface Check extends Pick<TriggerCheck, 'spec' | 'accountGap'> {
 type TriggerState = 'ran' | 'failed' | 'waitsForData' | 'waitsForTime';
 
 const SECONDS_OF_DAY = 86_400;
+/** How old the time of the last check may be, unless a trigger has started since. */
+const MAX_KEPT_SECONDS = 60;
 
 /**
  * Tracks the triggers of the day that started while a strategy waited for the account or the
@@ -60,6 +62,8 @@ export function createLateTriggers() {
   const states = new Map<string, TriggerState>();
   let lateRun: LateRun | null = null;
   let last: Check | null = null;
+  /** Whether this page has checked the strategy with its shares. */
+  let isFollowed = false;
 
   const isWaiting = ({ key }: StrategyTriggerMoment) =>
     states.get(key)?.startsWith('waits') ?? false;
@@ -83,11 +87,6 @@ export function createLateTriggers() {
   }
 
   return {
-    /** Call it once the account is known: with its shares, the strategy was last checked at that time. */
-    resume(spec: StrategyScheduleSpec | undefined, checkedAt: CheckedAt): void {
-      last = { ...checkedAt, spec, accountGap: null, couldAct: true };
-    },
-
     /** Records the triggers that start during a wait. */
     recordWait(started: readonly StrategyTriggerMoment[]): void {
       for (const trigger of started) {
@@ -97,25 +96,36 @@ export function createLateTriggers() {
 
     /**
      * Call it at each evaluation: records the triggers whose whole window lies since the last one.
-     * `isNext` is false after a pause of the strategy.
+     * `isNext` is false after a pause of the strategy. `checkedAt` is when it was last checked with its
+     * shares, perhaps by an earlier page. Returns the time to keep for the next one, now and then.
      */
-    recordCheck({ holding, context, spec, started, accountGap }: TriggerCheck, isNext: boolean) {
+    recordCheck(
+      { holding, context, spec, started, accountGap }: TriggerCheck,
+      isNext: boolean,
+      checkedAt: CheckedAt | undefined,
+    ): CheckedAt | null {
       const { dateEt, currentSecondsEt: seconds } = context.schedule;
-      if (seconds === null) return;
-      const before = last;
+      if (seconds === null) return null;
+      const hasTimedExit = Boolean(holding) && listTriggerTimes(spec).length > 0;
+      const isResumed = hasTimedExit && !isFollowed && checkedAt !== undefined;
+      isFollowed ||= hasTimedExit;
+      const before = isResumed ? { ...checkedAt, spec, accountGap: null, couldAct: true } : last;
       const couldAct = accountGap !== null || holding !== null;
       last = { spec, dateEt, seconds, accountGap, couldAct };
       const isNewDay = before !== null && before.dateEt !== dateEt;
       if (isNewDay) {
-        if (isNext) reportSkippedDay(before, context.symbol);
+        if (isNext || isResumed) reportSkippedDay(before, context.symbol);
         states.clear();
       }
-      if (!before || !isNext) return;
-      const gap = isNewDay ? Infinity : seconds - before.seconds;
-      for (const trigger of started) {
+      const gap = isNewDay || !before ? Infinity : seconds - before.seconds;
+      for (const trigger of before && (isNext || isResumed) ? started : []) {
         if (isLate(trigger) && trigger.secondsSince < gap && !hasRun(trigger.key))
           states.set(trigger.key, 'waitsForTime');
       }
+      const keptFor = checkedAt?.dateEt === dateEt ? seconds - checkedAt.seconds : Infinity;
+      const hasStarted = started.some(({ secondsSince }) => secondsSince < keptFor);
+      const isOld = keptFor >= MAX_KEPT_SECONDS || hasStarted;
+      return hasTimedExit && isOld ? { dateEt, seconds } : null;
     },
 
     recordRun(key: string, { ok, isStopped }: StrategyEvaluationReport): void {

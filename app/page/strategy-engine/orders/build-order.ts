@@ -69,11 +69,8 @@ const contrarySignals: Record<string, readonly unknown[]> = {
  * The definition's entry rule applies only to plain matches. A match that asks for its own order,
  * or signals an exit or the opposite direction, must not open a position through it.
  */
-export function isForRule(
-  { actions, signal }: StrategyEvaluationResult,
-  written: string | undefined,
-): boolean {
-  const side = written === 'close' ? written : (written && readSide(written, 'buy')) || '';
+function isForRule({ actions, signal }: StrategyEvaluationResult, side?: string): boolean {
+  const contrary = contrarySignals[readSide(side, 'buy') ?? ''];
   const asksForOther = actions.some(
     (action) =>
       readDescription(action) ||
@@ -81,7 +78,7 @@ export function isForRule(
       action.type === 'cancel_order',
   );
   const signals = [signal, ...actions.map((action) => action.signal)];
-  return !asksForOther && !signals.some((one) => contrarySignals[side]?.includes(one));
+  return !asksForOther && !signals.some((one) => contrary?.includes(one));
 }
 
 /**

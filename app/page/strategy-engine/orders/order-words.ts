@@ -29,8 +29,9 @@ const createReader =
 export const readSide = createReader(sides);
 export const readOrderType = createReader(orderTypes);
 
-/** Returns the first word of an order that has no meaning. */
-export function findUnknownWord(order: { side?: unknown; orderType?: unknown }): string | null {
-  if (!readSide(order.side, 'buy')) return readText(order.side);
-  return readOrderType(order.orderType, 'market') ? null : readText(order.orderType);
+/** Returns the first word of an order that has no meaning; empty if there is none. */
+export function findUnknownWord({ side, orderType }: { side?: unknown; orderType?: unknown }) {
+  // An entry rule may close the position.
+  if (side !== 'close' && !readSide(side, 'buy')) return readText(side);
+  return readOrderType(orderType, 'market') ? '' : readText(orderType);
 }

@@ -6,7 +6,7 @@ import { isSameSymbol, normalizeSymbol } from '../../../shared/symbols';
 import { readText } from '../../../shared/value-readers';
 import { moneyText } from '../safety/checks';
 import { asksToClose, readDescription } from './action-order';
-import { buildClosingOrder, isForRule } from './build-order';
+import { buildClosingOrder } from './build-order';
 import { findUnknownWord } from './order-words';
 import { resolvePositionCash, toPositive } from './position-cash';
 
@@ -37,24 +37,20 @@ function findOtherSymbol({ report, context }: ClientStrategyEvaluation): Refused
 
 /** Returns the order that says something like `side: "lnog"`, in an action or in the entry rule. */
 function findUnreadable({ report, context, strategy }: ClientStrategyEvaluation) {
-  const result = report?.result;
+  const { signal, actions = [] } = report?.result ?? {};
   const rule = strategy.definition?.entry;
-  const isOfRule = result && rule?.enabled && rule.side && isForRule(result, rule.side);
-  const orders = [
-    ...(result?.actions ?? []).map(readDescription),
-    isOfRule ? { ...rule, side: rule.side === 'close' ? undefined : rule.side } : null,
-  ];
-  for (const order of orders) {
-    const word = order && findUnknownWord(order);
-    if (!word) continue;
-    const asksToExit = result?.signal === 'exit' || result?.actions.some(asksToClose);
-    const closing = asksToExit ? buildClosingOrder(context) : null;
-    const quantity = toPositive(order.quantity) ?? 1;
-    const { symbol } = context;
-    const entry = { symbol, side: 'buy', intent: 'entry', orderType: 'market', quantity } as const;
-    return { intent: closing ?? entry, reason: codedText('UNKNOWN_ORDER_WORD', { word }) };
-  }
-  return null;
+  const orders = [...actions.map(readDescription), rule?.enabled ? rule : null];
+  const unreadable = orders.find((order) => order && findUnknownWord(order));
+  if (!unreadable) return null;
+  const asksToExit = signal === 'exit' || actions.some(asksToClose);
+  const intent = (asksToExit && buildClosingOrder(context)) || {
+    symbol: context.symbol,
+    side: 'buy' as const,
+    intent: 'entry',
+    orderType: 'market' as const,
+    quantity: toPositive(unreadable.quantity) ?? 1,
+  };
+  return { intent, reason: codedText('UNKNOWN_ORDER_WORD', { word: findUnknownWord(unreadable) }) };
 }
 
 /** Authors may expect that a live strategy's exit signal closes the position, which takes an order. */
