@@ -46,23 +46,22 @@ async function readBars(tick: TickContext, getBars: TickSources['getBars']): Pro
 
 /**
  * Asks the strategy about the newest bar, and while it holds a position, also about each one before
- * that it hasn't decided on. After a failure, the next tick asks again.
+ * that it hasn't decided on.
  */
-async function evaluate(tick: TickContext, bars: MarketBar[], isForced: boolean): Promise<Outcome> {
+function askStrategy(tick: TickContext, bars: MarketBar[], isForced: boolean) {
   const { id, params, deployment } = tick.strategy;
   const { symbol, barSize } = tick.request;
-  const latest = bars.at(-1)!;
+  const latest = bars.at(-1)!.date;
   // A new position. What the user has bought is taken over as of now.
   if (!tick.position.bars_counted_until)
-    tick.holdUntil((tick.position.entry_date && tick.state.lastBarDate) || latest.date, bars);
-
-  const evaluation = runLiveEval({
+    tick.holdUntil((tick.position.entry_date && tick.state.lastBarDate) || latest, bars);
+  return runLiveEval({
     strategyPath: strategyCodePath(id),
     symbol,
     barSize,
     bars,
     position: snapshotPosition(tick.position, bars),
-    decidedUntil: tick.position.bars_counted_until ?? latest.date,
+    decidedUntil: tick.position.bars_counted_until ?? latest,
     params: {
       ...params,
       session_start: deployment.sessionStart,
@@ -73,16 +72,21 @@ async function evaluate(tick: TickContext, bars: MarketBar[], isForced: boolean)
     isForced,
     isModelled: tick.isModelled,
   });
+}
+
+/** After a failure, the next tick asks again. */
+async function evaluate(tick: TickContext, bars: MarketBar[], isForced: boolean): Promise<Outcome> {
   const failure = (error: unknown) => ({ ok: null, error: errorMessage(error, 'run failed') });
-  const reply = await tick.waitFor(evaluation.catch(failure));
+  const reply = await tick.waitFor(askStrategy(tick, bars, isForced).catch(failure));
   if (!reply.ok) {
     const { ok, error } = reply;
     const line = `${ok === null ? 'error' : 'strategy error'}: ${error}`;
-    tick.log(line.slice(0, MAX_ERROR_LINE_CHARS));
-    tick.notice('code', codedText('STRATEGY_PROBLEM', { reason: error }));
+    const problem = codedText('STRATEGY_PROBLEM', { reason: error });
+    tick.notice('code', problem, line.slice(0, MAX_ERROR_LINE_CHARS));
     return { error, ...(ok === false && { kind: 'strategy_error' }) };
   }
 
+  const latest = bars.at(-1)!;
   const { exit, decision, problem, levels } = reply;
   if (exit) {
     const { reason, price } = exit;

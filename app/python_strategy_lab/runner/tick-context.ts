@@ -78,10 +78,10 @@ export class TickContext {
     appendActivity(this.strategy.id, message);
   }
 
-  /** Keeps what is wrong for the strategy's card, and logs it unless that was so before. */
+  /** Keeps what is wrong for the strategy's card. Logs each failure of the code, and others once. */
   notice(about: keyof RunnerRuntimeState['problems'], problem?: CodedText, line?: string): void {
     const { [about]: known, ...others } = this.state.problems;
-    if (problem && problem.text !== known?.text) this.log(line ?? problem.text);
+    if (problem && (line || problem.text !== known?.text)) this.log(line ?? problem.text);
     this.state.problems = problem ? { ...others, [about]: problem } : others;
     writeRuntimeState(this.strategy.id, this.state);
   }
