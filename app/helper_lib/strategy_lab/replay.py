@@ -22,7 +22,7 @@ _Fill = Tuple[str, float]
 DEFAULT_NOTIONAL = 10_000
 # The server kills a backtest after this time.
 MAX_SECONDS = 300
-# So many decisions are repeated without the memory of earlier calls, which costs caches, too.
+# At most so many decisions are repeated without the memory of earlier calls, which loses caches, too.
 MAX_CHECKS = 20
 MOVED_LEVEL = Problem(
     "moved level",
@@ -258,6 +258,7 @@ def replay(
                     with redirect_stdout(io.StringIO()):
                         if not strategy.decides_alike_afresh(position, decision.action):
                             problems.add(REMEMBERED, bar)
+                            checks_left = 0
                 if schedule.fills_at_next_open:
                     waiting = decision, bar
                 else:

@@ -54,11 +54,11 @@ export const strategyTexts = defineTexts({
   },
   STRATEGY_WITHOUT_BARS: {
     en: '{{symbol}} has no prices to check ({{barSize}}): look at its symbol, bar size and session.',
-    he: 'אין מחירים לבדיקה של {{symbol}} ({{barSize}}): בדקו את הסימול, את גודל הנר ואת שעות המסחר.',
+    he: 'אין מחירים לבדיקה של \u2068{{symbol}} ({{barSize}})\u2069: בדקו את הסימול, את גודל הנר ואת שעות המסחר.',
   },
   WAITS_FOR_BROKER: {
     en: 'It signals no entry until your broker can be read: {{reason}}',
-    he: 'לא יהיו איתותי כניסה עד שאפשר יהיה לקרוא את החשבון אצל הברוקר: {{reason}}',
+    he: 'לא יהיו איתותי כניסה עד שאפשר יהיה לקרוא את החשבון אצל הברוקר: \u2068{{reason}}\u2069',
   },
 
   // Why a strategy or an alert isn't evaluated.
@@ -89,7 +89,7 @@ export const strategyTexts = defineTexts({
   },
   HISTORY_FAILED: {
     en: "The price history of {{symbol}} ({{barSize}}) can't be loaded: {{reason}}",
-    he: 'אי אפשר לטעון את היסטוריית המחירים של {{symbol}} ({{barSize}}): {{reason}}',
+    he: 'אי אפשר לטעון את היסטוריית המחירים של \u2068{{symbol}} ({{barSize}})\u2069: \u2068{{reason}}\u2069',
   },
   HISTORY_EMPTY: {
     en: '{{symbol}} has no price history for today yet.',
