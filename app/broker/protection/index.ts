@@ -20,7 +20,7 @@ import { isSameSymbol } from '../../shared/symbols';
 import type { WholeReading } from '../open-account';
 import type { AccountReading } from '../types';
 import { followAccount, roleOf } from './follow-account';
-import { findLeftovers, listCrowded } from './leftover-exits';
+import { findLeftovers, hasCrowdedExits } from './leftover-exits';
 import { listMissing } from './missing-exits';
 import {
   keyOf,
@@ -188,10 +188,10 @@ export function createProtection({
         ),
       ),
 
-    /** Returns the symbols in which an exit could become too large, once another one has filled. */
-    listCrowded: () =>
-      readStored(stored.get()).flatMap((known) =>
-        listCrowded(known).map((symbol) => ({ account: known.account, symbol })),
+    /** Whether an exit could become too large, once another one has filled. */
+    hasCrowdedExits: (broker: string) =>
+      readStored(stored.get()).some(
+        (known) => known.account.broker === broker && hasCrowdedExits(known),
       ),
 
     /** Returns the exits that are too large, as the account was last read, with what would fit. */

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { BrokerOrder, BrokerPosition } from '../../shared/broker-records';
 import { makeOrder, stop, target } from '../exits/fixtures/orders';
 import { followAccount } from './follow-account';
-import { findLeftovers, listCrowded } from './leftover-exits';
+import { findLeftovers, hasCrowdedExits } from './leftover-exits';
 import { startAccount, type ProtectedAccount } from './records';
 
 const account = { broker: 'ib', tradingMode: 'paper' } as const;
@@ -47,5 +47,5 @@ test.each<[string, number[], BrokerOrder[], string, BrokerOrder[]?]>([
     ({ order, quantity }) => `${order.orderId} to ${quantity}`,
   );
   expect(found.join(', ')).toBe(expected);
-  if (expected) expect(listCrowded(known)).toEqual(['ETH-USD']);
+  if (expected) expect(hasCrowdedExits(known)).toBe(true);
 });

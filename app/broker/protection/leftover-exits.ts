@@ -43,14 +43,12 @@ function listClosings({ openOrders }: ProtectedAccount): KnownOrder[] {
   return [...new Map(byPosition).values()];
 }
 
-/** Returns the symbols in which the exits could close more than is held, if several of them fill. */
-export const listCrowded = (account: ProtectedAccount): string[] =>
-  listClosings(account)
-    .filter((order) => {
-      const { held, exits } = coverOf(account, order.symbol, sideOf(order));
-      return countShares(exits) > held;
-    })
-    .map(({ symbol }) => symbol);
+/** Whether exits could close more than is held, if several of them fill. */
+export const hasCrowdedExits = (account: ProtectedAccount): boolean =>
+  listClosings(account).some((order) => {
+    const { held, exits } = coverOf(account, order.symbol, sideOf(order));
+    return countShares(exits) > held;
+  });
 
 /**
  * Returns the exits that have become too large since something else has closed a part of their shares.

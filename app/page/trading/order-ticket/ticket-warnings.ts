@@ -51,8 +51,7 @@ function describeOpposites(
   // A stop-loss gives way to an order that opens shares, and comes back.
   const isRefused = figures.takesExits ? !against.every(isStopOrder) : against.length > 0;
   if (!isRefused || !brokerTraits[account.broker].refusesWashTrades) return null;
-  const terms = { broker: account.label, orders: listExits(against) };
-  return t(figures.takesExits ? 'tradingOrders.besideExit' : 'tradingOrders.besideEntry', terms);
+  return t('tradingOrders.refusedBeside', { broker: account.label, orders: listExits(against) });
 }
 
 /** Lists what the user should know before sending the order. */

@@ -146,13 +146,9 @@ export const tradingOrdersTexts = defineTexts({
     en: 'To close now, send a market order without a locked price.',
     he: 'כדי לסגור עכשיו, שלחו פקודת מרקט ללא נעילת מחיר.',
   },
-  'tradingOrders.besideExit': {
-    en: '{{broker}} refuses a market order while {{orders}} is open in the other direction. Lock the price instead.',
-    he: '{{broker}} דוחה פקודת מרקט כל עוד {{orders}} פתוחה בכיוון ההפוך. נעלו במקום זאת את המחיר.',
-  },
-  'tradingOrders.besideEntry': {
-    en: '{{broker}} refuses a market order while {{orders}} waits in the other direction. Cancel that one first.',
-    he: '{{broker}} דוחה פקודת מרקט כל עוד {{orders}} ממתינה בכיוון ההפוך. בטלו אותה תחילה.',
+  'tradingOrders.refusedBeside': {
+    en: '{{broker}} refuses a market order while {{orders}} is open in the other direction.',
+    he: '{{broker}} דוחה פקודת מרקט כל עוד {{orders}} פתוחה בכיוון ההפוך.',
   },
   'tradingOrders.exitsPassed': {
     en: 'The new price has passed its exits: {{exits}}. Move them too, in Portfolio under Orders, or they won’t protect the position.',
