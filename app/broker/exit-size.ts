@@ -2,13 +2,11 @@
  * An exit that is larger than what it protects would open a position in the opposite direction. Only
  * an ordinary order may do that.
  */
-import type { BrokerOrder } from '../shared/broker-records';
 import { codedText } from '../shared/coded-texts';
 import { InvalidInputError } from '../shared/errors';
 import { countFor, coverOf, isLeg, sideOf, wholeShares, type Holdings } from '../shared/exit-cover';
 import type { ManualOrderPayload } from '../shared/manual-orders';
-import { readSignalReference } from '../shared/python-strategy-signals';
-import { makeOrderRef } from '../shared/strategy-order-rules';
+import { isOfStrategy } from '../shared/strategy-order-rules';
 import { toAmountOrNull } from '../shared/value-readers';
 import { readHoldings } from './open-account';
 import type { BrokerAccount, OrderChange } from './types';
@@ -38,10 +36,6 @@ export function assertStillHeld(
   if (left === 0) throw new InvalidInputError(codedText('NO_POSITION_LEFT'));
   assertExitFits(quantity, left, symbol);
 }
-
-/** Whether a strategy has sent the order. */
-const isOfStrategy = ({ orderRef }: BrokerOrder) =>
-  orderRef?.startsWith(makeOrderRef('')) || readSignalReference(orderRef).signalId !== undefined;
 
 /** An exit may grow to the shares that no other order closes. */
 export async function assertChangeFits(

@@ -1,7 +1,8 @@
 /** Rules for strategy orders that server and page share. */
-import type { BrokerExecution, BrokerId } from './broker-records';
+import type { BrokerExecution, BrokerId, BrokerOrder } from './broker-records';
 import { brokerTraits } from './broker-traits';
 import type { ManualOrderRequest } from './manual-orders';
+import { readSignalReference } from './python-strategy-signals';
 import type { StrategyExecutionRecord } from './strategy-executions';
 import { isCryptoPair, isSameSymbol } from './symbols';
 import { isRegularSession } from './trading-calendar';
@@ -27,6 +28,11 @@ export function makeOrderRef(executionKey: string): string {
 export function isOrderOf(strategyId: string, orderRef: string | null): boolean {
   return orderRef?.startsWith(makeOrderRef(`${strategyId}:`)) ?? false;
 }
+
+/** Whether any strategy has sent the order. */
+export const isOfStrategy = ({ orderRef }: Pick<BrokerOrder, 'orderRef'>): boolean =>
+  (orderRef?.startsWith(makeOrderRef('')) ?? false) ||
+  readSignalReference(orderRef).signalId !== undefined;
 
 /**
  * Returns what each of a strategy's orders has filled today, by its reference; negative is sold. A

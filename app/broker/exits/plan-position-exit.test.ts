@@ -43,6 +43,13 @@ describe('the plan of an exit', () => {
       [half[1]!, { ...half[1]!, orderId: 'far', parentId: null, auxPrice: 80 }],
       '2, far for 1',
     ],
+    [
+      'of a part keeps what protects the shares of a strategy',
+      { ...all, quantity: 3 },
+      6,
+      [...half, { ...half[1]!, orderId: 'near', parentId: null, orderRef: null, auxPrice: 99 }],
+      '3 instead of near',
+    ],
     ['cancels the strategy’s own bracket', two, 60, [theirs, own], '2 instead of own'],
     ['reduces the strategy’s own bracket', { ...two, quantity: 1 }, 60, [own], '1, own for 1'],
     ['keeps the bracket when it may not fill', atNight, 6, [target, stop], 'EXITS_IN_THE_WAY'],

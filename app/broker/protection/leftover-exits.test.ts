@@ -8,13 +8,16 @@ import { startAccount, type ProtectedAccount } from './records';
 const account = { broker: 'ib', tradingMode: 'paper' } as const;
 const bracket = [target, stop];
 const alone = { parentId: null };
-const ownStop = { ...stop, ...alone, orderId: 'own stop' };
-const sale = makeOrder('sale', alone);
+const ownStop = { ...stop, ...alone, orderId: 'own stop', orderRef: null };
+const sale = makeOrder('sale', { ...alone, orderRef: null });
 const purchase = makeOrder('purchase', { ...alone, action: 'BUY' });
 const entry = (filled: number) =>
   makeOrder('entry', { ...alone, action: 'BUY', filled, remaining: 6 - filled, totalQuantity: 6 });
 const far = { ...ownStop, orderId: 'far', auxPrice: 80, remaining: 3, totalQuantity: 3 };
 const ofSignal = bracket.map((order) => ({ ...order, orderRef: 'PYSTRAT-1' }));
+const shortStop = { ...stop, action: 'BUY' as const, orderId: 'short stop', parentId: 'sale' };
+const short = [{ ...shortStop, orderRef: 'PYSTRAT-2', parentId: 'short' }];
+const farOfSignal = { ...far, role: 'stop-loss' as const, orderRef: 'PYSTRAT-1' };
 
 const read = (position: number, openOrders: BrokerOrder[]) => ({
   positions: [{ symbol: 'ETH-USD', position } as BrokerPosition],
@@ -36,7 +39,11 @@ test.each<[string, number[], BrokerOrder[], string, BrokerOrder[]?]>([
   ['nothing of a sale that opens a short position', [0, -6], [sale], ''],
   ['nothing of a sale that was to reverse the position', [4, 0], [sale], ''],
   ['nothing while the entry fills', [0, 4], [entry(0), ...bracket], '', [entry(4), ...bracket]],
-  ['nothing that other shares hide from its strategy', [-6, 6], ofSignal, ''],
+  ['nothing that other shares hide from its strategy', [6, -6], ofSignal, ''],
+  ['nothing while a strategy is short beside them', [6, 0], ofSignal, '', [...ofSignal, ...short]],
+  ['nothing of the user while a strategy is short', [6, 2], [ownStop], '', [ownStop, ...short]],
+  ['nothing of an entry with exits of its own', [6, 0], [sale, shortStop], ''],
+  ['the user’s exits, not a strategy’s', [9, 3], [farOfSignal, ownStop], 'own stop to 0'],
 ])('finds %s', (_, positions, orders, expected, lastOrders = orders) => {
   const known = positions.reduce<ProtectedAccount>(
     (before, position, index) =>
