@@ -14,10 +14,12 @@ const MAX_BARS = 5000;
 const RETENTION_BUFFER_DAYS = 1;
 const DAY_MS = 86_400_000;
 /**
- * After a longer silence, the stream may have failed, or the computer slept. Strategies then live on
- * history: often enough to see that the session is about to end.
+ * After a longer silence, the stream may have failed. Strategies then live on history: often enough to
+ * see that the session is about to end.
  */
 const MAX_GAP_MS = 3 * 60_000;
+/** Ticks look more often. After a longer pause the computer has slept, perhaps over a whole bar. */
+const MAX_PAUSE_MS = 60_000;
 /** How late the last trades of a bar may arrive. */
 const LATE_TRADES_MS = 10_000;
 
@@ -46,6 +48,7 @@ export class BarCache {
   private cached = new Map<string, CachedBar>();
   /** When the newest trades were received. */
   private heardAt = Infinity;
+  private checkedAt = Infinity;
   private readonly barSeconds: number;
 
   constructor(private readonly request: StrategyFeedRequest) {
@@ -112,7 +115,9 @@ export class BarCache {
 
   /** After a silence, bars are missing, or the one in progress lacks its last trades. */
   private checkSilence(now: number): void {
-    if (now - this.heardAt > MAX_GAP_MS) this.lacksHistory = true;
+    if (now - this.heardAt > MAX_GAP_MS || now - this.checkedAt > MAX_PAUSE_MS)
+      this.lacksHistory = true;
+    this.checkedAt = now;
   }
 
   private accept(raw: MarketBar): MarketBar | null {

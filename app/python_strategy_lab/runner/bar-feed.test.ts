@@ -151,7 +151,7 @@ test('a bar whose end was slept through is read from history', async () => {
   await readAt('10:00:10');
   stream(bar('10:00', [1, 2, 1, 2, 1]), false);
   history.mockReturnValue([bar('10:00', [1, 9, 1, 8, 50]), bar('10:01')]);
-  expect(await readAt('10:06:00')).toEqual(['09:59', '10:00', '10:01']);
+  expect(await readAt('10:02:10')).toEqual(['09:59', '10:00', '10:01']);
 });
 
 test('while the stream is silent, bars come from history', async () => {
@@ -159,7 +159,8 @@ test('while the stream is silent, bars come from history', async () => {
   history.mockReturnValue([bar('15:49')]);
   await readAt('15:50:10');
   stream(bar('15:50'));
-  expect(await readAt('15:53:00')).toEqual(['15:49', '15:50']);
+  for (const now of ['15:51', '15:52', '15:53'])
+    expect(await readAt(now)).toEqual(['15:49', '15:50']);
   for (const [minute, now] of [
     ['15:52', '15:53:30'],
     ['15:55', '15:57:00'],
