@@ -8,20 +8,22 @@ import { lookAfterExits } from './look-after-exits';
 
 afterEach(() => void vi.useRealTimers());
 
-/** Something else sells a part of the six shares. Returns what the user is told of the stop-loss. */
-async function sellElsewhere(left: number) {
+/** Something else may sell a part of the six shares. Returns what the user is told of the stop-loss. */
+async function leave(left: number, { soldAt = now(), seconds = 10 } = {}) {
   vi.useFakeTimers({ now: now() });
   const protection = createProtection({ file, now });
   const router = openRouter(protection);
   broker.openOrders = [{ ...stop, parentId: null }];
   await router.readAccount();
   broker.position = left;
+  const execTime = new Date(soldAt).toISOString();
+  broker.executions = [{ symbol: 'ETH-USD', action: 'SELL', quantity: 6 - left, execTime }];
   await router.readAccount();
   const stopLooking = lookAfterExits({ router, protection, now });
   await vi.advanceTimersByTimeAsync(5_000);
   // The broker may still do it itself.
   expect(broker.calls).toEqual([]);
-  await vi.advanceTimersByTimeAsync(5_000);
+  await vi.advanceTimersByTimeAsync((seconds - 5) * 1000);
   stopLooking();
   const { trades } = await router.readAccount();
   return (trades as DailyTradesSnapshot).leftoverExits;
@@ -32,13 +34,35 @@ test.each([
   ['reduced to what is left', 4, ['stop for 4']],
   ['left alone as long as it fits', 6, []],
 ])('a stop-loss is %s', async (_, left, calls) => {
-  expect(await sellElsewhere(left)).toEqual([]);
+  expect(await leave(left)).toEqual([]);
   expect(broker.calls).toEqual(calls);
+});
+
+/** The fills of shares that were sold before the stop-loss was placed tell nothing of the others. */
+const earlier = now() - 3_600_000;
+
+test('a stop-loss stays while a broker has lost the position for a moment', async () => {
+  await leave(0, { soldAt: earlier, seconds: 300 });
+  expect(broker.calls).toEqual([]);
+});
+
+test('a stop-loss is cancelled later if its shares are gone without a sale', async () => {
+  await leave(0, { soldAt: earlier, seconds: 900 });
+  expect(broker.calls).toEqual(['cancel stop']);
+});
+
+test('a cancel that the broker hasn’t carried out yet isn’t repeated', async () => {
+  broker.isSlow = true;
+  await leave(0, { seconds: 60 });
+  expect(broker.calls).toEqual(['cancel stop']);
 });
 
 test('the user is told of one that the broker doesn’t let us change', async () => {
   broker.onModify = () => {
     throw new AppError('Placed at the broker.');
   };
-  expect(await sellElsewhere(4)).toMatchObject([{ order: { orderId: 'stop' }, quantity: 4 }]);
+  expect(await leave(4, { seconds: 60 })).toMatchObject([
+    { order: { orderId: 'stop' }, quantity: 4 },
+  ]);
+  expect(broker.calls).toEqual(['stop for 4']);
 });

@@ -56,3 +56,11 @@ test.each<[string, number[], BrokerOrder[], string, BrokerOrder[]?]>([
   expect(found.join(', ')).toBe(expected);
   if (expected) expect(hasCrowdedExits(known)).toBe(true);
 });
+
+test.each([
+  ['a purchase that waits', purchase, false],
+  ['a stop-loss that waits for its shares', ownStop, true],
+])('whether exits of %s need looking after', (_, order, expected) => {
+  const known = followAccount(startAccount(account), read(0, [order]), 0);
+  expect(hasCrowdedExits(known)).toBe(expected);
+});

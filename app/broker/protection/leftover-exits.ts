@@ -43,11 +43,12 @@ function listClosings({ openOrders }: ProtectedAccount): KnownOrder[] {
   return [...new Map(byPosition).values()];
 }
 
-/** Whether exits could close more than is held, if several of them fill. */
+/** Whether exits could close more than is held, if several of them fill. An order that opens shares can't. */
 export const hasCrowdedExits = (account: ProtectedAccount): boolean =>
   listClosings(account).some((order) => {
     const { held, exits } = coverOf(account, order.symbol, sideOf(order));
-    return countShares(exits) > held;
+    const mayClose = (one: KnownOrder) => isLeg(one) || isStopOrder(one) || one.closes !== 0;
+    return countShares(exits.filter(mayClose)) > held;
   });
 
 /**
