@@ -212,6 +212,15 @@ it('asks for an approval by a tone and a notification, and in the bell until it 
   expect(notify).toHaveBeenCalledOnce();
 });
 
+it('says in the bell that a strategy fails', async () => {
+  const code = 'exports.evaluate = () => { throw new Error("Broken."); };';
+  desk.strategies.set({ documents: [strategy({ code })] });
+  setPrice('SPY', 500);
+  show();
+  const bell = page.getByRole('region', { name: 'Bell' });
+  await expect.element(bell).toHaveTextContent('Always: The strategy "Always" fails on SPY.');
+});
+
 it('says at an approval that the price is from before an outage', async () => {
   const definition = { ...completeDefinition, executionMode: 'manual' } as const;
   desk.strategies.set({ documents: [strategy({ definition })] });

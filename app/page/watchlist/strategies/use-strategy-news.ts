@@ -8,6 +8,7 @@ import { playAlertTone } from '../alerts/play-tone';
 import type { Desk } from '../desk/desk';
 import { describeError } from './record-error';
 import { useOpenOrders } from './use-open-orders';
+import { describeNotice, useStrategyNotices } from './use-strategy-notices';
 
 const isPending = ({ status }: StrategyExecutionRecord) => status === 'pending_manual';
 
@@ -26,23 +27,25 @@ const nameOf = ({ strategyId, symbol, evaluationKey, status }: StrategyExecution
   ['strategy-order', strategyId, symbol, evaluationKey, status].join(' ');
 
 /**
- * Tells of the strategies' orders on every screen: the bell lists those that need the user, and each new
- * one has a tone and a desktop notification.
+ * Tells of strategies on every screen: the bell lists their notices, and the orders that need the user.
+ * Each new order has a tone and a desktop notification.
  */
-export function useOrderNotices(desk: Desk): void {
+export function useStrategyNews(desk: Desk): void {
   const { t } = useI18n();
+  const notices = useStrategyNotices(desk);
   const orders = useOpenOrders(desk);
   const [openedAt] = useState(Date.now);
   const [known] = useState(() => new Set<string>());
 
   useEffect(() => {
     const open = orders.filter((record) => isPending(record) || record.error);
+    const entries = [
+      ...notices.map((notice) => ({ ...notice, text: describeNotice(t, notice) })),
+      ...open.map((record) => ({ ...record, text: describeOrder(t, record) })),
+    ];
     showBellEntries(
       'strategies',
-      open.map((record) => {
-        const { id, strategyName: title } = record;
-        return { id, title, text: describeOrder(t, record), path: '/watchlist' };
-      }),
+      entries.map(({ id, strategyName: title, text }) => ({ id, title, text, path: '/watchlist' })),
     );
 
     async function notify(record: StrategyExecutionRecord, name: string): Promise<void> {
@@ -58,5 +61,5 @@ export function useOrderNotices(desk: Desk): void {
       known.add(name);
       void notify(record, name);
     }
-  }, [orders, openedAt, known, t]);
+  }, [notices, orders, openedAt, known, t]);
 }

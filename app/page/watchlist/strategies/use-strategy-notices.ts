@@ -1,0 +1,23 @@
+import { useMemo } from 'react';
+import type { Translate } from '../../foundation/i18n';
+import { useStore } from '../../foundation/store';
+import type { Desk } from '../desk/desk';
+import { findStrategyNotices, listSymbols, type StrategyNotice } from './strategy-notices';
+import { useClosedCards } from './use-closed-cards';
+
+/** Returns the notices about strategies that fail, wait, ran late or not at all, or go on in another way. */
+export function useStrategyNotices({ strategies }: Desk): StrategyNotice[] {
+  const runs = useStore(strategies, (state) => state.runs);
+  // Read without subscribing: the bars change with every price, hundreds of times a second.
+  const notices = useMemo(
+    () => findStrategyNotices(runs, strategies.get().strategyBars),
+    [runs, strategies],
+  );
+  const { isClosed } = useClosedCards();
+  return notices.filter(({ id }) => !isClosed(id));
+}
+
+export const describeNotice = (
+  t: Translate,
+  { kind, strategyName: strategy, symbols, at: time }: StrategyNotice,
+) => t(`strategyNotices.${kind}`, { strategy, symbols: listSymbols(symbols), time });
