@@ -1,6 +1,6 @@
 import { texts, type Language } from '../foundation/i18n';
 import { listArticles, type HelpContent } from './manifest';
-import { joinSearchedTexts } from './search';
+import { listSearchEntries, scoreHelpArticle } from './search';
 
 /** Buttons, statuses and titles are short. A longer text explains itself. */
 const MAX_LABEL_LENGTH = 30;
@@ -27,13 +27,15 @@ const articleIds: Record<string, string> = {
  * its screen.
  */
 export function addScreenWords(content: HelpContent, language: Language): void {
-  const known = joinSearchedTexts(content);
+  const entries = listSearchEntries(content);
+  const isUnknown = (word: string) =>
+    entries.every((entry) => scoreHelpArticle(entry, word.toLowerCase()).score === 0);
   const articles = new Map(listArticles(content).map((article) => [article.id, article]));
   for (const [key, entry] of Object.entries(texts)) {
     const text = typeof entry === 'string' ? entry : entry[language];
     if (text.length > MAX_LABEL_LENGTH) continue;
     const words = text.replace(/\{\{.*?\}\}/g, '').match(/[\p{L}'׳״-]+/gu) ?? [];
     const article = articles.get(articleIds[key.split('.')[0]!] ?? DEFAULT_ARTICLE);
-    article?.keywords.push(...words.filter((word) => !known.includes(word.toLowerCase())));
+    article?.keywords.push(...words.filter(isUnknown));
   }
 }
