@@ -17,6 +17,8 @@ export interface Holdings {
 export interface ExitCover {
   /** The shares that an order on this side closes. Brokers take orders for whole ones: `wholeShares`. */
   held: number;
+  /** Also those that others' shares in the other direction hide: the legs of these tell how many. */
+  owned: number;
   /** The working orders that close them. `remaining` are the shares that each can close now. */
   exits: BrokerOrder[];
   /** The shares that market orders are selling. */
@@ -102,18 +104,25 @@ export function coverOf(
 ): ExitCover {
   const position = positions.find((one) => isSameSymbol(one.symbol, symbol))?.position ?? 0;
   const side = closingSide ?? (position < 0 ? 'buy' : 'sell');
-  const exits = openOrders
-    .filter(
-      (order) =>
-        isSameSymbol(order.symbol, symbol) && isOnSide(order, side) && !hasEndedEarly(order.status),
-    )
-    .map((order) => ({
-      ...order,
-      remaining: Math.min(order.remaining, countOpened(order, openOrders)),
-    }))
-    .filter(({ remaining }) => remaining > 0);
+  const listOn = (wanted: OrderSide) =>
+    openOrders
+      .filter(
+        (order) =>
+          isSameSymbol(order.symbol, symbol) &&
+          isOnSide(order, wanted) &&
+          !hasEndedEarly(order.status),
+      )
+      .map((order) => ({
+        ...order,
+        remaining: Math.min(order.remaining, countOpened(order, openOrders)),
+      }))
+      .filter(({ remaining }) => remaining > 0);
+  const exits = listOn(side);
+  const opposite = listOn(side === 'sell' ? 'buy' : 'sell').filter(isLeg);
+  const shares = side === 'sell' ? position : -position;
   return {
-    held: Math.max(0, side === 'sell' ? position : -position),
+    held: Math.max(0, shares),
+    owned: Math.max(0, shares + countShares(opposite)),
     exits,
     leaving: countShares(exits.filter(isMarketOrder)),
   };

@@ -50,6 +50,13 @@ describe('the plan of an exit', () => {
       [...half, { ...half[1]!, orderId: 'near', parentId: null, orderRef: null, auxPrice: 99 }],
       '3 instead of near',
     ],
+    [
+      'of a part keeps what protects shares that a strategy’s short position hides',
+      two,
+      4,
+      [target, stop, makeOrder('short', { action: 'BUY', role: 'stop-loss', remaining: 2 })],
+      '2, target for 4, stop for 4',
+    ],
     ['cancels the strategy’s own bracket', two, 60, [theirs, own], '2 instead of own'],
     ['reduces the strategy’s own bracket', { ...two, quantity: 1 }, 60, [own], '1, own for 1'],
     ['keeps the bracket when it may not fill', atNight, 6, [target, stop], 'EXITS_IN_THE_WAY'],

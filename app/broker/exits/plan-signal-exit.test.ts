@@ -30,7 +30,7 @@ const alpacaBracket = ['TP', 'SL'].map((leg) => order(leg, 'PYSTRAT-in', { paren
 const foreign = [order('manual', 'MANUAL-1'), order('other', 'PYSTRAT-theirs-SL')];
 /** An unfilled entry, whose stop is inactive until it fills. */
 const foreignEntry = [
-  order('limit', 'PYSTRAT-theirs', { action: 'BUY' }),
+  order('limit', 'PYSTRAT-theirs', { action: 'BUY', role: 'parent' }),
   order('held', 'PYSTRAT-theirs-SL', { parentId: 'limit' }),
 ];
 const earlierExit = (remaining: number) => order('exit', 'PYSTRAT-earlier', { remaining });
@@ -70,6 +70,11 @@ test.each<[string, Situation, string]>([
   [
     'closes shares that the user’s short position offsets',
     { position: -290, open: [...foreign, ...ibBracket] },
+    '10 instead of TP SL',
+  ],
+  [
+    'keeps the stop-loss of shares that another strategy’s short position hides',
+    { position: 10, open: [foreign[0]!, ...ibBracket, order('short', '', { action: 'BUY' })] },
     '10 instead of TP SL',
   ],
   [

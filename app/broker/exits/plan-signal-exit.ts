@@ -81,7 +81,10 @@ export function planSignalExit(
   if (kept > 0 && isFilling) throw exitObstacle('EXITS_IN_THE_WAY');
   const changes = [
     ...(kept > 0 ? shrinkExits(kept, protecting) : []),
-    ...shrinkExits(isHidden ? Infinity : left - kept, sortByProtection(others)),
+    ...shrinkExits(
+      isHidden ? Infinity : left - kept + cover.owned - cover.held,
+      sortByProtection(others),
+    ),
   ];
   const room = makeRoom(changes, open);
   const replaced = kept > 0 ? room.replaced : [...ownOrders, ...room.replaced];

@@ -10,6 +10,7 @@ const bracket = [target, stop];
 const alone = { parentId: null };
 const ownStop = { ...stop, ...alone, orderId: 'own stop', orderRef: null };
 const sale = makeOrder('sale', { ...alone, orderRef: null });
+const grown = { ...sale, remaining: 9, totalQuantity: 9 };
 const purchase = makeOrder('purchase', { ...alone, action: 'BUY' });
 const entry = (filled: number) =>
   makeOrder('entry', { ...alone, action: 'BUY', filled, remaining: 6 - filled, totalQuantity: 6 });
@@ -34,6 +35,7 @@ test.each<[string, number[], BrokerOrder[], string, BrokerOrder[]?]>([
   ['a bracket whose position was reversed', [6, -4], bracket, 'target to 0, stop to 0'],
   ['the farther of two stop-losses', [9, 6], [ownStop, far], 'far to 0'],
   ['a stop-loss whose shares came after it', [0, 6, 0], [ownStop], 'own stop to 0'],
+  ['a sale that has grown with its position', [6, 9, 0], [sale], 'sale to 0', [grown]],
   ['nothing of a purchase that waits', [6, 0], [purchase], ''],
   ['nothing of a second purchase', [6, 12], [purchase], ''],
   ['nothing of a sale that opens a short position', [0, -6], [sale], ''],

@@ -9,7 +9,6 @@ import {
   shrinkExits,
   sideOf,
   sortByProtection,
-  type ExitCover,
   type Holdings,
   type Reduction,
 } from '../../shared/exit-cover';
@@ -26,13 +25,16 @@ const heldFor = (order: BrokerOrder, holdings: Holdings) =>
  */
 export function countMeantFor(order: BrokerOrder, before: KnownOrder | undefined, now: Holdings) {
   const held = heldFor(order, now) + order.filled;
-  const earlier = before?.closes;
+  // A larger one was placed for other shares, too.
+  const isUnchanged = before && before.totalQuantity === order.totalQuantity;
+  const earlier = isUnchanged ? before.closes : undefined;
   return isLeg(order) || isStopOrder(order) ? Math.max(earlier ?? 0, held) : (earlier ?? held);
 }
 
 /** What others hold in the opposite direction hides the shares of a Python strategy. */
-const isHidden = (order: BrokerOrder, opposite: ExitCover) =>
-  readSignalReference(order.orderRef).signalId !== undefined && opposite.held > 0;
+const isHidden = (order: BrokerOrder, holdings: Holdings) =>
+  readSignalReference(order.orderRef).signalId !== undefined &&
+  coverOf(holdings, order.symbol, order.action === 'SELL' ? 'buy' : 'sell').held > 0;
 
 /** One order for each position that orders could close. The app doesn't trade other instruments. */
 function listClosings({ openOrders }: ProtectedAccount): KnownOrder[] {
@@ -53,22 +55,18 @@ export const hasCrowdedExits = (account: ProtectedAccount): boolean =>
 
 /**
  * Returns the exits that have become too large since something else has closed a part of their shares.
- * Strategies and the user may hold shares in opposite directions, of which the position shows only the
- * difference: the legs that protect the others' tell how many more there are.
  */
 export const findLeftovers = (account: ProtectedAccount): Reduction[] =>
   listClosings(account).flatMap(({ symbol, action }) => {
-    const { held, exits } = coverOf(account, symbol, sideOf({ action }));
-    const opposite = coverOf(account, symbol, action === 'SELL' ? 'buy' : 'sell');
-    const left = Math.max(0, held - opposite.held + countShares(opposite.exits.filter(isLeg)));
+    const { owned, exits } = coverOf(account, symbol, sideOf({ action }));
     const leftovers = exits.filter((order: KnownOrder) => {
       const { closes = 0, totalQuantity, filled } = order;
-      const wasMeant = closes >= (isLeg(order) ? 1 : totalQuantity) && closes > left + filled;
+      const wasMeant = closes >= (isLeg(order) ? 1 : totalQuantity) && closes > owned + filled;
       // An order with exits of its own opens a position. Its legs can't be reduced while it fills.
       const isOfEntry = account.openOrders.some(
         (one) => findEntry(order, [one]) ?? findEntry(one, [order]),
       );
-      return wasMeant && !isOfEntry && !isHidden(order, opposite);
+      return wasMeant && !isOfEntry && !isHidden(order, account);
     });
-    return shrinkExits(left, sortByProtection(leftovers));
+    return shrinkExits(owned, sortByProtection(leftovers));
   });
