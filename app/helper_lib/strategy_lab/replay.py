@@ -239,8 +239,8 @@ def replay(
             waiting = None
         if account.position["side"] != "flat":
             account.position["bars_held"] += 1
-        if not account.is_as_sent(bar):
-            problems.add(MOVED_LEVEL, bar)
+            if not account.is_as_sent(bar):
+                problems.add(MOVED_LEVEL, bar)
         level_reached = bracket_exit(account.position, bar)
         if level_reached:
             price, reason = level_reached
@@ -254,11 +254,10 @@ def replay(
             if schedule.decides_on(bar):
                 problems.add(problem, bar)
                 if checks_left and account.acts_on(decision.action):
-                    checks_left -= 1
                     with redirect_stdout(io.StringIO()):
-                        if not strategy.decides_alike_afresh(position, decision.action):
-                            problems.add(REMEMBERED, bar)
-                            checks_left = 0
+                        is_alike = strategy.decides_alike_afresh(position, decision.action)
+                    problems.add(None if is_alike else REMEMBERED, bar)
+                    checks_left = checks_left - 1 if is_alike else 0
                 if schedule.fills_at_next_open:
                     waiting = decision, bar
                 else:
