@@ -50,6 +50,18 @@ test('sells what others have left, and says how much that was', async () => {
   await expect(close({ orderType: 'limit', limitPrice: 120 })).rejects.toThrow('no position left');
 });
 
+test('sells also beside exits that can only be changed at the broker', async () => {
+  broker.onModify = () => {
+    throw new AppError('Placed at the broker.');
+  };
+  await close({ quantity: 2 });
+  expect(broker.calls).toEqual(['target for 4', 'sell 2']);
+
+  // One that is still being cancelled may fill beside it.
+  broker.isSlow = true;
+  await expect(close({ quantity: 4 })).rejects.toThrow('Order not sent. The exits that wait');
+});
+
 test('a refusal tells what became of the exits', async () => {
   broker.onSubmit = ({ orderType }) => {
     if (orderType === 'market') throw new AppError('Halted');
