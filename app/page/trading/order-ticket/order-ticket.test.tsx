@@ -341,7 +341,9 @@ it.each([
 
 it('names the exits beside which a closing order will wait, and which one stands at Alpaca', async () => {
   await reopen(<Host held={100} openOrders={[exit]} />);
-  const both = page.getByText(/^SL.100.@.\$95\.50 stays open beside this order, and both can fill/);
+  const both = page.getByText(
+    /^Open for the same shares: SL.100.@.\$95\.50\. This order and those can all fill/,
+  );
   await expect.element(both).toBeVisible();
   await button('Market').click();
   await expect.element(both).toBeVisible();
@@ -355,7 +357,8 @@ it('names the exits beside which a closing order will wait, and which one stands
 
   switchAccount('alpaca', 'paper');
   root.render(<Host key="reopened" held={100} openOrders={[exit]} />);
-  const one = /^Alpaca takes only one order for the same shares, and SL.100.@.\$95\.50 stands/;
+  const one =
+    /^Alpaca takes no second order for the same shares\. Already open: SL.100.@.\$95\.50\./;
   await expect.element(page.getByText(one)).toBeVisible();
   const target = { ...exit, orderType: 'LMT', role: 'parent', parentId: null } as BrokerOrder;
   root.render(
@@ -363,7 +366,13 @@ it('names the exits beside which a closing order will wait, and which one stands
   );
   await button('Market').click();
   await page.getByRole('switch', { name: 'Lock price' }).click();
-  await expect.element(page.getByText(/^Alpaca refuses a market order while LMT/)).toBeVisible();
+  await expect
+    .element(
+      page.getByText(
+        /^Alpaca refuses a market order beside an open one in the other direction: LMT/,
+      ),
+    )
+    .toBeVisible();
 });
 
 it('warns of a stop-loss whose trigger the market has passed', async () => {

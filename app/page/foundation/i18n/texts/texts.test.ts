@@ -8,6 +8,7 @@ import { texts } from './index';
 const names = new Set(
   `Nimbrel Strategy Lab Copilot Agent Paper Live
   Alpaca Markets Interactive Brokers IB Gateway Trader Workstation API Key Keys Secret
+  Configure Settings Read Only
   Claude Code Codex Gemini Anthropic OpenAI ChatGPT Google Chrome Chromium Microsoft Edge Mac iPhone Ctrl WebP
   Python python org print debug alpaca gateway cash remove sudo env bps client v`.split(/\s+/),
 );
@@ -20,7 +21,8 @@ function faultIn(entry: Entry): string | undefined {
   if (!en.trim()) return 'no English text';
   if (/[{}]/.test(words)) return 'a placeholder that is never filled';
   if (he === null) return;
-  if (!/[א-ת]/.test(he)) return 'no Hebrew text';
+  // Only marks may join what is filled in.
+  if (/\w/.test(words) && !/[א-ת]/.test(he)) return 'no Hebrew text';
   const foreign = he.replace(placeholder, '').match(/[A-Za-z]\w*/g) ?? [];
   return foreign.find((word) => !names.has(word) && word !== word.toUpperCase());
 }

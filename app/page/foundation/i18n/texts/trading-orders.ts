@@ -135,20 +135,20 @@ export const tradingOrdersTexts = defineTexts({
     he: 'הפקודה לא נשלחה: החשבון הוא עכשיו {{account}} ({{kind}}). בדקו אותה ושלחו שוב.',
   },
   'tradingOrders.bothCanFill': {
-    en: '{{exits}} stays open beside this order, and both can fill. Once one has, the app reduces or cancels the other, as long as it runs.',
-    he: '{{exits}} נשארת פתוחה לצד הפקודה הזו, ושתיהן יכולות להתבצע. אחרי שאחת מתבצעת, האפליקציה מקטינה או מבטלת את השנייה, כל עוד היא פועלת.',
+    en: 'Open for the same shares: {{exits}}. This order and those can all fill. Once one has, the app reduces or cancels the rest, as long as it runs.',
+    he: 'פתוח על אותן מניות: {{exits}}. כל הפקודות האלה יכולות להתבצע. אחרי שאחת מהן מתבצעת, האפליקציה מקטינה או מבטלת את השאר, כל עוד היא פועלת.',
   },
   'tradingOrders.onlyOneStands': {
-    en: '{{broker}} takes only one order for the same shares, and {{exits}} stands. You can change its price in Portfolio, under Orders.',
-    he: '{{broker}} מקבלת רק פקודה אחת על אותן מניות, ו-{{exits}} נשארת בתוקף. אפשר לשנות את המחיר שלה בלשונית תיק, תחת פקודות.',
+    en: '{{broker}} takes no second order for the same shares. Already open: {{exits}}. To change the price, edit it in Portfolio, under Orders.',
+    he: '{{broker}} לא מקבלת פקודה נוספת על אותן מניות. כבר פתוח: {{exits}}. כדי לשנות מחיר, ערכו אותו בלשונית תיק, תחת פקודות.',
   },
   'tradingOrders.closeAtMarket': {
     en: 'To close now, send a market order without a locked price.',
     he: 'כדי לסגור עכשיו, שלחו פקודת מרקט ללא נעילת מחיר.',
   },
   'tradingOrders.refusedBeside': {
-    en: '{{broker}} refuses a market order while {{orders}} is open in the other direction.',
-    he: '{{broker}} דוחה פקודת מרקט כל עוד {{orders}} פתוחה בכיוון ההפוך.',
+    en: '{{broker}} refuses a market order beside an open one in the other direction: {{orders}}.',
+    he: '{{broker}} דוחה פקודת מרקט לצד פקודה פתוחה בכיוון ההפוך: {{orders}}.',
   },
   'tradingOrders.exitsPassed': {
     en: 'The new price has passed its exits: {{exits}}. Move them too, in Portfolio under Orders, or they won’t protect the position.',
