@@ -11,6 +11,8 @@ from .instruments import trade_symbol
 Record = TypeVar("Record")
 
 DOLLARS = "USD"
+# The id of a fill begins with it if nobody saw the fill: it has the price of its order.
+ESTIMATE = "estimate-"
 # Why a fill is left out: all reports are in dollars.
 NOT_IN_DOLLARS = "not in dollars"
 

@@ -9,7 +9,7 @@ from contextlib import suppress
 from typing import Any, Dict, List, Optional, Sequence, Tuple
 
 from .eastern_time import eastern_clock, iso_time
-from .fills import Fill
+from .fills import ESTIMATE, Fill
 
 FILE_NAME = "trades.sqlite"
 # How long a process waits while another one writes.
@@ -42,6 +42,13 @@ _SAVE_FILL = """
 # Activity reports and older versions of the app name no account: their fills count for every one.
 _OF_ACCOUNT = """source = :source AND (account IS NULL OR account IS
     (SELECT account FROM accounts WHERE source = :source))"""
+
+
+# Up to its last fill, an activity report has the true ones.
+_DROP_ESTIMATES = """
+    DELETE FROM fills WHERE source = :source AND fill GLOB :estimates AND time <=
+        (SELECT max(time) FROM fills WHERE source = :source AND account IS NULL)
+"""
 
 
 class TradeStore:
@@ -89,6 +96,7 @@ class TradeStore:
             rows = ((*_row(source, fill), account) for fill in fills)
             self._file.executemany(_SAVE_FILL, rows)
             changed = self._file.total_changes - before
+            self._file.execute(_DROP_ESTIMATES, {"source": source, "estimates": f"{ESTIMATE}*"})
             if known_until is not None:
                 self._file.execute(
                     "INSERT OR REPLACE INTO sources VALUES (?, ?)",
@@ -170,6 +178,7 @@ def _trade(fill: Fill) -> Dict[str, object]:
         "absQuantity": abs(fill.quantity),
         "price": fill.price,
         **({} if fill.multiplier == 1 else {"multiplier": fill.multiplier}),
+        **({"isEstimated": True} if fill.id.startswith(ESTIMATE) else {}),
         "commission": fill.commission or 0,
         "realizedPnl": fill.realized,
         "dateTime": clock,

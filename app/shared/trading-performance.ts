@@ -14,6 +14,8 @@ export interface TradeRecord {
   price: number;
   /** The value of a quantity of 1 at a price of 1, unless that is 1. */
   multiplier?: number;
+  /** Nobody saw the fill: the price is that of its order. */
+  isEstimated?: boolean;
   /** Negative for a cost. */
   commission: number;
   /** Net of commission. */

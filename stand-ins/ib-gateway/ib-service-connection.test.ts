@@ -3,7 +3,9 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { EventName, IBApi } from '@stoqey/ib';
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
+import type { Line } from './helper-process';
 import {
+  exits,
   gateway,
   openOrders,
   placed,
@@ -94,6 +96,35 @@ test('keeps the New York day’s fills when the Gateway’s own day ends, and ov
   await submit({ ...ticket, quantity: 7 });
   expect(await readFills()).toMatchObject([{ ...first, price: 100.5 }, { quantity: 7 }]);
   expect(await readAccount()).toMatchObject({ positions: [{ position: 107 }] });
+});
+
+test('estimates the fill of an exit that nobody saw, and that the Gateway lists no more', async () => {
+  await stopBoth();
+  const dataRoot = mkdtempSync(path.join(tmpdir(), 'nimbrel-ib-'));
+  onTestFinished(() => rmSync(dataRoot, { recursive: true }));
+  let now = Date.now();
+  await startGateway({ now: () => now });
+  startService({ dataRoot });
+  await submit({ ...ticket, ...exits, tif: 'GTC' });
+  await vi.waitFor(async () => expect(await readTrades()).toMatchObject({ openCount: 2 }));
+  await service.stop();
+  now += 3_600_000;
+  gateway.setPrice('AAPL', 111);
+  gateway.startNewDay();
+  startService({ dataRoot });
+  const readFills = async () => (await service.ask('get_executions_since')).executions as Line[];
+  const entry = { action: 'BUY', quantity: 100, price: 100 };
+  const exit = {
+    action: 'SELL',
+    quantity: 100,
+    price: 110,
+    execId: expect.stringMatching(/^estimate-/) as string,
+  };
+  await vi.waitFor(async () => expect(await readFills()).toMatchObject([entry, exit]));
+  // The average cost may include the entry's commission.
+  expect((await readFills())[1]!.realizedPnL).toBeCloseTo(1000, -1);
+  await gateway.restart();
+  await vi.waitFor(async () => expect(await readFills()).toHaveLength(2));
 });
 
 test('a read-only Gateway returns and takes no orders, and the error names the switch', async () => {

@@ -183,6 +183,18 @@ class TradeStoreTest(unittest.TestCase):
         # The broker's API returns one of them again.
         self.assertEqual(self.upsert(execution("b.01"))["total"], 2)
 
+    def test_a_report_replaces_the_estimates_of_its_time(self):
+        report = self.folder / "report.csv"
+        report.write_text(f"{HEADER}\n{line(time='20260302;170000')}\n")
+        early = execution("estimate-7.01", execTime="2026-03-02T21:30:00Z")
+        late = execution("estimate-8.01", execTime="2026-03-03T21:30:00Z")
+        upsert = ("--account", "U1", "upsert-ib-json")
+        self.run_command(*upsert, executions=[early, late])
+        self.assertEqual([one.get("isEstimated") for one in self.trades()], [True, True])
+        self.run_command("import-flex-csv", "--csv", report)
+        self.run_command(*upsert, executions=[early])
+        self.assertEqual([one.get("isEstimated") for one in self.trades()], [None, True])
+
     def test_what_cannot_be_read_is_an_error(self):
         answer = self.run_command("import-flex-csv", "--csv", "missing.csv")
         self.assertIn("missing.csv", answer["error"])

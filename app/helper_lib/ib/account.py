@@ -13,6 +13,7 @@ from .ledger import OrderLedger, is_of_today
 from .messages import Record
 from .portfolio import Portfolio
 from .refusal_guard import RefusalGuard
+from .unseen_fills import describe_reading, estimate_unseen_fills
 
 # A busy account may change during each reading.
 MAX_READINGS = 3
@@ -39,7 +40,9 @@ class Account:
         self._on_changed = on_changed
         self._changes = 0
         self._fill_file = fill_file
-        self.ledger.restore(fill_file.load())
+        saved = fill_file.load()
+        self.ledger.restore(saved)
+        self._last_reading: Record = saved.get("reading", {"orders": []})
         self._start_portfolio()
 
     def _start_portfolio(self) -> None:
@@ -54,6 +57,19 @@ class Account:
         self._start_portfolio()
         await _unless_refused(self._read_fills(client))
         await self.portfolio.follow(client)
+        if self._last_reading["orders"]:
+            await self._add_unseen_fills(client)
+
+    async def _add_unseen_fills(self, client: IbClient) -> None:
+        listed = self.own(await _unless_refused(client.open_orders()))
+        # One of them may have filled just now.
+        await _unless_refused(self._read_fills(client))
+        for fill, realized in await estimate_unseen_fills(
+            client, self._last_reading, listed, self.portfolio, self.ledger
+        ):
+            self.ledger.add_fill(fill)
+            commission = {"execId": fill["execId"], "commission": 0, "realizedPnL": realized}
+            self.ledger.on_message("commission", commission)
 
     def on_message(self, name: str, record: Record) -> None:
         if not self._is_own(record):
@@ -120,6 +136,7 @@ class Account:
             )
             if self._changes == changes:
                 break
+        self._last_reading = describe_reading(listed, self.portfolio, self.ledger)
         return self.ledger.trades(listed, ended)
 
     async def executions(self, client: IbClient) -> List[Record]:
@@ -140,7 +157,7 @@ class Account:
         self._saving = asyncio.create_task(self._save())
 
     async def _save(self) -> None:
-        await self._fill_file.save(self.ledger.to_saved())
+        await self._fill_file.save({**self.ledger.to_saved(), "reading": self._last_reading})
 
 
 async def _unless_refused(reading: Awaitable[List[Record]]) -> List[Record]:

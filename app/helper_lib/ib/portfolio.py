@@ -119,6 +119,13 @@ class Portfolio:
         """The Gateway's last message about each open position."""
         return [one for key, one in self._positions.items() if self._sizes[key].shares]
 
+    def held_shares(self) -> Dict[str, List[float]]:
+        """Returns the size and the average cost of each open position, by contract id."""
+        return {
+            str(one["conId"]): [self._sizes[one["conId"]].shares, one["averageCost"]]
+            for one in self.held()
+        }
+
     async def follow_instruments(self, client: IbClient) -> None:
         """Subscribes to the daily P&L of positions in anything but US shares."""
         for one in self.held():

@@ -46,7 +46,14 @@ function columnsFor(isGrouped: boolean): Column<DetailedTrade>[] {
       key: 'price',
       title: 'Price',
       figures: true,
-      cell: ({ price }) => formatOrderPrice(price),
+      cell: ({ price, isEstimated }) =>
+        isEstimated ? (
+          <span title="Filled while Nimbrel wasn't connected. The price is that of the order.">
+            ≈ {formatOrderPrice(price)}
+          </span>
+        ) : (
+          formatOrderPrice(price)
+        ),
     },
     {
       key: 'net',

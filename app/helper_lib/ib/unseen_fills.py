@@ -1,0 +1,121 @@
+"""Estimates the fills that nobody saw: the Gateway lists only those since midnight.
+
+If shares have gone without a fill, and with them an order for as many, then it has filled: at about its
+price, when the market reached that.
+"""
+
+from __future__ import annotations
+
+import time
+from datetime import datetime, timezone
+from itertools import islice
+from typing import Iterator, List, Mapping, Tuple
+
+from ..eastern_time import DAY_SECONDS
+from ..fills import ESTIMATE
+from ..trading_calendar import market_session
+from .client import IbClient
+from .errors import IbError
+from .ledger import OrderLedger, fill_key, signed_shares
+from .messages import Record
+from .portfolio import Portfolio
+
+BAR_SECONDS = 300
+MAX_DAYS = 30
+_NOTHING_HELD = (0.0, 0.0)
+
+
+def describe_reading(listed: List[Record], portfolio: Portfolio, ledger: OrderLedger) -> Record:
+    """Returns what the account is compared with after the next connection."""
+    orders = [
+        {**one, "remaining": ledger.open_order(one)["remaining"]}
+        for one in listed
+        if one["secType"] == "STK" and one["orderType"] in ("LMT", "STP", "STP LMT")
+    ]
+    return {
+        "orders": [one for one in orders if one["remaining"]],
+        "held": portfolio.held_shares(),
+        "fills": [fill_key(one) for one in ledger.fills()],
+        # The start of its bar. It is saved whenever it changes.
+        "at": time.time() // BAR_SECONDS * BAR_SECONDS,
+    }
+
+
+async def estimate_unseen_fills(
+    client: IbClient, reading: Record, listed: List[Record], portfolio: Portfolio, ledger: OrderLedger
+) -> List[Tuple[Record, float]]:
+    """Returns the fills since an earlier reading that are in no list, each with its realized P&L."""
+    still_open = {one["permId"] for one in listed}
+    gone = [one for one in reading["orders"] if one["permId"] not in still_open]
+    held = portfolio.held_shares()
+    found = []
+    for contract in {str(one["conId"]) for one in gone}:
+        before, cost = reading["held"].get(contract, _NOTHING_HELD)
+        unseen = held.get(contract, _NOTHING_HELD)[0] - before
+        for fill in ledger.fills():
+            if str(fill["conId"]) == contract and fill_key(fill) not in reading["fills"]:
+                unseen -= signed_shares(fill)
+        orders = [
+            one
+            for one in gone
+            if str(one["conId"]) == contract and (one["action"] == "BUY") == (unseen > 0)
+        ]
+        if not unseen or not orders:
+            continue
+        for reached_at, price, order in await _when_reached(client, orders, reading["at"]):
+            if order["remaining"] <= abs(unseen):
+                fill = _fill(order, price, reached_at)
+                shares = signed_shares(fill)
+                unseen -= shares
+                found.append((fill, (cost - price) * shares if before * shares < 0 else 0.0))
+    return found
+
+
+async def _when_reached(
+    client: IbClient, orders: List[Record], since: float
+) -> List[Tuple[float, float, Record]]:
+    """Returns the orders whose price the market has reached, the first one first."""
+    contract = {name: orders[0][name] for name in ("conId", "symbol", "secType", "currency")}
+    days = min(int((time.time() - since) / DAY_SECONDS) + 2, MAX_DAYS)
+    try:
+        bars = await client.historical_bars({**contract, "exchange": "SMART"}, f"{days} D", "5 mins")
+    except IbError:
+        # Without market data, only a single order is beyond doubt.
+        return [(since, _price(one), one) for one in orders if len(orders) == 1]
+    # The bar of the reading may be older than the orders.
+    bars = [one for one in bars if one["time"] > since]
+    reached = [
+        (moment, _price(order), order)
+        for order in orders
+        for moment in islice(_moments(order, bars), 1)
+    ]
+    return sorted(reached, key=lambda one: one[0])
+
+
+def _moments(order: Record, bars: List[Record]) -> Iterator[float]:
+    # A limit waits for a better price, a stop for a worse one.
+    waits_for_rise = (order["action"] == "SELL") == (order["orderType"] == "LMT")
+    for bar in bars:
+        is_there = (
+            bar["high"] >= _price(order) if waits_for_rise else bar["low"] <= _price(order)
+        )
+        if is_there and (order["outsideRth"] or market_session(bar["time"]) == "regular"):
+            yield bar["time"]
+
+
+def _price(order: Mapping[str, float]) -> float:
+    return order["lmtPrice" if order["orderType"] == "LMT" else "auxPrice"]
+
+
+def _fill(order: Record, price: float, filled_at: float) -> Record:
+    moment = datetime.fromtimestamp(filled_at, timezone.utc)
+    return {
+        **order,
+        "execId": f"{ESTIMATE}{order['permId']}.01",
+        "side": "BOT" if order["action"] == "BUY" else "SLD",
+        "shares": order["remaining"],
+        "price": price,
+        "avgPrice": price,
+        "cumQty": order["totalQuantity"],
+        "time": f"{moment:%Y%m%d-%H:%M:%S}",
+    }
