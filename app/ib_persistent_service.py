@@ -34,6 +34,7 @@ import sys
 from datetime import datetime, timedelta, timezone
 from typing import Any, Dict, Optional, Set, Tuple
 
+from helper_lib.fills import ESTIMATE
 from helper_lib.ib.desk import TradingDesk
 from helper_lib.ib.errors import IbError
 from helper_lib.json_lines import read_lines, write_line
@@ -84,7 +85,12 @@ class Service:
             since = datetime.fromisoformat(command["sinceTime"].replace("Z", "+00:00"))
             since -= timedelta(seconds=float(command.get("overlapSeconds") or 0))
             earliest = f"{since.astimezone(timezone.utc):%Y-%m-%dT%H:%M:%SZ}"
-            fills = [one for one in fills if one["execTime"] >= earliest]
+            # An estimate comes after a sync of its time.
+            fills = [
+                one
+                for one in fills
+                if one["execTime"] >= earliest or one["execId"].startswith(ESTIMATE)
+            ]
         return {"success": True, "executions": fills, "count": len(fills)}
 
     def _push_soon(self) -> None:

@@ -3,6 +3,7 @@
 from __future__ import annotations
 
 import asyncio
+from contextlib import suppress
 from typing import Awaitable, Callable, List
 
 from .client import IbClient
@@ -58,18 +59,22 @@ class Account:
         await _unless_refused(self._read_fills(client))
         await self.portfolio.follow(client)
         if self._last_reading["orders"]:
-            await self._add_unseen_fills(client)
+            # Nobody waits for it: IB can take a minute to send bars.
+            self._estimating = asyncio.create_task(
+                self._add_unseen_fills(client, self._last_reading)
+            )
 
-    async def _add_unseen_fills(self, client: IbClient) -> None:
-        listed = self.own(await _unless_refused(client.open_orders()))
-        # One of them may have filled just now.
-        await _unless_refused(self._read_fills(client))
-        for fill, realized in await estimate_unseen_fills(
-            client, self._last_reading, listed, self.portfolio, self.ledger
-        ):
-            self.ledger.add_fill(fill)
-            commission = {"execId": fill["execId"], "commission": 0, "realizedPnL": realized}
-            self.ledger.on_message("commission", commission)
+    async def _add_unseen_fills(self, client: IbClient, reading: Record) -> None:
+        with suppress(IbError):
+            listed = self.own(await _unless_refused(client.open_orders()))
+            # One of them may have filled just now.
+            await _unless_refused(self._read_fills(client))
+            for fill, realized in await estimate_unseen_fills(
+                client, reading, listed, self.portfolio.held_shares(), self.ledger.fills()
+            ):
+                self.ledger.add_fill(fill)
+                commission = {"execId": fill["execId"], "commission": 0, "realizedPnL": realized}
+                self.ledger.on_message("commission", commission)
 
     def on_message(self, name: str, record: Record) -> None:
         if not self._is_own(record):

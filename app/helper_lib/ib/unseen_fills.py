@@ -9,7 +9,7 @@ from __future__ import annotations
 import time
 from datetime import datetime, timezone
 from itertools import islice
-from typing import Iterator, List, Mapping, Tuple
+from typing import Dict, Iterator, List, Mapping, Tuple
 
 from ..eastern_time import DAY_SECONDS
 from ..fills import ESTIMATE
@@ -42,17 +42,22 @@ def describe_reading(listed: List[Record], portfolio: Portfolio, ledger: OrderLe
 
 
 async def estimate_unseen_fills(
-    client: IbClient, reading: Record, listed: List[Record], portfolio: Portfolio, ledger: OrderLedger
+    client: IbClient,
+    reading: Record,
+    listed: List[Record],
+    held: Dict[str, List[float]],
+    fills: List[Record],
 ) -> List[Tuple[Record, float]]:
-    """Returns the fills since an earlier reading that are in no list, each with its realized P&L."""
+    """Returns the fills since an earlier reading that are in no list, each with its realized P&L.
+    The open orders, the positions and the known fills are those of one moment.
+    """
     still_open = {one["permId"] for one in listed}
     gone = [one for one in reading["orders"] if one["permId"] not in still_open]
-    held = portfolio.held_shares()
     found = []
     for contract in {str(one["conId"]) for one in gone}:
         before, cost = reading["held"].get(contract, _NOTHING_HELD)
         unseen = held.get(contract, _NOTHING_HELD)[0] - before
-        for fill in ledger.fills():
+        for fill in fills:
             if str(fill["conId"]) == contract and fill_key(fill) not in reading["fills"]:
                 unseen -= signed_shares(fill)
         orders = [

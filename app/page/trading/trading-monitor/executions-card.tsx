@@ -46,14 +46,19 @@ function columnsFor(isGrouped: boolean): Column<DetailedTrade>[] {
       key: 'price',
       title: 'Price',
       figures: true,
-      cell: ({ price, isEstimated }) =>
-        isEstimated ? (
-          <span title="Filled while Nimbrel wasn't connected. The price is that of the order.">
-            ≈ {formatOrderPrice(price)}
-          </span>
-        ) : (
-          formatOrderPrice(price)
-        ),
+      cell: ({ price, isEstimated }) => (
+        <>
+          {formatOrderPrice(price)}
+          {isEstimated && (
+            <div
+              title="Filled while Nimbrel wasn't connected. The price is that of the order."
+              className="text-xs text-muted"
+            >
+              estimated
+            </div>
+          )}
+        </>
+      ),
     },
     {
       key: 'net',
