@@ -60,6 +60,7 @@ export class ProviderSwitch {
     if (fallbackFrom !== to.provider.id) {
       feed.sendStatus('connecting', { fallbackFrom, fallbackChain });
     }
+    // Its next price tells that it can serve the symbol again.
     if (!feed.stalledProviders.has(fallbackFrom)) this.drop(feed, from);
   }
 
@@ -126,6 +127,7 @@ export class ProviderSwitch {
     }
     // The symbol has moved to another provider, or has no subscribers any more.
     if (symbol && !feed) return;
+    // It was stalled.
     if (feed && feed.stream !== stream) {
       if (message.type !== 'tick' && message.type !== 'bar') return;
       fallbackLogger.info(`${symbol}: prices of '${stream.provider.id}' have returned`);
