@@ -8,7 +8,6 @@ from __future__ import annotations
 
 import time
 from datetime import datetime, timezone
-from itertools import islice
 from typing import Dict, Iterator, List, Mapping, Tuple
 
 from ..eastern_time import DAY_SECONDS
@@ -67,18 +66,19 @@ async def estimate_unseen_fills(
         ]
         if not unseen or not orders:
             continue
-        for reached_at, price, order in await _when_reached(client, orders, reading["at"]):
+        for reached_at, order in await _when_reached(client, orders, reading["at"]):
             if order["remaining"] <= abs(unseen):
-                fill = _fill(order, price, reached_at)
+                fill = _fill(order, reached_at)
                 shares = signed_shares(fill)
                 unseen -= shares
-                found.append((fill, (cost - price) * shares if before * shares < 0 else 0.0))
+                is_exit = before * shares < 0
+                found.append((fill, (cost - fill["price"]) * shares if is_exit else 0.0))
     return found
 
 
 async def _when_reached(
     client: IbClient, orders: List[Record], since: float
-) -> List[Tuple[float, float, Record]]:
+) -> List[Tuple[float, Record]]:
     """Returns the orders whose price the market has reached, the first one first."""
     contract = {name: orders[0][name] for name in ("conId", "symbol", "secType", "currency")}
     days = min(int((time.time() - since) / DAY_SECONDS) + 2, MAX_DAYS)
@@ -86,15 +86,11 @@ async def _when_reached(
         bars = await client.historical_bars({**contract, "exchange": "SMART"}, f"{days} D", "5 mins")
     except IbError:
         # Without market data, only a single order is beyond doubt.
-        return [(since, _price(one), one) for one in orders if len(orders) == 1]
+        return [(since, one) for one in orders if len(orders) == 1]
     # The bar of the reading may be older than the orders.
-    bars = [one for one in bars if one["time"] > since]
-    reached = [
-        (moment, _price(order), order)
-        for order in orders
-        for moment in islice(_moments(order, bars), 1)
-    ]
-    return sorted(reached, key=lambda one: one[0])
+    later = [one for one in bars if one["time"] > since]
+    reached = [(next(_moments(one, later), None), one) for one in orders]
+    return sorted((one for one in reached if one[0]), key=lambda one: one[0])
 
 
 def _moments(order: Record, bars: List[Record]) -> Iterator[float]:
@@ -112,15 +108,15 @@ def _price(order: Mapping[str, float]) -> float:
     return order["lmtPrice" if order["orderType"] == "LMT" else "auxPrice"]
 
 
-def _fill(order: Record, price: float, filled_at: float) -> Record:
+def _fill(order: Record, filled_at: float) -> Record:
     moment = datetime.fromtimestamp(filled_at, timezone.utc)
     return {
         **order,
         "execId": f"{ESTIMATE}{order['permId']}.01",
         "side": "BOT" if order["action"] == "BUY" else "SLD",
         "shares": order["remaining"],
-        "price": price,
-        "avgPrice": price,
+        "price": _price(order),
+        "avgPrice": _price(order),
         "cumQty": order["totalQuantity"],
         "time": f"{moment:%Y%m%d-%H:%M:%S}",
     }

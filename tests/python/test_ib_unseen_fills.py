@@ -1,0 +1,81 @@
+import asyncio
+import sys
+import unittest
+from datetime import datetime
+from pathlib import Path
+
+sys.path.insert(0, str(Path(__file__).resolve().parents[2] / "app"))
+
+from helper_lib.ib.errors import IbError  # noqa: E402
+from helper_lib.ib.unseen_fills import estimate_unseen_fills  # noqa: E402
+
+SHARE = {"conId": 1, "symbol": "AAPL", "secType": "STK", "currency": "USD"}
+
+
+def at(text):
+    """Epoch seconds of a time in New York's winter."""
+    return datetime.fromisoformat(f"2026-03-{text}-05:00").timestamp()
+
+
+def order(number, action, kind, price, outside=True, remaining=100):
+    prices = {"lmtPrice": price, "auxPrice": 0} if kind == "LMT" else {"auxPrice": price}
+    terms = {"action": action, "orderType": kind, "outsideRth": outside, "remaining": remaining}
+    return {**SHARE, **prices, **terms, "permId": number, "totalQuantity": remaining}
+
+
+TARGET, STOP = order(1, "SELL", "LMT", 110), order(2, "SELL", "STP LMT", 95, outside=False)
+
+
+class Market:
+    """Each price is a bar of its own; none if IB refuses them."""
+
+    def __init__(self, prices):
+        self._prices = prices
+
+    async def historical_bars(self, *_):
+        if self._prices is None:
+            raise IbError("No market data permissions.", 162)
+        return [{"time": at(time), "high": one, "low": one} for time, one in self._prices]
+
+
+class UnseenFills(unittest.TestCase):
+    def estimate(self, prices, held=0, orders=(TARGET, STOP), listed=(), fills=()):
+        reading = {"orders": orders, "held": {"1": [100, 100]}, "fills": [], "at": at("02T15:55")}
+        now = {"1": [held, 100]} if held else {}
+        found = asyncio.run(
+            estimate_unseen_fills(Market(prices), reading, list(listed), now, list(fills))
+        )
+        return [(one["side"], one["price"], one["time"], profit) for one, profit in found]
+
+    def test_the_exit_that_the_market_reached_first_has_filled(self):
+        fell = ("02T15:55", 90), ("02T17:00", 94), ("03T09:30", 94.5), ("03T10:00", 111)
+        rose = ("02T17:00", 94), ("02T17:05", 110.5), ("03T09:30", 90)
+        for prices, fill in (
+            # A stop sleeps outside regular hours, and the reading's own bar may be older than it.
+            (fell, ("SLD", 95, "20260303-14:30:00", -500)),
+            (rose, ("SLD", 110, "20260302-22:05:00", 1000)),
+        ):
+            with self.subTest(prices):
+                self.assertEqual(self.estimate(prices), [fill])
+
+    def test_what_is_explained_or_in_doubt_is_no_fill(self):
+        rise = [("02T17:05", 111)]
+        sale = {**SHARE, "execId": "a.01", "side": "SLD", "shares": 100}
+        for name, found in {
+            "the shares are still there": self.estimate(rise, held=100),
+            "the Gateway lists the fill": self.estimate(rise, fills=[sale]),
+            "the orders are still open": self.estimate(rise, listed=[TARGET, STOP]),
+            "too few shares have gone": self.estimate(rise, held=50),
+            "either exit may have filled": self.estimate(None),
+        }.items():
+            self.assertEqual(found, [], name)
+        self.assertEqual(len(self.estimate(None, orders=[TARGET])), 1)
+
+    def test_an_entry_opens_a_position_without_a_result(self):
+        entry = order(3, "BUY", "LMT", 98, remaining=50)
+        found = self.estimate([("02T17:05", 97)], held=150, orders=[entry, TARGET])
+        self.assertEqual(found, [("BOT", 98, "20260302-22:05:00", 0)])
+
+
+if __name__ == "__main__":
+    unittest.main()
