@@ -46,6 +46,12 @@ test.each<[string, number, BrokerOrder[], string]>([
     '100 held, 100 closing, 0 leaving',
   ],
   [
+    'a purchase that waits with exits of its own',
+    -100,
+    [entry(0), ...bracket],
+    '100 held, 0 closing, 0 leaving',
+  ],
+  [
     'an order in another symbol',
     100,
     [stop(null, { symbol: 'BRK.A' })],

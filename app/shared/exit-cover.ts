@@ -110,7 +110,9 @@ export function coverOf(
         (order) =>
           isSameSymbol(order.symbol, symbol) &&
           isOnSide(order, wanted) &&
-          !hasEndedEarly(order.status),
+          !hasEndedEarly(order.status) &&
+          // One with exits of its own opens a position.
+          !openOrders.some((leg) => findEntry(leg, [order])),
       )
       .map((order) => ({
         ...order,

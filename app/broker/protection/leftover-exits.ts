@@ -62,11 +62,8 @@ export const findLeftovers = (account: ProtectedAccount): Reduction[] =>
     const leftovers = exits.filter((order: KnownOrder) => {
       const { closes = 0, totalQuantity, filled } = order;
       const wasMeant = closes >= (isLeg(order) ? 1 : totalQuantity) && closes > owned + filled;
-      // An order with exits of its own opens a position. Its legs can't be reduced while it fills.
-      const isOfEntry = account.openOrders.some(
-        (one) => findEntry(order, [one]) ?? findEntry(one, [order]),
-      );
-      return wasMeant && !isOfEntry && !isHidden(order, account);
+      // The legs of an entry that still fills can't be reduced.
+      return wasMeant && !findEntry(order, account.openOrders) && !isHidden(order, account);
     });
     return shrinkExits(owned, sortByProtection(leftovers));
   });
