@@ -39,8 +39,6 @@ export interface TradingServicesOptions {
   marketDataProviders: MarketDataProvider[];
   /** Where the simulation keeps its account; by default in its files. */
   simulationStores?: SimulationOptions['stores'];
-  /** Lab strategies take each of their signals for a fill, in place of asking the broker. */
-  isLabModelled?: boolean;
 }
 
 export function createTradingServices({
@@ -48,7 +46,6 @@ export function createTradingServices({
   eventChannel,
   marketDataProviders,
   simulationStores,
-  isLabModelled = false,
 }: TradingServicesOptions) {
   const refreshRuntime = () => liveStreams.refreshConfig();
   const ib = createIbConnection({
@@ -91,7 +88,6 @@ export function createTradingServices({
   });
   const strategyRunner = createPythonStrategyRunner({
     ...createStrategyRunnerFeeds({ barFeed, router: brokers }),
-    ...(isLabModelled && { getAccount: () => Promise.resolve(null) }),
     barFeed,
     onSignal: (signal) => eventChannel.emit('python-strategy-signal', signal),
   });

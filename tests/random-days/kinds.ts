@@ -6,7 +6,6 @@ import { runDay } from './day/run-day';
 import type { GroupWeights } from './happenings';
 import { labPlans } from './lab/plan';
 import { runLabDay } from './lab/run-lab-day';
-import { labNights, runLabNights } from './lab/run-lab-nights';
 import { weighted } from './variants';
 
 /** `run` returns what went wrong, in sentences; nothing after a good day. */
@@ -27,27 +26,42 @@ const atBroker = (account: AccountId, faults: GroupWeights) => {
   const happenings = { ...common, person: 6, ...faults };
   return weighted(
     [3, dayPlans({ account, happenings })],
-    [3, dayPlans({ account, happenings, hasNight: true })],
-    [1, dayPlans({ account, happenings: { ...happenings, signals: 8 }, hasLab: true })],
+    [3, dayPlans({ account, happenings, nights: 1 })],
+    [1, dayPlans({ account, happenings: { ...happenings, signals: 8 }, strategies: 'both' })],
     [1, dayPlans({ account, happenings: { ...happenings, accounts: 5 } })],
   );
 };
 
+const clientDays = (account: AccountId) =>
+  dayPlans({ account, happenings: common, lengths: { maxLength: 12 }, hasPairs: true });
+
+/** Days on which the user is there for minutes only, and leaves the rest to Python strategies. */
+const labNights = (account: AccountId) =>
+  dayPlans({
+    account,
+    happenings: {
+      market: 1,
+      signals: 8,
+      person: 2,
+      computer: 1,
+      ...(account !== 'simulation' && { holdings: 1 }),
+    },
+    lengths: { minLength: 6, maxLength: 15 },
+    strategies: 'lab',
+    nights: 2,
+    stretchSeconds: 240,
+  });
+
 export const dayKinds = {
-  client: days(
-    dayPlans({
-      account: 'simulation',
-      happenings: common,
-      lengths: { maxLength: 12 },
-      hasPairs: true,
-    }),
-    runDay,
-  ),
+  client: days(weighted([15, clientDays('simulation')], [1, clientDays('none')]), runDay),
   simulation: days(atBroker('simulation', {}), runDay),
   alpaca: days(atBroker('alpaca', { alpaca: 5, holdings: 1, site: 1 }), runDay),
   ib: days(atBroker('ib', { ib: 5, holdings: 1, site: 1 }), runDay),
   lab: days(labPlans, runLabDay),
-  nights: days(labNights, runLabNights),
+  nights: days(
+    fc.oneof(...(['simulation', 'alpaca', 'ib'] as const).map((account) => labNights(account))),
+    runDay,
+  ),
 } satisfies Record<string, IAsyncProperty<[unknown]>>;
 
 export type DayKindName = keyof typeof dayKinds;

@@ -12,7 +12,6 @@ import { SITE_REFERENCE, STARTING_CASH, type DayBroker, type PlacedOrder } from 
 import { UnorderedChanges } from './unordered-changes';
 
 const LOOK_EVERY_MS = 1_000;
-const AWAY_MS = 30_000;
 const LATE_MS = 5_000;
 
 /** One account at the stand-in for Alpaca, on the day's market and clock. */
@@ -129,7 +128,7 @@ export class DayAlpaca implements DayBroker {
     return reply;
   }
 
-  goAway = () => void (this.awayUntil = this.clock.now + AWAY_MS);
+  goAway = (delayMs: number) => void (this.awayUntil = this.clock.now + delayMs);
 }
 
 /** Such as for shares that other orders are to sell. */

@@ -50,6 +50,15 @@ export interface DayBroker {
   findPrice: (symbol: string) => number | undefined;
 }
 
+/** What there is before the user has set up a broker. */
+export const noBroker: DayBroker = {
+  environment: { BROKER_PROFILE: 'alpaca', ALPACA_API_KEY_ID: '' },
+  listFills: () => [],
+  listOrders: () => [],
+  listEntered: () => [],
+  findPrice: () => undefined,
+};
+
 /** How the references of orders begin that were sent at the broker's site. */
 export const SITE_REFERENCE = 'SITE-';
 
@@ -64,4 +73,4 @@ export const ACCOUNTS = [
   'ib',
   'ibOther',
 ] as const;
-export type AccountId = (typeof ACCOUNTS)[number];
+export type AccountId = (typeof ACCOUNTS)[number] | 'none';

@@ -3,12 +3,12 @@ import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { createBits } from '../../../stand-ins/market-feed/random';
-import type { StrategyDeploymentRequest } from '../../../app/shared/python-strategies';
 import type { StrategyExecutionLogEntry } from '../../../app/shared/strategy-executions';
 import { DayAlpaca } from '../brokers/alpaca';
-import type { AccountId, DayBroker } from '../brokers/broker';
+import { noBroker, type AccountId, type DayBroker } from '../brokers/broker';
 import { DayIb } from '../brokers/ib';
 import { DaySimulation } from '../brokers/simulation';
+import { LabBook } from '../lab/lab-book';
 import type { Market } from '../market/market';
 import type { Transfer } from '../happenings/holdings';
 import { createDayProvider } from '../market/provider';
@@ -26,8 +26,6 @@ import { Timeline } from './timeline';
 /** In memory, where there is such a folder. */
 const fastFolder = existsSync('/dev/shm') ? '/dev/shm' : tmpdir();
 
-export const LAB_PATH = '/api/python-strategies';
-
 const STEP_MS = 100;
 
 /** How long each way of a request takes at most. */
@@ -38,7 +36,6 @@ const realRandom = Math.random;
 /** The plan's seed decides on all that is random there. */
 export interface ComputerOptions
   extends Pick<DayPlan, 'account' | 'isWatched' | 'seed'>, Partial<Pick<DayPlan, 'feePerShare'>> {
-  isLabModelled?: boolean;
   environment?: Record<string, string>;
   clock: DayClock;
   market: Market;
@@ -53,6 +50,7 @@ export class Computer {
   readonly ib: DayIb;
   /** Client strategies, as the user wants them. Days of the lab have none. */
   strategies!: StrategyBook;
+  readonly lab = new LabBook(this);
   private readonly simulation: DaySimulation;
   private readonly accounts: Record<AccountId, DayBroker>;
   private readonly storage = new SharedStorage();
@@ -63,6 +61,8 @@ export class Computer {
   /** When a window or the server ended, perhaps in the middle of something. */
   readonly breaks: number[] = [];
   readonly activeAccounts = new Timeline<AccountId>();
+  /** Whether the app runs, with a window. */
+  private readonly presence = new Timeline<boolean>();
 
   private readonly nextBits;
 
@@ -74,6 +74,7 @@ export class Computer {
     this.alpaca = new DayAlpaca(market, clock);
     this.ib = new DayIb(market, clock);
     this.accounts = {
+      none: noBroker,
       simulation: this.simulation,
       alpaca: this.alpaca,
       alpacaOther: new DayAlpaca(market, clock, { number: 'PA2' }),
@@ -88,6 +89,11 @@ export class Computer {
   }
 
   private readonly noteBreak = () => void this.breaks.push(this.options.clock.now);
+
+  private readonly notePresence = () =>
+    this.presence.change(this.server !== null && this.windows.length > 0, this.options.clock.now);
+
+  wasOpen = (from: number, to: number) => this.presence.list(from, to).every(Boolean);
 
   async start(held: readonly Transfer[] = []): Promise<void> {
     await this.broker.open?.();
@@ -135,7 +141,6 @@ export class Computer {
       folder: this.folder,
       createProvider: (time) => createDayProvider(market, time, this.simulation.takePrice),
       simulationStores: this.simulation,
-      isLabModelled: this.options.isLabModelled ?? false,
       send: (request) =>
         this.travel(() => {
           const accounts = this.list(DayAlpaca);
@@ -146,6 +151,7 @@ export class Computer {
           .map((one) => one.connect(port, events))
           .find(Boolean) ?? null,
     });
+    this.notePresence();
   }
 
   private list = <Broker extends DayBroker>(type: new (...given: never[]) => Broker): Broker[] =>
@@ -155,6 +161,7 @@ export class Computer {
     this.noteBreak();
     this.server?.kill();
     this.server = null;
+    this.notePresence();
     this.windows.forEach((window) => window.loseConnection());
   }
 
@@ -173,6 +180,7 @@ export class Computer {
         send: (request) => this.send(request),
       }),
     );
+    this.notePresence();
   }
 
   closeWindow(window: DayWindow): void {
@@ -180,6 +188,13 @@ export class Computer {
     window.close();
     this.person.noteSelection(window.name, null);
     this.windows.splice(this.windows.indexOf(window), 1);
+    this.notePresence();
+  }
+
+  /** At least one window, unless the app runs already. */
+  async openApp(): Promise<void> {
+    await this.startServer();
+    if (this.windows.length === 0) await this.openWindow();
   }
 
   closeApp(): void {
@@ -214,18 +229,20 @@ export class Computer {
 
   findHub = () => this.server?.events ?? null;
 
+  now = () => this.options.clock.now;
+
   wait = (delayMs: number) => this.options.clock.runUntil(this.options.clock.now + delayMs);
 
   read = <Reply>(url: string): Promise<Reply> => this.letTimePass(this.call<Reply>('GET', url));
 
   /** Until the server has answered, which may ask the broker first. */
-  async letTimePass<Reply>(asked: Promise<Reply>): Promise<Reply> {
+  letTimePass = async <Reply>(asked: Promise<Reply>): Promise<Reply> => {
     let isAnswered = false;
     const reply = asked.finally(() => (isAnswered = true));
     do await this.wait(STEP_MS);
     while (!isAnswered);
     return reply;
-  }
+  };
 
   /** Calls a route of the running server, without the way there. */
   private async call<Reply>(method: string, url: string, content?: object): Promise<Reply> {
@@ -236,14 +253,6 @@ export class Computer {
   }
 
   post = <Reply>(url: string, body: object) => this.call<Reply>('POST', url, body);
-
-  async deployLabStrategy(
-    { id, symbol, barSize, code }: Record<'id' | 'symbol' | 'barSize' | 'code', string>,
-    deployment: StrategyDeploymentRequest = {},
-  ): Promise<void> {
-    await this.letTimePass(this.post(LAB_PATH, { id, name: id, symbol, barSize, code }));
-    await this.letTimePass(this.post(`${LAB_PATH}/${id}/deploy`, deployment));
-  }
 
   handle = async (request: HttpRequest): Promise<HttpReply> =>
     (await this.server!.handle(request))!;

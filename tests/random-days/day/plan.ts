@@ -26,22 +26,29 @@ const evenings = [
 ] as const;
 
 /** When only pairs trade: into another day, and while New York's clocks change. */
-const nights = [
+const pairOpenings = [
   { date: '2026-12-26', time: '23:50' },
   { date: '2026-11-01', time: '01:50' },
   { date: '2027-03-14', time: '01:50' },
 ] as const;
+
+interface Night {
+  app: 'sleeps' | 'is closed' | 'is awake while shares trade';
+  /** When the user comes back. In Eastern Time. */
+  until: string;
+}
 
 export interface DayPlan {
   seed: number;
   /** The active one when the day begins. */
   account: AccountId;
   opening: { date: string; time: string };
-  /** After which the day goes on. */
-  night: {
-    app: 'sleeps' | 'is closed' | 'is awake while shares trade';
-    split: { symbol: string; factor: number } | null;
-  } | null;
+  /** After each of them, the day goes on. */
+  nights: Night[];
+  /** In the first night. */
+  split: { symbol: string; factor: number } | null;
+  /** How long the user is there before a night, and after the last one. */
+  stretchSeconds: number;
   windows: number;
   /** Whether the user looks at them. */
   isWatched: boolean;
@@ -53,26 +60,29 @@ export interface DayPlan {
   direction: Direction;
   strategies: ClientStrategyPlan[];
   /** Python strategies. They raise signals, which a person answers. */
-  labStrategies: (LabStrategyPlan & { symbol: string })[];
+  labStrategies: (LabStrategyPlan & { ignoreOpenPosition: boolean })[];
   happenings: Happening[];
   /** Shares that were there before. */
   held: readonly Transfer[];
 }
 
-const night = fc.record<NonNullable<DayPlan['night']>>({
-  app: weighted<NonNullable<DayPlan['night']>['app']>(
+const night = fc.record<Night>({
+  app: weighted<Night['app']>(
     [10, fc.constant('sleeps')],
     [10, fc.constant('is closed')],
     // Takes half a minute of processor time.
     [1, fc.constant('is awake while shares trade')],
   ),
-  split: fc.option(fc.record({ symbol, factor: fc.constantFrom(2, 0.1) }), { freq: 2 }),
+  until: fc.constantFrom('09:28', '10:15', '14:30'),
 });
 
-const labStrategies = fc.record({
-  symbol,
-  ...labStrategyDetails('1 min', '5 mins'),
-});
+const split = fc.option(fc.record({ symbol, factor: fc.constantFrom(2, 0.1) }), { freq: 2 });
+
+const labStrategies = (ignoreOpenPosition: fc.Arbitrary<boolean>) =>
+  fc.array(fc.record({ symbol, ignoreOpenPosition, ...labStrategyDetails('1 min') }), {
+    minLength: 1,
+    maxLength: 3,
+  });
 
 const held = weighted<DayPlan['held']>([3, fc.constant([])], [1, fc.tuple(transfers)]);
 
@@ -81,29 +91,33 @@ interface DayOptions {
   happenings: GroupWeights;
   /** How much happens. */
   lengths?: fc.ArrayConstraints;
-  /** Whether Python strategies run, too. */
-  hasLab?: boolean;
+  /** Whether client strategies run, Python strategies, or both. */
+  strategies?: 'client' | 'lab' | 'both';
   hasPairs?: boolean;
-  hasNight?: boolean;
+  nights?: number;
+  stretchSeconds?: number;
 }
 
 export function dayPlans({
   account,
   happenings: weights,
   lengths = { minLength: 8, maxLength: 30 },
-  hasLab = false,
+  strategies = 'client',
   hasPairs = false,
-  hasNight = false,
+  nights = 0,
+  stretchSeconds = STRETCH_SECONDS,
 }: DayOptions): fc.Arbitrary<DayPlan> {
-  const stretches = hasNight ? 2 : 1;
+  const stretches = nights + 1;
   const plans = fc.record<DayPlan>({
     seed: fc.noShrink(fc.nat()),
     account: fc.constant(account),
     opening: fc.constantFrom<DayPlan['opening'][]>(
-      ...(hasNight ? evenings : openings),
-      ...(hasPairs ? nights : []),
+      ...(nights > 0 ? evenings : openings),
+      ...(hasPairs ? pairOpenings : []),
     ),
-    night: hasNight ? night : fc.constant(null),
+    nights: fc.array(night, { minLength: nights, maxLength: nights }),
+    split: nights > 0 ? split : fc.constant(null),
+    stretchSeconds: fc.constant(stretchSeconds),
     windows: fc.integer({ min: 1, max: 2 }),
     isWatched: fc.constantFrom(false, false, true),
     feePerShare: fc.constantFrom(0, 0.02),
@@ -112,18 +126,23 @@ export function dayPlans({
       loss: fc.integer({ min: 5, max: 500 }),
     }),
     direction: fc.constantFrom('long', 'long', 'long', 'short'),
-    strategies: clientStrategies(hasPairs ? [...SYMBOLS, PAIR] : SYMBOLS, stretches),
-    labStrategies: hasLab
-      ? fc.array(labStrategies, { minLength: 1, maxLength: 3 })
-      : fc.constant([]),
-    happenings: happenings(weights, lengths, stretches * STRETCH_SECONDS),
-    held: account === 'simulation' ? fc.constant([]) : held,
+    strategies:
+      strategies === 'lab'
+        ? fc.constant([])
+        : clientStrategies(hasPairs ? [...SYMBOLS, PAIR] : SYMBOLS, stretches),
+    // Beside others, one that ignores their shares could turn the whole position around.
+    labStrategies:
+      strategies === 'client'
+        ? fc.constant([])
+        : labStrategies(strategies === 'lab' ? fc.boolean() : fc.constant(false)),
+    happenings: happenings(weights, lengths, stretches * stretchSeconds),
+    held: account === 'simulation' || account === 'none' ? fc.constant([]) : held,
   });
   // Lists would often be short, and numbers at their ends.
   return fc.noBias(plans.map(tradePairsAtNight));
 }
 
 function tradePairsAtNight(plan: DayPlan): DayPlan {
-  if (!nights.some(({ date }) => date === plan.opening.date)) return plan;
+  if (!pairOpenings.some(({ date }) => date === plan.opening.date)) return plan;
   return { ...plan, strategies: plan.strategies.map((one) => ({ ...one, symbol: PAIR })) };
 }

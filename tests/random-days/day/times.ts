@@ -1,4 +1,4 @@
-/** When the events of a day happen: in one stretch, or in an evening and the next morning. */
+/** When the events of a day happen: in one stretch, or in several with nights between them. */
 import { addDays } from '../../../app/shared/calendar-dates';
 import { etToInstant } from '../../../app/shared/market-time';
 import { nextTradingDay } from '../../../app/shared/trading-calendar';
@@ -6,22 +6,20 @@ import type { DayPlan } from './plan';
 
 export const STRETCH_SECONDS = 20 * 60;
 
-/** When the user comes back after a night. In Eastern Time. */
-const MORNING = '09:25';
-
-type Times = Pick<DayPlan, 'opening' | 'night'>;
+type Times = Pick<DayPlan, 'opening' | 'nights' | 'stretchSeconds'>;
 
 /** Returns the stretch in which an event happens. Seconds count from the day's start, from 1 on. */
-export const stretchOf = (second: number) => Math.max(0, Math.ceil(second / STRETCH_SECONDS) - 1);
+export const stretchOf = ({ stretchSeconds }: Times, second: number) =>
+  Math.max(0, Math.ceil(second / stretchSeconds) - 1);
 
-export function startOf({ opening }: Times, stretch: number): number {
-  return stretch === 0
-    ? etToInstant(opening.date, opening.time)!
-    : etToInstant(nextTradingDay(addDays(opening.date, 1)), MORNING)!;
+export function startOf({ opening, nights }: Times, stretch: number): number {
+  let { date } = opening;
+  for (let night = 0; night < stretch; night += 1) date = nextTradingDay(addDays(date, 1));
+  return etToInstant(date, nights[stretch - 1]?.until ?? opening.time)!;
 }
 
-/** Returns the time of an event. The night takes no seconds. */
+/** Returns the time of an event. A night takes no seconds. */
 export function timeOf(plan: Times, second: number): number {
-  const stretch = stretchOf(second);
-  return startOf(plan, stretch) + (second - stretch * STRETCH_SECONDS) * 1000;
+  const stretch = stretchOf(plan, second);
+  return startOf(plan, stretch) + (second - stretch * plan.stretchSeconds) * 1000;
 }

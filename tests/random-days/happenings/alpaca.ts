@@ -18,7 +18,11 @@ export const alpacaHappenings = {
   'Alpaca loses an answer': defineFault(({ computer }) =>
     computer.alpaca.account.failNext('lost answer', ({ method }) => method !== 'GET'),
   ),
-  'Alpaca is away': defineFault(({ computer }) => computer.alpaca.goAway()),
+  'Alpaca is away': defineHappening({
+    details: { seconds: fc.constantFrom(30, 30, 900) },
+    run: ({ computer }, { seconds }) => computer.alpaca.goAway(seconds * 1000),
+    isOutside: true,
+  }),
   'Alpaca confirms late': defineHappening({
     weight: 2,
     details: { seconds: fc.constantFrom(2, 10, 60) },

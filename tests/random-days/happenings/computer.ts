@@ -13,6 +13,18 @@ export const computerHappenings = {
       clock.after(seconds * 1000, () => void computer.startServer());
     },
   }),
+  'person looks at another screen': defineHappening({
+    weight: 3,
+    details: { seconds: fc.constantFrom(60, 300, 900) },
+    run: ({ window }, { seconds }) => window?.lookElsewhere(seconds),
+  }),
+  'app is closed': defineHappening({
+    details: { seconds: fc.constantFrom(30, 300, 3600) },
+    run({ computer, clock }, { seconds }) {
+      computer.closeApp();
+      clock.after(seconds * 1000, () => void computer.openApp());
+    },
+  }),
   'window opens': defineHappening({ run: ({ computer }) => computer.openWindow() }),
   'window closes': defineHappening({
     run: ({ computer, window }) => window && computer.closeWindow(window),

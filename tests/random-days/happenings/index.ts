@@ -80,6 +80,6 @@ export async function play(happening: Happening, day: Omit<Scene, 'window'>): Pr
   const type = typeOf(happening);
   if (!type.run) return;
   if (!type.isOutside) day.clock.wake();
-  const { windows } = day.computer;
+  const windows = day.computer.windows.filter(({ isHome }) => isHome());
   await type.run({ ...day, window: windows[happening.window % windows.length] }, happening);
 }

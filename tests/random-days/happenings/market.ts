@@ -29,7 +29,8 @@ export const marketHappenings = {
     plan: ({ feedFaults }, _, period) => void feedFaults.push({ ...period, isMissing: false }),
   }),
   'live prices are missing': defineHappening({
-    details: { seconds },
-    plan: ({ feedFaults }, _, period) => void feedFaults.push({ ...period, isMissing: true }),
+    details: { seconds, isAway: fc.boolean() },
+    plan: ({ feedFaults }, { isAway }, period) =>
+      void feedFaults.push({ ...period, isMissing: true, isAway }),
   }),
 };

@@ -19,6 +19,15 @@ export const signalHappenings = {
       await person.click(window, isDoubleClick);
     },
   }),
+  'person stops a Python strategy, or starts it again': defineHappening({
+    weight: 2,
+    details: { strategy: fc.nat({ max: 2 }) },
+    async run({ computer }, { strategy }) {
+      await computer.startServer();
+      const { strategies } = computer.lab;
+      await computer.lab.switch(strategies[strategy % strategies.length]!);
+    },
+  }),
   'person dismisses a signal': defineHappening({
     run: ({ window }) => window?.listSignals().slice(0, 1).forEach(window.dismissSignal),
   }),

@@ -1,35 +1,46 @@
 import fc from 'fast-check';
 import { symbol } from '../day/symbols';
 import { edits, type Edit } from '../strategies/book';
+import { percents } from '../variants';
 import { defineHappening } from './happening';
 
 export const strategyHappenings = {
-  'person approves': defineHappening({
-    weight: 2,
-    async run({ computer, window }) {
-      const [approval] = window?.listApprovals() ?? [];
-      if (approval) await computer.person.approve(window!, approval);
+  'person answers': defineHappening({
+    weight: 3,
+    details: { approves: fc.constantFrom(true, true, false), count: fc.constantFrom(1, 1, 3) },
+    async run({ computer: { person }, window }, { approves, count }) {
+      for (const asked of window?.listApprovals().slice(0, count) ?? [])
+        if (approves) await person.approve(window!, asked);
+        else person.reject(window!, asked);
     },
   }),
   'person selects a share': defineHappening({
     details: { symbol },
     run: ({ window }, details) => window?.selectSymbol(details.symbol),
   }),
-  'strategy changes': defineHappening({
-    details: {
-      strategy: fc.nat({ max: 4 }),
-      edit: fc.constantFrom(...(Object.keys(edits) as Edit[])),
-    },
-    run({ computer }, { strategy, edit }) {
-      const { ids } = computer.strategies;
-      return computer.editStrategy(ids[strategy % ids.length]!, edit);
+  'person asks for an alert': defineHappening({
+    details: { symbol, side: fc.constantFrom('above', 'below'), percent: percents(0, 0.5) },
+    run({ computer, clock, market, window }, { percent, ...alert }) {
+      const price = market.latestPrice(alert.symbol, clock.now);
+      const level = price * (1 + (percent / 100) * (alert.side === 'above' ? 1 : -1));
+      const id = window?.armAlert({ ...alert, level });
+      if (id) computer.person.alerts.push({ ...alert, level, id, at: clock.now });
     },
   }),
-  'person rejects': defineHappening({
-    run: ({ window }) =>
-      window
-        ?.listApprovals()
-        .slice(0, 1)
-        .forEach(({ id }) => window.reject(id)),
+  'strategy changes': defineHappening({
+    weight: 2,
+    details: {
+      /** One whose order waits comes first. */
+      strategy: fc.nat({ max: 4 }),
+      edit: fc.constantFrom(...(Object.keys(edits) as Edit[])),
+      pauseSeconds: fc.constantFrom(10, 90, 3600),
+    },
+    async run({ computer, clock, window }, { strategy, edit, pauseSeconds }) {
+      const { ids } = computer.strategies;
+      const id = window?.listApprovals()[0]?.strategyId ?? ids[strategy % ids.length]!;
+      await computer.editStrategy(id, edit);
+      if (edit === 'is paused')
+        clock.after(pauseSeconds * 1000, () => void computer.editStrategy(id, 'is resumed'));
+    },
   }),
 };

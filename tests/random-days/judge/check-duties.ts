@@ -1,7 +1,7 @@
 import { etDateOf, etTimeOf, etToInstant } from '../../../app/shared/market-time';
 import { SYMBOLS } from '../day/symbols';
 import { timeOf } from '../day/times';
-import { isFollowing, sidesOf, type FlatPlan, type RulesPlan } from '../strategies';
+import { isFollowing, sidesOf, type FlatPlan, type RulesPlan, type TurnsPlan } from '../strategies';
 import { conditionOf, type Condition } from '../strategies/conditions';
 import type { Check, Evidence } from '.';
 import { findHolding } from './ledger';
@@ -14,12 +14,17 @@ const MINUTE_MS = 60_000;
 /** At the day's end, windows have been open for longer, and strategies have run several times. */
 const PERIOD_MS = 3 * MINUTE_MS;
 
+/** Until windows know of an edit. */
+export const MAX_EDIT_NEWS_MS = 75_000;
+
 /** What a strategy surely was to do. */
 interface Duty {
   id: string;
   symbol: string;
   action: 'enter' | 'close' | 'wait no longer for';
   since: number;
+  /** When it has entered again. */
+  until?: number | undefined;
 }
 
 /** A strategy does what it is to do, or a window shows why not. */
@@ -33,13 +38,13 @@ export const checkDuties: Check = (evidence) =>
     );
 
 function isDone(evidence: Evidence, duty: Duty): boolean {
-  const { id, symbol, action, since } = duty;
+  const { id, symbol, action, since, until = Infinity } = duty;
   const own = listStrategyOrders(evidence).filter(
     ({ strategyId, sent }) => strategyId === id && sent.symbol === symbol,
   );
   if (action === 'close')
     return (
-      own.some(({ isEntry, matchedAt }) => !isEntry && matchedAt >= since) ||
+      own.some(({ isEntry, matchedAt }) => !isEntry && matchedAt >= since && matchedAt < until) ||
       isClosing(evidence, symbol) ||
       isTold(evidence, duty)
     );
@@ -61,67 +66,119 @@ function isClosing({ orders, plan, ledger }: Evidence, symbol: string): boolean 
 }
 
 /** Whether a window shows an order that nobody has sent, or why the strategy waits or came late. */
-const isTold = ({ computer }: Evidence, { id, symbol, action }: Duty) =>
-  computer.windows.some(
-    (window) =>
+function isTold({ computer, plan }: Evidence, { id, symbol, action }: Duty): boolean {
+  const isClosing = action === 'close';
+  const cards = computer.windows.flatMap((window) => [
+    ...window.listApprovals(),
+    // What the user has approved, and could still close shares, is asked for again.
+    ...window
+      .listFailures()
+      .filter((one) => !(isClosing && one.isApproved && one.outcome === 'notSent')),
+    ...window
+      .listRecords()
+      .filter(({ status }) => !isClosing && ['rejected', 'expired', 'error'].includes(status)),
+  ]);
+  return (
+    computer.windows.some((window) =>
       window
         .listRuns()
-        .some(({ strategy, waitsFor, lateRun }) => strategy.id === id && (waitsFor ?? lateRun)) ||
-      [
-        ...window.listApprovals(),
-        ...window.listFailures(),
-        ...window
-          .listRecords()
-          .filter(({ status }) => ['rejected', 'expired', 'error'].includes(status)),
-      ].some(
-        (record) =>
-          record.strategyId === id &&
-          record.symbol === symbol &&
-          (record.payload.intent === 'exit') === (action === 'close'),
-      ),
+        .filter(({ strategy }) => strategy.id === id)
+        .some(({ waitsFor, lateRun, report }) =>
+          // Without a broker, a strategy still says what it would do.
+          plan.account === 'none' ? report?.result.matched : (waitsFor ?? lateRun),
+        ),
+    ) ||
+    [...cards, ...computer.person.rejected].some(
+      (record) =>
+        record.strategyId === id &&
+        record.symbol === symbol &&
+        (record.payload.intent === 'exit') === isClosing,
+    )
   );
+}
 
 function listDuties(evidence: Evidence, id: string): Duty[] {
   const { strategies, person } = evidence.computer;
   const { now } = evidence.clock;
   const [latest, earlier] = strategies.list(id, now - 2 * PERIOD_MS, now);
   const { plan, status } = latest!;
-  if (plan.kind === 'flat') return listSetTimes(evidence, id, plan);
-  if (earlier || status !== 'active') return [];
+  if (status !== 'active') return [];
+  if (plan.kind !== 'rules') return listTimedExits(evidence, id, plan);
+  if (earlier) return [];
   const since = now - PERIOD_MS;
   const selections = person.listSelections(since, now);
+  const isSelected = (symbol: string) =>
+    selections.some((list) => list.every((one) => one === symbol));
+  // What it has entered, it watches wherever the user is.
+  const hasEntered = (symbol: string) =>
+    listStrategyOrders(evidence).some(
+      ({ strategyId, isEntry, sent }) =>
+        strategyId === id && isEntry && sent.symbol === symbol && sent.filled > 0,
+    );
   const symbols = isFollowing(plan)
-    ? SYMBOLS.filter((symbol) => selections.some((list) => list.every((one) => one === symbol)))
+    ? SYMBOLS.filter((symbol) => isSelected(symbol) || hasEntered(symbol))
     : [plan.symbol];
   return symbols.flatMap((symbol) => {
-    const action = findDueRule(evidence, { ...plan, symbol }, { id, since });
+    const entry = isFollowing(plan) && !isSelected(symbol) ? null : plan.entry;
+    const action = findDueRule(evidence, { ...plan, symbol, entry }, { id, since });
     return action ? [{ id, symbol, action, since }] : [];
   });
 }
 
-/** What is to be closed at a set time: of the position that windows knew then, some was never closed. */
-function listSetTimes(evidence: Evidence, id: string, { symbol, minute }: FlatPlan): Duty[] {
-  const { computer, clock, plan } = evidence;
-  const since = timeOf(plan, minute * 60);
+/** What was to be closed at a certain time, awake or not, and is still held. */
+function listTimedExits(evidence: Evidence, id: string, plan: FlatPlan | TurnsPlan): Duty[] {
+  const { symbol } = plan;
+  const setTime = plan.kind === 'flat' ? timeOf(evidence.plan, plan.minute * 60) : 0;
+  const exits =
+    plan.kind === 'flat'
+      ? [{ since: setTime, until: undefined, shares: countHeld(evidence, symbol, setTime) }]
+      : listTurns(evidence, id, plan);
+  return exits
+    .filter(({ since }) => couldAct(evidence, id, symbol, since))
+    .filter(
+      ({ since: from, until: to, shares }) =>
+        shares - countClosed(evidence, symbol, { from, to }) >= 1,
+    )
+    .map(({ since, until }) => ({ id, symbol, action: 'close', since, until }));
+}
+
+/** A strategy that takes turns closes each entry on the next bar, unless others have done so before. */
+const listTurns = (evidence: Evidence, id: string, { barMinutes }: TurnsPlan) =>
+  listStrategyOrders(evidence)
+    .filter(({ strategyId, isEntry }) => strategyId === id && isEntry)
+    // Its code doesn't know of an entry that is approved late.
+    .filter(({ strategy }) => strategy.mode === 'live')
+    // A split takes from its state what it has bought.
+    .filter(({ matchedAt }) => evidence.market.splits.every(({ at }) => at < matchedAt))
+    .map(({ matchedAt, sent: { symbol, placedAt, filled } }, index, entries) => {
+      const barMs = barMinutes * MINUTE_MS;
+      const since = (Math.floor(matchedAt / barMs) + 1) * barMs;
+      const closed = countClosed(evidence, symbol, { from: placedAt, to: since });
+      return { since, until: entries[index + 1]?.matchedAt, shares: filled - closed };
+    });
+
+/** Whether the strategy ran at that time or soon after it, and knew what was held. */
+function couldAct(evidence: Evidence, id: string, symbol: string, since: number): boolean {
+  const { computer, clock, fills } = evidence;
   // In the night when clocks are set back, an hour comes twice. The set time is in the first one.
   const isRepeated = etToInstant(etDateOf(since)!, etTimeOf(since)!.slice(0, 5)) !== since;
-  const versions = computer.strategies.list(id, since - MINUTE_MS, clock.now);
-  const isRunning =
-    // Another account may have been active at the time.
-    computer.listChosen().length === 1 &&
-    clock.now > since + PERIOD_MS &&
-    computer.windows.some(({ openedAt }) => openedAt < since - MINUTE_MS) &&
-    versions.every(({ status }) => status === 'active');
-  const isNews = evidence.fills.some(
+  const around = [since - MAX_EDIT_NEWS_MS, since + NEWS_MS] as const;
+  const isNews = fills.some(
     (fill) =>
       fill.symbol === symbol &&
       fill.time <= since &&
       clock.countAwakeMs(fill.time, since) < NEWS_MS,
   );
-  const left = countHeld(evidence, symbol, since) - countClosed(evidence, symbol, { from: since });
-  return isRunning && !isRepeated && !isNews && left >= 1
-    ? [{ id, symbol, action: 'close', since }]
-    : [];
+  return (
+    // Another account may have been active at the time.
+    computer.listChosen().length === 1 &&
+    clock.countAwakeMs(since, clock.now) > PERIOD_MS &&
+    (computer.wasOpen(...around) ||
+      computer.windows.some(({ openedAt }) => openedAt < since - MINUTE_MS)) &&
+    computer.strategies.list(id, ...around).every(({ status }) => status === 'active') &&
+    !isRepeated &&
+    !isNews
+  );
 }
 
 function findDueRule(

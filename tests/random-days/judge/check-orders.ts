@@ -5,6 +5,7 @@ import { isFollowing } from '../strategies';
 import { VISIT } from '../strategies/write-code';
 import type { PlacedOrder } from '../brokers/broker';
 import type { Check, Evidence } from '.';
+import { MAX_EDIT_NEWS_MS } from './check-duties';
 import { countHeld, listPrices, MAX_AGE_MS, mayHaveHeld } from './moments';
 import { areAt, describePrices, isAt } from './prices';
 import { ACCOUNT_CHANGE_MS, isByHand, isChange } from './references';
@@ -14,8 +15,6 @@ import { isOfStrategy, listStrategyOrders, type StrategyOrder } from './strategy
 const MIN_PAUSE_MS = 45_000;
 /** From the server's decision until the order is at the broker: a busy one may answer late. */
 const MAX_SEND_MS = 20_000;
-/** Until windows know of an edit. */
-const MAX_EDIT_NEWS_MS = 75_000;
 /** From the match until the order is at the broker, unless a person approves it first. */
 const MAX_WAY_MS = 60_000;
 
@@ -136,6 +135,7 @@ function mayEnter(evidence: Evidence, order: StrategyOrder): boolean {
   if (strategy.kind === 'rules') {
     return strategy.entry !== null && mayHold(evidence, order, strategy.entry.when);
   }
+  if (strategy.kind === 'turns') return true;
   // It sells a minute later.
   const lateMs = matchedAt + 60_000 - timeOf(evidence.plan, strategy.minute * 60);
   return strategy.entersBefore && Math.abs(lateMs) < 60_000;
@@ -143,6 +143,7 @@ function mayEnter(evidence: Evidence, order: StrategyOrder): boolean {
 
 function mayExit(evidence: Evidence, order: StrategyOrder): boolean {
   const { strategy, matchedAt, sent } = order;
+  if (strategy.kind === 'turns') return true;
   if (strategy.kind === 'flat') return matchedAt >= timeOf(evidence.plan, strategy.minute * 60);
   const since = matchedAt - MAX_AGE_MS;
   const times = [...evidence.fills, ...evidence.entered].map(({ time }) => time);

@@ -6,6 +6,7 @@ import type { DayPlan } from '../day/plan';
 import { TICK_MS, type Market } from '../market/market';
 import type { DayClock } from '../world/clock';
 import { STARTING_CASH, type PlacedOrder } from '../brokers/broker';
+import { checkAlerts } from './check-alerts';
 import { checkClicks } from './check-clicks';
 import { checkDuties } from './check-duties';
 import { checkExits } from './check-exits';
@@ -15,6 +16,7 @@ import { checkOpenOrders } from './check-open-orders';
 import { checkOrders } from './check-orders';
 import { checkRefusals } from './check-refusals';
 import { checkStops } from './check-stops';
+import { checkStrategies } from '../lab/check-strategies';
 import { describePrices } from './prices';
 import { ACCOUNT_CHANGE_MS } from './references';
 import { keepLedger, type EnteredPosition, type Fill, type Ledger } from './ledger';
@@ -50,6 +52,7 @@ const checks: Check[] = [
   checkLimits,
   checkRefusals,
   checkDuties,
+  checkAlerts,
 ];
 
 function describeFill({ time, side, quantity, symbol, price, orderRef }: Fill): string {
@@ -94,7 +97,9 @@ async function judgeAccount(day: Day): Promise<string[]> {
   const entered = day.computer.broker.listEntered();
   const ledger = keepLedger(STARTING_CASH, fills, entered);
   const evidence = { ...day, ...reading, entered, ledger };
-  const faults = checks.flatMap((check) => check(evidence));
+  const faults = (day.plan.account === 'none' ? [checkDuties, checkAlerts] : checks).flatMap(
+    (check) => check(evidence),
+  );
   if (faults.length === 0) return [];
   const { orders } = reading;
   return [
@@ -109,6 +114,8 @@ async function judgeAccount(day: Day): Promise<string[]> {
 /** The user looks at each account that was active in the course of the day. */
 export async function judge(day: Day): Promise<string[]> {
   const { plan, computer } = day;
+  // Only Python strategies have traded.
+  if (plan.strategies.length === 0) return checkStrategies(day);
   const accounts = computer.listChosen();
   if (accounts.length === 1) return judgeAccount(day);
   const faults: string[] = [];

@@ -47,7 +47,7 @@ export function countHeld(evidence: Evidence, symbol: string, time: number): num
 export const countClosed = (
   { fills, plan }: Evidence,
   symbol: string,
-  { from, to = Infinity }: { from: number; to?: number },
+  { from, to = Infinity }: { from: number; to?: number | undefined },
   isCounted: (fill: Fill) => boolean = () => true,
 ) =>
   fills

@@ -7,25 +7,18 @@ import type {
 } from '../../../app/shared/python-strategies';
 import { addDays } from '../../../app/shared/calendar-dates';
 import { etDateOf, etToInstant } from '../../../app/shared/market-time';
-import { LAB_PATH, type Computer } from '../day/computer';
+import { isRegularSession } from '../../../app/shared/trading-calendar';
+import type { StrategySignal } from '../../../app/shared/python-strategy-signals';
+import type { Computer } from '../day/computer';
 import type { Market } from '../market/market';
 import type { DayClock } from '../world/clock';
 import { divideShares, USER, type ClosedTrade } from './divide-shares';
-
-export interface LabStrategy {
-  id: string;
-  symbol: string;
-  ignoreOpenPosition: boolean;
-  /** When it was active. */
-  runs: { from: number; until: number }[];
-}
+import { LAB_PATH, type LabStrategy } from './lab-book';
 
 interface Evidence {
   computer: Computer;
   clock: DayClock;
   market: Market;
-  /** All are active in the end. */
-  strategies: readonly LabStrategy[];
 }
 
 /** Amounts are rounded to cents on the way. */
@@ -34,14 +27,6 @@ const TOLERANCE = 0.02;
 const PRICE_TOLERANCE = 0.0001;
 /** Until an active strategy has looked at its account. */
 const LOOK_MS = 60_000;
-
-/** Makes a strategy log what it is told about its position. */
-export const reportingPosition = (code: string) => `${code}
-decide = evaluate
-def evaluate(bars, position, params):
-    held = position["quantity"] * (-1 if position["side"] == "short" else 1)
-    return {**(decide(bars, position, params) or {"action": "hold"}), "debug": {"held": held}}
-`;
 
 function checkScoreboard(
   { id, performance, deployment }: PythonStrategyMeta,
@@ -66,9 +51,11 @@ function checkScoreboard(
  * IB forgets its fills overnight. Of several that no strategy has looked at, only the sum can be
  * known, and of a split in the same night not even that.
  */
-function isKnown(symbol: string, { computer, clock, market, strategies }: Evidence): boolean {
+function isKnown(symbol: string, { computer, clock, market }: Evidence): boolean {
   if (computer.broker !== computer.ib) return true;
-  const runs = strategies.filter((one) => one.symbol === symbol).flatMap((one) => one.runs);
+  const runs = computer.lab.strategies
+    .filter((one) => one.symbol === symbol)
+    .flatMap((one) => one.runs);
   const forgotten = computer.ib.listFills().filter((fill) => {
     const midnight = etToInstant(addDays(etDateOf(fill.time)!, 1))!;
     const isSeen = runs.some(({ from, until }) => {
@@ -81,21 +68,52 @@ function isKnown(symbol: string, { computer, clock, market, strategies }: Eviden
   return forgotten.length <= (isSplit ? 0 : 1);
 }
 
+/** Whether an exit fell due, at any time since the entry, and wasn't signalled although it could be. */
+function isExitDue(
+  { computer, clock, market }: Evidence,
+  { id, symbol, maxBarsHeld, runs }: LabStrategy,
+  signals: readonly StrategySignal[],
+): boolean {
+  const own = signals.filter(({ strategyId }) => strategyId === id);
+  const fill = computer.broker
+    .listFills()
+    .findLast(({ orderRef }) =>
+      own.some((one) => one.kind === 'entry' && orderRef === `PYSTRAT-${one.id}`),
+    );
+  if (!fill) return false;
+  const { barDate } = own.find((one) => fill.orderRef === `PYSTRAT-${one.id}`)!;
+  const countBars = (from: number, to: number) =>
+    market.barsOf(symbol, 60, { from, to }, clock.now).filter(({ date }) => isRegularSession(date))
+      .length;
+  const since = clock.now - 2 * LOOK_MS;
+  return (
+    // Whoever sends an entry late counts its bars from the signal on.
+    countBars(Date.parse(barDate!), fill.time) + 1 < maxBarsHeld &&
+    countBars(fill.time, clock.now) > maxBarsHeld + 2 &&
+    isRegularSession(since) &&
+    clock.countAwakeMs(since, clock.now) === 2 * LOOK_MS &&
+    [...computer.breaks, runs.at(-1)!.from].every((time) => time < since) &&
+    !own.some(({ kind, createdAt }) => kind === 'exit' && Date.parse(createdAt) > fill.time)
+  );
+}
+
+/** All of them are active. */
 export async function checkStrategies(evidence: Evidence): Promise<string[]> {
   const { computer, market } = evidence;
   const { broker, read } = computer;
-  for (const { id } of evidence.strategies)
+  for (const { id } of computer.lab.strategies)
     await computer.letTimePass(computer.post(`${LAB_PATH}/${id}/run-once`, {}));
   const { signals } = await read<StrategySignalListReply>(`${LAB_PATH}/signals?limit=500`);
   const { strategies } = await read<PythonStrategyListReply>(LAB_PATH);
   const faults: string[] = [];
-  for (const { id, symbol } of evidence.strategies) {
+  for (const strategy of computer.lab.strategies) {
+    const { id, symbol } = strategy;
     if (!isKnown(symbol, evidence)) continue;
     const { trades, sharesOf } = divideShares(symbol, { broker, market, signals });
     const [own, free] = [sharesOf(id), sharesOf(USER)];
     // The first that was activated also holds the user's shares, unless it was told not to.
-    const [heir] = evidence.strategies
-      .filter((one) => one.symbol === symbol && !one.ignoreOpenPosition)
+    const [heir] = computer.lab.strategies
+      .filter((one) => one.symbol === symbol && !one.deployment.ignoreOpenPosition)
       .toSorted((first, next) => first.runs.at(-1)!.from - next.runs.at(-1)!.from);
     const held = Math.trunc(heir?.id === id && own * free >= 0 ? own + free : own);
     const { activity } = await read<StrategyActivityReply>(`${LAB_PATH}/${id}/activity`);
@@ -103,6 +121,8 @@ export async function checkStrategies(evidence: Evidence): Promise<string[]> {
     if (told !== held) faults.push(`${id} is told that it holds ${told} ${symbol}, not ${held}.`);
     const shown = strategies.find((one) => one.id === id)!;
     faults.push(...checkScoreboard(shown, trades, evidence));
+    if (own !== 0 && isExitDue(evidence, strategy, signals))
+      faults.push(`${id} was to close its ${own} ${symbol}, but no signal came.`);
   }
   return faults;
 }

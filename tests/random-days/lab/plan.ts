@@ -1,10 +1,11 @@
-/** Days of the strategy lab: one Python strategy, deployed the evening before. */
+/** Days of the strategy lab: one Python strategy, deployed some days before. */
 import fc from 'fast-check';
 import { etToInstant } from '../../../app/shared/market-time';
 import type { PriceMove } from '../market/market';
 import { percents } from '../variants';
 
 export interface LabStrategyPlan {
+  symbol: string;
   barSize: string;
   /** Enters when the last bars have moved by this much, up or down. */
   bars: number;
@@ -15,65 +16,45 @@ export interface LabStrategyPlan {
   maxBarsHeld: number;
 }
 
-/** When a strategy is deployed, and the days that are played. */
-interface Period {
-  /** Of the deployment. */
-  evening: string;
-  firstDay: string;
-  lastDay: string;
-}
+/** Of dates, or of times in Eastern Time. */
+type Span = readonly [from: string, to: string];
 
-/** When the strategy runs, in Eastern Time. */
-interface Hours {
-  sessionStart: string;
-  sessionEnd: string;
-}
-
-export interface LabPlan extends LabStrategyPlan {
+export interface LabPlan extends Omit<LabStrategyPlan, 'symbol'> {
   seed: number;
-  market: { symbol: string; period: Period; hours: Hours };
+  market: { symbol: string; days: Span; hours: Span };
   /** Minutes after the first day's midnight, and percentages. */
   moves: { minute: number; percent: number }[];
 }
 
-const sharePeriods: Period[] = [
-  { evening: '2026-12-27', firstDay: '2026-12-28', lastDay: '2026-12-28' },
+const shareDays: Span[] = [
+  ['2026-12-28', '2026-12-28'],
   // A half day, a holiday, a weekend and the Monday after them.
-  { evening: '2026-12-23', firstDay: '2026-12-24', lastDay: '2026-12-28' },
-  { evening: '2026-11-26', firstDay: '2026-11-27', lastDay: '2026-11-27' },
-  // New York's clocks change before the first day.
-  { evening: '2026-10-30', firstDay: '2026-11-02', lastDay: '2026-11-02' },
+  ['2026-12-24', '2026-12-28'],
+  ['2026-11-27', '2026-11-27'],
+  // New York's clocks have changed since the deployment.
+  ['2026-11-02', '2026-11-02'],
 ];
 
-const pairPeriods: Period[] = [
-  { evening: '2026-12-25', firstDay: '2026-12-26', lastDay: '2026-12-27' },
+const pairDays: Span[] = [
+  ['2026-12-26', '2026-12-27'],
   // New York's clocks change in the second night.
-  { evening: '2026-10-30', firstDay: '2026-10-31', lastDay: '2026-11-01' },
-  { evening: '2027-03-12', firstDay: '2027-03-13', lastDay: '2027-03-14' },
+  ['2026-10-31', '2026-11-01'],
+  ['2027-03-13', '2027-03-14'],
 ];
 
-const between = (sessionStart: string, sessionEnd: string): Hours => ({ sessionStart, sessionEnd });
-
-const session = between('09:30', '16:00');
-const partsOfSession = [between('10:00', '15:30'), between('09:45', '12:10')];
+const session: Span = ['09:30', '16:00'];
+const partsOfSession: Span[] = [
+  ['10:00', '15:30'],
+  ['09:45', '12:10'],
+];
 
 /** What people trade, and the hours in which they let strategies run on it. */
-const markets = [
-  { symbol: 'ACME', periods: sharePeriods, hours: [session, session, ...partsOfSession] },
+const markets: [symbol: string, days: Span[], hours: Span[]][] = [
+  ['ACME', shareDays, [session, session, ...partsOfSession]],
   // Trades before and after the regular session, too.
-  { symbol: 'AAPL', periods: sharePeriods, hours: [session, session, between('08:00', '17:30')] },
-  {
-    symbol: 'BTC-USD',
-    periods: pairPeriods,
-    hours: [...partsOfSession, between('22:00', '02:30')],
-  },
-].map(({ symbol, periods, hours }) =>
-  fc.record<LabPlan['market']>({
-    symbol: fc.constant(symbol),
-    period: fc.constantFrom(...periods),
-    hours: fc.constantFrom(...hours),
-  }),
-);
+  ['AAPL', shareDays, [session, session, ['08:00', '17:30']]],
+  ['BTC-USD', pairDays, [...partsOfSession, ['22:00', '02:30']]],
+];
 
 /** The details of a strategy that decides on bars of one of these sizes. */
 export const labStrategyDetails = (...barSizes: string[]) => ({
@@ -89,7 +70,15 @@ export const labStrategyDetails = (...barSizes: string[]) => ({
 
 const plans = fc.record<LabPlan>({
   seed: fc.noShrink(fc.nat()),
-  market: fc.oneof(...markets),
+  market: fc.oneof(
+    ...markets.map(([symbol, days, hours]) =>
+      fc.record({
+        symbol: fc.constant(symbol),
+        days: fc.constantFrom(...days),
+        hours: fc.constantFrom(...hours),
+      }),
+    ),
+  ),
   ...labStrategyDetails('5 mins', '15 mins', '30 mins', '1 hour'),
   movePercent: percents(0, 1),
   moves: fc.array(
@@ -107,20 +96,27 @@ export const labPlans = fc.noBias(plans);
 export const toPriceMoves = ({ market, moves }: LabPlan): PriceMove[] =>
   moves.map(({ minute, percent }) => ({
     symbol: market.symbol,
-    at: etToInstant(market.period.firstDay)! + minute * 60_000,
+    at: etToInstant(market.days[0])! + minute * 60_000,
     percent,
   }));
 
-/** Reads only bars from `since` on, so that it sees the same ones live and in a backtest. */
-export function writeLabStrategy(plan: LabStrategyPlan, since: number): string {
+/**
+ * Reads only bars from `since` on, so that it sees the same ones live and in a backtest. It asks for its
+ * exit on a single bar, and logs what it is told about its position.
+ */
+export function writeLabStrategy(plan: Omit<LabStrategyPlan, 'symbol'>, since: number): string {
   const { direction, bars, movePercent, stopPercent, targetPercent, maxBarsHeld } = plan;
   const sign = direction === 'long' ? 1 : -1;
   const level = (percent: number | null, side: number) =>
     percent === null ? 'None' : `price * ${1 + (sign * side * percent) / 100}`;
   return `
 def evaluate(bars, position, params):
+    held = position["quantity"] * (-1 if position["side"] == "short" else 1)
+    return {**(decide(bars, position) or {"action": "hold"}), "debug": {"held": held}}
+
+def decide(bars, position):
     if position["side"] != "flat":
-        return {"action": "exit"} if position["bars_held"] >= ${maxBarsHeld} else None
+        return {"action": "exit"} if position["bars_held"] == ${maxBarsHeld} else None
     recent = bars[-1 - ${bars}:]
     if len(recent) <= ${bars} or recent[0]["date"] < "${new Date(since).toISOString()}":
         return None

@@ -5,11 +5,12 @@ import { addDays } from '../../../app/shared/calendar-dates';
 import type { BacktestReply, BacktestTrade } from '../../../app/shared/python-strategies';
 import type { StrategySignal } from '../../../app/shared/python-strategy-signals';
 import { etToInstant } from '../../../app/shared/market-time';
-import { Computer, LAB_PATH } from '../day/computer';
+import { Computer } from '../day/computer';
 import { Market } from '../market/market';
 import { DayClock } from '../world/clock';
 import { PageSocket } from '../world/events';
 import type { HttpReply, HttpRequest } from '../world/http-exchange';
+import { LAB_PATH } from './lab-book';
 import { toPriceMoves, writeLabStrategy, type LabPlan } from './plan';
 
 /** The computer is awake from so long before the strategy's hours until so long after them. */
@@ -17,26 +18,26 @@ const MARGIN_MS = 600_000;
 
 /** Compares a strategy's live signals with the backtest of the same days. */
 export async function runLabDay(plan: LabPlan): Promise<string[]> {
-  const { symbol, period, hours } = plan.market;
-  const { evening, firstDay, lastDay } = period;
-  const { sessionStart, sessionEnd } = hours;
+  const { symbol, days, hours } = plan.market;
+  const [firstDay, lastDay] = days;
+  const [sessionStart, sessionEnd] = hours;
   const since = etToInstant(firstDay)!;
-  const clock = new DayClock(etToInstant(evening, '18:00')!);
+  const clock = new DayClock(etToInstant(addDays(firstDay, -3), '18:00')!);
   const market = new Market({ seed: plan.seed, moves: toPriceMoves(plan) });
   const port = await openHelperPort((request) => computer.handle(request));
   const computer: Computer = new Computer({
     environment: { PORT: String(port.number) },
     clock,
     market,
-    account: 'simulation',
+    // Signals count as filled.
+    account: 'none',
     isWatched: false,
-    isLabModelled: true,
     seed: plan.seed,
   });
   try {
     await computer.start();
-    const strategy = { id: 'random', symbol, barSize: plan.barSize };
-    await computer.deployLabStrategy({ ...strategy, code: writeLabStrategy(plan, since) }, hours);
+    const code = writeLabStrategy(plan, since);
+    await computer.lab.add({ ...plan, symbol }, code, { sessionStart, sessionEnd });
 
     const signals: StrategySignal[] = [];
     const person = new PageSocket('person', clock, computer.findHub);
@@ -55,7 +56,7 @@ export async function runLabDay(plan: LabPlan): Promise<string[]> {
     }
 
     const { trades, error } = await computer.post<Partial<BacktestReply>>(
-      `${LAB_PATH}/random/backtest`,
+      `${LAB_PATH}/lab1/backtest`,
       { startDate: firstDay, endDate: lastDay },
     );
     if (!trades) return [`The backtest failed: ${error}`];

@@ -47,11 +47,12 @@ export interface Split {
   factor: number;
 }
 
-/** Live prices are missing or late for all symbols. Histories have them. */
+/** Live prices are missing or late for all symbols. Histories have them, unless the source is away. */
 export interface FeedFault {
   from: number;
   to: number;
   isMissing: boolean;
+  isAway?: boolean;
 }
 
 /** What a day's plan says about prices and their feed. */

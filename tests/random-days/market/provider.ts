@@ -39,6 +39,7 @@ export function createDayProvider(
     }),
 
     async getHistoricalBars(request: HistoricalBarsRequest) {
+      if (market.findFeedFault(time.Date.now())?.isAway) throw new Error('YF can’t be reached.');
       const symbol = normalizeSymbol(request.symbol);
       const barSeconds = barSizeToSeconds(request.barSize) ?? 60;
       const period = findPeriod(symbol, request);

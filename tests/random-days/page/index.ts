@@ -57,6 +57,10 @@ export async function openDayWindow(options: DayWindowOptions) {
     ...screen,
     name,
     openedAt: clock.now,
+    lookElsewhere(seconds: number): void {
+      screen.leaveHome();
+      time.setTimeout(screen.comeHome, seconds * 1000);
+    },
     /** Breaks its connection for live data, which it then looks for again. Requests still pass. */
     loseConnection: (seconds = 1) => sockets.forEach((socket) => socket.lose(seconds * 1000)),
     /** Closes at once, without a chance to finish anything. */

@@ -42,11 +42,23 @@ export interface Approval {
   record: StrategyExecutionRecord;
 }
 
+/** Asks to be told once a price is above or below a level. */
+export interface PriceAlert {
+  at: number;
+  id: string;
+  symbol: string;
+  side: 'above' | 'below';
+  level: number;
+}
+
 export class Person {
   /** Those for new orders. */
   readonly clicks: Click[] = [];
   readonly edits: Edit[] = [];
   readonly approvals: Approval[] = [];
+  readonly alerts: PriceAlert[] = [];
+  /** Orders of strategies that the person doesn't want. */
+  readonly rejected: StrategyExecutionRecord[] = [];
   private readonly usedWindows = new Set<DayWindow>();
   readonly warnings: { at: number; symbol: string; text: string }[] = [];
   readonly bared: Bared[] = [];
@@ -87,7 +99,7 @@ export class Person {
 
   async send(
     window: DayWindow,
-    order: { symbol: string; entries: TicketEntries; isDoubleClick: boolean },
+    order: { symbol: string; entries: TicketEntries; isDoubleClick?: boolean },
   ): Promise<void> {
     await this.wake(window);
     window.selectSymbol(order.symbol);
@@ -153,5 +165,10 @@ export class Person {
     await this.wake(window);
     this.approvals.push({ at: this.clock.now, record });
     window.approve(record.id);
+  }
+
+  reject(window: DayWindow, record: StrategyExecutionRecord): void {
+    this.rejected.push(record);
+    window.reject(record.id);
   }
 }

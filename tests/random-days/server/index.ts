@@ -58,7 +58,6 @@ export interface DayServerOptions {
   simulationStores: ServerOptions['simulationStores'];
   send: (request: HttpRequest) => Promise<HttpReply>;
   connect: Connect;
-  isLabModelled: boolean;
 }
 
 export type DayServer = Awaited<ReturnType<typeof startDayServer>>;
@@ -88,7 +87,6 @@ export async function startDayServer(options: DayServerOptions) {
     eventChannel: events as never,
     marketDataProviders: [options.createProvider(time)],
     simulationStores: options.simulationStores,
-    isLabModelled: options.isLabModelled,
   });
   /** Ends the requests that wait for their reply. */
   const pending = new Set<() => void>();

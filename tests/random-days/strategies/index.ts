@@ -5,7 +5,7 @@ import { SYMBOLS } from '../day/symbols';
 import { STRETCH_SECONDS } from '../day/times';
 import { anyOf, percents, weighted, type VariantOf } from '../variants';
 import { entryConditions, exitConditions } from './conditions';
-import { writeFlat, writeRules } from './write-code';
+import { writeCode } from './write-code';
 
 export type Direction = 'long' | 'short';
 
@@ -60,7 +60,13 @@ export interface FlatPlan extends CommonPlan {
   entersBefore: boolean;
 }
 
-export type ClientStrategyPlan = RulesPlan | FlatPlan;
+/** Buys on one bar and sells just that on the next one, beside whatever else is held. */
+export interface TurnsPlan extends CommonPlan {
+  kind: 'turns';
+  barMinutes: number;
+}
+
+export type ClientStrategyPlan = RulesPlan | FlatPlan | TurnsPlan;
 
 export const isFollowing = (plan: ClientStrategyPlan) =>
   plan.kind === 'rules' && plan.followsSelection;
@@ -111,7 +117,17 @@ export function clientStrategies(
       .map(([minute, stretch]) => minute + (stretch * STRETCH_SECONDS) / 60),
     entersBefore: fc.boolean(),
   });
-  const others = weighted<ClientStrategyPlan>([6, rules(true)], [1, rules(false)], [2, flat]);
+  const turns = fc.record<TurnsPlan>({
+    kind: fc.constant('turns'),
+    ...common,
+    barMinutes: fc.constantFrom(2, 5),
+  });
+  const others = weighted<ClientStrategyPlan>(
+    [5, rules(true)],
+    [1, rules(false)],
+    [3, flat],
+    [2, turns],
+  );
   return fc
     .tuple(rules(true), fc.array(others, { minLength: 1, maxLength: 4 }))
     .map(([first, rest]) => [first, ...rest]);
@@ -132,14 +148,16 @@ export function toDocument(
   day: StrategyDay,
 ): ClientStrategyDocument {
   const time = new Date(day.startTime).toISOString();
+  // Whoever sells what was bought before midnight has to remember it.
+  const horizon = plan.kind === 'turns' ? 'swing' : 'intraday';
   return {
     id,
     name: id,
     status: 'active',
     symbols: isFollowing(plan) ? [] : [plan.symbol],
     contextSymbols: [...SYMBOLS],
-    horizon: plan.kind === 'rules' ? plan.horizon : 'intraday',
-    code: plan.kind === 'flat' ? writeFlat(plan, day) : writeRules(plan, day),
+    horizon: plan.kind === 'rules' ? plan.horizon : horizon,
+    code: writeCode(plan, day),
     definition: {
       executionMode: plan.mode,
       initialCash: 10_000,

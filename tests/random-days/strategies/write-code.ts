@@ -1,11 +1,21 @@
 import { etTimeOf } from '../../../app/shared/market-time';
-import { sidesOf, type EntryTerms, type FlatPlan, type RulesPlan, type StrategyDay } from '.';
+import {
+  sidesOf,
+  type ClientStrategyPlan,
+  type EntryTerms,
+  type FlatPlan,
+  type RulesPlan,
+  type StrategyDay,
+  type TurnsPlan,
+} from '.';
 import { SYMBOLS } from '../day/symbols';
 import { conditionOf } from './conditions';
 
-/** What a strategy enters that closes it a minute later. */
+export const VISIT_SHARES = 5;
+
+/** What a strategy enters that closes it minutes later. */
 export const VISIT: EntryTerms = {
-  size: { shares: 5 },
+  size: { shares: VISIT_SHARES },
   stopPercent: 1,
   targetPercent: null,
   limitPercent: null,
@@ -57,7 +67,7 @@ function writeEntry(
     })`;
 }
 
-export function writeRules(
+function writeRules(
   { entry, exits, forgetsBy }: RulesPlan,
   { startPrices, direction }: StrategyDay,
 ): string {
@@ -108,10 +118,7 @@ export function writeRules(
 };`;
 }
 
-export function writeFlat(
-  { minute, entersBefore }: FlatPlan,
-  { timeOf, direction }: StrategyDay,
-): string {
+function writeFlat({ minute, entersBefore }: FlatPlan, { timeOf, direction }: StrategyDay): string {
   const clockOf = (time: number) => etTimeOf(time)!.slice(0, 5);
   const time = timeOf(minute * 60);
   return `module.exports = {
@@ -133,4 +140,26 @@ export function writeFlat(
     return ${closePosition};
   },
 };`;
+}
+
+const writeTurns = ({ barMinutes }: TurnsPlan, { direction }: StrategyDay): string =>
+  `module.exports = {
+  metadata: { name: 'Turns', requiredBarSizes: ['${barMinutes} mins'] },
+  evaluate(context, sdk) {
+    ${writeHeld(direction)}
+    const { before, bought } = sdk.state;
+    if (!bought) {
+      if (!${writeMayEnter(direction)}) return;
+      Object.assign(sdk.state, { before: held, bought: ${VISIT_SHARES} });
+      return ${writeEntry(VISIT, direction)};
+    }
+    sdk.state.bought = 0;
+    const orderPayload = { quantity: Math.min(bought, held - before) };
+    return sdk.actions.signal('exit', 'Closes its own.', { orderPayload });
+  },
+};`;
+
+export function writeCode(plan: ClientStrategyPlan, day: StrategyDay): string {
+  if (plan.kind === 'rules') return writeRules(plan, day);
+  return plan.kind === 'flat' ? writeFlat(plan, day) : writeTurns(plan, day);
 }

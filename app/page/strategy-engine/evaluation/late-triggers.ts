@@ -125,10 +125,7 @@ export function createLateTriggers() {
       const keptFor = checkedAt?.dateEt === dateEt ? seconds - checkedAt.seconds : Infinity;
       const hasStarted = started.some(({ secondsSince }) => secondsSince < keptFor);
       const isOld = keptFor >= MAX_KEPT_SECONDS || hasStarted;
-      // The next page has to find those that still wait.
-      const isWaitingFor = (trigger: StrategyTriggerMoment) =>
-        isWaiting(trigger) || (!isLate(trigger) && !hasRun(trigger.key));
-      return hasTimedExit && isOld && !started.some(isWaitingFor) ? { dateEt, seconds } : null;
+      return hasTimedExit && isOld ? { dateEt, seconds } : null;
     },
 
     recordRun(key: string, { ok, isStopped }: StrategyEvaluationReport): void {

@@ -1,12 +1,17 @@
 /** Operates the order ticket and the order cards as their buttons do. */
 import { useEffect, useEffectEvent } from 'react';
 import type { BrokerOrder } from '../../../../app/shared/broker-records';
+import { toMilliseconds } from '../../../../app/shared/value-readers';
 import {
   apiHttp,
   cancelOrder,
   nameAccount,
   requestErrorMessage,
 } from '../../../../app/page/foundation/api';
+import {
+  armCopilotAlert,
+  readStoredCopilotAlerts,
+} from '../../../../app/page/foundation/copilot/alert-store';
 import { useI18n } from '../../../../app/page/foundation/i18n';
 import { useStore } from '../../../../app/page/foundation/store';
 import {
@@ -108,6 +113,26 @@ export function createHands(
       open(symbol);
       if (desk.panels.get().orderToEdit) getTicket().cancelEditing();
     },
+    armAlert: ({ symbol, side, level }) =>
+      armCopilotAlert(
+        {
+          symbol,
+          title: 'Price',
+          triggerSummary: `${side} ${level}`,
+          timeframe: '1 min',
+          requiredConditions: [],
+          idealConditions: [],
+          code: `exports.evaluate = ({ price }, sdk) => {
+            if (price ${side === 'above' ? '>' : '<'} ${level}) return sdk.actions.alert('Reached.');
+          };`,
+          warnings: [],
+          readyToConfirm: true,
+          expiresAt: null,
+        },
+        null,
+      ).id,
+    findFiring: (alertId) =>
+      toMilliseconds(readStoredCopilotAlerts().find(({ id }) => id === alertId)?.firedAt),
     enter(entries) {
       const { change, ticket, figures, held } = getTicket();
       const { orderType, pricePercent, locksPrice } = entries;

@@ -17,24 +17,41 @@ import type { Screen, ScreenOptions } from './types';
 
 export function openScreen({ isWatched, ...listeners }: ScreenOptions): Screen {
   const desk = createDesk();
-  showScreen(desk);
+  const isHome = () => desk.connection.get().isShown;
   const readOrders = () => desk.strategies.get().orders;
   let ticket: Parameters<Parameters<typeof Ticket>[0]['onRender']>[0];
   const root = createRoot(document.createElement('main'));
-  const render = (isUiDataSaverActive: boolean) =>
+  let leave = showScreen(desk);
+  let isUiDataSaverActive = !isWatched;
+  const render = () =>
     root.render(
       <I18nProvider>
         <IdleDataSaverContext value={{ ...defaultIdleState, isUiDataSaverActive }}>
           <DeskContext value={desk}>
             <DeskWork desk={desk} />
-            <Ticket desk={desk} {...listeners} onRender={(latest) => (ticket = latest)} />
+            {isHome() && (
+              <Ticket desk={desk} {...listeners} onRender={(latest) => (ticket = latest)} />
+            )}
           </DeskContext>
         </IdleDataSaverContext>
       </I18nProvider>,
     );
-  render(!isWatched);
+  render();
   return {
-    look: () => render(false),
+    look() {
+      isUiDataSaverActive = false;
+      render();
+    },
+    isHome,
+    leaveHome() {
+      leave();
+      render();
+    },
+    comeHome() {
+      if (isHome()) return;
+      leave = showScreen(desk);
+      render();
+    },
     ...createHands(desk, { getTicket: () => ticket, ...listeners }),
     describePositions: () => describePositions(desk),
     describeAccount: () => {

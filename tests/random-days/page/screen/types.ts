@@ -4,6 +4,8 @@ import type { StrategySignal } from '../../../../app/shared/python-strategy-sign
 import type { ClientStrategyEvaluation } from '../../../../app/shared/strategy-evaluations';
 import type { StrategyExecutionRecord } from '../../../../app/shared/strategy-executions';
 
+import type { PriceAlert } from '../../people/person';
+
 export interface TicketEntries {
   side: OrderSide;
   orderType: OrderType;
@@ -42,6 +44,10 @@ export interface ShownTicket {
 export interface Hands {
   /** Opens the ticket for a new order. */
   selectSymbol: (symbol: string) => void;
+  /** Returns the id of the new alert. */
+  armAlert: (alert: Omit<PriceAlert, 'at' | 'id'>) => string;
+  /** Null while it waits. */
+  findFiring: (alertId: string) => number | null;
   enter: (entries: TicketEntries) => void;
   /** Null while the button can't be pressed. */
   readTicket: () => ShownTicket | null;
@@ -82,6 +88,10 @@ export type ShownAccount = Record<
 export interface Screen extends Hands {
   /** From now on the user looks at it. */
   look: () => void;
+  /** Whether it shows the home screen, and not research, charts or the settings. */
+  isHome: () => boolean;
+  leaveHome: () => void;
+  comeHome: () => void;
   /** The figures of the position cards. */
   describePositions: () => readonly ShownPosition[];
   /** The figures of the account tile; null while unknown. */
