@@ -135,8 +135,8 @@ export const tradingOrdersTexts = defineTexts({
     he: 'הפקודה לא נשלחה: החשבון הוא עכשיו {{account}} ({{kind}}). בדקו אותה ושלחו שוב.',
   },
   'tradingOrders.bothCanFill': {
-    en: 'Open for the same shares: {{exits}}. This order and those can all fill. Once one has, the app reduces or cancels the rest, as long as it runs.',
-    he: 'פתוח על אותן מניות: {{exits}}. כל הפקודות האלה יכולות להתבצע. אחרי שאחת מהן מתבצעת, האפליקציה מקטינה או מבטלת את השאר, כל עוד היא פועלת.',
+    en: 'Open for the same shares: {{exits}}. This order and those can all fill. Once one has, the app reduces or cancels the rest, as long as it is connected to this account.',
+    he: 'פתוח על אותן מניות: {{exits}}. כל הפקודות האלה יכולות להתבצע. אחרי שאחת מהן מתבצעת, האפליקציה מקטינה או מבטלת את השאר, כל עוד היא מחוברת לחשבון הזה.',
   },
   'tradingOrders.onlyOneStands': {
     en: '{{broker}} takes no second order for the same shares. Already open: {{exits}}. To change the price, edit it in Portfolio, under Orders.',
