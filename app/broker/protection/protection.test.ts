@@ -15,6 +15,7 @@ import type {
 import type { ManualOrderPayload } from '../../shared/manual-orders';
 import { buildManualOrderRequest } from '../manual-order';
 import { createProtection } from '.';
+import { listMissing } from './missing-exits';
 
 const folder = mkdtempSync(path.join(tmpdir(), 'nimbrel-missing-'));
 afterAll(() => rmSync(folder, { recursive: true }));
@@ -449,4 +450,20 @@ test('an account that can’t be read changes nothing', async () => {
   await exits.look(100, { refusedOrders: [refused(1)] });
   await exits.look(0, { success: false as never });
   expect(await exits.look(100)).toBe('1: 100');
+});
+
+test('names the triggers of the stop-losses that are gone', () => {
+  const lose = (quantity: number, fields: Partial<BrokerOrder>) =>
+    ({ role: 'stop-loss', cause: 'day', reason: null, quantity, order: exit(fields) }) as const;
+  const lost = [lose(100, {}), lose(50, { auxPrice: 90 }), lose(20, { orderType: 'TRAIL' })];
+  const nothing = { positions: [], openOrders: [] };
+  expect(listMissing({ account: paper as AccountName, ...nothing, lost }, nothing)).toMatchObject([
+    {
+      quantity: 170,
+      earlierStops: [
+        { quantity: 100, stopPrice: 95 },
+        { quantity: 50, stopPrice: 90 },
+      ],
+    },
+  ]);
 });
