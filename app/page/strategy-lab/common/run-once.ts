@@ -1,10 +1,6 @@
 import type { CodedText } from '../../../shared/coded-texts';
-import type { RunOnceReply, StrategyPerformanceView } from '../../../shared/python-strategies';
-import {
-  fetchStrategyPerformance,
-  postStrategyRunOnce,
-  requestErrorText,
-} from '../../foundation/api';
+import type { RunOnceReply } from '../../../shared/python-strategies';
+import { postStrategyRunOnce, requestErrorText } from '../../foundation/api';
 import { translateCodedText, type Translate } from '../../foundation/i18n';
 
 export interface RunOutcome extends Pick<RunOnceReply, 'skipped' | 'signals' | 'action'> {
@@ -26,15 +22,8 @@ export function runOnceResultText(
   });
 }
 
-/** Evaluates a strategy now, then loads its performance, which may be missing. Never rejects. */
-export async function runOnce(
-  strategyId: string,
-): Promise<{ outcome: RunOutcome; performance?: StrategyPerformanceView }> {
-  try {
-    const outcome = await postStrategyRunOnce(strategyId);
-    const performance = await fetchStrategyPerformance(strategyId).catch(() => undefined);
-    return { outcome, performance };
-  } catch (error) {
-    return { outcome: { error: requestErrorText(error, 'failed') } };
-  }
-}
+/** Evaluates a strategy now. Never rejects. */
+export const runOnce = (strategyId: string): Promise<RunOutcome> =>
+  postStrategyRunOnce(strategyId).catch((error: unknown) => ({
+    error: requestErrorText(error, 'failed'),
+  }));

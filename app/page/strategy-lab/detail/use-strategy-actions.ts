@@ -5,6 +5,7 @@ import type {
   StrategyDeploymentRequest,
 } from '../../../shared/python-strategies';
 import {
+  fetchStrategyPerformance,
   postStrategyDeploy,
   postStrategyUndeploy,
   removePythonStrategy,
@@ -48,7 +49,8 @@ export function useStrategyActions(id: string, { onChanged, onDeleted }: Strateg
     deactivate: () => attempt('Undeploy failed.', () => postStrategyUndeploy(id).then(onChanged)),
     runNow: async () => {
       setIsBusy(true);
-      const { outcome, performance } = await runOnce(id);
+      const outcome = await runOnce(id);
+      const performance = await fetchStrategyPerformance(id).catch(() => undefined);
       setLastRun((previous) => ({ outcome, count: (previous?.count ?? 0) + 1 }));
       if (performance) onChanged({ id, performance });
       setIsBusy(false);

@@ -5,7 +5,8 @@ import { createStore } from '../../foundation/store';
 import { runOnce, type RunOutcome } from '../common/run-once';
 
 interface MonitorState {
-  deployments: PythonStrategyMeta[];
+  /** Null until the first load. */
+  deployments: PythonStrategyMeta[] | null;
   /** The strategy whose run or deactivation is pending. */
   runningId: string | null;
   /** The strategy whose deactivation awaits confirmation. */
@@ -17,7 +18,7 @@ interface MonitorState {
 
 export function createMonitor() {
   const store = createStore<MonitorState>({
-    deployments: [],
+    deployments: null,
     runningId: null,
     confirmingId: null,
     logOpenId: null,
@@ -36,14 +37,9 @@ export function createMonitor() {
 
   async function run(id: string): Promise<void> {
     store.set({ runningId: id });
-    const { outcome, performance } = await runOnce(id);
-    showResult(id, outcome);
-    store.set(({ deployments }) => ({
-      runningId: null,
-      deployments: deployments.map((row) =>
-        row.id === id && performance ? { ...row, performance } : row,
-      ),
-    }));
+    showResult(id, await runOnce(id));
+    await refresh();
+    store.set({ runningId: null });
   }
 
   async function deactivate(id: string): Promise<void> {

@@ -41,7 +41,7 @@ export function StrategyMonitorCard({
       flush
       className="@container"
       title={t('strategyMonitor.title')}
-      note={t('strategyMonitor.subtitle', { count: deployments.length })}
+      note={deployments && t('strategyMonitor.subtitle', { count: deployments.length })}
       actions={
         <>
           {/* In a narrow card the label and the icon would crowd out the title. */}
@@ -56,13 +56,13 @@ export function StrategyMonitorCard({
         </>
       }
     >
-      {deployments.length === 0 ? (
+      {deployments?.length === 0 ? (
         <EmptyState className="py-4!" title={t('strategyMonitor.empty')} action={createButton()}>
           {t('strategyMonitor.emptyHint')}
         </EmptyState>
       ) : (
         <ul className="divide-y divide-line">
-          {deployments.map((strategy) => (
+          {deployments?.map((strategy) => (
             <MonitorRow key={strategy.id} monitor={monitor} strategy={strategy} />
           ))}
         </ul>
