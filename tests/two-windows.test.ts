@@ -81,3 +81,11 @@ test('an alert is shown once', async () => {
   const shown = await Promise.all(windows.map((page) => page.evaluate<string[]>('window.shown')));
   expect(shown.flat().sort()).toEqual(alerts.map(({ id }) => `copilot-alert-fired-${id}`));
 });
+
+test('signing out in one window ends the work of the other, too', async () => {
+  const [first, second] = await openWindows();
+  await first.goto(`${server.url}/ai-research`);
+  await second.getByRole('button', { name: 'Account menu' }).click();
+  await second.getByText('Sign out').click();
+  await first.getByRole('button', { name: 'Continue with Google' }).waitFor();
+});

@@ -1,9 +1,4 @@
-import {
-  browserLocalPersistence,
-  onAuthStateChanged,
-  setPersistence,
-  type User,
-} from 'firebase/auth';
+import { onAuthStateChanged, type User } from 'firebase/auth';
 import { useEffect, useMemo, useState, type ReactNode } from 'react';
 import { setApiTokenProvider } from '../api/token';
 import { firebaseWebConfig } from '../firebase';
@@ -30,9 +25,6 @@ export function FirebaseAuthProvider({ children }: { children: ReactNode }) {
     const auth = getWebAuth();
     if (!auth) return;
     setApiTokenProvider(getIdToken);
-    setPersistence(auth, browserLocalPersistence).catch((error: unknown) =>
-      createLogger('Auth').warn('Firebase persistence setup failed:', error),
-    );
     const unsubscribe = onAuthStateChanged(auth, (user) => {
       setSession({ user, loading: false });
       setSupportDataUser(user);
