@@ -8,7 +8,7 @@ import { startAccount, type ProtectedAccount } from './records';
 const account = { broker: 'ib', tradingMode: 'paper' } as const;
 const bracket = [target, stop];
 const alone = { parentId: null };
-const ownStop = { ...stop, ...alone, orderId: 'own stop', orderRef: null };
+const ownStop = { ...stop, ...alone, orderId: 'own stop', orderRef: null, role: 'parent' as const };
 const sale = makeOrder('sale', { ...alone, orderRef: null });
 const grown = { ...sale, remaining: 9, totalQuantity: 9 };
 const purchase = makeOrder('purchase', { ...alone, action: 'BUY' });
@@ -18,6 +18,7 @@ const far = { ...ownStop, orderId: 'far', auxPrice: 80, remaining: 3, totalQuant
 const ofSignal = bracket.map((order) => ({ ...order, orderRef: 'PYSTRAT-1' }));
 const shortStop = { ...stop, action: 'BUY' as const, orderId: 'short stop', parentId: 'sale' };
 const short = [{ ...shortStop, orderRef: 'PYSTRAT-2', parentId: 'short' }];
+const breakout = { ...ownStop, action: 'BUY' as const, orderId: 'breakout' };
 const farOfSignal = { ...far, role: 'stop-loss' as const, orderRef: 'PYSTRAT-1' };
 
 const read = (position: number, openOrders: BrokerOrder[]) => ({
@@ -44,6 +45,7 @@ test.each<[string, number[], BrokerOrder[], string, BrokerOrder[]?]>([
   ['nothing that other shares hide from its strategy', [6, -6], ofSignal, ''],
   ['nothing while a strategy is short beside them', [6, 0], ofSignal, '', [...ofSignal, ...short]],
   ['nothing of the user while a strategy is short', [6, 2], [ownStop], '', [ownStop, ...short]],
+  ['nothing of a stop that opens', [0, -6, 0], [breakout], 'short stop to 0', [breakout, ...short]],
   ['nothing of an entry with exits of its own', [6, 0], [sale, shortStop], ''],
   ['the user’s exits, not a strategy’s', [9, 3], [farOfSignal, ownStop], 'own stop to 0'],
 ])('finds %s', (_, positions, orders, expected, lastOrders = orders) => {

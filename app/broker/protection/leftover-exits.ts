@@ -1,6 +1,7 @@
 /** Finds the exits that could trade more shares than are left to close. */
 import type { BrokerOrder } from '../../shared/broker-records';
 import {
+  countFor,
   countShares,
   coverOf,
   findEntry,
@@ -16,19 +17,18 @@ import { readSignalReference } from '../../shared/python-strategy-signals';
 import { canonicalSymbol } from '../../shared/symbols';
 import type { KnownOrder, ProtectedAccount } from './records';
 
-const heldFor = (order: BrokerOrder, holdings: Holdings) =>
-  coverOf(holdings, order.symbol, sideOf(order)).held;
-
 /**
- * Returns how many shares an order was there to close. A stop-loss or a bracket's leg protects also those
- * that come later; any other order may have been placed to open a position.
+ * Returns how many shares an order was there to close. A bracket's leg protects also those that come later,
+ * and a stop-loss those that nothing else protects; any other order may have been placed to open a position.
  */
 export function countMeantFor(order: BrokerOrder, before: KnownOrder | undefined, now: Holdings) {
-  const held = heldFor(order, now) + order.filled;
+  const cover = coverOf(now, order.symbol, sideOf(order));
+  const held = cover.held + order.filled;
   // A larger one was placed for other shares, too.
   const isUnchanged = before && before.totalQuantity === order.totalQuantity;
-  const earlier = isUnchanged ? before.closes : undefined;
-  return isLeg(order) || isStopOrder(order) ? Math.max(earlier ?? 0, held) : (earlier ?? held);
+  const earlier = (isUnchanged ? before.closes : undefined) ?? held;
+  if (isLeg(order)) return Math.max(earlier, held);
+  return isStopOrder(order) ? Math.max(earlier, countFor(order, cover) + order.filled) : earlier;
 }
 
 /** What others hold in the opposite direction hides the shares of a Python strategy. */
