@@ -1,3 +1,4 @@
+import { lazyPanel } from '../../foundation/ui';
 import { useBroker } from '../broker/use-broker';
 import { useLivePositionPrices } from '../broker/use-live-position-prices';
 import { useChartBars } from '../chart-data/use-chart-bars';
@@ -8,11 +9,12 @@ import { useStoredWatchlist } from '../list/use-stored-watchlist';
 import { useBackgroundSnapshots } from '../quotes/use-background-snapshots';
 import { useLiveQuotes } from '../quotes/use-live-quotes';
 import { useStandingPrices } from '../quotes/use-standing-prices';
-import { StrategyWork } from '../strategies/strategy-work';
-import { useLiveStrategyBars } from '../strategies/use-live-strategy-bars';
-import { useStrategyBars } from '../strategies/use-strategy-bars';
-import { useStrategySources } from '../strategies/use-strategy-sources';
 import type { Desk } from './desk';
+
+/** Apart from the first script, which shows the prices: it compiles strategies. */
+const StrategyWork = lazyPanel(
+  async () => (await import('../strategies/strategy-work')).StrategyWork,
+);
 
 /**
  * Runs the desk's background work, each module after those it depends on. Renders nothing, so it may
@@ -26,9 +28,6 @@ export function DeskWork({ desk }: { desk: Desk }) {
   useLiveQuotes(desk);
   useStandingPrices(desk);
   useBackgroundSnapshots(desk);
-  useStrategySources(desk);
-  useStrategyBars(desk);
-  useLiveStrategyBars(desk);
   useChartBars(desk);
   useComparisonBars(desk);
   usePredictionTracking(desk);

@@ -15,7 +15,7 @@ import type { BrokerState } from '../desk/states';
 import { addSymbol, changeItem } from '../list/list-changes';
 import { selectSymbol } from '../list/select-symbol';
 import { OrderCards } from './order-cards';
-import { StrategyWork } from './strategy-work';
+import { StrategyEvaluations } from './strategy-work';
 import { useStrategyBars } from './use-strategy-bars';
 
 const barAt = (close: number): MarketBar[] => {
@@ -93,7 +93,7 @@ function show() {
     <I18nProvider>
       <DeskContext value={desk}>
         <Feeds />
-        <StrategyWork desk={desk} />
+        <StrategyEvaluations desk={desk} />
         <OrderCards />
         <Bell />
       </DeskContext>
