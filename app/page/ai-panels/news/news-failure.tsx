@@ -1,5 +1,4 @@
-import { detectTextDirection, useI18n } from '../../foundation/i18n';
-import { newsErrorKey } from './news-texts';
+import { detectTextDirection, isTextKey, useI18n } from '../../foundation/i18n';
 
 interface NewsFailureProps {
   code: string;
@@ -10,9 +9,10 @@ interface NewsFailureProps {
 /** What went wrong with the news, and why. */
 export function NewsFailure({ code, reason }: NewsFailureProps) {
   const { t } = useI18n();
+  const key = `realtimeNews.error.${code}` as const;
   return (
     <>
-      {t(newsErrorKey(code))}
+      {t(isTextKey(key) ? key : 'realtimeNews.error.realtime_news_refresh_failed')}
       {reason && (
         <p dir={detectTextDirection(reason)} className="text-xs text-soft">
           {reason}

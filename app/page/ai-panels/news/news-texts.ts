@@ -1,17 +1,11 @@
 import type { RealtimeNewsItem } from '../../../shared/realtime-news';
 import { toMilliseconds } from '../../../shared/value-readers';
-import { isTextKey, type Translate } from '../../foundation/i18n';
+import type { Translate } from '../../foundation/i18n';
 
 /** Collapses white space, and cuts the text to at most `maxLength` characters, ellipsis included. */
 export function truncateWithEllipsis(text: string, maxLength: number): string {
   const line = text.replace(/\s+/g, ' ').trim();
   return line.length <= maxLength ? line : `${line.slice(0, maxLength - 1).trimEnd()}…`;
-}
-
-/** Returns the text for an error code of the news feed. */
-export function newsErrorKey(code: string) {
-  const key = `realtimeNews.error.${code}` as const;
-  return isTextKey(key) ? key : 'realtimeNews.error.realtime_news_refresh_failed';
 }
 
 export function newsSourceLabel({ sourceName, sourceHandle }: RealtimeNewsItem): string {

@@ -15,7 +15,11 @@ import {
   SignalSection,
 } from './sections';
 
-export interface NotificationBellProps {
+const MAX_FIRED_ALERTS = 6;
+const MAX_WATCHING_ALERTS = 4;
+const MAX_EXPIRED_ALERTS = 4;
+
+interface NotificationBellProps {
   messages: InAppMessage[];
   /** The services that have a problem. */
   infrastructure: StatusSummary[];
@@ -134,10 +138,12 @@ export function NotificationBell({
           <InfrastructureSection summaries={infrastructure} onFollow={hide} />
           <SignalSection signals={signals} onFollow={hide} />
           <AlertSection
-            failed={failed}
-            fired={fired}
-            watching={watching}
-            expired={expired}
+            alerts={[
+              ...failed,
+              ...fired.slice(0, MAX_FIRED_ALERTS),
+              ...watching.slice(0, MAX_WATCHING_ALERTS),
+              ...expired.slice(0, MAX_EXPIRED_ALERTS),
+            ]}
             problems={problems}
           />
         </div>

@@ -18,9 +18,6 @@ import type { InAppMessage } from './in-app-messages';
 import { MessageRow } from './message-row';
 
 const MAX_SIGNALS = 6;
-const MAX_FIRED_ALERTS = 6;
-const MAX_WATCHING_ALERTS = 4;
-const MAX_EXPIRED_ALERTS = 4;
 
 function Section({ title, children }: { title: string; children: ReactNode }) {
   return (
@@ -178,87 +175,56 @@ export function SignalSection({
 
 interface AlertEntryProps {
   alert: CopilotAlert;
-  /** The entry's action or status. */
-  aside: ReactNode;
-  /** When it fired or ends, or why it can't fire. */
-  children: ReactNode;
+  /** Why it can't be evaluated. */
+  problem: StrategyProblem | undefined;
 }
 
-function AlertEntry({ alert, aside, children }: AlertEntryProps) {
+function AlertEntry({ alert, problem }: AlertEntryProps) {
+  const { t, language } = useI18n();
+  const { symbol, status, title, firedSummary, triggerSummary } = alert;
+  const isActive = status === 'active';
+  const isFired = status === 'fired';
+  const state = isActive
+    ? t('copilot.alert.until', { end: formatAlertEnd(alert, language) })
+    : t('copilot.alert.endedUnfired');
+  const firedAt = formatFiringTime(alert, language) ?? t('copilot.alert.now');
   return (
     <li className={entryClasses}>
       <div className="flex items-center gap-3">
         <p className="min-w-0 flex-1 truncate font-medium">
-          <WrittenText>{alert.title}</WrittenText>
+          <WrittenText>{title}</WrittenText>
         </p>
-        {aside}
+        {isActive ? (
+          <Badge tone={problem?.kind === 'failed' ? 'loss' : 'neutral'}>
+            {t(`copilot.alert.${problem?.kind ?? 'watching'}`)}
+          </Badge>
+        ) : (
+          <PastAlertButtons alert={alert} />
+        )}
       </div>
-      {children}
+      <p className={classNames('text-sm', isFired ? 'text-caution' : 'text-muted')}>
+        {isFired ? t('copilot.alert.firedAt', { symbol, time: firedAt }) : `${symbol} · ${state}`}
+      </p>
+      {isActive && problem && <AlertProblemText problem={problem} />}
       <p className="line-clamp-2 text-sm text-soft">
-        <WrittenText>{alert.firedSummary || alert.triggerSummary}</WrittenText>
+        <WrittenText>{firedSummary || triggerSummary}</WrittenText>
       </p>
     </li>
   );
 }
 
-interface ActiveAlertProps {
-  alert: CopilotAlert;
-  problem: StrategyProblem | undefined;
-}
-
-function ActiveAlert({ alert, problem }: ActiveAlertProps) {
-  const { t, language } = useI18n();
-  const tone = problem?.kind === 'failed' ? 'loss' : 'neutral';
-  return (
-    <AlertEntry
-      alert={alert}
-      aside={<Badge tone={tone}>{t(`copilot.alert.${problem?.kind ?? 'watching'}`)}</Badge>}
-    >
-      <p className="text-sm text-muted">
-        {`${alert.symbol} · ${t('copilot.alert.until', { end: formatAlertEnd(alert, language) })}`}
-      </p>
-      {problem && <AlertProblemText problem={problem} />}
-    </AlertEntry>
-  );
-}
-
 interface AlertSectionProps {
-  /** Those whose code fails. */
-  failed: CopilotAlert[];
-  fired: CopilotAlert[];
-  watching: CopilotAlert[];
-  expired: CopilotAlert[];
+  alerts: CopilotAlert[];
   problems: Readonly<Record<string, StrategyProblem>>;
 }
 
-export function AlertSection(props: AlertSectionProps) {
-  const { failed, fired, watching, expired, problems } = props;
-  const { t, language } = useI18n();
-  if (failed.length + fired.length + watching.length + expired.length === 0) return null;
+export function AlertSection({ alerts, problems }: AlertSectionProps) {
+  const { t } = useI18n();
+  if (alerts.length === 0) return null;
   return (
     <Section title={t('copilot.alert.sectionTitle')}>
-      {failed.map((alert) => (
-        <ActiveAlert key={alert.id} alert={alert} problem={problems[alert.id]} />
-      ))}
-      {fired.slice(0, MAX_FIRED_ALERTS).map((alert) => (
-        <AlertEntry key={alert.id} alert={alert} aside={<PastAlertButtons alert={alert} />}>
-          <p className="text-sm text-caution">
-            {t('copilot.alert.firedAt', {
-              symbol: alert.symbol,
-              time: formatFiringTime(alert, language) ?? t('copilot.alert.now'),
-            })}
-          </p>
-        </AlertEntry>
-      ))}
-      {watching.slice(0, MAX_WATCHING_ALERTS).map((alert) => (
-        <ActiveAlert key={alert.id} alert={alert} problem={problems[alert.id]} />
-      ))}
-      {expired.slice(0, MAX_EXPIRED_ALERTS).map((alert) => (
-        <AlertEntry key={alert.id} alert={alert} aside={<PastAlertButtons alert={alert} />}>
-          <p className="text-sm text-muted">
-            {`${alert.symbol} · ${t('copilot.alert.endedUnfired')}`}
-          </p>
-        </AlertEntry>
+      {alerts.map((alert) => (
+        <AlertEntry key={alert.id} alert={alert} problem={problems[alert.id]} />
       ))}
     </Section>
   );

@@ -4,10 +4,10 @@
 import { readTextList } from '../../../../shared/agent-texts';
 import { validateWatchlistCopilotAlertCode } from '../../../../shared/alert-code';
 import { sanitizeAlertConditions } from '../../../../shared/alert-conditions';
+import { findAlertEnd } from '../../../../shared/alert-lifetime';
 import type { CopilotAlertDraft } from '../../../../shared/copilot-messages';
 import { errorMessage } from '../../../../shared/errors';
 import { normalizeSymbol } from '../../../../shared/symbols';
-import { toMilliseconds } from '../../../../shared/value-readers';
 import {
   armCopilotAlert,
   formatAlertEnd,
@@ -24,7 +24,6 @@ const MAX_LIST_ENTRIES = 12;
 
 /** Returns the problems that prevent arming the draft, without running its code. */
 export function validateAlertDraft(draft: CopilotAlertDraft, t: Translate): string[] {
-  const hasExpired = (toMilliseconds(draft.expiresAt) ?? Infinity) <= Date.now();
   return [
     !draft.symbol.trim() && t('copilot.alert.problem.symbol'),
     !draft.title.trim() && t('copilot.alert.problem.title'),
@@ -32,7 +31,7 @@ export function validateAlertDraft(draft: CopilotAlertDraft, t: Translate): stri
     draft.code.trim()
       ? validateWatchlistCopilotAlertCode(draft.code)
       : t('copilot.alert.problem.code'),
-    hasExpired && t('copilot.alert.problem.expired'),
+    findAlertEnd(draft) <= Date.now() && t('copilot.alert.problem.expired'),
     !draft.readyToConfirm && t('copilot.alert.problem.review'),
   ].filter((problem) => typeof problem === 'string');
 }

@@ -40,10 +40,7 @@ export const strategySignalsTexts = defineTexts({
     en: 'Waits for your approval: {{side}} {{quantity}} {{symbol}}',
     he: 'ממתינה לאישור שלכם: {{side}} {{quantity}} {{symbol}}',
   },
-  'strategyApprovals.hasProblem': {
-    en: '{{side}} {{quantity}} {{symbol}}: {{reason}}',
-    he: '{{side}} {{quantity}} {{symbol}}: {{reason}}',
-  },
+  'strategyApprovals.hasProblem': '{{side}} {{quantity}} {{symbol}}: {{reason}}',
   'strategyApprovals.notSent': { en: 'Not sent', he: 'לא נשלחה' },
   'strategyApprovals.exitNotSent': {
     en: 'The strategy wanted to close this position. Check whether it is still open.',
