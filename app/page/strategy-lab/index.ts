@@ -1,4 +1,4 @@
-/** The lab's three entry points are lazy, each in its own chunk. */
+/** The lab's entry points are lazy, each in its own chunk. */
 import { lazyPanel } from '../foundation/ui';
 
 export { announceStrategiesChanged } from './common/events';
@@ -11,6 +11,10 @@ export const StrategyLabModal = lazyPanel(
 export const StrategyMonitorCard = lazyPanel(
   async () => (await import('./monitor/strategy-monitor-card')).StrategyMonitorCard,
   'h-10.5 rounded-md border border-line bg-card',
+);
+
+export const StrategySignalNotices = lazyPanel(
+  async () => (await import('./signals/strategy-signal-notices')).StrategySignalNotices,
 );
 
 export const StrategySignalToasts = lazyPanel(

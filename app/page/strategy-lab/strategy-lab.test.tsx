@@ -8,6 +8,7 @@ import type { StrategySignal } from '../../shared/python-strategy-signals';
 import { I18nProvider } from '../foundation/i18n';
 import { setSignalSoundEnabled } from '../trading';
 import { buildOrderPrefill } from './signals/signal-prefill';
+import { StrategySignalNotices } from './signals/strategy-signal-notices';
 import { StrategySignalToasts } from './signals/strategy-signal-toasts';
 import { StrategyLabModal } from './window/strategy-lab-modal';
 
@@ -76,7 +77,12 @@ describe('signal toasts', () => {
     const signals = [expired, ...['A', 'B', 'C', 'D', 'E', 'F'].map((id) => signal(id))];
     replies['GET /signals'] = { signals };
     const onApprove = vi.fn();
-    show(<StrategySignalToasts onApprove={onApprove} />);
+    show(
+      <>
+        <StrategySignalNotices />
+        <StrategySignalToasts onApprove={onApprove} />
+      </>,
+    );
     await expect.element(page.getByText('6 pending')).toBeVisible();
     await expect.element(page.getByText('+2 more')).toBeInTheDocument();
 
@@ -88,9 +94,11 @@ describe('signal toasts', () => {
     replies['GET /signals'] = { signals: [signal('LOUD'), signal('QUIET'), ...signals] };
     window.dispatchEvent(new Event('focus'));
     await expect.element(page.getByText('7 pending')).toBeInTheDocument();
-    expect(notify.mock.calls).toMatchObject([
-      [{ title: 'LOUD · New strategy signal', body: 'Buy Entry · Price: 100.00 · Qty: 5' }],
-    ]);
+    await expect
+      .poll(() => notify.mock.calls)
+      .toMatchObject([
+        [{ title: 'LOUD · New strategy signal', body: 'Buy Entry · Price: 100.00 · Qty: 5' }],
+      ]);
   });
 });
 

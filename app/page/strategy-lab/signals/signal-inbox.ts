@@ -27,10 +27,10 @@ export function createSignalInbox() {
     store,
 
     /**
-     * Notifies the user of each new signal once, except those of the first load. Returns the stop
+     * Announces each new signal once, except those of the first load. Returns the stop
      * function.
      */
-    follow: (announce: (signals: StrategySignal[]) => void) =>
+    follow: (announce: (signals: StrategySignal[]) => void = () => {}) =>
       followPendingSignals({
         onLoad(pending) {
           const signals = pending.filter(({ id }) => !handledIds.has(id));

@@ -1,11 +1,9 @@
-import { useEffect, useEffectEvent, useState } from 'react';
-import type { StrategySignal } from '../../../shared/python-strategy-signals';
+import { useEffect, useState } from 'react';
 import { useI18n } from '../../foundation/i18n';
 import { useStore } from '../../foundation/store';
 import { Badge } from '../../foundation/ui';
 import type { OrderPrefill } from '../../trading';
 import { useNow } from '../common/use-now';
-import { notifyStrategySignals } from './notify-strategy-signals';
 import { createSignalInbox, isOpenAt } from './signal-inbox';
 import { buildOrderPrefill } from './signal-prefill';
 import { StrategySignalToast } from './strategy-signal-toast';
@@ -26,10 +24,7 @@ export function StrategySignalToasts({
   const signals = useStore(inbox.store, (state) => state.signals);
   const now = useNow(1000);
 
-  const announce = useEffectEvent(
-    (fresh: StrategySignal[]) => void notifyStrategySignals(fresh, t),
-  );
-  useEffect(() => inbox.follow((fresh) => announce(fresh)), [inbox]);
+  useEffect(() => inbox.follow(), [inbox]);
 
   const visible = signals.filter(isOpenAt(now));
   if (visible.length === 0) return null;

@@ -1,5 +1,6 @@
 import { useState, type ReactNode } from 'react';
 import { useAuth } from '../../foundation/auth';
+import { StrategySignalNotices } from '../../strategy-lab';
 import { createDesk, DeskContext } from './desk';
 import { DeskWork } from './desk-work';
 
@@ -8,6 +9,7 @@ function UserDesk({ children }: { children: ReactNode }) {
   return (
     <DeskContext value={desk}>
       <DeskWork desk={desk} />
+      <StrategySignalNotices />
       {children}
     </DeskContext>
   );
