@@ -114,6 +114,11 @@ export function createEvaluationEngine(
     round += 1;
     const isNewDay = startNewDay();
     if (!areSamePlans || isNewDay) {
+      memory.endChecks(
+        plans
+          .filter(({ strategy }) => strategy.status !== 'active')
+          .map(({ strategy }) => strategy.id),
+      );
       prepared = plans.flatMap((plan) => prepare(plan, modules, runsEachMinute));
       const pairs = prepared.reduce((sum, { symbols }) => sum + symbols.size, 0);
       consoleLength = consoleLengthFor(pairs);
@@ -233,9 +238,10 @@ export function createEvaluationEngine(
     } else if (isDue && !timeoutGuard.isSuspended(strategy)) {
       const { state } = saved;
       const { currentTrigger } = schedule;
+      const { generatedAt } = context.runtime;
       const earlier = memory.findRun(owner, evaluationKey);
       if (earlier) {
-        entry.report = restoreReport(earlier, strategy, { rules, state });
+        entry.report = restoreReport(earlier, strategy, { rules, state, now: generatedAt });
       } else {
         entry.report = runStrategy(strategy, module, context, schedule, state);
         const { ok, isStopped = false, nextState: after } = entry.report;
@@ -247,7 +253,10 @@ export function createEvaluationEngine(
           : memory.hasRunWithoutAccount(owner, evaluationKey);
         // The next price comes at once, and would only repeat what has changed nothing.
         if (ok && (changedKeys.length > 0 || !followsPrices(cadence))) {
-          const lastRun = { evaluationKey, rules, report: toSavedReport(entry.report) };
+          const isOfWindow =
+            followsPrices(cadence) && strategy.definition?.executionMode !== 'live';
+          const run = { evaluationKey, at: generatedAt, isOfWindow, rules };
+          const lastRun = { ...run, report: toSavedReport(entry.report) };
           memory.endRun(owner, today, lastRun, { changedKeys, after });
         }
         report(evaluationEvents(strategy, context, schedule, entry.report, state, changedKeys));

@@ -1,4 +1,5 @@
 import type { ClientStrategyDocument } from '../../../shared/client-strategies';
+import { isRecent } from '../../../shared/recency';
 import type { StrategyContext, StrategySchedule } from '../../../shared/strategy-context';
 import type { StrategyEvaluationReport } from '../../../shared/strategy-evaluations';
 import type { SavedRun } from '../memory/saved-state';
@@ -43,14 +44,19 @@ export function toSavedReport({
   return isJsonSafe(result) ? { result, asksOnce, isLate } : null;
 }
 
+/** An entry that the page didn't send before it ended is for the price of its time. */
+const MAX_ENTRY_DELAY_MS = 120_000;
+
 /** Returns the report of a run before the page was started, or in another window. */
 export function restoreReport(
-  { report, rules: oldRules }: SavedRun,
+  { report, rules: oldRules, at }: SavedRun,
   { id, name = id }: ClientStrategyDocument,
-  { rules, state }: { rules: string; state: Record<string, unknown> },
+  { rules, state, now }: { rules: string; state: Record<string, unknown>; now: string },
 ): StrategyEvaluationReport {
   // The order of an old match has the terms of its time.
   const known = oldRules === rules ? report : null;
   const result = unmatchedResult(name, '');
-  return { ok: true, durationMs: 0, logs: [], nextState: state, result, ...known };
+  const isOld = !isRecent(Date.parse(at), MAX_ENTRY_DELAY_MS, Date.parse(now));
+  const isLate = isOld || known?.isLate;
+  return { ok: true, durationMs: 0, logs: [], nextState: state, result, ...known, isLate };
 }

@@ -86,26 +86,40 @@ describe('what has run on a bar', () => {
     const orderPayload = { side: 'sell', quantity: held - sdk.state.before };
     return sdk.actions.signal('exit', 'Sells.', { orderPayload });`;
   const live = { definition: { executionMode: 'live' } } as const;
+  const manual = { definition: { executionMode: 'manual' } } as const;
+  const order = ([run]: ClientStrategyEvaluation[]) =>
+    run && buildStrategyOrder(run, 'key')?.intent;
 
   it.each<[string, Partial<ClientStrategyDocument>]>([
     ['a reload', {}],
     ['an edit', { code: `exports.evaluate = (context, sdk) => { ${buys} };` }],
   ])('has run, also after %s', (_, changes) => {
     const { open } = createBrowser(buys);
-    const order = ([run]: ClientStrategyEvaluation[]) =>
-      run && buildStrategyOrder(run, 'key')?.intent;
     expect(order(open(live)(50, at(0)))).toMatchObject({ side: 'buy', quantity: 20 });
     const later = open({ ...live, ...changes });
     later(50, at(20));
     expect(order(later(51, at(20)))).toMatchObject({ side: 'sell', quantity: 20 });
   });
 
-  it('still has its order, if the page ended before that was sent', () => {
+  it('has run for a window that sees the bar only when the approved order has filled', () => {
+    const { open } = createBrowser(`if (context.bars.length > 49) { ${buys} }`);
+    const [first, hidden] = [open(manual), open(manual)];
+    for (const window of [first, hidden]) window(49, at(0));
+    expect(order(first(50, at(0)))).toMatchObject({ side: 'buy', quantity: 20 });
+    hidden(50, at(20));
+    expect(order(hidden(51, at(20)))).toMatchObject({ side: 'sell', quantity: 20 });
+  });
+
+  it('still has its order, if the page ended before that was sent, but enters only at once', () => {
     const { open } = createBrowser(buys);
-    open(live)(50, at(0));
-    const [run] = open(live)(50, at(0));
-    expect(run!.report).toMatchObject({ asksOnce: true, result: { summary: 'Buys.' } });
-    expect(buildStrategyOrder(run!, 'key')?.intent).toMatchObject({ side: 'buy', quantity: 20 });
+    const start = (time: string) => {
+      const [run] = open(live)(50, { ...at(0), now: `2026-01-05T${time}-05:00` });
+      expect(order([run!])).toMatchObject({ side: 'buy', quantity: 20 });
+      return run!.report;
+    };
+    start('10:04:00');
+    expect(start('10:04:30')).toMatchObject({ asksOnce: true, isLate: false });
+    expect(start('14:00:00')).toMatchObject({ asksOnce: true, isLate: true });
   });
 
   it('isn’t repeated by a strategy that remembers nothing', () => {
@@ -136,15 +150,16 @@ test('on a new day, only swing strategies that still exist go on', () => {
   expect(openWindow({}, { ...swing, id: 'swing' })(52, onNextDay(52))).toBe('2,2');
 });
 
-test('a live strategy notices what another open window has done', () => {
-  const run = (executionMode: 'live' | 'manual') => {
-    const { openWindow } = createBrowser(counts);
+test('open windows share what a strategy remembers, unless each asks at its own prices', () => {
+  const run = (executionMode: 'live' | 'manual', more = '') => {
+    const { openWindow } = createBrowser(counts, more);
     const [first, second] = [1, 2].map(() => openWindow({ definition: { executionMode } }));
     return [first!(50), second!(50), first!(51), first!(52), second!(53)];
   };
-  expect(run('live')).toEqual(['1', '1', '2', '3', '4']);
-  // Each window asks for its own approvals.
-  expect(run('manual')).toEqual(['1', '1', '2', '3', '2']);
+  const atPrices = `exports.metadata = { evaluationCadence: 'tick' };`;
+  expect(run('live', atPrices)).toEqual(['1', '1', '2', '3', '4']);
+  expect(run('manual')).toEqual(['1', '1', '2', '3', '4']);
+  expect(run('manual', atPrices)).toEqual(['1', '1', '2', '3', '2']);
 });
 
 test('what JSON can’t hold lasts as long as the page', () => {
@@ -271,6 +286,21 @@ describe('a set time at which the app was closed', () => {
   });
 });
 
+test('a set time that passes during a pause isn’t made up for, also after a reload', () => {
+  const { open } = createBrowser(
+    counts,
+    `exports.metadata = { schedule: { triggers: [{ key: 'flat', at: '10:00' }] } };`,
+  );
+  const at = (time: string) => {
+    const now = `2026-01-05T${time}-05:00`;
+    return { ...holds(10), now, watchItem: { lastPrice: 100, lastUpdate: now } };
+  };
+  open(swing)(50, at('09:50:00'));
+  open({ ...swing, status: 'paused' })(50, at('09:55:00'));
+  const [run] = open(swing)(50, at('14:00:00'));
+  expect(run!.report).toBeNull();
+});
+
 describe('without an account', () => {
   const unknown = { accountStatus: 'failed', portfolioSnapshot: null } as const;
   const loading = { ...unknown, accountStatus: 'loading' } as const;
@@ -296,6 +326,20 @@ describe('without an account', () => {
     expect(play([52, loading], [52, unknown])).toEqual(['ACCOUNT_LOADING,', '0 none,false']);
     expect(play([52, holds(20)])).toEqual(['20 none,true']);
   });
+});
+
+test('a strategy also watches what it has bought in another window', () => {
+  const { open } = createBrowser('');
+  const [first, second] = [open(swing), open(swing)];
+  for (const window of [first, second]) window(50, holds(0));
+  const strategy = { ...swing, id: 'one' } as const;
+  first.memory.noteEntry({
+    strategy,
+    symbol: 'AAPL',
+    account: makeContext(50, holds(0)).accountName,
+  });
+  first(51, holds(5));
+  expect(second.memory.listEntered('one')).toEqual(['AAPL']);
 });
 
 test('a strategy goes on watching what it has bought, and enters only where it runs', () => {

@@ -49,9 +49,6 @@ function olderKeyOf({ strategy, symbol }: StateOwner): string {
   return [id, symbol, version, hashText(readText(code)), hashText(parameters)].join(':');
 }
 
-/** Whether other open windows run the strategy with the same state. */
-const isShared = ({ strategy }: StateOwner) => strategy.definition?.executionMode === 'live';
-
 const isEmpty = (state: State) => Object.keys(state).length === 0;
 
 const isBlank = ({ state, lastRun, holding, enteredOn }: SavedState) =>
@@ -93,6 +90,12 @@ export function createStateMemory(storage?: StateStorage, now: () => number = Da
     return page ? page.stored : read(stateKey);
   }
 
+  /** Returns what the windows share, unless this one has a state of its own. */
+  function load(stateKey: string): StoredStates | null {
+    const own = get(stateKey);
+    return own?.accounts.some(({ lastRun }) => lastRun?.isOfWindow) ? own : read(stateKey);
+  }
+
   const listKeys = () => [...new Set([...known.keys(), ...(storage?.list() ?? [])])];
 
   function write(owner: Omit<StoredStates, 'accounts'>, accounts: readonly SavedState[]): void {
@@ -105,7 +108,7 @@ export function createStateMemory(storage?: StateStorage, now: () => number = Da
   }
 
   function list(owner: StateOwner): readonly SavedState[] {
-    const stored = (isShared(owner) ? read : get)(stateKeyOf(owner));
+    const stored = load(stateKeyOf(owner));
     if (stored) return stored.accounts;
     const olderKey = olderKeyOf(owner);
     const accounts = parseStates(storage?.read(olderKey) ?? null)?.accounts ?? [];
@@ -212,7 +215,7 @@ export function createStateMemory(storage?: StateStorage, now: () => number = Da
      * never be opened again. If it is, the strategy goes on with them there.
      */
     leaveOtherAccounts(strategyId: string): void {
-      for (const stored of listKeys().map(get)) {
+      for (const stored of listKeys().map(load)) {
         if (stored?.strategyId !== strategyId) continue;
         write(
           { strategyId, symbol: stored.symbol },
@@ -221,18 +224,33 @@ export function createStateMemory(storage?: StateStorage, now: () => number = Da
       }
     },
 
-    /** Returns the symbols where the strategy itself has entered and may still hold shares. */
+    /** Call it for paused strategies: a set time that passes meanwhile isn't made up for. */
+    endChecks(strategyIds: readonly string[]): void {
+      if (strategyIds.length === 0) return;
+      for (const stored of listKeys().map(load)) {
+        const isChecked = stored?.accounts.some(({ checkedAt }) => checkedAt);
+        if (!isChecked || !strategyIds.includes(stored!.strategyId)) continue;
+        write(
+          stored!,
+          stored!.accounts.map((saved) => ({ ...saved, checkedAt: undefined })),
+        );
+      }
+    },
+
+    /**
+     * Returns the symbols where the strategy itself has entered, in any window, and may still hold
+     * shares.
+     */
     listEntered(strategyId: string): string[] {
       const day = etDateOf(now());
+      const mayHold = ({ enteredOn, holding }: SavedState) =>
+        enteredOn !== undefined && (holding !== null || enteredOn === day);
       return listKeys()
-        .map(get)
-        .filter((one) => one?.strategyId === strategyId)
-        .filter((one) =>
-          one!.accounts.some(
-            ({ enteredOn, holding }) => enteredOn && (holding || enteredOn === day),
-          ),
-        )
-        .map((one) => one!.symbol);
+        .filter((stateKey) => stateKey.startsWith(keyOf(strategyId, '')))
+        .map(load)
+        .filter((one) => one !== null)
+        .filter((one) => one.strategyId === strategyId && one.accounts.some(mayHold))
+        .map(({ symbol }) => symbol);
     },
 
     /** Drops the states of earlier days, except for what these strategies need later. */

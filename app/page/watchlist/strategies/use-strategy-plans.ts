@@ -1,4 +1,5 @@
 import { useMemo } from 'react';
+import { useMinuteClock } from '../../foundation/layout';
 import { useStore } from '../../foundation/store';
 import { planStrategies, type StrategyPlan } from '../../strategy-engine';
 import type { Desk } from '../desk/desk';
@@ -10,12 +11,16 @@ export function useStrategyPlans({ strategies, list, strategyMemory }: Desk): St
   const entryCount = useStore(strategies, (state) => state.entryCount);
   const watchlistSymbols = useStore(list, (state) => state.symbols);
   const selectedSymbol = useStore(list, (state) => state.selectedSymbol);
-  return useMemo(
-    () =>
-      planStrategies(documents, { watchlistSymbols, selectedSymbol }, (strategyId) =>
-        strategyMemory.listEntered(strategyId),
-      ),
+  // Another window may have entered, and be closed by now.
+  const minute = useMinuteClock().getTime();
+  const entered = useMemo(
+    () => JSON.stringify(documents.map(({ id }) => [id, strategyMemory.listEntered(id)])),
     // eslint-disable-next-line react-hooks/exhaustive-deps
-    [strategyMemory, documents, entryCount, watchlistSymbols, selectedSymbol],
+    [strategyMemory, documents, entryCount, minute],
   );
+  return useMemo(() => {
+    const symbols = new Map(JSON.parse(entered) as [string, string[]][]);
+    const scope = { watchlistSymbols, selectedSymbol };
+    return planStrategies(documents, scope, (strategyId) => symbols.get(strategyId) ?? []);
+  }, [documents, entered, watchlistSymbols, selectedSymbol]);
 }
