@@ -19,6 +19,7 @@ import { findDayEnd } from '../../shared/order-day-end';
 import { findPositionSplit } from '../../shared/split-ratio';
 import { canonicalSymbol, isSameSymbol } from '../../shared/symbols';
 import { toMilliseconds } from '../../shared/value-readers';
+import { roundToTick } from '../order-prices';
 import { countMeantFor } from './leftover-exits';
 import type { LostExit, ProtectedAccount } from './records';
 
@@ -162,7 +163,13 @@ export function followAccount(
         const quantity = wholeShares(lacking);
         left -= quantity;
         const { displacedAt, ...lost } = exit;
-        return { ...lost, quantity, ...(displacedAt && isCurrent(displacedAt) && { displacedAt }) };
+        const { auxPrice } = exit.order;
+        const order =
+          factor !== 1 && auxPrice
+            ? { ...exit.order, auxPrice: roundToTick(auxPrice / factor) }
+            : exit.order;
+        const stillDisplaced = displacedAt && isCurrent(displacedAt) && { displacedAt };
+        return { ...lost, order, quantity, ...stillDisplaced };
       });
   }
 

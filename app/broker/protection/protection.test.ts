@@ -7,6 +7,7 @@ import type {
   AccountReply,
   BrokerExecution,
   BrokerOrder,
+  BrokerPosition,
   BrokerSubmitResult,
   DailyTradesReply,
   DailyTradesSnapshot,
@@ -15,7 +16,9 @@ import type {
 import type { ManualOrderPayload } from '../../shared/manual-orders';
 import { buildManualOrderRequest } from '../manual-order';
 import { createProtection } from '.';
+import { followAccount } from './follow-account';
 import { listMissing } from './missing-exits';
+import { startAccount } from './records';
 
 const folder = mkdtempSync(path.join(tmpdir(), 'nimbrel-missing-'));
 afterAll(() => rmSync(folder, { recursive: true }));
@@ -465,5 +468,23 @@ test('names the triggers of the stop-losses that are gone', () => {
         { quantity: 50, stopPrice: 90 },
       ],
     },
+  ]);
+});
+
+test('a split changes the triggers of the stop-losses that are gone', () => {
+  const read = (position: number, averageCost: number, openOrders: BrokerOrder[]) => ({
+    positions: [{ symbol: 'BRK.B', position, averageCost } as BrokerPosition],
+    openOrders,
+    executions: [],
+  });
+  const order = exit({ parentId: null, tif: 'DAY' });
+  const evening = followAccount(
+    startAccount(paper as AccountName),
+    read(200, 90, [order]),
+    clock.time,
+  );
+  const morning = read(600, 30, []);
+  expect(listMissing(followAccount(evening, morning, MORNING), morning)).toMatchObject([
+    { earlierStops: [{ quantity: 300, stopPrice: 31.67 }] },
   ]);
 });
