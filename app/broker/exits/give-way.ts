@@ -11,21 +11,21 @@ import { exitObstacle } from './closing-orders';
 
 const logger = createLogger('PositionExits');
 
-const POLL_INTERVAL_MS = 250;
-const MAX_POLLS = 20;
+/** Before each look. Alpaca takes 200 requests a minute, and a look at the account needs three. */
+const PAUSES_MS = [0, 250, 250, 500, 1_000, 1_000, 1_000, 1_000];
 
 /** Waits until none of the open orders is in the way. Rejects if one still is after 5 seconds. */
 export async function waitUntilGone(
   account: BrokerAccount,
   isInTheWay: (order: BrokerOrder) => boolean,
 ): Promise<void> {
-  for (let poll = 1; ; poll += 1) {
+  for (const pauseMs of PAUSES_MS) {
+    await wait(pauseMs);
     const { openOrders } = await readHoldings(account);
     if (!openOrders.some((order) => !hasEndedEarly(order.status) && isInTheWay(order))) return;
-    // Even one whose cancel was accepted may still fill, beside the exit.
-    if (poll === MAX_POLLS) throw exitObstacle('EXITS_NOT_CANCELLED');
-    await wait(POLL_INTERVAL_MS);
   }
+  // Even one whose cancel was accepted may still fill, beside the exit.
+  throw exitObstacle('EXITS_NOT_CANCELLED');
 }
 
 export async function cancelOrders(
