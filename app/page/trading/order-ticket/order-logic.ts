@@ -335,9 +335,10 @@ export function computeFigures(
         stopLoss.price,
         lastPrice,
       ),
-    /** Whether the market is beyond the trigger of a stop-loss that the order is itself. */
+    /** Whether the market is beyond the chosen trigger of a stop-loss that the order is itself. */
     isTriggerPassed:
       isStopLoss &&
+      !ticket.followsMarket &&
       isPositive(price) &&
       lastPrice !== null &&
       (side === 'sell' ? lastPrice <= price : lastPrice >= price),
