@@ -160,13 +160,26 @@ describe('the evaluation engine', () => {
     const at = (now: string) => evaluate(makeContext(50, { now }))[0]!;
     expect(at('2026-01-05T14:29:59Z').report).toBeNull();
     const matched = at('2026-01-05T14:30:10Z');
-    expect(matched).toMatchObject({ evaluationKey: 'scheduled|2026-01-05|open' });
+    expect(matched).toMatchObject({ evaluationKey: 'scheduled|2026-01-05|open|9:30' });
     for (const time of ['2026-01-05T14:30:20Z', '2026-01-05T14:31:00Z']) {
       expect(at(time)).toMatchObject({
         report: matched.report,
-        evaluationKey: 'scheduled|2026-01-05|open',
+        evaluationKey: 'scheduled|2026-01-05|open|9:30',
       });
     }
+  });
+
+  it('evaluates again at a later time to which the user has moved the trigger', () => {
+    const evaluate = createEvaluationEngine();
+    const runAt = (now: string, at: string) => {
+      const code = `exports.metadata = { schedule: { triggers: [{ key: 'flat', at: '${at}' }] } };
+        exports.evaluate = (context) => ({ summary: context.schedule.currentTrigger.at });`;
+      const plans = planStrategies([makeStrategy({ code })]);
+      return evaluate({ contexts: [makeContext(50, { now })], plans })[0]!.report?.result.summary;
+    };
+    expect(runAt('2026-01-05T14:30:10Z', '9:30')).toBe('9:30');
+    expect(runAt('2026-01-05T14:31:00Z', '9:40')).toBeUndefined();
+    expect(runAt('2026-01-05T14:40:10Z', '9:40')).toBe('9:40');
   });
 });
 

@@ -261,7 +261,7 @@ export function createEvaluationEngine(
         }
         report(evaluationEvents(strategy, context, schedule, entry.report, state, changedKeys));
       }
-      if (currentTrigger) lateTriggers.recordRun(currentTrigger.key, entry.report);
+      if (currentTrigger) lateTriggers.recordRun(currentTrigger, entry.report);
       entry.evaluationKey = evaluationKey;
       entry.lacksAccount = lacksAccount;
       entry.lastEvaluatedAt = context.runtime.generatedAt;

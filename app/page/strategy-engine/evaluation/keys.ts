@@ -61,8 +61,10 @@ export function buildEvaluationKey(
     return ['tick', latestBar?.date ?? 'no-bar', updatedAt, price].join('|');
   }
   if (cadence === 'scheduled') {
-    const { dateEt, currentTriggerKey, activePhase, reason } = schedule;
-    if (currentTriggerKey) return ['scheduled', dateEt, currentTriggerKey].join('|');
+    const { dateEt, currentTrigger, activePhase, reason } = schedule;
+    // Moved to a later time, a trigger that has run today runs again.
+    if (currentTrigger)
+      return ['scheduled', dateEt, currentTrigger.key, currentTrigger.at].join('|');
     if (!activePhase) return ['scheduled', dateEt, reason].join('|');
   }
 

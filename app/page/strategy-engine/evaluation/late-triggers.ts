@@ -49,6 +49,9 @@ interface Check extends Pick<TriggerCheck, 'spec' | 'accountGap'> {
  */
 type TriggerState = 'ran' | 'failed' | 'waitsForData' | 'waitsForTime';
 
+/** An edit may move a trigger that has run already. */
+const nameOf = ({ key, at }: StrategyTriggerMoment) => `${key} ${at}`;
+
 const SECONDS_OF_DAY = 86_400;
 /** How old the time of the last check may be, unless a trigger has started since. */
 const MAX_KEPT_SECONDS = 60;
@@ -65,11 +68,12 @@ export function createLateTriggers() {
   /** Whether this page has checked the strategy with its shares. */
   let isFollowed = false;
 
-  const isWaiting = ({ key }: StrategyTriggerMoment) =>
-    states.get(key)?.startsWith('waits') ?? false;
-  const causeOf = ({ key }: StrategyTriggerMoment) =>
-    states.get(key) === 'waitsForTime' ? 'computer' : 'prices';
-  const hasRun = (key: string) => ['ran', 'failed'].includes(states.get(key) ?? '');
+  const isWaiting = (trigger: StrategyTriggerMoment) =>
+    states.get(nameOf(trigger))?.startsWith('waits') ?? false;
+  const causeOf = (trigger: StrategyTriggerMoment) =>
+    states.get(nameOf(trigger)) === 'waitsForTime' ? 'computer' : 'prices';
+  const hasRun = (trigger: StrategyTriggerMoment) =>
+    ['ran', 'failed'].includes(states.get(nameOf(trigger)) ?? '');
 
   /** Reports a trigger of an earlier day that waited at the last evaluation of that day, or came later. */
   function reportSkippedDay(last: Check, symbol: string): void {
@@ -77,8 +81,7 @@ export function createLateTriggers() {
     const schedule = { dateEt, currentSecondsEt: SECONDS_OF_DAY } as StrategySchedule;
     const missed = listStartedTriggers(spec, { symbol, schedule }, {}).find(
       (trigger) =>
-        isWaiting(trigger) ||
-        (!hasRun(trigger.key) && trigger.secondsSince < SECONDS_OF_DAY - seconds),
+        isWaiting(trigger) || (!hasRun(trigger) && trigger.secondsSince < SECONDS_OF_DAY - seconds),
     );
     const known = lateRun?.dateEt === dateEt ? lateRun : null;
     if (!missed || !couldAct || known?.isMissed) return;
@@ -90,7 +93,8 @@ export function createLateTriggers() {
     /** Records the triggers that start during a wait. */
     recordWait(started: readonly StrategyTriggerMoment[]): void {
       for (const trigger of started) {
-        if (!isLate(trigger) && !states.has(trigger.key)) states.set(trigger.key, 'waitsForData');
+        if (!isLate(trigger) && !states.has(nameOf(trigger)))
+          states.set(nameOf(trigger), 'waitsForData');
       }
     },
 
@@ -119,8 +123,8 @@ export function createLateTriggers() {
       }
       const gap = isNewDay || !before ? Infinity : seconds - before.seconds;
       for (const trigger of before && (isNext || isResumed) ? started : []) {
-        if (isLate(trigger) && trigger.secondsSince < gap && !hasRun(trigger.key))
-          states.set(trigger.key, 'waitsForTime');
+        if (isLate(trigger) && trigger.secondsSince < gap && !hasRun(trigger))
+          states.set(nameOf(trigger), 'waitsForTime');
       }
       const keptFor = checkedAt?.dateEt === dateEt ? seconds - checkedAt.seconds : Infinity;
       const hasStarted = started.some(({ secondsSince }) => secondsSince < keptFor);
@@ -128,15 +132,15 @@ export function createLateTriggers() {
       return hasTimedExit && isOld ? { dateEt, seconds } : null;
     },
 
-    recordRun(key: string, { ok, isStopped }: StrategyEvaluationReport): void {
+    recordRun(trigger: StrategyTriggerMoment, { ok, isStopped }: StrategyEvaluationReport): void {
       // A run that took too long is repeated.
-      states.set(key, ok ? 'ran' : isStopped ? 'waitsForTime' : 'failed');
+      states.set(nameOf(trigger), ok ? 'ran' : isStopped ? 'waitsForTime' : 'failed');
       if (!isStopped) lateRun = null;
     },
 
     /** Call it when the code has changed: what it failed to do may still be done. */
     repeatFailed(): void {
-      for (const [key, state] of states) if (state === 'failed') states.set(key, 'waitsForData');
+      for (const [name, state] of states) if (state === 'failed') states.set(name, 'waitsForData');
     },
 
     /**
@@ -147,7 +151,7 @@ export function createLateTriggers() {
     list({ holding, context, started, accountGap }: TriggerCheck): string[] {
       const late = started.filter((trigger) => isLate(trigger) && isWaiting(trigger));
       if (late.length > 0 && !accountGap && holding === null) {
-        late.forEach(({ key }) => states.delete(key));
+        late.forEach((trigger) => states.delete(nameOf(trigger)));
         lateRun = null;
         return [];
       }

@@ -293,7 +293,7 @@ test('a set time that passes during a pause isn’t made up for, also after a re
   );
   const at = (time: string) => {
     const now = `2026-01-05T${time}-05:00`;
-    return { ...holds(10), now, watchItem: { lastPrice: 100, lastUpdate: now } };
+    return { ...holds(10), now, watchItem: { lastPrice: 100, lastUpdate: now, status: 'streaming' } };
   };
   open(swing)(50, at('09:50:00'));
   open({ ...swing, status: 'paused' })(50, at('09:55:00'));
