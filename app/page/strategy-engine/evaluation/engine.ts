@@ -159,7 +159,7 @@ export function createEvaluationEngine(
     return true;
   }
 
-  /** New code doesn't repeat the present bar, unless the old one has failed on it. */
+  /** Whether new code repeats the present bar depends on what the memory still knows of it. */
   function findEntry(stateKey: string, strategyId: string, rules: string): EngineEntry {
     const entry = entries.get(stateKey) ?? {
       strategyId,
@@ -174,8 +174,7 @@ export function createEvaluationEngine(
     entries.set(stateKey, entry);
     if (entry.rules !== rules) {
       entry.lateTriggers.repeatFailed();
-      const evaluationKey = entry.report?.ok === false ? null : entry.evaluationKey;
-      Object.assign(entry, { rules, ...noRun, ...noWait, evaluationKey });
+      Object.assign(entry, { rules, ...noRun, ...noWait });
     }
     return entry;
   }

@@ -69,6 +69,23 @@ describe('an approval', () => {
     ]);
   });
 
+  test('comes again if an edited strategy still matches on the same bar', async () => {
+    const page = await openPage();
+    const evaluationKey = 'bar_close|1 day|2026-03-02';
+    const ask = async (code: string) => {
+      const { strategy, ...run } = makeMatch({ ...manual, time: new Date().toISOString() });
+      const edited = { ...strategy, code };
+      const runs = [{ ...run, strategy: edited, evaluationKey }];
+      page.update({ runs, riskLimits, fills: [], strategies: [edited] });
+      await vi.advanceTimersByTimeAsync(60_000);
+      return page.getView().pendingManualRecords.map(({ createdAt }) => createdAt);
+    };
+    expect(await ask('1')).toEqual([timeAt(0)]);
+    expect(await ask('1')).toEqual([timeAt(0)]);
+    expect(await ask('2')).toEqual([timeAt(120)]);
+    expect((await openPage()).getView().pendingManualRecords).toHaveLength(1);
+  });
+
   test('of an exit and one of an entry both come back after a reload', async () => {
     const page = await openPage();
     await page.evaluate([manual]);

@@ -124,11 +124,15 @@ export function createJournal({ log, now, onChange }: JournalOptions) {
     list: (): Execution[] => [...executions.values()],
     find: (id: string) => executions.get(id)?.record,
 
-    /** Returns the last one that the same evaluation has led to. Without an account, that was nothing. */
+    /**
+     * Returns the last one that the same evaluation has led to. Without an account, that was nothing; nor
+     * was an approval that an edit has withdrawn.
+     */
     findEarlier(record: StrategyExecutionRecord): StrategyExecutionRecord | undefined {
       return [...executions.values()].findLast(
         (one) =>
           (one.record.account !== null || record.account === null) &&
+          (one.record.status !== 'expired' || one.record.strategyRules === record.strategyRules) &&
           one.record.evaluationKey === record.evaluationKey &&
           evaluationOfDay(one.record) === evaluationOfDay(record),
       )?.record;

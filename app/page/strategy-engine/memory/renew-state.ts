@@ -62,7 +62,8 @@ export function renewState(saved: SavedState, present: Present): SavedState {
   const firstRules = (holding && saved.rules) ?? rules;
   if ((isIntraday && saved.day < today) || (hasNewRules && !isInvolved)) {
     const enteredOn = holding ? saved.enteredOn : undefined;
-    return { ...followed, state: {}, day: today, rules: firstRules, enteredOn };
+    const lastRun = hasNewRules && !isInvolved ? undefined : saved.lastRun;
+    return { ...followed, state: {}, day: today, rules: firstRules, enteredOn, lastRun };
   }
   return followed.rules === firstRules ? followed : { ...followed, rules: firstRules };
 }

@@ -201,6 +201,16 @@ describe('an edited strategy', () => {
     expect(edit(changes, held)).toEqual(expected);
   });
 
+  it.each([
+    ['runs again on the bar', 0, '1'],
+    ['doesn’t, if it may have traded there', 10, ''],
+  ])('%s', (_, held, expected) => {
+    const { open } = createBrowser(counts);
+    open(swing)(50, holds(held));
+    const [run] = open({ ...swing, ...newCode })(50, holds(held));
+    expect(run!.report?.result.summary).toBe(expected);
+  });
+
   it('keeps what it noted when the shares are sold', () => {
     const { openWindow } = createBrowser(counts);
     openWindow(swing)(50, holds(10));
@@ -293,7 +303,11 @@ test('a set time that passes during a pause isn’t made up for, also after a re
   );
   const at = (time: string) => {
     const now = `2026-01-05T${time}-05:00`;
-    return { ...holds(10), now, watchItem: { lastPrice: 100, lastUpdate: now, status: 'streaming' } };
+    return {
+      ...holds(10),
+      now,
+      watchItem: { lastPrice: 100, lastUpdate: now, status: 'streaming' },
+    };
   };
   open(swing)(50, at('09:50:00'));
   open({ ...swing, status: 'paused' })(50, at('09:55:00'));
