@@ -8,10 +8,12 @@ import {
   openPage,
   riskLimits,
   server,
+  settle,
   setUpServerAndClock,
   timeAt,
 } from '../fixtures/desk-page';
 import { makeMatch, completeDefinition } from '../fixtures/make-match';
+import { createExecutionDesk } from './execution-desk';
 
 setUpServerAndClock();
 
@@ -67,6 +69,26 @@ describe('an approval', () => {
       'pending_manual',
       'expired',
     ]);
+  });
+
+  test('isn’t asked for by a hidden window, whose timers are late, once another has sent it', async () => {
+    const page = await openPage();
+    const other = createExecutionDesk(server.api);
+    const close = other.open();
+    await settle();
+    const run = makeMatch({ ...manual, time: timeAt(0) });
+    other.update({ runs: [run], riskLimits, fills: [] });
+    await other.approveRecord(other.getView().pendingManualRecords[0]!.id);
+    expect(server.orders).toHaveLength(1);
+    close();
+
+    page.update({ runs: [], riskLimits, fills: [{ symbol: 'AAPL' } as BrokerExecution] });
+    // Runs no timers.
+    for (let turn = 0; turn < 20; turn += 1) await Promise.resolve();
+    const { evaluationKey } = run;
+    const late = { ...makeMatch({ ...manual, time: timeAt(37) }), evaluationKey };
+    page.update({ runs: [late], riskLimits, fills: [] });
+    expect(page.getView().pendingManualRecords).toEqual([]);
   });
 
   test('comes again if an edited strategy still matches on the same bar', async () => {

@@ -58,8 +58,11 @@ export function createLogReader({ api, now, restore, onRead }: LogReaderOptions)
     isLoading: () => state === 'loading',
     /** Takes up the present log. Rejects if it can't be read. */
     load,
-    /** Takes up what another window has logged. */
-    readNow: () => readAgain(0),
+    /** Takes up what another window has logged. Without a timer, since those of a hidden window are late. */
+    readNow(): void {
+      clearTimeout(nextReading);
+      if (isOpen) void read();
+    },
 
     open(): void {
       isOpen = true;
