@@ -1,8 +1,16 @@
 import { describe, expect, test, vi } from 'vitest';
 import type { BrokerExecution } from '../../../shared/broker-records';
 import { ApiRequestError } from '../../foundation/api/http-client';
-import { openPage, server, setUpServerAndClock, timeAt } from '../fixtures/desk-page';
-import { completeDefinition, paperAccount, type Match } from '../fixtures/make-match';
+import {
+  openPage,
+  riskLimits,
+  server,
+  settle,
+  setUpServerAndClock,
+  timeAt,
+} from '../fixtures/desk-page';
+import { completeDefinition, makeMatch, paperAccount, type Match } from '../fixtures/make-match';
+import { createExecutionDesk } from './execution-desk';
 
 setUpServerAndClock();
 
@@ -78,6 +86,24 @@ describe('an exit', () => {
     expect((await openPage()).getView().failedRecords).toEqual([]);
     await vi.advanceTimersByTimeAsync(600_000);
     expect(server.orders).toHaveLength(1);
+  });
+
+  test('isn’t tried again after the user has signed out', async () => {
+    const desk = createExecutionDesk(server.api);
+    const signOut = desk.open();
+    await settle();
+    server.positions = { AAPL: 100 };
+    server.exitFailure = { outcome: 'notSent' };
+    desk.update({ runs: [makeMatch({ ...leave, time: timeAt(0) })], riskLimits, fills: [] });
+    signOut();
+    await settle();
+    server.exitFailure = null;
+    await vi.advanceTimersByTimeAsync(60_000);
+    expect(server.orders).toEqual([]);
+    // Whoever signs in next has the same account.
+    await openPage();
+    await vi.advanceTimersByTimeAsync(60_000);
+    expect(server.lastOrder).toBe('sell 100');
   });
 
   test.each([

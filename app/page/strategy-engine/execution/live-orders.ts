@@ -16,7 +16,10 @@ interface LiveOrdersOptions extends DeskParts {
 /** Sends orders that need no approval, and decides what becomes of those that weren't sent. */
 export function createLiveOrders({ askUser, ...parts }: LiveOrdersOptions) {
   const { api, journal, sendOrder, log, findRun, now } = parts;
-  const exitRetries = createExitRetries((record) => void retryExit(record), now);
+  const exitRetries = createExitRetries((record) => {
+    // One that was under way when the user signed out is scheduled afterwards.
+    if (log.isOpen()) void retryExit(record);
+  }, now);
 
   async function send(record: Execution, recheck?: () => Promise<void>): Promise<void> {
     const outcome = await sendOrder(record, recheck);

@@ -56,6 +56,7 @@ export function createLogReader({ api, now, restore, onRead }: LogReaderOptions)
   return {
     isLoaded: () => state === 'loaded',
     isLoading: () => state === 'loading',
+    isOpen: () => isOpen,
     /** Takes up the present log. Rejects if it can't be read. */
     load,
     /** Takes up what another window has logged. Without a timer, since those of a hidden window are late. */
