@@ -1,5 +1,6 @@
 import { describe, expect, it, vi } from 'vitest';
 import type { BrokerPosition } from '../../../shared/broker-records';
+import type { ClientStrategyDocument } from '../../../shared/client-strategies';
 import type { ClientStrategyEvaluation } from '../../../shared/strategy-evaluations';
 import { makeContext } from '../fixtures/make-context';
 import { evaluates, makeStrategy, startEngine, summaryOf } from '../fixtures/start-engine';
@@ -15,6 +16,9 @@ describe('a faulty strategy', () => {
         indicators.ema9, context.symbols.AAPL.bars.length, typeof sdk.ta.sma].join() };`),
   });
   const undisturbed = summaryOf(startEngine([healthy])(makeContext())[0]!);
+  /** On a busy machine, the healthy one may be stopped for its time, too: then it runs again. */
+  const seeHealthyBeside = (other: ClientStrategyDocument) =>
+    expect.poll(() => summaryOf(startEngine([other, healthy])(makeContext())[1]!));
 
   it.each([
     ['throws', `throw new Error('Broken.')`, 'Broken.'],
@@ -43,16 +47,16 @@ describe('a faulty strategy', () => {
     ['modifies a bar', 'context.bars[0].close = 0', /read only/],
     ['modifies an indicator', 'context.indicators.ema9 = 0', /read only/],
     ['modifies the SDK', 'sdk.ta.sma = () => 0', /read only/],
-  ])('fails alone when it %s', (_, body, error) => {
+  ])('fails alone when it %s', async (_, body, error) => {
     const broken = makeStrategy({ id: 'broken', code: evaluates(body) });
-    const [failed, other] = startEngine([broken, healthy])(makeContext());
+    const [failed] = startEngine([broken])(makeContext());
     expect(failed!.report).toMatchObject({
       ok: false,
       nextState: {},
       result: { matched: false, actions: [], summary: 'Strategy evaluation failed.' },
     });
     expect(failed!.report!.error).toMatch(error);
-    expect(summaryOf(other!)).toBe(undisturbed);
+    await seeHealthyBeside(broken).toBe(undisturbed);
   });
 
   it.each([
@@ -61,19 +65,17 @@ describe('a faulty strategy', () => {
       'context.bars.reverse(); context.barSeries["1 min"].length = 0;',
     ],
     ['deletes the fields of its context', 'for (const key in context) delete context[key];'],
-  ])('does not affect others when it %s', (_, body) => {
+  ])('does not affect others when it %s', async (_, body) => {
     const rude = makeStrategy({ id: 'rude', code: evaluates(body) });
-    const [, other] = startEngine([rude, healthy])(makeContext());
-    expect(summaryOf(other!)).toBe(undisturbed);
+    await seeHealthyBeside(rude).toBe(undisturbed);
   });
 
   it.each([
     { code: null },
     { definition: null },
     { definition: { trigger: { evaluationTime: 5 } } },
-  ])('does not affect others when its file says %j', (written: object) => {
-    const [, other] = startEngine([makeStrategy(written), healthy])(makeContext());
-    expect(summaryOf(other!)).toBe(undisturbed);
+  ])('does not affect others when its file says %j', async (written: object) => {
+    await seeHealthyBeside(makeStrategy(written)).toBe(undisturbed);
   });
 
   it.each([

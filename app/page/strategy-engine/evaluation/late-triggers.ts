@@ -129,7 +129,10 @@ export function createLateTriggers() {
       const keptFor = checkedAt?.dateEt === dateEt ? seconds - checkedAt.seconds : Infinity;
       const hasStarted = started.some(({ secondsSince }) => secondsSince < keptFor);
       const isOld = keptFor >= MAX_KEPT_SECONDS || hasStarted;
-      return hasTimedExit && isOld ? { dateEt, seconds } : null;
+      // The next page has to find those that still wait.
+      const isWaitingFor = (trigger: StrategyTriggerMoment) =>
+        isWaiting(trigger) || (!isLate(trigger) && !hasRun(trigger));
+      return hasTimedExit && isOld && !started.some(isWaitingFor) ? { dateEt, seconds } : null;
     },
 
     recordRun(trigger: StrategyTriggerMoment, { ok, isStopped }: StrategyEvaluationReport): void {

@@ -268,13 +268,17 @@ describe('in another account', () => {
 
 describe('a set time at which the app was closed', () => {
   const more = `exports.metadata = { schedule: { triggers: [{ key: 'flat', at: '15:55' }] } };`;
-  /** Reloads the page at each time in New York. Returns what the strategy has done by then. */
+  /**
+   * Reloads the page at each time in New York; `?`: without prices. Returns what the strategy has done
+   * by then.
+   */
   const play = (held: number[], ...times: string[]) => {
     const { open } = createBrowser(counts, more);
     return times.map((time, index) => {
-      const now = `${time}-05:00`;
+      const now = `${time.slice(0, 19)}-05:00`;
+      const missingBars = time.endsWith('?') && { missingBars: { '1 min': { text: 'Refused.' } } };
       const watchItem = { lastPrice: 100, lastUpdate: now, status: 'streaming' };
-      const moment = { ...holds(held[index]!), now, watchItem };
+      const moment = { ...holds(held[index]!), now, watchItem, ...missingBars };
       const [{ report, lateRun }] = open(swing)(50, moment) as [ClientStrategyEvaluation];
       return [report?.result.summary, report?.isLate, lateRun?.isMissed].join();
     });
@@ -285,7 +289,13 @@ describe('a set time at which the app was closed', () => {
       'comes late',
       [10, 10, 10],
       ['05T15:50:00', '05T15:57:00', '05T15:58:00'],
-      [',,', '1,true,', ',,'],
+      [',,', '1,true,', '1,true,'],
+    ],
+    [
+      'comes late if it waited for prices before',
+      [10, 10, 10],
+      ['05T15:50:00', '05T15:56:30?', '05T15:57:40'],
+      [',,', ',,false', '1,true,'],
     ],
     ['isn’t repeated', [10, 10], ['05T15:55:05', '05T15:57:00'], ['1,false,', ',,']],
     ['was for other shares', [0, 10], ['05T15:50:00', '05T15:57:00'], [',,', ',,']],

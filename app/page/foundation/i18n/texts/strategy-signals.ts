@@ -47,8 +47,8 @@ export const strategySignalsTexts = defineTexts({
     he: 'האסטרטגיה רצתה לסגור את הפוזיציה הזו. בדקו אם היא עדיין פתוחה.',
   },
   'strategyApprovals.exitRetried': {
-    en: 'The order is tried again until the close. Keep this screen open.',
-    he: 'הפקודה תישלח שוב עד הסגירה. השאירו את המסך הזה פתוח.',
+    en: 'The order is tried again until the close. Keep Nimbrel open.',
+    he: 'הפקודה תישלח שוב עד הסגירה. השאירו את Nimbrel פתוח.',
   },
   'strategyApprovals.otherAccount': {
     en: 'This order is meant for {{account}} ({{kind}}), and that account isn’t active now. Switch back to it to approve the order, or reject it.',
@@ -61,16 +61,16 @@ export const strategySignalsTexts = defineTexts({
     he: 'האסטרטגיה "{{strategy}}" ממתינה להיסטוריית המחירים של {{symbols}}.',
   },
   'strategyNotices.late': {
-    en: 'The strategy "{{strategy}}" was due at {{time}} ET, but waits for the prices of {{symbols}}. Keep this screen open and don’t reload it: the strategy runs as soon as they arrive, and then only closes positions.',
-    he: 'האסטרטגיה "{{strategy}}" הייתה אמורה לפעול ב-\u2066{{time}} ET\u2069, אבל ממתינה למחירים של {{symbols}}. השאירו את המסך הזה פתוח ואל תרעננו אותו: היא תפעל מיד כשהם יגיעו, ואז רק תסגור פוזיציות.',
+    en: 'The strategy "{{strategy}}" was due at {{time}} ET, but waits for the prices of {{symbols}}. Keep Nimbrel open: the strategy runs as soon as they arrive, and then only closes positions.',
+    he: 'האסטרטגיה "{{strategy}}" הייתה אמורה לפעול ב-\u2066{{time}} ET\u2069, אבל ממתינה למחירים של {{symbols}}. השאירו את Nimbrel פתוח: היא תפעל מיד כשהם יגיעו, ואז רק תסגור פוזיציות.',
   },
   'strategyNotices.missed': {
     en: 'The strategy "{{strategy}}" didn’t run at {{time}} ET, because the prices of {{symbols}} were missing until the close. Check whether its position is still open.',
     he: 'האסטרטגיה "{{strategy}}" לא פעלה ב-\u2066{{time}} ET\u2069, כי המחירים של {{symbols}} לא הגיעו עד הסגירה. בדקו אם הפוזיציה שלה עדיין פתוחה.',
   },
   'strategyNotices.lateForAccount': {
-    en: 'The strategy "{{strategy}}" was due at {{time}} ET, but your positions haven’t loaded. Keep this screen open and don’t reload it: the strategy runs as soon as they load, and then only closes positions.',
-    he: 'האסטרטגיה "{{strategy}}" הייתה אמורה לפעול ב-\u2066{{time}} ET\u2069, אבל הפוזיציות שלכם עוד לא נטענו. השאירו את המסך הזה פתוח ואל תרעננו אותו: היא תפעל מיד כשהן ייטענו, ואז רק תסגור פוזיציות.',
+    en: 'The strategy "{{strategy}}" was due at {{time}} ET, but your positions haven’t loaded. Keep Nimbrel open: the strategy runs as soon as they load, and then only closes positions.',
+    he: 'האסטרטגיה "{{strategy}}" הייתה אמורה לפעול ב-\u2066{{time}} ET\u2069, אבל הפוזיציות שלכם עוד לא נטענו. השאירו את Nimbrel פתוח: היא תפעל מיד כשהן ייטענו, ואז רק תסגור פוזיציות.',
   },
   'strategyNotices.missedForAccount': {
     en: 'The strategy "{{strategy}}" didn’t run at {{time}} ET, because your positions couldn’t be loaded before the close. Check whether its position is still open.',
