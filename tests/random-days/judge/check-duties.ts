@@ -154,7 +154,9 @@ const listTurns = (evidence: Evidence, id: string, { barMinutes }: TurnsPlan) =>
       const barMs = barMinutes * MINUTE_MS;
       const since = (Math.floor(matchedAt / barMs) + 1) * barMs;
       const closed = countClosed(evidence, symbol, { from: placedAt, to: since });
-      return { since, until: entries[index + 1]?.matchedAt, shares: filled - closed };
+      // Where a Python strategy has sold more short, none are left to the account.
+      const shares = Math.min(filled - closed, countHeld(evidence, symbol, since));
+      return { since, until: entries[index + 1]?.matchedAt, shares };
     });
 
 /** Whether the strategy ran at that time or soon after it, and knew what was held. */

@@ -64,14 +64,9 @@ export const checkExits: Check = (evidence) => {
     const held = ledger.holdings.get(symbol)?.quantity ?? 0;
     const { all, stops } = countOpenExits(evidence, symbol, held < 0 ? 'buy' : 'sell');
     const size = Math.abs(held);
-    // Python strategies may hold it in both directions, of which the account shows the difference.
-    const isDivided = ['buy', 'sell'].every((side) =>
-      own.some(
-        (fill) =>
-          fill.side === side && /^PYSTRAT-/.test(fill.orderRef ?? '') && !isExit(evidence, fill),
-      ),
-    );
-    if (all > size && !isDivided)
+    // Strategies may hold it in both directions, of which the account shows the difference.
+    const hidden = countOpenExits(evidence, symbol, held < 0 ? 'sell' : 'buy').all;
+    if (all - hidden > size)
       faults.push(`Open exits would trade ${all} ${symbol}, but ${held} are held.`);
     const bare = guarded - stops - countTold(evidence, symbol);
     // No broker takes a stop-loss for a part of a share.

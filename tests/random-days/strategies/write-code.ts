@@ -147,6 +147,8 @@ const writeTurns = ({ barMinutes }: TurnsPlan, { direction }: StrategyDay): stri
   metadata: { name: 'Turns', requiredBarSizes: ['${barMinutes} mins'] },
   evaluate(context, sdk) {
     ${writeHeld(direction)}
+    // Others have sold more short, and an exit would close that.
+    if (held < 0) return;
     const { before, bought } = sdk.state;
     if (!bought) {
       if (!${writeMayEnter(direction)}) return;
