@@ -154,8 +154,10 @@ const listTurns = (evidence: Evidence, id: string, { barMinutes }: TurnsPlan) =>
       const barMs = barMinutes * MINUTE_MS;
       const since = (Math.floor(matchedAt / barMs) + 1) * barMs;
       const closed = countClosed(evidence, symbol, { from: placedAt, to: since });
-      // Where a Python strategy has sold more short, none are left to the account.
-      const shares = Math.min(filled - closed, countHeld(evidence, symbol, since));
+      // No bar begins without a trade. Where others have sold more short, nothing is left to close.
+      const shares = evidence.market.isTrading(symbol, since)
+        ? Math.min(filled - closed, countHeld(evidence, symbol, since))
+        : 0;
       return { since, until: entries[index + 1]?.matchedAt, shares };
     });
 
