@@ -84,6 +84,7 @@ function followExits(events: readonly (Fill | EnteredPosition | Bared)[], eviden
   const entrySides = new Map<string, Fill['side']>();
   const opened: Fill[] = [];
   let [held, guarded] = [0, 0];
+  const returnable = new Map<string, number>();
   /** What each entry with a stop-loss has opened, by reference. */
   const bought = new Map<string, number>();
   /** How many shares the person took the stop-loss from before their entry opened them. */
@@ -119,7 +120,10 @@ function followExits(events: readonly (Fill | EnteredPosition | Bared)[], eviden
     const isLeg = (entrySides.get(reference) ?? side) !== side;
     const closes = isExit(evidence, fill);
     if (!isLeg) entrySides.set(reference, side);
-    if (closes && quantity > closed) opened.push(fill);
+    // What an entry has taken from a position in the other direction, its own exits give back.
+    const taken = returnable.get(reference) ?? 0;
+    if (!closes) returnable.set(reference, taken + closed);
+    else if (quantity > closed + taken) opened.push(fill);
 
     held += change;
     // A strategy's exit takes the place of the stop-losses that cover these shares. A person's stop is one.
