@@ -34,7 +34,7 @@ export const checkExits: Check = (evidence) => {
   ]);
   for (const symbol of symbols) {
     const own = fills.filter((fill) => fill.symbol === symbol);
-    const { opened, guarded } = followExits(
+    const { opened, guarded, returnable } = followExits(
       [...own, ...[...entered, ...bared].filter((one) => one.symbol === symbol)].toSorted(
         (first, next) => first.time - next.time,
       ),
@@ -64,9 +64,13 @@ export const checkExits: Check = (evidence) => {
     const held = ledger.holdings.get(symbol)?.quantity ?? 0;
     const { all, stops } = countOpenExits(evidence, symbol, held < 0 ? 'buy' : 'sell');
     const size = Math.abs(held);
-    // Strategies may hold it in both directions, of which the account shows the difference.
-    const hidden = countOpenExits(evidence, symbol, held < 0 ? 'sell' : 'buy').all;
-    if (all - hidden > size)
+    // Strategies and people may hold it in both directions, of which the account shows the difference.
+    const taken = [...returnable]
+      .filter(([reference]) =>
+        orders.some((one) => one.isOpen && one.entryId && rootOf(one.orderRef) === reference),
+      )
+      .reduce((sum, [, shares]) => sum + shares, 0);
+    if (all - taken > size)
       faults.push(`Open exits would trade ${all} ${symbol}, but ${held} are held.`);
     const bare = guarded - stops - countTold(evidence, symbol);
     // No broker takes a stop-loss for a part of a share.
@@ -84,6 +88,7 @@ function followExits(events: readonly (Fill | EnteredPosition | Bared)[], eviden
   const entrySides = new Map<string, Fill['side']>();
   const opened: Fill[] = [];
   let [held, guarded] = [0, 0];
+  /** What entries have taken from a position in the other direction, by reference. Their exits give it back. */
   const returnable = new Map<string, number>();
   /** What each entry with a stop-loss has opened, by reference. */
   const bought = new Map<string, number>();
@@ -120,7 +125,6 @@ function followExits(events: readonly (Fill | EnteredPosition | Bared)[], eviden
     const isLeg = (entrySides.get(reference) ?? side) !== side;
     const closes = isExit(evidence, fill);
     if (!isLeg) entrySides.set(reference, side);
-    // What an entry has taken from a position in the other direction, its own exits give back.
     const taken = returnable.get(reference) ?? 0;
     if (!closes) returnable.set(reference, taken + closed);
     else if (quantity > closed + taken) opened.push(fill);
@@ -132,7 +136,7 @@ function followExits(events: readonly (Fill | EnteredPosition | Bared)[], eviden
     const hasStop = click ? click.stopLossPrice !== null : !isFromSite(orderRef);
     if (!closes && hasStop) guard(reference, quantity - closed);
   }
-  return { opened, guarded };
+  return { opened, guarded, returnable };
 }
 
 /**
