@@ -87,6 +87,8 @@ function isExitDue(
       .length;
   const since = clock.now - 2 * LOOK_MS;
   return (
+    // A strategy that was stopped meanwhile takes its shares over as of its next start.
+    runs.some(({ from, until }) => from < fill.time && until > fill.time + LOOK_MS) &&
     // Whoever sends an entry late counts its bars from the signal on.
     countBars(Date.parse(barDate!), fill.time) + 1 < maxBarsHeld &&
     countBars(fill.time, clock.now) > maxBarsHeld + 2 &&
