@@ -150,6 +150,17 @@ test('on a new day, only swing strategies that still exist go on', () => {
   expect(openWindow({}, { ...swing, id: 'swing' })(52, onNextDay(52))).toBe('2,2');
 });
 
+test('a held position is remembered while a full storage hides its strategy from a new page', () => {
+  const { open, openWindow } = createBrowser(counts);
+  openWindow(swing)(50, holds(10));
+  const memory = open().memory;
+  const [nextDay, muchLater] = ['2026-01-06', '2026-03-01'];
+  memory.startNewDay(nextDay, []);
+  expect(openWindow(swing)(51, { ...holds(10), ...onNextDay(51) })).toBe('2');
+  memory.startNewDay(muchLater, []);
+  expect(openWindow(swing)(52, holds(10))).toBe('1');
+});
+
 test('open windows share what a strategy remembers, unless each asks at its own prices', () => {
   const run = (executionMode: 'live' | 'manual', more = '') => {
     const { openWindow } = createBrowser(counts, more);

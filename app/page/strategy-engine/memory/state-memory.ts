@@ -2,6 +2,7 @@
  * Keeps what strategies hold and remember in `sdk.state`, apart for each symbol and account. In the
  * browser's storage it outlasts a reload, and is there for the next window.
  */
+import { addDays } from '../../../shared/calendar-dates';
 import type { ClientStrategyDocument } from '../../../shared/client-strategies';
 import { hashText } from '../../../shared/hash-text';
 import { etDateOf } from '../../../shared/market-time';
@@ -20,6 +21,12 @@ import {
   type State,
   type StoredStates,
 } from './saved-state';
+
+/**
+ * How long shares are remembered for a strategy that isn't listed. While the storage is full, a new page
+ * doesn't know the newest ones before the server answers.
+ */
+const DAYS_WITHOUT_STRATEGY = 30;
 
 /** A part of the browser's storage, by state key. Nothing here throws. */
 export interface StateStorage {
@@ -256,12 +263,13 @@ export function createStateMemory(storage?: StateStorage, now: () => number = Da
     /** Drops the states of earlier days, except for what these strategies need later. */
     startNewDay(today: string, strategies: readonly ClientStrategyDocument[]): void {
       const listed = new Map(strategies.map((strategy) => [strategy.id, strategy]));
+      const firstKept = addDays(today, -DAYS_WITHOUT_STRATEGY);
       for (const stateKey of listKeys()) {
         const stored = get(stateKey);
         const strategy = listed.get(stored?.strategyId ?? '');
         const isLasting = strategy !== undefined && !isIntradayStrategy(strategy);
         const isNeeded = ({ day, holding }: SavedState) =>
-          day >= today || isLasting || (strategy !== undefined && holding !== null);
+          day >= today || isLasting || (holding !== null && (strategy || day >= firstKept));
         if (stored?.accounts.some(isNeeded)) continue;
         known.delete(stateKey);
         storage?.remove(stateKey);
