@@ -55,6 +55,7 @@ export class ProviderSwitch {
     const from = feed.stream;
     if (from === to) return;
     feed.stream = to;
+    feed.changeSource();
     // Pages ignore data from another provider until a status names it as the fallback.
     const fallbackFrom = from.provider.id;
     if (fallbackFrom !== to.provider.id) {
@@ -132,7 +133,8 @@ export class ProviderSwitch {
       if (message.type !== 'tick' && message.type !== 'bar') return;
       fallbackLogger.info(`${symbol}: prices of '${stream.provider.id}' have returned`);
       this.move(feed, stream, [stream.provider.id]);
-      feed.changeSource();
+      // At the next outage, the others are asked again.
+      feed.failedProviders.clear();
     }
     if (message.type === 'subscribed') {
       onConnectionClear(stream.provider);

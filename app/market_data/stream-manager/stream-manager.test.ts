@@ -326,6 +326,11 @@ test('lends a symbol whose prices stand still to the next provider, until they r
   expect(calls).toEqual(['yf -AAPL', 'yf stop']);
   expect(events[0]).toBe('page AAPL ib connecting from yf');
   expect(finals()).toEqual(['14:30 10 11 10 11 2']);
+
+  // The other one has recovered, too.
+  emitMessage('ib', { type: 'stalled', symbol: 'AAPL', message });
+  expect(events.at(-1)).toBe('other AAPL yf connecting from ib');
+  emitTick('ib', '14:31:10', 12);
   expect(manager.subscribeSocketToLiveBars(page, bar).provider).toBe('ib');
 
   // Nobody follows it any more.
@@ -334,6 +339,16 @@ test('lends a symbol whose prices stand still to the next provider, until they r
   manager.cleanupSocket(page);
   manager.cleanupSocket({ id: 'other' });
   expect(calls.toSorted()).toEqual(['ib -AAPL', 'ib stop', 'yf -AAPL', 'yf stop']);
+});
+
+test('a price of the previous provider is never sent as one of the next', () => {
+  manager.subscribeSocketToLiveBars(page, bar);
+  emitMessage('ib', { type: 'stalled', symbol: 'AAPL', message: 'Broken' });
+  emitTick('yf', '14:31:10', 11);
+  down.add('yf');
+  events = [];
+  manager.subscribeSocketToLiveBars(page, bar);
+  expect(events).toEqual(['page AAPL ib connecting from yf']);
 });
 
 test('avoids a provider that refused the symbol for 5 minutes, unless no other serves it', () => {
