@@ -2,7 +2,6 @@ import type { StrategySignal } from '../../../shared/python-strategy-signals';
 import { postSignalAck } from '../../foundation/api';
 import { addSignal, followPendingSignals, reloadPendingSignals } from '../../foundation/live';
 import { createStore } from '../../foundation/store';
-import { isSignalSoundEnabled } from '../../trading';
 
 export const isOpenAt =
   (now: number) =>
@@ -13,36 +12,18 @@ export const isOpenAt =
 export function createSignalInbox() {
   const store = createStore<{ signals: StrategySignal[] }>({ signals: [] });
   const handledIds = new Set<string>();
-  const seenIds = new Set<string>();
-  let hasLoaded = false;
-
-  /** Marks the signals as seen. Returns those that are new and have their sound on. */
-  function markSeen(signals: StrategySignal[]): StrategySignal[] {
-    const unseen = signals.filter(({ id }) => !seenIds.has(id));
-    for (const { id } of unseen) seenIds.add(id);
-    return unseen.filter(({ strategyId }) => strategyId && isSignalSoundEnabled(strategyId));
-  }
 
   return {
     store,
 
-    /**
-     * Announces each new signal once, except those of the first load. Returns the stop
-     * function.
-     */
-    follow: (announce: (signals: StrategySignal[]) => void = () => {}) =>
+    /** Returns the stop function. */
+    follow: () =>
       followPendingSignals({
-        onLoad(pending) {
-          const signals = pending.filter(({ id }) => !handledIds.has(id));
-          const audible = markSeen(signals);
-          if (hasLoaded) announce(audible);
-          hasLoaded = true;
-          store.set({ signals });
-        },
+        onLoad: (pending) =>
+          store.set({ signals: pending.filter(({ id }) => !handledIds.has(id)) }),
         onPush(signal) {
           if (handledIds.has(signal.id)) return;
           store.set(({ signals }) => ({ signals: addSignal(signals, signal) }));
-          announce(markSeen([signal]));
         },
       }),
 
