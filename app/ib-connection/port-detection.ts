@@ -1,27 +1,18 @@
 import { isDemoRun } from '../platform/demo';
 import { readText } from '../shared/value-readers';
 import { readConfiguredIbPort } from './config';
-import { runIBProbe, type IbProbeQuestion } from './port-probe';
+import { runIBProbe, type IbProbeQuestion, type IbProbeResult } from './port-probe';
 
 /** Default ports: TWS paper and live, then IB Gateway paper and live. */
 const standardPorts = [7497, 7496, 4002, 4001];
 
 export type IbDiscovery =
-  | {
+  | (Omit<IbProbeResult, 'success' | 'error' | 'answered'> & {
       success: true;
       port: number;
       /** In order; the last one is where the API answered. */
       attemptedPorts: number[];
-      latencyMs?: number;
-      /** `paper account` or `live account`. */
-      sample?: string;
-      /** Its id. */
-      account?: string;
-      /** It would refuse orders. */
-      isReadOnly?: boolean;
-      /** The interpreter that ran the test. */
-      python?: string;
-    }
+    })
   | {
       success: false;
       attemptedPorts: number[];

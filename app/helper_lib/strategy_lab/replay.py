@@ -123,13 +123,13 @@ class _Account:
 
     def follow(self, decision: Decision, decided: Record, fill: _Fill) -> None:
         """Acts on the decision about the bar `decided`."""
-        is_held = self.position["side"] != "flat"
-        if not self.acts_on(decision.action):
-            self.position.update(decision.levels if is_held else {})
-        elif is_held:
+        if self.position["side"] == "flat":
+            if self.acts_on(decision.action):
+                self._enter(decision, decided, fill)
+        elif decision.action == "exit":
             self.close(fill, decision.reason or "strategy_exit")
         else:
-            self._enter(decision, decided, fill)
+            self.position.update(decision.levels)
 
     def close(self, fill: _Fill, reason: str) -> None:
         date, price = fill

@@ -24,6 +24,9 @@ type Scheduled = Pick<DeployedStrategy, 'symbol' | 'params'>;
 const isDayOff = ({ symbol }: Pick<DeployedStrategy, 'symbol'>, now: number) =>
   !isTradingDay(etDateOf(now)!) && !isCryptoPair(symbol ?? '');
 
+export const isMarketOpen = ({ symbol }: Pick<DeployedStrategy, 'symbol'>, now = Date.now()) =>
+  isCryptoPair(symbol ?? '') || isRegularSession(now);
+
 function intInRange(value: unknown, min: number, max: number): number | null {
   const number = typeof value === 'object' && value !== null ? NaN : Number(value);
   return Number.isInteger(number) && number >= min && number <= max ? number : null;
@@ -50,11 +53,8 @@ export function withinSession(strategy: DeployedStrategy, now = Date.now()): boo
     window.start <= window.end ? hasStarted && hasNotEnded : hasStarted || hasNotEnded;
   if (!isInWindow || isDayOff(strategy, now)) return false;
   // The decision on a daily bar is for the next open.
-  return isPair || !isDailyBar(barSize) || isRegularSession(now);
+  return !isDailyBar(barSize) || isMarketOpen(strategy, now);
 }
-
-export const isMarketOpen = ({ symbol }: Pick<DeployedStrategy, 'symbol'>, now = Date.now()) =>
-  isCryptoPair(symbol ?? '') || isRegularSession(now);
 
 export function shouldSkipCadence(
   lastTickAt: string | null,
