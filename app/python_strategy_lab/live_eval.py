@@ -17,7 +17,6 @@ from typing import Any, Dict
 
 sys.path.insert(0, os.path.dirname(os.path.dirname(os.path.abspath(__file__))))
 
-from helper_lib.strategy_lab.decisions import LEVELS
 from helper_lib.strategy_lab.replay import bracket_exit, entry_quantity
 from helper_lib.strategy_lab.reply import LabError, reply_and_exit
 from helper_lib.strategy_lab.schedule import Schedule
@@ -44,9 +43,9 @@ def evaluate() -> Dict[str, Any]:
     schedule = Schedule(request["symbol"], request["barSize"], params)
     strategy = Strategy(request["strategyPath"], params, schedule)
     is_held, now = position["side"] != "flat", request["now"]
+    levels: Dict[str, Any] = {}
 
     def reply(bar: Dict[str, Any], **result: Any) -> Dict[str, Any]:
-        levels = {name: position.get(name) for name in LEVELS}
         return {"decidedUntil": bar["date"], "levels": levels, **result}
 
     for bar in bars:
@@ -73,8 +72,9 @@ def evaluate() -> Dict[str, Any]:
             if is_newest:
                 raise
             continue
-        if decision.action != "exit":
-            position.update(decision.levels)
+        if is_held and decision.action != "exit":
+            levels.update(decision.levels)
+            position.update(levels)
         if is_newest or decision.action == "exit":
             quantity = entry_quantity(params, decision.signal_price)
             result = {**decision._asdict(), "quantity": quantity}

@@ -6,7 +6,8 @@ export type Unchecked<Fields> = { [Name in keyof Fields]?: unknown };
 
 export type DeployedStrategy = PythonStrategyMeta & { deployment: StrategyDeployment };
 
-export type PositionLevels = Pick<RunnerPosition, 'stop_loss' | 'take_profit'>;
+/** Those that a strategy has named. Null removes a level. */
+export type NamedLevels = Partial<Pick<RunnerPosition, 'stop_loss' | 'take_profit'>>;
 
 /** A strategy's position. Its keys are those that strategies read. */
 export interface RunnerPosition {

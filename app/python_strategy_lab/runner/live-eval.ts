@@ -2,7 +2,7 @@
 import type { MarketBar } from '../../shared/market-bars';
 import { LIVE_EVAL_SCRIPT, readRunnerConfig } from '../config';
 import { runLabScript } from '../lab-script';
-import type { PositionLevels, RunnerPosition } from '../types';
+import type { NamedLevels, RunnerPosition } from '../types';
 import type { StrategyDecision } from './types';
 
 export interface LiveEvalRequest {
@@ -28,8 +28,8 @@ interface LiveEvalResult {
   ok: true;
   /** The date of the last bar that it was asked about, or that is too old to ask about. */
   decidedUntil: string;
-  /** Of the position, as of that bar. */
-  levels: PositionLevels;
+  /** For the position that it was asked about. */
+  levels: NamedLevels;
   /** That bar reached the position's stop or target. */
   exit?: { price: number; reason: string };
   /** Of that bar. Missing if there is none to decide on now. */

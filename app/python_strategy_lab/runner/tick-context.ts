@@ -17,12 +17,7 @@ import { isDeployed } from '../storage/deployments';
 import { readMeta } from '../storage/registry';
 import { readRuntimeState, writeRuntimeState } from '../storage/runtime-state';
 import { appendSignal, type SignalDraft } from '../storage/signals';
-import type {
-  DeployedStrategy,
-  PositionLevels,
-  RunnerPosition,
-  RunnerRuntimeState,
-} from '../types';
+import type { DeployedStrategy, NamedLevels, RunnerPosition, RunnerRuntimeState } from '../types';
 import { feedRequestOf } from './feed-request';
 import { modelAccount, modelPlaceOf } from './model-account';
 import type { TickSources } from './types';
@@ -157,7 +152,7 @@ export class TickContext {
    * Stores what the strategy has made of its position until this bar. Counts the bars, however few of
    * them are still loaded.
    */
-  holdUntil(date: string, bars: MarketBar[], levels?: PositionLevels): void {
+  holdUntil(date: string, bars: MarketBar[], levels?: NamedLevels): void {
     const { id } = this.strategy;
     const { heldIn } = this.state;
     if (this.isFlat || heldIn === null) return;

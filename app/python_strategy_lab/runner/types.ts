@@ -1,7 +1,7 @@
 import type { StrategyFeeds } from '../../shared/python-strategy-feeds';
 import type { RunOnceReply } from '../../shared/python-strategies';
 import type { StrategySignal } from '../../shared/python-strategy-signals';
-import type { PositionLevels } from '../types';
+import type { NamedLevels } from '../types';
 
 /** What a tick reads, and whom it notifies. */
 export interface TickSources extends Omit<StrategyFeeds, 'getFills'> {
@@ -20,8 +20,7 @@ export interface Exit {
 /** What `evaluate` returned, as `helper_lib/strategy_lab/decisions.py` has read it. */
 export interface StrategyDecision {
   action: 'enter_long' | 'enter_short' | 'exit' | 'hold';
-  /** Those that the strategy named. Null removes a level. */
-  levels: Partial<PositionLevels>;
+  levels: NamedLevels;
   reason: string;
   debug: unknown;
   /** The bar that an entry belongs to: the one that the strategy names, else the latest. */
