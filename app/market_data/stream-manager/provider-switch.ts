@@ -128,6 +128,7 @@ export class ProviderSwitch {
     }
     // The symbol has moved to another provider, or has no subscribers any more.
     if (symbol && !feed) return;
+    if (message.type === 'subscribed') onConnectionClear(stream.provider);
     // It was stalled.
     if (feed && feed.stream !== stream) {
       if (message.type !== 'tick' && message.type !== 'bar') return;
@@ -137,7 +138,6 @@ export class ProviderSwitch {
       feed.failedProviders.clear();
     }
     if (message.type === 'subscribed') {
-      onConnectionClear(stream.provider);
       feed?.sendStatus('streaming');
     } else if (message.type === 'unsubscribed') {
       feed?.sendStatus('idle');
@@ -151,7 +151,7 @@ export class ProviderSwitch {
   /** The stream may still be running. An error that names a symbol affects only that symbol. */
   private handleError(stream: ProviderStream, error: unknown, symbol = ''): void {
     const feeds = stream.feeds.filter((feed) => !symbol || feed.symbol === symbol);
-    if (feeds.length === 0) return;
+    if (symbol && feeds.length === 0) return;
     const { provider } = stream;
     const message = errorMessage(error, 'Market data stream error.');
     const about = symbol && ` for ${symbol}`;

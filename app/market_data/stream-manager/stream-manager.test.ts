@@ -341,6 +341,16 @@ test('lends a symbol whose prices stand still to the next provider, until they r
   expect(calls.toSorted()).toEqual(['ib -AAPL', 'ib stop', 'yf -AAPL', 'yf stop']);
 });
 
+test('a provider that loses its connection while its only symbol stands still gets no new ones', () => {
+  manager.subscribeSocketToLiveBars(page, bar);
+  emitMessage('ib', { type: 'stalled', symbol: 'AAPL', message: 'Broken' });
+  emitMessage('ib', { type: 'error', message: 'Not connected' });
+  const next = { ...bar, symbol: 'MSFT' };
+  expect(manager.subscribeSocketToLiveBars(page, next).provider).toBe('yf');
+  emitMessage('ib', { type: 'subscribed', symbol: 'AAPL' });
+  expect(manager.subscribeSocketToLiveBars(page, next).provider).toBe('ib');
+});
+
 test('a price of the previous provider is never sent as one of the next', () => {
   manager.subscribeSocketToLiveBars(page, bar);
   emitMessage('ib', { type: 'stalled', symbol: 'AAPL', message: 'Broken' });
