@@ -106,7 +106,7 @@ export function createHands(
   }
 
   const inbox = createSignalInbox();
-  inbox.follow(() => undefined);
+  inbox.follow();
 
   return {
     selectSymbol(symbol) {
