@@ -45,6 +45,10 @@ export default defineConfig({
     outDir: path.join(import.meta.dirname, 'app/build'),
     emptyOutDir: true,
     license: { fileName: 'licenses/libraries.md' },
+    // The first script needs little of the strategy engine, but would get all of its index.
+    rolldownOptions: {
+      treeshake: { moduleSideEffects: [{ test: /page\/strategy-engine/, sideEffects: false }] },
+    },
     // The HEIC decoder, which loads on demand, is one file of 3 MB.
     chunkSizeWarningLimit: 3200,
   },

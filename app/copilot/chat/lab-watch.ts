@@ -1,7 +1,8 @@
 /**
  * What an agent may do in the Strategy Lab: the prompt contains a lab URL with the turn's key, which
- * lets it read, backtest, evaluate once, and save new strategies. Those are deleted after the turn, since lasting
- * ones are created with the `create_strategy_draft` tool. Strategies of others aren't affected.
+ * lets it read, backtest, evaluate once, and save new strategies. Those are deleted after the turn,
+ * since lasting ones are created with the `create_strategy_draft` tool. Strategies of others aren't
+ * affected.
  */
 import type { Request, RequestHandler } from 'express';
 import { createLogger } from '../../platform/logger';

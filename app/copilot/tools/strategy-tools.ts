@@ -1,6 +1,6 @@
 /**
- * The tools for the Strategy Lab. They save drafts, and propose to start or stop a strategy, or to change
- * one that has run. They throw on failure.
+ * The tools for the Strategy Lab. They save drafts, and propose to start or stop a strategy, or to
+ * change one that has run. They throw on failure.
  */
 import {
   assertStrategyLoads,
@@ -45,8 +45,8 @@ function findRevised(
 }
 
 /**
- * Saves a strategy, if the lab can load its code. A revision keeps its id, and all that the agent doesn't
- * name. Of a strategy that has run, it is only proposed.
+ * Saves a strategy, if the lab can load its code. A revision keeps its id, and all that the agent
+ * doesn't name. Of a strategy that has run, it is only proposed.
  */
 export async function draftStrategy(
   args: ToolArguments,

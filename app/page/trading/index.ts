@@ -1,7 +1,7 @@
 import { lazyPanel } from '../foundation/ui';
 
 export { computeAccountFigures, computeLiveGain } from './account-figures';
-export { groupExecutions, type DailyTradeGroup } from './daily-trades/group-executions';
+export { groupExecutions } from './daily-trades/group-executions';
 export { DrawingToolbar, type DrawingTool } from './drawing-toolbar';
 export { describeOrderPrice, formatOrderPrice, formatPriceMove } from './order-prices';
 export { strategySignalSource } from './order-ticket/prepared-messages';

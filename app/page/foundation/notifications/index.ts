@@ -1,4 +1,4 @@
-export { showBellEntries, type BellEntry } from './bell-entries';
+export { showBellEntries } from './bell-entries';
 export { MarketClosedBanner } from './market-closed-banner';
 export { MessageDialog } from './message-dialog';
 export { NotificationBell } from './notification-bell';

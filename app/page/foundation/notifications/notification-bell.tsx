@@ -29,9 +29,7 @@ interface NotificationBellProps {
   onOpen: () => void;
   onCloseMessage: (message: InAppMessage) => void;
   onOpenMessageCta: (message: InAppMessage) => void;
-  /**
-   * Dismisses the messages, and the alerts that have fired or expired. Other entries stay until resolved.
-   */
+  /** Dismisses messages, and alerts that have fired or expired. Other entries stay until resolved. */
   onClear: () => void;
 }
 

@@ -1,5 +1,5 @@
 export { summarizeAccountMode, summarizeBrokerStatus } from './broker-status';
-export { readDayPhase, type DayPhase } from './day-phase';
+export { readDayPhase } from './day-phase';
 export { summarizeMarketFeed, summarizeMarketDataStatus } from './market-data-status';
 export { summarizeMarketSession } from './market-session';
 export { StatusReadout } from './status-readout';
