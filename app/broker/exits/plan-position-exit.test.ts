@@ -17,6 +17,7 @@ describe('the plan of an exit', () => {
   const half = [target, stop].map((order) => ({ ...order, remaining: 3 }));
   const own = makeOrder('own', { parentId: 'ownEntry', remaining: 2 });
   const theirs = makeOrder('theirs', { remaining: 3 });
+  const short = makeOrder('short', { action: 'BUY', role: 'stop-loss', remaining: 2 });
   const atLimit = { ...atNight, orderType: 'limit', limitPrice: 130 } as const;
 
   test.each<[string, ExitTerms, number, BrokerOrder[], string]>([
@@ -54,8 +55,15 @@ describe('the plan of an exit', () => {
       'of a part keeps what protects shares that a strategy’s short position hides',
       two,
       4,
-      [target, stop, makeOrder('short', { action: 'BUY', role: 'stop-loss', remaining: 2 })],
+      [target, stop, short],
       '2, target for 4, stop for 4',
+    ],
+    [
+      'replaces also what protects hidden shares',
+      all,
+      4,
+      [target, stop, short],
+      '4 instead of target stop',
     ],
     ['cancels the strategy’s own bracket', two, 60, [theirs, own], '2 instead of own'],
     ['reduces the strategy’s own bracket', { ...two, quantity: 1 }, 60, [own], '1, own for 1'],

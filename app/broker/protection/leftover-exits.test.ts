@@ -45,6 +45,13 @@ test.each<[string, number[], BrokerOrder[], string, BrokerOrder[]?]>([
   ['nothing that other shares hide from its strategy', [6, -6], ofSignal, ''],
   ['nothing while a strategy is short beside them', [6, 0], ofSignal, '', [...ofSignal, ...short]],
   ['nothing of the user while a strategy is short', [6, 2], [ownStop], '', [ownStop, ...short]],
+  [
+    'what protected hidden shares, once all are closed',
+    [-4, 0],
+    [...short, ...bracket],
+    'target to 0, stop to 0',
+    bracket,
+  ],
   ['nothing of a stop that opens', [0, -6, 0], [breakout], 'short stop to 0', [breakout, ...short]],
   ['nothing of an entry with exits of its own', [6, 0], [sale, shortStop], ''],
   ['the user’s exits, not a strategy’s', [9, 3], [farOfSignal, ownStop], 'own stop to 0'],

@@ -27,7 +27,7 @@ export function countMeantFor(order: BrokerOrder, before: KnownOrder | undefined
   // A larger one was placed for other shares, too.
   const isUnchanged = before && before.totalQuantity === order.totalQuantity;
   const earlier = (isUnchanged ? before.closes : undefined) ?? held;
-  if (isLeg(order)) return Math.max(earlier, held);
+  if (isLeg(order)) return Math.max(earlier, cover.owned + order.filled);
   return isStopOrder(order) ? Math.max(earlier, countFor(order, cover) + order.filled) : earlier;
 }
 
