@@ -134,8 +134,12 @@ test('reports a symbol whose prices stand still, until they go on', async () => 
     { type: 'stalled', symbol: 'BRK.B', message: expect.stringContaining('not subscribed') },
   ]);
   command('unsubscribe', 'BRK.B');
+  command('subscribe', 'BRK.B');
   command('subscribe', 'AAPL');
   await next([{ type: 'unsubscribed' }, { type: 'subscribed' }, { type: 'tick' }]);
+  // Nobody follows it any more when its silence would be reported.
+  command('unsubscribe', 'BRK.B');
+  await next([{ type: 'unsubscribed' }]);
   gateway.breakDataFarm();
   gateway.setPrice('AAPL', 101);
   const message = 'Market data farm connection is broken:usfarm';

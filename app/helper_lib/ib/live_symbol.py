@@ -50,8 +50,9 @@ class Subscription:
         self._bars = await self._client.follow_bars(stock(self.symbol), self._handle_bar)
 
     async def stop(self) -> None:
-        if self._quotes is not None:
-            await self._client.stop_stream("cancelQuotes", self._quotes)
+        quotes, self._quotes = self._quotes, None
+        if quotes is not None:
+            await self._client.stop_stream("cancelQuotes", quotes)
         await self.stop_bars()
 
     async def stop_bars(self) -> None:
@@ -71,7 +72,7 @@ class Subscription:
         since = loop.time() + MAX_SILENCE_SECONDS / 3
 
         def check() -> None:
-            if self._ticked_at < since:
+            if self._quotes is not None and self._ticked_at < since:
                 self._prices.has_bars = False
                 write_line({"type": "stalled", "symbol": self.symbol, "message": reason})
 
