@@ -119,12 +119,15 @@ export class TickContext {
     const modelPlace = modelPlaceOf(strategy);
     // What is held at a broker outlasts a moment in which its settings are missing.
     this.isModelled = !account && !reason && (this.isFlat || this.state.heldIn === modelPlace);
-    if (this.isModelled) this.lookAt(modelPlace);
     this.waitsFor = undefined;
+    if (this.isModelled) {
+      this.lookAt(modelPlace);
+      return true;
+    }
     if (!account) {
       reason ??= codedText('BROKER_NOT_SET_UP');
-      if (!this.isModelled) this.waitsFor = codedText('WAITS_FOR_BROKER', { reason: [reason] });
-      return this.isModelled;
+      this.waitsFor = codedText('WAITS_FOR_BROKER', { reason: [reason] });
+      return false;
     }
     const missedDay = findMissedDay(strategy.symbol ?? '', account);
     const listing = missedDay === null ? undefined : sources.getFills?.(missedDay);
