@@ -156,7 +156,7 @@ const writeTurns = ({ barMinutes }: TurnsPlan, { direction }: StrategyDay): stri
       return ${writeEntry(VISIT, direction)};
     }
     sdk.state.bought = 0;
-    const orderPayload = { quantity: Math.min(bought, held - before) };
+    const orderPayload = { quantity: Math.floor(Math.min(bought, held - before)) };
     return sdk.actions.signal('exit', 'Closes its own.', { orderPayload });
   },
 };`;
