@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { BrokerOrder } from './broker-records';
-import { countShares, coverOf, wholeShares } from './exit-cover';
+import { countFor, countShares, coverOf, wholeShares } from './exit-cover';
 
 const order = (orderId: string, fields: Partial<BrokerOrder> = {}) =>
   ({
@@ -63,4 +63,11 @@ test.each<[string, number, BrokerOrder[], string]>([
   expect(`${wholeShares(held)} held, ${countShares(exits)} closing, ${leaving} leaving`).toBe(
     expected,
   );
+});
+
+test('a bracket’s legs have the same room, beside another bracket’s stop-loss', () => {
+  const positions = [{ symbol: 'BRK.B', position: 120 }];
+  const openOrders = [...bracket, stop('b', { remaining: 50 })];
+  const cover = coverOf({ positions, openOrders }, 'BRK.B');
+  expect(cover.exits.map((one) => countFor(one, cover))).toEqual([70, 70, 20]);
 });

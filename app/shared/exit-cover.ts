@@ -134,10 +134,16 @@ export function coverOf(
 export const isSameKind = (one: BrokerOrder, other: BrokerOrder) =>
   isStopOrder(one) === isStopOrder(other);
 
-/** Returns the shares that no other order of the same kind closes. */
-export const countFor = (order: BrokerOrder, { held, exits }: ExitCover): number =>
-  held -
-  countShares(exits.filter((one) => isSameKind(one, order) && groupOf(one) !== groupOf(order)));
+/**
+ * Returns the shares that no other order of the same kind closes. Both legs of a bracket are for the same
+ * shares, so the one with less room decides.
+ */
+export function countFor(order: BrokerOrder, { held, exits }: ExitCover): number {
+  const isTogether = (one: BrokerOrder) => groupOf(one) === groupOf(order);
+  const countOthers = (leg: BrokerOrder) =>
+    countShares(exits.filter((one) => !isTogether(one) && isSameKind(one, leg)));
+  return held - Math.max(...[order, ...exits.filter(isTogether)].map(countOthers));
+}
 
 /** Makes the exits of each kind close no more than `shares` together. The first ones give way first. */
 export function shrinkExits(shares: number, exits: readonly BrokerOrder[]): Reduction[] {
