@@ -74,7 +74,7 @@ export function repeatMissedExit(tick: TickContext, { close: price }: MarketBar)
     !holding.openOrders.some(({ cause }) => cause?.signalId === last.id) &&
     last.heldIn === state.heldIn &&
     position.entry_date !== null &&
-    last.barDate! > position.entry_date;
+    last.barDate! >= position.entry_date;
   if (!isMissed) return;
   const { reason, barDate } = last;
   signalExit(tick, `repeated exit @ ${price}`, { price, reason: reason!, barDate: barDate! });

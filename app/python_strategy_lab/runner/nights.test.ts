@@ -194,5 +194,9 @@ test('a position of an earlier version is taken over', async () => {
 test('a strategy that only sells takes over what the user holds', async () => {
   day.held = 300;
   addBar('10:00', 110);
-  expect((await tickAt('10:01'))?.signals).toMatchObject([{ kind: 'exit', quantity: 300 }]);
+  const exit = { kind: 'exit', quantity: 300 };
+  expect((await tickAt('10:01'))?.signals).toMatchObject([exit]);
+  // Nobody has answered it, and the strategy asks only once.
+  addBar('10:04', 105);
+  expect((await tickAt('10:05'))?.signals).toMatchObject([exit]);
 });
