@@ -31,6 +31,18 @@ test.each([
   expect(readFile()).toEqual(['missing take-profit 6']);
 });
 
+test('a stop-loss without a limit comes back with enough room to fill', async () => {
+  broker.openOrders = [{ ...stop, orderType: 'STP', lmtPrice: null }];
+  let limitPrice: number | null = null;
+  broker.onSubmit = (order) => {
+    if (order.orderType === 'market') throw new AppError('Halted.');
+    ({ limitPrice } = order);
+  };
+  const close = await openExits();
+  expect(await close()).toMatchObject({ stopLoss: 'restored' });
+  expect(limitPrice).toBe(94.53);
+});
+
 test('says that the position is bare when its stop-loss is refused, too', async () => {
   broker.onSubmit = () => {
     throw new AppError('Halted.');

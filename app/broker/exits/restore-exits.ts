@@ -13,6 +13,7 @@ import {
   wholeShares,
 } from '../../shared/exit-cover';
 import type { StopLossState } from '../../shared/position-exits';
+import { STOP_ROOM_PERCENT } from '../../shared/price-decimals';
 import { judgeSubmission } from '../../shared/submitted-orders';
 import { isSameSymbol } from '../../shared/symbols';
 import { buildManualOrderRequest } from '../manual-order';
@@ -42,7 +43,12 @@ async function placeStop(
   const canPlace = role === 'stop-loss' && orderType?.startsWith('STP') && auxPrice;
   if (!canPlace || quantity === 0) return false;
   const side = sideOf(order);
-  const prices = { percent: null, triggerPrice: auxPrice, limitPrice: lmtPrice || null };
+  const prices = {
+    percent: null,
+    triggerPrice: auxPrice,
+    limitPrice: lmtPrice || null,
+    limitPercent: STOP_ROOM_PERCENT,
+  };
   const stop = {
     symbol,
     side,
