@@ -361,6 +361,12 @@ it('names the exits beside which a closing order will wait, and which one stands
     /^Alpaca takes no second order for the same shares\. Already open: SL.100.@.\$95\.50\./;
   await expect.element(page.getByText(one)).toBeVisible();
   const target = { ...exit, orderType: 'LMT', role: 'parent', parentId: null } as BrokerOrder;
+  root.render(<Host key="both" held={100} openOrders={[exit, target]} />);
+  const rivals = page.getByText('Alpaca takes no second order');
+  await expect.element(rivals).toBeVisible();
+  // As after it was sent.
+  await page.getByLabelText('Quantity').fill('');
+  await expect.element(rivals).not.toBeInTheDocument();
   root.render(
     <Host key="again" symbol="BTC-USD" openOrders={[{ ...target, symbol: 'BTC-USD' }]} />,
   );

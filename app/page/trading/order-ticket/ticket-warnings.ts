@@ -70,7 +70,8 @@ export function listWarnings(
   const isTurn = closes && opened > 0;
   const terms = { symbol, orderType, lockCapturedPrice: locksPrice };
   const isHeld = !edit && account.kind !== null && waitsForOpen(terms, account.broker, now);
-  const isWaiting = closes && !isTurn && !fillsAtOnce(terms, account.broker, now);
+  const isWaiting =
+    closes && figures.quantity > 0 && !isTurn && !fillsAtOnce(terms, account.broker, now);
   const rivals = isWaiting ? describeRivals(t, host, order, now) : null;
   return [
     foreignListing &&
