@@ -45,6 +45,7 @@ const accepted = (path: string) => {
 
 let root: Root;
 const dropped = { edit: vi.fn(), prefill: vi.fn() };
+const onOrderNotSent = vi.fn();
 
 const exit = {
   orderId: 9,
@@ -91,6 +92,7 @@ function Host({
           dropped.edit();
           setOrderToEdit(null);
         }}
+        onOrderNotSent={onOrderNotSent}
         orderPrefill={orderPrefill}
         onOrderPrefillConsumed={() => {
           dropped.prefill();
@@ -401,6 +403,19 @@ it('warns that a foreign share with the same ticker is another security', async 
   root.render(<Host foreignListing={foreignListing} />);
   const warning = /Your AAPL \(NEOE · CAD\) is another security/;
   await expect.element(page.getByRole('alert')).toHaveTextContent(warning);
+});
+
+it.each([
+  ['notSent', 1],
+  ['refused', 0],
+])('an order that was %s makes the host look for the broker %i times', async (outcome, times) => {
+  answer = (path) =>
+    path === '/api/manual-orders'
+      ? Response.json({ success: false, outcome, error: 'No luck.' }, { status: 500 })
+      : accepted(path);
+  await button('Route Buy Order').click();
+  await expect.element(page.getByText('No luck.')).toBeVisible();
+  expect(onOrderNotSent).toHaveBeenCalledTimes(times);
 });
 
 it('reloads the account once the server is reachable again', async () => {

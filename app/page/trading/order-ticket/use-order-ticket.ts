@@ -38,6 +38,8 @@ const logger = createLogger('TradingOrdersPanel');
 export interface OrderTicketProps extends TicketHost {
   /** Asks the host to drop `orderToEdit`. */
   onOrderEditComplete: () => void;
+  /** The broker may be away. */
+  onOrderNotSent?: () => void;
   /** Asks the host to drop `orderPrefill`. */
   onOrderPrefillConsumed: () => void;
 }
@@ -196,6 +198,7 @@ export function useOrderTicket(host: OrderTicketProps) {
     track(message.tone === 'error' ? 'error' : 'success');
     change({ message: message.tone === 'error' ? { ...message, symbol } : message });
     setIsSending(false);
+    if (message.isNotSent) latestHost.current.onOrderNotSent?.();
     // The user has left the ticket and would otherwise miss the failure.
     if (!latestHost.current.isShown && message.tone !== 'success')
       window.alert(`${symbol}: ${message.write(t)}`);

@@ -54,6 +54,8 @@ export function useTicketHost(desk: Desk, symbol: string) {
       // Not every broker reports a change by itself.
       void loadBroker(desk, { silent: true, forceRefresh: true });
     },
+    // Tells an outage at once, so that its end is noticed too.
+    onOrderNotSent: () => void loadBroker(desk, { silent: true, forceRefresh: true }),
     orderPrefill,
     onOrderPrefillConsumed: () => desk.panels.set({ orderPrefill: null }),
   };
