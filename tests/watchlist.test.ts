@@ -100,6 +100,9 @@ test('reconnects to a lost server, and keeps changes made meanwhile', async () =
 test('recovers from a lost provider', async () => {
   await feed.stop();
   await expectFeed('Unavailable');
+  await page.getByRole('button', { name: /notification/i }).click();
+  await page.getByRole('link', { name: /Prices stand still: .*BTC-USD/ }).waitFor();
+  await page.keyboard.press('Escape');
   // Adding a symbol meanwhile doesn't prove that the provider is back.
   await page.getByPlaceholder('Add symbol...').fill('doge-usd');
   await page.keyboard.press('Enter');

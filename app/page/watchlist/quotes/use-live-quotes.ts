@@ -27,15 +27,18 @@ export function useLiveQuotes(desk: Desk): void {
 
   useEffect(() => {
     if (!isLive) return;
-    const setStatus = (symbol: string, status: LiveStatus) =>
-      changeItem(list, symbol, (item) => (item.status === status ? item : { ...item, status }));
+    const setStatus = (symbol: string, status: LiveStatus, problem?: string) =>
+      changeItem(list, symbol, (item) =>
+        item.status === status && item.problem === problem ? item : { ...item, status, problem },
+      );
     // Subscribing to a symbol that already streams gets no reply.
     for (const { symbol, status } of list.get().items.values()) {
       if (status === 'idle') setStatus(symbol, 'connecting');
     }
     return subscriptions.follow(
       symbols.map((symbol) => ({ symbol, barSize: ROW_BAR_SIZE })),
-      ({ symbol }, { success }) => setStatus(symbol, success ? 'connecting' : 'error'),
+      ({ symbol }, reply) =>
+        reply.success ? setStatus(symbol, 'connecting') : setStatus(symbol, 'error', reply.error),
     );
   }, [list, subscriptions, symbols, isLive]);
 
