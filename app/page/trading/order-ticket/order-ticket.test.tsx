@@ -406,17 +406,22 @@ it('warns that a foreign share with the same ticker is another security', async 
 });
 
 it.each([
-  ['notSent', 1],
-  ['refused', 0],
-])('an order that was %s makes the host look for the broker %i times', async (outcome, times) => {
-  answer = (path) =>
-    path === '/api/manual-orders'
-      ? Response.json({ success: false, outcome, error: 'No luck.' }, { status: 500 })
-      : accepted(path);
-  await button('Route Buy Order').click();
-  await expect.element(page.getByText('No luck.')).toBeVisible();
-  expect(onOrderNotSent).toHaveBeenCalledTimes(times);
-});
+  ['an order that wasn’t sent', 'Route Buy Order', 500, 'notSent', 1],
+  ['a change that wasn’t sent', 'Modify Order a/7', 200, 'notSent', 1],
+  ['a refused order', 'Route Buy Order', 500, 'refused', 0],
+])(
+  'asks for the broker’s state only after what wasn’t sent: %s',
+  async (_name, name, status, outcome, times) => {
+    if (name.startsWith('Modify')) await button('Hand over an order').click();
+    answer = (path) =>
+      /manual-orders|modify/.test(path)
+        ? Response.json({ success: false, outcome, error: 'No luck.' }, { status })
+        : accepted(path);
+    await button(name).click();
+    await expect.element(page.getByText('No luck.')).toBeVisible();
+    expect(onOrderNotSent).toHaveBeenCalledTimes(times);
+  },
+);
 
 it('reloads the account once the server is reachable again', async () => {
   answer = () => Response.error();

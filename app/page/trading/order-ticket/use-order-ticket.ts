@@ -60,10 +60,11 @@ async function changeOrder(
   const terms = { price, account, ...(isChanged && { quantity }) };
   const reply = await apiHttp.post<BrokerActionResult>(path, terms);
   if (reply.success) return modified(edit, price, reply.order?.totalQuantity ?? quantity);
-  return failure((t) => {
+  const failed = failure((t) => {
     const reason = translateCodedText(t, textOfReply(reply, t('tradingOrders.unknownError')));
     return t('tradingOrders.modifyFailed', { message: reason });
   });
+  return { ...failed, isNotSent: reply.outcome === 'notSent' };
 }
 
 export function useOrderTicket(host: OrderTicketProps) {
