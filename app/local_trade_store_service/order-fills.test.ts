@@ -72,3 +72,8 @@ test.each([
     ]);
   },
 );
+
+test('marks a trade of which any fill is estimated', () => {
+  const estimate = fill('b', 1, { isEstimated: true });
+  expect(merge([fill('a', 0), estimate, fill('c', 2)])).toMatchObject([{ isEstimated: true }]);
+});

@@ -28,6 +28,7 @@ function addFill(order: FilledOrder, fill: TradeRecord): void {
   trade.timestamp = trade.lastTimestamp = fill.timestamp;
   trade.dateTime = trade.lastFillTime = fill.dateTime;
   trade.isoTime = fill.isoTime;
+  if (fill.isEstimated) trade.isEstimated = true;
 }
 
 /**
