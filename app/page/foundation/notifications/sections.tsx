@@ -53,7 +53,7 @@ export function AttentionSection({ entries, onFollow }: AttentionSectionProps) {
             <span className="block truncate font-medium">
               <WrittenText>{title}</WrittenText>
             </span>
-            <span className="line-clamp-2 text-sm text-soft">
+            <span className="line-clamp-4 text-sm text-soft">
               <WrittenText>{text}</WrittenText>
             </span>
           </Link>

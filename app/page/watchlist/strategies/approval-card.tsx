@@ -16,7 +16,7 @@ import { Badge, Button, classNames } from '../../foundation/ui';
 import { describePassedStop, isPriceCurrent } from '../../strategy-engine';
 import { describeOrderPrice, formatOrderPrice } from '../../trading';
 import { useDesk } from '../desk/desk';
-import { describeError, isHeldUntilOpen } from './record-error';
+import { describeError, describeUnsentExit, isHeldUntilOpen } from './record-error';
 
 /** A market order has no price: adds the one that the strategy saw. */
 function describePrice(order: StrategyOrderIntent): string {
@@ -62,8 +62,7 @@ interface ApprovalCardProps {
 export function ApprovalCard({ record, onApprove, onReject, onClose }: ApprovalCardProps) {
   const { t } = useI18n();
   const now = useMinuteClock();
-  const { strategyName, summary, status, payload, createdAt } = record;
-  const { outcome, isRetried } = record;
+  const { strategyName, summary, status, payload, createdAt, outcome } = record;
   const { symbol, side, quantity, takeProfit, stopLoss, enableTakeProfit, enableStopLoss } =
     payload;
   const profit = enableTakeProfit && describeExit(takeProfit?.targetPrice, takeProfit?.percent);
@@ -81,6 +80,7 @@ export function ApprovalCard({ record, onApprove, onReject, onClose }: ApprovalC
   // An entry's is about an earlier price; an exit has come back with it.
   const isOver = isWaiting && price && payload.intent !== 'exit';
   const error = isOver ? null : describeError(t, record);
+  const unsentExit = describeUnsentExit(t, record);
   // First what approving would refuse.
   const warning = passedStop
     ? translateCodedText(t, passedStop)
@@ -146,9 +146,9 @@ export function ApprovalCard({ record, onApprove, onReject, onClose }: ApprovalC
             {warning}
           </BidiText>
         )}
-        {outcome && outcome !== 'unknown' && payload.intent === 'exit' && (
+        {unsentExit && (
           <p dir="auto" className="mt-1 text-sm text-soft">
-            {t(isRetried ? 'strategyApprovals.exitRetried' : 'strategyApprovals.exitNotSent')}
+            {unsentExit}
           </p>
         )}
       </div>

@@ -7,6 +7,15 @@ export function describeError(t: Translate, { error, reasons }: StrategyExecutio
   return reasons ? joinSentences(reasons.map((reason) => translateCodedText(t, reason))) : error;
 }
 
+/** Returns what becomes of an exit that wasn't sent; null for other orders. */
+export function describeUnsentExit(
+  t: Translate,
+  { outcome, isRetried, payload }: StrategyExecutionRecord,
+): string | null {
+  if (!outcome || outcome === 'unknown' || payload.intent !== 'exit') return null;
+  return t(isRetried ? 'strategyApprovals.exitRetried' : 'strategyApprovals.exitNotSent');
+}
+
 /** Whether the order was sent, and the broker holds it until the market opens. */
 export const isHeldUntilOpen = ({ reasons = [] }: StrategyExecutionRecord) =>
   reasons.some(({ code }) => code === 'WAITS_FOR_OPEN');

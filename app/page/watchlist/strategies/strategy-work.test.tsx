@@ -212,6 +212,22 @@ it('asks for an approval by a tone and a notification, and in the bell until it 
   expect(notify).toHaveBeenCalledOnce();
 });
 
+it('says in the bell that an exit is tried again', async () => {
+  positions = [{ symbol: 'SPY', position: 7 }];
+  const held = { ...desk.broker.get().account!, positions: positions as BrokerPosition[] };
+  desk.broker.set({ account: held });
+  const entry = { enabled: true, side: 'close' } as const;
+  desk.strategies.set({
+    documents: [strategy({ definition: { ...completeDefinition, entry } })],
+  });
+  setPrice('SPY', 500);
+  const failure = { success: false, outcome: 'notSent', cancelledOrders: [] };
+  sendOrder = () => Response.json({ ...failure, error: 'Broker away' });
+  show();
+  const bell = page.getByRole('region', { name: 'Bell' });
+  await expect.element(bell).toHaveTextContent('Broker away. The order is tried again');
+});
+
 it('says in the bell that a strategy fails', async () => {
   const code = 'exports.evaluate = () => { throw new Error("Broken."); };';
   desk.strategies.set({ documents: [strategy({ code })] });

@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react';
+import { joinSentences } from '../../../shared/coded-texts';
 import type { StrategyExecutionRecord } from '../../../shared/strategy-executions';
 import { useI18n, type Translate } from '../../foundation/i18n';
 import { showBellEntries } from '../../foundation/notifications';
@@ -6,7 +7,7 @@ import { claim } from '../../foundation/store';
 import { showDesktopNotification } from '../../trading';
 import { playAlertTone } from '../alerts/play-tone';
 import type { Desk } from '../desk/desk';
-import { describeError } from './record-error';
+import { describeError, describeUnsentExit } from './record-error';
 import { useOpenOrders } from './use-open-orders';
 import { describeNotice, useStrategyNotices } from './use-strategy-notices';
 
@@ -16,7 +17,8 @@ function describeOrder(t: Translate, record: StrategyExecutionRecord): string {
   const { side, quantity, symbol } = record.payload;
   const order = { side: t(`tradingOrders.side.${side}`), quantity, symbol };
   if (isPending(record)) return t('strategyApprovals.asks', order);
-  const reason = describeError(t, record);
+  const reasons = [describeError(t, record), describeUnsentExit(t, record)];
+  const reason = joinSentences(reasons.filter((one) => one !== null));
   return reason
     ? t('strategyApprovals.hasProblem', { ...order, reason })
     : t('strategyApprovals.hasSent', order);
