@@ -3,6 +3,7 @@ import type { PlacedOrder } from '../brokers/broker';
 import type { Check, Evidence } from '.';
 import type { Bared } from '../people/person';
 import { findHolding, type EnteredPosition, type Fill } from './ledger';
+import { ownPriceOf } from './prices';
 import { findClick, isByHand, isExit, isFromSite, rootOf } from './references';
 
 /** The server looks every 5 seconds, waits for another look, and then for the broker. */
@@ -12,7 +13,7 @@ const MAX_PRICE_AGE_MS = 200_000;
 
 /** Exits close positions, all of them protect what is held, and none can open one. */
 export const checkExits: Check = (evidence) => {
-  const { ledger, orders, fills, entered, computer } = evidence;
+  const { plan, ledger, orders, fills, entered, computer } = evidence;
   const { clicks, edits, ownExits, bared } = computer.person;
   const faults: string[] = [];
   /** What a person may have made an exit protect beside its entry: all that was held then. */
@@ -56,7 +57,9 @@ export const checkExits: Check = (evidence) => {
           fill.time <= time &&
           evidence.clock.countAwakeMs(fill.time, time) < FIT_MS,
       );
-      const isUnseen = computer.windows.every(({ openedAt }) => openedAt > time);
+      const isUnseen =
+        !computer.wasOpen(time - FIT_MS, time) ||
+        computer.activeAccounts.list(time - FIT_MS, time).some((one) => one !== plan.account);
       if (!isTraded || !(isTooSoon || isUnseen))
         faults.push(`An exit opened a position: ${side} ${quantity} ${symbol} (${orderRef}).`);
     }
@@ -140,8 +143,8 @@ function followExits(events: readonly (Fill | EnteredPosition | Bared)[], eviden
 }
 
 /**
- * Counts the shares that open exits would trade, and those with a stop-loss that can still fill. Of a
- * take-profit and its stop-loss only one can fill, so they count once.
+ * Counts the shares that open exits would trade, and those with a stop-loss that can still fill. A take-profit
+ * may stand beside a stop-loss for the same shares, so they count once.
  */
 function countOpenExits(evidence: Evidence, symbol: string, side: PlacedOrder['side']) {
   const { orders, computer, market, clock } = evidence;
@@ -154,26 +157,24 @@ function countOpenExits(evidence: Evidence, symbol: string, side: PlacedOrder['s
     prices.every((price) => (side === 'sell' ? price < limitPrice : price > limitPrice));
   const open = orders.filter(({ isOpen }) => isOpen);
   const waiting = new Set(open.filter(({ filled }) => filled === 0).map(({ id }) => id));
-  const groups = new Map<string, { all: number; stops: number }>();
-  for (const order of open) {
-    if (order.symbol !== symbol || order.side !== side) continue;
-    // The exits of an unfilled entry wait for it.
-    if (order.entryId !== null && waiting.has(order.entryId)) continue;
-    const key = order.entryId ?? order.id;
-    const group = groups.get(key) ?? { all: 0, stops: 0 };
-    const remaining = order.quantity - order.filled;
-    const isStop = order.stopPrice !== null && !isPassed(order);
-    // After the close, a strategy's exit waits for the next open.
-    const isOwnExit = order.entryId === null && !isByHand(order.orderRef);
-    groups.set(key, {
-      // A person may reverse a position by an ordinary order.
-      all: isExit(evidence, order) ? Math.max(group.all, remaining) : group.all,
-      stops: isStop || isOwnExit ? Math.max(group.stops, remaining) : group.stops,
-    });
-  }
-  const sum = (name: 'all' | 'stops') =>
-    [...groups.values()].reduce((total, group) => total + group[name], 0);
-  return { all: sum('all'), stops: sum('stops') };
+  // The exits of an unfilled entry wait for it.
+  const exits = open
+    .filter((order) => order.symbol === symbol && order.side === side)
+    .filter(({ entryId }) => entryId === null || !waiting.has(entryId));
+  const sum = (isCounted: (order: PlacedOrder) => boolean) =>
+    exits.filter(isCounted).reduce((total, { quantity, filled }) => total + quantity - filled, 0);
+  const isStop = ({ stopPrice }: PlacedOrder) => stopPrice !== null;
+  const isAtMarket = (order: PlacedOrder) => ownPriceOf(order) === null;
+  // After the close, a strategy's exit waits for the next open.
+  const isOwnExit = ({ entryId, orderRef }: PlacedOrder) => entryId === null && !isByHand(orderRef);
+  // A person may reverse a position by an ordinary order.
+  const closing = ([isStop, (order: PlacedOrder) => !isStop(order)] as const).map((isOfKind) =>
+    sum((order) => (isOfKind(order) || isAtMarket(order)) && isExit(evidence, order)),
+  );
+  return {
+    all: Math.max(...closing),
+    stops: sum((order) => (isStop(order) && !isPassed(order)) || isOwnExit(order)),
+  };
 }
 
 const tellsOfStop = ({ reasons }: StrategyExecutionRecord) =>
