@@ -43,6 +43,21 @@ test('a stop-loss without a limit comes back with enough room to fill', async ()
   expect(limitPrice).toBe(94.53);
 });
 
+test('a stop-loss that grows back doesn’t count for shares that have lost theirs before', async () => {
+  const other = { ...stop, orderId: 'other', parentId: null, orderRef: 'MANUAL-1', remaining: 2 };
+  Object.assign(broker, { position: 8, openOrders: [stop, other] });
+  await openRouter().readAccount();
+  broker.openOrders = [stop];
+  const close = await openExits();
+  broker.onSubmit = () => {
+    throw new AppError('Halted.');
+  };
+  expect(await close({ quantity: 4 })).toMatchObject({ outcome: 'refused', stopLoss: 'kept' });
+  expect(broker.calls).toEqual(['stop for 4', 'sell 4', 'stop for 6']);
+  await openRouter().readAccount();
+  expect(readFile()).toEqual(['missing stop-loss 2']);
+});
+
 test('says that the position is bare when its stop-loss is refused, too', async () => {
   broker.onSubmit = () => {
     throw new AppError('Halted.');

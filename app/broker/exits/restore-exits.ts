@@ -124,7 +124,7 @@ export async function restoreExits(
     // An entry that still works may buy more shares for it.
     if (quantity > 0 || findEntry(exit.order, openOrders)) missing.push({ ...exit, quantity });
   }
-  protection.settle(trades, closing, missing);
+  protection.settle(trades, closing, missing, cover.exits);
   const isBare = missing.some(({ role, quantity }) => role === 'stop-loss' && quantity > 0);
   return isBare ? 'missing' : state;
 }

@@ -206,12 +206,27 @@ export function createProtection({
       return lost.filter(isDisplacedAt(closing));
     },
 
-    /** Ends the care for a position's displaced exits. Those in `missing` are reported from now on. */
-    settle(account: AccountName, closing: Closing, missing: readonly LostExit[]): void {
+    /**
+     * Ends the care for a position's displaced exits. Those in `missing` are reported from now on, and those
+     * in `exits` have grown back since the account was read.
+     */
+    settle(
+      account: AccountName,
+      closing: Closing,
+      missing: readonly LostExit[],
+      exits: readonly BrokerOrder[] = [],
+    ): void {
       const known = find(account);
       const isSettled = isDisplacedAt(closing);
       const lost = missing.map(({ displacedAt: _, ...exit }) => exit);
-      change(known, { lost: [...known.lost.filter((exit) => !isSettled(exit)), ...lost] });
+      const grow = (order: BrokerOrder) => {
+        const { remaining = 0 } = exits.find(({ orderId }) => orderId === order.orderId) ?? {};
+        return { ...order, remaining: Math.max(order.remaining, remaining) };
+      };
+      change(known, {
+        openOrders: known.openOrders.map(grow),
+        lost: [...known.lost.filter((exit) => !isSettled(exit)), ...lost],
+      });
     },
   };
 }
