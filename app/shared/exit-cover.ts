@@ -145,13 +145,20 @@ export function countFor(order: BrokerOrder, { held, exits }: ExitCover): number
   return held - Math.max(...[order, ...exits.filter(isTogether)].map(countOthers));
 }
 
-/** Makes the exits of each kind close no more than `shares` together. The first ones give way first. */
-export function shrinkExits(shares: number, exits: readonly BrokerOrder[]): Reduction[] {
+/**
+ * Makes the exits of each kind close no more than `shares` together. The first ones give way first.
+ * `reservesShares`: the broker takes none of another kind for the same shares, either.
+ */
+export function shrinkExits(
+  shares: number,
+  exits: readonly BrokerOrder[],
+  reservesShares = false,
+): Reduction[] {
   let kept = [...exits];
   for (const id of new Set(exits.map(groupOf))) {
     const group = kept.filter((order) => groupOf(order) === id);
     const countKind = (order: BrokerOrder) =>
-      countShares(kept.filter((one) => isSameKind(one, order)));
+      countShares(kept.filter((one) => reservesShares || isSameKind(one, order)));
     const surplus = Math.max(...group.map(countKind)) - shares;
     if (surplus <= TRACE) continue;
     const left = wholeShares(countShares(group) - surplus);

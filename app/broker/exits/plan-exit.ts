@@ -48,7 +48,9 @@ export async function planExit(
       !cancelled?.some(({ orderId }) => orderId === order.orderId),
   );
   const holdings = { positions, openOrders };
-  const terms = { ...exit.payload, quantity: countWanted(exit, trades), canFillAtOnce };
+  const { reservesShares, refusesWashTrades } = brokerTraits[account.broker];
+  const quantity = countWanted(exit, trades);
+  const terms = { ...exit.payload, quantity, canFillAtOnce, reservesShares };
   const { signalId } = readSignalReference(orderRef);
   let planned: ExitPlan;
   if (signalId) {
@@ -71,7 +73,7 @@ export async function planExit(
   const isAgainst = openOrders.some(
     (order) => isEntryAgainst(order, terms.side) && !planned.replaced.includes(order),
   );
-  if (isAgainst && brokerTraits[account.broker].refusesWashTrades)
+  if (isAgainst && refusesWashTrades)
     throw new AppError(codedText('ALPACA_WASH_TRADE'), { outcome: 'notSent' });
   return planned;
 }

@@ -11,6 +11,7 @@ describe('the plan of an exit', () => {
     quantity: null,
     limitPrice: null,
     canFillAtOnce: true,
+    reservesShares: false,
   };
   const atNight = { ...all, canFillAtOnce: false };
   const two = { ...all, quantity: 2 };
@@ -36,6 +37,13 @@ describe('the plan of an exit', () => {
       6,
       [...half, makeOrder('second', { parentId: null, remaining: 3 })],
       '4 instead of second, target for 2, stop for 2',
+    ],
+    [
+      'of a part also replaces a take-profit whose shares the broker has reserved',
+      { ...two, reservesShares: true },
+      6,
+      [half[1]!, { ...target, parentId: null, remaining: 3 }],
+      '2, target for 1',
     ],
     [
       'of a part keeps the stop-loss that is nearer',

@@ -29,7 +29,7 @@ export interface StrategyTools {
  * as far as they would open a position in the opposite direction.
  */
 export function planSignalExit(
-  { symbol, side, quantity: requested, canFillAtOnce }: ExitTerms,
+  { symbol, side, quantity: requested, canFillAtOnce, reservesShares }: ExitTerms,
   holdings: Holdings,
   {
     signal,
@@ -80,10 +80,11 @@ export function planSignalExit(
   const isFilling = protecting.length < ownOrders.length;
   if (kept > 0 && isFilling) throw exitObstacle('EXITS_IN_THE_WAY');
   const changes = [
-    ...(kept > 0 ? shrinkExits(kept, protecting) : []),
+    ...(kept > 0 ? shrinkExits(kept, protecting, reservesShares) : []),
     ...shrinkExits(
       isHidden ? Infinity : left - kept + cover.owned - cover.held,
       sortByProtection(others),
+      reservesShares,
     ),
   ];
   const room = makeRoom(changes, open);
