@@ -5,8 +5,8 @@ import { findHolding } from './ledger';
 import { areAt, describePrices, isAt, roomOf, type Prices } from './prices';
 import { findClick, groupOrders, isByHand, isChange, isFromSite, NEWS_MS } from './references';
 
-/** How long the server may try to reach the broker. */
-const MAX_ANSWER_MS = 60_000;
+/** How long the server may try to reach the broker, which may take 5 seconds for each of many replies. */
+const MAX_ANSWER_MS = 90_000;
 
 /** What it has traded, and still can. */
 const sizeOf = ({ isOpen, quantity, filled }: PlacedOrder) => (isOpen ? quantity : filled);
