@@ -193,7 +193,12 @@ export function createEvaluationEngine(
     const lacksAccount = canTrade(strategy) && !owner.account;
     // It may have taken a position for none.
     if (entry.lacksAccount && !lacksAccount) Object.assign(entry, noRun, { lacksAccount });
-    const holding = canTrade(strategy) ? findHolding(strategy.id, context) : undefined;
+    const isExitOnly = exitsOnly.includes(symbol);
+    // The shares that it looks after may be in another account.
+    const isConcerned = !isExitOnly || memory.hasEntered(owner);
+    if (!isConcerned) Object.assign(entry, noRun);
+    const holding =
+      canTrade(strategy) && isConcerned ? findHolding(strategy.id, context) : undefined;
     const { saved, elsewhere } = memory.recall(owner, {
       today,
       isIntraday: isIntradayStrategy(strategy),
@@ -227,6 +232,7 @@ export function createEvaluationEngine(
     const cadence = resolveCadence(module, schedule);
     const evaluationKey = buildEvaluationKey(context, schedule, evaluationBarSize, cadence);
     const isDue =
+      isConcerned &&
       schedule.shouldEvaluate &&
       (evaluationKey !== entry.evaluationKey || entry.report?.isStopped) &&
       isDueToday(context, schedule, evaluationBarSize, cadence);
@@ -283,7 +289,7 @@ export function createEvaluationEngine(
       evaluationKey: entry.evaluationKey ?? evaluationKey,
       stateKey,
       consoleEvents: entry.consoleEvents,
-      isExitOnly: exitsOnly.includes(symbol),
+      isExitOnly,
       newRules: saved.rules === undefined || saved.rules === rules ? null : rules,
       split: saved.split ?? null,
     };

@@ -395,6 +395,8 @@ test('a strategy goes on watching what it has bought, and enters only where it r
   expect(select('AAPL', 50, holds(0))).toEqual(['buy']);
   expect(select('MSFT', 51, holds(0))).toEqual([]);
   memory.noteEntry({ strategy, symbol: 'AAPL', account: makeContext(50, holds(0)).accountName });
+  // In another account, the shares aren't its own.
+  expect(select('MSFT', 52, holds(5, { account: { broker: 'ib' } }))).toEqual(['nothing']);
   expect(select('MSFT', 52, holds(0))).toEqual(['nothing']);
   expect(select('MSFT', 53, holds(5))).toEqual(['sell']);
   expect(select('MSFT', 54, holds(0))).toEqual(['nothing']);

@@ -217,6 +217,11 @@ export function createStateMemory(storage?: StateStorage, now: () => number = Da
       change(owner, day, (saved) => ({ ...saved, enteredOn: day }));
     },
 
+    hasEntered: (owner: StateOwner): boolean =>
+      list(owner).some(
+        (saved) => isOfAccount(saved, owner.account) && saved.enteredOn !== undefined,
+      ),
+
     /**
      * Lets the strategy trade in the active account although it has shares in another one, which may
      * never be opened again. If it is, the strategy goes on with them there.
