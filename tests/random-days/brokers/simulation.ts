@@ -36,7 +36,11 @@ export class DaySimulation implements DayBroker, Stores {
     const known = JSON.parse(this.text) as Account | null;
     const isReset = account.epochId !== known?.epochId;
     // A new account, which shares nothing with the old one.
-    if (isReset) this.history.length = this.entered.length = 0;
+    if (isReset) {
+      this.history.length = this.entered.length = 0;
+      this.prices.clear();
+      this.firstPrices.clear();
+    }
     this.noteEntered(account, isReset ? 0 : known.events.length);
     this.text = JSON.stringify(account);
   };

@@ -109,11 +109,17 @@ function listDuties(evidence: Evidence, id: string): Duty[] {
   const selections = person.listSelections(since, now);
   const isSelected = (symbol: string) =>
     selections.some((list) => list.every((one) => one === symbol));
-  // What it has entered, it watches wherever the user is.
+  // What it has entered and still holds, it watches wherever the user is.
   const hasEntered = (symbol: string) =>
     listStrategyOrders(evidence).some(
       ({ strategyId, isEntry, sent }) =>
-        strategyId === id && isEntry && sent.symbol === symbol && sent.filled > 0,
+        strategyId === id &&
+        isEntry &&
+        sent.symbol === symbol &&
+        sent.filled > 0 &&
+        evidence.fills
+          .filter((fill) => fill.symbol === symbol && fill.time >= sent.placedAt)
+          .every(({ time }) => countHeld(evidence, symbol, time) >= 1),
     );
   const symbols = isFollowing(plan)
     ? SYMBOLS.filter((symbol) => isSelected(symbol) || hasEntered(symbol))
