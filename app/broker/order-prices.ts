@@ -2,7 +2,7 @@
 import { codedText } from '../shared/coded-texts';
 import { InvalidInputError } from '../shared/errors';
 import type { ManualOrderPayload, OrderSide } from '../shared/manual-orders';
-import { priceDecimals, roomBeyondTrigger } from '../shared/price-decimals';
+import { priceDecimals, roomBeyondTrigger, STOP_ROOM_PERCENT } from '../shared/price-decimals';
 
 /** Absorbs floating-point error, so that exactly half a tick rounds up. */
 const TRACE = 1e-7;
@@ -24,7 +24,7 @@ function moveByPercent(
   return roundToTick(entryPrice * (1 + (direction * percent) / 100));
 }
 
-/** Where the profit goes: up for a buyer, down for a seller. */
+/** Where the profit goes, and a stop order's limit: up for a buyer, down for a seller. */
 const directionOf = (side: OrderSide) => (side === 'buy' ? 1 : -1);
 
 /** Returns the take-profit price. An explicit price takes precedence over a percentage. */
@@ -69,7 +69,7 @@ type PricedOrder = Pick<ManualOrderPayload, 'orderType' | 'side' | 'stopPrice' |
 
 /**
  * Returns an order's prices after a change of its price, which is the trigger of a stop order. Its limit
- * stays unless the trigger would cross it, so that the order couldn't fill; then it moves along at its
+ * stays unless the trigger would come so near that the order might not fill; then it moves along at its
  * old offset.
  */
 export function changePrice(
@@ -83,9 +83,12 @@ export function changePrice(
       return { stopPrice, limitPrice: price };
     case 'stop': {
       if (stopPrice === null || limitPrice === null) return { stopPrice: price, limitPrice };
-      const isPassed = side === 'buy' ? limitPrice < price : limitPrice > price;
-      const moved = roundToTick(price + limitPrice - stopPrice) ?? Math.min(0.0001, price);
-      return { stopPrice: price, limitPrice: isPassed ? moved : limitPrice };
+      const direction = directionOf(side);
+      const offset = limitPrice - stopPrice;
+      const room = Math.min(direction * offset, roomBeyondTrigger(price, STOP_ROOM_PERCENT));
+      const moveTo = (limit: number) => roundToTick(limit) ?? Math.min(0.0001, price);
+      const isTooNear = direction * (limitPrice - moveTo(price + direction * room)) < 0;
+      return { stopPrice: price, limitPrice: isTooNear ? moveTo(price + offset) : limitPrice };
     }
   }
 }

@@ -30,11 +30,13 @@ class ChangedOrders(unittest.TestCase):
             # type, side, limit, trigger, new price -> limit, trigger
             ("LMT", "BUY", 100, None, 99.5, 99.5, None),
             ("STP", "SELL", 0, 95, 96, None, 96),
-            # The limit stays on its side of the trigger ...
+            # The limit stays where it leaves enough room beyond the trigger ...
             ("STP LMT", "SELL", 94, 95, 94.5, 94, 94.5),
-            ("STP LMT", "BUY", 106, 105, 105.5, 106, 105.5),
+            ("STP LMT", "SELL", 94.53, 95, 96, 94.53, 96),
             ("STP LMT", "BUY", 50, 50, 48, 50, 48),
-            # ... and moves along at its old distance where it would change sides.
+            # ... and moves along at its old distance where it wouldn't.
+            ("STP LMT", "BUY", 106, 105, 105.5, 106.5, 105.5),
+            ("STP LMT", "SELL", 94.53, 95, 94.6, 94.13, 94.6),
             ("STP LMT", "SELL", 94, 95, 90, 89, 90),
             ("STP LMT", "BUY", 106, 105, 110, 111, 110),
             ("STP LMT", "BUY", 50, 50, 52, 52, 52),

@@ -121,8 +121,8 @@ def changed_order(
 ) -> Dict[str, Any]:
     """Returns the `placeOrder` fields for a working order with a new price, quantity or both.
 
-    For stops the price is the trigger. A stop-limit keeps its limit, unless that would end up on
-    the wrong side of the trigger: then it moves with it, at the same offset.
+    For stops the price is the trigger. A stop-limit keeps its limit, unless the trigger would come
+    so near that it might not fill: then the limit moves with it, at the same offset.
     """
     kind = order["orderType"]
     if kind == "MKT" and price is not None:
@@ -150,9 +150,12 @@ def changed_order(
 
 
 def _moved_limit(order: Record, trigger: float) -> float:
-    limit, old_trigger = order["lmtPrice"], order["auxPrice"]
-    wrong_side = limit < trigger if order["action"] == "BUY" else limit > trigger
-    return round_price(trigger + limit - old_trigger) if wrong_side else limit
+    limit, offset = order["lmtPrice"], order["lmtPrice"] - order["auxPrice"]
+    direction = 1 if order["action"] == "BUY" else -1
+    # As far beyond the trigger as the app's own stop-losses are.
+    room = min(direction * offset, max(0.05, trigger * 0.005))
+    is_too_near = direction * (limit - round_price(trigger + direction * room)) < 0
+    return round_price(trigger + offset) if is_too_near else limit
 
 
 def round_price(price: float) -> float:

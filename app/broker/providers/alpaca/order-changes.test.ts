@@ -22,12 +22,12 @@ test('a new price changes the limit of a limit order and leaves its exits unchan
   });
 });
 
-test('a new trigger moves the limit of a stop-limit order when they would cross', async () => {
+test('a new trigger moves the limit of a stop-limit order when they come too near', async () => {
   const terms = { side: 'sell', orderType: 'stop', stopPrice: 200, limitPrice: 199 };
   let id = (await account.submit(terms)).orders[0]!.orderId;
   for (const [price, limit] of [
-    [199.5, 199],
-    [180, 179.5],
+    [199.5, 198.5],
+    [180, 179],
   ]) {
     account.clock.now += 1;
     const { order: changed } = await account.modify(id, { price, quantity: 0.5 });

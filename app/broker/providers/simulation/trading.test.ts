@@ -180,16 +180,21 @@ test('a modified order updates its exits and is matched against the last price',
   expect(await read('SIM-1001')).toMatchObject({ lmtPrice: 91, totalQuantity: 4 });
   expect(await read('SIM-1002')).toMatchObject({ lmtPrice: 110, totalQuantity: 4 });
 
-  // The limit stays the same unless the trigger crosses it.
+  // The limit stays while it is far enough beyond the trigger; else it moves along.
   await account.submit('sell stop', { quantity: 10, stopPrice: 95, limitPrice: 94.1 });
-  await account.modify('SIM-1004', { price: '94.3' });
-  expect(await read('SIM-1004')).toMatchObject({ auxPrice: 94.3, lmtPrice: 94.1 });
-  await account.modify('SIM-1004', { price: 93 });
-  expect(await read('SIM-1004')).toMatchObject({ auxPrice: 93, lmtPrice: 92.8 });
+  for (const [price, lmtPrice] of [
+    [96, 94.1],
+    [94.6, 94.1],
+    [94.5, 94],
+    [93, 92.5],
+  ]) {
+    await account.modify('SIM-1004', { price });
+    expect(await read('SIM-1004')).toMatchObject({ auxPrice: price, lmtPrice });
+  }
   // Triggered but beyond its limit, the order gets a new trigger and waits for that one.
   await account.price('AAPL', 92);
   await account.modify('SIM-1004', { price: 91.5 });
-  expect(await read('SIM-1004')).toMatchObject({ auxPrice: 91.5, lmtPrice: 91.3 });
+  expect(await read('SIM-1004')).toMatchObject({ auxPrice: 91.5, lmtPrice: 91 });
 
   // A triggered order that only gets a new quantity keeps waiting for its limit.
   await account.submit('sell stop', { symbol: 'KO', quantity: 10, stopPrice: 60, limitPrice: 62 });
