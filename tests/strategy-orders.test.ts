@@ -201,7 +201,12 @@ test('closing a position cancels the strategy’s orders that would open another
       readFills: async () => (await account.getTrades()).executions,
       closePosition: async (exit: object) =>
         closePosition({ ...(await account.open()), tradingMode: 'simulation' }, readExit(exit, 0), {
-          protection: { displace: () => [], countDisplaced: () => [], settle: () => undefined },
+          protection: {
+            displace: () => [],
+            countDisplaced: () => [],
+            settle: () => undefined,
+            findLeftovers: () => [],
+          },
           readSignals: () => [],
           countStrategyShares: () => 0,
           announce: async () => {},

@@ -4,7 +4,16 @@
  */
 import { codedText } from '../shared/coded-texts';
 import { InvalidInputError } from '../shared/errors';
-import { countFor, coverOf, isLeg, sideOf, wholeShares, type Holdings } from '../shared/exit-cover';
+import {
+  countFor,
+  countShares,
+  coverOf,
+  fillsFirst,
+  isLeg,
+  sideOf,
+  wholeShares,
+  type Holdings,
+} from '../shared/exit-cover';
 import type { ManualOrderPayload } from '../shared/manual-orders';
 import { isOfStrategy } from '../shared/strategy-order-rules';
 import { toAmountOrNull } from '../shared/value-readers';
@@ -26,14 +35,13 @@ export async function assertStopLossFits(
   assertExitFits(stopLossQuantity, quantity + wholeShares(held), symbol);
 }
 
-/** An order to close a position must not open one, because others have closed it meanwhile. */
-export function assertStillHeld(
-  holdings: Holdings,
-  { symbol, side, quantity }: ManualOrderPayload,
-): void {
-  const { held, leaving } = coverOf(holdings, symbol, side);
-  const left = wholeShares(held - leaving);
-  if (left === 0) throw new InvalidInputError(codedText('NO_POSITION_LEFT'));
+/** An order to close a position must not open one, because others have closed it by then. */
+export function assertStillHeld(holdings: Holdings, order: ManualOrderPayload): void {
+  const { symbol, side, quantity } = order;
+  const { held, exits } = coverOf(holdings, symbol, side);
+  const left = wholeShares(held - countShares(exits.filter((exit) => fillsFirst(exit, order))));
+  if (left === 0)
+    throw new InvalidInputError(codedText(held < 1 ? 'NO_POSITION_LEFT' : 'ALREADY_EXITING'));
   assertExitFits(quantity, left, symbol);
 }
 

@@ -52,12 +52,36 @@ test('sells what others have left, and says how much that was', async () => {
   await expect(close({ orderType: 'limit', limitPrice: 120 })).rejects.toThrow('no position left');
 });
 
+test.each<[string, number, string[] | string]>([
+  ['at the same price', 120, 'already close'],
+  ['at a higher one, which would find nothing left', 121, 'already close'],
+  ['at a lower one, which fills first', 119, ['sell 6', 'sell 6']],
+])('sells no shares twice: a second limit order %s', async (_, limitPrice, expected) => {
+  broker.openOrders = [];
+  const sell = (price: number) => close({ orderType: 'limit', limitPrice: price });
+  await sell(120);
+  broker.openOrders = [makeOrder('first', { parentId: null, lmtPrice: 120 })];
+  if (typeof expected === 'string') await expect(sell(limitPrice)).rejects.toThrow(expected);
+  else expect(await sell(limitPrice).then(() => broker.calls)).toEqual(expected);
+});
+
+test('the exits beside a limit order that fills at once end with it', async () => {
+  broker.openOrders = [{ ...stop, parentId: null }];
+  await openRouter().readAccount();
+  const submitOrder = async () => {
+    broker.position = 0;
+    return { orders: [{ role: 'parent', status: 'Filled', filled: 6 }] } as never;
+  };
+  await close({ orderType: 'limit', limitPrice: 90 }, { submitOrder });
+  expect(broker.calls).toEqual(['cancel stop']);
+});
+
 test('sells also beside exits that can only be changed at the broker', async () => {
   broker.onModify = () => {
     throw new AppError('Placed at the broker.');
   };
   await close({ quantity: 2 });
-  expect(broker.calls).toEqual(['target for 4', 'sell 2']);
+  expect(broker.calls).toEqual(['target for 4', 'sell 2', 'target for 4']);
 
   // One that is still being cancelled may fill beside it.
   broker.isSlow = true;

@@ -21,7 +21,7 @@ import { restoreExits } from './restore-exits';
 const logger = createLogger('PositionExits');
 
 export interface ExitTools extends StrategyTools {
-  protection: Pick<Protection, 'displace' | 'countDisplaced' | 'settle'>;
+  protection: Pick<Protection, 'displace' | 'countDisplaced' | 'settle' | 'findLeftovers'>;
   /** Writes a client strategy's exit to the execution log. Throws if it mustn't be sent. */
   announce: (record: StrategyExecutionRecord) => Promise<void>;
   now: () => number;

@@ -13,19 +13,20 @@ async function leave(left: number, { soldAt = now(), seconds = 10 } = {}) {
   vi.useFakeTimers({ now: now() });
   const protection = createProtection({ file, now });
   const router = openRouter(protection);
+  const read = () => router.readAccount({ broker: 'simulation' });
   broker.openOrders = [{ ...stop, parentId: null }];
-  await router.readAccount();
+  await read();
   broker.position = left;
   const execTime = new Date(soldAt).toISOString();
   broker.executions = [{ symbol: 'ETH-USD', action: 'SELL', quantity: 6 - left, execTime }];
-  await router.readAccount();
+  await read();
   const stopLooking = lookAfterExits({ router, protection, now });
   await vi.advanceTimersByTimeAsync(5_000);
   // The broker may still do it itself.
   expect(broker.calls).toEqual([]);
   await vi.advanceTimersByTimeAsync((seconds - 5) * 1000);
   stopLooking();
-  const { trades } = await router.readAccount();
+  const { trades } = await read();
   return (trades as DailyTradesSnapshot).leftoverExits;
 }
 
@@ -49,6 +50,12 @@ test('a stop-loss stays while a broker has lost the position for a moment', asyn
 test('a stop-loss is cancelled later if its shares are gone without a sale', async () => {
   await leave(0, { soldAt: earlier, seconds: 900 });
   expect(broker.calls).toEqual(['cancel stop']);
+});
+
+test('a stop-loss is reduced also at a broker that isn’t the active one any more', async () => {
+  broker.profile = 'alpaca';
+  await leave(4, { seconds: 180 });
+  expect(broker.calls).toEqual(['stop for 4']);
 });
 
 test('a cancel that the broker hasn’t carried out yet isn’t repeated', async () => {

@@ -1,28 +1,124 @@
-import type { Protection } from '../protection';
+/** Keeps the resting exits right while nobody asks for one. */
+import { createLogger } from '../../platform/logger';
+import { isSameAccount } from '../../shared/account-names';
+import type { AccountName, BrokerExecution } from '../../shared/broker-records';
+import { errorMessage, outcomeOf } from '../../shared/errors';
+import type { Reduction } from '../../shared/exit-cover';
+import { isRecent } from '../../shared/recency';
+import { isSameSymbol } from '../../shared/symbols';
+import { toMilliseconds } from '../../shared/value-readers';
+import type { AccountInCare, Protection } from '../protection';
 import type { BrokerRouter } from '../router';
-import { restoreDisplacedExits } from './displaced-exits';
-import { createExitFitter } from './fit-exits';
+import { isChanging } from './closing-orders';
+import { fitExits } from './fit-exits';
+import { restoreExits } from './restore-exits';
+
+const logger = createLogger('PositionExits');
 
 const LOOK_EVERY_MS = 5_000;
+/** The user may have left a broker for good, and closed its program. */
+const LOOKS_BETWEEN_INACTIVE = 12;
 
-export interface ExitServices {
+/** A lost order may still reach the broker, and a position may not show its last fill yet. */
+const RESTORE_AFTER_MS = 30_000;
+
+/** A broker reduces the other leg of a bracket itself, a moment later. */
+const LOOKS = 2;
+/** A broker may have lost a position for some minutes, and a split changes the orders later than the shares. */
+const LOOKS_WITHOUT_FILLS = 120;
+const LOOKS_AFTER_REFUSAL = 12;
+
+const nameOf = ({ order: { orderId, remaining }, quantity }: Reduction) =>
+  [orderId, remaining, quantity].join(' ');
+
+/** Whether the shares that the exit has lost have been traded since it was placed. */
+function isExplained({ order, quantity }: Reduction, fills: readonly BrokerExecution[]): boolean {
+  const placedAt = toMilliseconds(order.orderTime) ?? 0;
+  const traded = fills
+    .filter(({ symbol, action }) => isSameSymbol(symbol, order.symbol) && action === order.action)
+    .filter(({ execTime }) => toMilliseconds(execTime)! >= placedAt)
+    .reduce((sum, fill) => sum + fill.quantity, 0);
+  return Math.ceil(traded) >= Math.min(order.remaining, order.totalQuantity - quantity);
+}
+
+/** Works until it is stopped, also at brokers that aren't the active one. */
+export function lookAfterExits({
+  router,
+  protection,
+  now = Date.now,
+}: {
   router: BrokerRouter;
   protection: Protection;
   now?: () => number;
-}
-
-/** Keeps the resting exits right while nobody asks for one, until it is stopped. */
-export function lookAfterExits(services: ExitServices): () => void {
-  const fitExits = createExitFitter(services);
+}): () => void {
   let timer: NodeJS.Timeout | undefined;
+  let looks = 0;
+  /** In how many looks each exit that is too large has been found, by account. */
+  const found = new Map<string, Map<string, number>>();
+
+  /** The server may have died while exits gave way, or the outcome of the order is unknown. */
+  async function restore({ account, displaced }: AccountInCare): Promise<void> {
+    for (const closing of displaced) {
+      // An operation may still be running.
+      if (isRecent(closing.displacedAt, RESTORE_AFTER_MS, now())) continue;
+      const { symbol } = closing;
+      try {
+        const state = await router.takeTurn(symbol, toChoice(account), (open) =>
+          restoreExits(open, closing, protection),
+        );
+        if (state && state !== 'kept') logger.warn(`The stop-loss of ${symbol} is ${state}.`);
+      } catch (error) {
+        // Another account has taken its place, or the broker is away.
+        if (outcomeOf(error) === 'notSent') continue;
+        const reason = errorMessage(error, 'no reason');
+        logger.warn(`Can't tell yet whether ${symbol} has its stop-loss:`, reason);
+      }
+    }
+  }
+
+  async function fit({ account, key }: AccountInCare): Promise<void> {
+    const before = found.get(key);
+    const current = new Map<string, number>();
+    found.set(key, current);
+    // The broker may be away.
+    const trades = (await router.readAccount(account).catch(() => null))?.trades;
+    if (!trades?.success || !isSameAccount(trades, account)) return;
+    for (const leftover of protection.findLeftovers(account)) {
+      const { order } = leftover;
+      const name = nameOf(leftover);
+      const count = (before?.get(name) ?? 0) + 1;
+      current.set(name, count);
+      const needed = isExplained(leftover, trades.executions) ? LOOKS : LOOKS_WITHOUT_FILLS;
+      if (count < needed || isChanging(order)) continue;
+      const isSame = (one: Reduction) => nameOf(one) === name;
+      await router
+        .takeTurn(order.symbol, toChoice(account), (open) => fitExits(open, protection, isSame))
+        .catch((error: unknown) => {
+          if (outcomeOf(error) === 'refused') {
+            protection.reportLeftover(order.orderId);
+            current.set(name, count - LOOKS_AFTER_REFUSAL);
+          }
+          const reason = errorMessage(error, 'no reason');
+          logger.warn(`Order ${order.orderId} is too large, and stays so:`, reason);
+        });
+    }
+  }
 
   async function look(): Promise<void> {
-    await restoreDisplacedExits(services);
-    await fitExits();
+    looks += 1;
+    for (const known of protection.listInCare()) {
+      const isActive = known.account.broker === router.nameBroker();
+      if (!isActive && looks % LOOKS_BETWEEN_INACTIVE > 0) continue;
+      await restore(known);
+      if (known.isCrowded) await fit(known);
+    }
   }
+
   function lookLater(): void {
     timer = setTimeout(() => void look().finally(lookLater), LOOK_EVERY_MS).unref();
   }
   lookLater();
   return () => clearTimeout(timer);
 }
+
+const toChoice = (account: AccountName) => ({ broker: account.broker, account });

@@ -20,22 +20,30 @@ import { isSameSymbol } from '../../shared/symbols';
 import type { WholeReading } from '../open-account';
 import type { AccountReading } from '../types';
 import { followAccount, roleOf } from './follow-account';
-import { findLeftovers, hasCrowdedExits } from './leftover-exits';
+import { findLeftovers, hasCrowdedExits, onePerPosition, type Closing } from './leftover-exits';
 import { listMissing } from './missing-exits';
 import {
   keyOf,
-  readStored,
   startAccount,
-  type EarlierExit,
   type ExitTerms,
   type LostExit,
   type ProtectedAccount,
 } from './records';
 
+export type { Closing } from './leftover-exits';
 export type { LostExit } from './records';
 
-/** Names a position by the orders that close it. */
-export type Closing = Pick<BrokerOrder, 'symbol' | 'action'>;
+const toAccountInCare = (known: ProtectedAccount) => ({
+  account: known.account,
+  key: keyOf(known.account),
+  /** Exits whose fate is open: one for each position. */
+  displaced: onePerPosition(
+    known.lost.flatMap(({ order, displacedAt }) => (displacedAt ? { ...order, displacedAt } : [])),
+  ),
+  /** Whether an exit could become too large, once another one has filled. */
+  isCrowded: hasCrowdedExits(known),
+});
+export type AccountInCare = ReturnType<typeof toAccountInCare>;
 
 const isSame = (one: unknown, other: unknown) => String(one) === String(other);
 
@@ -48,9 +56,9 @@ export function createProtection({
   file = resolveRuntimeDataPath('data', 'protective_exits.json'),
   now = Date.now,
 }: { file?: string; now?: () => number } = {}) {
-  const stored = createStoredList<ProtectedAccount | EarlierExit>({
+  const stored = createStoredList<ProtectedAccount>({
     file,
-    keyOf: (item) => `${keyOf(item.account)} ${'order' in item ? item.order.orderId : ''}`,
+    keyOf: ({ account }) => keyOf(account),
     logger: createLogger('Protection'),
   });
   let sentOrders = 0;
@@ -58,7 +66,7 @@ export function createProtection({
   const unchangeable = new Set<OrderId>();
 
   function find(account: AccountName): ProtectedAccount {
-    const all = readStored(stored.get());
+    const all = stored.get();
     return (
       all.find((one) => keyOf(one.account) === keyOf(account)) ??
       all.find((one) => isSameAccount(one.account, account)) ??
@@ -71,7 +79,7 @@ export function createProtection({
     // Accounts are read all the time, and seldom bring news.
     if (JSON.stringify(next) === JSON.stringify(known)) return;
     const isOther = ({ account }: ProtectedAccount) => keyOf(account) !== keyOf(known.account);
-    stored.change((all) => [...readStored(all).filter(isOther), next]);
+    stored.change((all) => [...all.filter(isOther), next]);
   }
 
   /** Call it before an exit of ours takes the place of these orders, wholly or in part. */
@@ -180,19 +188,12 @@ export function createProtection({
 
     displace,
 
-    /** Returns the exits whose fate is open, also those that an earlier run of the server has left. */
-    listDisplaced: () =>
-      readStored(stored.get()).flatMap(({ account, lost }) =>
-        lost.flatMap(({ order, displacedAt }) =>
-          displacedAt ? { account, order, displacedAt } : [],
-        ),
-      ),
-
-    /** Whether an exit could become too large, once another one has filled. */
-    hasCrowdedExits: (broker: string) =>
-      readStored(stored.get()).some(
-        (known) => known.account.broker === broker && hasCrowdedExits(known),
-      ),
+    /** Returns the accounts whose exits need looking after, also those that an earlier run has left. */
+    listInCare: () =>
+      stored
+        .get()
+        .map(toAccountInCare)
+        .filter(({ displaced, isCrowded }) => displaced.length > 0 || isCrowded),
 
     /** Returns the exits that are too large, as the account was last read, with what would fit. */
     findLeftovers: (account: AccountName) => findLeftovers(find(account)),

@@ -36,14 +36,17 @@ const isHidden = (order: BrokerOrder, holdings: Holdings) =>
   readSignalReference(order.orderRef).signalId !== undefined &&
   coverOf(holdings, order.symbol, order.action === 'SELL' ? 'buy' : 'sell').held > 0;
 
-/** One order for each position that orders could close. The app doesn't trade other instruments. */
-function listClosings({ openOrders }: ProtectedAccount): KnownOrder[] {
-  const shares = openOrders.filter(({ instrument }) => !instrument);
-  const byPosition = shares.map(
-    (order) => [`${canonicalSymbol(order.symbol)} ${order.action}`, order] as const,
-  );
-  return [...new Map(byPosition).values()];
-}
+/** Names a position by the orders that close it. */
+export type Closing = Pick<BrokerOrder, 'symbol' | 'action'>;
+
+/** Returns the last one for each position. */
+export const onePerPosition = <One extends Closing>(orders: readonly One[]): One[] => [
+  ...new Map(orders.map((one) => [`${canonicalSymbol(one.symbol)} ${one.action}`, one])).values(),
+];
+
+/** The app doesn't trade other instruments. */
+const listClosings = ({ openOrders }: ProtectedAccount) =>
+  onePerPosition(openOrders.filter(({ instrument }) => !instrument));
 
 /** Whether exits could close more than is held, if several of them fill. An order that opens shares can't. */
 export const hasCrowdedExits = (account: ProtectedAccount): boolean =>

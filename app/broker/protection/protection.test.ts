@@ -266,23 +266,6 @@ test.each([
   expect(await open().look(held, { averageCost })).toBe(expected);
 });
 
-test('reads the exits that an earlier version has stored', async () => {
-  const account = { broker: 'ib', tradingMode: 'paper' };
-  const stored = [
-    { order: refused(1), state: 'working', endsAt: clock.time, held: 300, opening: 0 },
-    { order: { ...refused(2), quantity: 50 }, state: 'missing' },
-    { order: { ...refused(3), quantity: 70 }, state: 'settled' },
-    { order: refused(4), state: 'displaced', terms: exit({ orderId: 4 }), averageCost: 90 },
-  ];
-  const since = clock.time;
-  const earlier = stored.map((one) => ({ account, since, ...one }));
-  const later = { account, role: 'stop-loss', order: exit({ orderId: 5 }), quantity: 40, free: 0 };
-  writeFileSync(file, JSON.stringify([...earlier, later]));
-  expect(await open().look(300, { refusedOrders: [refused(3)] })).toBe('1: 100, 2: 50, 5: 40');
-  const [displaced] = createProtection({ file }).listDisplaced();
-  expect(displaced).toMatchObject({ displacedAt: since, order: { orderId: 4, auxPrice: 95 } });
-});
-
 test.each([
   ['has ended at the close', '2026-03-02T21:00:30Z', {}, 'day'],
   ['has ended while the app was closed', '2026-03-03T15:00:00Z', {}, 'day'],

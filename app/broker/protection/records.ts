@@ -3,7 +3,6 @@ import type {
   BrokerOrder,
   BrokerPosition,
   MissingExit,
-  RefusedOrder,
 } from '../../shared/broker-records';
 
 /** Of a refused exit, little is known. */
@@ -38,49 +37,8 @@ export interface ProtectedAccount {
   lost: readonly LostExit[];
 }
 
-/** The records of earlier versions, one for each exit. */
-export interface EarlierExit {
-  account: AccountName;
-  order: (RefusedOrder | ExitTerms) & Partial<Pick<MissingExit, 'cause' | 'reason'>>;
-  state?: 'working' | 'displaced' | 'missing' | 'settled';
-  since?: number;
-  terms?: BrokerOrder;
-  endsAt?: number | null;
-  role?: MissingExit['role'];
-  quantity?: number;
-  displacedAt?: number;
-  lost?: Pick<MissingExit, 'cause' | 'reason'>;
-}
-
-/** If the broker still has the exit, the next reading shows that no shares lack it. */
-function readEarlier({ order, terms, state, endsAt, lost, ...exit }: EarlierExit): LostExit {
-  const shares = exit.quantity ?? ('quantity' in order ? order.quantity : 0);
-  const displacedAt = state === 'displaced' ? exit.since : exit.displacedAt;
-  const cause = state ? 'refused' : 'exit';
-  return {
-    role: (exit.role ?? order.role) === 'take-profit' ? 'take-profit' : 'stop-loss',
-    order: { remaining: shares, ...order, ...terms },
-    quantity: state === 'settled' ? 0 : shares,
-    cause: lost?.cause ?? order.cause ?? (endsAt ? 'day' : cause),
-    reason: lost?.reason ?? order.reason ?? null,
-    ...(displacedAt && { displacedAt }),
-  };
-}
-
 export const keyOf = ({ broker, tradingMode, accountKey }: AccountName) =>
   [broker, tradingMode, accountKey].join(' ');
-
-export function readStored(items: readonly (ProtectedAccount | EarlierExit)[]): ProtectedAccount[] {
-  const accounts = new Map<string, ProtectedAccount>();
-  for (const item of items) {
-    const { account } = item;
-    const known = accounts.get(keyOf(account)) ?? startAccount(account);
-    const isEarlier = 'order' in item;
-    const next = isEarlier ? { ...known, lost: [...known.lost, readEarlier(item)] } : item;
-    accounts.set(keyOf(account), next);
-  }
-  return [...accounts.values()];
-}
 
 export const startAccount = ({ broker, tradingMode, accountKey }: AccountName) => ({
   account: { broker, tradingMode, accountKey },

@@ -97,8 +97,8 @@ export const orderTexts = defineTexts({
     he: 'לא נותרה פוזיציה לסגירה.',
   },
   ALREADY_EXITING: {
-    en: 'Earlier orders that close this position are still open at the broker. Change or cancel them first.',
-    he: 'פקודות קודמות שסוגרות את הפוזיציה הזו עדיין פתוחות אצל הברוקר. שנו או בטלו אותן תחילה.',
+    en: 'Open orders at the broker already close these shares. To get another price, change them.',
+    he: 'פקודות פתוחות אצל הברוקר כבר סוגרות את המניות האלה. כדי לקבל מחיר אחר, שנו אותן.',
   },
   EXITS_IN_THE_WAY: {
     en: 'Other orders at the broker close this position already. Only a market order without a locked price can take their place, while the market is open.',
