@@ -152,11 +152,11 @@ export const isSameKind = (one: BrokerOrder, other: BrokerOrder) =>
  * Returns the shares that no other order of the same kind closes. Both legs of a bracket are for the same
  * shares, so the one with less room decides.
  */
-export function countFor(order: BrokerOrder, { held, exits }: ExitCover): number {
+export function countFor(order: BrokerOrder, { owned, exits }: ExitCover): number {
   const isTogether = (one: BrokerOrder) => groupOf(one) === groupOf(order);
   const countOthers = (leg: BrokerOrder) =>
     countShares(exits.filter((one) => !isTogether(one) && isSameKind(one, leg)));
-  return held - Math.max(...[order, ...exits.filter(isTogether)].map(countOthers));
+  return owned - Math.max(...[order, ...exits.filter(isTogether)].map(countOthers));
 }
 
 /**

@@ -117,3 +117,17 @@ test('a refusal tells what became of the exits', async () => {
     'Halted. The position has its stop-loss back. The take-profit of the position was cancelled.',
   );
 });
+
+test('a refusal leaves the exits as they were, also of shares that a strategy’s short hides', async () => {
+  const short = { ...stop, orderId: 'short stop', action: 'BUY' as const, remaining: 4 };
+  const openOrders = [
+    { ...stop, parentId: null },
+    { ...short, orderRef: 'PYSTRAT-1' },
+  ];
+  Object.assign(broker, { position: 2, openOrders });
+  broker.onSubmit = () => {
+    throw new AppError('Halted');
+  };
+  await expect(close({ quantity: 1 })).rejects.toThrow('Halted');
+  expect(broker.calls).toEqual(['stop for 5', 'sell 1', 'stop for 6']);
+});

@@ -110,10 +110,10 @@ export async function restoreExits(
         return grown;
       }
     }
-    const bare = wholeShares(cover.held - countShares(cover.exits.filter(isStopOrder)));
+    const bare = wholeShares(cover.owned - countShares(cover.exits.filter(isStopOrder)));
     const placed = Math.min(exit.quantity, bare);
     if (!(await placeStop(account, exit, placed))) return 0;
-    cover.held -= placed;
+    cover.owned -= placed;
     state = 'restored';
     return placed;
   }

@@ -41,10 +41,10 @@ export const roleOf = (order: BrokerOrder): LostExit['role'] =>
 
 /** Returns the position, and how many of its shares no open order of the kind covers. */
 function look({ role, order }: Kind, account: Pick<ProtectedAccount, 'positions' | 'openOrders'>) {
-  const { held, exits } = coverOf(account, order.symbol, sideOf(order));
+  const { owned, exits } = coverOf(account, order.symbol, sideOf(order));
   const position = account.positions.find((one) => isSameSymbol(one.symbol, order.symbol));
-  const bare = held - countShares(exits.filter((one) => roleOf(one) === role));
-  return { quantity: held, bare, averageCost: position?.averageCost ?? null };
+  const bare = owned - countShares(exits.filter((one) => roleOf(one) === role));
+  return { quantity: owned, bare, averageCost: position?.averageCost ?? null };
 }
 
 /** The nearest stop-loss fills first. How many shares lack a displaced one isn't known yet. */

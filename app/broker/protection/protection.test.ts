@@ -128,7 +128,14 @@ test('remembers the missing exits of each account until their shares are covered
   clock.time += 86_400_000;
   expect(await open().look(100)).toBe('3: 100');
   // A new bracket covers its own shares alone.
-  const entry = exit({ orderId: 7, parentId: null, action: 'BUY', filled: 40, remaining: 60 });
+  const entry = exit({
+    role: 'parent',
+    orderId: 7,
+    parentId: null,
+    action: 'BUY',
+    filled: 40,
+    remaining: 60,
+  });
   expect(await open().look(140, { openOrders: [entry, exit({ orderId: 8 })] })).toBe('3: 100');
   expect(await open().look(100, { openOrders: [exit({ orderId: 8 })] })).toBe('');
 });
@@ -143,7 +150,13 @@ test.each([
 });
 
 test('a take-profit that is refused once its entry fills is missing', async () => {
-  const entry = exit({ orderId: 7, parentId: null, action: 'BUY', orderType: 'LMT' });
+  const entry = exit({
+    role: 'parent',
+    orderId: 7,
+    parentId: null,
+    action: 'BUY',
+    orderType: 'LMT',
+  });
   const target = exit({ orderId: 2, orderType: 'LMT', auxPrice: null });
   await open().look(0, { openOrders: [entry, target] });
   expect(await open().look(100, { refusedOrders: [refused(2, 'take-profit')] })).toBe('2: 100');
@@ -218,7 +231,13 @@ test.each([
 );
 
 test('the lost stop-loss of an entry that still waits takes no shares of another one', async () => {
-  const entry = exit({ orderId: 7, parentId: null, action: 'BUY', orderType: 'MKT' });
+  const entry = exit({
+    role: 'parent',
+    orderId: 7,
+    parentId: null,
+    action: 'BUY',
+    orderType: 'MKT',
+  });
   const held = exit({ orderId: 2, parentId: null, remaining: 40, auxPrice: 99, tif: 'DAY' });
   await open().look(40, { openOrders: [held, entry, exit({ tif: 'DAY' })] });
   clock.time = MORNING;
@@ -283,7 +302,13 @@ test.each([
   ['filled in part', 240, '1: 40'],
   ['never filled', 200, ''],
 ])('a stop-loss whose entry %s', async (_, position, expected) => {
-  const entry = exit({ orderId: 2, action: 'BUY', orderType: 'LMT', auxPrice: null });
+  const entry = exit({
+    role: 'parent',
+    orderId: 2,
+    action: 'BUY',
+    orderType: 'LMT',
+    auxPrice: null,
+  });
   await open().look(200, { openOrders: [exit({ tif: 'DAY', parentId: 2 }), entry] });
   clock.time = MORNING;
   expect(await open().look(position)).toBe(expected);
@@ -299,7 +324,14 @@ test('reports a stop-loss that the price has jumped over, as long as it is there
 });
 
 test('names the shares whose stop-loss Alpaca starts only with the last fill', async () => {
-  const entry = exit({ orderId: 7, parentId: null, action: 'BUY', filled: 40, remaining: 60 });
+  const entry = exit({
+    role: 'parent',
+    orderId: 7,
+    parentId: null,
+    action: 'BUY',
+    filled: 40,
+    remaining: 60,
+  });
   const openOrders = [entry, exit()];
   expect(await open().look(40, { openOrders })).toBe('');
   expect(await open().look(40, { openOrders, broker: 'alpaca' })).toBe('1: 40');
@@ -398,7 +430,13 @@ test.each([
   ['has ended', 'is cancelled', [0], ''],
 ])('a stop-loss that %s days before its entry %s', async (end, _, positions, expected) => {
   clock.time = Date.parse('2026-03-06T22:00:00Z');
-  const entry = exit({ orderId: 7, parentId: null, action: 'BUY', orderType: 'MKT' });
+  const entry = exit({
+    role: 'parent',
+    orderId: 7,
+    parentId: null,
+    action: 'BUY',
+    orderType: 'MKT',
+  });
   const refusedOrders = [{ ...refused(1), entryId: 7 }];
   const stop = exit({ tif: 'DAY', outsideRth: true });
   await open().look(
@@ -416,7 +454,13 @@ test.each([
 test('an entry that fills as other shares are sold lacks its ended stop-loss for all of its own', async () => {
   clock.time = Date.parse('2026-03-06T22:00:00Z');
   const exits = open();
-  const entry = exit({ orderId: 7, parentId: null, action: 'BUY', orderType: 'MKT' });
+  const entry = exit({
+    role: 'parent',
+    orderId: 7,
+    parentId: null,
+    action: 'BUY',
+    orderType: 'MKT',
+  });
   await exits.look(7, { openOrders: [entry, exit({ tif: 'DAY', outsideRth: true })] });
   clock.time = Date.parse('2026-03-09T13:30:00Z');
   await exits.look(7, { openOrders: [entry] });
