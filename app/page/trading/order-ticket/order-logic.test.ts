@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest';
+import type { BrokerOrder } from '../../../shared/broker-records';
 import { createTranslate } from '../../foundation/i18n/translate';
 import type { OrderEditRequest, OrderPrefill } from '../types';
 import { chooseSide } from './field-changes';
@@ -46,6 +47,26 @@ const signal: OrderPrefill = {
   source: 'python_strategy_signal',
   strategySignalId: 'abc',
 };
+
+it('begins with a market order where exits have reserved the shares, and only there', () => {
+  const account = { broker: 'alpaca', tradingMode: 'paper' } as const;
+  const stop = { symbol: 'AAPL', action: 'SELL', status: 'New', remaining: 60, role: 'stop-loss' };
+  const openOrders = [stop as BrokerOrder];
+  const atAlpaca = { ...host, getShownAccount: () => account, openOrders };
+  const held = { ...atAlpaca, openPositionQuantity: 60 };
+  const closing = followHost(emptyTicket, held);
+  const market = { orderType: 'market', locksPrice: false };
+  expect(closing).toMatchObject({ ...market, side: 'sell', quantity: '60' });
+  // What the user chooses then stays.
+  const chosen = followHost({ ...closing, orderType: 'limit' }, held);
+  expect(chosen.orderType).toBe('limit');
+  const usual = { orderType: 'limit', locksPrice: true };
+  expect(followHost(closing, { ...atAlpaca, symbol: 'KO' })).toMatchObject(usual);
+  expect(followHost(emptyTicket, { ...held, openOrders: [] })).toMatchObject(usual);
+  expect(followHost(emptyTicket, { ...held, getShownAccount: () => undefined })).toMatchObject(
+    usual,
+  );
+});
 
 it.each([
   [

@@ -1,6 +1,7 @@
 /** The order ticket's state and derived values. Pure: no rendering, no requests. */
 import type { AccountName, BrokerOrder, Instrument } from '../../../shared/broker-records';
-import { sideOf } from '../../../shared/exit-cover';
+import { brokerTraits } from '../../../shared/broker-traits';
+import { coverOf, sideOf } from '../../../shared/exit-cover';
 import type { ManualOrderRequest, OrderSide, OrderType } from '../../../shared/manual-orders';
 import { isStopLossPassed } from '../../../shared/passed-stops';
 import { roomBeyondTrigger, STOP_ROOM_PERCENT, tickOf } from '../../../shared/price-decimals';
@@ -61,6 +62,8 @@ export interface Ticket {
   isPriceFocused: boolean;
   /** Sends a market order as a limit order at the displayed price. */
   locksPrice: boolean;
+  /** The user's own choice, while the position can only be closed in another way. */
+  usualType: Pick<Ticket, 'orderType' | 'locksPrice'> | null;
   takeProfit: ExitEntry;
   stopLoss: ExitEntry;
   orderRef: string | null;
@@ -100,6 +103,7 @@ export const emptyTicket: Ticket = {
   followsMarket: true,
   isPriceFocused: false,
   locksPrice: true,
+  usualType: null,
   takeProfit: { isOn: false, percent: '' },
   stopLoss: { isOn: false, percent: '' },
   orderRef: null,
@@ -199,26 +203,46 @@ function fillPrices(ticket: Ticket, { lastPrice, isShown }: TicketHost): Ticket 
 export const closingSideOf = (held: number): OrderSide | null =>
   held === 0 ? null : held > 0 ? 'sell' : 'buy';
 
+/** Where exits have reserved the position's shares, they give way to a market order alone. */
+function prepareType(ticket: Ticket, host: TicketHost): Partial<Ticket> {
+  const { symbol, openPositionQuantity, openOrders, getShownAccount } = host;
+  const { orderType, locksPrice, usualType } = ticket;
+  const usual = usualType ?? { orderType, locksPrice };
+  const { broker } = getShownAccount() ?? {};
+  const positions = [{ symbol, position: openPositionQuantity ?? 0 }];
+  const { held, exits } = coverOf({ positions, openOrders }, symbol);
+  const isReserved = held > 0 && exits.length > 0 && broker && brokerTraits[broker].reservesShares;
+  return isReserved
+    ? { orderType: 'market', locksPrice: false, usualType: usual }
+    : { ...usual, usualType: null };
+}
+
 /**
  * Prepares the order that closes the position: with the size alone, the button would double it. But a
  * position that opens or closes under the user's eyes only clears the quantity. With another side, a
  * click meant for the order that was there would do the opposite.
  */
-function followPosition(ticket: Ticket, held: number, isSeen: boolean): Ticket {
+function followPosition(ticket: Ticket, host: TicketHost, isSeen: boolean): Ticket {
+  const held = host.openPositionQuantity ?? 0;
   const closingSide = closingSideOf(held);
   if (isSeen && closingSide !== ticket.givenSide) {
     return ticket.quantity === '' ? ticket : { ...ticket, quantity: '' };
   }
   const quantity = String(Math.floor(Math.abs(held || defaultQuantityOf(ticket.symbol))));
   const side = closingSide ?? (ticket.givenSide ? emptyTicket.side : ticket.side);
-  return ticket.quantity === quantity && ticket.givenSide === closingSide && ticket.side === side
-    ? ticket
-    : { ...ticket, quantity, side, givenSide: closingSide };
+  const prepared = {
+    ...{ quantity, side, givenSide: closingSide },
+    ...(!isSeen && prepareType(ticket, host)),
+  };
+  const isPrepared = Object.entries(prepared).every(
+    ([name, value]) => ticket[name as keyof Ticket] === value,
+  );
+  return isPrepared ? ticket : { ...ticket, ...prepared };
 }
 
 /** Applies the host's props to the ticket. Returns the same object when nothing changed. */
 export function followHost(ticket: Ticket, host: TicketHost): Ticket {
-  const { symbol, lastPrice, openPositionQuantity } = host;
+  const { symbol, lastPrice } = host;
   const isSeen = host.isShown && ticket.symbol === symbol;
   let next = ticket;
   if (next.symbol !== symbol) {
@@ -234,7 +258,7 @@ export function followHost(ticket: Ticket, host: TicketHost): Ticket {
   // What the outage has stopped can be sent now.
   if (hasSeenOutage && !host.isBrokerAway && next.message?.isNotSent)
     next = { ...next, message: null };
-  if (next.followsPosition) next = followPosition(next, openPositionQuantity ?? 0, isSeen);
+  if (next.followsPosition) next = followPosition(next, host, isSeen);
   // An edit or prefill for another symbol waits until that symbol is shown.
   const edit =
     host.orderToEdit && isSameSymbol(host.orderToEdit.symbol, symbol) ? host.orderToEdit : null;
