@@ -4,16 +4,7 @@
  */
 import { codedText } from '../shared/coded-texts';
 import { InvalidInputError } from '../shared/errors';
-import {
-  countFor,
-  countShares,
-  coverOf,
-  fillsFirst,
-  isLeg,
-  sideOf,
-  wholeShares,
-  type Holdings,
-} from '../shared/exit-cover';
+import { countFor, coverOf, isLeg, sideOf, wholeShares } from '../shared/exit-cover';
 import type { ManualOrderPayload } from '../shared/manual-orders';
 import { isOfStrategy } from '../shared/strategy-order-rules';
 import { toAmountOrNull } from '../shared/value-readers';
@@ -33,16 +24,6 @@ export async function assertStopLossFits(
   if (stopLossQuantity === null || stopLossQuantity <= quantity) return;
   const { held } = coverOf(await readHoldings(account), symbol, side === 'buy' ? 'sell' : 'buy');
   assertExitFits(stopLossQuantity, quantity + wholeShares(held), symbol);
-}
-
-/** An order to close a position must not open one, because others have closed it by then. */
-export function assertStillHeld(holdings: Holdings, order: ManualOrderPayload): void {
-  const { symbol, side, quantity } = order;
-  const { held, exits } = coverOf(holdings, symbol, side);
-  const left = wholeShares(held - countShares(exits.filter((exit) => fillsFirst(exit, order))));
-  if (left === 0)
-    throw new InvalidInputError(codedText(held < 1 ? 'NO_POSITION_LEFT' : 'ALREADY_EXITING'));
-  assertExitFits(quantity, left, symbol);
 }
 
 /** An exit may grow to the shares that no other order closes. */

@@ -57,7 +57,6 @@ export function fillsFirst(
   { orderType, lmtPrice, auxPrice }: BrokerOrder,
   { side, ...later }: Pick<ManualOrderPayload, 'side' | 'orderType' | 'limitPrice' | 'stopPrice'>,
 ): boolean {
-  if (orderType === 'MKT') return true;
   if (later.orderType === 'stop') return auxPrice === later.stopPrice;
   if (orderType !== 'LMT' || lmtPrice === null || later.limitPrice === null) return false;
   return side === 'sell' ? lmtPrice <= later.limitPrice : lmtPrice >= later.limitPrice;

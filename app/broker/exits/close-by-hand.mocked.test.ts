@@ -81,7 +81,7 @@ test('sells also beside exits that can only be changed at the broker', async () 
     throw new AppError('Placed at the broker.');
   };
   await close({ quantity: 2 });
-  expect(broker.calls).toEqual(['target for 4', 'sell 2', 'target for 4']);
+  expect(broker.calls).toEqual(['target for 4', 'sell 2']);
 
   // One that is still being cancelled may fill beside it.
   broker.isSlow = true;

@@ -22,6 +22,8 @@ export interface PositionExit extends Pick<PositionExitRequest, 'account' | 'exe
   summary: ManualOrderSummary;
   /** Null closes everything that is left. */
   quantity: number | null;
+  /** Exits that it can't replace keep the person from nothing. */
+  isByHand?: boolean;
 }
 
 export interface PlanOptions {
@@ -50,7 +52,8 @@ export async function planExit(
   const holdings = { positions, openOrders };
   const { reservesShares, refusesWashTrades } = brokerTraits[account.broker];
   const quantity = countWanted(exit, trades);
-  const terms = { ...exit.payload, quantity, canFillAtOnce, reservesShares };
+  const standsBeside = exit.isByHand === true;
+  const terms = { ...exit.payload, quantity, canFillAtOnce, standsBeside, reservesShares };
   const { signalId } = readSignalReference(orderRef);
   let planned: ExitPlan;
   if (signalId) {

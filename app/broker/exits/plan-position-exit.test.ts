@@ -10,8 +10,10 @@ describe('the plan of an exit', () => {
     orderType: 'market',
     quantity: null,
     limitPrice: null,
+    stopPrice: null,
     canFillAtOnce: true,
     reservesShares: false,
+    standsBeside: false,
   };
   const atNight = { ...all, canFillAtOnce: false };
   const two = { ...all, quantity: 2 };
@@ -20,6 +22,8 @@ describe('the plan of an exit', () => {
   const theirs = makeOrder('theirs', { remaining: 3 });
   const short = makeOrder('short', { action: 'BUY', role: 'stop-loss', remaining: 2 });
   const atLimit = { ...atNight, orderType: 'limit', limitPrice: 130 } as const;
+  const byHand = { ...atLimit, standsBeside: true };
+  const stopByHand = { ...byHand, orderType: 'stop', stopPrice: 95 } as const;
 
   test.each<[string, ExitTerms, number, BrokerOrder[], string]>([
     ['closes everything', all, 6, [], '6'],
@@ -118,6 +122,13 @@ describe('the plan of an exit', () => {
     ['gets what another exit leaves', all, 6, [{ ...market, remaining: 4 }], '2'],
     ['gets nothing beside a whole exit', all, 6, [market], 'ALREADY_EXITING'],
     ['isn’t repeated at the same limit', atLimit, 6, [target], 'ALREADY_EXITING'],
+    ['by hand isn’t, either', byHand, 6, [target], 'ALREADY_EXITING'],
+    ['never waits for more', { ...byHand, limitPrice: 131 }, 6, [target], 'ALREADY_EXITING'],
+    ['by hand stands beside a higher limit', { ...byHand, limitPrice: 129 }, 6, [target], '6'],
+    ['by hand stands beside a stop-loss', byHand, 6, [stop], '6'],
+    ['by hand gets what a limit order leaves', byHand, 6, [{ ...target, remaining: 4 }], '2'],
+    ['doesn’t repeat a stop-loss', stopByHand, 6, [stop], 'ALREADY_EXITING'],
+    ['sets a stop-loss below another one', { ...stopByHand, stopPrice: 90 }, 6, [stop], '6'],
   ])('%s', (_, terms, position, openOrders, expected) => {
     const isOwn = ({ orderId }: BrokerOrder) => orderId === 'own';
     const positions = [{ symbol: 'ETH-USD', position, marketPrice: null }];

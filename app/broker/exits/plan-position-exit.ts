@@ -2,6 +2,7 @@ import type { BrokerOrder } from '../../shared/broker-records';
 import {
   countShares,
   coverOf,
+  fillsFirst,
   findEntry,
   isMarketOrder,
   shrinkExits,
@@ -14,7 +15,7 @@ import { exitObstacle, isEntryAgainst, makeRoom, type ExitPlan } from './closing
 
 export interface ExitTerms extends Pick<
   ManualOrderPayload,
-  'symbol' | 'side' | 'orderType' | 'limitPrice'
+  'symbol' | 'side' | 'orderType' | 'limitPrice' | 'stopPrice'
 > {
   /** Null closes everything that is left. */
   quantity: number | null;
@@ -22,6 +23,8 @@ export interface ExitTerms extends Pick<
   canFillAtOnce: boolean;
   /** Of the broker. */
   reservesShares: boolean;
+  /** Whether it may stand beside them where it may not replace them. */
+  standsBeside: boolean;
 }
 
 /**
@@ -32,25 +35,30 @@ export interface ExitTerms extends Pick<
  * order protects the shares that the strategy itself has bought.
  */
 export function planPositionExit(
-  { symbol, side, orderType, quantity, limitPrice, canFillAtOnce, reservesShares }: ExitTerms,
+  exit: ExitTerms,
   holdings: Holdings,
   isOwn: (order: BrokerOrder) => boolean,
 ): ExitPlan {
+  const { symbol, side, quantity, canFillAtOnce, standsBeside, reservesShares } = exit;
   const { openOrders } = holdings;
-  const { held, owned, exits, leaving } = coverOf(holdings, symbol, side);
+  const { held, owned, exits } = coverOf(holdings, symbol, side);
   if (wholeShares(held) === 0 || quantity === 0) throw exitObstacle('NO_POSITION_LEFT');
 
-  const resting = exits.filter((order) => !isMarketOrder(order));
+  const isAhead = (order: BrokerOrder) =>
+    isMarketOrder(order) || (standsBeside && fillsFirst(order, exit));
+  const resting = exits.filter((order) => !isAhead(order));
+  const leaving = countShares(exits.filter(isAhead));
   const left = wholeShares(held - leaving);
   const wanted = Math.min(quantity ?? left, left);
-  const isResting = resting.some(
+  const isRepeated = resting.some(
     (order) =>
-      orderType === 'limit' &&
+      exit.orderType === 'limit' &&
       order.orderType === 'LMT' &&
-      order.lmtPrice === limitPrice &&
+      order.lmtPrice === exit.limitPrice &&
       order.remaining >= wanted,
   );
-  if (wanted === 0 || isResting) throw exitObstacle('ALREADY_EXITING');
+  if (wanted === 0 || isRepeated) throw exitObstacle('ALREADY_EXITING');
+  if (!canFillAtOnce && standsBeside) return { quantity: wanted, replaced: [], reduced: [] };
 
   const own = resting.filter(isOwn);
   const ownEntries =

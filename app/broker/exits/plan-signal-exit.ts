@@ -29,7 +29,7 @@ export interface StrategyTools {
  * as far as they would open a position in the opposite direction.
  */
 export function planSignalExit(
-  { symbol, side, quantity: requested, canFillAtOnce, reservesShares }: ExitTerms,
+  exit: Pick<ExitTerms, 'symbol' | 'side' | 'quantity' | 'canFillAtOnce' | 'reservesShares'>,
   holdings: Holdings,
   {
     signal,
@@ -43,6 +43,7 @@ export function planSignalExit(
     ownShares: number;
   },
 ): ExitPlan {
+  const { symbol, side, quantity: requested, canFillAtOnce, reservesShares } = exit;
   const findSignal = createSignalFinder(signals);
   const open = holdings.openOrders.filter(({ status }) => !hasEndedEarly(status));
   const isOwn = (order: BrokerOrder, kind: StrategySignal['kind']) => {
