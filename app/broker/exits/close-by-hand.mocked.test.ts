@@ -83,6 +83,14 @@ test('sells also beside exits that can only be changed at the broker', async () 
   await close({ quantity: 2 });
   expect(broker.calls).toEqual(['target for 4', 'sell 2']);
 
+  // Of what they have sold meanwhile, nothing is left.
+  broker.onModify = () => {
+    broker.position = 1;
+    throw new AppError('Placed at the broker.');
+  };
+  expect((await close({ quantity: 2 })).summary).toMatchObject({ quantity: 1 });
+  broker.position = 4;
+
   // One that is still being cancelled may fill beside it.
   broker.isSlow = true;
   await expect(close({ quantity: 4 })).rejects.toThrow('Order not sent. The exits that wait');

@@ -100,8 +100,8 @@ export async function closePosition(
   const { payload, execution } = exit;
   // Decided once: the session may end while the replaced orders are being cancelled.
   const canFillAtOnce = fillsAtOnce(payload, account.broker, now());
-  const plan = (cancelled: readonly BrokerOrder[] | null) =>
-    planExit(account, exit, { canFillAtOnce, cancelled }, strategies);
+  const plan = (cancelled: readonly BrokerOrder[] | null, mayReplace = canFillAtOnce) =>
+    planExit(account, exit, { canFillAtOnce: mayReplace, cancelled }, strategies);
 
   const planned = await plan(null);
   const { replaced, reduced } = planned;
@@ -128,11 +128,9 @@ export async function closePosition(
     const isUnchangeable = obstacle instanceof AppError && obstacle.code === 'EXITS_NOT_CANCELLED';
     if (!exit.isByHand || !isUnchangeable || brokerTraits[account.broker].reservesShares)
       throw obstacle;
-    const { openOrders } = await readHoldings(account).catch(() => {
-      throw obstacle;
-    });
+    const { openOrders } = await readHoldings(account);
     if (openOrders.some(isChanging)) throw obstacle;
-    return planned.quantity;
+    return (await plan(null, false)).quantity;
   }
   const send = (quantity: number) => sendExit(account, exit, quantity, warnings);
   const sent = await makeWay().catch(stayBeside).then(send, failBefore);
