@@ -9,7 +9,7 @@ import { isSameSymbol } from '../../shared/symbols';
 import { toMilliseconds } from '../../shared/value-readers';
 import type { AccountInCare, Protection } from '../protection';
 import type { BrokerRouter } from '../router';
-import { isChanging } from './closing-orders';
+import { isChanging } from './give-way';
 import { fitExits } from './fit-exits';
 import { restoreExits } from './restore-exits';
 

@@ -10,7 +10,7 @@ import { isOrderOf } from '../../shared/strategy-order-rules';
 import { isSameSymbol } from '../../shared/symbols';
 import { readWhole } from '../open-account';
 import type { BrokerAccount } from '../types';
-import { isEntryAgainst, needsRoom, type ExitPlan } from './closing-orders';
+import { isEntryAgainst, type ExitPlan } from './give-way';
 import { countWanted } from './count-wanted';
 import { planPositionExit } from './plan-position-exit';
 import { planSignalExit, type StrategyTools } from './plan-signal-exit';
@@ -70,11 +70,13 @@ export async function planExit(
       strategyId !== undefined && isOrderOf(strategyId, order.orderRef) && !isOtherPart(order);
     planned = planPositionExit(terms, holdings, isOwn);
   }
-  if (!needsRoom(planned)) return planned;
+  if (planned.changes.length === 0) return planned;
   // The exit would be refused, so the shares keep what protects them.
   if (reading.tradingBlock) throw new AppError(reading.tradingBlock, { outcome: 'refused' });
   const isAgainst = openOrders.some(
-    (order) => isEntryAgainst(order, terms.side) && !planned.replaced.includes(order),
+    (order) =>
+      isEntryAgainst(order, terms.side) &&
+      !planned.changes.some((change) => change.order === order),
   );
   if (isAgainst && refusesWashTrades)
     throw new AppError(codedText('ALPACA_WASH_TRADE'), { outcome: 'notSent' });

@@ -12,7 +12,7 @@ import type { AccountReading } from '../../shared/python-strategy-feeds';
 import type { StrategySignal } from '../../shared/python-strategy-signals';
 import { createSignalFinder } from '../../shared/signal-fills';
 import { hasEndedEarly } from '../../shared/submitted-orders';
-import { exitObstacle, makeRoom, needsRoom, type ExitPlan } from './closing-orders';
+import { addCancels, addEntries, exitObstacle, type ExitPlan } from './give-way';
 import type { ExitTerms } from './plan-position-exit';
 
 /** How the broker learns what Python strategies hold. */
@@ -80,7 +80,7 @@ export function planSignalExit(
   const ownOrders = open.filter((order) => isOwn(order, 'entry'));
   const isFilling = protecting.length < ownOrders.length;
   if (kept > 0 && isFilling) throw exitObstacle('EXITS_IN_THE_WAY');
-  const changes = [
+  const reduced = [
     ...(kept > 0 ? shrinkExits(kept, protecting, reservesShares) : []),
     ...shrinkExits(
       isHidden ? Infinity : left - kept + cover.owned - cover.held,
@@ -88,9 +88,7 @@ export function planSignalExit(
       reservesShares,
     ),
   ];
-  const room = makeRoom(changes, open);
-  const replaced = kept > 0 ? room.replaced : [...ownOrders, ...room.replaced];
-  const plan = { ...room, quantity, replaced };
-  if (needsRoom(plan) && !canFillAtOnce) throw exitObstacle('EXITS_IN_THE_WAY');
-  return plan;
+  const changes = addCancels(kept > 0 ? [] : ownOrders, addEntries(reduced, open));
+  if (changes.length > 0 && !canFillAtOnce) throw exitObstacle('EXITS_IN_THE_WAY');
+  return { quantity, changes };
 }

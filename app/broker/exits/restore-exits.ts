@@ -21,7 +21,7 @@ import { readWhole } from '../open-account';
 import { computeStopLoss } from '../order-prices';
 import type { Closing, LostExit, Protection } from '../protection';
 import type { BrokerAccount } from '../types';
-import { isChanging } from './closing-orders';
+import { isChanging } from './give-way';
 
 /** Runs an order or a change. Returns whether the broker has taken it; rejects if that isn't known. */
 async function isTaken(act: () => Promise<boolean>): Promise<boolean> {
