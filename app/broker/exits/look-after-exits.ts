@@ -16,8 +16,8 @@ import { restoreExits } from './restore-exits';
 const logger = createLogger('PositionExits');
 
 const LOOK_EVERY_MS = 5_000;
-/** The user may have left a broker for good, and closed its program. */
-const LOOKS_BETWEEN_INACTIVE = 12;
+/** At brokers that aren't the active one. Doubles with each failure: the user may have left one for good. */
+const LOOKS_ELSEWHERE = 12;
 
 /** A lost order may still reach the broker, and a position may not show its last fill yet. */
 const RESTORE_AFTER_MS = 30_000;
@@ -55,6 +55,8 @@ export function lookAfterExits({
   let looks = 0;
   /** In how many looks each exit that is too large has been found, by account. */
   const found = new Map<string, Map<string, number>>();
+  /** How often each account couldn't be read, since it could. */
+  const failures = new Map<string, number>();
 
   /** The server may have died while exits gave way, or the outcome of the order is unknown. */
   async function restore({ account, displaced }: AccountInCare): Promise<void> {
@@ -82,7 +84,9 @@ export function lookAfterExits({
     found.set(key, current);
     // The broker may be away.
     const trades = (await router.readAccount(account).catch(() => null))?.trades;
-    if (!trades?.success || !isSameAccount(trades, account)) return;
+    const isRead = trades?.success && isSameAccount(trades, account);
+    failures.set(key, isRead ? 0 : (failures.get(key) ?? 0) + 1);
+    if (!isRead) return;
     for (const leftover of protection.findLeftovers(account)) {
       const { order } = leftover;
       const name = nameOf(leftover);
@@ -108,9 +112,10 @@ export function lookAfterExits({
     looks += 1;
     for (const known of protection.listInCare()) {
       const isActive = known.account.broker === router.nameBroker();
-      if (!isActive && looks % LOOKS_BETWEEN_INACTIVE > 0) continue;
+      const pause = LOOKS_ELSEWHERE * 2 ** (failures.get(known.key) ?? 0);
+      if (!isActive && looks % pause > 0) continue;
       await restore(known);
-      if (known.isCrowded) await fit(known);
+      await fit(known);
     }
   }
 

@@ -33,18 +33,6 @@ import {
 export type { Closing } from './leftover-exits';
 export type { LostExit } from './records';
 
-const toAccountInCare = (known: ProtectedAccount) => ({
-  account: known.account,
-  key: keyOf(known.account),
-  /** Exits whose fate is open: one for each position. */
-  displaced: onePerPosition(
-    known.lost.flatMap(({ order, displacedAt }) => (displacedAt ? { ...order, displacedAt } : [])),
-  ),
-  /** Whether an exit could become too large, once another one has filled. */
-  isCrowded: hasCrowdedExits(known),
-});
-export type AccountInCare = ReturnType<typeof toAccountInCare>;
-
 const isSame = (one: unknown, other: unknown) => String(one) === String(other);
 
 const isDisplacedAt =
@@ -188,12 +176,19 @@ export function createProtection({
 
     displace,
 
-    /** Returns the accounts whose exits need looking after, also those that an earlier run has left. */
+    /**
+     * Returns the accounts whose exits need looking after: those that an operation has displaced, perhaps in
+     * an earlier run of the server, one for each position, and those that could become too large.
+     */
     listInCare: () =>
-      stored
-        .get()
-        .map(toAccountInCare)
-        .filter(({ displaced, isCrowded }) => displaced.length > 0 || isCrowded),
+      stored.get().flatMap((known) => {
+        const { account, lost } = known;
+        const displaced = onePerPosition(
+          lost.flatMap(({ order, displacedAt }) => (displacedAt ? { ...order, displacedAt } : [])),
+        );
+        const isInCare = displaced.length > 0 || hasCrowdedExits(known);
+        return isInCare ? { account, key: keyOf(account), displaced } : [];
+      }),
 
     /** Returns the exits that are too large, as the account was last read, with what would fit. */
     findLeftovers: (account: AccountName) => findLeftovers(find(account)),
@@ -233,3 +228,4 @@ export function createProtection({
 }
 
 export type Protection = ReturnType<typeof createProtection>;
+export type AccountInCare = ReturnType<Protection['listInCare']>[number];
