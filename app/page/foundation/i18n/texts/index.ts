@@ -1,4 +1,5 @@
 import { codedTexts } from '../../../../shared/coded-texts';
+import { settingTexts } from '../../../../shared/setting-texts';
 import { aiDirectionTexts } from './ai-direction';
 import { briefingTexts } from './briefing';
 import { commonTexts } from './common';
@@ -37,4 +38,5 @@ export const texts = {
   ...realtimeNewsTexts,
   ...settingsTexts,
   ...settingsFieldTexts,
+  ...settingTexts,
 };
