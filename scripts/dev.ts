@@ -49,4 +49,3 @@ process.once('SIGINT', () => void stop());
 process.once('SIGTERM', () => void stop());
 
 page.printUrls();
-console.log('  ➜  Components: http://127.0.0.1:3020/dev/kit.html');
