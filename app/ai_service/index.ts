@@ -1,7 +1,7 @@
 export { prepareGeminiRun } from './gemini-run';
 export { extractStderrTail } from './output-tail';
 export { findReportedError, readErrorMessage, type ToolOutput } from './failure-reason';
-export { describeToolFailure, readToolFailure, TOOL_NAMES, type ToolFailure } from './tool-failure';
+export { describeToolFailure, readToolFailure, type ToolFailure } from './tool-failure';
 export { registerAiServiceRoutes } from './routes';
 export { AiIntegrationService } from './service';
 export { withTemporaryFolder } from './temporary-folder';

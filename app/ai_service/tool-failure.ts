@@ -1,5 +1,5 @@
 /** Describes a failed run of an agent tool in a sentence or two that the user can act on. */
-import type { AiProviderId } from '../shared/ai-providers';
+import { agentDisplayNames, type AiProviderId } from '../shared/ai-providers';
 import {
   findLastPlainLine,
   findReportedError,
@@ -9,12 +9,6 @@ import {
 import { findUsageLimit } from './usage-limit';
 
 const MAX_REASON_CHARS = 300;
-
-export const TOOL_NAMES: Record<AiProviderId, string> = {
-  codex: 'Codex',
-  claude: 'Claude Code',
-  gemini: 'Gemini',
-};
 
 const signInHelp: Record<AiProviderId, string> = {
   codex: 'Run "codex login" in a terminal to sign in.',
@@ -56,7 +50,7 @@ export function describeToolFailure(
   fullReason: string,
   code = classify(fullReason),
 ): ToolFailure {
-  const name = TOOL_NAMES[provider];
+  const name = agentDisplayNames[provider];
   const reason = shorten(fullReason);
   if (code === 'authentication_failed') {
     return { code, reason: `${name} authentication failed. ${signInHelp[provider]}` };

@@ -1,7 +1,6 @@
 /** Parsers shared by the chat and analysis requests. */
 import { readRequestedSelection, type AiProviderCatalog } from '../ai-provider-config';
-import { TOOL_NAMES } from '../ai_service';
-import { findAiProvider } from '../shared/ai-providers';
+import { agentDisplayNames, findAiProvider } from '../shared/ai-providers';
 import { InvalidInputError } from '../shared/errors';
 import type { Language } from '../shared/languages';
 import { isRecord, readText } from '../shared/value-readers';
@@ -22,7 +21,7 @@ export function resolveAgent(body: RequestBody, aiProviders: AiProviderCatalog):
   const provider = findAiProvider(readText(body['provider']).trim().toLowerCase()) ?? 'codex';
   const requested = readRequestedSelection(body['providerConfig']);
   const { model, reasoningEffort } = aiProviders.resolveProviderRuntimeConfig(provider, requested);
-  return { provider, providerLabel: TOOL_NAMES[provider], model, reasoningEffort };
+  return { provider, providerLabel: agentDisplayNames[provider], model, reasoningEffort };
 }
 
 /** Adds `generatedAt` if the context has none. */

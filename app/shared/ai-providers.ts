@@ -3,6 +3,12 @@ export const AI_PROVIDER_IDS = ['codex', 'claude', 'gemini'] as const;
 
 export type AiProviderId = (typeof AI_PROVIDER_IDS)[number];
 
+export const agentDisplayNames: Readonly<Record<AiProviderId, string>> = {
+  codex: 'Codex',
+  claude: 'Claude Code',
+  gemini: 'Gemini',
+};
+
 export const findAiProvider = (id: unknown) => AI_PROVIDER_IDS.find((known) => known === id);
 
 export interface AiReasoningLevel {

@@ -1,10 +1,10 @@
 import { runToCompletion, type RunResult } from '../../platform/run-to-completion';
 import { APP_FILES_ROOT, buildChildProcessEnv } from '../../python-runtime';
-import type { AiProviderId } from '../../shared/ai-providers';
+import { agentDisplayNames, type AiProviderId } from '../../shared/ai-providers';
 import { errorMessage } from '../../shared/errors';
 import { findReportedError } from '../failure-reason';
 import { AiProviderError } from '../provider-error';
-import { describeToolFailure, readToolFailure, TOOL_NAMES } from '../tool-failure';
+import { describeToolFailure, readToolFailure } from '../tool-failure';
 import type { AiPromptRequest } from '../types';
 
 type ErrorParser = NonNullable<AiPromptRequest['parseProcessError']>;
@@ -51,7 +51,7 @@ export async function runTool(run: ToolRun): Promise<RunResult> {
       });
     }
     const reason = errorMessage(error, 'unknown reason');
-    throw new AiProviderError(`Failed to start ${TOOL_NAMES[provider]} CLI: ${reason}`, {
+    throw new AiProviderError(`Failed to start ${agentDisplayNames[provider]} CLI: ${reason}`, {
       provider,
       model,
       details: `${reason}. Tried command: ${command}`,
@@ -69,7 +69,7 @@ export function explainFailure(
   investigate?: (details: string) => ReturnType<ErrorParser> | undefined,
 ): AiProviderError {
   const { exitCode, timedOut } = output;
-  const name = TOOL_NAMES[provider];
+  const name = agentDisplayNames[provider];
   const common = { provider, model, output };
   if (timedOut || exitCode === 0) {
     // The rest of the output is only progress.

@@ -3,10 +3,9 @@ import {
   describeToolFailure,
   readErrorMessage,
   readToolFailure,
-  TOOL_NAMES,
   type ToolFailure,
 } from '../../ai_service';
-import type { AiProviderId } from '../../shared/ai-providers';
+import { agentDisplayNames, type AiProviderId } from '../../shared/ai-providers';
 import { isRecord, readRecord, readText } from '../../shared/value-readers';
 import { CopilotError } from './copilot-error';
 
@@ -28,7 +27,7 @@ export function explainExit({ provider, exitCode, ...output }: AgentExit): Copil
   const failure = readToolFailure(provider, output);
   if (failure.code) return toCopilotError(failure);
   const reason = failure.reason || NO_REASON;
-  return new CopilotError(`${TOOL_NAMES[provider]} exited with code ${exitCode}. ${reason}`);
+  return new CopilotError(`${agentDisplayNames[provider]} exited with code ${exitCode}. ${reason}`);
 }
 
 /** For the `error` of a response or turn of the Codex app-server. */

@@ -1,8 +1,8 @@
-import { describeToolFailure, findReportedError, TOOL_NAMES } from '../../ai_service';
+import { describeToolFailure, findReportedError } from '../../ai_service';
 import { createLogger } from '../../platform/logger';
 import { runToCompletion, type RunResult } from '../../platform/run-to-completion';
 import { APP_FILES_ROOT } from '../../python-runtime';
-import type { AiProviderId } from '../../shared/ai-providers';
+import { agentDisplayNames, type AiProviderId } from '../../shared/ai-providers';
 import { errorMessage } from '../../shared/errors';
 import { explainExit } from './agent-failure';
 import { findTextAnswer, parseEvent, parseWatchlistCopilotJson } from './agent-output';
@@ -38,7 +38,7 @@ export async function runTurnProcess(
   options: CopilotTurnOptions,
 ): Promise<CopilotTurnResult> {
   const { provider, model } = turn;
-  const label = TOOL_NAMES[provider];
+  const label = agentDisplayNames[provider];
   const streamer = createAnswerStreamer(options);
   const answers: string[] = [];
   let lastLine = '';
@@ -100,7 +100,7 @@ async function runWithinLimit(
     // Only a system error means that the process didn't start.
     if (!(error instanceof Error && 'syscall' in error)) throw error;
     throw new CopilotError(
-      `Failed to start ${TOOL_NAMES[provider]} for watchlist copilot: ${error.message}. Tried: ${command}`,
+      `Failed to start ${agentDisplayNames[provider]} for watchlist copilot: ${error.message}. Tried: ${command}`,
       { cause: error },
     );
   }
@@ -111,7 +111,7 @@ async function readAnswerFile({ provider, readAnswerFile }: TurnProcess): Promis
     return (await readAnswerFile?.())?.trim() ?? '';
   } catch (error) {
     logger.warn(
-      `Failed to recover ${TOOL_NAMES[provider]} output:`,
+      `Failed to recover ${agentDisplayNames[provider]} output:`,
       errorMessage(error, 'unknown reason'),
     );
     return '';

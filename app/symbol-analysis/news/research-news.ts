@@ -1,6 +1,6 @@
 import path from 'node:path';
 import type { AiProviderCatalog } from '../../ai-provider-config';
-import { readToolFailure, resolveCliCommand, TOOL_NAMES, type ToolOutput } from '../../ai_service';
+import { readToolFailure, resolveCliCommand, type ToolOutput } from '../../ai_service';
 import { createLogger } from '../../platform/logger';
 import {
   APP_FILES_ROOT,
@@ -9,6 +9,7 @@ import {
   runPythonScript,
   type ScriptFailureTexts,
 } from '../../python-runtime';
+import { agentDisplayNames } from '../../shared/ai-providers';
 import { AppError } from '../../shared/errors';
 import { readNewsModel } from '../config';
 import { chooseModel } from '../direction/choose-model';
@@ -76,6 +77,8 @@ export async function researchNews(
     if (!output) throw error;
     const { code, reason } = readToolFailure(provider, output as ToolOutput);
     if (!reason) throw error;
-    throw new AppError(code ? reason : `${TOOL_NAMES[provider]}: ${reason}`, { cause: error });
+    throw new AppError(code ? reason : `${agentDisplayNames[provider]}: ${reason}`, {
+      cause: error,
+    });
   }
 }

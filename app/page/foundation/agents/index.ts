@@ -1,5 +1,5 @@
-export { agentBrandColors, AgentLogo } from './agent-logos';
-export { agentDisplayNames, agentShortNames } from './agent-names';
+export { agentDisplayNames } from '../../../shared/ai-providers';
+export { agentBrandColors, AgentLogo, agentShortNames } from './agent-looks';
 export {
   readAiAuthoringProvider,
   resolveAiProviderPreference,

@@ -4,7 +4,6 @@ import type { User } from 'firebase/auth';
 import { ShieldCheck } from 'lucide-react';
 import { useState, type ReactNode } from 'react';
 import { errorMessage } from '../../../shared/errors';
-import { GoogleMark } from '../brand/google-mark';
 import { buildSettings } from '../build-settings';
 import { localCloud } from '../firebase';
 import { createLogger } from '../logger';
@@ -148,7 +147,7 @@ export function WelcomeScreen() {
       <Button
         size="large"
         busy={busy}
-        icon={<GoogleMark />}
+        icon={<img src="/google-mark.svg" alt="" width={18} height={18} />}
         onClick={() => void signIn()}
         className="h-12 w-full border-transparent! bg-ink! text-page! hover:bg-white!"
       >

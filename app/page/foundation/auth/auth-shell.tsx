@@ -1,6 +1,5 @@
 import { useState, type ReactNode } from 'react';
 import { LogoMark, Wordmark } from '../brand/logo';
-import { AuthBackdrop } from './auth-backdrop';
 
 const MARK_SIZE = 44;
 
@@ -27,7 +26,7 @@ const takeFocus = (dialog: HTMLElement | null) => dialog?.focus();
 export function AuthShell({ children }: { children: ReactNode }) {
   return (
     <div lang="en" className="fixed inset-0 bg-black">
-      <AuthBackdrop />
+      <img src="/sign-in-backdrop.svg" alt="" className="absolute inset-0 size-full object-cover" />
       <div className="absolute inset-0 grid place-items-center overflow-y-auto p-6">
         <div className="window-bar fixed inset-x-0 top-0 h-header" />
         <div
