@@ -156,6 +156,15 @@ it('shows the solution before the errors when IB Gateway isn’t running', async
   await expect.element(page.getByRole('alert')).toHaveTextContent(/^הכינו קודם.*7497:/);
 });
 
+it('says only what to change while IB Gateway is read-only', async () => {
+  restore({ step: 'connect', broker: { selected: 'ib' } });
+  const found = { success: true, persisted: false, sample: 'Detected port 4002 · paper account' };
+  (await takeRequest('ib/test')).answer({ ...found, isReadOnly: true });
+  await expect
+    .element(page.getByRole('alert'))
+    .toHaveTextContent(/^IB Gateway is read-only.*clear Read-Only API\.\s*Paper account$/);
+});
+
 it('locks the Alpaca form only during the test, and stores no API keys', async () => {
   restore({ step: 'connect', broker: { selected: 'alpaca' }, alpaca: alpacaWith('verifying') });
   const secret = page.getByLabelText('Secret Key', { exact: true });

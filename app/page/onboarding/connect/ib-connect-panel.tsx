@@ -26,7 +26,7 @@ function IbStatusBox({ status, error, details, sample, isReadOnly }: IbConnectio
         isBoxed
         result={isReadOnly ? 'failed' : 'passed'}
         text={t(isReadOnly ? 'IB_READ_ONLY' : 'onboarding.connect.ib.successTitle')}
-        detail={t('onboarding.connect.continueHint')}
+        detail={isReadOnly ? undefined : t('onboarding.connect.continueHint')}
       >
         <IbAccountBadge sample={sample} />
       </ResultLine>
