@@ -48,15 +48,16 @@ export function applyAccount(desk: Desk, reported: AccountView): void {
   }));
 }
 
-/** Keeps the last account. The failure is shown only if it persists. */
+/** Keeps the last account. The failure is shown only if it persists, or can't pass by itself. */
 export function applyAccountFailure({ broker }: Desk, error: unknown): void {
   const { account, accountFailures: before } = broker.get();
   const count = before.count + 1;
   const since = before.count === 0 ? Date.now() : before.since;
   broker.set({ accountFailures: { count, since } });
-  if (count > 1 && !isRecent(since, GRACE_MS, Date.now())) {
+  const message = requestErrorText(error, codedText('POSITIONS_NOT_LOADED'));
+  const persists = count > 1 && !isRecent(since, GRACE_MS, Date.now());
+  if (persists || message.code === 'BROKER_NOT_SET_UP') {
     logger.error('Failed to fetch portfolio snapshot:', error);
-    const message = requestErrorText(error, codedText('POSITIONS_NOT_LOADED'));
     broker.set({ accountError: message, connectionError: message, isAccountLoading: false });
     return;
   }

@@ -19,7 +19,8 @@ export function BrokerBanner() {
     message,
     error: failure,
   } = useStore(desk.broker, ({ gatewayRestart }) => gatewayRestart);
-  if (!error) return null;
+  // Without a broker nothing has failed. The header, the bell and the ticket ask for one.
+  if (!error || error.code === 'BROKER_NOT_SET_UP') return null;
   const reason = translateCodedText(t, error);
 
   return (

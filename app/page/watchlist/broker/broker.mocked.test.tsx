@@ -110,6 +110,15 @@ describe('the account', () => {
     });
   });
 
+  it('is known at once to be missing while no broker is set up', async () => {
+    get.mockResolvedValue({ success: false, error: 'Not set up', code: 'BROKER_NOT_SET_UP' });
+    await loadBroker(desk, { forceRefresh: true });
+    expect(state()).toMatchObject({
+      isAccountLoading: false,
+      accountError: { text: 'Not set up' },
+    });
+  });
+
   it('is not overwritten by a reply to an older request once it was pushed', async () => {
     const resolveReply = deferReply();
     const loading = loadBroker(desk, { forceRefresh: true });
