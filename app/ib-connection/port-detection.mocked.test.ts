@@ -3,8 +3,11 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { startIbGatewayStandIn } from '../../stand-ins/ib-gateway';
+import { isListening } from '../platform/listening';
 import { createIbConnection } from './connection';
 import { detectIBPort } from './port-detection';
+
+vi.mock(import('../platform/listening'), { spy: true });
 
 const question = { host: '127.0.0.1', preferredPort: 4002, clientId: 906 };
 let folder: string;
@@ -15,11 +18,16 @@ beforeEach(() => {
 });
 afterEach(() => {
   vi.unstubAllEnvs();
+  vi.mocked(isListening).mockReset();
   rmSync(folder, { recursive: true });
 });
 
-/** A fake interpreter that logs the port and runs these shell lines; `$6` is the port. */
+/**
+ * A fake interpreter that logs the port and runs these shell lines; `$6` is the port. All ports seem to
+ * be open.
+ */
 function stubPython(lines: string, variable = 'QELT_PYTHON_RUNNER'): string {
+  vi.mocked(isListening).mockResolvedValue(true);
   const file = path.join(folder, variable);
   writeFileSync(file, `#!/bin/sh\n[ "$6" ] && echo "$6" >> '${folder}/ports'\n${lines}\n`, {
     mode: 0o700,
@@ -54,6 +62,11 @@ test('tries the requested port, the configured one and the defaults, each once',
     error: '4002: closed | 5000: closed | 7497: closed',
   });
   expect(readPorts()).toEqual(['4002', '5000', '7497']);
+  vi.mocked(isListening).mockImplementation(async (_, port) => port === 5000);
+  expect(await detectIBPort(question)).toMatchObject({
+    attemptedPorts: [4002, 5000, 7497, 7496, 4001],
+    error: '5000: closed',
+  });
 
   const python = stubPython(
     `echo 'starting'; [ "$6" = 7496 ] && echo '{"success": true}' || echo '{}'; echo '[1'`,

@@ -1,4 +1,5 @@
 import { isDemoRun } from '../platform/demo';
+import { isListening } from '../platform/listening';
 import { readText } from '../shared/value-readers';
 import { readConfiguredIbPort } from './config';
 import { runIBProbe, type IbProbeQuestion, type IbProbeResult } from './port-probe';
@@ -69,9 +70,9 @@ export interface IbPortQuestion extends Omit<IbProbeQuestion, 'port'> {
 
 /**
  * Detects the API port of Interactive Brokers without saving it. Returns a failure if there is
- * none.
+ * none. At night that goes on for hours, so Python is started only for ports that accept connections.
  */
-export function detectIBPort({
+export async function detectIBPort({
   preferredPort,
   excludedPorts = [],
   ...question
@@ -79,5 +80,10 @@ export function detectIBPort({
   const ports = normalizePortCandidates([preferredPort]).filter(
     (port) => !excludedPorts.includes(port),
   );
-  return discoverIBConnection(ports, question);
+  const areOpen = await Promise.all(ports.map((port) => isListening(question.host, port)));
+  const found = await discoverIBConnection(
+    ports.filter((_, index) => areOpen[index]),
+    question,
+  );
+  return found.success ? found : { ...found, attemptedPorts: ports };
 }

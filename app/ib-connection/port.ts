@@ -18,7 +18,7 @@ import { detectIBPort, type IbDiscovery } from './port-detection';
 
 const logger = createLogger('IB Service');
 
-/** Each port costs a Python start, and at night no API answers for hours. */
+/** Pages poll, and at night no API answers for hours. */
 const PAUSE_AFTER_FAILURE_MS = 30_000;
 
 /** The account that answered last, and where. */

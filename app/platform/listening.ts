@@ -1,6 +1,9 @@
+import { once } from 'node:events';
 import { createServer, type Server as HttpServer } from 'node:http';
-import type { AddressInfo, Server } from 'node:net';
+import { connect, type AddressInfo, type Server } from 'node:net';
 import { AppError } from '../shared/errors';
+
+const MAX_CONNECT_MS = 4_000;
 
 /** Another program listens on the port, or the system has reserved it. */
 export class PortTakenError extends AppError {
@@ -49,6 +52,19 @@ export async function findPortProblem(port: number): Promise<PortTakenError | nu
     throw error;
   } finally {
     await closeNow(server);
+  }
+}
+
+/** Whether a program accepts connections at this address. */
+export async function isListening(host: string, port: number): Promise<boolean> {
+  const socket = connect({ host, port });
+  try {
+    await once(socket, 'connect', { signal: AbortSignal.timeout(MAX_CONNECT_MS) });
+    return true;
+  } catch {
+    return false;
+  } finally {
+    socket.destroy();
   }
 }
 
