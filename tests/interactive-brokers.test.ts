@@ -214,7 +214,7 @@ test('reports a client id used by another program, and uses it once it is free',
   await expect.poll(() => read('/api/orders')).toMatchObject({ success: true, openCount: 0 });
 });
 
-test('detects and saves the port if none is set, and streams live prices from it', async () => {
+test('detects and saves the port if none is set, and streams its live prices, also after an outage', async () => {
   await freeClientIds();
   const own = await startServer({
     env: { BROKER_PROFILE: 'ib', IB_PORT_DEFAULT: String(gateway.port) },
@@ -230,6 +230,16 @@ test('detects and saves the port if none is set, and streams live prices from it
     expect(await tick).toMatchObject({ symbol: 'AAPL', provider: 'ib' });
     expect(readFileSync(own.settingsFile, 'utf8')).toContain(`IB_PORT=${gateway.port}`);
     expect((await own.call('/api/positions')).body).toMatchObject({ success: true, paper: true });
+
+    let provider: string | null | undefined;
+    page.on('live-bar-status', (status) => ({ provider } = status));
+    await gateway.logOut();
+    await expect.poll(() => provider).toBe('yf');
+    await gateway.logIn();
+    await expect
+      .poll(async () => (await own.call('/api/positions')).body, { timeout: 20_000 })
+      .toMatchObject({ success: true });
+    await expect.poll(() => provider, { timeout: 20_000 }).toBe('ib');
   } finally {
     await own.stop();
   }

@@ -45,6 +45,7 @@ export function createIbConnection({
       preflight.noteLoss();
       void followPort();
     },
+    onRestored: onChange,
     now,
   });
   const ports = createIbPortFinder({ save: savePort, now });
@@ -62,7 +63,7 @@ export function createIbConnection({
     ib: state,
     send,
     findPort: ports.find,
-    onChange,
+    onLost: onChange,
     now,
   });
 

@@ -9,6 +9,7 @@ let ib: IbConnectionState;
 let preflight: IbPreflight;
 const send = vi.fn(() => answer());
 const findPort = vi.fn();
+/** Called when the connection comes or goes. */
 const onChange = vi.fn();
 
 beforeEach(() => {
@@ -16,12 +17,16 @@ beforeEach(() => {
   vi.stubEnv('IB_PORT', '7497');
   now = 0;
   answer = async () => ({ success: true, connected: true });
-  ib = createIbConnectionState({ onError: () => preflight.noteLoss(), now: () => now });
+  ib = createIbConnectionState({
+    onError: () => preflight.noteLoss(),
+    onRestored: onChange,
+    now: () => now,
+  });
   preflight = createIbPreflight({
     ib,
     send: send as unknown as SendIbServiceCommand,
     findPort,
-    onChange,
+    onLost: onChange,
     now: () => now,
   });
 });
@@ -72,15 +77,16 @@ test('reselects the live provider only when the connection comes or goes', async
     await preflight.check();
     return onChange.mock.calls.length;
   };
-  expect([await checkLater(), await checkLater()]).toEqual([1, 0]);
+  expect(await checkLater()).toBe(0);
   answer = refuse;
   expect([await checkLater(), await checkLater()]).toEqual([1, 0]);
   answer = async () => ({ success: true, connected: true });
   expect([await checkLater(), await checkLater()]).toEqual([1, 0]);
-  // The connection was reported lost and restored elsewhere.
+  // The account was read again after an outage.
   ib.setError('peer closed connection');
-  ib.clearError();
-  expect([await checkLater(), await checkLater()]).toEqual([1, 0]);
+  ib.markResult({ success: true });
+  expect(onChange).toHaveBeenCalledOnce();
+  expect(await checkLater()).toBe(0);
 });
 
 test('ignores a ping that was sent before a reset', async () => {

@@ -11,8 +11,8 @@ export interface IbPreflightOptions {
   send: SendIbServiceCommand;
   /** Detects the API's port and sets it. Called if none is set. */
   findPort: () => Promise<unknown>;
-  /** Called when the connection is lost or restored. */
-  onChange: () => void;
+  /** Called when a ping is the first to find the connection lost. */
+  onLost: () => void;
   now?: () => number;
 }
 
@@ -25,7 +25,7 @@ export function createIbPreflight({
   ib,
   send,
   findPort,
-  onChange,
+  onLost,
   now = Date.now,
 }: IbPreflightOptions) {
   let last = never;
@@ -48,7 +48,6 @@ export function createIbPreflight({
 
   async function run(): Promise<boolean> {
     const asked = connection;
-    const wasReachable = last.isReachable;
     const wasLost = ib.getStatus().blocked;
     const error = await ping();
     const isReachable = error === null;
@@ -57,7 +56,7 @@ export function createIbPreflight({
     if (isReachable) ib.clearError();
     else ib.setError(error);
     last = { isReachable, at: now() };
-    if (isReachable !== wasReachable || isReachable === wasLost) onChange();
+    if (!isReachable && !wasLost) onLost();
     return isReachable;
   }
 

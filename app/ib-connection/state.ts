@@ -38,6 +38,8 @@ export type IbConnectionState = ReturnType<typeof createIbConnectionState>;
 export interface IbConnectionStateOptions {
   /** Called after each recorded error. */
   onError?: () => void;
+  /** Called when an error has ended. */
+  onRestored?: () => void;
   now?: () => number;
 }
 
@@ -46,6 +48,7 @@ const readMessage = (message: string | CodedText): CodedText =>
 
 export function createIbConnectionState({
   onError,
+  onRestored,
   now = Date.now,
 }: IbConnectionStateOptions = {}) {
   let status = reachable;
@@ -67,7 +70,9 @@ export function createIbConnectionState({
   }
 
   function clearError(): void {
+    const wasLost = status.blocked;
     status = reachable;
+    if (wasLost) onRestored?.();
   }
 
   /** Records the text if it describes a lost connection, and returns whether it does. */

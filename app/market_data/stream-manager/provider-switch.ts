@@ -50,6 +50,15 @@ export class ProviderSwitch {
     return stream;
   }
 
+  /**
+   * Asks the provider that would be selected now, beside the one that serves the symbol. It takes over
+   * with its first price.
+   */
+  reconsider(feed: SymbolFeed): void {
+    const { provider } = this.select(feed.symbol, feed.refusedBy);
+    if (provider && provider.id !== feed.stream.provider.id) this.open(provider).addFeed(feed);
+  }
+
   /** Moves a symbol to another stream. The caller still has to add it there with `addFeed`. */
   move(feed: SymbolFeed, to: ProviderStream, fallbackChain: MarketDataProviderId[]): void {
     const from = feed.stream;
@@ -62,7 +71,7 @@ export class ProviderSwitch {
       feed.sendStatus('connecting', { fallbackFrom, fallbackChain });
     }
     // Its next price tells that it can serve the symbol again.
-    if (!feed.stalledProviders.has(fallbackFrom)) this.drop(feed, from);
+    if (!feed.isStalledAt(fallbackFrom)) this.drop(feed, from);
   }
 
   /** Unsubscribes a symbol that has no subscribers any more. */
@@ -120,8 +129,8 @@ export class ProviderSwitch {
     const { onConnectionClear } = this.options;
     const symbol = normalizeSymbol(message.symbol);
     const feed = stream.find(symbol);
-    if (message.type === 'stalled') feed?.stalledProviders.add(stream.provider.id);
     if (message.type === 'error' || message.type === 'stalled') {
+      feed?.recordRefusal(stream.provider.id, { isStalled: message.type === 'stalled' });
       const text = readText(message.message) || 'Market data provider error.';
       this.handleError(stream, text, symbol);
       return;
@@ -129,13 +138,9 @@ export class ProviderSwitch {
     // The symbol has moved to another provider, or has no subscribers any more.
     if (symbol && !feed) return;
     if (message.type === 'subscribed') onConnectionClear(stream.provider);
-    // It was stalled.
     if (feed && feed.stream !== stream) {
-      if (message.type !== 'tick' && message.type !== 'bar') return;
-      fallbackLogger.info(`${symbol}: prices of '${stream.provider.id}' have returned`);
-      this.move(feed, stream, [stream.provider.id]);
-      // At the next outage, the others are asked again.
-      feed.failedProviders.clear();
+      const isPrice = message.type === 'tick' || message.type === 'bar';
+      if (!isPrice || !this.takeOver(feed, stream)) return;
     }
     if (message.type === 'subscribed') {
       feed?.sendStatus('streaming');
@@ -148,6 +153,22 @@ export class ProviderSwitch {
     }
   }
 
+  /** Moves a symbol to a stream that has its prices now, unless another provider is preferred. */
+  private takeOver(feed: SymbolFeed, stream: ProviderStream): boolean {
+    const { id } = stream.provider;
+    feed.clearRefusal(id);
+    this.options.onConnectionClear(stream.provider);
+    const { provider, chain } = this.select(feed.symbol, feed.refusedBy);
+    if (provider?.id !== id) {
+      this.drop(feed, stream);
+      return false;
+    }
+    fallbackLogger.info(`${feed.symbol}: '${id}' has prices`);
+    this.move(feed, stream, chain);
+    feed.clearFailures();
+    return true;
+  }
+
   /** The stream may still be running. An error that names a symbol affects only that symbol. */
   private handleError(stream: ProviderStream, error: unknown, symbol = ''): void {
     const feeds = stream.feeds.filter((feed) => !symbol || feed.symbol === symbol);
@@ -156,14 +177,13 @@ export class ProviderSwitch {
     const message = errorMessage(error, 'Market data stream error.');
     const about = symbol && ` for ${symbol}`;
     logger.warn(`Provider '${provider.id}' stream error${about}: ${message}`);
-    if (symbol) for (const feed of feeds) feed.recordRefusal(provider.id);
-    else this.options.onConnectionError(provider, message);
+    if (!symbol) this.options.onConnectionError(provider, message);
     for (const feed of this.failOver(feeds, message)) feed.sendStatus('error', { error: message });
   }
 
   private handleExit(stream: ProviderStream, { code, signal, reason }: StreamExitEvent): void {
     const { provider, feeds } = stream;
-    const symbols = feeds.map(({ symbol }) => symbol).join(',');
+    const symbols = feeds.map(({ symbol }) => symbol).join(',') || 'none';
     const how = reason ?? `code=${code}, signal=${signal}`;
     logger.warn(`Provider '${provider.id}' stream exited (${how}); symbols=${symbols}`);
     const what = code === 0 ? 'stopped' : 'lost connection';
@@ -183,8 +203,8 @@ export class ProviderSwitch {
 
   private moveToNext(feed: SymbolFeed, reason: string): boolean {
     const from = feed.stream.provider.id;
-    const { symbol, failedProviders, stalledProviders } = feed;
-    const excluded = [...new Set([...failedProviders.add(from), ...stalledProviders])];
+    const { symbol, failedProviders, refusedBy } = feed;
+    const excluded = [...new Set([...failedProviders.add(from), ...refusedBy])];
     const { provider, chain } = this.selectWithout(excluded, symbol);
     const details = `(reason: ${reason}); excluded=${excluded.join(',')}`;
     if (!provider) {

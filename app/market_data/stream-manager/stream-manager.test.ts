@@ -351,6 +351,30 @@ test('a provider that loses its connection while its only symbol stands still ge
   expect(manager.subscribeSocketToLiveBars(page, next).provider).toBe('ib');
 });
 
+test('a provider that is available again serves a symbol from its first price on', () => {
+  down.add('ib');
+  manager.subscribeSocketToLiveBars(page, bar);
+  emitTick('yf', '14:30:10', 10);
+  calls = [];
+  manager.reconcileActiveProviders();
+  expect(calls).toEqual([]);
+  down.clear();
+  manager.reconcileActiveProviders();
+  expect(calls).toEqual(['ib start', 'ib +AAPL 5']);
+  emitTick('yf', '14:30:20', 11);
+  emitTick('ib', '14:31:00', 12);
+  expect(calls.slice(2)).toEqual(['yf -AAPL', 'yf stop']);
+  expect(finals()).toEqual(['14:30 10 11 10 11 2']);
+
+  // It was lost for the account alone.
+  down.add('ib');
+  manager.reconcileActiveProviders();
+  down.clear();
+  emitTick('yf', '14:31:10', 13);
+  expect(calls.slice(4)).toEqual(['yf start', 'yf +AAPL 5', 'yf -AAPL', 'yf stop']);
+  expect(prices.at(-1)).toMatchObject({ price: 12, provider: 'ib' });
+});
+
 test('a price of the previous provider is never sent as one of the next', () => {
   manager.subscribeSocketToLiveBars(page, bar);
   emitMessage('ib', { type: 'stalled', symbol: 'AAPL', message: 'Broken' });

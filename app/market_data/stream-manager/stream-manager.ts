@@ -108,9 +108,12 @@ export class MarketDataStreamManager {
     }
   }
 
-  /** For when a provider becomes available or unavailable without a change of the settings. */
+  /**
+   * For when a provider becomes available or unavailable without a change of the settings. No symbol is
+   * without prices meanwhile.
+   */
   reconcileActiveProviders(): void {
-    this.refreshConfig();
+    for (const feed of this.feeds.values()) this.providers.reconsider(feed);
   }
 
   shutdown(): void {

@@ -28,8 +28,7 @@ export class SymbolFeed {
   readonly bars = new Map<string, BarFeed>();
   /** Providers that failed since the last subscription. */
   readonly failedProviders = new Set<MarketDataProviderId>();
-  /** Providers whose prices stand still. The first to send one again serves the symbol. */
-  readonly stalledProviders = new Set<MarketDataProviderId>();
+  /** Providers that don't serve the symbol, and until when. */
   private readonly refusals = new Map<MarketDataProviderId, number>();
   private readonly cryptoDay: CryptoDay | null;
   private previousClose: number | null = null;
@@ -83,25 +82,30 @@ export class SymbolFeed {
     if (this.health?.status === 'streaming') return;
     const { source, provider } = this.stream;
     this.health = { symbol: this.symbol, status: 'streaming', ...source };
-    this.refusals.delete(provider.id);
-    this.stalledProviders.delete(provider.id);
+    this.clearRefusal(provider.id);
   }
 
-  /** The provider works, but doesn't serve this symbol. */
-  recordRefusal(provider: MarketDataProviderId): void {
-    this.refusals.set(provider, performance.now());
+  /** The provider works, but doesn't serve this symbol. If it is stalled, its next price ends that. */
+  recordRefusal(provider: MarketDataProviderId, { isStalled }: { isStalled: boolean }): void {
+    this.refusals.set(provider, isStalled ? Infinity : performance.now() + REFUSED_MS);
+  }
+
+  clearRefusal(provider: MarketDataProviderId): void {
+    this.refusals.delete(provider);
+  }
+
+  isStalledAt(provider: MarketDataProviderId): boolean {
+    return this.refusals.get(provider) === Infinity;
   }
 
   get refusedBy(): MarketDataProviderId[] {
-    const since = performance.now() - REFUSED_MS;
-    const refused = [...this.refusals].filter(([, at]) => at > since);
-    return [...this.stalledProviders, ...refused.map(([provider]) => provider)];
+    const now = performance.now();
+    return [...this.refusals].filter(([, until]) => until > now).map(([provider]) => provider);
   }
 
-  /** Call this when all providers restart. */
+  /** Lets all providers be asked again. */
   clearFailures(): void {
     this.failedProviders.clear();
-    this.stalledProviders.clear();
     this.refusals.clear();
   }
 
