@@ -69,6 +69,8 @@ export class Gateway {
   readonly orderReports = new Gate();
   /** Lists that get no end while they are empty. Completed orders then get no answer at all. */
   silentLists: readonly OrderList[] = [];
+  /** Requests for historical bars get no answer. */
+  holdsHistory = false;
   /** Closes each new connection with this message. */
   connectionRefusal: Refusal | null = null;
   /** Holds short sales until shares are found. */

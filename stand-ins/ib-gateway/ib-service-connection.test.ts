@@ -111,6 +111,14 @@ test('estimates the fill of an exit that nobody saw, and that the Gateway lists 
   now += 3_600_000;
   gateway.setPrice('AAPL', 111);
   gateway.startNewDay();
+  // The app closes again before the bars have come that tell which exit has filled.
+  gateway.holdHistory();
+  startService({ dataRoot });
+  await vi.waitFor(async () =>
+    expect(await readTrades()).toMatchObject({ openCount: 0, executions: [{}] }),
+  );
+  await service.stop();
+  gateway.holdHistory(false);
   startService({ dataRoot });
   const readFills = async () => (await service.ask('get_executions_since')).executions as Line[];
   const entry = { action: 'BUY', quantity: 100, price: 100 };

@@ -117,6 +117,8 @@ export async function startIbGatewayStandIn({
     hang: (isHanging = true) => gateway.traffic.close(isHanging),
     /** Omits the end of these lists while they are empty. Completed orders get no answer at all. */
     omitEnds: (...lists: OrderList[]) => void (gateway.silentLists = lists),
+    /** Historical bars can take a minute. */
+    holdHistory: (isHeld = true) => void (gateway.holdsHistory = isHeld),
     /** The reply to requests for a company's report; an error by default. */
     answerFundamentals: (mode: FundamentalsMode) => void (gateway.fundamentals = mode),
     /** A new Gateway's API is read-only: it refuses whatever is about orders. */

@@ -200,7 +200,8 @@ const answers: Record<string, Answer> = {
     }
     session.send('contractDetailsEnd', { reqId });
   },
-  20: (session, { answerHistory }, fields) => {
+  20: (session, { answerHistory, holdsHistory }, fields) => {
+    if (holdsHistory) return;
     // After the request id and the contract's 12 fields.
     const [, endTime, barSize, duration, useRth] = fields.slice(14);
     session.write(

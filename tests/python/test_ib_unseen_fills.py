@@ -18,9 +18,9 @@ def at(text):
 
 
 def order(number, action, kind, price, outside=True, remaining=100):
-    prices = {"lmtPrice": price, "auxPrice": 0} if kind == "LMT" else {"auxPrice": price}
-    terms = {"action": action, "orderType": kind, "outsideRth": outside, "remaining": remaining}
-    return {**SHARE, **prices, **terms, "permId": number, "totalQuantity": remaining}
+    terms = {"action": action, "orderType": kind, "price": price, "outsideRth": outside}
+    amount = {"remaining": remaining, "totalQuantity": remaining}
+    return {**SHARE, **terms, **amount, "permId": number}
 
 
 TARGET, STOP = order(1, "SELL", "LMT", 110), order(2, "SELL", "STP LMT", 95, outside=False)

@@ -58,23 +58,24 @@ class Account:
         self._start_portfolio()
         await _unless_refused(self._read_fills(client))
         await self.portfolio.follow(client)
-        if self._last_reading["orders"]:
+        self._is_compared = not self._last_reading["orders"]
+        if not self._is_compared:
             # Nobody waits for it: IB can take a minute to send bars.
-            self._estimating = asyncio.create_task(
-                self._add_unseen_fills(client, self._last_reading)
-            )
+            self._comparing = asyncio.create_task(self._add_unseen_fills(client))
 
-    async def _add_unseen_fills(self, client: IbClient, reading: Record) -> None:
+    async def _add_unseen_fills(self, client: IbClient) -> None:
         with suppress(IbError):
             listed = self.own(await _unless_refused(client.open_orders()))
             # One of them may have filled just now.
             await _unless_refused(self._read_fills(client))
+            held, fills = self.portfolio.held_shares(), self.ledger.fills()
             for fill, realized in await estimate_unseen_fills(
-                client, reading, listed, self.portfolio.held_shares(), self.ledger.fills()
+                client, self._last_reading, listed, held, fills
             ):
                 self.ledger.add_fill(fill)
                 commission = {"execId": fill["execId"], "commission": 0, "realizedPnL": realized}
                 self.ledger.on_message("commission", commission)
+            self._is_compared = True
 
     def on_message(self, name: str, record: Record) -> None:
         if not self._is_own(record):
@@ -141,7 +142,8 @@ class Account:
             )
             if self._changes == changes:
                 break
-        self._last_reading = describe_reading(listed, self.portfolio, self.ledger)
+        if self._is_compared:  # else the app may close before the unseen fills are known
+            self._last_reading = describe_reading(listed, self.portfolio, self.ledger)
         return self.ledger.trades(listed, ended)
 
     async def executions(self, client: IbClient) -> List[Record]:

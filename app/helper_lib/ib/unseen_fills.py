@@ -8,7 +8,7 @@ from __future__ import annotations
 
 import time
 from datetime import datetime, timezone
-from typing import Dict, Iterator, List, Mapping, Tuple
+from typing import Dict, List, Optional, Tuple
 
 from ..eastern_time import DAY_SECONDS
 from ..fills import ESTIMATE
@@ -27,7 +27,11 @@ _NOTHING_HELD = (0.0, 0.0)
 def describe_reading(listed: List[Record], portfolio: Portfolio, ledger: OrderLedger) -> Record:
     """Returns what the account is compared with after the next connection."""
     orders = [
-        {**one, "remaining": ledger.open_order(one)["remaining"]}
+        {
+            **one,
+            "price": one["lmtPrice" if one["orderType"] == "LMT" else "auxPrice"],
+            "remaining": ledger.open_order(one)["remaining"],
+        }
         for one in listed
         if one["secType"] == "STK" and one["orderType"] in ("LMT", "STP", "STP LMT")
     ]
@@ -89,23 +93,18 @@ async def _when_reached(
         return [(since, one) for one in orders if len(orders) == 1]
     # The bar of the reading may be older than the orders.
     later = [one for one in bars if one["time"] > since]
-    reached = [(next(_moments(one, later), None), one) for one in orders]
+    reached = [(_find_moment(one, later), one) for one in orders]
     return sorted((one for one in reached if one[0]), key=lambda one: one[0])
 
 
-def _moments(order: Record, bars: List[Record]) -> Iterator[float]:
+def _find_moment(order: Record, bars: List[Record]) -> Optional[float]:
     # A limit waits for a better price, a stop for a worse one.
     waits_for_rise = (order["action"] == "SELL") == (order["orderType"] == "LMT")
     for bar in bars:
-        is_there = (
-            bar["high"] >= _price(order) if waits_for_rise else bar["low"] <= _price(order)
-        )
+        is_there = bar["high"] >= order["price"] if waits_for_rise else bar["low"] <= order["price"]
         if is_there and (order["outsideRth"] or market_session(bar["time"]) == "regular"):
-            yield bar["time"]
-
-
-def _price(order: Mapping[str, float]) -> float:
-    return order["lmtPrice" if order["orderType"] == "LMT" else "auxPrice"]
+            return bar["time"]
+    return None
 
 
 def _fill(order: Record, filled_at: float) -> Record:
@@ -115,8 +114,7 @@ def _fill(order: Record, filled_at: float) -> Record:
         "execId": f"{ESTIMATE}{order['permId']}.01",
         "side": "BOT" if order["action"] == "BUY" else "SLD",
         "shares": order["remaining"],
-        "price": _price(order),
-        "avgPrice": _price(order),
+        "avgPrice": order["price"],
         "cumQty": order["totalQuantity"],
         "time": f"{moment:%Y%m%d-%H:%M:%S}",
     }
