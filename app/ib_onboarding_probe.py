@@ -11,7 +11,7 @@ import asyncio
 import json
 import time
 
-from helper_lib.ib import IbClient, IbError, IbNotConnected, connect_with_free_id
+from helper_lib.ib import IbError, IbNotConnected, connect_with_free_id
 from helper_lib.ib.errors import INVALID_REQUEST
 
 
@@ -24,7 +24,12 @@ async def probe(host: str, port: int, client_id: int, seconds: float) -> dict:
     except IbError as problem:
         answered = problem.code is not None or not isinstance(problem, IbNotConnected)
         return {"success": False, "error": str(problem), "answered": answered}
-    is_read_only = await refuses_orders(client, seconds)
+    is_read_only = False
+    try:
+        await client.snapshot("allOpenOrders", timeout=seconds)
+    except IbError as problem:
+        # A read-only API doesn't even list orders.
+        is_read_only = problem.code == INVALID_REQUEST
     await client.close()
     account = client.accounts[0]
     # IB's paper account ids start with D.
@@ -35,17 +40,6 @@ async def probe(host: str, port: int, client_id: int, seconds: float) -> dict:
         "account": account,
         "isReadOnly": is_read_only,
     }
-
-
-async def refuses_orders(client: IbClient, seconds: float) -> bool:
-    """A read-only API doesn't even list them."""
-    try:
-        await asyncio.wait_for(client.open_orders(), seconds)
-    except asyncio.TimeoutError:
-        return False
-    except IbError as problem:
-        return problem.code == INVALID_REQUEST
-    return False
 
 
 def main() -> None:

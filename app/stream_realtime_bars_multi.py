@@ -19,12 +19,7 @@ from typing import Any, Dict, Optional, Set
 
 from helper_lib.ib import IbClient, IbError, IbNotConnected, IbSession
 from helper_lib.ib.client import SPARE_ID_OFFSETS
-from helper_lib.ib.errors import (
-    CLIENT_ID_IN_USE,
-    CONNECTIVITY_LOST,
-    DATA_FARM_BROKEN,
-    DATA_FARM_OK,
-)
+from helper_lib.ib.errors import CLIENT_ID_IN_USE, CONNECTIVITY_LOST, DATA_FARM_BROKEN
 from helper_lib.ib.live_symbol import Subscription
 from helper_lib.ib.pacing import HistoryPacer
 from helper_lib.json_lines import read_lines, write_line
@@ -39,8 +34,6 @@ class Stream:
         self._client: Optional[IbClient] = None
         self._spare_ids = [client_id + offset for offset in SPARE_ID_OFFSETS[1:]]
         self._told = ""
-        # What IB says of its broken data farms, by farm.
-        self._outages: Dict[str, str] = {}
         # 5-second bar subscriptions are paced like history requests; ticks fill in meanwhile.
         self._bars_pacer = HistoryPacer()
         self._awaiting_bars: asyncio.Queue[Subscription] = asyncio.Queue()
@@ -72,31 +65,22 @@ class Stream:
                 symbol, self._client, self._awaiting_bars.put_nowait, self._make_room_soon
             )
             await subscription.start()
-            for message in self._outages.values():
-                subscription.doubt(message)
 
     async def _connected(self, client: IbClient) -> None:
         self._client = client
         self._told = ""
-        self._outages.clear()
         client.listeners.add(self._handle_gateway_event)
         for symbol in list(self._symbols):
             await self._follow(symbol)
 
     def _handle_gateway_event(self, name: str, record: Line) -> None:
-        code, message = record.get("code"), record.get("message")
-        if name != "error" or not message:
+        if name != "error":
             return
-        farm = message.rpartition(":")[2]
-        if code == CONNECTIVITY_LOST:
-            write_line({"type": "error", "message": f"Not connected to IB: {message}"})
-        elif code == DATA_FARM_OK:
-            self._outages.pop(farm, None)
-        elif code == DATA_FARM_BROKEN:
-            self._outages[farm] = message
-            for subscription in self._symbols.values():
-                if subscription:
-                    subscription.doubt(message)
+        if record["code"] == CONNECTIVITY_LOST:
+            write_line({"type": "error", "message": f"Not connected to IB: {record['message']}"})
+        elif record["code"] == DATA_FARM_BROKEN:
+            for subscription in filter(None, self._symbols.values()):
+                subscription.doubt(record["message"])
 
     def _lost(self, problem: IbError) -> None:
         self._client = None

@@ -13,8 +13,6 @@ CONNECTIVITY_LOST = 1100
 CONNECTIVITY_RESTORED_DATA_LOST = 1101
 CONNECTIVITY_RESTORED = 1102
 DATA_FARM_BROKEN = 2103
-DATA_FARM_OK = 2104
-NOT_SUBSCRIBED = 10090
 BARS_ENDED = 10225
 
 ORDER_CANCELLED = 202
@@ -25,7 +23,7 @@ CHANGE_REFUSED = 2102
 _NOTICES = {
     399,  # order message, such as "will not be placed at the exchange until ..."
     SHORT_SALE_HELD,
-    NOT_SUBSCRIBED,  # to a part of the requested market data: prices may come or not
+    10090,  # part of the requested market data is not subscribed: prices may come or not
     10167,  # delayed market data is shown instead
     10349,  # the time in force was set by the user's order preset
 }

@@ -7,14 +7,16 @@ from typing import Callable, Optional
 
 from ..json_lines import write_line
 from .client import IbClient, stock
-from .errors import BARS_ENDED, NOT_SUBSCRIBED, TOO_MANY_SYMBOLS, is_notice
+from .errors import BARS_ENDED, TOO_MANY_SYMBOLS, is_notice
 from .live_prices import SymbolPrices
 from .messages import Record
 
 # The messages of one trade arrive within this time, and are merged into one tick.
 GATHER_SECONDS = 0.05
-# How long a symbol may be silent after IB has named a reason. Other symbols trade on.
-MAX_SILENCE_SECONDS = 3.0
+# How long a symbol may be silent after it was subscribed, or after IB has named a reason.
+MAX_SILENCE_SECONDS = 4.0
+# Prices that were on their way before that reason arrive within this time.
+LAG_SECONDS = 1.0
 
 
 class Subscription:
@@ -36,6 +38,7 @@ class Subscription:
         # Where none have come, as after a refusal, ticks go on feeding the server's bars.
         self._may_want_bars = True
         self._on_full: Optional[Callable[[Subscription], None]] = on_full
+        self._notice = "IB Gateway sends no price."
         self._is_confirmed = False
         self._is_ticking = False
         self._ticked_at = 0.0
@@ -44,6 +47,7 @@ class Subscription:
 
     async def start(self) -> None:
         self._quotes = await self._client.follow_quotes(stock(self.symbol), self._handle_quote)
+        self._expect_price(0)
 
     async def start_bars(self) -> None:
         await self.stop_bars()
@@ -66,15 +70,18 @@ class Subscription:
             write_line({"type": "subscribed", "symbol": self.symbol})
 
     def doubt(self, reason: str) -> None:
-        """Reports the symbol as stalled if no price arrives soon."""
+        self._notice = reason
+        self._expect_price(LAG_SECONDS)
+
+    def _expect_price(self, lag: float) -> None:
+        """Reports the symbol as stalled if none arrives soon."""
         loop = asyncio.get_running_loop()
-        # Some may still be on their way.
-        since = loop.time() + MAX_SILENCE_SECONDS / 3
+        since = loop.time() + lag
 
         def check() -> None:
             if self._quotes is not None and self._ticked_at < since:
                 self._prices.has_bars = False
-                write_line({"type": "stalled", "symbol": self.symbol, "message": reason})
+                write_line({"type": "stalled", "symbol": self.symbol, "message": self._notice})
 
         loop.call_later(MAX_SILENCE_SECONDS, check)
 
@@ -83,9 +90,10 @@ class Subscription:
             if record["code"] == TOO_MANY_SYMBOLS and self._on_full:
                 on_full, self._on_full = self._on_full, None
                 on_full(self)
-            elif record["code"] == NOT_SUBSCRIBED:
-                self.doubt(record["message"])
-            elif not is_notice(record["code"], record["message"]):
+            elif is_notice(record["code"], record["message"]):
+                self._notice = record["message"]
+            else:
+                self._quotes = None
                 message = f"{record['message']} (error {record['code']})"
                 write_line({"type": "error", "symbol": self.symbol, "message": message})
             return
