@@ -3,4 +3,10 @@ export { discoverIBConnection, normalizePortCandidates, resolveIbHost } from './
 export { registerIbConnectionRoutes } from './routes';
 export { followMarketData, type IbConnectionState } from './state';
 export type { IbServiceAnswers, IbServiceFailure, SendIbServiceCommand } from './commands';
-export { isIbPortSet, readIbAddress, readIbOrderTimeoutSeconds, readIbTradingMode } from './config';
+export {
+  isIbPortSet,
+  readIbAddress,
+  readIbClientIds,
+  readIbOrderTimeoutSeconds,
+  readIbTradingMode,
+} from './config';

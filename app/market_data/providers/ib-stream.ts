@@ -1,4 +1,4 @@
-import { readIbAddress } from '../../ib-connection';
+import { readIbAddress, readIbClientIds } from '../../ib-connection';
 import { createLogger } from '../../platform/logger';
 import { findPython } from '../../python-runtime';
 import type { RealtimeStream, RealtimeStreamHandlers } from '../types';
@@ -13,10 +13,16 @@ const clientIdTaken = /error 326|client id is already in use|retrying with clien
 
 let streamsStarted = 0;
 
-/** Rotates the ids, because IB keeps the id of a closed connection reserved for some seconds. */
+/**
+ * Rotates the ids, because IB keeps the id of a closed connection reserved for some seconds. Leaves out
+ * those of the account's connections, which take no other.
+ */
 function nextClientId(): number {
   const { firstClientId, clientIdCount } = readIbStreamConfig();
-  return firstClientId + (streamsStarted++ % clientIdCount);
+  const taken = Object.values(readIbClientIds());
+  const clientIds = Array.from({ length: clientIdCount }, (_, index) => firstClientId + index);
+  const free = clientIds.filter((clientId) => !taken.includes(clientId));
+  return free[streamsStarted++ % free.length] ?? firstClientId;
 }
 
 /** Quotes and 5-second bars from Interactive Brokers. */

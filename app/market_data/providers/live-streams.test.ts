@@ -30,6 +30,8 @@ function program(name: string, code: string): string {
 test('the IB stream emits messages and errors, but no client id notices', async () => {
   vi.stubEnv('QELT_PYTHON_RUNNER', 'no-such-python');
   vi.stubEnv('IB_PORT', '4002');
+  vi.stubEnv('IB_REALTIME_CLIENT_ID', '909');
+  vi.stubEnv('IB_REALTIME_CLIENT_ID_POOL_SIZE', '3');
   const echo = `
     const say = (symbol) => console.log(JSON.stringify({ type: 'subscribed', symbol }));
     say(process.argv.slice(4).join(' '));
@@ -49,7 +51,7 @@ test('the IB stream emits messages and errors, but no client id notices', async 
   const subscribed = (symbol: string) => ({ type: 'subscribed', symbol });
   const started = (port: number) =>
     expect.stringMatching(
-      `^--host 127.0.0.1 --port ${port} --extended_hours --client_id 1\\d\\d$`,
+      `^--host 127.0.0.1 --port ${port} --extended_hours --client_id \\d+$`,
     ) as string;
   await expectMessages(
     subscribed(started(4002)),
@@ -64,7 +66,7 @@ test('the IB stream emits messages and errors, but no client id notices', async 
     'Traceback',
   ]);
 
-  // IB keeps the client id of a closed connection reserved for a while.
+  // IB keeps the client id of a closed connection reserved for a while. The account's is 910.
   stream.stop();
   expect(stream.isRunning()).toBe(false);
   await vi.waitFor(() => expect(handlers.onExit).toHaveBeenCalledOnce());
@@ -72,7 +74,7 @@ test('the IB stream emits messages and errors, but no client id notices', async 
   stream.start();
   await expectMessages(subscribed(started(7497)));
   const clientIds = JSON.stringify(handlers.onMessage.mock.calls).match(/client_id \d+/g);
-  expect(new Set(clientIds).size).toBe(2);
+  expect(clientIds?.toSorted()).toEqual(['client_id 909', 'client_id 911']);
 });
 
 test("finds a Python for Yahoo's stream, even if it is installed later", async () => {
