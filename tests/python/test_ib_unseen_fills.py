@@ -50,10 +50,12 @@ class UnseenFills(unittest.TestCase):
     def test_the_exit_that_the_market_reached_first_has_filled(self):
         fell = ("02T15:55", 90), ("02T17:00", 94), ("03T09:30", 94.5), ("03T10:00", 111)
         rose = ("02T17:00", 94), ("02T17:05", 110.5), ("03T09:30", 90)
+        rose_at_once = ("02T15:55", 110.5), ("02T17:00", 105)
         for prices, fill in (
             # A stop sleeps outside regular hours, and the reading's own bar may be older than it.
             (fell, ("SLD", 95, "20260303-14:30:00", -500)),
             (rose, ("SLD", 110, "20260302-22:05:00", 1000)),
+            (rose_at_once, ("SLD", 110, "20260302-20:55:00", 1000)),
         ):
             with self.subTest(prices):
                 self.assertEqual(self.estimate(prices), [fill])
@@ -70,6 +72,12 @@ class UnseenFills(unittest.TestCase):
         }.items():
             self.assertEqual(found, [], name)
         self.assertEqual(len(self.estimate(None, orders=[TARGET])), 1)
+
+    def test_each_order_fills_once(self):
+        halves = [order(number, "SELL", "LMT", 110 + number, remaining=50) for number in (1, 2)]
+        prices = [("02T17:05", 111), ("02T17:10", 111), ("03T10:00", 112)]
+        found = [price for _, price, _, _ in self.estimate(prices, orders=halves)]
+        self.assertEqual(found, [111, 112])
 
     def test_an_entry_opens_a_position_without_a_result(self):
         entry = order(3, "BUY", "LMT", 98, remaining=50)

@@ -8,7 +8,7 @@ from __future__ import annotations
 
 import time
 from datetime import datetime, timezone
-from typing import Dict, List, Optional, Tuple
+from typing import Dict, List, Tuple
 
 from ..eastern_time import DAY_SECONDS
 from ..fills import ESTIMATE
@@ -71,7 +71,8 @@ async def estimate_unseen_fills(
         if not unseen or not orders:
             continue
         for reached_at, order in await _when_reached(client, orders, reading["at"]):
-            if order["remaining"] <= abs(unseen):
+            if order in orders and order["remaining"] <= abs(unseen):
+                orders.remove(order)
                 fill = _fill(order, reached_at)
                 shares = signed_shares(fill)
                 unseen -= shares
@@ -83,7 +84,7 @@ async def estimate_unseen_fills(
 async def _when_reached(
     client: IbClient, orders: List[Record], since: float
 ) -> List[Tuple[float, Record]]:
-    """Returns the orders whose price the market has reached, the first one first."""
+    """Returns the times at which the market was at the price of an order, the first one first."""
     contract = {name: orders[0][name] for name in ("conId", "symbol", "secType", "currency")}
     days = min(int((time.time() - since) / DAY_SECONDS) + 2, MAX_DAYS)
     try:
@@ -91,20 +92,17 @@ async def _when_reached(
     except IbError:
         # Without market data, only a single order is beyond doubt.
         return [(since, one) for one in orders if len(orders) == 1]
-    # The bar of the reading may be older than the orders.
-    later = [one for one in bars if one["time"] > since]
-    reached = [(_find_moment(one, later), one) for one in orders]
-    return sorted((one for one in reached if one[0]), key=lambda one: one[0])
+    # The bar of the reading itself may be older than the orders, so it comes last.
+    later = [bar for bar in bars if bar["time"] > since]
+    own = [bar for bar in bars if bar["time"] == since]
+    return [(bar["time"], one) for bar in later + own for one in orders if _is_reached(one, bar)]
 
 
-def _find_moment(order: Record, bars: List[Record]) -> Optional[float]:
+def _is_reached(order: Record, bar: Record) -> bool:
     # A limit waits for a better price, a stop for a worse one.
     waits_for_rise = (order["action"] == "SELL") == (order["orderType"] == "LMT")
-    for bar in bars:
-        is_there = bar["high"] >= order["price"] if waits_for_rise else bar["low"] <= order["price"]
-        if is_there and (order["outsideRth"] or market_session(bar["time"]) == "regular"):
-            return bar["time"]
-    return None
+    is_there = bar["high"] >= order["price"] if waits_for_rise else bar["low"] <= order["price"]
+    return is_there and (order["outsideRth"] or market_session(bar["time"]) == "regular")
 
 
 def _fill(order: Record, filled_at: float) -> Record:
