@@ -53,9 +53,9 @@ class UnseenFills(unittest.TestCase):
         rose_at_once = ("02T15:55", 110.5), ("02T17:00", 105)
         for prices, fill in (
             # A stop sleeps outside regular hours, and the reading's own bar may be older than it.
-            (fell, ("SLD", 95, "20260303-14:30:00", -500)),
-            (rose, ("SLD", 110, "20260302-22:05:00", 1000)),
-            (rose_at_once, ("SLD", 110, "20260302-20:55:00", 1000)),
+            (fell, ("SLD", 95, "20260303-14:35:00", -500)),
+            (rose, ("SLD", 110, "20260302-22:10:00", 1000)),
+            (rose_at_once, ("SLD", 110, "20260302-21:00:00", 1000)),
         ):
             with self.subTest(prices):
                 self.assertEqual(self.estimate(prices), [fill])
@@ -82,7 +82,7 @@ class UnseenFills(unittest.TestCase):
     def test_an_entry_opens_a_position_without_a_result(self):
         entry = order(3, "BUY", "LMT", 98, remaining=50)
         found = self.estimate([("02T17:05", 97)], held=150, orders=[entry, TARGET])
-        self.assertEqual(found, [("BOT", 98, "20260302-22:05:00", 0)])
+        self.assertEqual(found, [("BOT", 98, "20260302-22:10:00", 0)])
 
 
 if __name__ == "__main__":

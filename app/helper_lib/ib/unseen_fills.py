@@ -105,8 +105,9 @@ def _is_reached(order: Record, bar: Record) -> bool:
     return is_there and (order["outsideRth"] or market_session(bar["time"]) == "regular")
 
 
-def _fill(order: Record, filled_at: float) -> Record:
-    moment = datetime.fromtimestamp(filled_at, timezone.utc)
+def _fill(order: Record, reached_at: float) -> Record:
+    # The end of its bar: an exit may have filled in the same five minutes as its entry.
+    moment = datetime.fromtimestamp(min(reached_at + BAR_SECONDS, time.time()), timezone.utc)
     return {
         **order,
         "execId": f"{ESTIMATE}{order['permId']}.01",
