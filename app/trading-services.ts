@@ -14,7 +14,7 @@ import {
   registerSimulationRoutes,
   SimulationBrokerProvider,
 } from './broker';
-import { announceStrategyOrder } from './client-strategies';
+import { logExecution } from './client-strategies';
 import { createIbConnection, followMarketData, registerIbConnectionRoutes } from './ib-connection';
 import {
   createMarketDataRouter,
@@ -107,7 +107,7 @@ export function createTradingServices({
         protection,
         readSignals: () => listSignals(),
         countStrategyShares: countClosableShares,
-        announce: announceStrategyOrder,
+        logExecution,
         now: Date.now,
       });
       registerIbConnectionRoutes(application, { ib, refreshRuntime });

@@ -209,7 +209,7 @@ test('closing a position cancels the strategy’s orders that would open another
           },
           readSignals: () => [],
           countStrategyShares: () => 0,
-          announce: async () => {},
+          logExecution: async () => {},
           now: () => Date.parse(clock.time),
         }),
     },

@@ -82,7 +82,7 @@ const { call, stop } = await serveRoutes('/api/', (application) => {
     protection: createProtection(),
     readSignals: () => [],
     countStrategyShares: () => 0,
-    announce: async () => undefined,
+    logExecution: async () => undefined,
     now: () => now,
   });
 });

@@ -15,10 +15,9 @@ export function registerClientStrategyRoutes(application: Express): void {
   registerExecutionRoutes(application, createExecutionLog(), store);
 }
 
-/** Logs that a strategy's order is about to be sent. Throws if it mustn't be. */
-export function announceStrategyOrder(record: StrategyExecutionRecord): Promise<void> {
-  const announced = { ...record, status: 'submitting' };
-  return recordExecution(announced, createExecutionLog(), createStrategyStore());
+/** Logs a strategy's order. Throws if it is about to be sent and mustn't be. */
+export function logExecution(record: StrategyExecutionRecord): Promise<void> {
+  return recordExecution(record, createExecutionLog(), createStrategyStore());
 }
 
 export { drawInfographic } from './infographics/draw';

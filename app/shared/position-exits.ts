@@ -1,5 +1,5 @@
 /** POST `/api/position-exits`: closes a position, or a part of it, in one operation of the server. */
-import type { ApiErrorReply, FailedOutcome } from './api';
+import { textOfReply, type ApiErrorReply, type FailedOutcome } from './api';
 import type { AccountName, BrokerOrder } from './broker-records';
 import { codedText, type CodedText } from './coded-texts';
 import type { ManualOrderReply, ManualOrderRequest } from './manual-orders';
@@ -48,7 +48,7 @@ export type PositionExitReply = SentExit | FailedExit;
  * Returns what a failed exit has changed for the shares that are still held. A cancelled take-profit
  * isn't put back, since it wouldn't end with the new stop-loss.
  */
-export function describeLostExits({ stopLoss, cancelledOrders }: FailedExit): CodedText[] {
+function describeLostExits({ stopLoss, cancelledOrders }: FailedExit): CodedText[] {
   const texts: CodedText[] = [];
   if (stopLoss === 'restored') texts.push(codedText('STOP_LOSS_RESTORED'));
   if (stopLoss === 'missing') texts.push(codedText('STOP_LOSS_MISSING'));
@@ -57,3 +57,10 @@ export function describeLostExits({ stopLoss, cancelledOrders }: FailedExit): Co
   const isExplained = texts.length > 0 || cancelledOrders.length === 0;
   return isExplained ? texts : [codedText('EXITS_CANCELLED')];
 }
+
+/** Returns why an exit has failed, and what became of the others. */
+export const describeFailedExit = (exit: FailedExit): CodedText[] => [
+  ...(exit.outcome === 'notSent' ? [codedText('ORDER_NOT_SENT')] : []),
+  textOfReply(exit),
+  ...describeLostExits(exit),
+];

@@ -19,7 +19,7 @@ function close(terms: Partial<ManualOrderRequest> = {}, changes: Partial<BrokerA
   return openRouter(protection).takeTurn('ETH-USD', {}, (account) =>
     closeByHand({ ...account, ...changes }, buildManualOrderRequest(order, now()), {
       ...tools,
-      announce: async () => {},
+      logExecution: async () => {},
     }),
   );
 }

@@ -24,8 +24,8 @@ const logger = createLogger('PositionExits');
 
 export interface ExitTools extends StrategyTools {
   protection: Pick<Protection, 'displace' | 'countDisplaced' | 'settle' | 'findLeftovers'>;
-  /** Writes a client strategy's exit to the execution log. Throws if it mustn't be sent. */
-  announce: (record: StrategyExecutionRecord) => Promise<void>;
+  /** Writes a client strategy's exit to the execution log. Throws if it mustn't be `submitting`. */
+  logExecution: (record: StrategyExecutionRecord) => Promise<void>;
   now: () => number;
 }
 
@@ -52,11 +52,11 @@ export const failUntouched = (error: unknown): FailedExit => ({
 /** Getting out is worth more than the log line. Returns a warning if that couldn't be written. */
 async function announceExit(
   record: StrategyExecutionRecord | undefined,
-  announce: ExitTools['announce'],
+  logExecution: ExitTools['logExecution'],
 ): Promise<{ wasAnnounced: boolean; warnings: CodedText[] }> {
   if (!record) return { wasAnnounced: false, warnings: [] };
   try {
-    await announce(record);
+    await logExecution({ ...record, status: 'submitting' });
     return { wasAnnounced: true, warnings: [] };
   } catch (error) {
     if (error instanceof AppError && error.outcome) throw error;
@@ -94,7 +94,7 @@ async function sendExit(
 export async function closePosition(
   account: NamedAccount,
   exit: PositionExit,
-  { protection, announce, now, ...strategies }: ExitTools,
+  { protection, logExecution, now, ...strategies }: ExitTools,
 ): Promise<PositionExitReply> {
   const { payload, execution } = exit;
   // Decided once: the session may end while the replaced orders are being cancelled.
@@ -104,7 +104,7 @@ export async function closePosition(
 
   const planned = await plan(null);
   const { changes } = planned;
-  const { wasAnnounced, warnings } = await announceExit(execution, announce);
+  const { wasAnnounced, warnings } = await announceExit(execution, logExecution);
   const displaced = changes.flatMap(({ order }) => (isOnSide(order, payload.side) ? order : []));
   protection.displace(account, displaced);
 

@@ -1,7 +1,10 @@
 import type { Express } from 'express';
+import { signalOfDisconnect } from '../../platform/http-application';
 import { createLogger } from '../../platform/logger';
-import { InvalidInputError } from '../../shared/errors';
+import { errorMessage, InvalidInputError } from '../../shared/errors';
 import type { PositionExitReply, PositionExitRequest } from '../../shared/position-exits';
+import type { StrategyExecutionRecord } from '../../shared/strategy-executions';
+import { askAgain, settleExit } from '../../shared/strategy-outcomes';
 import { isRecord, readRecord } from '../../shared/value-readers';
 import { buildManualOrderRequest, withoutExits } from '../manual-order';
 import type { BrokerPush } from '../push';
@@ -21,6 +24,20 @@ export function readExit(body: unknown, now: number): PositionExit {
   return { ...order, quantity: closesAll ? null : order.payload.quantity, account, execution };
 }
 
+/** Logs for the next page what the last one didn't live to hear: its strategy may not ask again. */
+async function logForNextPage(
+  execution: StrategyExecutionRecord,
+  answer: PositionExitReply,
+  logExecution: ExitTools['logExecution'],
+): Promise<void> {
+  const outcome = settleExit(execution, answer);
+  try {
+    await logExecution(execution.isApproved && outcome.isRetried ? askAgain(outcome) : outcome);
+  } catch (error) {
+    logger.error("An exit's outcome is missing in the log:", errorMessage(error, 'unwritable'));
+  }
+}
+
 /** Status 200 means that the reply tells what happened, whatever that was. */
 export function registerPositionExitRoute(
   application: Express,
@@ -28,6 +45,7 @@ export function registerPositionExitRoute(
 ): void {
   application.post('/api/position-exits', async (request, reply) => {
     const exit = readExit(request.body, tools.now());
+    const isPageGone = signalOfDisconnect(reply);
     const answer: PositionExitReply = await router
       .takeTurn(exit.payload.symbol, { account: exit.account }, (account) =>
         closePosition(account, exit, tools),
@@ -38,6 +56,8 @@ export function registerPositionExitRoute(
     const summary = `${side.toUpperCase()} ${exit.quantity ?? 'all'} ${symbol}: ${answer.outcome}.`;
     const effects = `${answer.cancelledOrders.length} orders cancelled, stop-loss ${answer.stopLoss}.`;
     logger.info(summary, effects, answer.success ? '' : answer.error);
+    if (isPageGone.aborted && exit.execution)
+      await logForNextPage(exit.execution, answer, tools.logExecution);
     reply.json(answer);
   });
 }

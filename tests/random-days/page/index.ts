@@ -38,13 +38,14 @@ export async function openDayWindow(options: DayWindowOptions) {
   const { name, clock, storage, locks, findHub, send, onWarning } = options;
   const time = clock.createGlobals();
   const sockets: PageSocket[] = [];
+  const client = new AbortController();
 
   const run = await loadProgram();
   const window = createBrowserWindow({
     time,
     storage,
     locks,
-    fetch: createFetch(send),
+    fetch: createFetch((request) => send({ ...request, client: client.signal })),
     alert: (text) => onWarning('', text),
     openSocket() {
       const socket = new PageSocket(`${name}-${sockets.length + 1}`, clock, findHub);
@@ -66,6 +67,7 @@ export async function openDayWindow(options: DayWindowOptions) {
     /** Closes at once, without a chance to finish anything. */
     close(): void {
       time.stop();
+      client.abort();
       sockets.forEach((socket) => socket.disconnect());
       storage.closeFor(window);
       locks.closeFor(window);

@@ -8,6 +8,8 @@ export interface HttpRequest {
   url: string;
   headers: Record<string, string>;
   body: string;
+  /** Aborts when the client is gone. */
+  client?: AbortSignal;
 }
 
 export interface HttpReply {
@@ -27,7 +29,7 @@ class ReplySocket extends Duplex {
 
 /** Passes a request to the application without a network, whose timing would differ each time. */
 export function exchange(application: Express, request: HttpRequest): Promise<HttpReply> {
-  const { method, url, headers, body } = request;
+  const { method, url, headers, body, client } = request;
   const socket = new ReplySocket();
   const incoming = new IncomingMessage(socket as never);
   Object.assign(incoming, {
@@ -49,6 +51,7 @@ export function exchange(application: Express, request: HttpRequest): Promise<Ht
   reply.sendDate = false;
   reply.assignSocket(socket as never);
   socket.on('drain', () => reply.emit('drain'));
+  client?.addEventListener('abort', () => socket.destroy());
   return new Promise((resolve) => {
     reply.on('finish', () => {
       const text = Buffer.concat(socket.written).toString();

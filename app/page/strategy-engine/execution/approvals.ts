@@ -5,13 +5,13 @@ import type {
   StrategyOrderIntent,
 } from '../../../shared/strategy-executions';
 import { isCoolingDown } from '../../../shared/strategy-order-rules';
+import { askAgain, explain } from '../../../shared/strategy-outcomes';
 import { findStrategyChange } from '../../../shared/strategy-rules';
 import { describePassedStop } from '../orders/passed-stop';
 import { wasClosedSince } from './exit-retries';
 import { findOverlap } from './overlap-guard';
 import {
   expire,
-  explain,
   isRefusedFor,
   isSameEtDayRecord,
   orderIntentKey,
@@ -148,9 +148,7 @@ export function createApprovals({
         journal.returnApproval({ ...record, status: 'submitting' });
         log.readNow();
       } else if (isExit && outcome.isRetried) {
-        // The strategy may not ask again.
-        const { error, reasons, isWithdrawn } = outcome;
-        journal.note({ ...approval, error, reasons, isWithdrawn });
+        journal.note(askAgain(outcome));
       } else {
         journal.note({ ...outcome, isRetried: undefined }, { hasCard: true });
       }

@@ -2,9 +2,10 @@ import type { BrokerOrder, OrderId } from '../../../shared/broker-records';
 import { codedText } from '../../../shared/coded-texts';
 import type { ClientStrategyEvaluation } from '../../../shared/strategy-evaluations';
 import { isRecent } from '../../../shared/recency';
+import { explain } from '../../../shared/strategy-outcomes';
 import { requestErrorText } from '../../foundation/api/error-texts';
 import { listPendingEntries } from '../orders/order-reference';
-import { executionKeyOf, explain, makeRecord } from './records';
+import { executionKeyOf, makeRecord } from './records';
 import type { DeskParts } from './types';
 
 /** A broker may list an order for a while after it has accepted its cancellation. */

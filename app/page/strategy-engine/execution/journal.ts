@@ -8,11 +8,11 @@ import type {
   StrategyExecutionRecord,
 } from '../../../shared/strategy-executions';
 import { isCoolingDown } from '../../../shared/strategy-order-rules';
+import { explain } from '../../../shared/strategy-outcomes';
 import type { ExecutionApi } from './execution-api';
 import {
   evaluationOfDay,
   expire,
-  explain,
   hasNoOrder,
   hasOrder,
   isSameEtDayRecord,

@@ -1,8 +1,9 @@
 import { codedText, type CodedText } from '../../../shared/coded-texts';
 import type { StrategyExecutionRecord } from '../../../shared/strategy-executions';
 import { waitsForOpen } from '../../../shared/strategy-order-rules';
+import { explain } from '../../../shared/strategy-outcomes';
 import { createExitRetries, isStillDue, wasClosedSince } from './exit-retries';
-import { explain, hasNoOrder, isRefusedFor, refuse } from './records';
+import { hasNoOrder, isRefusedFor, refuse } from './records';
 import { findRefusal, isReported } from './refusals';
 import type { DeskParts } from './types';
 

@@ -1,13 +1,12 @@
-import { textOfReply, type FailedOutcome } from '../../../shared/api';
+import type { FailedOutcome } from '../../../shared/api';
 import { codedText, type CodedText } from '../../../shared/coded-texts';
 import { AppError, outcomeOf } from '../../../shared/errors';
-import { describeLostExits } from '../../../shared/position-exits';
 import type { StrategyExecutionRecord } from '../../../shared/strategy-executions';
+import { explain, settleExit } from '../../../shared/strategy-outcomes';
 import { judgeSubmission } from '../../../shared/submitted-orders';
 import { nameAccount } from '../../foundation/api/broker-replies';
 import { ApiRequestError } from '../../foundation/api/http-client';
 import { orderErrorText, requestErrorText } from '../../foundation/api/error-texts';
-import { explain } from './records';
 import type { DeskParts } from './types';
 
 type Execution = StrategyExecutionRecord;
@@ -74,18 +73,7 @@ export function createOrderSender({
     if (!account) return fail(record, 'notSent', [codedText('ACCOUNT_UNKNOWN')]);
     try {
       const reply = await api.closePosition({ ...payload, account, execution: record });
-      if (reply.success) {
-        const { order: response } = reply;
-        const { quantity } = response.summary;
-        const { warnings } = judgeSubmission(response.brokerResponse);
-        const sent = { ...record, payload: { ...payload, quantity }, response };
-        return { ...sent, status: 'live_submitted', ...explain(warnings) };
-      }
-      const { outcome, wasAnnounced } = reply;
-      const reasons = [textOfReply(reply), ...describeLostExits(reply)];
-      // Once the server has logged the exit, it refuses a second one: so asking again is safe.
-      const isRetried = outcome === 'notSent';
-      return { ...fail(record, outcome, reasons, isRetried && wasAnnounced), isRetried };
+      return settleExit(record, reply);
     } catch (error) {
       const reasons = [orderErrorText(error, fallbackFor(record))];
       return { ...fail(record, outcomeOf(error), reasons), isRetried: isUnanswered(error) };

@@ -1,5 +1,5 @@
 /** Execution records, and the keys that identify them. */
-import { codedText, joinSentences, type CodedText } from '../../../shared/coded-texts';
+import { codedText, type CodedText } from '../../../shared/coded-texts';
 import { isOrderType } from '../../../shared/manual-orders';
 import { etDateOf } from '../../../shared/market-time';
 import type { ClientStrategyEvaluation } from '../../../shared/strategy-evaluations';
@@ -9,6 +9,7 @@ import type {
   StrategyOrderIntent,
 } from '../../../shared/strategy-executions';
 import { sumFills } from '../../../shared/strategy-order-rules';
+import { explain } from '../../../shared/strategy-outcomes';
 import { rulesOf } from '../../../shared/strategy-rules';
 import { canonicalSymbol } from '../../../shared/symbols';
 import { toMilliseconds } from '../../../shared/value-readers';
@@ -85,13 +86,6 @@ export function isSameEtDayRecord(
   return (
     created !== null && created <= now + CLOCK_TOLERANCE_MS && etDateOf(created) === etDateOf(now)
   );
-}
-
-/** Returns the fields that tell the user what went wrong. */
-export function explain(
-  reasons: readonly CodedText[],
-): Pick<StrategyExecutionRecord, 'error' | 'reasons'> {
-  return { error: joinSentences(reasons.map(({ text }) => text)) || null, reasons };
 }
 
 /** Returns the record of an order that wasn't sent. */
