@@ -51,9 +51,11 @@ export function exchange(application: Express, request: HttpRequest): Promise<Ht
   reply.sendDate = false;
   reply.assignSocket(socket as never);
   socket.on('drain', () => reply.emit('drain'));
-  client?.addEventListener('abort', () => socket.destroy());
+  const leave = () => void socket.destroy();
+  client?.addEventListener('abort', leave);
   return new Promise((resolve) => {
     reply.on('finish', () => {
+      client?.removeEventListener('abort', leave);
       const text = Buffer.concat(socket.written).toString();
       resolve({ status: reply.statusCode, body: text.slice(text.indexOf('\r\n\r\n') + 4) });
     });

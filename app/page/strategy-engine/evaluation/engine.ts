@@ -34,7 +34,13 @@ import { createModuleCache, type CachedModule, type ModuleCache } from './module
 import { findMissingBars, listRequiredBarSizes } from './required-bars';
 import { convertAfterSplit } from './run-evaluation';
 import { restoreReport, runStrategy, toSavedReport } from './run-strategy';
-import { isLate, listStartedTriggers, listTriggerTimes, resolveStrategySchedule } from './schedule';
+import {
+  isLate,
+  listStartedTriggers,
+  listTriggersToCome,
+  listTriggerTimes,
+  resolveStrategySchedule,
+} from './schedule';
 import { createTimeoutGuard } from './timeout-guard';
 import { canTrade, findAccountGap, findMissingPrice } from './waits';
 
@@ -199,16 +205,17 @@ export function createEvaluationEngine(
     if (!isConcerned) Object.assign(entry, noRun);
     const holding =
       canTrade(strategy) && isConcerned ? findHolding(strategy.id, context) : undefined;
+    const spec = followEarlyClose(module?.metadata?.schedule, context);
     const { saved, elsewhere } = memory.recall(owner, {
       today,
       isIntraday: isIntradayStrategy(strategy),
       rules,
+      listTriggersToCome: () => listTriggersToCome(spec, context.schedule.currentSecondsEt),
       holding,
       convert: (state, factor) => convertAfterSplit(module, state, factor),
     });
     const accountGap = findAccountGap(strategy, context, elsewhere);
 
-    const spec = followEarlyClose(module?.metadata?.schedule, context);
     const started = listStartedTriggers(spec, context, saved.state);
     const check = { holding, context, spec, started, accountGap };
     const isNext = entry.checkedIn === round - 1;
@@ -258,9 +265,7 @@ export function createEvaluationEngine(
           : memory.hasRunWithoutAccount(owner, evaluationKey);
         // The next price comes at once, and would only repeat what has changed nothing.
         if (ok && (changedKeys.length > 0 || !followsPrices(cadence))) {
-          const isOfWindow =
-            followsPrices(cadence) && strategy.definition?.executionMode !== 'live';
-          const run = { evaluationKey, at: generatedAt, isOfWindow, rules };
+          const run = { evaluationKey, at: generatedAt, rules };
           const lastRun = { ...run, report: toSavedReport(entry.report) };
           memory.endRun(owner, today, lastRun, { changedKeys, after });
         }
@@ -269,7 +274,7 @@ export function createEvaluationEngine(
       if (currentTrigger) lateTriggers.recordRun(currentTrigger, entry.report);
       entry.evaluationKey = evaluationKey;
       entry.lacksAccount = lacksAccount;
-      entry.lastEvaluatedAt = context.runtime.generatedAt;
+      entry.lastEvaluatedAt = generatedAt;
     }
     return {
       strategy,

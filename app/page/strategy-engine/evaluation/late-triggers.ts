@@ -10,7 +10,7 @@ import type { findHolding } from '../memory/holding';
 import type { CheckedAt } from '../memory/saved-state';
 import { isPriceCurrent } from '../price-age';
 import type { StrategyScheduleSpec } from '../types';
-import { isLate, listStartedTriggers, listTriggerTimes } from './schedule';
+import { isLate, listStartedTriggers, listTriggersToCome, listTriggerTimes } from './schedule';
 import type { AccountGap } from './waits';
 
 /** Whether the session has closed since the trigger. */
@@ -122,8 +122,12 @@ export function createLateTriggers() {
         states.clear();
       }
       const gap = isNewDay || !before ? Infinity : seconds - before.seconds;
+      // An edit may have moved one that was still to come.
+      const wasToCome = ({ key }: StrategyTriggerMoment) =>
+        !isNewDay && listTriggersToCome(before?.spec, before?.seconds ?? null).includes(key);
       for (const trigger of before && (isNext || isResumed) ? started : []) {
-        if (isLate(trigger) && trigger.secondsSince < gap && !hasRun(trigger))
+        if (!isLate(trigger) || hasRun(trigger)) continue;
+        if (trigger.secondsSince < gap || wasToCome(trigger))
           states.set(nameOf(trigger), 'waitsForTime');
       }
       const keptFor = checkedAt?.dateEt === dateEt ? seconds - checkedAt.seconds : Infinity;

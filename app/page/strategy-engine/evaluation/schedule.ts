@@ -32,6 +32,26 @@ export function listTriggerTimes(spec: StrategyScheduleSpec | undefined): string
     .map(({ at }) => at);
 }
 
+/** Returns the triggers of a day with their distance from a time, in seconds of that day. */
+function listTriggers(
+  spec: StrategyScheduleSpec | undefined,
+  seconds: number | null,
+): StrategyTriggerMoment[] {
+  const defaultWindow = readSeconds(spec?.defaultWindowSeconds, 30);
+  return listOrNone(spec?.triggers)
+    .filter(isTrigger)
+    .map((trigger) => placeTrigger(trigger, seconds, defaultWindow));
+}
+
+/** Returns the keys of the triggers that are still to come at a time, in seconds of the day. */
+export const listTriggersToCome = (
+  spec: StrategyScheduleSpec | undefined,
+  seconds: number | null,
+): string[] =>
+  listTriggers(spec, seconds)
+    .filter(({ secondsSince }) => secondsSince < 0)
+    .map(({ key }) => key);
+
 /**
  * Returns today's triggers that have started and on which the strategy hasn't acted. Those of a
  * share never start on a weekend or holiday: "flat at 15:55" is about a session.
@@ -42,14 +62,9 @@ export function listStartedTriggers(
   state: Record<string, unknown>,
 ): StrategyTriggerMoment[] {
   if (!isCryptoPair(symbol) && !isTradingDay(dateEt)) return [];
-  const defaultWindow = readSeconds(spec?.defaultWindowSeconds, 30);
-  return listOrNone(spec?.triggers)
-    .filter(isTrigger)
-    .map((trigger) => placeTrigger(trigger, currentSecondsEt, defaultWindow))
-    .filter(
-      ({ key, secondsSince }) =>
-        key && secondsSince >= 0 && state[triggerFlag(dateEt, key)] !== true,
-    );
+  return listTriggers(spec, currentSecondsEt).filter(
+    ({ key, secondsSince }) => key && secondsSince >= 0 && state[triggerFlag(dateEt, key)] !== true,
+  );
 }
 
 /** Resolves whether a strategy runs now. Without triggers it always does. */

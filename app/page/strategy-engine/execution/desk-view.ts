@@ -20,6 +20,10 @@ const MAX_WINDOW_DELAY_MS = 5_000;
 const isSameIntent = (one: Record, other: Record) =>
   pendingIntentKey(one) === pendingIntentKey(other);
 
+/** Whether an approval has been answered. */
+const isAnswered = ({ isSent, record }: Execution) =>
+  isSent || record.status === 'rejected' || record.status === 'handled';
+
 const isSentUnasked = ({ status, isApproved }: Record) =>
   status === 'live_submitted' && !isApproved;
 
@@ -47,11 +51,15 @@ export function listRecords(executions: readonly Execution[], now: number) {
 
   const isPending = ({ record }: Execution) => record.status === 'pending_manual';
 
+  const isSameRequest = (one: Execution, other: Execution) =>
+    isSameIntent(one.record, other.record) || isOfOtherWindow(one.record, other.record);
+
   const pending = select(
     (one) => isPending(one) && (one.isOwn || isOfToday(one)),
-    (newer, { record, isOwn }) =>
-      (!isOwn || (newer.isSent && !newer.isOwn)) &&
-      (isSameIntent(newer.record, record) || isOfOtherWindow(newer.record, record)),
+    (newer, one) =>
+      (!one.isOwn || (!newer.isOwn && isAnswered(newer))) && isSameRequest(newer, one),
+  ).filter(
+    (one, _index, all) => one.isOwn || !all.some((own) => own.isOwn && isSameRequest(own, one)),
   );
   const failed = select(
     ({ hasCard, record }) => hasCard && record.error !== null,

@@ -14,8 +14,11 @@ import {
   tradingApi,
 } from '../../foundation/api';
 import { nameAccount } from '../../foundation/api/broker-replies';
+import { subscribeOtherWindows, writeStored } from '../../foundation/store';
 import { OtherAccountError, readStrategyAccount, type AccountSource } from '../strategy-account';
 
+/** Changes whenever a window has written to the log. */
+const LOGGED_KEY = 'client_strategy_logged_at';
 const ANNOUNCE_TIMEOUT_MS = 10_000;
 
 function assertAccount(active: AccountSource, account: StrategyAccount | null): void {
@@ -27,7 +30,12 @@ export const executionApi = {
   /** The newest lines of the log, newest first, at most `limit`. */
   loadHistory: (limit: number) => fetchStrategyExecutions(undefined, limit),
   /** Appends to the log. Never rejects: the page keeps the record either way. */
-  log: postStrategyExecution,
+  async log(record: StrategyExecutionRecord): Promise<void> {
+    await postStrategyExecution(record);
+    writeStored(LOGGED_KEY, performance.timeOrigin + performance.now());
+  },
+  /** Calls back when another window has written to the log. Returns the unsubscribe function. */
+  followLog: (onLogged: () => void) => subscribeOtherWindows(LOGGED_KEY, onLogged),
   /**
    * Logs on the server that an entry is about to be sent. Rejects if that fails or if the
    * evaluation already produced an order; the entry must not be sent then.

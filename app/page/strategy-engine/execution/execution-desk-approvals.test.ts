@@ -71,6 +71,30 @@ describe('an approval', () => {
     ]);
   });
 
+  test('has a card in every window, until it is answered in one', async () => {
+    server.hasOpenWindows = true;
+    const other = createExecutionDesk(server.api);
+    const close = other.open();
+    const page = await openPage();
+    const list = () => [page, other].map((desk) => desk.getView().pendingManualRecords.length);
+    const runs = [makeMatch({ ...manual, time: timeAt(0) })];
+    page.update({ runs, riskLimits, fills: [] });
+    await settle();
+    expect(list()).toEqual([1, 1]);
+    // Both may ask at the same moment.
+    for (const [index, desk] of [page, other].entries()) {
+      const run = makeMatch({ ...manual, symbol: 'MSFT', time: timeAt(index / 10) });
+      desk.update({ runs: [run], riskLimits, fills: [] });
+    }
+    await settle();
+    expect(list()).toEqual([2, 2]);
+    await vi.advanceTimersByTimeAsync(1000);
+    for (const { id } of page.getView().pendingManualRecords) page.rejectRecord(id);
+    await settle();
+    expect(list()).toEqual([0, 0]);
+    close();
+  });
+
   test('isn’t asked for by a hidden window, whose timers are late, once another has sent it', async () => {
     const page = await openPage();
     const other = createExecutionDesk(server.api);

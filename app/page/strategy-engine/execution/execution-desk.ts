@@ -109,8 +109,10 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
     /** Loads the log and starts the expiry timer. Returns the stop function. */
     open(): () => void {
       log.open();
+      const unfollow = api.followLog(() => log.readNow());
       const clock = setInterval(expireOutdated, EXPIRY_CHECK_MS);
       return () => {
+        unfollow();
         log.close();
         clearInterval(clock);
         liveOrders.stop();

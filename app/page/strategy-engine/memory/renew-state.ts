@@ -1,5 +1,6 @@
 /** What becomes of a strategy's state with a new day, new code, a split, or a closed position. */
 import { findPositionSplit } from '../../../shared/split-ratio';
+import { triggerFlag } from '../sdk/schedule-helpers';
 import type { Holding, SavedState, State } from './saved-state';
 
 /** Smaller changes of the average cost come from a stock dividend, if not from a trade. */
@@ -11,6 +12,8 @@ export interface Present {
   isIntraday: boolean;
   /** Hash of the strategy's present code and parameters. */
   rules: string;
+  /** Returns the keys of today's triggers that are still to come. */
+  listTriggersToCome: () => readonly string[];
   /** Undefined while the account isn't known. */
   holding: Omit<Holding, 'since'> | null | undefined;
   /** Converts a state after a split. Returns null if the strategy leaves that to us. */
@@ -49,13 +52,22 @@ function follow(saved: SavedState, { holding: now, today, convert }: Present): S
   return { ...followed, state, split };
 }
 
+/** An edit may have moved a trigger that has run: one that is still to come hasn't. */
+function forgetMovedTriggers(saved: SavedState, { today, rules, ...present }: Present): SavedState {
+  if (!saved.lastRun || saved.lastRun.rules === rules) return saved;
+  const flags = present.listTriggersToCome().map((key) => triggerFlag(today, key));
+  if (!flags.some((flag) => flag in saved.state)) return saved;
+  const kept = Object.entries(saved.state).filter(([key]) => !flags.includes(key));
+  return { ...saved, state: Object.fromEntries(kept) };
+}
+
 /**
  * Returns the state as it is now, or the same object if nothing has changed. New code starts with an
  * empty state, unless the strategy has shares to look after.
  */
 export function renewState(saved: SavedState, present: Present): SavedState {
   const { today, isIntraday, rules } = present;
-  const followed = follow(saved, present);
+  const followed = forgetMovedTriggers(follow(saved, present), present);
   const { holding } = followed;
   const isInvolved = Boolean(saved.holding ?? holding) || saved.enteredOn === today;
   const hasNewRules = saved.rules !== undefined && saved.rules !== rules;

@@ -28,11 +28,6 @@ export interface SavedRun {
   evaluationKey: string;
   /** ISO 8601. */
   at: string;
-  /**
-   * The other windows don't share the state. At prices, each asks for approval by itself; on a bar, it
-   * finds what the first one has asked for.
-   */
-  isOfWindow: boolean;
   /** Hash of the code and parameters. */
   rules: string;
   /** What it asked for: the page may have ended before that was done. Null if that can't be known. */

@@ -61,6 +61,7 @@ function createBrowser(body: string, more = '') {
 const counts = `
   sdk.state.set('bars', (sdk.state.get('bars') || 0) + 1);
   return { summary: String(sdk.state.get('bars')) };`;
+const atPrices = `exports.metadata = { evaluationCadence: 'tick' };`;
 const swing = { horizon: 'swing', definition: { executionMode: 'live' } } as const;
 
 test('a strategy goes on after a reload, and counts the bar of the reload once', () => {
@@ -101,8 +102,12 @@ describe('what has run on a bar', () => {
     expect(order(later(51, at(20)))).toMatchObject({ side: 'sell', quantity: 20 });
   });
 
-  it('has run for a window that sees the bar only when the approved order has filled', () => {
-    const { open } = createBrowser(`if (context.bars.length > 49) { ${buys} }`);
+  it.each([
+    ['on a bar', ''],
+    ['at a price', atPrices],
+  ])('has run %s for a window that sees it only when the approved order has filled', (_, more) => {
+    const notes = 'const { length } = context.bars; sdk.state.seen = length;';
+    const { open } = createBrowser(`${notes} if (length > 49) { ${buys} }`, more);
     const [first, hidden] = [open(manual), open(manual)];
     for (const window of [first, hidden]) window(49, at(0));
     expect(order(first(50, at(0)))).toMatchObject({ side: 'buy', quantity: 20 });
@@ -161,16 +166,15 @@ test('a held position is remembered while a full storage hides its strategy from
   expect(openWindow(swing)(52, holds(10))).toBe('1');
 });
 
-test('open windows share what a strategy remembers, unless each asks at its own prices', () => {
+test('open windows share what a strategy remembers', () => {
   const run = (executionMode: 'live' | 'manual', more = '') => {
     const { openWindow } = createBrowser(counts, more);
     const [first, second] = [1, 2].map(() => openWindow({ definition: { executionMode } }));
     return [first!(50), second!(50), first!(51), first!(52), second!(53)];
   };
-  const atPrices = `exports.metadata = { evaluationCadence: 'tick' };`;
   expect(run('live', atPrices)).toEqual(['1', '1', '2', '3', '4']);
   expect(run('manual')).toEqual(['1', '1', '2', '3', '4']);
-  expect(run('manual', atPrices)).toEqual(['1', '1', '2', '3', '2']);
+  expect(run('manual', atPrices)).toEqual(['1', '1', '2', '3', '4']);
 });
 
 test('what JSON can’t hold lasts as long as the page', () => {
@@ -316,6 +320,36 @@ describe('a set time at which the app was closed', () => {
     expect(play(held, ...times.map((time) => `2026-01-${time}`))).toEqual(expected);
   });
 });
+
+it.each([
+  ['from noon to a later time', '12:00', '12:05', '15:55', '15:55', '1'],
+  ['to one that has just passed', '15:55', '15:52', '15:50', '15:52', '1'],
+  ['to an earlier one after it has come', '12:00', '12:05', '11:00', '12:06', undefined],
+])(
+  'an exit at a set time comes when that is moved %s',
+  (_, first, edited, moved, then, expected) => {
+    const { open } = createBrowser('');
+    const [before, after] = [first, moved].map((at) => ({
+      ...swing,
+      code: `exports.metadata = { schedule: { triggers: [{ key: 'flat', at: '${at}' }] } };
+      exports.evaluate = (context, sdk) => ({ summary: sdk.schedule.once() ? '1' : '0' });`,
+    }));
+    const memory = open().memory;
+    const evaluate = createEvaluationEngine(undefined, { memory });
+    const runAt = (time: string, fields: Partial<ClientStrategyDocument>) => {
+      const now = `2026-01-05T${time}:01-05:00`;
+      const watchItem = { lastPrice: 100, lastUpdate: now, status: 'streaming' };
+      const plans = planStrategies([{ id: 'one', status: 'active', symbols: ['AAPL'], ...fields }]);
+      const [run] = evaluate({
+        contexts: [makeContext(50, { ...holds(10), now, watchItem })],
+        plans,
+      });
+      return run!.report?.result.summary;
+    };
+    for (const time of ['11:59', '12:00', edited]) runAt(time, before!);
+    expect([runAt(edited, after!), runAt(then, after!)].find(Boolean)).toBe(expected);
+  },
+);
 
 test('a set time that passes during a pause isn’t made up for, also after a reload', () => {
   const { open } = createBrowser(

@@ -82,7 +82,7 @@ export function createStateMemory(storage?: StateStorage, now: () => number = Da
   /** With the stored text, to notice when another window replaces it. */
   const known = new Map<string, { stored: StoredStates | null; text: string | null }>();
 
-  function read(stateKey: string): StoredStates | null {
+  function load(stateKey: string): StoredStates | null {
     const text = storage?.read(stateKey) ?? null;
     const page = known.get(stateKey);
     // The page's own objects may hold more than JSON can.
@@ -90,17 +90,6 @@ export function createStateMemory(storage?: StateStorage, now: () => number = Da
     const stored = parseStates(text);
     known.set(stateKey, { stored, text });
     return stored;
-  }
-
-  function get(stateKey: string): StoredStates | null {
-    const page = known.get(stateKey);
-    return page ? page.stored : read(stateKey);
-  }
-
-  /** Returns what the windows share, unless this one has a state of its own. */
-  function load(stateKey: string): StoredStates | null {
-    const own = get(stateKey);
-    return own?.accounts.some(({ lastRun }) => lastRun?.isOfWindow) ? own : read(stateKey);
   }
 
   const listKeys = () => [...new Set([...known.keys(), ...(storage?.list() ?? [])])];
@@ -270,7 +259,7 @@ export function createStateMemory(storage?: StateStorage, now: () => number = Da
       const listed = new Map(strategies.map((strategy) => [strategy.id, strategy]));
       const firstKept = addDays(today, -DAYS_WITHOUT_STRATEGY);
       for (const stateKey of listKeys()) {
-        const stored = get(stateKey);
+        const stored = load(stateKey);
         const strategy = listed.get(stored?.strategyId ?? '');
         const isLasting = strategy !== undefined && !isIntradayStrategy(strategy);
         const isNeeded = ({ day, holding }: SavedState) =>
