@@ -109,6 +109,7 @@ function play({ code, days, held, isStopped = false }: Play): string[] {
     read: (key: string) => stored.get(key) ?? null,
     write: (key: string, text: string) => void stored.set(key, text),
     remove: (key: string) => void stored.delete(key),
+    follow: () => () => undefined,
   };
   const strategy: ClientStrategyDocument = {
     id: 'example',

@@ -48,6 +48,9 @@ export interface StrategyModule {
   metadata?: StrategyModuleMetadata;
 }
 
+/** The symbols where strategies have entered themselves, by their ids. */
+export type EnteredSymbols = Readonly<Record<string, readonly string[]>>;
+
 /** A strategy, and the symbols on which it runs. */
 export interface StrategyPlan {
   strategy: ClientStrategyDocument;

@@ -1,5 +1,6 @@
 export { claim } from './claim';
 export {
+  followStoredKeys,
   listStoredKeys,
   readStored,
   readStoredText,

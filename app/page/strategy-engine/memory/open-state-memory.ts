@@ -1,4 +1,5 @@
 import {
+  followStoredKeys,
   listStoredKeys,
   readStoredText,
   removeStored,
@@ -16,6 +17,7 @@ export function openStateMemory(kind: 'client_strategy' | 'copilot_alert'): Stat
     list: () => listStoredKeys(prefix).map((key) => key.slice(prefix.length)),
     read: (stateKey) => readStoredText(prefix + stateKey),
     write: (stateKey, text) => writeStoredText(prefix + stateKey, text),
+    follow: (onChange) => followStoredKeys(prefix, (key) => onChange(key.slice(prefix.length))),
     remove: (stateKey) => removeStored(prefix + stateKey),
   });
 }

@@ -24,10 +24,18 @@ const holds = (
 /** A browser whose windows run strategies with this code. */
 function createBrowser(body: string, more = '') {
   const stored = new Map<string, string>();
+  const followers = new Set<(key: string) => void>();
   const storage: StateStorage = {
     list: () => [...stored.keys()],
     read: (key) => stored.get(key) ?? null,
-    write: (key, text) => void stored.set(key, text),
+    write(key, text) {
+      stored.set(key, text);
+      followers.forEach((onChange) => onChange(key));
+    },
+    follow(onChange) {
+      followers.add(onChange);
+      return () => followers.delete(onChange);
+    },
     remove: (key) => void stored.delete(key),
   };
   const code = `exports.evaluate = (context, sdk) => { ${body} }; ${more}`;
@@ -402,13 +410,15 @@ test('a strategy also watches what it has bought in another window', () => {
   const [first, second] = [open(swing), open(swing)];
   for (const window of [first, second]) window(50, holds(0));
   const strategy = { ...swing, id: 'one' } as const;
+  let changes = 0;
+  second.memory.entered.subscribe(() => (changes += 1));
   first.memory.noteEntry({
     strategy,
     symbol: 'AAPL',
     account: makeContext(50, holds(0)).accountName,
   });
   first(51, holds(5));
-  expect(second.memory.listEntered('one')).toEqual(['AAPL']);
+  expect([changes, second.memory.entered.get()]).toEqual([1, { one: ['AAPL'] }]);
 });
 
 test('a strategy goes on watching what it has bought, and enters only where it runs', () => {
@@ -421,7 +431,7 @@ test('a strategy goes on watching what it has bought, and enters only where it r
   const strategy = { ...swing, id: 'one', status: 'active', code } as const;
   /** Returns the orders after the user has selected a symbol. */
   const select = (selectedSymbol: string, bars: number, held: Partial<StrategyContextInput>) => {
-    const plans = planStrategies([strategy], { selectedSymbol }, (id) => memory.listEntered(id));
+    const plans = planStrategies([strategy], { selectedSymbol }, memory.entered.get());
     return evaluate({ contexts: [makeContext(bars, held)], plans }).map(
       (run) => buildStrategyOrder(run, 'key')?.intent.side ?? 'nothing',
     );

@@ -8,8 +8,10 @@ import { hashText } from '../../../shared/hash-text';
 import { etDateOf } from '../../../shared/market-time';
 import type { StrategyAccount } from '../../../shared/strategy-executions';
 import { readText } from '../../../shared/value-readers';
+import { createStore } from '../../foundation/store/store';
 import { isIntradayStrategy } from '../evaluation/keys';
 import { isJsonSafe } from '../plain-data';
+import type { EnteredSymbols } from '../types';
 import { renewState, type Present } from './renew-state';
 import {
   isOfAccount,
@@ -34,6 +36,8 @@ export interface StateStorage {
   read: (stateKey: string) => string | null;
   write: (stateKey: string, text: string) => void;
   remove: (stateKey: string) => void;
+  /** Reports what other windows change. Returns the unsubscribe function. */
+  follow: (onChange: (stateKey: string) => void) => () => void;
 }
 
 /** A strategy on a symbol, in the account that is active. */
@@ -92,6 +96,26 @@ export function createStateMemory(storage?: StateStorage, now: () => number = Da
     return stored;
   }
 
+  /** The symbols where each strategy itself has entered, in any window, and may still hold shares. */
+  const entered = createStore<EnteredSymbols>({});
+
+  function noteHolding({ strategyId, symbol, accounts }: StoredStates): void {
+    const day = etDateOf(now());
+    const mayHold = accounts.some(
+      ({ enteredOn, holding }) =>
+        enteredOn !== undefined && (holding !== null || enteredOn === day),
+    );
+    const symbols = entered.get()[strategyId] ?? [];
+    if (symbols.includes(symbol) === mayHold) return;
+    const others = symbols.filter((one) => one !== symbol);
+    entered.set({ [strategyId]: mayHold ? [...others, symbol] : others });
+  }
+
+  function noteStored(stateKey: string): void {
+    const stored = load(stateKey);
+    if (stored) noteHolding(stored);
+  }
+
   const listKeys = () => [...new Set([...known.keys(), ...(storage?.list() ?? [])])];
 
   function write(owner: Omit<StoredStates, 'accounts'>, accounts: readonly SavedState[]): void {
@@ -101,6 +125,7 @@ export function createStateMemory(storage?: StateStorage, now: () => number = Da
     else storage?.write(stateKey, writeStates(stored));
     // Reads it again, since a full storage keeps the old text.
     known.set(stateKey, { stored, text: storage?.read(stateKey) ?? null });
+    noteHolding(stored);
   }
 
   function list(owner: StateOwner): readonly SavedState[] {
@@ -137,7 +162,18 @@ export function createStateMemory(storage?: StateStorage, now: () => number = Da
     return changed;
   }
 
+  listKeys().forEach(noteStored);
+
   return {
+    /** Follow it to learn where strategies have shares to look after. */
+    entered: {
+      get: entered.get,
+      subscribe(listener: () => void): () => void {
+        const stops = [entered.subscribe(listener), storage?.follow(noteStored)];
+        return () => stops.forEach((stop) => stop?.());
+      },
+    },
+
     /**
      * Returns what the strategy holds and remembers. While it holds shares in another account only,
      * it has to wait for that one.
@@ -238,22 +274,6 @@ export function createStateMemory(storage?: StateStorage, now: () => number = Da
       }
     },
 
-    /**
-     * Returns the symbols where the strategy itself has entered, in any window, and may still hold
-     * shares.
-     */
-    listEntered(strategyId: string): string[] {
-      const day = etDateOf(now());
-      const mayHold = ({ enteredOn, holding }: SavedState) =>
-        enteredOn !== undefined && (holding !== null || enteredOn === day);
-      return listKeys()
-        .filter((stateKey) => stateKey.startsWith(keyOf(strategyId, '')))
-        .map(load)
-        .filter((one) => one !== null)
-        .filter((one) => one.strategyId === strategyId && one.accounts.some(mayHold))
-        .map(({ symbol }) => symbol);
-    },
-
     /** Drops the states of earlier days, except for what these strategies need later. */
     startNewDay(today: string, strategies: readonly ClientStrategyDocument[]): void {
       const listed = new Map(strategies.map((strategy) => [strategy.id, strategy]));
@@ -264,7 +284,9 @@ export function createStateMemory(storage?: StateStorage, now: () => number = Da
         const isLasting = strategy !== undefined && !isIntradayStrategy(strategy);
         const isNeeded = ({ day, holding }: SavedState) =>
           day >= today || isLasting || (holding !== null && (strategy || day >= firstKept));
-        if (stored?.accounts.some(isNeeded)) continue;
+        const isKept = stored?.accounts.some(isNeeded);
+        if (stored) noteHolding(isKept ? stored : { ...stored, accounts: [] });
+        if (isKept) continue;
         known.delete(stateKey);
         storage?.remove(stateKey);
       }

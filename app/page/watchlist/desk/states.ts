@@ -142,8 +142,6 @@ export const initialStrategies = {
   isPulled: false,
   /** Why the server can't read them. Those that it has read before go on. */
   documentsError: null as CodedText | null,
-  /** Counts the entries of strategies, which go on watching what they have bought. */
-  entryCount: 0,
   alerts: [] as CopilotAlert[],
   /** The live bars that the active strategies and alerts read. */
   strategyPairs: [] as StrategySubscriptionPair[],

@@ -35,9 +35,7 @@ function noteEntry(
   { strategyId, symbol, account }: StrategyExecutionRecord,
 ): void {
   const strategy = strategies.get().documents.find(({ id }) => id === strategyId);
-  if (!strategy) return;
-  strategyMemory.noteEntry({ strategy, symbol, account });
-  strategies.set(({ entryCount }) => ({ entryCount: entryCount + 1 }));
+  if (strategy) strategyMemory.noteEntry({ strategy, symbol, account });
 }
 
 /**
