@@ -10,5 +10,6 @@ export {
   writeStored,
   writeStoredText,
 } from './storage';
-export { createStore, useStore, type Store } from './store';
+export { createStore, type Store } from './store';
 export { createStoredValue, useStoredValue } from './stored-value';
+export { useStore } from './use-store';

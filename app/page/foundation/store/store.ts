@@ -1,5 +1,3 @@
-import { useSyncExternalStore } from 'react';
-
 /** State that lives outside React, so that a change re-renders only the components that read it. */
 export interface Store<State extends object> {
   get: () => State;
@@ -7,8 +5,6 @@ export interface Store<State extends object> {
   set: (change: Partial<State> | ((state: State) => Partial<State>)) => void;
   subscribe: (listener: () => void) => () => void;
 }
-
-type ReadableStore<State extends object> = Pick<Store<State>, 'get' | 'subscribe'>;
 
 export function createStore<State extends object>(initial: State): Store<State> {
   let state = initial;
@@ -27,15 +23,4 @@ export function createStore<State extends object>(initial: State): Store<State> 
       return () => listeners.delete(listener);
     },
   };
-}
-
-/**
- * Returns the state, or the selected part of it, and re-renders only when that changes. Select a
- * field or a primitive: a selector that builds a new object on each call loops forever.
- */
-export function useStore<State extends object, Value = State>(
-  store: ReadableStore<State>,
-  select: (state: State) => Value = (state) => state as unknown as Value,
-): Value {
-  return useSyncExternalStore(store.subscribe, () => select(store.get()));
 }
