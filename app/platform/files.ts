@@ -109,12 +109,8 @@ export function replaceFile(
   return runAlone(file, () => write(file, content, options));
 }
 
-export function writeJsonFile(
-  file: string,
-  value: unknown,
-  options?: ReplaceOptions,
-): Promise<void> {
-  return replaceFile(file, formatJson(value), options);
+export function writeJsonFile(file: string, value: unknown): Promise<void> {
+  return replaceFile(file, `${JSON.stringify(value, null, 2)}\n`);
 }
 
 /**
@@ -124,11 +120,8 @@ export function writeJsonFile(
 export function updateFile(
   file: string,
   change: (text: string | null) => string | Promise<string>,
-  options?: ReplaceOptions,
 ): Promise<void> {
-  return runAlone(file, async () => {
-    await write(file, await change(await readTextFile(file)), options);
-  });
+  return runAlone(file, async () => write(file, await change(await readTextFile(file))));
 }
 
 /**
@@ -144,10 +137,6 @@ export function appendLine(file: string, makeLine: (text: string | null) => stri
     const added = text && !text.endsWith('\n') ? `\n${line}` : line;
     await retryWhileHeld(() => appendFile(file, added, { flush: true }));
   });
-}
-
-function formatJson(value: unknown): string {
-  return `${JSON.stringify(value, null, 2)}\n`;
 }
 
 function parseJson(file: string, text: string | null): unknown {

@@ -1,6 +1,6 @@
 import { useEffect, useState, type ReactNode } from 'react';
 import type { DesktopBridge } from '../../../shared/desktop-bridge';
-import { createLogger } from '../logger';
+import { followDesktop } from '../follow-desktop';
 import {
   defaultIdleState,
   defaultIdleTimeoutMs,
@@ -10,22 +10,6 @@ import {
 } from './idle-state';
 
 type Apply = (state: IdleState) => void;
-
-function followDesktop(idle: DesktopBridge['nimbrelIdle'], apply: Apply): () => void {
-  let stopped = false;
-  idle.getState().then(
-    (state) => {
-      if (!stopped) apply(normalizeIdleState(state));
-    },
-    (error: unknown) =>
-      createLogger('IdleDataSaver').warn('Failed to read the desktop idle state:', error),
-  );
-  const unsubscribe = idle.onStateChange((state) => apply(normalizeIdleState(state)));
-  return () => {
-    stopped = true;
-    unsubscribe();
-  };
-}
 
 /** Without the desktop app, only the tab's visibility is known. */
 function followVisibility(apply: Apply): () => void {
@@ -61,7 +45,10 @@ export function IdleDataSaverProvider({ children }: { children: ReactNode }) {
     const apply: Apply = (next) =>
       setState((known) => (JSON.stringify(known) === JSON.stringify(next) ? known : next));
     const { nimbrelIdle } = window as Partial<DesktopBridge>;
-    return nimbrelIdle ? followDesktop(nimbrelIdle, apply) : followVisibility(apply);
+    if (!nimbrelIdle) return followVisibility(apply);
+    return followDesktop(nimbrelIdle.getState, nimbrelIdle.onStateChange, (raw) =>
+      apply(normalizeIdleState(raw)),
+    );
   }, []);
 
   return <IdleDataSaverContext value={state}>{children}</IdleDataSaverContext>;

@@ -17,7 +17,7 @@ function show(markdown: string, top = 300, direction?: 'rtl'): HTMLElement {
   flushSync(() =>
     shown.render(
       <I18nProvider>
-        <MarkdownMessage markdown={markdown} direction={direction} enableGlossary />
+        <MarkdownMessage markdown={markdown} direction={direction} />
       </I18nProvider>,
     ),
   );
@@ -53,7 +53,7 @@ describe('glossary', () => {
     const ending = `VWAP and RSI ${filler}RSI and ATR`;
     const place = show('');
     function termsOf(markdown: string, streaming: boolean) {
-      const message = <MarkdownMessage markdown={markdown} streaming={streaming} enableGlossary />;
+      const message = <MarkdownMessage markdown={markdown} streaming={streaming} />;
       flushSync(() => root?.render(<I18nProvider>{message}</I18nProvider>));
       return explained(place);
     }

@@ -31,12 +31,11 @@ const components: Components = {
 
 interface RenderOptions {
   direction: 'ltr' | 'rtl';
-  enableGlossary: boolean;
   streaming: boolean;
 }
 
 interface Section {
-  /** Its text and the options that it was rendered with. */
+  /** Its direction and text. */
   cacheKey: string;
   element: ReactElement;
   /** The glossary terms marked in this section or an earlier one. */
@@ -51,7 +50,7 @@ function renderSection(text: string, options: RenderOptions, taggedBefore?: Read
     remarkPlugins: [remarkGfm],
     rehypePlugins: [
       rehypeSanitize,
-      ...(options.enableGlossary ? [() => tagGlossaryTerms(taggedIds)] : []),
+      () => tagGlossaryTerms(taggedIds),
       ...(options.direction === 'rtl' ? [isolateSignedFigures] : []),
     ],
     components,
@@ -71,7 +70,7 @@ export function renderSections(markdown: string, options: RenderOptions): ReactE
   const sections: Section[] = [];
   let reusable = streamedSections;
   for (const [index, text] of splitMarkdown(markdown, MIN_SECTION_LENGTH).entries()) {
-    const cacheKey = [options.direction, options.enableGlossary, text].join();
+    const cacheKey = `${options.direction} ${text}`;
     // Which terms a section marks depends on all sections before it.
     if (reusable[index]?.cacheKey !== cacheKey) reusable = [];
     sections.push(

@@ -120,11 +120,17 @@ export function NotificationBell({
             </Button>
           )}
         </header>
-        <div ref={list} className="max-h-[min(420px,100dvh-9rem)] overflow-y-auto p-2">
+        <div
+          ref={list}
+          onClick={({ target }) => {
+            if (target instanceof Element && target.closest('a')) hide();
+          }}
+          className="max-h-[min(420px,100dvh-9rem)] overflow-y-auto p-2"
+        >
           {isEmpty && (
             <p className="px-2 py-6 text-center text-soft">{t('layout.noActiveNotifications')}</p>
           )}
-          <AttentionSection entries={entries} onFollow={hide} />
+          <AttentionSection entries={entries} />
           <MessageSection
             messages={messages}
             onClose={onCloseMessage}
@@ -133,8 +139,8 @@ export function NotificationBell({
               onOpenMessageCta(message);
             }}
           />
-          <InfrastructureSection summaries={infrastructure} onFollow={hide} />
-          <SignalSection signals={signals} onFollow={hide} />
+          <InfrastructureSection summaries={infrastructure} />
+          <SignalSection signals={signals} />
           <AlertSection
             alerts={[
               ...failed,

@@ -36,20 +36,14 @@ function WrittenText({ children }: { children: string }) {
 const entryClasses = 'block rounded-sm px-2 py-1.5';
 const linkClasses = `${entryClasses} transition-colors hover:bg-white/6 focus-visible:-outline-offset-2`;
 
-interface AttentionSectionProps {
-  entries: readonly BellEntry[];
-  /** Called when the user follows a link out of the panel. */
-  onFollow: () => void;
-}
-
-export function AttentionSection({ entries, onFollow }: AttentionSectionProps) {
+export function AttentionSection({ entries }: { entries: readonly BellEntry[] }) {
   const { t } = useI18n();
   if (entries.length === 0) return null;
   return (
     <Section title={t('layout.needsAttention')}>
       {entries.map(({ id, title, text, path }) => (
         <li key={id}>
-          <Link to={path} onClick={onFollow} className={linkClasses}>
+          <Link to={path} className={linkClasses}>
             <span className="block truncate font-medium">
               <WrittenText>{title}</WrittenText>
             </span>
@@ -87,20 +81,14 @@ export function MessageSection({ messages, onClose, onOpenCta }: MessageSectionP
   );
 }
 
-interface InfrastructureSectionProps {
-  summaries: StatusSummary[];
-  /** Called when the user follows a link out of the panel. */
-  onFollow: () => void;
-}
-
-export function InfrastructureSection({ summaries, onFollow }: InfrastructureSectionProps) {
+export function InfrastructureSection({ summaries }: { summaries: StatusSummary[] }) {
   const { t } = useI18n();
   if (summaries.length === 0) return null;
   return (
     <Section title={t('layout.infrastructure')}>
       {summaries.map(({ kind, label, detail, intent, path = '/trading-monitor' }) => (
         <li key={kind}>
-          <Link to={path} onClick={onFollow} className={linkClasses}>
+          <Link to={path} className={linkClasses}>
             <span className="flex items-center gap-3">
               <span className="ms-1 flex">
                 <StatusDot tone={intentTones[intent]} />
@@ -147,13 +135,7 @@ function SignalEntry({ signal }: { signal: StrategySignal }) {
   );
 }
 
-export function SignalSection({
-  signals,
-  onFollow,
-}: {
-  signals: StrategySignal[];
-  onFollow: () => void;
-}) {
+export function SignalSection({ signals }: { signals: StrategySignal[] }) {
   const { t } = useI18n();
   if (signals.length === 0) return null;
   const hidden = signals.length - MAX_SIGNALS;
@@ -161,7 +143,7 @@ export function SignalSection({
     <Section title={t('strategySignals.title')}>
       {signals.slice(0, MAX_SIGNALS).map((signal) => (
         <li key={signal.id}>
-          <Link to="/watchlist" onClick={onFollow} className={linkClasses}>
+          <Link to="/watchlist" className={linkClasses}>
             <SignalEntry signal={signal} />
           </Link>
         </li>

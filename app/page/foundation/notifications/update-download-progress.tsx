@@ -5,6 +5,7 @@ import type {
   DesktopBridge,
   UpdateDownloadProgress as Progress,
 } from '../../../shared/desktop-bridge';
+import { followDesktop } from '../follow-desktop';
 import { useI18n } from '../i18n';
 
 /** Empty while the speed is zero. */
@@ -23,24 +24,15 @@ export function UpdateDownloadProgress() {
   useEffect(() => {
     const { nimbrelUpdater } = window as Partial<DesktopBridge>;
     if (!nimbrelUpdater) return;
-    let stopped = false;
-    nimbrelUpdater.getDownloadProgress().then(
-      (known) => {
-        if (known && !stopped) setProgress(known);
-      },
-      // The next progress event supplies the state.
-      () => undefined,
-    );
+    const { getDownloadProgress, onDownloadProgress, onUpdateReady, onDownloadError } =
+      nimbrelUpdater;
     const end = () => setProgress(null);
     const unsubscribes = [
-      nimbrelUpdater.onDownloadProgress(setProgress),
-      nimbrelUpdater.onUpdateReady(end),
-      nimbrelUpdater.onDownloadError(end),
+      followDesktop(getDownloadProgress, onDownloadProgress, setProgress),
+      onUpdateReady(end),
+      onDownloadError(end),
     ];
-    return () => {
-      stopped = true;
-      for (const unsubscribe of unsubscribes) unsubscribe();
-    };
+    return () => unsubscribes.forEach((unsubscribe) => unsubscribe());
   }, []);
 
   if (!progress) return null;

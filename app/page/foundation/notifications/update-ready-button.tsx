@@ -1,8 +1,9 @@
 import { ArrowDownToLine } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import type { DesktopBridge, PendingUpdate } from '../../../shared/desktop-bridge';
-import { createLogger } from '../logger';
+import { followDesktop } from '../follow-desktop';
 import { useI18n } from '../i18n';
+import { createLogger } from '../logger';
 import { trackEvent, type TelemetryParams } from '../telemetry';
 import { Button } from '../ui';
 
@@ -19,19 +20,8 @@ export function UpdateReadyButton() {
 
   useEffect(() => {
     if (!nimbrelUpdater) return;
-    let stopped = false;
-    nimbrelUpdater.getPendingUpdate().then(
-      (pending) => {
-        if (pending && !stopped) setUpdate(pending);
-      },
-      // The next ready event supplies the state.
-      () => undefined,
-    );
-    const unsubscribe = nimbrelUpdater.onUpdateReady(setUpdate);
-    return () => {
-      stopped = true;
-      unsubscribe();
-    };
+    const { getPendingUpdate, onUpdateReady } = nimbrelUpdater;
+    return followDesktop(getPendingUpdate, onUpdateReady, setUpdate);
   }, [nimbrelUpdater]);
 
   if (!nimbrelUpdater || !update) return null;

@@ -69,7 +69,7 @@ function AnswerCard({ card }: { card: CopilotCard }) {
 function AssistantMessage({ content, cards, importOptions, installAgent }: CopilotChatMessage) {
   return (
     <AssistantFrame>
-      <MarkdownMessage markdown={content} direction={detectTextDirection(content)} enableGlossary />
+      <MarkdownMessage markdown={content} direction={detectTextDirection(content)} />
       {importOptions && <ImportOptions />}
       {cards?.map((card, index) => (
         <AnswerCard key={index} card={card} />

@@ -24,7 +24,6 @@ function LiveAnswer({ text, isStreaming }: { text: string; isStreaming: boolean 
         markdown={text.trim()}
         direction={detectTextDirection(text)}
         streaming={isStreaming}
-        enableGlossary
       />
     </AssistantFrame>
   );
