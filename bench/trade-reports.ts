@@ -58,7 +58,6 @@ for (const days of [250, 1]) {
     ib: {
       sendIBServiceCommand: () => Promise.reject(new Error('This bench asks no broker.')),
       setError: () => undefined,
-      markResult: () => undefined,
     },
     config: { folder, reports: [''], syncStaleMs: 0 },
   });

@@ -59,18 +59,24 @@ test('switches to the port where the API answers, even if it can’t be saved', 
 test('an error names the port where an account answers', async () => {
   const [first, second] = gateways as [IbGatewayStandIn, IbGatewayStandIn];
   vi.stubEnv('IB_TRADING_MODE', 'paper');
-  vi.mocked(detectIBPort).mockImplementation(async ({ excludedPorts = [] }) => ({
-    success: !excludedPorts.includes(second.port) as true,
-    port: second.port,
-    attemptedPorts: [first.port, second.port],
-    sample: 'live account',
-  }));
-  await first.stop();
+  vi.mocked(detectIBPort).mockImplementation(async ({ accepts }) => {
+    const attemptedPorts = [first.port, second.port];
+    const found = { success: true, port: second.port, attemptedPorts } as const;
+    expect(accepts({ ...found, sample: 'live account' })).toBe(false);
+    return { success: false, attemptedPorts, error: '' };
+  });
+  await first.logOut();
   const text = `An account answers on port ${second.port}`;
   expect(await ib.sendIBServiceCommand('get_account')).toMatchObject({
     outcome: 'notSent',
     error: expect.stringContaining(text) as string,
   });
+  expect(ib.getStatus().error).toContain(text);
+  await first.logIn();
+  await vi.waitFor(async () =>
+    expect(await ib.sendIBServiceCommand('get_account')).toMatchObject({ success: true }),
+  );
+  expect(ib.getStatus().error).toBe(null);
 });
 
 test('a save reconnects if it names another connection, or if the old one is lost', async () => {

@@ -4,6 +4,7 @@
  */
 import type { AppSettings } from '../app-settings';
 import { createLogger } from '../platform/logger';
+import { textOfReply } from '../shared/api';
 import { codedText } from '../shared/coded-texts';
 import type { SendIbServiceCommand } from './commands';
 import { describeIbConnection } from './config';
@@ -50,13 +51,18 @@ export function createIbConnection({
   });
   const ports = createIbPortFinder({ save: savePort, now });
   const link = createIbServiceLink({ ib: state, prepare: ports.find, onEvent, now });
-  /** Without a connection, the error names the port where an account answers. */
+  /**
+   * Records whether IB can be reached; a refused command says nothing about that. Without a connection,
+   * the error names the port where an account answers.
+   */
   const send: SendIbServiceCommand = async (...command) => {
     const reply = await link.send(...command);
+    if (reply.success) state.clearError();
+    if (reply.success || reply.outcome !== 'notSent') return reply;
     const port = ports.getOtherPort();
-    if (reply.success || reply.outcome !== 'notSent' || port === null) return reply;
-    const { text: error, ...text } = codedText('IB_OTHER_PORT', { port });
-    return { ...reply, error, ...text };
+    const text = port === null ? textOfReply(reply) : codedText('IB_OTHER_PORT', { port });
+    state.detectError(text);
+    return { ...reply, ...text, error: text.text };
   };
 
   const preflight = createIbPreflight({

@@ -9,7 +9,7 @@ import { detectIBPort } from './port-detection';
 
 vi.mock(import('../platform/listening'), { spy: true });
 
-const question = { host: '127.0.0.1', preferredPort: 4002, clientId: 906 };
+const question = { host: '127.0.0.1', preferredPort: 4002, clientId: 906, accepts: () => true };
 let folder: string;
 
 beforeEach(() => {
@@ -56,15 +56,16 @@ test('detects the port and the type of an account', async () => {
 
 test('tries the requested port, the configured one and the defaults, each once', async () => {
   stubPython(`echo '{"success": false, "error": "closed"}'; exit 1`);
-  expect(await detectIBPort({ ...question, excludedPorts: [7496, 4001] })).toEqual({
+  const attemptedPorts = [4002, 5000, 7497, 7496, 4001];
+  expect(await detectIBPort(question)).toEqual({
     success: false,
-    attemptedPorts: [4002, 5000, 7497],
-    error: '4002: closed | 5000: closed | 7497: closed',
+    attemptedPorts,
+    error: attemptedPorts.map((port) => `${port}: closed`).join(' | '),
   });
-  expect(readPorts()).toEqual(['4002', '5000', '7497']);
+  expect(readPorts()).toEqual(attemptedPorts.map(String));
   vi.mocked(isListening).mockImplementation(async (_, port) => port === 5000);
   expect(await detectIBPort(question)).toMatchObject({
-    attemptedPorts: [4002, 5000, 7497, 7496, 4001],
+    attemptedPorts,
     error: '5000: closed',
   });
 

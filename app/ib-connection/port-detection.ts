@@ -7,13 +7,15 @@ import { runIBProbe, type IbProbeQuestion, type IbProbeResult } from './port-pro
 /** Default ports: TWS paper and live, then IB Gateway paper and live. */
 const standardPorts = [7497, 7496, 4002, 4001];
 
+interface FoundIbApi extends Omit<IbProbeResult, 'success' | 'error' | 'answered'> {
+  success: true;
+  port: number;
+  /** In order; the last one is where the API answered. */
+  attemptedPorts: number[];
+}
+
 export type IbDiscovery =
-  | (Omit<IbProbeResult, 'success' | 'error' | 'answered'> & {
-      success: true;
-      port: number;
-      /** In order; the last one is where the API answered. */
-      attemptedPorts: number[];
-    })
+  | FoundIbApi
   | {
       success: false;
       attemptedPorts: number[];
@@ -42,18 +44,23 @@ export function resolveIbHost(wanted: string): string {
   return (!isDemoRun() && wanted.trim()) || '127.0.0.1';
 }
 
-/** Tries each port in turn until the API answers. */
+/** Tries each port in turn until the API answers there with an account that is accepted. */
 export async function discoverIBConnection(
   ports: readonly number[],
   question: Omit<IbProbeQuestion, 'port'>,
+  accepts: (found: FoundIbApi) => boolean = () => true,
 ): Promise<IbDiscovery> {
   const attemptedPorts: number[] = [];
   const reasons: string[] = [];
   const refusals: string[] = [];
   for (const port of ports) {
     attemptedPorts.push(port);
-    const { success, error, answered, ...found } = await runIBProbe({ ...question, port });
-    if (success) return { ...found, success, port, attemptedPorts };
+    const { success, error, answered, ...answer } = await runIBProbe({ ...question, port });
+    if (success) {
+      const found = { ...answer, success, port, attemptedPorts };
+      if (accepts(found)) return found;
+      continue;
+    }
     const reason = `${port}: ${error || 'Connection failed.'}`;
     (answered ? refusals : reasons).push(reason);
   }
@@ -64,8 +71,7 @@ export async function discoverIBConnection(
 export interface IbPortQuestion extends Omit<IbProbeQuestion, 'port'> {
   /** Tried first. */
   preferredPort: number;
-  /** Never tried. */
-  excludedPorts?: readonly number[];
+  accepts: (found: FoundIbApi) => boolean;
 }
 
 /**
@@ -74,16 +80,12 @@ export interface IbPortQuestion extends Omit<IbProbeQuestion, 'port'> {
  */
 export async function detectIBPort({
   preferredPort,
-  excludedPorts = [],
+  accepts,
   ...question
 }: IbPortQuestion): Promise<IbDiscovery> {
-  const ports = normalizePortCandidates([preferredPort]).filter(
-    (port) => !excludedPorts.includes(port),
-  );
+  const ports = normalizePortCandidates([preferredPort]);
   const areOpen = await Promise.all(ports.map((port) => isListening(question.host, port)));
-  const found = await discoverIBConnection(
-    ports.filter((_, index) => areOpen[index]),
-    question,
-  );
+  const openPorts = ports.filter((_, index) => areOpen[index]);
+  const found = await discoverIBConnection(openPorts, question, accepts);
   return found.success ? found : { ...found, attemptedPorts: ports };
 }

@@ -26,16 +26,17 @@ beforeEach(() => {
   vi.stubEnv('BROKER_PROFILE', 'ib');
   [listening, asked, saved, now, meanwhile] = [{}, [], [], 0, () => undefined];
   vi.mocked(detectIBPort).mockImplementation(
-    async ({ preferredPort, excludedPorts = [] }): Promise<IbDiscovery> => {
-      const ports = [...new Set([preferredPort, 7497, 7496, 4002, 4001])];
-      const allowed = ports.filter((port) => !excludedPorts.includes(port));
-      asked.push(allowed);
-      const port = allowed.find((one) => listening[one]);
+    async ({ preferredPort, accepts }): Promise<IbDiscovery> => {
+      const attemptedPorts = [...new Set([preferredPort, 7497, 7496, 4002, 4001])];
+      asked.push(attemptedPorts);
+      const answers = attemptedPorts.flatMap((port) => {
+        const account = listening[port];
+        const sample = `${account?.replace('other ', '')} account`;
+        return account ? [{ success: true as const, port, attemptedPorts, sample, account }] : [];
+      });
       meanwhile();
-      if (!port) return { success: false, attemptedPorts: allowed, error: 'Nobody is there.' };
-      const account = listening[port]!;
-      const sample = `${account.replace('other ', '')} account`;
-      return { success: true, port, attemptedPorts: allowed, sample, account };
+      const found = answers.find(accepts);
+      return found ?? { success: false, attemptedPorts, error: 'Nobody is there.' };
     },
   );
   rmSync(file, { force: true });

@@ -12,7 +12,6 @@ import { readJsonRecordSync, replaceFileSync } from '../platform/files';
 import { createLogger } from '../platform/logger';
 import { resolveRuntimeDataPath } from '../python-runtime';
 import { errorMessage } from '../shared/errors';
-import type { TradingMode } from '../shared/onboarding';
 import { isRecent } from '../shared/recency';
 import { detectIBPort, type IbDiscovery } from './port-detection';
 
@@ -61,28 +60,22 @@ export function createIbPortFinder({
     const chosenMode = readIbTradingMode() ?? (isUntouched ? 'paper' : null);
     const known = chosenPort ? last : null;
     const hasMoved = known && (known.host !== host || known.port !== chosenPort);
-    const isAllowed = (mode: TradingMode) => !hasMoved && (!chosenMode || mode === chosenMode);
-    /** Those with an account that it mustn't switch to. */
-    const excludedPorts: number[] = [];
-    const question = {
+    otherPort = null;
+    const found = await detectIBPort({
       host,
       preferredPort: configuredPort,
       clientId: readIbClientIds().probing,
       signal: stopping.signal,
-    };
-    otherPort = null;
-    for (;;) {
-      const found = await detectIBPort({ ...question, excludedPorts });
-      if (!found.success) {
-        otherPort = excludedPorts[0] ?? null;
-        return found;
-      }
-      const { port, sample, account } = found;
-      const mode = sample === 'paper account' ? 'paper' : 'live';
-      const isSame = !known || known.account === account;
-      if (port === chosenPort || (isSame && isAllowed(mode))) return found;
-      excludedPorts.push(port);
-    }
+      accepts({ port, sample, account }) {
+        const mode = sample === 'paper account' ? 'paper' : 'live';
+        const isSame = !known || (known.account === account && !hasMoved);
+        const isMeant = port === chosenPort || (isSame && (!chosenMode || mode === chosenMode));
+        if (!isMeant) otherPort ??= port;
+        return isMeant;
+      },
+    });
+    if (found.success) otherPort = null;
+    return found;
   }
 
   function remember(account: LastAccount): void {

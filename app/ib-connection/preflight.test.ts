@@ -84,7 +84,7 @@ test('reselects the live provider only when the connection comes or goes', async
   expect([await checkLater(), await checkLater()]).toEqual([1, 0]);
   // The account was read again after an outage.
   ib.setError('peer closed connection');
-  ib.markResult({ success: true });
+  ib.clearError();
   expect(onChange).toHaveBeenCalledOnce();
   expect(await checkLater()).toBe(0);
 });

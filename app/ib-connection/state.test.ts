@@ -32,27 +32,6 @@ test.each([
   expect(ib.getStatus()).toEqual(isLost ? lostSince(text.trim()) : available);
 });
 
-const refusal = { success: false, error: 'The limit is too far from the market.', ibCode: 201 };
-const readOnly = { success: false, error: 'The API is in Read-Only mode.', ibCode: 321 };
-test.each([
-  ['a refused change', refusal, { connectionErrorOnly: true }, null],
-  ['a read that fails', { success: false, error: 'No answer.', ibCode: null }, {}, 'No answer.'],
-  ['a read that fails without a word', { success: false }, {}, 'IB connection is unavailable.'],
-  [
-    'a change without a connection',
-    { success: false, error: 'Not connected to IB.' },
-    {},
-    'Not connected to IB.',
-  ],
-  ['a Gateway that is read only', readOnly, {}, null],
-])('after %s, only a connection error blocks Interactive Brokers', (_, result, options, error) => {
-  const ib = createState();
-  ib.markResult(result, options);
-  expect(ib.getStatus().error).toBe(error);
-  ib.markResult({ success: true });
-  expect(ib.getStatus()).toEqual(available);
-});
-
 test('only Interactive Brokers’ market data reads and writes the state', () => {
   const ib = createState();
   const hooks = followMarketData(ib);

@@ -2,7 +2,6 @@
  * Whether Interactive Brokers is reachable, shared by the whole server. A failure removes its
  * market data from every provider chain; any success restores it.
  */
-import { textOfReply } from '../shared/api';
 import { codedText, type CodedText } from '../shared/coded-texts';
 import type { ProviderRuntimeStatus } from '../shared/market-data-providers';
 import type { TradingMode } from '../shared/onboarding';
@@ -18,20 +17,6 @@ const reachable: ProviderRuntimeStatus = {
   error: null,
   errorAt: null,
 };
-
-/**
- * The Gateway's code for a rejected request. While its API is read-only (the default), every
- * request about orders fails with it, although the connection works.
- */
-const REQUEST_REFUSED = 321;
-
-/** The result of a command to the IB service. */
-export interface IbCommandResult extends Partial<Omit<CodedText, 'text'>> {
-  success: boolean;
-  error?: string;
-  /** IB's error code. */
-  ibCode?: number | null;
-}
 
 export type IbConnectionState = ReturnType<typeof createIbConnectionState>;
 
@@ -87,18 +72,6 @@ export function createIbConnectionState({
     setError,
     clearError,
     detectError,
-    /**
-     * A success clears the error. Any failure counts as a lost connection; with
-     * `connectionErrorOnly`, only a connection error does, so a rejected order doesn't.
-     */
-    markResult(
-      { success, ibCode, ...failure }: IbCommandResult,
-      { connectionErrorOnly = false } = {},
-    ): void {
-      if (success) clearError();
-      else if (connectionErrorOnly || ibCode === REQUEST_REFUSED) detectError(textOfReply(failure));
-      else setError(textOfReply(failure));
-    },
     getStatus: (): ProviderRuntimeStatus => status,
     /** Of the connected account; null while unknown. */
     getTradingMode: () => tradingMode,

@@ -77,8 +77,7 @@ interface SavedFills extends TradeSyncResult {
 }
 
 export interface LocalTradeStoreOptions {
-  /** Also records whether IB responded. Errors of the store don't affect that. */
-  ib: Pick<IbConnection, 'sendIBServiceCommand' | 'setError' | 'markResult'>;
+  ib: Pick<IbConnection, 'sendIBServiceCommand' | 'setError'>;
   config?: ReturnType<typeof readTradeStoreConfig>;
   now?: () => number;
 }
@@ -138,15 +137,14 @@ export function createLocalTradeStoreService({
     parameters: Record<string, unknown>,
     limitMs: number,
   ) {
-    const answer = await ib
-      .sendIBServiceCommand(action, parameters, limitMs)
-      .catch((error: unknown) => {
-        ib.setError(errorMessage(error, SYNC_FAILED));
-        throw error;
-      });
-    ib.markResult(answer);
-    if (!answer.success) throw new AppError(answer.error || SYNC_FAILED);
-    return answer;
+    try {
+      const answer = await ib.sendIBServiceCommand(action, parameters, limitMs);
+      if (answer.success) return answer;
+      throw new AppError(answer.error || SYNC_FAILED);
+    } catch (error) {
+      ib.setError(errorMessage(error, SYNC_FAILED));
+      throw error;
+    }
   }
 
   async function sync(limitMs: number): Promise<TradeSyncResult> {

@@ -23,7 +23,7 @@ beforeEach(async () => {
   activeBroker = 'simulation';
   const status = () => ({ activeBroker, providers: [] }) as unknown as BrokerStatusReport;
   const store = createLocalTradeStoreService({
-    ib: { sendIBServiceCommand: send, setError: () => undefined, markResult: () => undefined },
+    ib: { sendIBServiceCommand: send, setError: () => undefined },
     config: { folder, reports: [path.join(folder, 'report.csv')], syncStaleMs: 60_000 },
   });
   const getContext = createTradingPerformanceContext({

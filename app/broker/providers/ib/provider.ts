@@ -24,7 +24,7 @@ const modeByAccountLetter: Record<string, TradingMode> = { D: 'paper', U: 'live'
 
 export type IbAccess = Pick<
   IbConnection,
-  'getStatus' | 'markResult' | 'getTradingMode' | 'noteTradingMode' | 'sendIBServiceCommand'
+  'getStatus' | 'getTradingMode' | 'noteTradingMode' | 'sendIBServiceCommand'
 >;
 
 /** Accepts only an integer: another broker's order id may start with the digits of an IB id. */
@@ -83,19 +83,14 @@ export class IBBrokerProvider implements BrokerProvider {
       parameters: object = {},
       timeoutMs?: number,
     ) {
-      const answer = await ib.sendIBServiceCommand(action, { account, ...parameters }, timeoutMs);
-      // A refused order says nothing about the connection.
-      if (action !== 'submit_manual_order') ib.markResult(answer, { connectionErrorOnly: true });
-      return assertDone(answer);
+      return assertDone(
+        await ib.sendIBServiceCommand(action, { account, ...parameters }, timeoutMs),
+      );
     }
 
     return createBrokerAccount(this.readMeta(config), {
       accountKey: account,
-      async read() {
-        const reading = await ask('read_account');
-        ib.markResult(reading.trades);
-        return reading;
-      },
+      read: () => ask('read_account'),
       async listFills(since) {
         const sinceTime = new Date(since).toISOString();
         return (await ask('get_executions_since', { sinceTime })).executions;
