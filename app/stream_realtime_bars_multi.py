@@ -14,6 +14,7 @@ except for notices of a changed client id.
 
 import argparse
 import asyncio
+import os
 import sys
 from typing import Any, Dict, Optional, Set
 
@@ -29,7 +30,6 @@ Line = Dict[str, Any]
 
 class Stream:
     def __init__(self, host: str, port: int, client_id: int) -> None:
-        self.exhausted = asyncio.Event()
         self._symbols: Dict[str, Optional[Subscription]] = {}
         self._client: Optional[IbClient] = None
         self._spare_ids = [client_id + offset for offset in SPARE_ID_OFFSETS[1:]]
@@ -93,8 +93,7 @@ class Stream:
 
     def _change_id(self, problem: IbError) -> None:
         if not self._spare_ids:
-            self.exhausted.set()
-            return
+            os._exit(1)  # the server starts it again with another id
         self._session.client_id = self._spare_ids.pop(0)
         notice = f"{problem} Retrying with client_id {self._session.client_id}."
         print(notice, file=sys.stderr, flush=True)
@@ -133,7 +132,7 @@ class Stream:
                 break
 
 
-async def main() -> int:
+async def main() -> None:
     parser = argparse.ArgumentParser()
     parser.add_argument("--host", default="127.0.0.1")
     parser.add_argument("--port", type=int, required=True)
@@ -141,19 +140,9 @@ async def main() -> int:
     parser.add_argument("--extended_hours", action="store_true", help="always included")
     options = parser.parse_args()
     stream = Stream(options.host, options.port, options.client_id)
-
-    async def serve() -> None:
-        async for command in read_lines():
-            await stream.carry_out(command)
-
-    serving = asyncio.create_task(serve())
-    exhausted = asyncio.create_task(stream.exhausted.wait())
-    await asyncio.wait({serving, exhausted}, return_when=asyncio.FIRST_COMPLETED)
-    if serving.done():
-        serving.result()  # re-raises the error that ended it early
-        return 0
-    return 1
+    async for command in read_lines():
+        await stream.carry_out(command)
 
 
 if __name__ == "__main__":
-    sys.exit(asyncio.run(main()))
+    asyncio.run(main())
