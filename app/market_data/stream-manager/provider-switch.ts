@@ -44,7 +44,7 @@ export class ProviderSwitch {
 
   /** Returns the provider's running stream. */
   open(provider: MarketDataProvider): ProviderStream {
-    const stream = this.streamOf(provider);
+    const stream = this.streams.get(provider.id) ?? new ProviderStream(provider, this.events);
     stream.start();
     this.streams.set(provider.id, stream);
     return stream;
@@ -59,19 +59,25 @@ export class ProviderSwitch {
     if (provider && provider.id !== feed.stream.provider.id) this.open(provider).addFeed(feed);
   }
 
-  /** Moves a symbol to another stream. The caller still has to add it there with `addFeed`. */
-  move(feed: SymbolFeed, to: ProviderStream, fallbackChain: MarketDataProviderId[]): void {
-    const from = feed.stream;
-    if (from === to) return;
-    feed.stream = to;
-    feed.changeSource();
-    // Pages ignore data from another provider until a status names it as the fallback.
-    const fallbackFrom = from.provider.id;
-    if (fallbackFrom !== to.provider.id) {
-      feed.sendStatus('connecting', { fallbackFrom, fallbackChain });
+  /** Makes a provider serve the symbol. */
+  assign(
+    feed: SymbolFeed,
+    provider: MarketDataProvider,
+    fallbackChain: MarketDataProviderId[],
+  ): void {
+    const [from, to] = [feed.stream, this.open(provider)];
+    if (from !== to) {
+      feed.stream = to;
+      feed.changeSource();
+      // Pages ignore data from another provider until a status names it as the fallback.
+      const fallbackFrom = from.provider.id;
+      if (fallbackFrom !== provider.id) {
+        feed.sendStatus('connecting', { fallbackFrom, fallbackChain });
+      }
+      // The next price of a stalled one tells that it can serve the symbol again.
+      if (!feed.isStalledAt(fallbackFrom)) this.drop(feed, from);
     }
-    // Its next price tells that it can serve the symbol again.
-    if (!feed.isStalledAt(fallbackFrom)) this.drop(feed, from);
+    to.addFeed(feed);
   }
 
   /** Unsubscribes a symbol that has no subscribers any more. */
@@ -96,25 +102,14 @@ export class ProviderSwitch {
     for (const feed of feeds) {
       feed.clearFailures();
       const { provider, chain, errors } = this.select(feed.symbol);
-      if (!provider) {
-        lost.push({ feed, error: describeUnavailable(errors) });
-        continue;
-      }
-      const stream = this.streamOf(provider);
-      this.streams.set(provider.id, stream);
-      this.move(feed, stream, chain);
-      stream.addFeed(feed);
+      if (provider) this.assign(feed, provider, chain);
+      else lost.push({ feed, error: describeUnavailable(errors) });
     }
-    for (const stream of this.streams.values()) stream.start();
     return lost;
   }
 
   private selectWithout(excludeProviders: MarketDataProviderId[], symbol: string): Selection {
     return this.options.router.selectRealtimeProvider({ symbol, excludeProviders });
-  }
-
-  private streamOf(provider: MarketDataProvider): ProviderStream {
-    return this.streams.get(provider.id) ?? new ProviderStream(provider, this.events);
   }
 
   private drop(feed: SymbolFeed, stream: ProviderStream): void {
@@ -164,7 +159,7 @@ export class ProviderSwitch {
       return false;
     }
     fallbackLogger.info(`${feed.symbol}: '${id}' has prices`);
-    this.move(feed, stream, chain);
+    this.assign(feed, provider, chain);
     feed.clearFailures();
     return true;
   }
@@ -212,9 +207,7 @@ export class ProviderSwitch {
       return false;
     }
     fallbackLogger.warn(`${symbol}: switching '${from}' -> '${provider.id}' ${details}`);
-    const to = this.open(provider);
-    this.move(feed, to, chain);
-    to.addFeed(feed);
+    this.assign(feed, provider, chain);
     return true;
   }
 }

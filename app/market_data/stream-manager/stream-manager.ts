@@ -43,7 +43,6 @@ export class MarketDataStreamManager {
     const { feed, fallbackChain } = this.openFeed(request, 'socket-subscribe');
     const { connections } = feed.openBarFeed(request.barSize);
     connections.set(id, (connections.get(id) ?? 0) + 1);
-    feed.stream.addFeed(feed);
     feed.repeatStateTo(id, request.barSize);
     return { ...feed.stream.source, fallbackChain };
   }
@@ -80,7 +79,6 @@ export class MarketDataStreamManager {
     const bars = feed.openBarFeed(request.barSize);
     const listener = { onBar };
     bars.listeners.add(listener);
-    feed.stream.addFeed(feed);
     return {
       ...feed.stream.source,
       fallbackChain,
@@ -152,13 +150,9 @@ export class MarketDataStreamManager {
       );
     }
 
-    const stream = this.providers.open(provider);
-    if (feed) {
-      this.providers.move(feed, stream, chain);
-    } else {
-      feed = new SymbolFeed(symbol, stream, this.feedOptions);
-      this.feeds.set(symbol, feed);
-    }
+    feed ??= new SymbolFeed(symbol, this.providers.open(provider), this.feedOptions);
+    this.providers.assign(feed, provider, chain);
+    this.feeds.set(symbol, feed);
     feed.failedProviders.clear();
     return { feed, fallbackChain: chain };
   }
