@@ -100,7 +100,7 @@ export class ProviderSwitch {
     this.stopAll();
     const lost = [];
     for (const feed of feeds) {
-      feed.clearFailures();
+      feed.clearRefusals();
       const { provider, chain, errors } = this.select(feed.symbol);
       if (provider) this.assign(feed, provider, chain);
       else lost.push({ feed, error: describeUnavailable(errors) });
@@ -160,7 +160,7 @@ export class ProviderSwitch {
     }
     fallbackLogger.info(`${feed.symbol}: '${id}' has prices`);
     this.assign(feed, provider, chain);
-    feed.clearFailures();
+    feed.clearRefusals();
     return true;
   }
 
@@ -198,8 +198,8 @@ export class ProviderSwitch {
 
   private moveToNext(feed: SymbolFeed, reason: string): boolean {
     const from = feed.stream.provider.id;
-    const { symbol, failedProviders, refusedBy } = feed;
-    const excluded = [...new Set([...failedProviders.add(from), ...refusedBy])];
+    const { symbol, refusedBy } = feed;
+    const excluded = [...new Set([from, ...refusedBy])];
     const { provider, chain } = this.selectWithout(excluded, symbol);
     const details = `(reason: ${reason}); excluded=${excluded.join(',')}`;
     if (!provider) {

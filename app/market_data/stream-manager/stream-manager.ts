@@ -153,7 +153,6 @@ export class MarketDataStreamManager {
     feed ??= new SymbolFeed(symbol, this.providers.open(provider), this.feedOptions);
     this.providers.assign(feed, provider, chain);
     this.feeds.set(symbol, feed);
-    feed.failedProviders.clear();
     return { feed, fallbackChain: chain };
   }
 

@@ -26,8 +26,6 @@ const REFUSED_MS = 5 * 60_000;
 export class SymbolFeed {
   /** By bar size, as written in the subscription. */
   readonly bars = new Map<string, BarFeed>();
-  /** Providers that failed since the last subscription. */
-  readonly failedProviders = new Set<MarketDataProviderId>();
   /** Providers that don't serve the symbol, and until when. */
   private readonly refusals = new Map<MarketDataProviderId, number>();
   private readonly cryptoDay: CryptoDay | null;
@@ -104,8 +102,7 @@ export class SymbolFeed {
   }
 
   /** Lets all providers be asked again. */
-  clearFailures(): void {
-    this.failedProviders.clear();
+  clearRefusals(): void {
     this.refusals.clear();
   }
 
