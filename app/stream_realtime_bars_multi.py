@@ -44,17 +44,14 @@ class Stream:
 
     async def carry_out(self, command: Line) -> None:
         symbol = command["symbol"]
-        running = self._symbols.get(symbol)
         try:
             if command["action"] == "unsubscribe":
-                self._symbols.pop(symbol, None)
+                running = self._symbols.pop(symbol, None)
                 write_line({"type": "unsubscribed", "symbol": symbol})
                 if running:
                     await running.stop()
-            elif running:
-                running.confirm()
             else:
-                self._symbols[symbol] = None
+                self._symbols.setdefault(symbol)
                 await self._follow(symbol)
         except IbNotConnected:
             pass  # the next connection subscribes to all symbols wanted by then

@@ -69,8 +69,6 @@ test('streams prices, first as ticks for building bars, then as bars', async () 
     { type: 'tick', last_price: 103 },
   ]);
 
-  command('subscribe', 'AAPL');
-  await next([{ type: 'subscribed', symbol: 'AAPL' }]);
   command('unsubscribe', 'AAPL');
   await next([{ type: 'unsubscribed', symbol: 'AAPL' }]);
   gateway.setPrice('AAPL', 104);

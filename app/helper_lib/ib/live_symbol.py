@@ -65,10 +65,6 @@ class Subscription:
         if bars is not None:
             await self._client.stop_stream("cancelRealtimeBars", bars)
 
-    def confirm(self) -> None:
-        if self._is_confirmed:
-            write_line({"type": "subscribed", "symbol": self.symbol})
-
     def doubt(self, reason: str) -> None:
         self._notice = reason
         self._expect_price(LAG_SECONDS)
@@ -99,7 +95,7 @@ class Subscription:
             return
         if not self._is_confirmed:
             self._is_confirmed = True
-            self.confirm()
+            write_line({"type": "subscribed", "symbol": self.symbol})
         self._prices.hear_quote(name, record)
 
     def _handle_bar(self, name: str, record: Record) -> None:
