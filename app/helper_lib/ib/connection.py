@@ -5,14 +5,7 @@ from __future__ import annotations
 import asyncio
 from typing import Any, Callable, Dict, List, Mapping, Optional, Set
 
-from .errors import (
-    CLIENT_ID_IN_USE,
-    INVALID_REQUEST,
-    IbError,
-    IbNotConnected,
-    in_our_words,
-    is_notice,
-)
+from .errors import CLIENT_ID_IN_USE, INVALID_REQUEST, IbError, IbNotConnected, is_notice
 from .messages import Record, decode
 from .pacing import MessagePacer
 from .requests import encode
@@ -274,8 +267,6 @@ class IbConnection:
             return
         if name == "currentTime":
             self._times_due -= 1
-        elif name == "error":
-            record["message"] = in_our_words(record["code"], record["message"])
         request_id = record.get("reqId")
         if request_id in self._streams:
             self._streams[request_id](name, record)

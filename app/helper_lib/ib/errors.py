@@ -40,7 +40,9 @@ class IbError(Exception):
     outcome = "refused"
 
     def __init__(self, message: str, code: Optional[int] = None, **values: object) -> None:
-        super().__init__(message)
+        # A new Gateway's API is read-only, and IB's message doesn't say where to change that.
+        is_read_only = code == INVALID_REQUEST and "Read-Only mode" in message
+        super().__init__("IB_READ_ONLY" if is_read_only else message)
         self.code = code
         self._values = values
 
@@ -71,11 +73,6 @@ class IbUncertain(IbError):
     @classmethod
     def because_of(cls, reason: IbError) -> IbUncertain:
         return cls(str(reason), reason.code, **reason._values)
-
-
-def in_our_words(code: int, message: str) -> str:
-    """A new Gateway's API is read-only. IB's message doesn't say where to change that."""
-    return "IB_READ_ONLY" if code == INVALID_REQUEST and "Read-Only mode" in message else message
 
 
 def is_notice(code: int, message: str) -> bool:
