@@ -64,6 +64,7 @@ test.each([
   ['en', 'held', '06-help/03-glossary'],
   ['en', 'dismiss', '06-help/03-glossary'],
   ['en', 'watching', '03-using-nimbrel/05-news-and-alerts'],
+  ['en', 'momentum', '03-using-nimbrel/01-watch-list'],
   ['he', 'טיוטה', '06-help/03-glossary'],
   ['he', 'סטופ', '02-the-basics/02-staying-in-control'],
   ['he', 'כסף אמיתי', '02-the-basics/01-trading-modes'],

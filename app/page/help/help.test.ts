@@ -3,7 +3,6 @@ import { slugifyHeading, stripArticleFrontMatter } from './article-source';
 import { classifyLink, toYouTubeEmbedUrl } from './article/links';
 import { createHelpLoader } from './loader';
 import { resolveHelpLanguage, type HelpArticleMeta, type HelpCenterManifest } from './manifest';
-import { addScreenWords } from './screen-words';
 import { searchHelpCenter } from './search';
 
 const article = (title: string, fields: Partial<HelpArticleMeta> = {}): HelpArticleMeta => ({
@@ -92,19 +91,6 @@ test.each([
   );
   const results = searchHelpCenter(content, query);
   expect(results.map(({ article, score }) => `${article.title} ${score}`)).toEqual(expected);
-});
-
-test('a word that only stands on a screen leads to the article about that screen', () => {
-  const content = contentOf(
-    article('Watching alerts'),
-    article('06-help/02-troubleshooting'),
-    article('03-using-nimbrel/01-watch-list'),
-  );
-  addScreenWords(content, 'en');
-  const find = (word: string) =>
-    searchHelpCenter(content, word).map((result) => result.article.title);
-  expect(find('Unread')).toEqual(['06-help/02-troubleshooting']);
-  expect(find('watching')).toEqual(['Watching alerts']);
 });
 
 describe('help loader', () => {

@@ -1,6 +1,5 @@
 /** Loads the help content, and caches it until the page closes. */
 import { buildSettings } from '../foundation/build-settings';
-import { supportedLanguages } from '../foundation/i18n';
 import { readStoredText } from '../foundation/store';
 import { stripArticleFrontMatter } from './article-source';
 import {
@@ -9,7 +8,6 @@ import {
   type HelpArticleMeta,
   type HelpCenterManifest,
 } from './manifest';
-import { addScreenWords } from './screen-words';
 
 /** The content bundled with the page. */
 const LOCAL_BASE_URL = '/help-center';
@@ -37,10 +35,6 @@ async function fetchManifest(base: string) {
   const url = `${base}/manifest.json`;
   const { data: manifest } = manifestSchema.safeParse(JSON.parse(await fetchHelpText(url)));
   if (!manifest) throw new Error(`${url} is not a valid help manifest.`);
-  for (const { code } of supportedLanguages) {
-    const content = manifest.content[code];
-    if (content) addScreenWords(content, code);
-  }
   return { base, manifest };
 }
 

@@ -12,9 +12,6 @@ export interface HelpSearchResult {
 function toSearchEntry(section: HelpSection, article: HelpArticleMeta) {
   const keywordsLc = article.keywords.join(' ').toLowerCase();
   return {
-    article,
-    sectionId: section.id,
-    sectionLabel: section.label,
     titleLc: article.title.toLowerCase(),
     keywordsLc,
     keywordTokens: new Set(keywordsLc.split(/\s+/)),
@@ -24,10 +21,7 @@ function toSearchEntry(section: HelpSection, article: HelpArticleMeta) {
   };
 }
 
-export const listSearchEntries = ({ sections }: HelpContent) =>
-  sections.flatMap((section) => section.articles.map((article) => toSearchEntry(section, article)));
-
-export function scoreHelpArticle(entry: ReturnType<typeof toSearchEntry>, token: string) {
+function scoreHelpArticle(entry: ReturnType<typeof toSearchEntry>, token: string) {
   let score = 0;
   if (entry.titleLc === token) score += 100;
   else if (entry.titleLc.startsWith(token)) score += 45;
@@ -54,19 +48,20 @@ export function searchHelpCenter(
   const tokens = query.toLowerCase().split(/\s+/).filter(Boolean);
   const strict: HelpSearchResult[] = [];
   const partial: HelpSearchResult[] = [];
-  for (const entry of listSearchEntries(content)) {
-    const matches = tokens.map((token) => scoreHelpArticle(entry, token));
-    const score = matches.reduce((sum, match) => sum + match.score, 0);
-    if (score === 0) continue;
-    const { article, sectionId, sectionLabel } = entry;
-    const matchedHeading = matches.find(({ heading }) => heading)?.heading;
-    (matches.every((match) => match.score > 0) ? strict : partial).push({
-      article,
-      sectionId,
-      sectionLabel,
-      score,
-      matchedHeading,
-    });
+  for (const section of content.sections) {
+    for (const article of section.articles) {
+      const entry = toSearchEntry(section, article);
+      const matches = tokens.map((token) => scoreHelpArticle(entry, token));
+      const score = matches.reduce((sum, match) => sum + match.score, 0);
+      if (score === 0) continue;
+      (matches.every((match) => match.score > 0) ? strict : partial).push({
+        article,
+        sectionId: section.id,
+        sectionLabel: section.label,
+        score,
+        matchedHeading: matches.find(({ heading }) => heading)?.heading,
+      });
+    }
   }
   return (strict.length > 0 ? strict : partial)
     .sort((a, b) => b.score - a.score || a.article.title.localeCompare(b.article.title))
