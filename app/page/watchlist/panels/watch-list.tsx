@@ -8,9 +8,12 @@ import { useDesk } from '../desk/desk';
 import { addSymbol } from '../list/list-changes';
 import { WatchlistRow } from './watchlist-row';
 
-/** Parses one or several symbols, such as "AAPL, MSFT" or "BRK B MSFT". */
+/** Companies that have no shares without a class: "BRK B" is one symbol, "AAPL A" are two. */
+const SHARE_CLASS = /\b(AKO|BF|BRK|CRD|MOG) +([AB])\b/g;
+
+/** Parses one or several symbols, such as "AAPL, MSFT". */
 function readSymbols(text: string) {
-  const words = text.replace(/(\w) +([AB])(?![^\s,;])/g, '$1.$2').split(/[\s,;]+/);
+  const words = text.replace(SHARE_CLASS, '$1.$2').split(/[\s,;]+/);
   return {
     symbols: normalizeSymbolList(words.map((word) => normalizeSymbol(word))),
     // A single character may be the start of "$AAPL".

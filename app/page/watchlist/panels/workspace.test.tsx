@@ -61,9 +61,9 @@ describe('the watchlist', () => {
     await userEvent.type(field, 'spy{Enter}');
     await expect.element(page.getByRole('alert')).toHaveTextContent('already in watchlist');
     await expect.element(field).toHaveValue('SPY');
-    await field.fill('spy, brk b  msft;');
+    await field.fill('spy, brk b  msft a;');
     await userEvent.keyboard('{Enter}');
-    expect(readStored()).toEqual(['QQQ', 'SPY', 'NVDA', 'AMD', 'BRK.B', 'MSFT']);
+    expect(readStored()).toEqual(['QQQ', 'SPY', 'NVDA', 'AMD', 'BRK.B', 'MSFT', 'A']);
   });
 
   it('works by keyboard, and removes a row without selecting another', async () => {
