@@ -1,5 +1,4 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import { show } from '../fixtures/show';
 import {
   acknowledgeCopilotAlert,
   coerceAlertText,
@@ -8,7 +7,6 @@ import {
   isPastAlertShown,
   loadCopilotAlerts,
   subscribeCopilotAlerts,
-  useCopilotAlerts,
   writeCopilotAlerts,
   type CopilotAlert,
 } from './index';
@@ -110,16 +108,6 @@ describe('loading alerts', () => {
     });
     expect(loadCopilotAlerts()).toMatchObject([{ status: 'expired' }]);
   });
-});
-
-it('expires an alert at its time while the app stays open', async () => {
-  vi.useFakeTimers({ toFake: ['Date', 'setInterval', 'clearInterval'], now: lateEvening });
-  writeCopilotAlerts([makeAlert({ expiresAt: '2026-06-11T04:00:00Z' })]);
-  const Alerts = () => useCopilotAlerts().map(({ status }) => status);
-  const place = show(<Alerts />);
-  await expect.poll(() => place.textContent).toBe('active');
-  vi.advanceTimersByTime(60_000);
-  await expect.poll(() => place.textContent).toBe('expired');
 });
 
 it('drops the oldest past alerts beyond the limit, but no active or unacknowledged ones', () => {

@@ -1,7 +1,12 @@
-import { useState, type ReactNode } from 'react';
+import { useEffect, useState, type ReactNode } from 'react';
 import { etDateOf } from '../../../shared/market-time';
 import { useAuth } from '../auth';
-import { acknowledgeCopilotAlert, isPastAlertShown, useCopilotAlerts } from '../copilot';
+import {
+  acknowledgeCopilotAlert,
+  isPastAlertShown,
+  loadCopilotAlerts,
+  useCopilotAlerts,
+} from '../copilot';
 import { useI18n } from '../i18n';
 import {
   MarketClosedBanner,
@@ -35,6 +40,11 @@ export function AppLayout({ onOpenSupportTicket, children }: AppLayoutProps) {
   const { isShown: isStorageFull } = useStore(storageWarning);
   const [navigationOpen, setNavigationOpen] = useState(false);
   const { messages, blocking } = inbox;
+
+  useEffect(() => {
+    // Announces the alerts that have ended.
+    loadCopilotAlerts();
+  }, [now]);
 
   function clearNotifications() {
     const ids = messages.map(({ id }) => id);

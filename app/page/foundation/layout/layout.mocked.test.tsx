@@ -307,14 +307,27 @@ it.each([
   await expect.element(panel()).toHaveTextContent('Maintenance');
 });
 
-it('rechecks the market status when a new day begins in New York', async () => {
+const shows = (text: string) => document.body.textContent.includes(text);
+const openBeforeMidnight = () => {
   vi.useFakeTimers({
     toFake: ['Date', 'setTimeout', 'clearTimeout'],
     now: new Date('2026-06-15T03:59:00Z'),
   });
-  replies['/api/market-status'] = { date: '2026-06-14', closed: true, reason: 'Weekend' };
   open();
-  const shows = (text: string) => document.body.textContent.includes(text);
+};
+
+it('lists an alert as ended as soon as its last day is over', async () => {
+  const alert = { id: 'A', status: 'active', expiresAt: '2026-06-15T04:00:00Z' } as CopilotAlert;
+  writeCopilotAlerts([alert]);
+  openBeforeMidnight();
+  await vi.waitFor(() => expect(shows('Watching')).toBe(true));
+  await vi.advanceTimersByTimeAsync(60_000);
+  await vi.waitFor(() => expect(shows('Set again')).toBe(true));
+});
+
+it('rechecks the market status when a new day begins in New York', async () => {
+  replies['/api/market-status'] = { date: '2026-06-14', closed: true, reason: 'Weekend' };
+  openBeforeMidnight();
   await vi.waitFor(() => expect(shows('closed today — Weekend')).toBe(true));
   replies['/api/market-status'] = { date: '2026-06-15', closed: false };
   await vi.advanceTimersByTimeAsync(60_000);
