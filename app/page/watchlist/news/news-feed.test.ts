@@ -69,7 +69,7 @@ it('keeps its news when a load fails, and applies the X setup from the reply', a
   const failed = { errorCode: 'x_login_required', setup };
   expect(desk.news.get()).toMatchObject({ items: [{ sourceId: 'a' }], ...failed });
 
-  signIn.mockRejectedValueOnce(refusal({ error: 'Window closed' }));
+  signIn.mockRejectedValueOnce(refusal({ error: 'Failed', details: 'Opened\nWindow closed' }));
   await connectNewsXLogin(desk, ['@a']);
   const notSignedIn = { errorCode: 'x_login_failed', errorReason: 'Window closed' };
   expect(desk.news.get()).toMatchObject({ ...notSignedIn, isSetupBusy: false, setup });

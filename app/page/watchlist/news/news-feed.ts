@@ -22,7 +22,8 @@ function describeFailure(error: unknown, fallbackCode: string): Partial<NewsStat
   } | null;
   return {
     errorCode: body?.code ?? fallbackCode,
-    errorReason: body?.details || requestErrorMessage(error, ''),
+    // The last line that the news worker prints says why it ended.
+    errorReason: body?.details?.split('\n').at(-1) || requestErrorMessage(error, ''),
     ...(body?.setup && { setup: body.setup }),
   };
 }
