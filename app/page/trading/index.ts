@@ -4,10 +4,9 @@ export { computeAccountFigures, computeLiveGain } from './account-figures';
 export { groupExecutions } from './daily-trades/group-executions';
 export { DrawingToolbar, type DrawingTool } from './drawing-toolbar';
 export { describeOrderPrice, formatOrderPrice, formatPriceMove } from './order-prices';
-export { strategySignalSource } from './order-ticket/prepared-messages';
 export { computePositionFigures } from './positions/position-figures';
 export * from './signal-alerts';
-export type { OrderEditRequest, OrderPrefill } from './types';
+export { strategySignalSource, type OrderEditRequest, type OrderPrefill } from './types';
 export { movablePriceOf, toEditRequest } from './working-orders';
 
 // Lazy, because the first screen shows none of them.

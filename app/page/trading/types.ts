@@ -30,3 +30,6 @@ export interface OrderPrefill {
   /** An exit's order is checked against the open position before it is sent. */
   kind?: 'entry' | 'exit';
 }
+
+/** The source of a prefill that comes from an approved signal of a Python strategy. */
+export const strategySignalSource = 'python_strategy_signal';

@@ -8,13 +8,8 @@ import { roomBeyondTrigger, STOP_ROOM_PERCENT, tickOf } from '../../../shared/pr
 import { toSignalReference } from '../../../shared/python-strategy-signals';
 import { isCryptoPair, isSameSymbol } from '../../../shared/symbols';
 import { writeOrderPrice } from '../order-prices';
-import type { OrderEditRequest, OrderPrefill } from '../types';
-import {
-  notSentYet,
-  prefilled,
-  strategySignalSource,
-  type TicketMessage,
-} from './prepared-messages';
+import { strategySignalSource, type OrderEditRequest, type OrderPrefill } from '../types';
+import { notSentYet, prefilled, type TicketMessage } from './ticket-messages';
 
 /** The props that the workspace passes to the ticket. */
 export interface TicketHost {
@@ -203,14 +198,23 @@ function fillPrices(ticket: Ticket, { lastPrice, isShown }: TicketHost): Ticket 
 export const closingSideOf = (held: number): OrderSide | null =>
   held === 0 ? null : held > 0 ? 'sell' : 'buy';
 
+/** What the open orders close of the shown position. */
+export const coverOfHost = (
+  { symbol, openPositionQuantity, openOrders }: TicketHost,
+  side?: OrderSide,
+) =>
+  coverOf(
+    { positions: [{ symbol, position: openPositionQuantity ?? 0 }], openOrders },
+    symbol,
+    side,
+  );
+
 /** Where exits have reserved the position's shares, they give way to a market order alone. */
 function prepareType(ticket: Ticket, host: TicketHost): Partial<Ticket> {
-  const { symbol, openPositionQuantity, openOrders, getShownAccount } = host;
   const { orderType, locksPrice, usualType } = ticket;
   const usual = usualType ?? { orderType, locksPrice };
-  const { broker } = getShownAccount() ?? {};
-  const positions = [{ symbol, position: openPositionQuantity ?? 0 }];
-  const { held, exits } = coverOf({ positions, openOrders }, symbol);
+  const { broker } = host.getShownAccount() ?? {};
+  const { held, exits } = coverOfHost(host);
   const isReserved = held > 0 && exits.length > 0 && broker && brokerTraits[broker].reservesShares;
   return isReserved
     ? { orderType: 'market', locksPrice: false, usualType: usual }

@@ -1,4 +1,4 @@
-/** The ticket's messages about what a broker or the account says. */
+/** The ticket's messages: about an order that another screen has passed in, and what a broker or the account says. */
 import { textOfReply, type ApiErrorReply } from '../../../shared/api';
 import type { BrokerOrder, SubmittedOrder } from '../../../shared/broker-records';
 import type { CodedText } from '../../../shared/coded-texts';
@@ -15,11 +15,21 @@ import { isTextKey, translateCodedText, type Translate } from '../../foundation/
 import { writeOrderId } from '../order-id';
 import { describeOrderPrice, formatOrderPrice } from '../order-prices';
 import { writeOrderStatus } from '../order-status';
-import type { OrderEditRequest } from '../types';
+import { strategySignalSource, type OrderEditRequest } from '../types';
 import { movablePriceOf } from '../working-orders';
 import { accountKinds } from './account-kinds';
-import type { TicketMessage } from './prepared-messages';
 import type { TradingAccount } from './use-trading-account';
+
+/** Translated when it is rendered. */
+export interface TicketMessage {
+  /** After an order was sent, a warning means that it was accepted: resending would duplicate it. */
+  tone: 'success' | 'warning' | 'error';
+  write: (t: Translate) => string;
+  /** Nothing was sent, perhaps because the broker couldn't be reached. */
+  isNotSent?: boolean;
+  /** The order's symbol where the text may lack it, as a broker's rejection does. */
+  symbol?: string;
+}
 
 export const failure = (write: TicketMessage['write']): TicketMessage => ({ tone: 'error', write });
 
@@ -57,6 +67,32 @@ export const namePassedExits = (message: TicketMessage, exits: BrokerOrder[]): T
   write: (t) =>
     `${message.write(t)}\n${t('tradingOrders.exitsPassed', { exits: listExits(exits) })}`,
 });
+
+export function notSentYet(edit: OrderEditRequest): TicketMessage {
+  const { orderId, quantity, symbol, newPrice, originalPrice } = edit;
+  return {
+    tone: 'warning',
+    write: (t) =>
+      t('tradingOrders.notSentYet', {
+        id: writeOrderId(orderId),
+        action: t(`tradingOrders.side.${sideOf(edit)}`),
+        quantity,
+        symbol,
+        newPrice: formatOrderPrice(newPrice),
+        originalPrice: formatOrderPrice(originalPrice),
+      }),
+  };
+}
+
+export function prefilled(source: string): TicketMessage {
+  return {
+    tone: 'success',
+    write: (t) =>
+      source === strategySignalSource
+        ? t('tradingOrders.prefilledFromPythonStrategySignal')
+        : t('tradingOrders.prefilledFrom', { source }),
+  };
+}
 
 export function modified(edit: OrderEditRequest, price: number, quantity: number): TicketMessage {
   const { orderId, symbol } = edit;

@@ -6,7 +6,7 @@ import { Badge, Button, classNames } from '../../foundation/ui';
 import { writeOrderId } from '../order-id';
 import { describeOrderPrice, formatOrderPrice } from '../order-prices';
 import { accountKinds } from './account-kinds';
-import type { TicketMessage } from './prepared-messages';
+import type { TicketMessage } from './ticket-messages';
 import type { OrderTicket } from './use-order-ticket';
 import { useSinglePress } from './use-single-press';
 

@@ -14,13 +14,13 @@ import {
   buildOrderRequest,
   computeFigures,
   consumeSignal,
+  coverOfHost,
   emptyTicket,
   followHost,
   type Ticket,
   type TicketHost,
 } from './order-logic';
 import { findPassedExits } from './passed-exits';
-import type { TicketMessage } from './prepared-messages';
 import { hasSentEntry } from './signal-entry';
 import {
   accountChanged,
@@ -29,6 +29,7 @@ import {
   modified,
   namePassedExits,
   orderFailed,
+  type TicketMessage,
 } from './ticket-messages';
 import { listWarnings } from './ticket-warnings';
 import { nameTradingAccount, useTradingAccount } from './use-trading-account';
@@ -108,19 +109,17 @@ export function useOrderTicket(host: OrderTicketProps) {
     }
   }, [orderToEdit, orderPrefill, symbol]);
 
-  function logFailure(error: unknown, { isSent = false } = {}): TicketMessage {
+  const logFailure = (isSent: boolean) => (error: unknown) => {
     logger.error('Failed to submit order ticket', error);
     return orderFailed(error, isSent);
-  }
-  const logSentFailure = (error: unknown) => logFailure(error, { isSent: true });
+  };
 
   async function sendNewOrder(): Promise<TicketMessage> {
     const request = {
       ...buildOrderRequest(ticket, figures, { symbol, outsideRth }),
       account: nameTradingAccount(account, host.getShownAccount()),
     };
-    const held = host.openPositionQuantity ?? 0;
-    const closable = request.side === 'sell' ? held : -held;
+    const { held: closable } = coverOfHost(host, request.side);
     const changed = await findChange();
     if (changed) return accountChanged(changed);
     // With the side switched, the order no longer closes the strategy's position.
@@ -133,7 +132,7 @@ export function useOrderTicket(host: OrderTicketProps) {
     const closesOnly = isExit || (ticket.orderRef === null && request.quantity <= closable);
     const message = await tradingApi
       .submitManualOrder({ ...request, ...(closesOnly && { closesOnly }) })
-      .then((reply) => judgeReply(request, reply), logSentFailure);
+      .then((reply) => judgeReply(request, reply), logFailure(true));
     if (message.tone !== 'error') {
       // A reference that arrived meanwhile belongs to the next order.
       setTicket((current) =>
@@ -150,7 +149,7 @@ export function useOrderTicket(host: OrderTicketProps) {
     const passed = findPassedExits(host.openOrders, edit, price);
     const answer = changed
       ? accountChanged(changed)
-      : await changeOrder(edit, price, figures.quantity).catch(logSentFailure);
+      : await changeOrder(edit, price, figures.quantity).catch(logFailure(true));
     const message: TicketMessage =
       answer.tone === 'success' && passed.length > 0 ? namePassedExits(answer, passed) : answer;
     // Another order may have the same id in the other account.
@@ -194,7 +193,7 @@ export function useOrderTicket(host: OrderTicketProps) {
 
     setIsSending(true);
     const message = await (orderToEdit ? sendChange(orderToEdit, price) : sendNewOrder()).catch(
-      logFailure,
+      logFailure(false),
     );
     track(message.tone === 'error' ? 'error' : 'success');
     change({ message: message.tone === 'error' ? { ...message, symbol } : message });

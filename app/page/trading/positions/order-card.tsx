@@ -1,7 +1,6 @@
 import { useState } from 'react';
 import { textOfReply } from '../../../shared/api';
-import type { AccountName, BrokerOrder, OrderId } from '../../../shared/broker-records';
-import type { CodedText } from '../../../shared/coded-texts';
+import type { AccountName, BrokerOrder } from '../../../shared/broker-records';
 import { instrumentListing, instrumentName } from '../../../shared/instruments';
 import { toMilliseconds } from '../../../shared/value-readers';
 import { cancelOrder, orderErrorText } from '../../foundation/api';
@@ -23,17 +22,6 @@ const waiting = ['submitted', 'presubmitted', 'new', 'accepted', 'held', 'partia
 
 const colourOf = (status: string) =>
   waiting.includes(status.toLowerCase()) ? 'text-info' : 'text-warn';
-
-/** Resolves to the reason if the cancel fails, else to null. */
-async function tryToCancel(orderId: OrderId, account?: AccountName): Promise<CodedText | null> {
-  try {
-    const reply = await cancelOrder(orderId, account);
-    return reply.success ? null : textOfReply(reply);
-  } catch (error) {
-    logger.error('Failed to cancel order:', error);
-    return orderErrorText(error, '');
-  }
-}
 
 interface OpenOrderCardProps {
   order: BrokerOrder;
@@ -85,7 +73,13 @@ export function OpenOrderCard({
     const warning = cancelsExits ? `\n\n${t('portfolio.confirmCancelPartlyFilled')}` : '';
     if (!window.confirm(question + warning)) return;
     setIsCancelling(true);
-    const reason = await tryToCancel(orderId, account);
+    const reason = await cancelOrder(orderId, account).then(
+      (reply) => (reply.success ? null : textOfReply(reply)),
+      (error: unknown) => {
+        logger.error('Failed to cancel order:', error);
+        return orderErrorText(error, '');
+      },
+    );
     if (reason === null) onCancelled();
     else {
       const text = translateCodedText(t, reason) || t('tradingOrders.unknownError');

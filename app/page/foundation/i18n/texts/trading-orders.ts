@@ -135,16 +135,12 @@ export const tradingOrdersTexts = defineTexts({
     he: 'הפקודה לא נשלחה: החשבון הוא עכשיו {{account}} ({{kind}}). בדקו אותה ושלחו שוב.',
   },
   'tradingOrders.bothCanFill': {
-    en: 'Open for the same shares: {{exits}}. This order and those can all fill. Once one has, the app reduces or cancels the rest, as long as it is connected to this account.',
-    he: 'פתוח על אותן מניות: {{exits}}. כל הפקודות האלה יכולות להתבצע. אחרי שאחת מהן מתבצעת, האפליקציה מקטינה או מבטלת את השאר, כל עוד היא מחוברת לחשבון הזה.',
+    en: 'Open for the same shares: {{orders}}. This order and those can all fill. Once one has, the app reduces or cancels the rest, as long as it is connected to this account.',
+    he: 'פתוח על אותן מניות: {{orders}}. כל הפקודות האלה יכולות להתבצע. אחרי שאחת מהן מתבצעת, האפליקציה מקטינה או מבטלת את השאר, כל עוד היא מחוברת לחשבון הזה.',
   },
   'tradingOrders.onlyOneStands': {
-    en: '{{broker}} takes no second order for the same shares. Already open: {{exits}}. To change the price, edit it in Portfolio, under Orders.',
-    he: '{{broker}} לא מקבלת פקודה נוספת על אותן מניות. כבר פתוח: {{exits}}. כדי לשנות מחיר, ערכו אותו בלשונית תיק, תחת פקודות.',
-  },
-  'tradingOrders.closeAtMarket': {
-    en: 'To close now, send a market order without a locked price.',
-    he: 'כדי לסגור עכשיו, שלחו פקודת מרקט ללא נעילת מחיר.',
+    en: '{{broker}} takes no second order for the same shares. Already open: {{orders}}. To change the price, edit it in Portfolio, under Orders. To close while the market is open, send a market order without a locked price.',
+    he: '{{broker}} לא מקבלת פקודה נוספת על אותן מניות. כבר פתוח: {{orders}}. כדי לשנות מחיר, ערכו אותו בלשונית תיק, תחת פקודות. כדי לסגור כשהשוק פתוח, שלחו פקודת מרקט ללא נעילת מחיר.',
   },
   'tradingOrders.refusedBeside': {
     en: '{{broker}} refuses a market order beside an open one in the other direction: {{orders}}.',
