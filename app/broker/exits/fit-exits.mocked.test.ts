@@ -58,6 +58,21 @@ test('a stop-loss is reduced also at a broker that isn’t the active one any mo
   expect(broker.calls).toEqual(['stop for 4']);
 });
 
+test('a stop-loss is cancelled also if nobody else looks after its shares were sold elsewhere', async () => {
+  vi.useFakeTimers({ now: now() });
+  const protection = createProtection({ file, now });
+  const router = openRouter(protection);
+  broker.openOrders = [{ ...stop, parentId: null }];
+  await router.readAccount();
+  const stopLooking = lookAfterExits({ router, protection, now });
+  const execTime = new Date(now()).toISOString();
+  broker.executions = [{ symbol: 'ETH-USD', action: 'SELL', quantity: 6, execTime }];
+  broker.position = 0;
+  await vi.advanceTimersByTimeAsync(90_000);
+  stopLooking();
+  expect(broker.calls).toEqual(['cancel stop']);
+});
+
 test('a cancel that the broker hasn’t carried out yet isn’t repeated', async () => {
   broker.isSlow = true;
   await leave(0, { seconds: 60 });

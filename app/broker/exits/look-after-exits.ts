@@ -16,8 +16,10 @@ import { restoreExits } from './restore-exits';
 const logger = createLogger('PositionExits');
 
 const LOOK_EVERY_MS = 5_000;
-/** At brokers that aren't the active one. Doubles with each failure: the user may have left one for good. */
-const LOOKS_ELSEWHERE = 12;
+/** Where only a trade at the broker's own site could change anything, and at brokers that aren't active. */
+const CALM_LOOKS = 12;
+/** The pause doubles with each failure: the user may have left the broker for good. */
+const MAX_DOUBLINGS = 5;
 
 /** A lost order may still reach the broker, and a position may not show its last fill yet. */
 const RESTORE_AFTER_MS = 30_000;
@@ -112,8 +114,9 @@ export function lookAfterExits({
     looks += 1;
     for (const known of protection.listInCare()) {
       const isActive = known.account.broker === router.nameBroker();
-      const pause = LOOKS_ELSEWHERE * 2 ** (failures.get(known.key) ?? 0);
-      if (!isActive && looks % pause > 0) continue;
+      const isUrgent = isActive && (known.isCrowded || known.displaced.length > 0);
+      const doublings = Math.min(failures.get(known.key) ?? 0, MAX_DOUBLINGS);
+      if (!isUrgent && looks % (CALM_LOOKS * 2 ** doublings) > 0) continue;
       await restore(known);
       await fit(known);
     }

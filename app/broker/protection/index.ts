@@ -20,7 +20,13 @@ import { isSameSymbol } from '../../shared/symbols';
 import type { WholeReading } from '../open-account';
 import type { AccountReading } from '../types';
 import { followAccount, roleOf } from './follow-account';
-import { findLeftovers, hasCrowdedExits, onePerPosition, type Closing } from './leftover-exits';
+import {
+  countMeantFor,
+  findLeftovers,
+  hasCrowdedExits,
+  onePerPosition,
+  type Closing,
+} from './leftover-exits';
 import { listMissing } from './missing-exits';
 import {
   keyOf,
@@ -128,17 +134,17 @@ export function createProtection({
           result.orders.some(({ orderId }) => orderId === one.orderId),
         );
         if (isRead) return;
-        const sent = result.orders.map((order) => ({
-          ...order,
-          ...{ symbol, tif, outsideRth, orderRef, orderTime, orderType: order.type },
-          parentId: order === parent ? null : parent.orderId,
-          remaining: order === parent ? quantity : (result.stopLossQuantity ?? quantity),
+        const sent = result.orders.map((order) => {
+          const size = order === parent ? quantity : (result.stopLossQuantity ?? quantity);
+          const terms = { symbol, tif, outsideRth, orderRef, orderTime, orderType: order.type };
+          const parentId = order === parent ? null : parent.orderId;
           // The known position is without its fills.
-          filled: 0,
-        }));
-        change(known, {
-          openOrders: [...known.openOrders, ...(sent as Partial<BrokerOrder>[] as BrokerOrder[])],
+          const sizes = { totalQuantity: size, remaining: size, filled: 0 };
+          const listed = { ...order, ...terms, parentId, ...sizes } as Partial<BrokerOrder>;
+          return listed as BrokerOrder;
         });
+        const meant = sent.map((one) => ({ ...one, closes: countMeantFor(one, undefined, known) }));
+        change(known, { openOrders: [...known.openOrders, ...meant] });
       };
     },
 
@@ -176,19 +182,23 @@ export function createProtection({
 
     displace,
 
-    /**
-     * Returns the accounts whose exits need looking after: those that an operation has displaced, perhaps in
-     * an earlier run of the server, one for each position, and those that could become too large.
-     */
+    /** Returns the accounts that have open orders, or exits whose fate is open: one of these for each position. */
     listInCare: () =>
-      stored.get().flatMap((known) => {
-        const { account, lost } = known;
-        const displaced = onePerPosition(
-          lost.flatMap(({ order, displacedAt }) => (displacedAt ? { ...order, displacedAt } : [])),
-        );
-        const isInCare = displaced.length > 0 || hasCrowdedExits(known);
-        return isInCare ? { account, key: keyOf(account), displaced } : [];
-      }),
+      stored
+        .get()
+        .map((known) => ({
+          account: known.account,
+          key: keyOf(known.account),
+          displaced: onePerPosition(
+            known.lost.flatMap(({ order, displacedAt }) =>
+              displacedAt ? { ...order, displacedAt } : [],
+            ),
+          ),
+          hasOrders: known.openOrders.length > 0,
+          /** Whether an exit could become too large, once another one has filled. */
+          isCrowded: hasCrowdedExits(known),
+        }))
+        .filter(({ displaced, hasOrders }) => displaced.length > 0 || hasOrders),
 
     /** Returns the exits that are too large, as the account was last read, with what would fit. */
     findLeftovers: (account: AccountName) => findLeftovers(find(account)),

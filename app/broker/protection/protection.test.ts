@@ -285,6 +285,22 @@ test.each([
   expect(await open().look(held, { averageCost })).toBe(expected);
 });
 
+test('a stop-loss is left over also if its shares were sold before anybody has looked', async () => {
+  await open().look(100);
+  const exits = createProtection({ file, now: () => clock.time });
+  const terms = { symbol: 'BRK.B', side: 'sell', orderType: 'stop', stopPrice: 95, quantity: 100 };
+  const stop = exit({ parentId: null, role: 'parent', totalQuantity: 100 });
+  const sent = {
+    ...paper,
+    orders: [{ ...stop, type: 'STP LMT' }],
+  } as unknown as BrokerSubmitResult;
+  exits.followSubmission(buildManualOrderRequest(terms, clock.time).payload)(sent);
+  const trades = { ...paper, openOrders: [stop], executions: [] } as unknown as DailyTradesReply;
+  const account = { ...paper, positions: [] } as unknown as AccountReply;
+  await exits.watch(async () => ({ account, trades }));
+  expect(exits.findLeftovers(paper as AccountName)).toMatchObject([{ quantity: 0 }]);
+});
+
 test.each([
   ['has ended at the close', '2026-03-02T21:00:30Z', {}, 'day'],
   ['has ended while the app was closed', '2026-03-03T15:00:00Z', {}, 'day'],

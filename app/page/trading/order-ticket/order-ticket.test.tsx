@@ -377,7 +377,7 @@ it('names the exits beside which a closing order will wait, and which one stands
   await expect
     .element(
       page.getByText(
-        /^Alpaca refuses a market order beside an open one in the other direction: LMT/,
+        /^Alpaca refuses a market order beside an open one in the other direction: LMT.*Send a limit order/,
       ),
     )
     .toBeVisible();

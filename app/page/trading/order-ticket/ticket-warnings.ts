@@ -16,6 +16,8 @@ interface OrderToCheck {
   account: TradingAccount;
 }
 
+type ConflictText = 'bothCanFill' | 'onlyOneStands' | 'opensBeside' | 'closesBeside';
+
 /**
  * Names the open orders with which the order may conflict: those that close the same shares as one that will
  * wait, and those in the other direction beside which the broker takes none at market.
@@ -27,7 +29,7 @@ function describeConflict(
   fillsNow: boolean,
 ): string | null {
   const { reservesShares, refusesWashTrades } = brokerTraits[account.broker];
-  const name = (key: 'bothCanFill' | 'onlyOneStands' | 'refusedBeside', orders: BrokerOrder[]) =>
+  const name = (key: ConflictText, orders: BrokerOrder[]) =>
     t(`tradingOrders.${key}`, { broker: account.label, orders: listExits(orders) });
   if (!fillsNow) {
     const { held, exits } = coverOfHost(host, side);
@@ -41,7 +43,9 @@ function describeConflict(
   );
   // A stop-loss gives way to an order that opens shares, and comes back.
   const isRefused = figures.takesExits ? !against.every(isStopOrder) : against.length > 0;
-  return refusesWashTrades && isRefused ? name('refusedBeside', against) : null;
+  return refusesWashTrades && isRefused
+    ? name(figures.takesExits ? 'opensBeside' : 'closesBeside', against)
+    : null;
 }
 
 /** Lists what the user should know before sending the order. */

@@ -142,9 +142,13 @@ export const tradingOrdersTexts = defineTexts({
     en: '{{broker}} takes no second order for the same shares. Already open: {{orders}}. To change the price, edit it in Portfolio, under Orders. To close while the market is open, send a market order without a locked price.',
     he: '{{broker}} לא מקבלת פקודה נוספת על אותן מניות. כבר פתוח: {{orders}}. כדי לשנות מחיר, ערכו אותו בלשונית תיק, תחת פקודות. כדי לסגור כשהשוק פתוח, שלחו פקודת מרקט ללא נעילת מחיר.',
   },
-  'tradingOrders.refusedBeside': {
-    en: '{{broker}} refuses a market order beside an open one in the other direction: {{orders}}.',
-    he: '{{broker}} דוחה פקודת מרקט לצד פקודה פתוחה בכיוון ההפוך: {{orders}}.',
+  'tradingOrders.opensBeside': {
+    en: '{{broker}} refuses a market order beside an open one in the other direction: {{orders}}. Send a limit order instead.',
+    he: '{{broker}} דוחה פקודת מרקט לצד פקודה פתוחה בכיוון ההפוך: {{orders}}. שלחו במקומה פקודת לימיט.',
+  },
+  'tradingOrders.closesBeside': {
+    en: '{{broker}} refuses to close at market beside an order that would open more: {{orders}}. Cancel that one first, in Portfolio under Orders.',
+    he: '{{broker}} דוחה סגירה בפקודת מרקט לצד פקודה שתפתח עוד: {{orders}}. בטלו אותה תחילה, בלשונית תיק, תחת פקודות.',
   },
   'tradingOrders.exitsPassed': {
     en: 'The new price has passed its exits: {{exits}}. Move them too, in Portfolio under Orders, or they won’t protect the position.',
