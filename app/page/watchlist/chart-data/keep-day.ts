@@ -1,9 +1,11 @@
 import { canonicalSymbol } from '../../../shared/symbols';
 import { createLogger } from '../../foundation/logger';
+import type { Store } from '../../foundation/store';
 import { correctBars } from '../bars/correct-bars';
 import { fetchNewestBars } from '../bars/fetch-newest-bars';
 import { fetchTradingDay, type TradingDayBars } from '../bars/fetch-trading-day';
 import type { Desk } from '../desk/desk';
+import type { DayState } from '../desk/states';
 import { currentTradingDate, isMarketClosed } from '../market-day';
 import { applySnapshot } from '../quotes/apply-snapshot';
 import {
@@ -39,20 +41,23 @@ async function refreshPreviousClose(desk: Desk, symbol: string): Promise<void> {
 }
 
 /**
- * Keeps the symbol's day on the chart: loads it, reloads it after a failure and when the next day
+ * Keeps a symbol's day: loads it, reloads it after a failure and when the next day
  * begins, and corrects the newest bars every minute. Returns the stop function.
  */
-export function keepDay(desk: Desk, symbol: string, barSize: string): () => void {
-  const { chart } = desk;
+export function keepDay(
+  desk: Desk,
+  kept: Store<DayState>,
+  { symbol, barSize }: { symbol: string; barSize: string },
+): () => void {
   let isOver = false;
   let timer: ReturnType<typeof setTimeout>;
   /** The time up to which the history was loaded, in ms since 1970. */
   let loadedUntil = 0;
 
   function begin(date: string): void {
-    const { shown } = chart.get();
+    const { shown } = kept.get();
     const isKnown = shown?.symbol === symbol && shown.barSize === barSize;
-    chart.set({
+    kept.set({
       isLoading: true,
       date,
       isFrozen: isMarketClosed(symbol),
@@ -71,7 +76,7 @@ export function keepDay(desk: Desk, symbol: string, barSize: string): () => void
   function show(day: TradingDayBars): void {
     const { bars, reply } = day;
     const shown = { symbol, barSize: reply.barSize, mode: reply.mode };
-    chart.set({ bars, shown, problem: null, isLoading: false });
+    kept.set({ bars, shown, problem: null, isLoading: false });
     applySnapshot(desk, symbol, day);
     const last = bars.at(-1);
     // A position without a row in the watchlist gets its price from here.
@@ -105,12 +110,12 @@ export function keepDay(desk: Desk, symbol: string, barSize: string): () => void
       if (isOver) return;
       const problem = chartProblemOf(error);
       if (problem === 'unsupported') {
-        chart.set({ isLoading: false, problem, liveStatus: 'idle' });
+        kept.set({ isLoading: false, problem, liveStatus: 'idle' });
         return;
       }
       logger.error("Failed to load today's historical bars", error);
       // Live bars may fill the chart meanwhile.
-      chart.set(({ shown }) => ({
+      kept.set(({ shown }) => ({
         isLoading: false,
         problem,
         liveStatus: 'error',
@@ -121,14 +126,14 @@ export function keepDay(desk: Desk, symbol: string, barSize: string): () => void
   }
 
   async function update(): Promise<void> {
-    if (chart.get().date !== currentTradingDate(symbol)) return load();
-    const { shown } = chart.get();
+    if (kept.get().date !== currentTradingDate(symbol)) return load();
+    const { shown } = kept.get();
     if (shown && !isMarketClosed(symbol)) {
       const now = Date.now();
       try {
         const fetched = await fetchNewestBars(symbol, shown.barSize, loadedUntil);
         if (isOver) return;
-        chart.set(({ bars }) => ({ bars: correctBars(bars, fetched) }));
+        kept.set(({ bars }) => ({ bars: correctBars(bars, fetched) }));
         loadedUntil = now;
       } catch (error) {
         logger.warn(`Failed to reconcile historical volume for ${symbol}:`, error);

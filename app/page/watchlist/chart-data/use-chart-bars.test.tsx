@@ -197,13 +197,13 @@ test('at night, trades add bars but a repeated last price doesn’t; the morning
 
 test('the comparison reloads for the next day; annotations are dropped with their symbol', async () => {
   act(() => desk.comparison.set({ symbol: 'QQQ' }));
-  await requests[0]!.respond([bar('15:29:00', 11)]);
-  await requests.at(-1)!.respond([]);
-  const compared = () => requests.filter(({ symbol }) => symbol === 'QQQ').length;
-  expect(compared()).toBe(1);
+  const listCompared = () => requests.filter(({ symbol }) => symbol === 'QQQ');
+  for (const bars of [[bar('15:29:00', 11)], []]) await listCompared().at(-1)!.respond(bars);
+  expect(desk.comparison.get().bars).toMatchObject([{ close: 11 }]);
+  expect(listCompared()).toHaveLength(2);
   vi.setSystemTime('2026-01-06T09:00:00Z');
   await wait(60_000);
-  expect(compared()).toBe(2);
+  expect(listCompared()).toHaveLength(3);
 
   act(() => desk.chart.set({ annotations: [{} as never] }));
   act(() => selectSymbol(desk, 'NVDA'));

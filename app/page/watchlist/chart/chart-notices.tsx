@@ -6,6 +6,7 @@ const problemTexts = {
   unsupported: ['watchlist.chart.unsupported', 'watchlist.chart.usMarketOnly'],
   'python-missing': ['layout.pythonMissing.title', 'layout.pythonMissing.advice'],
   failed: ['watchlist.chart.loadFailed', 'watchlist.chart.triesAgain'],
+  same: ['watchlist.compareWithAnother', 'watchlist.compareWithAnother'],
 } as const;
 const waitingTexts = ['watchlist.chart.waitingLiveData', 'watchlist.chart.checkSymbol'] as const;
 const quietTexts = ['watchlist.chart.waitingLiveData', 'watchlist.chart.notTradedYet'] as const;
@@ -58,14 +59,13 @@ export function ComparisonStatus({ comparison }: { comparison: ComparisonState }
   const { symbol, color, isLoading, problem, bars } = comparison;
   if (!problem && (!symbol || bars.length > 0)) return null;
   const waiting = isLoading ? 'watchlist.chart.loadingComparison' : waitingTexts[0];
-  const words = problem === 'same' ? 'watchlist.compareWithAnother' : problemTexts[problem!]?.[0];
   return (
     <p
       role="status"
       style={{ color: problem ? undefined : color }}
       className="pointer-events-none! lang-text text-sm text-loss"
     >
-      {t(words ?? waiting, { symbol: symbol ?? '' })}
+      {t(problem ? problemTexts[problem][0] : waiting, { symbol: symbol ?? '' })}
     </p>
   );
 }

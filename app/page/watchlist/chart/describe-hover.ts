@@ -38,6 +38,9 @@ export function describeHover(
     changePercent: percentSince(previousClose, close) ?? percentSince(open, close),
     comparisonPrice,
     comparisonValuePct:
-      comparisonPrice === null ? null : percentSince(comparison.previousClose, comparisonPrice),
+      comparisonPrice === null
+        ? null
+        : // A pair has no close: its day begins where the last one ended.
+          percentSince(comparison.previousClose ?? comparison.bars[0]?.open, comparisonPrice),
   };
 }

@@ -68,13 +68,14 @@ export function idleStatusOf({ feed, isSavingData, isShown }: ConnectionState): 
 export const toLiveStatus = (status: LiveBarStatus): LiveStatus =>
   status === 'stopped' ? 'error' : status;
 
-/** Why bars are missing. `unsupported`: no provider will ever have any for this symbol. */
-export type ChartProblem = 'unsupported' | 'python-missing' | 'failed';
+/**
+ * Why bars are missing. `unsupported`: no provider will ever have any for this symbol. `same`: it is on the
+ * chart already.
+ */
+export type ChartProblem = 'unsupported' | 'python-missing' | 'failed' | 'same';
 
-export const initialChart = {
-  /** The user's choice. The chart may show another one: see `shown`. */
-  barSize: '1 min',
-  type: 'candle' as PriceChartType,
+/** The day of a symbol on the chart. */
+const initialDay = {
   bars: [] as MarketBar[],
   /** What `bars` contains; null while it loads. */
   shown: null as { symbol: string; barSize: string; mode: string } | null,
@@ -88,6 +89,14 @@ export const initialChart = {
   /** The provider that streams the chart's bars; null while unknown. */
   provider: null as string | null,
   lastRealtimeUpdate: null as string | null,
+};
+export type DayState = typeof initialDay;
+
+export const initialChart = {
+  ...initialDay,
+  /** The user's choice. The chart may show another one: see `shown`. */
+  barSize: '1 min',
+  type: 'candle' as PriceChartType,
   hoveredBar: null as ChartHoverData | null,
   visibleBars: [] as VisibleChartBar[],
   annotations: [] as AiChartAnnotation[],
@@ -96,14 +105,11 @@ export type ChartState = typeof initialChart;
 
 /** A second symbol drawn over the chart. */
 export const initialComparison = {
+  ...initialDay,
   symbol: null as string | null,
   color: '#8b7cf8',
-  bars: [] as MarketBar[],
   /** The close before the shown day, from which changes count. */
   previousClose: null as number | null,
-  isLoading: false,
-  /** Why there is no comparison; `same` if the chart shows that symbol already. */
-  problem: null as ChartProblem | 'same' | null,
 };
 export type ComparisonState = typeof initialComparison;
 
