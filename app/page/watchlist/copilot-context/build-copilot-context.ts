@@ -5,6 +5,7 @@ import { regularCloseOn } from '../../../shared/trading-calendar';
 import { readDayPhase } from '../../foundation/readouts';
 import type { SignalLogEntry } from '../../strategy-engine';
 import { toVisibleBar } from '../chart/visible-bars';
+import { getMinuteBars } from '../chart-data/minute-bars';
 import { getSelectedQuote } from '../chart-data/selected-quote';
 import type { Desk } from '../desk/desk';
 import { readDirectionContext } from '../direction/direction-context';
@@ -26,7 +27,7 @@ const MAX_RUNS = 12;
 
 function describeChart(desk: Desk) {
   const chart = desk.chart.get();
-  const recentBars = desk.strategies.get().signalBars.slice(-RECENT_BARS).map(toVisibleBar);
+  const recentBars = getMinuteBars(desk).slice(-RECENT_BARS).map(toVisibleBar);
   const visibleBars =
     chart.visibleBars.length > 0 ? chart.visibleBars : recentBars.slice(-LAST_BARS);
   return {

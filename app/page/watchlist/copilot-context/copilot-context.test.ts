@@ -33,7 +33,9 @@ it('describes the selected symbol with its newest bars and signals', () => {
     symbol: index === 3 ? 'AAPL' : 'SPY',
     source: index === 4 ? 'COPILOT_ALERT' : 'CLIENT_STRATEGY',
   }));
-  desk.strategies.set({ signalBars: bars, signals, runs: [makeMatch()] });
+  const series = { bars, history: 'loaded', error: null } as const;
+  const strategyBars = { SPY: { '1 min': series } };
+  desk.strategies.set({ strategyBars, signals, runs: [makeMatch()] });
   const order = { orderId: 1, symbol: 'SPY', totalQuantity: 5, lmtPrice: 9, auxPrice: null };
   desk.broker.set({
     activeOrders: [order, { ...order, orderId: 2, symbol: 'AAPL' }] as BrokerOrder[],
@@ -69,7 +71,6 @@ it('describes the selected symbol with its newest bars and signals', () => {
 
   desk.chart.set({ visibleBars: bars });
   desk.list.set({ selectedSymbol: null });
-  desk.strategies.set({ signalBars: [] });
   desk.broker.set({ account: null });
   const unselected = buildCopilotContext(desk);
   expect(unselected.chart.visibleBars).toEqual(bars.slice(-160));

@@ -149,11 +149,9 @@ export const initialStrategies = {
   /** Why the server can't read them. Those that it has read before go on. */
   documentsError: null as CodedText | null,
   alerts: [] as CopilotAlert[],
-  /** The live bars that the active strategies and alerts read. */
+  /** The live bars that the active strategies and alerts read, and panels beside the chart. */
   strategyPairs: [] as StrategySubscriptionPair[],
   strategyBars: {} as BarSeries,
-  /** One-minute bars of the selected symbol for other panels, whatever bar size the chart shows. */
-  signalBars: [] as MarketBar[],
   runs: [] as ClientStrategyEvaluation[],
   /** The orders that they ask for; null until they run. */
   orders: null as StrategyOrders | null,

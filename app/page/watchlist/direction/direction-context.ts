@@ -2,6 +2,7 @@ import type { DirectionContext } from '../../../shared/direction-predictions';
 import type { MarketBar } from '../../../shared/market-bars';
 import { sessionPhase } from '../../../shared/trading-calendar';
 import { buildStrategyContext } from '../../strategy-engine';
+import { getMinuteBars } from '../chart-data/minute-bars';
 import { getSelectedQuote } from '../chart-data/selected-quote';
 import { dayBarsOf, sumVolume } from '../chart-data/session-figures';
 import type { Desk } from '../desk/desk';
@@ -71,7 +72,7 @@ export function readDirectionContext(desk: Desk) {
     symbol,
     quote: getSelectedQuote(desk),
     chartBarSize: chart.barSize,
-    signalBars: desk.strategies.get().signalBars,
+    signalBars: getMinuteBars(desk),
     lastRealtimeUpdate: chart.lastRealtimeUpdate,
     sessionVolume: symbol ? sumVolume(dayBarsOf(chart, symbol)) : null,
   });

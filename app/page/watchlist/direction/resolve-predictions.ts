@@ -4,6 +4,7 @@ import { etDateOf, formatEtTimestamp } from '../../../shared/market-time';
 import { tradingApi } from '../../foundation/api';
 import { createLogger } from '../../foundation/logger';
 import { readHistory } from '../bars/read-bars';
+import { getMinuteBars } from '../chart-data/minute-bars';
 import type { Desk, PriceSample } from '../desk/desk';
 import type { PendingPrediction, ResolvedPrediction, StoredDirectionPrediction } from '../types';
 import { putPrediction } from './prediction-store';
@@ -105,7 +106,7 @@ async function resolveOne(desk: Desk, key: string, prediction: StoredDirectionPr
   if (pending?.status !== 'pending' || loading.has(pending.predictionId)) return;
   const samples = [...(desk.recentPrices.get(symbol) ?? [])];
   const isSelected = symbol === desk.list.get().selectedSymbol;
-  let bars = isSelected ? desk.strategies.get().signalBars : [];
+  let bars = isSelected ? getMinuteBars(desk) : [];
   let resolved = resolvePrediction(prediction, pending, { samples, bars }, Date.now());
 
   // Live prices are kept for minutes, and only while the home screen is open: "no touch" needs bars.

@@ -191,10 +191,10 @@ function play(day: Day, barSizes: readonly string[]) {
   const receive = (name: string, event: LiveBarEvent & LiveTickEvent) => {
     if (name === 'live-bar') {
       queue.add(readLiveBar(event));
-      desk.strategies.set((state) => applyLiveBar(state, event, false));
+      desk.strategies.set((state) => applyLiveBar(state, event));
     } else if (name === 'live-tick') {
       queue.add(readLiveTick(event));
-      if (!event.aggregateBar) desk.strategies.set((state) => applyLivePrice(state, event, false));
+      if (!event.aggregateBar) desk.strategies.set((state) => applyLivePrice(state, event));
     }
   };
   let provider = day.firstProvider;

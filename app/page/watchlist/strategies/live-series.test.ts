@@ -19,7 +19,6 @@ const source = { provider: 'ib', providerLabel: 'IB', dataMode: 'realtime', data
 const series: StrategySeries = { bars: [bar(0, 1)], history: 'loaded', error: null };
 const state = {
   ...initialStrategies,
-  signalBars: [bar(0, 1)],
   strategyBars: { SPY: { '1 min': series, '5 mins': series }, AMD: { '1 min': series } },
 };
 
@@ -33,16 +32,11 @@ it('adds a live bar to all series of its symbol and bar size, and creates none',
     ...source,
     bar: bar(1, 2),
   };
-  const { signalBars, strategyBars } = applyLiveBar(state, event, true);
-  expect(closesOf(signalBars)).toEqual([1, 2]);
-  expect(closesOf(strategyBars!['SPY']!['1 min']!.bars)).toEqual([1, 2]);
-  expect(strategyBars!['SPY']!['5 mins']).toBe(series);
-  expect(applyLiveBar(state, event, false).signalBars).toBe(state.signalBars);
-  const unread = applyLiveBar(state, { ...event, symbol: 'IBM' }, false);
-  expect(unread).toEqual({
-    signalBars: state.signalBars,
-    strategyBars: state.strategyBars,
-  });
+  const { strategyBars } = applyLiveBar(state, event);
+  expect(closesOf(strategyBars['SPY']!['1 min']!.bars)).toEqual([1, 2]);
+  expect(strategyBars['SPY']!['5 mins']).toBe(series);
+  const unread = applyLiveBar(state, { ...event, symbol: 'IBM' });
+  expect(unread.strategyBars).toBe(state.strategyBars);
 });
 
 it('updates the bars of every size with a price that belongs to no bar', () => {
@@ -53,15 +47,14 @@ it('updates the bars of every size with a price that belongs to no bar', () => {
     ...source,
     tick: { ...bar(1, 3), last_price: 3, prevClose: null },
   } satisfies LiveTickEvent;
-  const { signalBars, strategyBars } = applyLivePrice(state, event, true);
-  expect(closesOf(signalBars)).toEqual([1, 3]);
-  expect(closesOf(strategyBars!['SPY']!['1 min']!.bars)).toEqual([1, 3]);
-  expect(closesOf(strategyBars!['SPY']!['5 mins']!.bars)).toEqual([3]);
-  expect(strategyBars!['AMD']).toBe(state.strategyBars['AMD']);
+  const { strategyBars } = applyLivePrice(state, event);
+  expect(closesOf(strategyBars['SPY']!['1 min']!.bars)).toEqual([1, 3]);
+  expect(closesOf(strategyBars['SPY']!['5 mins']!.bars)).toEqual([3]);
+  expect(strategyBars['AMD']).toBe(state.strategyBars['AMD']);
 });
 
 it('keeps only as many bars as strategies read', () => {
-  const signalBars = Array.from({ length: 1440 }, (_, minute) => bar(minute, 1));
+  const bars = Array.from({ length: 1440 }, (_, minute) => bar(minute, 1));
   const event: LiveBarEvent = {
     symbol: 'SPY',
     barSize: '1 min',
@@ -69,6 +62,7 @@ it('keeps only as many bars as strategies read', () => {
     ...source,
     bar: bar(1440, 2),
   };
-  const taken = applyLiveBar({ ...state, signalBars }, event, true).signalBars!;
+  const strategyBars = { SPY: { '1 min': { ...series, bars } } };
+  const taken = applyLiveBar({ ...state, strategyBars }, event).strategyBars['SPY']!['1 min']!.bars;
   expect([taken.length, taken.at(-1)!.close]).toEqual([1440, 2]);
 });

@@ -25,30 +25,15 @@ function changeExisting(
     : { ...series, [symbol]: { ...series[symbol], ...Object.fromEntries(changed) } };
 }
 
-/** `isSignal`: whether the signal bars are the one-minute bars of this symbol. */
-export function applyLiveBar(
-  { strategyBars, signalBars }: StrategiesState,
-  event: LiveBarEvent,
-  isSignal: boolean,
-): Partial<StrategiesState> {
+export function applyLiveBar({ strategyBars }: StrategiesState, event: LiveBarEvent) {
   const isAffected = (barSize: string) => barSize === event.barSize;
   const change: Change = (bars, barSize) => mergeLiveBar(bars, event).slice(-liveBarLimit(barSize));
-  return {
-    strategyBars: changeExisting(strategyBars, event.symbol, isAffected, change),
-    signalBars: isSignal && isAffected('1 min') ? change(signalBars, '1 min') : signalBars,
-  };
+  return { strategyBars: changeExisting(strategyBars, event.symbol, isAffected, change) };
 }
 
 /** For a price that belongs to no bar: it updates the bars of every size. */
-export function applyLivePrice(
-  { strategyBars, signalBars }: StrategiesState,
-  { symbol, tick }: LiveTickEvent,
-  isSignal: boolean,
-): Partial<StrategiesState> {
+export function applyLivePrice({ strategyBars }: StrategiesState, { symbol, tick }: LiveTickEvent) {
   const change: Change = (bars, barSize) =>
     mergeLivePrice(bars, { symbol, barSize, tick }).slice(-liveBarLimit(barSize));
-  return {
-    strategyBars: changeExisting(strategyBars, symbol, () => true, change),
-    signalBars: isSignal ? change(signalBars, '1 min') : signalBars,
-  };
+  return { strategyBars: changeExisting(strategyBars, symbol, () => true, change) };
 }

@@ -170,7 +170,7 @@ it('tells that the price of another symbol is from before an outage, until its n
   receive('live-bar-status', { ...pairs[0], status: 'error' });
   expect(readStatus()).toBe('error');
   const event = { ...pairs[0], bar: minute('15:09', 480), isFinal: false } as LiveBarEvent;
-  desk.strategies.set((state) => applyLiveBar(state, event, false));
+  desk.strategies.set((state) => applyLiveBar(state, event));
   expect(readStatus()).not.toBe('error');
   stop();
 });

@@ -4,13 +4,13 @@ import { etDateOf } from '../../../shared/market-time';
 import { listen } from '../../foundation/live';
 import { useStore } from '../../foundation/store';
 import type { Desk } from '../desk/desk';
-import { currentTradingDate, isMarketClosed } from '../market-day';
+import { currentTradingDate } from '../market-day';
 import { applyLiveBar, applyLivePrice } from './live-series';
 import { changeSeries } from './strategy-series';
 
 /** Streams the bars of strategies and alerts, also while the user is idle. */
 export function useLiveStrategyBars(desk: Desk): void {
-  const { strategies, connection, list, chart, subscriptions } = desk;
+  const { strategies, connection, subscriptions } = desk;
   const socket = useStore(connection, (state) => state.socket);
   const pairs = useStore(strategies, (state) => state.strategyPairs);
 
@@ -27,9 +27,6 @@ export function useLiveStrategyBars(desk: Desk): void {
 
   useEffect(() => {
     if (!socket) return;
-    /** A completed session on the chart ignores the prices of the night. */
-    const isSignal = (symbol: string) =>
-      symbol === list.get().selectedSymbol && !(chart.get().isFrozen && isMarketClosed(symbol));
     /**
      * A provider's first tick may be from another day. And a day's last bar is finished only with the
      * first trade of the next day, when the history has it, perhaps rescaled after a split.
@@ -38,13 +35,13 @@ export function useLiveStrategyBars(desk: Desk): void {
       etDateOf(date) === currentTradingDate(symbol);
     const onBar = (event: LiveBarEvent) => {
       if (!isOfToday(event.symbol, event.bar)) return;
-      strategies.set((state) => applyLiveBar(state, event, isSignal(event.symbol)));
+      strategies.set((state) => applyLiveBar(state, event));
     };
     const onTick = (event: LiveTickEvent) => {
       // A tick with `aggregateBar` also arrives as a bar.
       if (event.aggregateBar || !isOfToday(event.symbol, event.tick)) return;
-      strategies.set((state) => applyLivePrice(state, event, isSignal(event.symbol)));
+      strategies.set((state) => applyLivePrice(state, event));
     };
     return listen(socket, { 'live-bar': onBar, 'live-tick': onTick });
-  }, [strategies, list, chart, socket]);
+  }, [strategies, socket]);
 }

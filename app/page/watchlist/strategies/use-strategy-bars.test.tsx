@@ -6,6 +6,7 @@ import type { LiveBarEvent } from '../../../shared/live-bars';
 import type { MarketBar } from '../../../shared/market-bars';
 import type { OhlcDataReply } from '../../../shared/ohlc-data';
 import { apiHttp, tradingApi, type ApiSocket } from '../../foundation/api';
+import { getMinuteBars } from '../chart-data/minute-bars';
 import { createDesk, type Desk } from '../desk/desk';
 import { addSymbol } from '../list/list-changes';
 import { selectSymbol } from '../list/select-symbol';
@@ -65,7 +66,7 @@ const closes = (bars: MarketBar[] | undefined) => bars?.map(({ close }) => close
 const liveBar = (symbol: string, live: MarketBar) =>
   set(() =>
     desk.strategies.set((before) =>
-      applyLiveBar(before, { symbol, barSize: '1 min', bar: live } as LiveBarEvent, false),
+      applyLiveBar(before, { symbol, barSize: '1 min', bar: live } as LiveBarEvent),
     ),
   );
 
@@ -105,28 +106,25 @@ it('loads the history of each series once, also that of the selected symbol', as
   expect(takeRequests()).toEqual([]);
 
   await set(() => desk.connection.set({ isConnected: false }));
-  expect(state()).toMatchObject({ strategyBars: {}, signalBars: [] });
+  expect(state().strategyBars).toEqual({});
 });
 
-it('uses the chart’s one-minute bars of the selected symbol, or loads them if it has none', async () => {
+it('has one-minute bars of the selected symbol: the chart’s, or its own beside longer ones', async () => {
   const chartBars = [...history, bar('15:30', 3)];
   const shown = { symbol: 'SPY', barSize: '1 min', mode: 'live' };
+  localStorage.setItem(storageKey, '[]');
+  await set(() => window.dispatchEvent(new Event('client-strategy-store-change')));
   takeRequests();
   await set(() => desk.chart.set({ bars: chartBars, shown }));
-  expect(closes(state().signalBars)).toEqual([1, 2, 3]);
+  expect(closes(getMinuteBars(desk))).toEqual([1, 2, 3]);
   expect(takeRequests()).toEqual([]);
   await set(() => desk.chart.set({ isLoading: true }));
-  expect(state().signalBars).toEqual([]);
-  await set(() => desk.chart.set({ isLoading: false }));
+  expect(getMinuteBars(desk)).toEqual([]);
 
-  await set(() => desk.chart.set({ barSize: '5 mins', shown: null, bars: [] }));
+  await set(() => desk.chart.set({ barSize: '5 mins', shown: null, bars: [], isLoading: false }));
   expect(takeRequests()).toEqual(['SPY 1 min']);
-  // Live bars received since are kept after the loaded ones.
-  expect(closes(state().signalBars)).toEqual([1, 2, 3]);
-
-  await set(() => desk.chart.set({ barSize: '1 min', shown, bars: chartBars }));
-  await set(() => desk.connection.set({ isSavingData: true, feed: 'paused' }));
-  expect(takeRequests()).toEqual(['SPY 1 min']);
+  await liveBar('SPY', bar('15:30', 3));
+  expect(closes(getMinuteBars(desk))).toEqual([1, 2, 3]);
 });
 
 it('retries a failed history, and appends the live bars to it', async () => {
@@ -169,7 +167,7 @@ it('waits on the morning of a split until the days before are rescaled', async (
   const live = { ...bar('15:30', 21), prevClose: 20 };
   await set(() =>
     desk.strategies.set((before) =>
-      applyLiveBar(before, { symbol: 'AMD', barSize: '1 min', bar: live } as LiveBarEvent, false),
+      applyLiveBar(before, { symbol: 'AMD', barSize: '1 min', bar: live } as LiveBarEvent),
     ),
   );
   await act(() => vi.advanceTimersByTimeAsync(5_000));

@@ -16,6 +16,7 @@ import {
   type StrategyPlan,
 } from '../../strategy-engine';
 import type { Desk } from '../desk/desk';
+import { isFeedLive } from '../desk/states';
 import type { StrategySubscriptionPair } from '../types';
 import { getStrategySubscriptionPairs, subscriptionPairsKey } from './subscription-pairs';
 import { useStrategyPlans } from './use-strategy-plans';
@@ -25,12 +26,24 @@ const logger = createLogger('ClientStrategyStore');
 /** How soon a strategy that was edited on the server runs in its new version. */
 const PULL_EVERY_MS = 60_000;
 
+/** Returns the selected symbol while only the chart follows it, in longer bars than other panels read. */
+function useSymbolWithoutMinutes({ list, chart, connection }: Desk): string | null {
+  const symbol = useStore(list, (state) => state.selectedSymbol);
+  const barSize = useStore(chart, ({ shown, barSize: chosen }) => shown?.barSize ?? chosen);
+  const isLive = useStore(connection, isFeedLive);
+  return isLive && barSize !== '1 min' ? symbol : null;
+}
+
 /** Returns the previous list if the same bars are needed, so that they aren't loaded again. */
 function findPairs(
   before: StrategySubscriptionPair[],
   plans: readonly StrategyPlan[],
+  symbol: string | null,
 ): StrategySubscriptionPair[] {
   const pairs = getStrategySubscriptionPairs(plans);
+  // Every strategy reads one-minute bars.
+  const isFollowed = pairs.some((pair) => pair.symbol === symbol);
+  if (symbol && !isFollowed) pairs.push({ symbol, barSize: '1 min' });
   return subscriptionPairsKey(pairs) === subscriptionPairsKey(before) ? before : pairs;
 }
 
@@ -70,8 +83,11 @@ export function useStrategySources(desk: Desk): void {
 
   const plans = useStrategyPlans(desk);
   const alerts = useStore(strategies, (state) => state.alerts);
+  const symbol = useSymbolWithoutMinutes(desk);
   useEffect(() => {
     const all = [...plans, ...planStrategies(alerts.map(copilotAlertToStrategyDocument))];
-    strategies.set(({ strategyPairs }) => ({ strategyPairs: findPairs(strategyPairs, all) }));
-  }, [strategies, plans, alerts]);
+    strategies.set(({ strategyPairs }) => ({
+      strategyPairs: findPairs(strategyPairs, all, symbol),
+    }));
+  }, [strategies, plans, alerts, symbol]);
 }
