@@ -192,19 +192,14 @@ describe('an approval', () => {
     expect(page.getView()).toMatchObject({ pendingManualRecords: [{ createdAt: timeAt(20) }] });
   });
 
-  test.each([
-    ['', 110, undefined],
-    [', also where the strategy no longer runs', 107, { lastPrice: 107, lastUpdate: timeAt(60) }],
-  ])('measures its exits from the price at which it is approved%s', async (_, price, row) => {
+  test('measures its exits from the price at which it is approved', async () => {
     const page = await openPage();
     await page.evaluate([manual]);
-    await page.evaluate([{ ...manual, price: 110 }]);
-    // While the server is away, strategies may see the price from which a row went idle.
-    await page.evaluate([{ ...manual, price: 90, time: '2026-03-02T14:40:00.000Z' }]);
-    page.update({ runs: [], riskLimits, fills: [], findRow: () => row });
+    // The strategy no longer runs there.
+    page.update({ runs: [], riskLimits, fills: [], findPrice: () => 107 });
     const submit = vi.spyOn(server.api, 'submitOrder');
     await page.approveRecord(page.getView().pendingManualRecords[0]!.id);
-    const order = { referencePrice: price, stopLoss: { percent: 2 } };
+    const order = { referencePrice: 107, stopLoss: { percent: 2 } };
     expect(submit.mock.lastCall).toMatchObject([order]);
   });
 

@@ -6,9 +6,7 @@ import type {
   StrategyExecutionLogEntry,
   StrategyExecutionRecord,
 } from '../../../shared/strategy-executions';
-import { toMilliseconds } from '../../../shared/value-readers';
 import { createStore } from '../../foundation/store';
-import { currentPriceOf } from '../orders/position';
 import { createApprovals } from './approvals';
 import { listRecords } from './desk-view';
 import type { ExecutionApi } from './execution-api';
@@ -22,7 +20,6 @@ import { summarizeToday } from './trades-today';
 import type { ExecutionInputs, ExecutionView } from './types';
 
 const EXPIRY_CHECK_MS = 60_000;
-const BAR_MS = 60_000;
 
 /** Whether a value of the view is the same, or a list of the same records. */
 function isSame(first: unknown, second: unknown): boolean {
@@ -32,9 +29,6 @@ function isSame(first: unknown, second: unknown): boolean {
 
 export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.now) {
   let inputs: ExecutionInputs = { runs: [], riskLimits: null, fills: null };
-
-  /** By symbol. While the window is offline, strategies see none, or a much older one. */
-  const lastPrices = new Map<string, { price: number; updatedAt: number }>();
 
   const journal = createJournal({ log: (record) => api.log(record), now, onChange: publish });
   const log = createLogReader({ api, now, restore, onRead });
@@ -52,17 +46,10 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
   const approvals = createApprovals({
     ...shared,
     listPending: () => view.get().pendingManualRecords,
-    findPrice,
+    findPrice: ({ symbol }) => inputs.findPrice?.(symbol) ?? null,
   });
   const handleMatch = createMatchHandler({ ...shared, liveOrders, approvals });
   const view = createStore(makeView());
-
-  function findPrice({ symbol }: StrategyExecutionRecord): number | null {
-    const seen = lastPrices.get(symbol);
-    const row = inputs.findRow?.(symbol);
-    const isRowNewer = (toMilliseconds(row?.lastUpdate) ?? 0) > (seen?.updatedAt ?? 0);
-    return (isRowNewer ? row?.lastPrice : seen?.price) ?? null;
-  }
 
   function makeView(): ExecutionView {
     const executions = journal.list();
@@ -123,14 +110,6 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
     update(changed: ExecutionInputs): void {
       const { fills, strategies } = inputs;
       inputs = changed;
-      for (const { context } of changed.runs) {
-        const price = currentPriceOf(context);
-        const updatedAt = toMilliseconds(context.realtime.updatedAt) ?? 0;
-        const knownSince = lastPrices.get(context.symbol)?.updatedAt ?? 0;
-        // A bar's price has the time at which the bar began.
-        if (price && updatedAt > knownSince - BAR_MS)
-          lastPrices.set(context.symbol, { price, updatedAt });
-      }
       if (changed.strategies !== strategies) approvals.expireOutdated();
       handleMatches();
       // Another window may have sent the order, whose result counts here as well.

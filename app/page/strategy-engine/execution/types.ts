@@ -17,8 +17,8 @@ export interface ExecutionInputs {
   strategies?: readonly ClientStrategyDocument[] | undefined;
   /** Today's fills of the account; null if they can't be read. */
   fills: readonly BrokerExecution[] | null;
-  /** Returns what the watchlist shows. Not every strategy still runs where it has asked for an order. */
-  findRow?: (symbol: string) => { lastPrice: number | null; lastUpdate: string | null } | undefined;
+  /** Returns the newest price. Not every strategy still runs where it has asked for an order. */
+  findPrice?: (symbol: string) => number | null;
 }
 
 /** What all parts of the desk that decide on orders use. */

@@ -9,13 +9,13 @@ export function useClientStrategyExecution({
   riskLimits,
   fills,
   strategies,
-  findRow,
+  findPrice,
 }: ExecutionInputs) {
   const [desk] = useState(() => createExecutionDesk(executionApi));
   useEffect(() => desk.open(), [desk]);
   useEffect(
-    () => desk.update({ runs, riskLimits, fills, strategies, findRow }),
-    [desk, runs, riskLimits, fills, strategies, findRow],
+    () => desk.update({ runs, riskLimits, fills, strategies, findPrice }),
+    [desk, runs, riskLimits, fills, strategies, findPrice],
   );
   const view = useSyncExternalStore(desk.subscribe, desk.getView);
   return useMemo(() => {

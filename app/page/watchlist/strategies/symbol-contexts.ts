@@ -71,6 +71,13 @@ export function describeQuote(
   };
 }
 
+/** Returns the quote of any symbol that the desk follows, also without a strategy. */
+export const readQuote = ({ list, strategies }: Desk, symbol: string): WatchItemSnapshot =>
+  describeQuote(
+    list.get().items.get(symbol),
+    strategies.get().strategyBars[symbol]?.['1 min']?.bars ?? [],
+  );
+
 /** Returns why a series can't be evaluated, or null if it can. */
 function findGap(
   symbol: string,

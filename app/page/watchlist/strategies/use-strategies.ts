@@ -10,7 +10,7 @@ import {
 } from '../../strategy-engine';
 import type { Desk } from '../desk/desk';
 import { describeExecution, describeMatch, type SignalEvent } from './signal-events';
-import { readFills } from './symbol-contexts';
+import { readFills, readQuote } from './symbol-contexts';
 import { useStrategyPlans } from './use-strategy-plans';
 import { useSymbolContexts } from './use-symbol-contexts';
 
@@ -49,8 +49,11 @@ export function useStrategies(desk: Desk, addSignal: (...event: SignalEvent) => 
   const strategies = useStore(desk.strategies, ({ documents, isPulled }) =>
     isPulled ? documents : undefined,
   );
-  const findRow = useCallback((symbol: string) => desk.list.get().items.get(symbol), [desk]);
-  const execution = useClientStrategyExecution({ runs, riskLimits, fills, strategies, findRow });
+  const findPrice = useCallback(
+    (symbol: string) => readQuote(desk, symbol).lastPrice ?? null,
+    [desk],
+  );
+  const execution = useClientStrategyExecution({ runs, riskLimits, fills, strategies, findPrice });
   const { records } = execution;
 
   useEffect(() => desk.strategies.set({ runs }), [desk, runs]);
