@@ -53,8 +53,6 @@ type TriggerState = 'ran' | 'failed' | 'waitsForData' | 'waitsForTime';
 const nameOf = ({ key, at }: StrategyTriggerMoment) => `${key} ${at}`;
 
 const SECONDS_OF_DAY = 86_400;
-/** How old the time of the last check may be, unless a trigger has started since. */
-const MAX_KEPT_SECONDS = 60;
 
 /**
  * Tracks the triggers of the day that started while a strategy waited for the account or the
@@ -101,7 +99,8 @@ export function createLateTriggers() {
     /**
      * Call it at each evaluation: records the triggers whose whole window lies since the last one.
      * `isNext` is false after a pause of the strategy. `checkedAt` is when it was last checked with its
-     * shares, perhaps by an earlier page. Returns the time to keep for the next one, now and then.
+     * shares, perhaps by an earlier page. Returns the time to keep for the next one, if a trigger has
+     * started since.
      */
     recordCheck(
       { holding, context, spec, started, accountGap }: TriggerCheck,
@@ -130,9 +129,9 @@ export function createLateTriggers() {
         if (trigger.secondsSince < gap || wasToCome(trigger))
           states.set(nameOf(trigger), 'waitsForTime');
       }
-      const keptFor = checkedAt?.dateEt === dateEt ? seconds - checkedAt.seconds : Infinity;
-      const hasStarted = started.some(({ secondsSince }) => secondsSince < keptFor);
-      const isOld = keptFor >= MAX_KEPT_SECONDS || hasStarted;
+      const isOld =
+        checkedAt?.dateEt !== dateEt ||
+        started.some(({ secondsSince }) => secondsSince < seconds - checkedAt.seconds);
       // The next page has to find those that still wait.
       const isWaitingFor = (trigger: StrategyTriggerMoment) =>
         isWaiting(trigger) || (!isLate(trigger) && !hasRun(trigger));

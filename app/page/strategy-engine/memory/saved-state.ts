@@ -51,7 +51,7 @@ export interface SavedState {
   /** Hash of the code and parameters. While shares are held: of those at the beginning. */
   rules?: string;
   holding: Holding | null;
-  /** When a strategy with set times was last checked while it held shares, to the minute. */
+  /** When a strategy with shares was last checked after one of its set times, or first on that day. */
   checkedAt?: CheckedAt | undefined;
   /** YYYY-MM-DD, Eastern Time: the last entry that the strategy itself has sent. */
   enteredOn?: string;

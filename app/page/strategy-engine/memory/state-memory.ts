@@ -162,6 +162,19 @@ export function createStateMemory(storage?: StateStorage, now: () => number = Da
     return changed;
   }
 
+  /** Changes what these strategies hold and remember, of all symbols and in all accounts. */
+  function changeAll(
+    strategyIds: readonly string[],
+    edit: (saved: SavedState) => SavedState,
+  ): void {
+    for (const stored of listKeys().map(load)) {
+      if (!stored || !strategyIds.includes(stored.strategyId)) continue;
+      const accounts = stored.accounts.map(edit);
+      if (accounts.some((saved, index) => saved !== stored.accounts[index]))
+        write(stored, accounts);
+    }
+  }
+
   listKeys().forEach(noteStored);
 
   return {
@@ -251,28 +264,14 @@ export function createStateMemory(storage?: StateStorage, now: () => number = Da
      * Lets the strategy trade in the active account although it has shares in another one, which may
      * never be opened again. If it is, the strategy goes on with them there.
      */
-    leaveOtherAccounts(strategyId: string): void {
-      for (const stored of listKeys().map(load)) {
-        if (stored?.strategyId !== strategyId) continue;
-        write(
-          { strategyId, symbol: stored.symbol },
-          stored.accounts.map((saved) => ({ ...saved, isLeft: true })),
-        );
-      }
-    },
+    leaveOtherAccounts: (strategyId: string): void =>
+      changeAll([strategyId], (saved) => ({ ...saved, isLeft: true })),
 
     /** Call it for paused strategies: a set time that passes meanwhile isn't made up for. */
-    endChecks(strategyIds: readonly string[]): void {
-      if (strategyIds.length === 0) return;
-      for (const stored of listKeys().map(load)) {
-        const isChecked = stored?.accounts.some(({ checkedAt }) => checkedAt);
-        if (!isChecked || !strategyIds.includes(stored!.strategyId)) continue;
-        write(
-          stored!,
-          stored!.accounts.map((saved) => ({ ...saved, checkedAt: undefined })),
-        );
-      }
-    },
+    endChecks: (strategyIds: readonly string[]): void =>
+      changeAll(strategyIds, (saved) =>
+        saved.checkedAt ? { ...saved, checkedAt: undefined } : saved,
+      ),
 
     /** Drops the states of earlier days, except for what these strategies need later. */
     startNewDay(today: string, strategies: readonly ClientStrategyDocument[]): void {

@@ -1,4 +1,4 @@
-import { dropLivePrice } from '../list/items';
+import { createWatchlistItem, keepCloses } from '../list/items';
 import { changeItems } from '../list/list-changes';
 import type { Desk } from './desk';
 import { initialChart, initialComparison, initialPanels } from './states';
@@ -12,7 +12,7 @@ export function showScreen({ connection, list, chart, comparison, panels }: Desk
   connection.set({ isShown: true });
   return () => {
     connection.set({ isShown: false });
-    changeItems(list, dropLivePrice);
+    changeItems(list, (item) => createWatchlistItem(item.symbol, keepCloses(item)));
     chart.set(({ barSize, type }) => ({ ...initialChart, barSize, type }));
     comparison.set(({ symbol, color }) => ({ ...initialComparison, symbol, color }));
     panels.set(({ leftTab, railTab, isRailCollapsed }) => ({

@@ -42,20 +42,16 @@ export function createWatchlistItem(
   };
 }
 
-/** Returns the row without its last price, which would be old when the user comes back. */
-export function dropLivePrice(item: WatchlistItem): WatchlistItem {
-  const { symbol, previousClose, previousCloseDate, regularSessionPrice } = item;
-  const { regularSessionPreviousClose, regularSessionChange, regularSessionChangePercent } = item;
-  return createWatchlistItem(symbol, {
-    previousClose,
-    previousCloseDate,
-    regularSessionPrice,
-    regularSessionPreviousClose,
-    regularSessionChange,
-    regularSessionChangePercent,
-    regularSessionDate: item.regularSessionDate,
-  });
-}
+/** Returns what stays of a row without its last price, which would be old when the user comes back. */
+export const keepCloses = ({ previousClose, previousCloseDate, ...item }: WatchlistItem) => ({
+  previousClose,
+  previousCloseDate,
+  regularSessionPrice: item.regularSessionPrice,
+  regularSessionPreviousClose: item.regularSessionPreviousClose,
+  regularSessionChange: item.regularSessionChange,
+  regularSessionChangePercent: item.regularSessionChangePercent,
+  regularSessionDate: item.regularSessionDate,
+});
 
 const readDate = (value: unknown) => (typeof value === 'string' ? value : null);
 

@@ -7,7 +7,7 @@ import { readStoredText, writeStoredText } from '../../foundation/store';
 import { queueWatchlistSummarySync } from '../../foundation/support';
 import type { ListState } from '../desk/states';
 import type { WatchlistItem } from '../types';
-import { createWatchlistItem, readStoredItems, SUMMARY_VERSION } from './items';
+import { createWatchlistItem, keepCloses, readStoredItems, SUMMARY_VERSION } from './items';
 import { mergeLists, type WatchedList } from './merge-lists';
 
 /** Other screens write it too, as a list of symbols or of records with at least a `symbol`. */
@@ -81,14 +81,8 @@ export function toStoredText({ items, changedAt }: WatchedList): string {
   const listed = [...items.values()].map((item) => ({
     symbol: item.symbol,
     changedAt: changedAt.get(item.symbol),
-    previousClose: item.previousClose,
-    previousCloseDate: item.previousCloseDate,
     regularSessionSummaryVersion: SUMMARY_VERSION,
-    regularSessionPrice: item.regularSessionPrice,
-    regularSessionPreviousClose: item.regularSessionPreviousClose,
-    regularSessionChange: item.regularSessionChange,
-    regularSessionChangePercent: item.regularSessionChangePercent,
-    regularSessionDate: item.regularSessionDate,
+    ...keepCloses(item),
   }));
   const removed = [...changedAt]
     .filter(([symbol]) => !items.has(symbol))
