@@ -3,7 +3,7 @@ import { useI18n } from '../../foundation/i18n';
 import { useStore } from '../../foundation/store';
 import { useDesk } from '../desk/desk';
 import { ApprovalCard } from './approval-card';
-import { useClosedCards } from './use-closed-cards';
+import { closeCard } from './closed-cards';
 import { useOpenOrders } from './use-open-orders';
 
 /**
@@ -21,7 +21,6 @@ export function OrderCards() {
   const desk = useDesk();
   const shown = useOpenOrders(desk);
   const answers = useStore(desk.strategies, ({ orders }) => orders);
-  const closedCards = useClosedCards();
 
   const settledAt = useRef(0);
   const shownKey = shown.map(({ id }) => id).join();
@@ -47,7 +46,7 @@ export function OrderCards() {
           onReject={(event) => {
             if (isIntended(event)) answers?.rejectRecord(record.id);
           }}
-          onClose={() => closedCards.close(record.id)}
+          onClose={() => closeCard(record.id)}
         />
       ))}
     </section>

@@ -2,15 +2,14 @@ import { X } from 'lucide-react';
 import { BidiText, translateCodedText, useI18n } from '../../foundation/i18n';
 import { Button, IconButton, Notice } from '../../foundation/ui';
 import { useDesk } from '../desk/desk';
+import { closeCard } from './closed-cards';
 import { isOfPast } from './strategy-notices';
-import { useClosedCards } from './use-closed-cards';
 import { describeNotice, useStrategyNotices } from './use-strategy-notices';
 
 /** Shows what the user has to know about strategies, beside their orders. */
 export function StrategyNoticeList() {
   const { t } = useI18n();
   const desk = useDesk();
-  const closedCards = useClosedCards();
   return useStrategyNotices(desk).map((notice) => (
     <Notice
       key={notice.id}
@@ -30,7 +29,7 @@ export function StrategyNoticeList() {
         <IconButton
           size="small"
           label={t('strategyApprovals.close')}
-          onClick={() => closedCards.close(notice.id)}
+          onClick={() => closeCard(notice.id)}
         >
           <X size={14} />
         </IconButton>

@@ -171,8 +171,13 @@ it('sends an approved order once, and shows its failure', async () => {
   click(performance.now() + 60_000, 1);
   await expect.element(card.getByRole('alert')).toHaveTextContent('No buying power');
   expect(orders).toHaveLength(1);
+  // Also while the browser's storage is full.
+  const storage = vi.spyOn(Storage.prototype, 'setItem').mockImplementation(() => {
+    throw new Error('Full');
+  });
   await card.getByRole('button', { name: 'Close' }).click();
   await expect.element(card).not.toBeInTheDocument();
+  storage.mockRestore();
 });
 
 it('goes on watching what it has bought, although another symbol is selected', async () => {

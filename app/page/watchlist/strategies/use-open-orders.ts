@@ -3,8 +3,8 @@ import { waitsForOpen } from '../../../shared/strategy-order-rules';
 import { useMinuteClock } from '../../foundation/layout';
 import { useStore } from '../../foundation/store';
 import type { Desk } from '../desk/desk';
+import { useClosedCards } from './closed-cards';
 import { isHeldUntilOpen } from './record-error';
-import { useClosedCards } from './use-closed-cards';
 
 /**
  * Returns the orders of strategies that the user has to see, oldest first: those that wait for approval
@@ -12,7 +12,7 @@ import { useClosedCards } from './use-closed-cards';
  */
 export function useOpenOrders({ strategies }: Desk): readonly StrategyExecutionRecord[] {
   const orders = useStore(strategies, (state) => state.orders);
-  const { isClosed } = useClosedCards();
+  const isClosed = useClosedCards();
   const now = useMinuteClock().getTime();
   const isOutdated = (record: StrategyExecutionRecord) =>
     isHeldUntilOpen(record) && !waitsForOpen(record.payload, record.account?.broker, now);

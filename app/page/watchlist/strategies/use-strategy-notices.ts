@@ -2,8 +2,8 @@ import { useMemo } from 'react';
 import type { Translate } from '../../foundation/i18n';
 import { useStore } from '../../foundation/store';
 import type { Desk } from '../desk/desk';
+import { useClosedCards } from './closed-cards';
 import { findStrategyNotices, listSymbols, type StrategyNotice } from './strategy-notices';
-import { useClosedCards } from './use-closed-cards';
 
 /** Returns the notices about strategies that fail, wait, ran late or not at all, or go on in another way. */
 export function useStrategyNotices({ strategies }: Desk): StrategyNotice[] {
@@ -13,7 +13,7 @@ export function useStrategyNotices({ strategies }: Desk): StrategyNotice[] {
     () => findStrategyNotices(runs, strategies.get().strategyBars),
     [runs, strategies],
   );
-  const { isClosed } = useClosedCards();
+  const isClosed = useClosedCards();
   return notices.filter(({ id }) => !isClosed(id));
 }
 
