@@ -1,3 +1,4 @@
+import { groupBy } from '../shared/group-by';
 import type {
   ClientStrategyPerformance,
   StrategyExecutionLogEntry,
@@ -102,15 +103,11 @@ export function aggregatePerformance(
   entries: Entry[],
   strategyId?: string,
 ): ClientStrategyPerformance[] {
-  const byStrategy = new Map<string, Entry[]>();
-  for (const entry of entries) {
-    if (strategyId && entry.strategyId !== strategyId) continue;
-    if (!isSignal(entry) && entry.pnl == null) continue;
-    const known = byStrategy.get(entry.strategyId);
-    if (known) known.push(entry);
-    else byStrategy.set(entry.strategyId, [entry]);
-  }
-  return [...byStrategy]
+  const counted = entries.filter(
+    (entry) =>
+      (!strategyId || entry.strategyId === strategyId) && (isSignal(entry) || entry.pnl != null),
+  );
+  return [...groupBy(counted, (entry) => entry.strategyId)]
     .map(([id, ofStrategy]) => summarize(id, ofStrategy))
     .sort((first, second) => second.totalSignals - first.totalSignals);
 }

@@ -1,4 +1,5 @@
 import { NEWEST, type LocalTrades, type TradePeriod } from '../local_trade_store_service';
+import { groupBy } from '../shared/group-by';
 import type { TradeAggregate, TradeRecord } from '../shared/trading-performance';
 import { readText } from '../shared/value-readers';
 import { isClosing, measureTrades, ratio } from './trade-figures';
@@ -89,17 +90,6 @@ function aggregateTrades(trades: readonly TradeRecord[]): TradeAggregate {
   };
 }
 
-/** Trades must be sorted by time, so that those of a day are adjacent. */
-function splitDays(trades: readonly TradeRecord[]): TradeRecord[][] {
-  const days: TradeRecord[][] = [];
-  for (const trade of trades) {
-    const day = days.at(-1);
-    if (day?.[0]?.tradeDate === trade.tradeDate) day.push(trade);
-    else days.push([trade]);
-  }
-  return days;
-}
-
 /** Formatted in the system's language. */
 function nameMonth(month: string): string {
   return new Date(`${month}-01`).toLocaleDateString(undefined, {
@@ -130,8 +120,8 @@ export async function reportMonth(
     previousMonth: months[place + 1] ?? null,
     nextMonth: months[place - 1] ?? null,
     totals: aggregateTrades(history.trades),
-    daily: splitDays(history.trades).map((ofDay) => ({
-      date: ofDay[0]!.tradeDate,
+    daily: [...groupBy(history.trades, ({ tradeDate }) => tradeDate)].map(([date, ofDay]) => ({
+      date,
       ...aggregateTrades(ofDay),
     })),
   };

@@ -1,4 +1,5 @@
 /** P&L per symbol. Trades must be sorted by time. */
+import { groupBy } from '../shared/group-by';
 import type {
   CumulativePoint,
   DailySymbolSummary,
@@ -11,15 +12,9 @@ import { measureTrades } from './trade-figures';
 
 /** Best symbol first. */
 export function summarizeSymbols(trades: readonly TradeRecord[]): DailySymbolSummary[] {
-  const tradesOf = new Map<string, TradeRecord[]>();
-  for (const trade of trades) {
-    const known = tradesOf.get(trade.symbol);
-    if (known) known.push(trade);
-    else tradesOf.set(trade.symbol, [trade]);
-  }
-  const summaries = [...tradesOf].map(([symbol, ofSymbol]) => {
+  const summaries = [...groupBy(trades, ({ symbol }) => symbol)].map(([symbol, ofSymbol]) => {
     const { totals, ...figures } = measureTrades(ofSymbol);
-    const [first, last] = [ofSymbol[0]!.timestamp, ofSymbol.at(-1)!.timestamp];
+    const [first, last] = [ofSymbol[0].timestamp, ofSymbol.at(-1)!.timestamp];
     return {
       symbol,
       ...totals,

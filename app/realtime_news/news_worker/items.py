@@ -11,6 +11,7 @@ import sys
 from typing import Any, Dict, Iterable, List
 
 from helper_lib.eastern_time import iso_time
+from helper_lib.files import replace_file
 
 MAX_ITEMS = 2000
 TRANSLATION_COLUMNS = (
@@ -74,17 +75,13 @@ def save_items(path: str, items: Iterable[Item]) -> None:
     writer = csv.DictWriter(text, COLUMNS, lineterminator="\n")
     writer.writeheader()
     writer.writerows(items)
-    _replace_file(path, text.getvalue())
+    _save(path, text.getvalue())
 
 
 def save_json(path: str, value: Any) -> None:
-    _replace_file(path, json.dumps(value, indent=2, ensure_ascii=False) + "\n")
+    _save(path, json.dumps(value, indent=2, ensure_ascii=False) + "\n")
 
 
-def _replace_file(path: str, text: str) -> None:
-    """An atomic rename, since the server may read at any moment."""
-    os.makedirs(os.path.dirname(os.path.abspath(path)), exist_ok=True)
-    temporary = f"{path}.tmp"
-    with open(temporary, "w", encoding="utf-8", errors="replace", newline="") as file:
-        file.write(text)
-    os.replace(temporary, path)
+def _save(path: str, text: str) -> None:
+    # A post may end within an emoji, and half of one can't be encoded.
+    replace_file(os.path.abspath(path), text.encode("utf-8", "replace").decode())

@@ -1,5 +1,6 @@
 import { setImmediate as yieldToEventLoop } from 'node:timers/promises';
 import { createLogger } from '../../../platform/logger';
+import { groupBy } from '../../../shared/group-by';
 import type { MarketPriceEvent } from '../../../shared/live-bars';
 import { isRecent } from '../../../shared/recency';
 import { canonicalSymbol } from '../../../shared/symbols';
@@ -42,12 +43,7 @@ export interface AccountKeeperOptions {
 export type Use<Result> = (state: SimulationState, context: SimulationContext) => Result;
 
 function listOpenOrders({ orders }: SimulationState): Map<string, SimulationOrder[]> {
-  const bySymbol = new Map<string, SimulationOrder[]>();
-  for (const order of orders.filter(isOpen)) {
-    const key = canonicalSymbol(order.symbol);
-    bySymbol.set(key, [...(bySymbol.get(key) ?? []), order]);
-  }
-  return bySymbol;
+  return groupBy(orders.filter(isOpen), ({ symbol }) => canonicalSymbol(symbol));
 }
 
 /**

@@ -37,6 +37,6 @@ export interface ResearchQuote {
 }
 
 /** Valuation and analyst figures from IB or Yahoo. They supplement the SEC's figures. */
-export type FundamentalsAugmentation = Required<Omit<IbFundamentalsRecord, 'success' | 'error'>>;
+export type FundamentalsAugmentation = Omit<IbFundamentalsRecord, 'success' | 'error'>;
 
-export type AnalystAction = FundamentalsAugmentation['recentRatings'][number];
+export type AnalystAction = NonNullable<FundamentalsAugmentation['recentRatings']>[number];

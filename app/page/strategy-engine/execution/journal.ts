@@ -7,6 +7,7 @@ import type {
   StrategyExecutionLogEntry,
   StrategyExecutionRecord,
 } from '../../../shared/strategy-executions';
+import { groupBy } from '../../../shared/group-by';
 import { isCoolingDown } from '../../../shared/strategy-order-rules';
 import { explain } from '../../../shared/strategy-outcomes';
 import type { ExecutionApi } from './execution-api';
@@ -161,12 +162,8 @@ export function createJournal({ log, now, onChange }: JournalOptions) {
       entries: readonly Entry[],
       resume: (record: StrategyExecutionRecord) => StrategyExecutionRecord,
     ): void {
-      const lines = new Map<string, Entry[]>();
-      for (const entry of entries.toSorted((first, next) => loggedAt(first) - loggedAt(next))) {
-        const { id } = restoreRecord(entry);
-        lines.set(id, [...(lines.get(id) ?? []), entry]);
-      }
-      for (const [id, ofOne] of lines) {
+      const lines = entries.toSorted((first, next) => loggedAt(first) - loggedAt(next));
+      for (const [id, ofOne] of groupBy(lines, (entry) => restoreRecord(entry).id)) {
         const known = executions.get(id);
         const read = readExecution(ofOne, now());
         if (known?.isUnderway) continue;

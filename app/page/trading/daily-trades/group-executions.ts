@@ -1,4 +1,5 @@
 import type { BrokerExecution, Instrument, OrderAction } from '../../../shared/broker-records';
+import { groupBy } from '../../../shared/group-by';
 import { toMilliseconds } from '../../../shared/value-readers';
 import { roundHalfAwayFromZero } from '../../foundation/format';
 
@@ -28,15 +29,10 @@ export interface DailyTradeGroup {
 }
 
 export function groupExecutions(executions: BrokerExecution[]): DailyTradeGroup[] {
-  const fillsByKey = new Map<string, [BrokerExecution, ...BrokerExecution[]]>();
-  for (const execution of executions) {
-    const { orderId, symbol, action } = execution;
-    const key = `${orderId}:${symbol}:${action}`;
-    const fills = fillsByKey.get(key);
-    if (fills) fills.push(execution);
-    else fillsByKey.set(key, [execution]);
-  }
-
+  const fillsByKey = groupBy(
+    executions,
+    ({ orderId, symbol, action }) => `${orderId}:${symbol}:${action}`,
+  );
   const groups = [...fillsByKey].map(([rowKey, fills]): DailyTradeGroup => {
     const sum = (read: (fill: BrokerExecution) => number) =>
       fills.reduce((total, fill) => total + read(fill), 0);

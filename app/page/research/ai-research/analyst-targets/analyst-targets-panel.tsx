@@ -13,6 +13,7 @@ const hasTargets = (ibAug: FundamentalsAugmentation) =>
 
 function Opinions(props: { ibAug: FundamentalsAugmentation; currentPrice: number | null }) {
   const { ibAug, currentPrice } = props;
+  const { recentRatings = [] } = ibAug;
   return (
     <>
       {ibAug.analystRating && <ConsensusCard rating={ibAug.analystRating} ibAug={ibAug} />}
@@ -25,7 +26,7 @@ function Opinions(props: { ibAug: FundamentalsAugmentation; currentPrice: number
           current={currentPrice}
         />
       )}
-      {ibAug.recentRatings.length > 0 && <AnalystActivityTable actions={ibAug.recentRatings} />}
+      {recentRatings.length > 0 && <AnalystActivityTable actions={recentRatings} />}
       <footer className="text-sm text-muted">
         {joinFacts(
           `Source: ${ibAug.source === 'yfinance' ? 'Yahoo Finance' : 'Interactive Brokers'}`,

@@ -72,7 +72,7 @@ export function formatYearEnd(monthAndDay: string): string {
  * Formats a date-time string, by default with date and time, in the user's locale and time zone.
  */
 export function formatInstant(
-  text: string | null,
+  text: string | null | undefined,
   options?: Intl.DateTimeFormatOptions,
   locale?: string,
 ): string {

@@ -11,57 +11,31 @@ const routineNotes = [
   /ib fundamentals were unavailable; valuation fields loaded from yfinance/i,
 ];
 
-function toAugmentation(reply: IbFundamentalsReply): FundamentalsAugmentation {
-  return {
-    source: reply.source ?? '',
-    fetchedAt: reply.fetchedAt ?? '',
-    forwardPe: reply.forwardPe ?? null,
-    trailingPe: reply.trailingPe ?? null,
-    pegRatio: reply.pegRatio ?? null,
-    priceToBook: reply.priceToBook ?? null,
-    priceToSales: reply.priceToSales ?? null,
-    dividendYieldPct: reply.dividendYieldPct ?? null,
-    beta: reply.beta ?? null,
-    marketCap: reply.marketCap ?? null,
-    sharesOutstanding: reply.sharesOutstanding ?? null,
-    price: reply.price ?? null,
-    lastSplit: reply.lastSplit ?? null,
-    analystTargetMean: reply.analystTargetMean ?? null,
-    analystTargetMedian: reply.analystTargetMedian ?? null,
-    analystTargetLow: reply.analystTargetLow ?? null,
-    analystTargetHigh: reply.analystTargetHigh ?? null,
-    analystRating: reply.analystRating ?? null,
-    analystRatingScale: reply.analystRatingScale ?? null,
-    recommendationMean: reply.recommendationMean ?? null,
-    numberOfAnalystOpinions: reply.numberOfAnalystOpinions ?? null,
-    ratingBreakdown: reply.ratingBreakdown ?? null,
-    recentRatings: (reply.recentRatings ?? []).map((rating) =>
-      (rating.date ?? '') < (reply.lastSplit?.date ?? '')
-        ? // Its targets may still be those of the old shares.
-          { ...rating, currentPriceTarget: null, priorPriceTarget: null }
-        : rating,
-    ),
-    notes: reply.notes ?? [],
-  };
+/** Ratings from before the last split may still have the targets of the old shares. */
+function hideOldTargets(figures: FundamentalsAugmentation): FundamentalsAugmentation {
+  const splitDate = figures.lastSplit?.date ?? '';
+  const recentRatings = (figures.recentRatings ?? []).map((rating) =>
+    (rating.date ?? '') < splitDate
+      ? { ...rating, currentPriceTarget: null, priorPriceTarget: null }
+      : rating,
+  );
+  return { ...figures, recentRatings };
 }
 
 /** Splits a fundamentals reply into figures and a warning. */
-export function readAugmentation(reply: IbFundamentalsReply): {
+export function readAugmentation({ success, error, warning, ...figures }: IbFundamentalsReply): {
   augmentation: FundamentalsAugmentation | null;
   augmentationWarning: string | null;
 } {
-  if (!reply.success) {
-    return {
-      augmentation: null,
-      augmentationWarning: reply.error || 'IB fundamentals unavailable.',
-    };
+  if (!success) {
+    return { augmentation: null, augmentationWarning: error || 'IB fundamentals unavailable.' };
   }
-  const hasValues = hasSupplementalFundamentalValues(reply);
+  const hasValues = hasSupplementalFundamentalValues(figures);
   const storedWarning =
-    reply.warning && `Valuation figures of ${formatFilingDate(reply.fetchedAt)}: ${reply.warning}`;
-  const note = reply.notes?.find((text) => !routineNotes.some((routine) => routine.test(text)));
+    warning && `Valuation figures of ${formatFilingDate(figures.fetchedAt)}: ${warning}`;
+  const note = figures.notes?.find((text) => !routineNotes.some((routine) => routine.test(text)));
   return {
-    augmentation: hasValues ? toAugmentation(reply) : null,
+    augmentation: hasValues ? hideOldTargets(figures) : null,
     augmentationWarning:
       storedWarning || note || (hasValues ? null : 'Supplemental valuation data unavailable.'),
   };
