@@ -35,17 +35,8 @@ export function buildStrategyContext(input: StrategyContextInput): StrategyConte
   );
 
   const context: Omit<StrategyContext, keyof BarFigures> = {
+    ...main,
     symbol: input.symbol,
-    latestBar,
-    recentBars,
-    bars: recentBars,
-    barSeries,
-    missingBars: main.missingBars,
-    price,
-    currentPrice: price,
-    lastPrice: price,
-    close: main.close,
-    previousClose,
     symbols,
     barsBySymbol: seriesBySymbol,
     symbolBars: seriesBySymbol,
