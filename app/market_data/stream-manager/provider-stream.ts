@@ -37,9 +37,14 @@ export class ProviderStream {
     this.source = { provider: id, providerLabel: label, dataMode, dataDelay };
   }
 
-  /** Those that it serves. Others only wait until their prices return. */
+  /** Those that it serves. */
   get feeds(): SymbolFeed[] {
     return [...this.feedsBySymbol.values()].filter(({ stream }) => stream === this);
+  }
+
+  /** Those that another provider serves until this one has their prices. */
+  get waitingFeeds(): SymbolFeed[] {
+    return [...this.feedsBySymbol.values()].filter(({ stream }) => stream !== this);
   }
 
   get hasFeeds(): boolean {

@@ -181,6 +181,11 @@ export class ProviderSwitch {
     const symbols = feeds.map(({ symbol }) => symbol).join(',') || 'none';
     const how = reason ?? `code=${code}, signal=${signal}`;
     logger.warn(`Provider '${provider.id}' stream exited (${how}); symbols=${symbols}`);
+    for (const feed of stream.waitingFeeds) {
+      feed.clearRefusal(provider.id);
+      this.drop(feed, stream);
+    }
+    if (feeds.length === 0) return;
     const what = code === 0 ? 'stopped' : 'lost connection';
     const message = reason ?? `${provider.label} live feed ${what}. Reconnecting automatically.`;
     this.options.onConnectionError(provider, message);

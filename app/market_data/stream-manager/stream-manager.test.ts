@@ -361,6 +361,13 @@ test('a provider that is available again serves a symbol from its first price on
   down.clear();
   manager.reconcileActiveProviders();
   expect(calls).toEqual(['ib start', 'ib +AAPL 5']);
+  // Nobody depends on it yet, so it isn't restarted.
+  endFeed('ib', { code: 1, signal: null });
+  vi.advanceTimersByTime(60_000);
+  expect(calls).toHaveLength(2);
+  calls = [];
+  manager.reconcileActiveProviders();
+  expect(calls).toEqual(['ib start', 'ib +AAPL 5']);
   emitTick('yf', '14:30:20', 11);
   emitTick('ib', '14:31:00', 12);
   expect(calls.slice(2)).toEqual(['yf -AAPL', 'yf stop']);
