@@ -163,6 +163,8 @@ it.each([
   ['sell', 30, 31, false],
   ['buy', 30, 15, true],
   ['sell', null, 15, true],
+  // It closes whole shares only.
+  ['sell', 0.5, 15, true],
 ] as const)(
   'to %s with a position of %j, an order for %i has exits: %s',
   (side, held, quantity, takesExits) => {

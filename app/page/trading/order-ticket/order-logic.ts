@@ -1,7 +1,7 @@
 /** The order ticket's state and derived values. Pure: no rendering, no requests. */
 import type { AccountName, BrokerOrder, Instrument } from '../../../shared/broker-records';
 import { brokerTraits } from '../../../shared/broker-traits';
-import { coverOf, sideOf } from '../../../shared/exit-cover';
+import { coverOf, sideOf, wholePosition } from '../../../shared/exit-cover';
 import type { ManualOrderRequest, OrderSide, OrderType } from '../../../shared/manual-orders';
 import { isStopLossPassed } from '../../../shared/passed-stops';
 import { roomBeyondTrigger, STOP_ROOM_PERCENT, tickOf } from '../../../shared/price-decimals';
@@ -195,8 +195,11 @@ function fillPrices(ticket: Ticket, { lastPrice, isShown }: TicketHost): Ticket 
   };
 }
 
-export const closingSideOf = (held: number): OrderSide | null =>
-  held === 0 ? null : held > 0 ? 'sell' : 'buy';
+/** The ticket takes whole shares, and can't close a part of one. */
+export function closingSideOf(position: number): OrderSide | null {
+  const held = wholePosition(position);
+  return held === 0 ? null : held > 0 ? 'sell' : 'buy';
+}
 
 /** What the open orders close of the shown position. */
 export const coverOfHost = (
@@ -227,12 +230,12 @@ function prepareType(ticket: Ticket, host: TicketHost): Partial<Ticket> {
  * click meant for the order that was there would do the opposite.
  */
 function followPosition(ticket: Ticket, host: TicketHost, isSeen: boolean): Ticket {
-  const held = host.openPositionQuantity ?? 0;
+  const held = wholePosition(host.openPositionQuantity ?? 0);
   const closingSide = closingSideOf(held);
   if (isSeen && closingSide !== ticket.givenSide) {
     return ticket.quantity === '' ? ticket : { ...ticket, quantity: '' };
   }
-  const quantity = String(Math.floor(Math.abs(held || defaultQuantityOf(ticket.symbol))));
+  const quantity = String(Math.abs(held) || defaultQuantityOf(ticket.symbol));
   const side = closingSide ?? (ticket.givenSide ? emptyTicket.side : ticket.side);
   const prepared = {
     ...{ quantity, side, givenSide: closingSide },
