@@ -1,25 +1,19 @@
 /** The kinds of random days: at which broker they play, and what happens in them. */
-import fc, { type Arbitrary, type IAsyncProperty } from 'fast-check';
+import fc, { type Arbitrary } from 'fast-check';
 import type { AccountId } from './brokers/broker';
-import { dayPlans } from './day/plan';
+import { dayPlans, type DayPlan } from './day/plan';
 import { runDay } from './day/run-day';
 import type { GroupWeights } from './happenings';
-import { labPlans } from './lab/plan';
-import { runLabDay } from './lab/run-lab-day';
+import { labSessions } from './lab/sessions';
 import { weighted } from './variants';
 
-/** `run` returns what went wrong, in sentences; nothing after a good day. */
-function days<Plan>(
-  plans: Arbitrary<Plan>,
-  run: (plan: Plan) => Promise<string[]>,
-): IAsyncProperty<[Plan]> {
-  return fc.asyncProperty(plans, async (plan) => {
-    const faults = await run(plan);
+const days = (plans: Arbitrary<DayPlan>) =>
+  fc.asyncProperty(plans, async (plan) => {
+    const faults = await runDay(plan);
     if (faults.length > 0) throw new Error(faults.join('\n'));
   });
-}
 
-const common = { market: 3, computer: 3, strategies: 2 };
+const common = { market: 2, absences: 3, computer: 2, strategies: 2 };
 
 /** Days at one broker, with a person who trades beside strategies. `faults` are the broker's own. */
 const atBroker = (account: AccountId, faults: GroupWeights) => {
@@ -43,6 +37,7 @@ const labNights = (account: AccountId) =>
       market: 1,
       signals: 8,
       person: 2,
+      absences: 1,
       computer: 1,
       ...(account !== 'simulation' && { holdings: 1 }),
     },
@@ -53,15 +48,14 @@ const labNights = (account: AccountId) =>
   });
 
 export const dayKinds = {
-  client: days(weighted([15, clientDays('simulation')], [1, clientDays('none')]), runDay),
-  simulation: days(atBroker('simulation', {}), runDay),
-  alpaca: days(atBroker('alpaca', { alpaca: 5, holdings: 1, site: 1 }), runDay),
-  ib: days(atBroker('ib', { ib: 5, holdings: 1, site: 1 }), runDay),
-  lab: days(labPlans, runLabDay),
+  client: days(weighted([15, clientDays('simulation')], [1, clientDays('none')])),
+  simulation: days(atBroker('simulation', {})),
+  alpaca: days(atBroker('alpaca', { alpaca: 5, holdings: 1, site: 1 })),
+  ib: days(atBroker('ib', { ib: 5, holdings: 1, site: 1 })),
+  lab: days(labSessions),
   nights: days(
     fc.oneof(...(['simulation', 'alpaca', 'ib'] as const).map((account) => labNights(account))),
-    runDay,
   ),
-} satisfies Record<string, IAsyncProperty<[unknown]>>;
+};
 
 export type DayKindName = keyof typeof dayKinds;

@@ -11,6 +11,9 @@ export interface Kind<Details extends object = object> {
   details?: { [Name in keyof Details]: Arbitrary<Details[Name]> };
 }
 
+export type ValueOf<Type> = Type extends Arbitrary<infer Value> ? Value : never;
+export type ValuesOf<Details> = { [Name in keyof Details]: ValueOf<Details[Name]> };
+
 type DetailsOf<Type> = Type extends Kind<infer Details> ? Details : never;
 
 /** One thing in a plan: the name of its entry, with its details. */

@@ -10,14 +10,14 @@ import { DayIb } from '../brokers/ib';
 import { DaySimulation } from '../brokers/simulation';
 import { LabBook } from '../lab/lab-book';
 import type { Market } from '../market/market';
-import type { Transfer } from '../happenings/holdings';
-import { createDayProvider } from '../market/provider';
 import { openDayWindow, type DayWindow } from '../page';
 import { SharedLocks, SharedStorage } from '../page/browser';
+import type { ShownStrategies } from '../page/screen/types';
 import { Person } from '../people/person';
 import { startDayServer, type DayServer } from '../server';
-import type { Edit, StrategyBook } from '../strategies/book';
+import { StrategyBook, type Edit } from '../strategies/book';
 import type { DayClock } from '../world/clock';
+import type { Connect } from '../world/connection';
 import type { HttpReply, HttpRequest } from '../world/http-exchange';
 import type { DayPlan } from './plan';
 import { SYMBOLS } from './symbols';
@@ -33,14 +33,6 @@ const MAX_DELAY_MS = 40;
 
 const realRandom = Math.random;
 
-/** The plan's seed decides on all that is random there. */
-export interface ComputerOptions
-  extends Pick<DayPlan, 'account' | 'isWatched' | 'seed'>, Partial<Pick<DayPlan, 'feePerShare'>> {
-  environment?: Record<string, string>;
-  clock: DayClock;
-  market: Market;
-}
-
 export class Computer {
   readonly windows: DayWindow[] = [];
   readonly person: Person;
@@ -48,14 +40,14 @@ export class Computer {
   broker: DayBroker;
   readonly alpaca: DayAlpaca;
   readonly ib: DayIb;
-  /** Client strategies, as the user wants them. Days of the lab have none. */
-  strategies!: StrategyBook;
+  readonly strategies: StrategyBook;
   readonly lab = new LabBook(this);
-  private readonly simulation: DaySimulation;
+  readonly simulation: DaySimulation;
   private readonly accounts: Record<AccountId, DayBroker>;
-  private readonly storage = new SharedStorage();
-  private readonly locks = new SharedLocks();
-  private readonly folder = mkdtempSync(path.join(fastFolder, 'nimbrel-day-'));
+  readonly storage = new SharedStorage();
+  readonly locks = new SharedLocks();
+  /** Its data, which outlasts the server. */
+  readonly folder = mkdtempSync(path.join(fastFolder, 'nimbrel-day-'));
   private server: DayServer | null = null;
   private windowCount = 0;
   /** When a window or the server ended, perhaps in the middle of something. */
@@ -66,11 +58,15 @@ export class Computer {
 
   private readonly nextBits;
 
-  constructor(private readonly options: ComputerOptions) {
-    this.nextBits = createBits(options.seed);
-    const { account, market, clock } = options;
+  /** The plan's seed decides on all that is random there. */
+  constructor(
+    readonly plan: DayPlan,
+    readonly market: Market,
+    readonly clock: DayClock,
+  ) {
+    this.nextBits = createBits(plan.seed);
     Math.random = () => this.nextBits() / 2 ** 32;
-    this.simulation = new DaySimulation(clock, options.feePerShare ?? 0);
+    this.simulation = new DaySimulation(clock, plan.feePerShare);
     this.alpaca = new DayAlpaca(market, clock);
     this.ib = new DayIb(market, clock);
     this.accounts = {
@@ -83,29 +79,50 @@ export class Computer {
       ibOther: new DayIb(market, clock, { port: 4001, accountId: 'DU7654321' }),
     };
     this.person = new Person(clock);
-    this.broker = this.accounts[account];
-    this.activeAccounts.change(account, clock.now);
+    this.broker = this.accounts[plan.account];
+    this.activeAccounts.change(plan.account, clock.now);
+    this.strategies = new StrategyBook(plan, market);
     this.storage.write('trading_watchlist', JSON.stringify(SYMBOLS.map((symbol) => ({ symbol }))));
+    const { trades, loss } = plan.limits;
+    const limits = { maxTradesPerDay: trades, maxDailyLoss: loss };
+    this.storage.write('pre_live_risk_limits_v1', JSON.stringify(limits));
   }
 
-  private readonly noteBreak = () => void this.breaks.push(this.options.clock.now);
+  private notePresence(isBreak = false): void {
+    if (isBreak) this.breaks.push(this.clock.now);
+    this.presence.change(this.server !== null && this.windows.length > 0, this.clock.now);
+  }
 
-  private readonly notePresence = () =>
-    this.presence.change(this.server !== null && this.windows.length > 0, this.options.clock.now);
+  /** What the windows say about client strategies, each minute. */
+  readonly looks: { at: number; windows: ShownStrategies[] }[] = [];
+
+  look = (): void => {
+    const windows = this.windows.map((window) => window.readStrategies());
+    this.looks.push({ at: this.clock.now, windows });
+  };
 
   wasOpen = (from: number, to: number) => this.presence.list(from, to).every(Boolean);
 
-  async start(held: readonly Transfer[] = []): Promise<void> {
+  /** The user has everything ready, and opens the app. */
+  async start(): Promise<void> {
     await this.broker.open?.();
-    for (const { symbol, shares, price } of held) this.broker.receive?.(symbol, shares, price);
+    for (const { symbol, shares, price } of this.plan.held)
+      this.broker.receive?.(symbol, shares, price);
+    mkdirSync(path.join(this.folder, 'data'), { recursive: true });
+    const documents = this.strategies.ids.map(this.strategies.describe);
+    writeFileSync(path.join(this.folder, 'data/strategies.json'), JSON.stringify(documents));
     await this.startServer();
+    for (const strategy of this.plan.labStrategies) await this.lab.add(strategy);
+    await this.openApp();
   }
 
   async chooseAccount(id: AccountId): Promise<void> {
     await this.accounts[id].open?.();
     this.noteChoice(id);
-    this.server?.changeSettings(this.broker.environment);
+    this.changeSettings(this.broker.environment);
   }
+
+  changeSettings = (values: Record<string, string>) => this.server?.changeSettings(values);
 
   /** The two logins of Interactive Brokers change places: another account answers at the same port. */
   async changeIbLogin(): Promise<void> {
@@ -120,81 +137,62 @@ export class Computer {
 
   private noteChoice(id: AccountId): void {
     this.broker = this.accounts[id];
-    this.activeAccounts.change(id, this.options.clock.now);
+    this.activeAccounts.change(id, this.clock.now);
   }
 
   /** Returns the accounts that have been active. */
   listChosen = () => [...new Set(this.activeAccounts.list(-Infinity, Infinity))];
 
-  async startServer(): Promise<void> {
+  startServer = async (): Promise<void> => {
     if (this.server) return;
-    const { clock, market, environment } = this.options;
     this.simulation.prices.clear();
-    this.server = await startDayServer({
-      clock,
-      environment: {
-        ...this.simulation.environment,
-        ...this.alpaca.environment,
-        ...this.broker.environment,
-        ...environment,
-      },
-      folder: this.folder,
-      createProvider: (time) => createDayProvider(market, time, this.simulation.takePrice),
-      simulationStores: this.simulation,
-      send: (request) =>
-        this.travel(() => {
-          const accounts = this.list(DayAlpaca);
-          return accounts.find((one) => one.isAsked(request))!.handle(request);
-        }),
-      connect: (port, events) =>
-        this.list(DayIb)
-          .map((one) => one.connect(port, events))
-          .find(Boolean) ?? null,
-    });
+    this.server = await startDayServer(this);
     this.notePresence();
+  };
+
+  get environment(): Record<string, string> {
+    const { simulation, alpaca, broker } = this;
+    return { ...simulation.environment, ...alpaca.environment, ...broker.environment };
   }
+
+  /** Rejects like `fetch` if the broker can't be reached. */
+  askBroker = (request: HttpRequest): Promise<HttpReply> =>
+    this.travel(() => {
+      const asked = this.list(DayAlpaca).find((one) => one.isAsked(request));
+      return asked!.handle(request);
+    });
+
+  connect: Connect = (port, events) =>
+    this.list(DayIb)
+      .map((one) => one.connect(port, events))
+      .find(Boolean) ?? null;
 
   private list = <Broker extends DayBroker>(type: new (...given: never[]) => Broker): Broker[] =>
     Object.values(this.accounts).filter((one): one is Broker => one instanceof type);
 
   killServer(): void {
-    this.noteBreak();
     this.server?.kill();
     this.server = null;
-    this.notePresence();
+    this.notePresence(true);
     this.windows.forEach((window) => window.loseConnection());
   }
 
   async openWindow(): Promise<void> {
-    const { isWatched, clock } = this.options;
-    const name = `window${(this.windowCount += 1)}`;
-    this.windows.push(
-      await openDayWindow({
-        name,
-        clock,
-        isWatched,
-        ...this.person.listenTo(name),
-        storage: this.storage,
-        locks: this.locks,
-        findHub: this.findHub,
-        send: (request) => this.send(request),
-      }),
-    );
+    this.windows.push(await openDayWindow(`window${(this.windowCount += 1)}`, this));
     this.notePresence();
   }
 
   closeWindow(window: DayWindow): void {
-    this.noteBreak();
     window.close();
     this.person.noteSelection(window.name, null);
     this.windows.splice(this.windows.indexOf(window), 1);
-    this.notePresence();
+    this.notePresence(true);
   }
 
-  /** At least one window, unless the app runs already. */
   async openApp(): Promise<void> {
     await this.startServer();
-    if (this.windows.length === 0) await this.openWindow();
+    if (this.windows.length > 0) return;
+    for (let count = 0; count < this.plan.windows; count += 1) await this.openWindow();
   }
 
   closeApp(): void {
@@ -203,7 +201,7 @@ export class Computer {
   }
 
   /** Rejects like `fetch` if there is no server, or if it dies before it has replied. */
-  private async send(request: HttpRequest): Promise<HttpReply> {
+  send = async (request: HttpRequest): Promise<HttpReply> => {
     let server: DayServer | null = null;
     const reply = await this.travel(async () => {
       server = this.server;
@@ -211,13 +209,13 @@ export class Computer {
     });
     if (!reply || server !== this.server) throw new TypeError('Failed to fetch');
     return reply;
-  }
+  };
 
   /** A request and its reply each take a moment. */
   private async travel<Reply>(arrive: () => Promise<Reply>): Promise<Reply> {
     const pass = () =>
       new Promise<void>((resolve) => {
-        this.options.clock.after(1 + (this.nextBits() % MAX_DELAY_MS), resolve);
+        this.clock.after(1 + (this.nextBits() % MAX_DELAY_MS), resolve);
       });
     await pass();
     try {
@@ -229,9 +227,7 @@ export class Computer {
 
   findHub = () => this.server?.events ?? null;
 
-  now = () => this.options.clock.now;
-
-  wait = (delayMs: number) => this.options.clock.runUntil(this.options.clock.now + delayMs);
+  wait = (delayMs: number) => this.clock.runUntil(this.clock.now + delayMs);
 
   read = <Reply>(url: string): Promise<Reply> => this.letTimePass(this.call<Reply>('GET', url));
 
@@ -257,27 +253,15 @@ export class Computer {
   handle = async (request: HttpRequest): Promise<HttpReply> =>
     (await this.server!.handle(request))!;
 
-  storeLimits({ trades, loss }: DayPlan['limits']): void {
-    const limits = { maxTradesPerDay: trades, maxDailyLoss: loss };
-    this.storage.write('pre_live_risk_limits_v1', JSON.stringify(limits));
-  }
-
   readExecutionLog(): StrategyExecutionLogEntry[] {
     const file = path.join(this.folder, 'data/strategy_executions.jsonl');
     const lines = existsSync(file) ? readFileSync(file, 'utf8').trim().split('\n') : [];
     return lines.map((line) => JSON.parse(line) as StrategyExecutionLogEntry);
   }
 
-  storeStrategies(strategies: StrategyBook): void {
-    this.strategies = strategies;
-    mkdirSync(path.join(this.folder, 'data'), { recursive: true });
-    const documents = strategies.ids.map(strategies.describe);
-    writeFileSync(path.join(this.folder, 'data/strategies.json'), JSON.stringify(documents));
-  }
-
   /** As the copilot and the user's own tools do. */
   async editStrategy(id: string, edit: Edit): Promise<void> {
-    if (!this.server || !this.strategies.edit(id, edit, this.options.clock.now)) return;
+    if (!this.server || !this.strategies.edit(id, edit, this.clock.now)) return;
     const method = edit === 'is deleted' ? 'DELETE' : 'PUT';
     await this.call(method, `/api/client-strategies/${id}`, this.strategies.describe(id));
   }

@@ -1,11 +1,12 @@
 /** All that decides on a day, as plain data: it is generated, shrunk and printed. */
 import fc from 'fast-check';
+import type { StrategyDeploymentRequest } from '../../../app/shared/python-strategies';
 import type { AccountId } from '../brokers/broker';
 import { happenings, type GroupWeights, type Happening } from '../happenings';
-import { transfers, type Transfer } from '../happenings/holdings';
-import { labStrategyDetails, type LabStrategyPlan } from '../lab/plan';
-import { clientStrategies, type ClientStrategyPlan, type Direction } from '../strategies';
-import { weighted } from '../variants';
+import { transfers } from '../happenings/holdings';
+import { labStrategyDetails } from '../lab/plan';
+import { clientStrategies, type Direction } from '../strategies';
+import { weighted, type ValuesOf } from '../variants';
 import { PAIR, symbol, SYMBOLS } from './symbols';
 import { STRETCH_SECONDS } from './times';
 
@@ -32,59 +33,18 @@ const pairOpenings = [
   { date: '2027-03-14', time: '01:50' },
 ] as const;
 
-interface Night {
-  app: 'sleeps' | 'is closed' | 'is awake while shares trade';
-  /** When the user comes back. In Eastern Time. */
-  until: string;
-}
-
-export interface DayPlan {
-  seed: number;
-  /** The active one when the day begins. */
-  account: AccountId;
-  opening: { date: string; time: string };
-  /** After each of them, the day goes on. */
-  nights: Night[];
-  /** In the first night. */
-  split: { symbol: string; factor: number } | null;
-  /** How long the user is there before a night, and after the last one. */
-  stretchSeconds: number;
-  windows: number;
-  /** Whether the user looks at them. */
-  isWatched: boolean;
-  /** The simulation's, in dollars. */
-  feePerShare: number;
-  /** The user's daily limits on what strategies may enter by themselves. */
-  limits: { trades: number; loss: number };
-  /** What client strategies enter. */
-  direction: Direction;
-  strategies: ClientStrategyPlan[];
-  /** Python strategies. They raise signals, which a person answers. */
-  labStrategies: (LabStrategyPlan & { ignoreOpenPosition: boolean })[];
-  happenings: Happening[];
-  /** Shares that were there before. */
-  held: readonly Transfer[];
-}
-
-const night = fc.record<Night>({
-  app: weighted<Night['app']>(
+const night = fc.record({
+  app: weighted(
     [10, fc.constant('sleeps')],
     [10, fc.constant('is closed')],
     // Takes half a minute of processor time.
     [1, fc.constant('is awake while shares trade')],
   ),
-  until: fc.constantFrom('09:28', '10:15', '14:30'),
+  /** When the user comes back. In Eastern Time. */
+  until: fc.constantFrom<string>('09:28', '10:15', '14:30'),
 });
 
 const split = fc.option(fc.record({ symbol, factor: fc.constantFrom(2, 0.1) }), { freq: 2 });
-
-const labStrategies = (ignoreOpenPosition: fc.Arbitrary<boolean>) =>
-  fc.array(fc.record({ symbol, ignoreOpenPosition, ...labStrategyDetails('1 min') }), {
-    minLength: 1,
-    maxLength: 3,
-  });
-
-const held = weighted<DayPlan['held']>([3, fc.constant([])], [1, fc.tuple(transfers)]);
 
 interface DayOptions {
   account: AccountId;
@@ -98,45 +58,72 @@ interface DayOptions {
   stretchSeconds?: number;
 }
 
-export function dayPlans({
+const createDetails = ({
   account,
-  happenings: weights,
-  lengths = { minLength: 8, maxLength: 30 },
   strategies = 'client',
   hasPairs = false,
   nights = 0,
   stretchSeconds = STRETCH_SECONDS,
-}: DayOptions): fc.Arbitrary<DayPlan> {
-  const stretches = nights + 1;
-  const plans = fc.record<DayPlan>({
-    seed: fc.noShrink(fc.nat()),
-    account: fc.constant(account),
-    opening: fc.constantFrom<DayPlan['opening'][]>(
-      ...(nights > 0 ? evenings : openings),
-      ...(hasPairs ? pairOpenings : []),
-    ),
-    nights: fc.array(night, { minLength: nights, maxLength: nights }),
-    split: nights > 0 ? split : fc.constant(null),
-    stretchSeconds: fc.constant(stretchSeconds),
-    windows: fc.integer({ min: 1, max: 2 }),
-    isWatched: fc.constantFrom(false, false, true),
-    feePerShare: fc.constantFrom(0, 0.02),
-    limits: fc.record({
-      trades: fc.oneof(fc.integer({ min: 1, max: 8 }), fc.integer({ min: 9, max: 40 })),
-      loss: fc.integer({ min: 5, max: 500 }),
+}: DayOptions) => ({
+  seed: fc.noShrink(fc.nat()),
+  /** The active one when the day begins. */
+  account: fc.constant(account),
+  opening: fc.constantFrom<{ date: string; time: string }>(
+    ...(nights > 0 ? evenings : openings),
+    ...(hasPairs ? pairOpenings : []),
+  ),
+  /** After each of them, the day goes on. */
+  nights: fc.array(night, { minLength: nights, maxLength: nights }),
+  /** In the first night. */
+  split: nights > 0 ? split : fc.constant(null),
+  /** How long the user is there before a night, and after the last one. */
+  stretchSeconds: fc.constant(stretchSeconds),
+  /** Whether live prices come from Interactive Brokers, whose script takes its time. */
+  hasIbPrices: fc.constantFrom(...(account === 'ib' ? [false, false, false, true] : [false])),
+  windows: fc.integer({ min: 1, max: 2 }),
+  /** Whether the user looks at them. */
+  isWatched: fc.constantFrom(false, false, true),
+  /** The simulation's, in dollars. */
+  feePerShare: fc.constantFrom(0, 0.02),
+  /** The user's daily limits on what strategies may enter by themselves. */
+  limits: fc.record({
+    trades: fc.oneof(fc.integer({ min: 1, max: 8 }), fc.integer({ min: 9, max: 40 })),
+    loss: fc.integer({ min: 5, max: 500 }),
+  }),
+  /** What client strategies enter. */
+  direction: fc.constantFrom<Direction>('long', 'long', 'long', 'short'),
+  strategies:
+    strategies === 'lab'
+      ? fc.constant([])
+      : clientStrategies(hasPairs ? [...SYMBOLS, PAIR] : SYMBOLS, nights + 1),
+  /** Python strategies. They raise signals, which a person answers. */
+  labStrategies: fc.array(
+    fc.record({
+      symbol,
+      deployment: fc.record<StrategyDeploymentRequest>({
+        // Beside others, one that ignores their shares could turn the whole position around.
+        ignoreOpenPosition: strategies === 'lab' ? fc.boolean() : fc.constant(false),
+        // Few bars are quickly passed on.
+        lookbackDays: fc.constant(1),
+      }),
+      ...labStrategyDetails('1 min'),
     }),
-    direction: fc.constantFrom('long', 'long', 'long', 'short'),
-    strategies:
-      strategies === 'lab'
-        ? fc.constant([])
-        : clientStrategies(hasPairs ? [...SYMBOLS, PAIR] : SYMBOLS, stretches),
-    // Beside others, one that ignores their shares could turn the whole position around.
-    labStrategies:
-      strategies === 'client'
-        ? fc.constant([])
-        : labStrategies(strategies === 'lab' ? fc.boolean() : fc.constant(false)),
-    happenings: happenings(weights, lengths, stretches * stretchSeconds),
-    held: account === 'simulation' || account === 'none' ? fc.constant([]) : held,
+    strategies === 'client' ? { maxLength: 0 } : { minLength: 1, maxLength: 3 },
+  ),
+  /** Shares that were there before. */
+  held: fc.array(transfers, {
+    maxLength: account === 'simulation' || account === 'none' ? 0 : 1,
+  }),
+});
+
+export type DayPlan = ValuesOf<ReturnType<typeof createDetails>> & { happenings: Happening[] };
+
+export function dayPlans(options: DayOptions): fc.Arbitrary<DayPlan> {
+  const { lengths = { minLength: 8, maxLength: 30 }, nights = 0 } = options;
+  const seconds = (nights + 1) * (options.stretchSeconds ?? STRETCH_SECONDS);
+  const plans = fc.record({
+    ...createDetails(options),
+    happenings: happenings(options.happenings, lengths, seconds),
   });
   // Lists would often be short, and numbers at their ends.
   return fc.noBias(plans.map(tradePairsAtNight));

@@ -3,7 +3,7 @@ import fc from 'fast-check';
 /** The shares of the watchlist. */
 export const SYMBOLS = ['AAPL', 'ACME'] as const;
 
-export const symbol = fc.constantFrom(...SYMBOLS);
+export const symbol = fc.constantFrom<string>(...SYMBOLS);
 
 export const PAIR = 'BTC-USD';
 

@@ -13,7 +13,6 @@ export const accountHappenings = {
   'another login answers at the port of IB': defineHappening({
     weight: 2,
     run: ({ computer }) => computer.changeIbLogin(),
-    isOutside: true,
   }),
   'person enters a position': defineHappening({
     details: {

@@ -3,11 +3,9 @@ import fc from 'fast-check';
 import { defineFault, defineHappening, defineLongFault, doForAWhile } from './happening';
 
 export const alpacaHappenings = {
-  'Alpaca refuses an order': defineFault(({ computer }) => computer.alpaca.account.rejectNext()),
-  'Alpaca refuses an exit': defineFault(({ computer }) => computer.alpaca.account.rejectNextExit()),
-  'Alpaca refuses a stop-loss': defineFault(({ computer }) =>
-    computer.alpaca.account.rejectNextStop(),
-  ),
+  'Alpaca refuses an order': defineFault(({ alpaca }) => alpaca.account.rejectNext()),
+  'Alpaca refuses an exit': defineFault(({ alpaca }) => alpaca.account.rejectNextExit()),
+  'Alpaca refuses a stop-loss': defineFault(({ alpaca }) => alpaca.account.rejectNextStop()),
   'Alpaca fills in parts': defineLongFault(({ alpaca }, isOn) =>
     alpaca.account.setLiquidity(isOn ? 5 : Infinity),
   ),
@@ -15,13 +13,12 @@ export const alpacaHappenings = {
     alpaca.account.setLiquidity(isOn ? 0 : Infinity),
   ),
   'Alpaca answers late': defineLongFault(({ alpaca }, isOn) => (alpaca.isLate = isOn)),
-  'Alpaca loses an answer': defineFault(({ computer }) =>
-    computer.alpaca.account.failNext('lost answer', ({ method }) => method !== 'GET'),
+  'Alpaca loses an answer': defineFault(({ alpaca }) =>
+    alpaca.account.failNext('lost answer', ({ method }) => method !== 'GET'),
   ),
   'Alpaca is away': defineHappening({
     details: { seconds: fc.constantFrom(30, 30, 900) },
     run: ({ computer }, { seconds }) => computer.alpaca.goAway(seconds * 1000),
-    isOutside: true,
   }),
   'Alpaca confirms late': defineHappening({
     weight: 2,
@@ -30,7 +27,6 @@ export const alpacaHappenings = {
       doForAWhile(scene, (isOn) =>
         scene.computer.alpaca.account.delayConfirmations(isOn ? seconds * 1000 : 0),
       ),
-    isOutside: true,
   }),
   'Alpaca answers with an error': defineHappening({
     weight: 2,
@@ -47,6 +43,5 @@ export const alpacaHappenings = {
       const fault = { ...error, body: '{"message":"Try again."}' };
       computer.alpaca.account.failNext(fault, ({ method }) => method === request);
     },
-    isOutside: true,
   }),
 };

@@ -1,5 +1,6 @@
+import fc from 'fast-check';
 import type { Computer } from '../day/computer';
-import type { Market, MarketEvents } from '../market/market';
+import type { Market } from '../market/market';
 import type { DayWindow } from '../page';
 import type { Kind } from '../variants';
 import type { DayClock } from '../world/clock';
@@ -13,29 +14,32 @@ export interface Scene {
 }
 
 export interface HappeningType<Details extends object = object> extends Kind<Details> {
-  /** For what happens to prices or their feed. All of it is known before the day begins. */
-  plan?(events: MarketEvents, details: Details, period: { from: number; to: number }): void;
-  /** For everything else. */
-  run?(scene: Scene, details: Details): unknown;
-  /** Whether it leaves the computer asleep, because it happens elsewhere. */
-  isOutside?: boolean;
+  run(scene: Scene, details: Details): unknown;
 }
 
 export const defineHappening = <Details extends object>(type: HappeningType<Details>) => type;
 
+/** The place of something in a list whose length the plan doesn't know. */
+export const place = fc.nat({ max: 5 });
+export const pick = <Item>(items: readonly Item[], index: number): Item | undefined =>
+  items[index % items.length];
+
 const FAULT_MS = 120_000;
 
-/** Begins something at a broker, and ends it two minutes later. */
-export function doForAWhile({ clock }: Scene, set: (isOn: boolean) => unknown): void {
+/** Begins something at a broker, and ends it later. */
+export function doForAWhile(
+  { clock }: Pick<Scene, 'clock'>,
+  set: (isOn: boolean) => unknown,
+  delayMs = FAULT_MS,
+): void {
   set(true);
-  clock.after(FAULT_MS, () => void set(false), { isOutside: true });
+  clock.after(delayMs, () => void set(false), { isOutside: true });
 }
 
 /** Something at a broker that needs no details. */
-export const defineFault = (run: (scene: Scene) => unknown): HappeningType => ({
-  run,
-  isOutside: true,
+export const defineFault = (run: (computer: Computer) => unknown): HappeningType => ({
+  run: ({ computer }) => run(computer),
 });
 
 export const defineLongFault = (set: (computer: Computer, isOn: boolean) => unknown) =>
-  defineFault((scene) => doForAWhile(scene, (isOn) => set(scene.computer, isOn)));
+  defineFault((computer) => doForAWhile(computer, (isOn) => set(computer, isOn)));

@@ -1,5 +1,5 @@
 /** Shares that come to the active account without an order. */
-import fc, { type Arbitrary } from 'fast-check';
+import fc from 'fast-check';
 import { symbol } from '../day/symbols';
 import { defineHappening } from './happening';
 
@@ -12,7 +12,6 @@ const transfer = {
 
 /** Shares that another broker has bought. */
 export const transfers = fc.record(transfer);
-export type Transfer = typeof transfers extends Arbitrary<infer Shares> ? Shares : never;
 
 export const holdingHappenings = {
   'a dividend is reinvested': defineHappening({
@@ -20,12 +19,10 @@ export const holdingHappenings = {
     details: { symbol, shares: fc.constantFrom(0.3, 0.5) },
     run: ({ computer, market, clock }, { symbol: name, shares }) =>
       computer.broker.receive?.(name, shares, market.latestPrice(name, clock.now)),
-    isOutside: true,
   }),
   'shares come from another broker': defineHappening({
     details: transfer,
     run: ({ computer }, { symbol: name, shares, price }) =>
       computer.broker.receive?.(name, shares, price),
-    isOutside: true,
   }),
 };

@@ -1,17 +1,18 @@
 /** What goes wrong at Interactive Brokers with an order, or for a while. */
 import fc from 'fast-check';
-import { defineFault, defineHappening, defineLongFault } from './happening';
+import { symbol } from '../day/symbols';
+import { defineFault, defineHappening, defineLongFault, doForAWhile } from './happening';
 
 const LATE_MS = 5_000;
 
 const refusal = { code: 201, text: 'Order rejected - reason:The risk check has refused it.' };
 
 export const ibHappenings = {
-  'IB refuses an order': defineFault(({ computer }) => computer.ib.gateway.refuseNext(refusal)),
-  'IB refuses a new exit': defineFault(({ computer }) =>
-    computer.ib.gateway.refuseNext({ ...refusal, isExit: true }),
+  'IB refuses an order': defineFault(({ ib }) => ib.gateway.refuseNext(refusal)),
+  'IB refuses a new exit': defineFault(({ ib }) =>
+    ib.gateway.refuseNext({ ...refusal, isExit: true }),
   ),
-  'IB refuses an open exit': defineFault(({ computer }) => computer.ib.refuseOpenExit(refusal)),
+  'IB refuses an open exit': defineFault(({ ib }) => ib.refuseOpenExit(refusal)),
   'IB fills in parts': defineLongFault(({ ib }, isOn) =>
     ib.gateway.setLiquidity(isOn ? 5 : Infinity),
   ),
@@ -21,7 +22,6 @@ export const ibHappenings = {
   'IB corrects a fill': defineHappening({
     details: { isListedFirst: fc.boolean() },
     run: ({ computer }, { isListedFirst }) => computer.ib.correctFill(isListedFirst),
-    isOutside: true,
   }),
   'IB lists have no end': defineLongFault(({ ib }, isOn) =>
     ib.gateway.omitEnds(
@@ -34,7 +34,20 @@ export const ibHappenings = {
       ? ib.gateway.announce(1100, 'Connectivity between IBKR and Trader Workstation has been lost.')
       : ib.gateway.announce(1102, 'Connectivity has been restored - data maintained.'),
   ),
-  'IB Gateway drops its connections': defineFault(({ computer }) => computer.ib.network.dropAll()),
+  'IB Gateway drops its connections': defineFault(({ ib }) => ib.network.dropAll()),
   'IB Gateway hangs': defineLongFault(({ ib }, isOn) => ib.gateway.hang(isOn)),
-  'IB Gateway restarts': defineFault(({ computer }) => computer.ib.restart()),
+  'IB Gateway restarts': defineFault(({ ib }) => ib.restart()),
+  'IB ends its 5-second bars': defineFault(({ ib }) => ib.gateway.endBars()),
+  'IB has no prices': defineHappening({
+    details: { seconds: fc.constantFrom(60, 3600) },
+    run: (scene, { seconds }) =>
+      doForAWhile(scene, scene.computer.ib.gateway.breakDataFarm, seconds * 1000),
+  }),
+  'IB asks for a subscription': defineHappening({
+    details: { symbol },
+    run({ computer: { ib } }, details) {
+      ib.gateway.unsubscribeData(details.symbol);
+      ib.network.dropAll();
+    },
+  }),
 };

@@ -1,29 +1,38 @@
 /** All that can happen in a day. Each entry of a group's table says everything about one thing. */
 import fc, { type Arbitrary } from 'fast-check';
+import type { Computer } from '../day/computer';
 import { anyOf, weighted, type VariantOf } from '../variants';
+import { absences } from './absences';
 import { accountHappenings } from './accounts';
 import { alpacaHappenings } from './alpaca';
 import { computerHappenings } from './computer';
-import type { HappeningType, Scene } from './happening';
+import { pick, type HappeningType } from './happening';
 import { holdingHappenings } from './holdings';
 import { ibHappenings } from './ib';
 import { marketHappenings } from './market';
 import { personHappenings } from './person';
 import { signalHappenings } from './signals';
 import { siteHappenings } from './site';
+import { setMinute } from '../strategies';
 import { strategyHappenings } from './strategies';
 
-const groups = {
+/** These happen elsewhere, and leave the computer asleep. */
+const outside = {
   market: marketHappenings,
+  absences,
+  holdings: holdingHappenings,
+  site: siteHappenings,
+  alpaca: alpacaHappenings,
+  ib: ibHappenings,
+};
+
+const groups = {
+  ...outside,
   computer: computerHappenings,
   strategies: strategyHappenings,
   person: personHappenings,
   signals: signalHappenings,
   accounts: accountHappenings,
-  holdings: holdingHappenings,
-  site: siteHappenings,
-  alpaca: alpacaHappenings,
-  ib: ibHappenings,
 };
 
 /** How often something of each group happens, compared with the others. */
@@ -45,16 +54,15 @@ const types = Object.assign({}, ...Object.values(groups)) as Record<
   HappeningType<Happening>
 >;
 
-export const typeOf = ({ kind }: Happening) => types[kind]!;
-
 /**
  * Much happens around full minutes, when strategies act on new bars, and so in the middle of
- * something else.
+ * something else; and much right before the times at which people have them close.
  */
 function seconds(max: number): Arbitrary<number> {
   const minute = fc.integer({ min: 1, max: max / 60 - 1 });
   const around = fc.tuple(minute, fc.nat({ max: 4 })).map(([whole, second]) => whole * 60 + second);
-  return weighted([2, fc.integer({ min: 1, max })], [1, around]);
+  const before = fc.tuple(setMinute, fc.nat({ max: 50 })).map(([whole, left]) => whole * 60 - left);
+  return weighted([4, fc.integer({ min: 1, max })], [2, around], [max < 1200 ? 0 : 1, before]);
 }
 
 export function happenings(
@@ -76,10 +84,12 @@ export function happenings(
     );
 }
 
-export async function play(happening: Happening, day: Omit<Scene, 'window'>): Promise<void> {
-  const type = typeOf(happening);
-  if (!type.run) return;
-  if (!type.isOutside) day.clock.wake();
-  const windows = day.computer.windows.filter(({ isHome }) => isHome());
-  await type.run({ ...day, window: windows[happening.window % windows.length] }, happening);
+export async function play(happening: Happening, computer: Computer): Promise<void> {
+  const { clock, market, windows } = computer;
+  if (!Object.values(outside).some((group) => happening.kind in group)) clock.wake();
+  const window = pick(
+    windows.filter(({ isHome }) => isHome()),
+    happening.window,
+  );
+  await types[happening.kind]!.run({ computer, clock, market, window }, happening);
 }

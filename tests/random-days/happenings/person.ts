@@ -4,16 +4,11 @@ import { ORDER_TYPES } from '../../../app/shared/manual-orders';
 import { symbol } from '../day/symbols';
 import type { TicketEntries } from '../page/screen/types';
 import { percents } from '../variants';
-import { defineHappening, type Scene } from './happening';
+import { defineHappening, pick, place, type Scene } from './happening';
 
 const isDoubleClick = fc.boolean();
-/** The place of an order among those that the screen lists. */
-const place = fc.nat({ max: 5 });
 
-const findOrder = ({ window }: Scene, index: number) => {
-  const orders = window?.listOrders() ?? [];
-  return orders[index % orders.length];
-};
+const findOrder = ({ window }: Scene, index: number) => pick(window?.listOrders() ?? [], index);
 
 export const personHappenings = {
   'person sends an order': defineHappening({
@@ -44,12 +39,7 @@ export const personHappenings = {
         ...order,
         entries: {
           side: held > 0 ? 'sell' : 'buy',
-          orderType: 'market',
           quantity: Math.ceil(Math.floor(Math.abs(held)) / (part === 'half' ? 2 : 1)),
-          pricePercent: 0,
-          locksPrice: false,
-          stopLossPercent: null,
-          takeProfitPercent: null,
         },
       });
     },

@@ -1,6 +1,6 @@
 /** How the user answers the signals of Python strategies. Some orders are sent long after their signal. */
 import fc from 'fast-check';
-import { defineHappening } from './happening';
+import { defineHappening, pick, place } from './happening';
 
 const MAX_SIGNAL_WAIT_MS = 90_000;
 
@@ -21,11 +21,10 @@ export const signalHappenings = {
   }),
   'person stops a Python strategy, or starts it again': defineHappening({
     weight: 2,
-    details: { strategy: fc.nat({ max: 2 }) },
-    async run({ computer }, { strategy }) {
-      await computer.startServer();
-      const { strategies } = computer.lab;
-      await computer.lab.switch(strategies[strategy % strategies.length]!);
+    details: { place },
+    async run({ computer: { lab, startServer } }, details) {
+      await startServer();
+      await lab.switch(pick(lab.strategies, details.place)!);
     },
   }),
   'person dismisses a signal': defineHappening({

@@ -2,14 +2,14 @@ import fc from 'fast-check';
 import { symbol } from '../day/symbols';
 import { edits, type Edit } from '../strategies/book';
 import { percents } from '../variants';
-import { defineHappening } from './happening';
+import { defineHappening, pick, place } from './happening';
 
 export const strategyHappenings = {
   'person answers': defineHappening({
     weight: 3,
     details: { approves: fc.constantFrom(true, true, false), count: fc.constantFrom(1, 1, 3) },
     async run({ computer: { person }, window }, { approves, count }) {
-      for (const asked of window?.listApprovals().slice(0, count) ?? [])
+      for (const asked of window?.readStrategies().approvals.slice(0, count) ?? [])
         if (approves) await person.approve(window!, asked);
         else person.reject(window!, asked);
     },
@@ -31,13 +31,13 @@ export const strategyHappenings = {
     weight: 2,
     details: {
       /** One whose order waits comes first. */
-      strategy: fc.nat({ max: 4 }),
+      place,
       edit: fc.constantFrom(...(Object.keys(edits) as Edit[])),
       pauseSeconds: fc.constantFrom(10, 90, 3600),
     },
-    async run({ computer, clock, window }, { strategy, edit, pauseSeconds }) {
-      const { ids } = computer.strategies;
-      const id = window?.listApprovals()[0]?.strategyId ?? ids[strategy % ids.length]!;
+    async run({ computer, clock, window }, { edit, pauseSeconds, ...details }) {
+      const [asked] = window?.readStrategies().approvals ?? [];
+      const id = asked?.strategyId ?? pick(computer.strategies.ids, details.place)!;
       await computer.editStrategy(id, edit);
       if (edit === 'is paused')
         clock.after(pauseSeconds * 1000, () => void computer.editStrategy(id, 'is resumed'));

@@ -49,6 +49,8 @@ export const checkClicks: Check = (evidence) => {
       faults.push(
         `${orderRef} is at ${describePrices(first)}, but the ticket said ${click.price}.`,
       );
+    const hint = findFalseHint(evidence, click, first !== undefined);
+    if (hint) faults.push(`Before ${orderRef}, the ticket said what wasn't true: "${hint}"`);
     const exits = group.filter((order) => order.entryId !== null && !isChange(order));
     const { stopLossPrice: stop, takeProfitPrice: target } = click;
     // An entry may be withdrawn before all its exits are sent.
@@ -56,26 +58,35 @@ export const checkClicks: Check = (evidence) => {
       faults.push(`${orderRef} has its exits at ${exits.map(describePrices).join(' and ')}.`);
   }
   for (const click of person.clicks) {
-    if (!isFor(click, evidence) || used.has(click)) continue;
+    // After a refusal, another order may have been sent for the same signal.
+    const isUsed = [...used].some(
+      (one) => one === click || one.orderRef === (click.orderRef ?? ''),
+    );
+    if (isUsed || !isFor(click, evidence)) continue;
     if (isTold(evidence, click) || isInterrupted(evidence, click)) continue;
-    if (hasSentAgain(evidence, click)) continue;
     const { side, quantity, symbol } = click;
     faults.push(`A click to ${side} ${quantity} ${symbol} led to no order, and nobody is told.`);
   }
   return faults;
 };
 
-/** Whether it has sent another order for a signal whose first one was refused. */
-const hasSentAgain = ({ orders }: Evidence, { orderRef, side, quantity, at }: Click) =>
-  orders.some(
-    (order) =>
-      orderRef !== null &&
-      order.orderRef === orderRef &&
-      order.side === side &&
-      order.quantity === quantity &&
-      order.placedAt >= at &&
-      order.placedAt < at + MAX_ANSWER_MS,
+/** Returns what the ticket said wrongly about an order, though nothing had changed for a while. */
+function findFalseHint(evidence: Evidence, { at, symbol, hints }: Click, isAccepted: boolean) {
+  const { quantity = 0 } = findHolding(symbol, at, evidence) ?? {};
+  const times = [
+    ...evidence.fills,
+    ...evidence.orders.map((one) => ({ ...one, time: one.placedAt })),
+  ]
+    .filter((one) => one.symbol === symbol)
+    .map(({ time }) => time - at);
+  if (times.some((time) => time > -NEWS_MS && time < 0)) return undefined;
+  const held = `your position of ${Math.abs(Math.trunc(quantity))} `;
+  return hints.find((hint) =>
+    / refuses a market order | takes no second order /.test(hint)
+      ? isAccepted
+      : hint.startsWith('This closes') && !hint.includes(held),
   );
+}
 
 /** A stop that closes a position has to fill also when the price runs past the trigger. */
 function listPrices({ orderType, price, isPriceLocked, side }: Click): Prices[] {
@@ -102,7 +113,8 @@ const closesShares = (evidence: Evidence, { orderRef, symbol, side, at }: Click)
   evidence.clock.countAwakeMs(at - NEWS_MS, at) === NEWS_MS &&
   [at - NEWS_MS, at].every((time) => {
     const { quantity } = findHolding(symbol, time, evidence) ?? { quantity: 0 };
-    return side === 'buy' ? quantity < 0 : quantity > 0;
+    // The ticket can't close a part of a share.
+    return side === 'buy' ? quantity <= -1 : quantity >= 1;
   });
 
 const isTold = ({ computer }: Evidence, { at, symbol }: Click) =>

@@ -1,8 +1,9 @@
 import { etDateOf, etTimeOf, etToInstant } from '../../../app/shared/market-time';
 import { SYMBOLS } from '../day/symbols';
 import { timeOf } from '../day/times';
-import { isFollowing, sidesOf, type FlatPlan, type RulesPlan, type TurnsPlan } from '../strategies';
+import { isFollowing, sidesOf, type PlanOf } from '../strategies';
 import { conditionOf, type Condition } from '../strategies/conditions';
+import type { Computer } from '../day/computer';
 import type { Check, Evidence } from '.';
 import { findHolding } from './ledger';
 import { countClosed, countHeld, hasHeldSince, mayHaveHeld } from './moments';
@@ -17,25 +18,38 @@ const PERIOD_MS = 3 * MINUTE_MS;
 /** Until windows know of an edit. */
 export const MAX_EDIT_NEWS_MS = 75_000;
 
+type Look = Computer['looks'][number];
+
 /** What a strategy surely was to do. */
 interface Duty {
   id: string;
   symbol: string;
   action: 'enter' | 'close' | 'wait no longer for';
   since: number;
-  /** When it has entered again. */
+  /** By then it has to be done. */
   until?: number | undefined;
+  /** What the windows showed then. */
+  look: Look;
 }
 
-/** A strategy does what it is to do, or a window shows why not. */
-export const checkDuties: Check = (evidence) =>
-  evidence.computer.strategies.ids
-    .flatMap((id) => listDuties(evidence, id))
+/**
+ * A strategy does what it is to do, or a window shows why not. It closes shares in time whenever it can,
+ * whatever screen is open; the rest has been done when the day ends.
+ */
+export const checkDuties: Check = (evidence) => {
+  const { looks, strategies } = evidence.computer;
+  const last = looks.at(-1)!;
+  const duties = strategies.ids.flatMap((id) => [
+    ...listTimedExits(evidence, id, last),
+    ...looks.flatMap((look) => listDueRules(evidence, id, look, look === last)),
+  ]);
+  return duties
     .filter((duty) => !isDone(evidence, duty))
     .map(
-      ({ id, action, symbol }) =>
-        `${id} was to ${action} ${symbol}. It didn't, and nobody is told.`,
+      ({ id, action, symbol, since }) =>
+        `${id} was to ${action} ${symbol} at ${etTimeOf(since)}. It didn't, and nobody is told.`,
     );
+};
 
 function isDone(evidence: Evidence, duty: Duty): boolean {
   const { id, symbol, action, since, until = Infinity } = duty;
@@ -66,22 +80,19 @@ function isClosing({ orders, plan, ledger }: Evidence, symbol: string): boolean 
 }
 
 /** Whether a window shows an order that nobody has sent, or why the strategy waits or came late. */
-function isTold({ computer, plan }: Evidence, { id, symbol, action }: Duty): boolean {
+function isTold({ computer, plan }: Evidence, { id, symbol, action, look }: Duty): boolean {
   const isClosing = action === 'close';
-  const cards = computer.windows.flatMap((window) => [
-    ...window.listApprovals(),
+  const cards = look.windows.flatMap(({ approvals, failures, records }) => [
+    ...approvals,
     // What the user has approved, and could still close shares, is asked for again.
-    ...window
-      .listFailures()
-      .filter((one) => !(isClosing && one.isApproved && one.outcome === 'notSent')),
-    ...window
-      .listRecords()
-      .filter(({ status }) => !isClosing && ['rejected', 'expired', 'error'].includes(status)),
+    ...failures.filter((one) => !(isClosing && one.isApproved && one.outcome === 'notSent')),
+    ...records.filter(
+      ({ status }) => !isClosing && ['rejected', 'expired', 'error'].includes(status),
+    ),
   ]);
   return (
-    computer.windows.some((window) =>
-      window
-        .listRuns()
+    look.windows.some(({ runs }) =>
+      runs
         .filter(({ strategy }) => strategy.id === id)
         .some(({ waitsFor, lateRun, report }) =>
           // Without a broker, a strategy still says what it would do.
@@ -97,16 +108,28 @@ function isTold({ computer, plan }: Evidence, { id, symbol, action }: Duty): boo
   );
 }
 
-function listDuties(evidence: Evidence, id: string): Duty[] {
+/** Whether the strategies had all that they need since that time. */
+function couldWork({ computer, clock, market, plan }: Evidence, since: number, until: number) {
+  const accounts = computer.activeAccounts.list(since, until);
+  return (
+    computer.wasOpen(since, until) &&
+    clock.countAwakeMs(since, until) === until - since &&
+    accounts.every((account) => account === plan.account) &&
+    !market.findFeedFault(since) &&
+    !market.findFeedFault(until)
+  );
+}
+
+/** What a strategy's rules have asked for since a while before the look. */
+function listDueRules(evidence: Evidence, id: string, look: Look, isLast: boolean): Duty[] {
   const { strategies, person } = evidence.computer;
-  const { now } = evidence.clock;
-  const [latest, earlier] = strategies.list(id, now - 2 * PERIOD_MS, now);
+  const { at } = look;
+  const since = at - PERIOD_MS;
+  if (!isLast && !couldWork(evidence, since - PERIOD_MS, at)) return [];
+  const [latest, earlier] = strategies.list(id, since - PERIOD_MS, at);
   const { plan, status } = latest!;
-  if (status !== 'active') return [];
-  if (plan.kind !== 'rules') return listTimedExits(evidence, id, plan);
-  if (earlier) return [];
-  const since = now - PERIOD_MS;
-  const selections = person.listSelections(since, now);
+  if (status !== 'active' || plan.kind !== 'rules' || earlier) return [];
+  const selections = person.listSelections(since, at);
   const isSelected = (symbol: string) =>
     selections.some((list) => list.every((one) => one === symbol));
   // What it has entered and still holds, it watches wherever the user is.
@@ -118,7 +141,7 @@ function listDuties(evidence: Evidence, id: string): Duty[] {
         sent.symbol === symbol &&
         sent.filled > 0 &&
         evidence.fills
-          .filter((fill) => fill.symbol === symbol && fill.time >= sent.placedAt)
+          .filter((fill) => fill.symbol === symbol && fill.time >= sent.placedAt && fill.time <= at)
           .every(({ time }) => countHeld(evidence, symbol, time) >= 1),
     );
   const symbols = isFollowing(plan)
@@ -126,13 +149,18 @@ function listDuties(evidence: Evidence, id: string): Duty[] {
     : [plan.symbol];
   return symbols.flatMap((symbol) => {
     const entry = isFollowing(plan) && !isSelected(symbol) ? null : plan.entry;
-    const action = findDueRule(evidence, { ...plan, symbol, entry }, { id, since });
-    return action ? [{ id, symbol, action, since }] : [];
+    const action = findDueRule(evidence, { ...plan, symbol, entry }, { id, since, at });
+    return action && (isLast || action === 'close')
+      ? [{ id, symbol, action, since, until: at, look }]
+      : [];
   });
 }
 
 /** What was to be closed at a certain time, awake or not, and is still held. */
-function listTimedExits(evidence: Evidence, id: string, plan: FlatPlan | TurnsPlan): Duty[] {
+function listTimedExits(evidence: Evidence, id: string, look: Look): Duty[] {
+  const { now } = evidence.clock;
+  const { plan, status } = evidence.computer.strategies.list(id, now, now)[0]!;
+  if (status !== 'active' || plan.kind === 'rules') return [];
   const { symbol } = plan;
   const setTime = plan.kind === 'flat' ? timeOf(evidence.plan, plan.minute * 60) : 0;
   const exits =
@@ -145,11 +173,11 @@ function listTimedExits(evidence: Evidence, id: string, plan: FlatPlan | TurnsPl
       ({ since: from, until: to, shares }) =>
         shares - countClosed(evidence, symbol, { from, to }) >= 1,
     )
-    .map(({ since, until }) => ({ id, symbol, action: 'close', since, until }));
+    .map(({ since, until }) => ({ id, symbol, action: 'close', since, until, look }));
 }
 
 /** A strategy that takes turns closes each entry on the next bar, unless others have done so before. */
-const listTurns = (evidence: Evidence, id: string, { barMinutes }: TurnsPlan) =>
+const listTurns = (evidence: Evidence, id: string, { barMinutes }: PlanOf<'turns'>) =>
   listStrategyOrders(evidence)
     .filter(({ strategyId, isEntry }) => strategyId === id && isEntry)
     // Its code doesn't know of an entry that is approved late.
@@ -183,8 +211,6 @@ function couldAct(evidence: Evidence, id: string, symbol: string, since: number)
     // Another account may have been active at the time.
     computer.listChosen().length === 1 &&
     clock.countAwakeMs(since, clock.now) > PERIOD_MS &&
-    (computer.wasOpen(...around) ||
-      computer.windows.some(({ openedAt }) => openedAt < since - MINUTE_MS)) &&
     computer.strategies.list(id, ...around).every(({ status }) => status === 'active') &&
     !isRepeated &&
     !isNews
@@ -193,17 +219,18 @@ function couldAct(evidence: Evidence, id: string, symbol: string, since: number)
 
 function findDueRule(
   evidence: Evidence,
-  { symbol, entry, exits }: RulesPlan,
-  { id, since }: Pick<Duty, 'id' | 'since'>,
+  { symbol, entry, exits }: PlanOf<'rules'>,
+  { id, since, at }: Pick<Duty, 'id' | 'since'> & { at: number },
 ): Duty['action'] | null {
-  const { fills, market, clock, plan } = evidence;
-  if (fills.some((fill) => fill.symbol === symbol && fill.time >= since)) return null;
+  const { fills, market, plan } = evidence;
+  if (fills.some(({ symbol: name, time }) => name === symbol && time >= since && time <= at))
+    return null;
   const held = countHeld(evidence, symbol, since);
   const hasBeen = (isTrue: boolean, condition: Condition) =>
     hasHeldSince(
       evidence,
       symbol,
-      since,
+      { since, until: at },
       (moment) => conditionOf(condition).holds(condition, moment) === isTrue,
     );
 
@@ -211,7 +238,7 @@ function findDueRule(
   if (dueExit)
     return dueExit.part === 'half' && hasClosedPart(evidence, id, symbol) ? null : 'close';
   const mayExit = exits.some(({ when }) =>
-    mayHaveHeld(evidence, symbol, clock.now, (moment) => conditionOf(when).holds(when, moment)),
+    mayHaveHeld(evidence, symbol, at, (moment) => conditionOf(when).holds(when, moment)),
   );
   // Its code asks for an exit first.
   if (!entry || (held > 0 && mayExit)) return null;

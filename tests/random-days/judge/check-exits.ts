@@ -13,8 +13,8 @@ const MAX_PRICE_AGE_MS = 200_000;
 
 /** Exits close positions, all of them protect what is held, and none can open one. */
 export const checkExits: Check = (evidence) => {
-  const { plan, ledger, orders, fills, entered, computer } = evidence;
-  const { clicks, edits, ownExits, bared } = computer.person;
+  const { plan, ledger, orders, fills, entered, computer, trades } = evidence;
+  const { clicks, edits, cancels, bared } = computer.person;
   const faults: string[] = [];
   /** What a person may have made an exit protect beside its entry: all that was held then. */
   const findLargestEdit = (symbol: string) =>
@@ -27,6 +27,11 @@ export const checkExits: Check = (evidence) => {
     const remaining = quantity - filled;
     if (isOpen && entry && remaining > entry.quantity + findLargestEdit(symbol))
       faults.push(`Exit ${id} is for ${remaining} shares, its entry ${entry.quantity}.`);
+  }
+  for (const { order, quantity } of trades.leftoverExits!) {
+    const open = orders.find(({ id, isOpen }) => isOpen && id === String(order.orderId));
+    if (!open || open.quantity - open.filled <= quantity)
+      faults.push(`Exit ${order.orderId} is said to be too large, which isn't true.`);
   }
   const symbols = new Set([
     ...ledger.holdings.keys(),
@@ -45,8 +50,7 @@ export const checkExits: Check = (evidence) => {
     // The server reduces those that no longer fit, a moment after one has filled.
     const isTraded =
       entered.some((one) => one.symbol === symbol) ||
-      clicks.some((click) => click.symbol === symbol) ||
-      ownExits.has(symbol) ||
+      [...clicks, ...edits, ...cancels].some((one) => one.symbol === symbol) ||
       own.some((fill) => isFromSite(fill.orderRef));
     for (const { time, side, quantity, orderRef } of opened) {
       const isEntry = (fill: Fill) =>
@@ -75,6 +79,15 @@ export const checkExits: Check = (evidence) => {
       .reduce((sum, [, shares]) => sum + shares, 0);
     if (all - taken > size)
       faults.push(`Open exits would trade ${all} ${symbol}, but ${held} are held.`);
+    // Those of an entry that goes on filling wait for that.
+    const named = trades
+      .missingExits!.filter((exit) => exit.symbol === symbol && exit.role === 'stop-loss')
+      .filter(({ cause }) => cause !== 'entry')
+      .reduce((sum, exit) => sum + exit.quantity, 0);
+    if (named > Math.max(0, size - stops))
+      faults.push(
+        `${named} ${symbol} are said to lack a stop-loss, but ${stops} of ${held} have one.`,
+      );
     const bare = guarded - stops - countTold(evidence, symbol);
     // No broker takes a stop-loss for a part of a share.
     if (bare >= 1)
@@ -184,7 +197,7 @@ const tellsOfStop = ({ reasons }: StrategyExecutionRecord) =>
 function countTold({ computer }: Evidence, symbol: string): number {
   const isHere = (one: { symbol: string }) => one.symbol === symbol;
   const counts = computer.windows.map((window) => {
-    if (window.listFailures().filter(tellsOfStop).some(isHere)) return Infinity;
+    if (window.readStrategies().failures.filter(tellsOfStop).some(isHere)) return Infinity;
     return window
       .listMissingExits()
       .filter((exit) => exit.role === 'stop-loss' && isHere(exit))

@@ -5,7 +5,8 @@ import type { Computer } from '../day/computer';
 import type { DayPlan } from '../day/plan';
 import { TICK_MS, type Market } from '../market/market';
 import type { DayClock } from '../world/clock';
-import { STARTING_CASH, type PlacedOrder } from '../brokers/broker';
+import { startOf } from '../day/times';
+import { STARTING_CASH, type AccountId, type PlacedOrder } from '../brokers/broker';
 import { checkAlerts } from './check-alerts';
 import { checkClicks } from './check-clicks';
 import { checkDuties } from './check-duties';
@@ -16,6 +17,7 @@ import { checkOpenOrders } from './check-open-orders';
 import { checkOrders } from './check-orders';
 import { checkRefusals } from './check-refusals';
 import { checkStops } from './check-stops';
+import { checkBacktest } from '../lab/check-backtest';
 import { checkStrategies } from '../lab/check-strategies';
 import { describePrices } from './prices';
 import { ACCOUNT_CHANGE_MS } from './references';
@@ -69,8 +71,7 @@ function describeOrder(order: PlacedOrder): string {
  * The account and its orders at one moment. Nothing has traded for a while, and everybody knows the
  * latest prices.
  */
-async function readAccount({ computer, clock }: Day) {
-  const { broker, wait, read } = computer;
+async function readAccount({ broker, clock, wait, read }: Computer) {
   const describe = () =>
     [
       broker.listFills().length,
@@ -88,17 +89,19 @@ async function readAccount({ computer, clock }: Day) {
   }
 }
 
-type Day = Pick<Evidence, 'plan' | 'startTime' | 'market' | 'computer' | 'clock'>;
-
 /** Returns a line for each fault, followed by what was traded. */
-async function judgeAccount(day: Day): Promise<string[]> {
-  const reading = await readAccount(day);
+async function judgeAccount(computer: Computer, account: AccountId): Promise<string[]> {
+  const reading = await readAccount(computer);
+  computer.look();
+  const { clock, market, broker } = computer;
+  const plan = { ...computer.plan, account };
   const { fills } = reading;
-  const entered = day.computer.broker.listEntered();
+  const entered = broker.listEntered();
   const ledger = keepLedger(STARTING_CASH, fills, entered);
+  const day = { plan, startTime: startOf(plan, 0), clock, market, computer };
   const evidence = { ...day, ...reading, entered, ledger };
-  const faults = (day.plan.account === 'none' ? [checkDuties, checkAlerts] : checks).flatMap(
-    (check) => check(evidence),
+  const faults = (account === 'none' ? [checkDuties, checkAlerts] : checks).flatMap((check) =>
+    check(evidence),
   );
   if (faults.length === 0) return [];
   const { orders } = reading;
@@ -112,17 +115,18 @@ async function judgeAccount(day: Day): Promise<string[]> {
 }
 
 /** The user looks at each account that was active in the course of the day. */
-export async function judge(day: Day): Promise<string[]> {
-  const { plan, computer } = day;
+export async function judge(computer: Computer): Promise<string[]> {
+  const { plan } = computer;
   // Only Python strategies have traded.
-  if (plan.strategies.length === 0) return checkStrategies(day);
+  if (plan.strategies.length === 0)
+    return plan.account === 'none' ? checkBacktest(computer) : checkStrategies(computer);
   const accounts = computer.listChosen();
-  if (accounts.length === 1) return judgeAccount(day);
+  if (accounts.length === 1) return judgeAccount(computer, plan.account);
   const faults: string[] = [];
   for (const account of accounts) {
     await computer.chooseAccount(account);
     await computer.wait(ACCOUNT_CHANGE_MS);
-    const found = await judgeAccount({ ...day, plan: { ...plan, account } });
+    const found = await judgeAccount(computer, account);
     if (found.length > 0) faults.push(`At ${account}:`, ...found);
   }
   return faults;

@@ -123,12 +123,17 @@ export function mayHaveHeld(evidence: Evidence, symbol: string, time: number, ho
   );
 }
 
-/** Whether a condition has held all the time until now, in regular hours, for any strategy. */
-export function hasHeldSince(evidence: Evidence, symbol: string, since: number, holds: Holds) {
-  const { clock, market } = evidence;
-  const common = describeSymbol(evidence, symbol, since, clock.now);
-  for (let time = since; time <= clock.now; time += TICK_MS) {
-    if (!isRegularSession(time)) return false;
+/** Whether a condition has held all the time, in regular hours, for any strategy. */
+export function hasHeldSince(
+  evidence: Evidence,
+  symbol: string,
+  { since, until }: { since: number; until: number },
+  holds: Holds,
+) {
+  const { market } = evidence;
+  const common = describeSymbol(evidence, symbol, since, until);
+  for (let time = since; time <= until; time += TICK_MS) {
+    if (!isRegularSession(time) || !market.isTrading(symbol, time)) return false;
     const price = market.latestPrice(symbol, time);
     const gain = findGain(price, findHolding(symbol, time, evidence));
     const otherPrice = market.latestPrice(otherThan(symbol), time);

@@ -3,23 +3,14 @@ import type {
   PythonStrategyListReply,
   PythonStrategyMeta,
   StrategyActivityReply,
-  StrategySignalListReply,
 } from '../../../app/shared/python-strategies';
 import { addDays } from '../../../app/shared/calendar-dates';
 import { etDateOf, etToInstant } from '../../../app/shared/market-time';
 import { isRegularSession } from '../../../app/shared/trading-calendar';
 import type { StrategySignal } from '../../../app/shared/python-strategy-signals';
 import type { Computer } from '../day/computer';
-import type { Market } from '../market/market';
-import type { DayClock } from '../world/clock';
 import { divideShares, USER, type ClosedTrade } from './divide-shares';
 import { LAB_PATH, type LabStrategy } from './lab-book';
-
-interface Evidence {
-  computer: Computer;
-  clock: DayClock;
-  market: Market;
-}
 
 /** Amounts are rounded to cents on the way. */
 const TOLERANCE = 0.02;
@@ -31,7 +22,7 @@ const LOOK_MS = 60_000;
 function checkScoreboard(
   { id, performance, deployment }: PythonStrategyMeta,
   trades: ClosedTrade[],
-  { computer }: Evidence,
+  computer: Computer,
 ): string[] {
   const since = Date.parse(deployment!.updatedAt);
   const closed = trades.filter(({ owner, closedAt }) => owner === id && closedAt > since);
@@ -51,7 +42,8 @@ function checkScoreboard(
  * IB forgets its fills overnight. Of several that no strategy has looked at, only the sum can be
  * known, and of a split in the same night not even that.
  */
-function isKnown(symbol: string, { computer, clock, market }: Evidence): boolean {
+function isKnown(symbol: string, computer: Computer): boolean {
+  const { clock, market } = computer;
   if (computer.broker !== computer.ib) return true;
   const runs = computer.lab.strategies
     .filter((one) => one.symbol === symbol)
@@ -68,13 +60,18 @@ function isKnown(symbol: string, { computer, clock, market }: Evidence): boolean
   return forgotten.length <= (isSplit ? 0 : 1);
 }
 
-/** Whether an exit fell due, at any time since the entry, and wasn't signalled although it could be. */
+/**
+ * Whether an exit fell due, at any time since the entry, and nobody is asked for it now. The user may
+ * have refused it, or sent its order.
+ */
 function isExitDue(
-  { computer, clock, market }: Evidence,
+  computer: Computer,
   { id, symbol, maxBarsHeld, runs }: LabStrategy,
   signals: readonly StrategySignal[],
 ): boolean {
+  const { clock, market } = computer;
   const own = signals.filter(({ strategyId }) => strategyId === id);
+  const orders = computer.broker.listOrders();
   const fill = computer.broker
     .listFills()
     .findLast(({ orderRef }) =>
@@ -95,22 +92,28 @@ function isExitDue(
     isRegularSession(since) &&
     clock.countAwakeMs(since, clock.now) === 2 * LOOK_MS &&
     [...computer.breaks, runs.at(-1)!.from].every((time) => time < since) &&
-    !own.some(({ kind, createdAt }) => kind === 'exit' && Date.parse(createdAt) > fill.time)
+    !own.some(
+      ({ id: signalId, kind, status, createdAt, expiresAt }) =>
+        kind === 'exit' &&
+        Date.parse(createdAt) > fill.time &&
+        (status === 'dismissed' ||
+          Date.parse(expiresAt) > since ||
+          orders.some(({ orderRef, isOpen }) => isOpen && orderRef === `PYSTRAT-${signalId}`)),
+    )
   );
 }
 
 /** All of them are active. */
-export async function checkStrategies(evidence: Evidence): Promise<string[]> {
-  const { computer, market } = evidence;
-  const { broker, read } = computer;
+export async function checkStrategies(computer: Computer): Promise<string[]> {
+  const { broker, market, read } = computer;
   for (const { id } of computer.lab.strategies)
     await computer.letTimePass(computer.post(`${LAB_PATH}/${id}/run-once`, {}));
-  const { signals } = await read<StrategySignalListReply>(`${LAB_PATH}/signals?limit=500`);
+  const signals = await computer.lab.listSignals();
   const { strategies } = await read<PythonStrategyListReply>(LAB_PATH);
   const faults: string[] = [];
   for (const strategy of computer.lab.strategies) {
     const { id, symbol } = strategy;
-    if (!isKnown(symbol, evidence)) continue;
+    if (!isKnown(symbol, computer)) continue;
     const { trades, sharesOf } = divideShares(symbol, { broker, market, signals });
     const [own, free] = [sharesOf(id), sharesOf(USER)];
     // The first that was activated also holds the user's shares, unless it was told not to.
@@ -122,8 +125,8 @@ export async function checkStrategies(evidence: Evidence): Promise<string[]> {
     const told = Number([...activity.matchAll(/held=(-?\d+)|broker flat/g)].at(-1)?.[1] ?? 0);
     if (told !== held) faults.push(`${id} is told that it holds ${told} ${symbol}, not ${held}.`);
     const shown = strategies.find((one) => one.id === id)!;
-    faults.push(...checkScoreboard(shown, trades, evidence));
-    if (own !== 0 && isExitDue(evidence, strategy, signals))
+    faults.push(...checkScoreboard(shown, trades, computer));
+    if (own !== 0 && isExitDue(computer, strategy, signals))
       faults.push(`${id} was to close its ${own} ${symbol}, but no signal came.`);
   }
   return faults;

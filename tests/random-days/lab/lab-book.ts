@@ -1,12 +1,18 @@
-import type { StrategyDeploymentRequest } from '../../../app/shared/python-strategies';
+import type { StrategySignalListReply } from '../../../app/shared/python-strategies';
+import { MAX_SIGNALS, type StrategySignal } from '../../../app/shared/python-strategy-signals';
 import type { Computer } from '../day/computer';
-import type { LabStrategyPlan } from './plan';
+import type { DayPlan } from '../day/plan';
+import { writeLabStrategy } from './plan';
+
+type LabStrategyPlan = DayPlan['labStrategies'][number];
 
 export const LAB_PATH = '/api/python-strategies';
 
-export interface LabStrategy extends Pick<LabStrategyPlan, 'symbol' | 'maxBarsHeld'> {
+export interface LabStrategy extends Pick<
+  LabStrategyPlan,
+  'symbol' | 'maxBarsHeld' | 'deployment'
+> {
   id: string;
-  deployment: StrategyDeploymentRequest;
   /** When it was active. */
   runs: { from: number; until: number }[];
 }
@@ -17,11 +23,9 @@ export class LabBook {
 
   constructor(private readonly computer: Computer) {}
 
-  async add(
-    { symbol, barSize, maxBarsHeld }: LabStrategyPlan,
-    code: string,
-    deployment: StrategyDeploymentRequest,
-  ): Promise<void> {
+  async add(plan: LabStrategyPlan): Promise<void> {
+    const { symbol, barSize, maxBarsHeld, deployment } = plan;
+    const code = writeLabStrategy(plan, this.computer.clock.now);
     const id = `lab${this.strategies.length + 1}`;
     const { letTimePass, post } = this.computer;
     await letTimePass(post(LAB_PATH, { id, name: id, symbol, barSize, code }));
@@ -30,13 +34,19 @@ export class LabBook {
     await this.switch(strategy);
   }
 
+  /** Oldest first. */
+  async listSignals(): Promise<StrategySignal[]> {
+    const url = `${LAB_PATH}/signals?limit=${MAX_SIGNALS}`;
+    return (await this.computer.read<StrategySignalListReply>(url)).signals.toReversed();
+  }
+
   /** Stops a strategy, or starts it again. */
   async switch({ id, runs, deployment }: LabStrategy): Promise<void> {
-    const { letTimePass, post, now } = this.computer;
+    const { letTimePass, post, clock } = this.computer;
     const last = runs.at(-1);
     const isActive = last?.until === Infinity;
-    if (isActive) last.until = now();
-    else runs.push({ from: now(), until: Infinity });
+    if (isActive) last.until = clock.now;
+    else runs.push({ from: clock.now, until: Infinity });
     const action = isActive ? 'undeploy' : 'deploy';
     await letTimePass(post(`${LAB_PATH}/${id}/${action}`, deployment));
   }

@@ -55,16 +55,6 @@ export interface FeedFault {
   isAway?: boolean;
 }
 
-/** What a day's plan says about prices and their feed. */
-export interface MarketEvents {
-  moves: PriceMove[];
-  halts: Halt[];
-  feedFaults: FeedFault[];
-  splits: Split[];
-}
-
-type MarketPlan = { seed: number } & Pick<MarketEvents, 'moves'> & Partial<MarketEvents>;
-
 /** Waves of the price: how long they are, and how far they carry it. */
 const waves = [
   { periodMs: MINUTE_MS, height: 0.0015 },
@@ -110,17 +100,29 @@ export class Market {
   /** Periods that were asked for. They grow with the day. */
   private readonly series = new Map<string, Series>();
 
-  constructor(private readonly plan: MarketPlan) {}
+  readonly splits: readonly Split[];
+  /** What becomes of prices and their feed. It never changes the past. */
+  readonly moves: PriceMove[] = [];
+  readonly halts: Halt[] = [];
+  readonly feedFaults: FeedFault[] = [];
 
-  get splits(): readonly Split[] {
-    return this.plan.splits ?? [];
+  constructor(
+    private readonly seed: number,
+    split: Split | null = null,
+  ) {
+    this.splits = split ? [split] : [];
+  }
+
+  /** Ends whatever keeps people from trading. */
+  calmDown(now: number): void {
+    for (const period of [...this.halts, ...this.feedFaults]) period.to = Math.min(period.to, now);
   }
 
   /** The random numbers of a symbol. */
   private keysOf(symbol: string) {
     let keys = this.keys.get(symbol);
     if (!keys) {
-      keys = { price: mixText(symbol, this.plan.seed), volume: mixText(symbol, 7) };
+      keys = { price: mixText(symbol, this.seed), volume: mixText(symbol, 7) };
       this.keys.set(symbol, keys);
     }
     return keys;
@@ -138,7 +140,7 @@ export class Market {
       height += wave.height * (from + (to - from) * (place - before) - 0.5) * 2;
     }
     let price = (50 + 150 * uniform(key, -1)) * Math.exp(height);
-    for (const move of this.plan.moves) {
+    for (const move of this.moves) {
       if (move.symbol === symbol && time >= move.at) price *= 1 + move.percent / 100;
     }
     return this.rescale(symbol, price, -Infinity, time);
@@ -201,12 +203,10 @@ export class Market {
   }
 
   findFeedFault = (time: number): FeedFault | undefined =>
-    this.plan.feedFaults?.find((fault) => time >= fault.from && time < fault.to);
+    this.feedFaults.find((fault) => time >= fault.from && time < fault.to);
 
   private findHalt(symbol: string, time: number): Halt | undefined {
-    return this.plan.halts?.find(
-      (halt) => halt.symbol === symbol && time >= halt.from && time < halt.to,
-    );
+    return this.halts.find((halt) => halt.symbol === symbol && time >= halt.from && time < halt.to);
   }
 
   private volumeAt(symbol: string, time: number): number {

@@ -1,10 +1,9 @@
 import path from 'node:path';
-import type { DayClock } from '../world/clock';
-import { PageSocket, type EventHub } from '../world/events';
+import type { Computer } from '../day/computer';
+import { PageSocket } from '../world/events';
 import { createFetch } from '../world/fetch';
-import type { HttpReply, HttpRequest } from '../world/http-exchange';
 import { defineProgram } from '../world/program';
-import { createBrowserWindow, type SharedLocks, type SharedStorage } from './browser';
+import { createBrowserWindow } from './browser';
 import type { Screen, ScreenOptions } from './screen/types';
 
 const loadProgram = defineProgram<{ openScreen: (options: ScreenOptions) => Screen }>(
@@ -21,21 +20,11 @@ const loadProgram = defineProgram<{ openScreen: (options: ScreenOptions) => Scre
   },
 );
 
-export interface DayWindowOptions extends ScreenOptions {
-  name: string;
-  /** Null while no server runs. */
-  findHub: () => EventHub | null;
-  /** Rejects like `fetch` if the server can't be reached, or dies before it has replied. */
-  send: (request: HttpRequest) => Promise<HttpReply>;
-  clock: DayClock;
-  storage: SharedStorage;
-  locks: SharedLocks;
-}
-
 export type DayWindow = Awaited<ReturnType<typeof openDayWindow>>;
 
-export async function openDayWindow(options: DayWindowOptions) {
-  const { name, clock, storage, locks, findHub, send, onWarning } = options;
+export async function openDayWindow(name: string, computer: Computer) {
+  const { clock, storage, locks, findHub, plan } = computer;
+  const listeners = computer.person.listenTo(name);
   const time = clock.createGlobals();
   const sockets: PageSocket[] = [];
   const client = new AbortController();
@@ -45,19 +34,18 @@ export async function openDayWindow(options: DayWindowOptions) {
     time,
     storage,
     locks,
-    fetch: createFetch((request) => send({ ...request, client: client.signal })),
-    alert: (text) => onWarning('', text),
+    fetch: createFetch((request) => computer.send({ ...request, client: client.signal })),
+    alert: (text) => listeners.onWarning('', text),
     openSocket() {
       const socket = new PageSocket(`${name}-${sockets.length + 1}`, clock, findHub);
       sockets.push(socket);
       return socket;
     },
   });
-  const screen = run(window).openScreen(options);
+  const screen = run(window).openScreen({ isWatched: plan.isWatched, ...listeners });
   return {
     ...screen,
     name,
-    openedAt: clock.now,
     lookElsewhere(seconds: number): void {
       screen.leaveHome();
       time.setTimeout(screen.comeHome, seconds * 1000);

@@ -62,9 +62,7 @@ export class Person {
   private readonly usedWindows = new Set<DayWindow>();
   readonly warnings: { at: number; symbol: string; text: string }[] = [];
   readonly bared: Bared[] = [];
-  readonly cancels: { at: number; orderId: string }[] = [];
-  /** Whose exits were changed or cancelled by hand. */
-  readonly ownExits = new Set<string>();
+  readonly cancels: { at: number; orderId: string; symbol: string }[] = [];
 
   /** What each window has selected: nothing, once it is closed. */
   private readonly selections = new Map<string, Timeline<string | null>>();
@@ -145,16 +143,12 @@ export class Person {
     window.cancelOrder(listed);
   }
 
-  noteEdit(edit: Omit<Edit, 'at'>): void {
-    this.edits.push({ ...edit, at: this.clock.now });
-    this.ownExits.add(edit.symbol);
-  }
+  noteEdit = (edit: Omit<Edit, 'at'>) => void this.edits.push({ ...edit, at: this.clock.now });
 
   noteCancel(order: PlacedOrder, { cancelsExitsTogether = false }: DayBroker): void {
-    this.cancels.push({ at: this.clock.now, orderId: order.id });
+    this.cancels.push({ at: this.clock.now, orderId: order.id, symbol: order.symbol });
     const endsStop = order.stopPrice !== null || (cancelsExitsTogether && order.entryId !== null);
     if (endsStop) this.bare(order.id, order.symbol, order.quantity - order.filled, true);
-    this.ownExits.add(order.symbol);
   }
 
   private bare(orderId: string, symbol: string, bared: number, isCancelled = false): void {

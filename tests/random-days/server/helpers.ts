@@ -21,7 +21,7 @@ export function createHelpers(clock: DayClock, connect: Connect) {
     /** Its first argument is `-u`. */
     spawn: (command: string, [, ...args]: string[], { env = {} }: SpawnOptions) => {
       if (command === '/bin/sh') return createGuard();
-      const usesNetwork = path.basename(args[0]!).startsWith('ib_');
+      const usesNetwork = /^(ib|stream)_/.test(path.basename(args[0]!));
       if (!usesNetwork) return startPython(clock, { args, env });
       const id = FIRST_ID + running.size;
       const helper = new HelperInSteps(id, clock, { connect, args, env });

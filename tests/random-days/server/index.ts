@@ -2,15 +2,15 @@
 import fs from 'node:fs';
 import { createRequire } from 'node:module';
 import path from 'node:path';
-import type { MarketDataProvider } from '../../../app/market_data';
-import type { ClockGlobals, DayClock } from '../world/clock';
-import type { Connect } from '../world/connection';
+import type { ClockGlobals } from '../world/clock';
 import { EventHub } from '../world/events';
 import { createFetch } from '../world/fetch';
 import { exchange, type HttpReply, type HttpRequest } from '../world/http-exchange';
 import { defineProgram } from '../world/program';
+import type { Computer } from '../day/computer';
+import { createDayProvider } from '../market/provider';
 import { createHelpers } from './helpers';
-import type { ServerOptions, startServer } from './program';
+import type { startServer } from './program';
 import { PYTHON } from './python';
 
 const appFolder = path.resolve(import.meta.dirname, '../../../app');
@@ -48,27 +48,16 @@ function createRequireFor(
   return ((name: string): unknown => replaced[name] ?? realRequire(name)) as NodeJS.Require;
 }
 
-export interface DayServerOptions {
-  clock: DayClock;
-  environment: Record<string, string>;
-  /** Its data, which outlasts a kill. */
-  folder: string;
-  /** Creates the source of its prices, which ends with it. */
-  createProvider: (time: ClockGlobals) => MarketDataProvider;
-  simulationStores: ServerOptions['simulationStores'];
-  send: (request: HttpRequest) => Promise<HttpReply>;
-  connect: Connect;
-}
-
 export type DayServer = Awaited<ReturnType<typeof startDayServer>>;
 
-export async function startDayServer(options: DayServerOptions) {
-  const time = options.clock.createGlobals();
-  const helpers = createHelpers(options.clock, options.connect);
+export async function startDayServer(computer: Computer) {
+  const { clock, folder, market, plan, simulation } = computer;
+  const time = clock.createGlobals();
+  const helpers = createHelpers(clock, computer.connect);
   const env = {
-    ...options.environment,
-    QELT_DATA_ROOT: options.folder,
-    HOME: options.folder,
+    ...computer.environment,
+    QELT_DATA_ROOT: folder,
+    HOME: folder,
     QELT_PYTHON_RUNNER: PYTHON,
   };
   const run = await loadProgram();
@@ -80,13 +69,14 @@ export async function startDayServer(options: DayServerOptions) {
       on: { value: () => undefined },
       kill: { value: helpers.kill },
     }) as unknown,
-    fetch: createFetch(options.send),
+    fetch: createFetch(computer.askBroker),
   });
   const events = new EventHub();
   const { application, followSettings } = startServer({
     eventChannel: events as never,
-    marketDataProviders: [options.createProvider(time)],
-    simulationStores: options.simulationStores,
+    source: createDayProvider(market, time, simulation.takePrice),
+    hasIbPrices: plan.hasIbPrices,
+    simulationStores: simulation,
   });
   /** Ends the requests that wait for their reply. */
   const pending = new Set<() => void>();

@@ -1,11 +1,20 @@
 /** The server as far as the day needs it: all that trades, without sign-in, settings and agents. */
 import { registerClientStrategyRoutes } from '../../../app/client-strategies';
-import { registerMarketDataRoutes } from '../../../app/market_data';
+import { registerMarketDataRoutes, type MarketDataProvider } from '../../../app/market_data';
+import { IbMarketDataProvider } from '../../../app/market_data/providers/ib';
+import { createIbRealtimeStream } from '../../../app/market_data/providers/ib-stream';
 import { createHttpApplication, parseJsonBodies } from '../../../app/platform/http-application';
 import { answerApiErrors } from '../../../app/server-core';
 import { createTradingServices, type TradingServicesOptions } from '../../../app/trading-services';
 
-export type ServerOptions = Omit<TradingServicesOptions, 'settings'>;
+export interface ServerOptions extends Omit<
+  TradingServicesOptions,
+  'settings' | 'marketDataProviders'
+> {
+  source: MarketDataProvider;
+  /** Whether Interactive Brokers sends the live prices, as long as it can. */
+  hasIbPrices: boolean;
+}
 
 /** Nobody opens the settings in the course of a day. */
 const settings: TradingServicesOptions['settings'] = {
@@ -13,9 +22,14 @@ const settings: TradingServicesOptions['settings'] = {
   assertSettingsReadable: () => undefined,
 };
 
-export function startServer(options: ServerOptions) {
+export function startServer({ source, hasIbPrices, ...options }: ServerOptions) {
   const { application } = createHttpApplication();
-  const trading = createTradingServices({ settings, ...options });
+  const ib = new IbMarketDataProvider({
+    fetchBars: (request) => source.getHistoricalBars(request),
+    createStream: createIbRealtimeStream,
+  });
+  const marketDataProviders = hasIbPrices ? [ib, source] : [source];
+  const trading = createTradingServices({ settings, marketDataProviders, ...options });
   application.use(parseJsonBodies());
   registerClientStrategyRoutes(application);
   trading.registerRoutes(application);

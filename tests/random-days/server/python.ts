@@ -71,10 +71,12 @@ export function startPython(clock: DayClock, { args, env }: Omit<Run, 'input'>) 
     const result = await runScript({ args, input, env });
     child.stdout.end(result.stdout);
     child.stderr.end(result.stderr);
-    await new Promise((resolve) => setImmediate(resolve));
-    child.exitCode = result.code;
-    child.emit('exit', result.code, null);
-    child.emit('close', result.code, null);
+    // Two runs must not seem to be at the same time.
+    clock.after(1, () => {
+      child.exitCode = result.code;
+      child.emit('exit', result.code, null);
+      child.emit('close', result.code, null);
+    });
   }
   clock.hold(run());
   return child;

@@ -1,6 +1,8 @@
 import type { ClientStrategyDocument } from '../../../app/shared/client-strategies';
 import { Timeline } from '../day/timeline';
-import { toDocument, type ClientStrategyPlan, type StrategyDay } from '.';
+import type { DayPlan } from '../day/plan';
+import type { Market } from '../market/market';
+import { toDocument, type ClientStrategyPlan } from '.';
 
 interface Version {
   plan: ClientStrategyPlan;
@@ -31,10 +33,10 @@ export class StrategyBook {
   private readonly versions = new Map<string, Timeline<Version>>();
 
   constructor(
-    plans: readonly ClientStrategyPlan[],
-    private readonly day: StrategyDay,
+    private readonly day: DayPlan,
+    private readonly market: Market,
   ) {
-    for (const [index, plan] of plans.entries()) {
+    for (const [index, plan] of day.strategies.entries()) {
       const name = `s${index + 1}`;
       const versions = new Timeline<Version>();
       versions.change({ plan, name, status: 'active' }, 0);
@@ -50,7 +52,7 @@ export class StrategyBook {
   describe = (id: string): ClientStrategyDocument => {
     const { plan, name, status } = this.versions.get(id)!.latest!;
     return {
-      ...toDocument(plan, id, this.day),
+      ...toDocument(plan, id, this.day, this.market),
       name,
       status: status === 'active' ? status : 'paused',
     };

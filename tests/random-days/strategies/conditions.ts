@@ -1,4 +1,5 @@
 /** When a strategy's rule acts. Each entry says it in people's code, and again for the judge. */
+import fc from 'fast-check';
 import { percents, type Kind, type VariantOf } from '../variants';
 
 interface SymbolMoment {
@@ -28,23 +29,19 @@ const define = <Details extends object>(type: ConditionType<Details>) => type;
 
 const percent = percents(-0.3, 0.3);
 
-const levels = {
-  'price is above': define({
-    weight: 4,
-    details: { percent },
-    write: (details) => `price > startPrice * ${1 + details.percent / 100}`,
-    holds: (details, { price, startPrice }) => price > startPrice * (1 + details.percent / 100),
-  }),
-  'price is below': define({
-    weight: 4,
-    details: { percent },
-    write: (details) => `price < startPrice * ${1 + details.percent / 100}`,
-    holds: (details, { price, startPrice }) => price < startPrice * (1 + details.percent / 100),
-  }),
-};
+const level = define({
+  weight: 8,
+  details: { percent, side: fc.constantFrom('above', 'below') },
+  write: (details) =>
+    `price ${details.side === 'above' ? '>' : '<'} startPrice * ${1 + details.percent / 100}`,
+  holds({ side, ...details }, { price, startPrice }) {
+    const beyond = price - startPrice * (1 + details.percent / 100);
+    return side === 'above' ? beyond > 0 : beyond < 0;
+  },
+});
 
 export const entryConditions = {
-  ...levels,
+  'price has a level': level,
   'price of another share is above': define({
     weight: 2,
     details: { percent },
@@ -60,7 +57,7 @@ export const entryConditions = {
 };
 
 export const exitConditions = {
-  ...levels,
+  'price has a level': level,
   'position has gained': define({
     weight: 12,
     details: { percent: percents(0.1, 0.5) },

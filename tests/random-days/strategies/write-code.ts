@@ -1,14 +1,9 @@
 import { etTimeOf } from '../../../app/shared/market-time';
-import {
-  sidesOf,
-  type ClientStrategyPlan,
-  type EntryTerms,
-  type FlatPlan,
-  type RulesPlan,
-  type StrategyDay,
-  type TurnsPlan,
-} from '.';
-import { SYMBOLS } from '../day/symbols';
+import { sidesOf, type ClientStrategyPlan, type Direction, type EntryTerms, type PlanOf } from '.';
+import type { DayPlan } from '../day/plan';
+import { PAIR, SYMBOLS } from '../day/symbols';
+import { startOf, timeOf } from '../day/times';
+import type { Market } from '../market/market';
 import { conditionOf } from './conditions';
 
 export const VISIT_SHARES = 5;
@@ -39,8 +34,6 @@ const forgetting = {
   null: (name: string) => `sdk.state.set('${name}', null)`,
 };
 
-type Direction = StrategyDay['direction'];
-
 const writeHeld = (direction: Direction) =>
   `const held = ${direction === 'long' ? '' : '-'}(context.position?.position ?? 0);`;
 
@@ -68,9 +61,14 @@ function writeEntry(
 }
 
 function writeRules(
-  { entry, exits, forgetsBy }: RulesPlan,
-  { startPrices, direction }: StrategyDay,
+  { entry, exits, forgetsBy }: PlanOf<'rules'>,
+  day: DayPlan,
+  market: Market,
 ): string {
+  const { direction } = day;
+  const startPrices = Object.fromEntries(
+    [...SYMBOLS, PAIR].map((symbol) => [symbol, market.priceAt(symbol, startOf(day, 0))]),
+  );
   const written = exits.map(({ when, part }, index) => {
     const condition = conditionOf(when).write(when);
     if (part === 'all') return `if (held > 0 && ${condition}) return ${closePosition};`;
@@ -118,9 +116,10 @@ function writeRules(
 };`;
 }
 
-function writeFlat({ minute, entersBefore }: FlatPlan, { timeOf, direction }: StrategyDay): string {
+function writeFlat({ minute, entersBefore }: PlanOf<'flat'>, day: DayPlan): string {
+  const { direction } = day;
   const clockOf = (time: number) => etTimeOf(time)!.slice(0, 5);
-  const time = timeOf(minute * 60);
+  const time = timeOf(day, minute * 60);
   return `module.exports = {
   metadata: {
     name: 'Flat',
@@ -142,7 +141,7 @@ function writeFlat({ minute, entersBefore }: FlatPlan, { timeOf, direction }: St
 };`;
 }
 
-const writeTurns = ({ barMinutes }: TurnsPlan, { direction }: StrategyDay): string =>
+const writeTurns = ({ barMinutes }: PlanOf<'turns'>, { direction }: DayPlan): string =>
   `module.exports = {
   metadata: { name: 'Turns', requiredBarSizes: ['${barMinutes} mins'] },
   evaluate(context, sdk) {
@@ -161,7 +160,7 @@ const writeTurns = ({ barMinutes }: TurnsPlan, { direction }: StrategyDay): stri
   },
 };`;
 
-export function writeCode(plan: ClientStrategyPlan, day: StrategyDay): string {
-  if (plan.kind === 'rules') return writeRules(plan, day);
+export function writeCode(plan: ClientStrategyPlan, day: DayPlan, market: Market): string {
+  if (plan.kind === 'rules') return writeRules(plan, day, market);
   return plan.kind === 'flat' ? writeFlat(plan, day) : writeTurns(plan, day);
 }

@@ -66,7 +66,7 @@ export function Ticket({ desk, onRender, onWarning, onSelect }: TicketProps) {
   return null;
 }
 
-const writePercent = (percent: number | null) => ({
+const writePercent = (percent: number | null = null) => ({
   isOn: percent !== null,
   percent: String(percent ?? ''),
 });
@@ -135,7 +135,7 @@ export function createHands(
       toMilliseconds(readStoredCopilotAlerts().find(({ id }) => id === alertId)?.firedAt),
     enter(entries) {
       const { change, ticket, figures, held } = getTicket();
-      const { orderType, pricePercent, locksPrice } = entries;
+      const { orderType = 'market', pricePercent = 0, locksPrice = false } = entries;
       const price = (figures.price ?? 0) * (1 + pricePercent / 100);
       change({
         orderType,
@@ -149,7 +149,7 @@ export function createHands(
       });
     },
     readTicket() {
-      const { symbol, ticket, figures, account, button } = getTicket();
+      const { symbol, ticket, figures, account, button, warnings: hints } = getTicket();
       const { quantity, price, stopLoss, takeProfit } = figures;
       if (button.busy || !figures.isComplete || price === null) return null;
       return {
@@ -165,6 +165,7 @@ export function createHands(
         account: nameShownAccount(account),
         orderRef: ticket.orderRef,
         isSignalExit: ticket.exitSide === ticket.side,
+        hints,
       };
     },
     clickSend(detail) {

@@ -60,10 +60,11 @@ export function openScreen({ isWatched, ...listeners }: ScreenOptions): Screen {
     },
     listOrders: () => desk.broker.get().activeOrders,
     listMissingExits: () => desk.broker.get().trades?.missingExits ?? [],
-    listRuns: () => desk.strategies.get().runs,
-    listRecords: () => readOrders()?.records ?? [],
-    listApprovals: () => readOrders()?.pendingManualRecords ?? [],
-    listFailures: () => readOrders()?.failedRecords ?? [],
+    readStrategies() {
+      const { runs, orders } = desk.strategies.get();
+      const { records = [], pendingManualRecords = [], failedRecords = [] } = orders ?? {};
+      return { runs, records, approvals: pendingManualRecords, failures: failedRecords };
+    },
     approve: (id) => void readOrders()?.approveRecord(id),
     reject: (id) => readOrders()?.rejectRecord(id),
   };

@@ -8,14 +8,15 @@ import type { PriceAlert } from '../../people/person';
 
 export interface TicketEntries {
   side: OrderSide;
-  orderType: OrderType;
   quantity: number;
+  /** At market, unless the ticket is told otherwise. */
+  orderType?: OrderType;
   /** From the current price. */
-  pricePercent: number;
+  pricePercent?: number;
   /** Sends a market order as a limit order. */
-  locksPrice: boolean;
-  stopLossPercent: number | null;
-  takeProfitPercent: number | null;
+  locksPrice?: boolean;
+  stopLossPercent?: number | null;
+  takeProfitPercent?: number | null;
 }
 
 /** What the order ticket says that its button does. */
@@ -38,6 +39,8 @@ export interface ShownTicket {
   orderRef: string | null;
   /** Whether the order closes what a Python strategy holds. */
   isSignalExit: boolean;
+  /** What it says about the order before that is sent. */
+  hints: readonly string[];
 }
 
 /** The order ticket and the cards of the working orders. */
@@ -84,6 +87,16 @@ export type ShownAccount = Record<
   number | null
 >;
 
+export interface ShownStrategies {
+  runs: readonly ClientStrategyEvaluation[];
+  /** Their orders of this visit, newest first. */
+  records: readonly StrategyExecutionRecord[];
+  /** Those whose card asks for approval. */
+  approvals: readonly StrategyExecutionRecord[];
+  /** Those whose card says that they have failed. */
+  failures: readonly StrategyExecutionRecord[];
+}
+
 /** What a user sees and can do in one window. */
 export interface Screen extends Hands {
   /** From now on the user looks at it. */
@@ -100,13 +113,7 @@ export interface Screen extends Hands {
   listOrders: () => readonly BrokerOrder[];
   /** The shares that the screen names because they lack an exit. */
   listMissingExits: () => readonly MissingExit[];
-  listRuns: () => readonly ClientStrategyEvaluation[];
-  /** The strategies' orders of this visit, newest first. */
-  listRecords: () => readonly StrategyExecutionRecord[];
-  /** Those whose card asks for approval. */
-  listApprovals: () => readonly StrategyExecutionRecord[];
-  /** Those whose card says that they have failed. */
-  listFailures: () => readonly StrategyExecutionRecord[];
+  readStrategies: () => ShownStrategies;
   approve: (id: string) => void;
   reject: (id: string) => void;
 }

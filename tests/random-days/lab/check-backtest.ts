@@ -1,0 +1,62 @@
+import { createServer } from 'node:http';
+import { closeNow, listenOnLoopback } from '../../../app/platform/listening';
+import { barSizeToSeconds } from '../../../app/shared/bar-sizes';
+import { etDateOf } from '../../../app/shared/market-time';
+import type { BacktestReply, BacktestTrade } from '../../../app/shared/python-strategies';
+import type { StrategySignal } from '../../../app/shared/python-strategy-signals';
+import type { Computer } from '../day/computer';
+import { startOf } from '../day/times';
+import { absences } from '../happenings/absences';
+import { LAB_PATH } from './lab-book';
+
+/** Compares the live signals of the only strategy with a backtest of the same days. */
+export async function checkBacktest(computer: Computer): Promise<string[]> {
+  const { plan } = computer;
+  const lastStart = startOf(plan, plan.nights.length);
+  // Backtests read their bars from the server over a real port, while the day's clock stands still.
+  const server = createServer((request, reply) => {
+    const { method = 'GET', url = '/' } = request;
+    void computer
+      .handle({ method, url, headers: {}, body: '' })
+      .then(({ status, body }) =>
+        reply.writeHead(status, { 'content-type': 'application/json' }).end(body),
+      );
+  });
+  computer.changeSettings({ PORT: String(await listenOnLoopback(server, 0)) });
+  const asked = computer.post<Partial<BacktestReply>>(`${LAB_PATH}/lab1/backtest`, {
+    startDate: plan.opening.date,
+    endDate: etDateOf(lastStart + plan.stretchSeconds * 1000),
+  });
+  const { trades, error } = await computer.letTimePass(asked).finally(() => closeNow(server));
+  if (!trades) return [`The backtest failed: ${error}`];
+
+  // Whatever comes after the last bar, only one of them has seen.
+  const barSeconds = barSizeToSeconds(plan.labStrategies[0]!.barSize)!;
+  const lastBar = new Date(lastStart + (plan.stretchSeconds - barSeconds) * 1000).toISOString();
+  const describe = (list: readonly Pick<StrategySignal, 'action' | 'barDate'>[]) =>
+    list
+      .filter(({ barDate }) => barDate! <= lastBar)
+      .map(({ action, barDate }) => `${barDate}: ${action}`);
+  const live = describe(await computer.lab.listSignals());
+  const tested = trades.map((trade) => describe(toSignals(trade)));
+  const isAlwaysThere = plan.happenings.every(({ kind }) => !(kind in absences));
+  return [
+    ...live
+      .filter((signal) => isAlwaysThere && !tested.flat().includes(signal))
+      .map((signal) => `Live alone signalled ${signal}.`),
+    ...tested.flatMap(([entry = '', exit = '']) => {
+      const index = live.indexOf(entry);
+      // After an absence, they may hold different positions. Those that both have entered end alike.
+      const isSame = index < 0 ? !isAlwaysThere : !exit || live[index + 1] === exit;
+      return isSame
+        ? []
+        : [`The backtest has ${entry}, then ${exit}; live ${live.slice(index, index + 2).join()}.`];
+    }),
+  ];
+}
+
+const toSignals = ({ side, entryDate, exitDate, reason }: BacktestTrade) => [
+  { action: `enter_${side}`, barDate: entryDate },
+  // The last position of a backtest is closed without a signal.
+  ...(reason === 'end_of_data' ? [] : [{ action: 'exit', barDate: exitDate }]),
+];
