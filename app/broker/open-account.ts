@@ -23,19 +23,22 @@ export type NamedAccount = BrokerAccount & AccountName;
 /** An account with its orders and fills. */
 export type WholeReading = AccountSnapshot & { trades: DailyTradesSnapshot };
 
+export class UnreadableAccountError extends AppError {}
+
 /** A failed read must not be mistaken for a flat account. */
 function assertRead<Snapshot extends { success: true }>(
   reply: Snapshot | BrokerReadFailure,
 ): Snapshot {
   if (reply.success) return reply;
-  throw new AppError(textOfReply(reply, "The broker can't be read."), { outcome: 'notSent' });
+  const reason = textOfReply(reply, "The broker can't be read.");
+  throw new UnreadableAccountError(reason, { outcome: 'notSent' });
 }
 
 /** Reads an account, so that something can be sent there. Rejects if a part of it can't be read. */
 export async function readWhole(account: Pick<BrokerAccount, 'read'>): Promise<WholeReading> {
   const reading = await account.read().catch((error: unknown) => {
     const reason = errorText(error, "The broker can't be read.");
-    throw new AppError(reason, { outcome: 'notSent', cause: error });
+    throw new UnreadableAccountError(reason, { outcome: 'notSent', cause: error });
   });
   return { ...assertRead(reading.account), trades: assertRead(reading.trades) };
 }

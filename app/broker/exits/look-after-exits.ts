@@ -18,8 +18,6 @@ const logger = createLogger('PositionExits');
 const LOOK_EVERY_MS = 5_000;
 /** Where only a trade at the broker's own site could change anything, and at brokers that aren't active. */
 const CALM_LOOKS = 12;
-/** The pause doubles with each failure: the user may have left the broker for good. */
-const MAX_DOUBLINGS = 5;
 
 /** A lost order may still reach the broker, and a position may not show its last fill yet. */
 const RESTORE_AFTER_MS = 30_000;
@@ -57,8 +55,6 @@ export function lookAfterExits({
   let looks = 0;
   /** In how many looks each exit that is too large has been found, by account. */
   const found = new Map<string, Map<string, number>>();
-  /** How often each account couldn't be read, since it could. */
-  const failures = new Map<string, number>();
 
   /** The server may have died while exits gave way, or the outcome of the order is unknown. */
   async function restore({ account, displaced }: AccountInCare): Promise<void> {
@@ -86,9 +82,7 @@ export function lookAfterExits({
     found.set(key, current);
     // The broker may be away.
     const trades = (await router.readAccount(account).catch(() => null))?.trades;
-    const isRead = trades?.success && isSameAccount(trades, account);
-    failures.set(key, isRead ? 0 : (failures.get(key) ?? 0) + 1);
-    if (!isRead) return;
+    if (!trades?.success || !isSameAccount(trades, account)) return;
     for (const leftover of protection.findLeftovers(account)) {
       const { order } = leftover;
       const name = nameOf(leftover);
@@ -115,8 +109,7 @@ export function lookAfterExits({
     for (const known of protection.listInCare()) {
       const isActive = known.account.broker === router.nameBroker();
       const isUrgent = isActive && (known.isCrowded || known.displaced.length > 0);
-      const doublings = Math.min(failures.get(known.key) ?? 0, MAX_DOUBLINGS);
-      if (!isUrgent && looks % (CALM_LOOKS * 2 ** doublings) > 0) continue;
+      if (!isUrgent && looks % CALM_LOOKS > 0) continue;
       await restore(known);
       await fit(known);
     }

@@ -15,8 +15,10 @@ import type {
 import { brokerTraits } from '../../shared/broker-traits';
 import { findEntry, isStopOrder } from '../../shared/exit-cover';
 import type { ManualOrderPayload } from '../../shared/manual-orders';
+import { findDayEnd } from '../../shared/order-day-end';
 import { judgeSubmission } from '../../shared/submitted-orders';
 import { isSameSymbol } from '../../shared/symbols';
+import { toMilliseconds } from '../../shared/value-readers';
 import type { WholeReading } from '../open-account';
 import type { AccountReading } from '../types';
 import { followAccount, roleOf } from './follow-account';
@@ -182,23 +184,23 @@ export function createProtection({
 
     displace,
 
-    /** Returns the accounts that have open orders, or exits whose fate is open: one of these for each position. */
+    /** Returns the accounts that may have open orders, with one exit for each position whose fate is open. */
     listInCare: () =>
-      stored
-        .get()
-        .map((known) => ({
-          account: known.account,
-          key: keyOf(known.account),
-          displaced: onePerPosition(
-            known.lost.flatMap(({ order, displacedAt }) =>
-              displacedAt ? { ...order, displacedAt } : [],
-            ),
-          ),
-          hasOrders: known.openOrders.length > 0,
-          /** Whether an exit could become too large, once another one has filled. */
-          isCrowded: hasCrowdedExits(known),
-        }))
-        .filter(({ displaced, hasOrders }) => displaced.length > 0 || hasOrders),
+      stored.get().flatMap((known) => {
+        const { account, openOrders, lost } = known;
+        // Nobody may have read the account since its day ended.
+        const mayWork = (order: Partial<BrokerOrder>) => {
+          const terms = { tif: 'DAY', outsideRth: true, ...order };
+          const end = findDayEnd(account.broker, terms, toMilliseconds(order.orderTime) ?? now());
+          return end === null || now() < end;
+        };
+        const displaced = lost.flatMap(({ order, displacedAt }) =>
+          displacedAt && mayWork(order) ? { ...order, displacedAt } : [],
+        );
+        if (displaced.length === 0 && !openOrders.some(mayWork)) return [];
+        const isCrowded = hasCrowdedExits(known);
+        return { account, key: keyOf(account), displaced: onePerPosition(displaced), isCrowded };
+      }),
 
     /** Returns the exits that are too large, as the account was last read, with what would fit. */
     findLeftovers: (account: AccountName) => findLeftovers(find(account)),
