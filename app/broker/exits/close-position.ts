@@ -142,8 +142,10 @@ export async function closePosition(
   const stopLoss = restored ?? (displaced.some(isStopOrder) ? 'missing' : 'kept');
   // Those beside which it has filled could do so, too. What fails here is made good by the next look.
   if (!canFillAtOnce && !hasFailed && isOver)
-    await fitExits(account, protection, ({ order }) =>
-      isSameSymbol(order.symbol, payload.symbol),
+    await fitExits(
+      account,
+      protection,
+      ({ order }, reason) => reason === 'sold' && isSameSymbol(order.symbol, payload.symbol),
     ).catch(() => null);
   const effects = { stopLoss, cancelledOrders, wasAnnounced };
   return hasFailed

@@ -9,7 +9,7 @@ import { lookAfterExits } from './look-after-exits';
 afterEach(() => void vi.useRealTimers());
 
 /** Something else may sell a part of the six shares. Returns what the user is told of the stop-loss. */
-async function leave(left: number, { soldAt = now(), seconds = 10 } = {}) {
+async function leave(left: number, { soldAt = now(), seconds = 10, orderRef = '' } = {}) {
   vi.useFakeTimers({ now: now() });
   const protection = createProtection({ file, now });
   const router = openRouter(protection);
@@ -18,7 +18,8 @@ async function leave(left: number, { soldAt = now(), seconds = 10 } = {}) {
   await read();
   broker.position = left;
   const execTime = new Date(soldAt).toISOString();
-  broker.executions = [{ symbol: 'ETH-USD', action: 'SELL', quantity: 6 - left, execTime }];
+  const sale = { symbol: 'ETH-USD', action: 'SELL', quantity: 6 - left, orderRef } as const;
+  broker.executions = [{ ...sale, execTime }];
   await read();
   const stopLooking = lookAfterExits({ router, protection, now });
   await vi.advanceTimersByTimeAsync(5_000);
@@ -44,6 +45,11 @@ const earlier = now() - 3_600_000;
 
 test('a stop-loss stays while a broker has lost the position for a moment', async () => {
   await leave(0, { soldAt: earlier, seconds: 300 });
+  expect(broker.calls).toEqual([]);
+});
+
+test('a stop-loss stays while a Python strategy is short beside its shares', async () => {
+  await leave(2, { orderRef: 'PYSTRAT-1', seconds: 900 });
   expect(broker.calls).toEqual([]);
 });
 

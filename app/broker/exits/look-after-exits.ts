@@ -1,16 +1,14 @@
 /** Keeps the resting exits right while nobody asks for one. */
 import { createLogger } from '../../platform/logger';
 import { isSameAccount } from '../../shared/account-names';
-import type { AccountName, BrokerExecution } from '../../shared/broker-records';
+import type { AccountName } from '../../shared/broker-records';
 import { errorMessage, outcomeOf } from '../../shared/errors';
 import type { Reduction } from '../../shared/exit-cover';
 import { isRecent } from '../../shared/recency';
-import { isSameSymbol } from '../../shared/symbols';
-import { toMilliseconds } from '../../shared/value-readers';
 import type { AccountInCare, Protection } from '../protection';
 import type { BrokerRouter } from '../router';
 import { isChanging } from './give-way';
-import { fitExits } from './fit-exits';
+import { explainLeftover, fitExits } from './fit-exits';
 import { restoreExits } from './restore-exits';
 
 const logger = createLogger('PositionExits');
@@ -22,24 +20,18 @@ const CALM_LOOKS = 12;
 /** A lost order may still reach the broker, and a position may not show its last fill yet. */
 const RESTORE_AFTER_MS = 30_000;
 
-/** A broker reduces the other leg of a bracket itself, a moment later. */
-const LOOKS = 2;
-/** A broker may have lost a position for some minutes, and a split changes the orders later than the shares. */
-const LOOKS_WITHOUT_FILLS = 120;
+/** In how many looks an exit must have been too large before it changes. */
+const neededLooks = {
+  /** A broker reduces the other leg of a bracket itself, a moment later. */
+  sold: 2,
+  /** A broker may have lost a position for some minutes, and a split changes the orders later than the shares. */
+  unknown: 120,
+  hidden: Infinity,
+};
 const LOOKS_AFTER_REFUSAL = 12;
 
 const nameOf = ({ order: { orderId, remaining }, quantity }: Reduction) =>
   [orderId, remaining, quantity].join(' ');
-
-/** Whether the shares that the exit has lost have been traded since it was placed. */
-function isExplained({ order, quantity }: Reduction, fills: readonly BrokerExecution[]): boolean {
-  const placedAt = toMilliseconds(order.orderTime) ?? 0;
-  const traded = fills
-    .filter(({ symbol, action }) => isSameSymbol(symbol, order.symbol) && action === order.action)
-    .filter(({ execTime }) => toMilliseconds(execTime)! >= placedAt)
-    .reduce((sum, fill) => sum + fill.quantity, 0);
-  return Math.ceil(traded) >= Math.min(order.remaining, order.totalQuantity - quantity);
-}
 
 /** Works until it is stopped, also at brokers that aren't the active one. */
 export function lookAfterExits({
@@ -88,8 +80,8 @@ export function lookAfterExits({
       const name = nameOf(leftover);
       const count = (before?.get(name) ?? 0) + 1;
       current.set(name, count);
-      const needed = isExplained(leftover, trades.executions) ? LOOKS : LOOKS_WITHOUT_FILLS;
-      if (count < needed || isChanging(order)) continue;
+      const reason = explainLeftover(leftover, trades.executions);
+      if (count < neededLooks[reason] || isChanging(order)) continue;
       const isSame = (one: Reduction) => nameOf(one) === name;
       await router
         .takeTurn(order.symbol, toChoice(account), (open) => fitExits(open, protection, isSame))
