@@ -1,4 +1,3 @@
-import type { BrokerOrder } from '../../../shared/broker-records';
 import { brokerTraits } from '../../../shared/broker-traits';
 import { countShares, isOnSide, isStopOrder, wholePosition } from '../../../shared/exit-cover';
 import { instrumentListing } from '../../../shared/instruments';
@@ -16,26 +15,21 @@ interface OrderToCheck {
   account: TradingAccount;
 }
 
-type ConflictText = 'bothCanFill' | 'onlyOneStands' | 'opensBeside' | 'closesBeside';
-
 /**
- * Names the open orders with which the order may conflict: those that close the same shares as one that will
+ * Finds the open orders with which the order may conflict: those that close the same shares as one that will
  * wait, and those in the other direction beside which the broker takes none at market.
  */
-function describeConflict(
-  t: Translate,
+function findConflict(
   host: TicketHost,
   { ticket: { side }, figures, account }: OrderToCheck,
   fillsNow: boolean,
-): string | null {
+) {
   const { reservesShares, refusesWashTrades } = brokerTraits[account.broker];
-  const name = (key: ConflictText, orders: BrokerOrder[]) =>
-    t(`tradingOrders.${key}`, { broker: account.label, orders: listExits(orders) });
   if (!fillsNow) {
     const { held, exits } = coverOfHost(host, side);
     const isClosing = !figures.takesExits && figures.quantity > 0 && figures.quantity <= held;
     if (!isClosing || countShares(exits) + figures.quantity <= held) return null;
-    return name(reservesShares ? 'onlyOneStands' : 'bothCanFill', exits);
+    return { text: reservesShares ? 'onlyOneStands' : 'bothCanFill', orders: exits } as const;
   }
   const against = host.openOrders.filter(
     (order) =>
@@ -43,9 +37,8 @@ function describeConflict(
   );
   // A stop-loss gives way to an order that opens shares, and comes back.
   const isRefused = figures.takesExits ? !against.every(isStopOrder) : against.length > 0;
-  return refusesWashTrades && isRefused
-    ? name(figures.takesExits ? 'opensBeside' : 'closesBeside', against)
-    : null;
+  if (!refusesWashTrades || !isRefused) return null;
+  return { text: figures.takesExits ? 'opensBeside' : 'closesBeside', orders: against } as const;
 }
 
 /** Lists what the user should know before sending the order. */
@@ -64,14 +57,18 @@ export function listWarnings(
   const terms = { symbol, orderType, lockCapturedPrice: locksPrice };
   const isHeld = !edit && account.kind !== null && waitsForOpen(terms, account.broker, now);
   const fillsNow = fillsAtOnce(terms, account.broker, now);
-  const conflict = edit ? null : describeConflict(t, host, order, fillsNow);
+  const conflict = edit ? null : findConflict(host, order, fillsNow);
   return [
     foreignListing &&
       t('tradingOrders.otherSecurity', {
         symbol: foreignListing.name,
         listing: instrumentListing(foreignListing),
       }),
-    conflict,
+    conflict &&
+      t(`tradingOrders.${conflict.text}`, {
+        broker: account.label,
+        orders: listExits(conflict.orders),
+      }),
     // Beyond the position that it closes, the order has no exits.
     isTurn &&
       t(held > 0 ? 'tradingOrders.turnsShort' : 'tradingOrders.turnsLong', {

@@ -10,6 +10,7 @@ import { useMinuteClock } from '../../foundation/layout';
 import { createLogger } from '../../foundation/logger';
 import { trackEvent } from '../../foundation/telemetry';
 import type { OrderEditRequest } from '../types';
+import { findPassedExits } from '../working-orders';
 import {
   buildOrderRequest,
   computeFigures,
@@ -20,7 +21,6 @@ import {
   type Ticket,
   type TicketHost,
 } from './order-logic';
-import { findPassedExits } from './passed-exits';
 import { hasSentEntry } from './signal-entry';
 import {
   accountChanged,
