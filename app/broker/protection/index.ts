@@ -189,13 +189,12 @@ export function createProtection({
       stored.get().flatMap((known) => {
         const { account, openOrders, lost } = known;
         // Nobody may have read the account since its day ended.
-        const mayWork = (order: Partial<BrokerOrder>) => {
-          const terms = { tif: 'DAY', outsideRth: true, ...order };
-          const end = findDayEnd(account.broker, terms, toMilliseconds(order.orderTime) ?? now());
+        const mayWork = ({ orderTime, ...order }: BrokerOrder) => {
+          const end = findDayEnd(account.broker, order, toMilliseconds(orderTime) ?? now());
           return end === null || now() < end;
         };
         const displaced = lost.flatMap(({ order, displacedAt }) =>
-          displacedAt && mayWork(order) ? { ...order, displacedAt } : [],
+          displacedAt ? { ...order, displacedAt } : [],
         );
         if (displaced.length === 0 && !openOrders.some(mayWork)) return [];
         const isCrowded = hasCrowdedExits(known);
