@@ -28,11 +28,9 @@ export type BarFigures = Pick<
 interface Source {
   /** The context itself. */
   context: StrategyContext;
-  chartBarSize: string;
   lastRealtimeUpdate: string | null;
   /** The market's time. */
   clockTime: string;
-  hasTable: boolean;
   sessionBars?: ReturnType<typeof findSessionLevels>;
 }
 
@@ -53,7 +51,7 @@ function describeSession(source: Source): StrategyContext['session'] {
   return {
     phase: sessionPhase(clockTime),
     timeBucket: sessionTimeBucket(clockTime),
-    chartBarSize: source.chartBarSize,
+    chartBarSize: '1 min',
     signalBarsCount: context.recentBars.length,
     lastRealtimeUpdate,
     lastRealtimeUpdateEt: formatEtTimestamp(lastRealtimeUpdate),
@@ -116,5 +114,5 @@ export const defineBarFigures = createLazyFields<Source, BarFigures>({
   session: describeSession,
   indicators: ({ context }) => computeIndicators(context),
   priceLevels: ({ context }) => computePriceLevels(context),
-  recentBarsCsv: ({ context, hasTable }) => (hasTable ? barsToFeatureCsv(context.recentBars) : ''),
+  recentBarsCsv: ({ context }) => barsToFeatureCsv(context.recentBars),
 });

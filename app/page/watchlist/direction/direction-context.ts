@@ -30,6 +30,7 @@ export function buildDirectionContext({
   symbol,
   quote,
   sessionVolume,
+  chartBarSize,
   ...market
 }: DirectionInput): DirectionContext | null {
   if (!symbol) return null;
@@ -56,6 +57,7 @@ export function buildDirectionContext({
     // From the newest price alone: the clock doesn't know whether the market has opened.
     sessionContext: {
       ...session,
+      chartBarSize,
       phase: sessionPhase(market.lastRealtimeUpdate ?? quote.lastUpdate),
     },
     indicators,
