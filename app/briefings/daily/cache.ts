@@ -5,7 +5,7 @@
 import path from 'node:path';
 import { readJsonRecordSync, replaceFileSync } from '../../platform/files';
 import { createLogger } from '../../platform/logger';
-import type { DailyBriefingPhase, DailyBriefingRecord } from '../../shared/daily-briefings';
+import type { DailyBriefingPhaseInfo, DailyBriefingRecord } from '../../shared/daily-briefings';
 import { errorMessage } from '../../shared/errors';
 import { DAILY_BRIEFING_SESSION_PHASES } from '../phase';
 import { RESEARCH_CACHE_DIR } from '../research-cache';
@@ -15,10 +15,7 @@ const DAILY_BRIEFING_CACHE_DIR = path.join(RESEARCH_CACHE_DIR, '_daily_briefing'
 
 const logger = createLogger('DailyBriefing');
 
-interface Session {
-  tradingDate: string;
-  phase: DailyBriefingPhase;
-}
+type Session = Pick<DailyBriefingPhaseInfo, 'tradingDate' | 'phase'>;
 
 export const buildDailyBriefingId = ({ tradingDate, phase }: Session, language: Language) =>
   `${tradingDate}_${phase}_${language}`;

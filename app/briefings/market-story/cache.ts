@@ -14,7 +14,7 @@ const MARKET_STORY_CONTEXT_VERSION = 7;
 
 const logger = createLogger('MarketStory');
 
-export interface MarketStoryCacheEntry extends MarketStoryPack {
+interface MarketStoryCacheEntry extends MarketStoryPack {
   writtenFor: MarketStoryFigures;
   newsUpdatedAt: string | null;
   generatedAt: string;

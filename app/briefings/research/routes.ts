@@ -1,5 +1,5 @@
 import { finished } from 'node:stream';
-import type { Express } from 'express';
+import type { Express, Response } from 'express';
 import { openEventStream } from '../../platform/event-stream';
 import { createLogger } from '../../platform/logger';
 import { sendFailure } from '../../platform/send-failure';
@@ -38,13 +38,8 @@ export function registerResearchBriefingRoutes(
     try {
       reply.json({ success: true, ...(await runResearchBriefingPipeline(services, request)) });
     } catch (failure) {
-      const error = 'Failed to generate AI research briefing';
-      sendFailure(reply, failure, {
-        logger,
-        title: 'Failed to generate briefing:',
-        status: 500,
-        body: { error, details: explainFailure(failure) },
-      });
+      const details = explainFailure(failure);
+      reportFailure(reply, failure, { error: 'Failed to generate AI research briefing', details });
     }
   });
 
@@ -93,12 +88,7 @@ export function registerResearchBriefingRoutes(
         const items = await listResearchBriefings(symbol);
         reply.json({ success: true, symbol, items } satisfies ResearchBriefingHistoryReply);
       } catch (failure) {
-        sendFailure(reply, failure, {
-          logger,
-          title: 'Failed to list briefings:',
-          status: 500,
-          body: { error: 'Failed to list research briefings' },
-        });
+        reportFailure(reply, failure, { error: 'Failed to list research briefings' });
       }
     },
   );
@@ -113,18 +103,20 @@ export function registerResearchBriefingRoutes(
       try {
         record = await loadResearchBriefingById(symbol, params.id);
       } catch (failure) {
-        sendFailure(reply, failure, {
-          logger,
-          title: 'Failed to load briefing:',
-          status: 500,
-          body: { error: 'Failed to load research briefing' },
-        });
-        return;
+        return reportFailure(reply, failure, { error: 'Failed to load research briefing' });
       }
       if (!record) throw new NotFoundError('briefing not found');
       reply.json({ success: true, ...record });
     },
   );
+}
+
+function reportFailure(
+  reply: Response,
+  failure: unknown,
+  body: { error: string; details?: string },
+) {
+  sendFailure(reply, failure, { logger, title: body.error, status: 500, body });
 }
 
 function readSymbol(value: unknown): string {
