@@ -11,7 +11,6 @@ import { classNames } from '../../foundation/ui';
 import { choiceCardClasses, RadioDot } from '../frame/choice-card';
 import { Footnote, ForwardButton, StepColumn, StepHeading, TrustNote } from '../frame/step-parts';
 import { continueFrom, trackOnboardingAction } from '../track-action';
-import { SwitchError } from '../trading-mode/switch-error';
 import { useSimulationSwitch } from '../trading-mode/use-simulation-switch';
 
 const missionLooks = {
@@ -89,14 +88,12 @@ export function MissionStep({ onEnter }: { onEnter: () => void }) {
           <MissionCard key={id} id={id} isActive={id === mission.selected} />
         ))}
       </div>
-      {simulation.error === null ? (
+      {simulation.failure || (
         <TrustNote
           icon={ShieldCheck}
           title={t('onboarding.mission.trustTitle')}
           body={t('onboarding.mission.trustBody')}
         />
-      ) : (
-        <SwitchError reason={simulation.error} />
       )}
       <ForwardButton busy={simulation.isSwitching} onClick={moveOn}>
         {t('onboarding.mission.continue')}

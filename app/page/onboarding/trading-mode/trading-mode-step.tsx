@@ -10,7 +10,6 @@ import {
 import { Footnote, ForwardButton, StepColumn, StepHeading, TrustNote } from '../frame/step-parts';
 import { continueFrom, trackOnboardingAction } from '../track-action';
 import { BrokerCard } from './broker-card';
-import { SwitchError } from './switch-error';
 import { useSimulationSwitch } from './use-simulation-switch';
 
 export function TradingModeStep() {
@@ -48,14 +47,12 @@ export function TradingModeStep() {
           />
         ))}
       </div>
-      {simulation.error === null ? (
+      {simulation.failure || (
         <TrustNote
           icon={Lock}
           title={t('onboarding.trading.trustTitle')}
           body={t('onboarding.trading.trustBody')}
         />
-      ) : (
-        <SwitchError reason={simulation.error} />
       )}
       <ForwardButton
         busy={simulation.isSwitching}
