@@ -12,14 +12,10 @@ import {
 import { formatFixed, isFigure } from '../../../foundation/format';
 import { useI18n } from '../../../foundation/i18n';
 import { Badge, Button } from '../../../foundation/ui';
-import {
-  armAlertDraft,
-  cancelAlertDraft,
-  cancelCopilotAlert,
-  validateAlertDraft,
-} from '../state/alert-drafts';
-import { useCopilot, useIsPending } from '../state/copilot';
-import { Card, Chips, Findings, LabelledBox } from './card';
+import { armAlertDraft, cancelCopilotAlert, validateAlertDraft } from '../state/alert-drafts';
+import { useCopilot } from '../state/copilot';
+import { Card, Chips, LabelledBox } from './card';
+import { DraftCard } from './draft-card';
 
 const describeScope = ({ symbol, timeframe }: CopilotAlertDraft, ...states: string[]) => (
   <bdi dir="ltr">
@@ -38,12 +34,11 @@ const listTexts = (alert: CopilotAlertDraft) => [
 export function AlertDraftCard({ draft }: { draft: CopilotAlertDraft }) {
   const { t, language } = useI18n();
   const copilot = useCopilot();
-  const isPending = useIsPending(draft);
-  const problems = validateAlertDraft(draft, t);
-  const isReady = problems.length === 0;
   const { requiredConditions, idealConditions, warnings } = draft;
   return (
-    <Card
+    <DraftCard
+      draft={draft}
+      kind="alert"
       title={draft.title || t('copilot.alert.defaultTitle')}
       icon={<Bell size={15} className="text-warn" />}
       subtitle={describeScope(
@@ -51,28 +46,12 @@ export function AlertDraftCard({ draft }: { draft: CopilotAlertDraft }) {
         t('copilot.alert.oneShot'),
         t('copilot.alert.until', { end: formatAlertEnd(draft, language) }),
       )}
-      badge={
-        <Badge tone={isReady ? 'gain' : 'warn'}>
-          {t(isReady ? 'copilot.alert.ready' : 'copilot.alert.needsReview')}
-        </Badge>
-      }
       texts={[...listTexts(draft), ...warnings]}
-      actions={
-        isPending && (
-          <>
-            <Button onClick={() => cancelAlertDraft(copilot, draft)}>
-              {t('copilot.alert.cancel')}
-            </Button>
-            <Button
-              tone="primary"
-              disabled={!isReady}
-              onClick={() => armAlertDraft(copilot, draft)}
-            >
-              {t('copilot.alert.arm')}
-            </Button>
-          </>
-        )
-      }
+      problems={validateAlertDraft(draft, t)}
+      warnings={warnings}
+      confirmLabel={t('copilot.alert.arm')}
+      onConfirm={() => armAlertDraft(copilot, draft)}
+      cancelledText={t('copilot.alert.draftCancelled')}
     >
       <LabelledBox label={t('copilot.alert.trigger')}>{draft.triggerSummary || '-'}</LabelledBox>
       {requiredConditions.length > 0 && (
@@ -90,8 +69,7 @@ export function AlertDraftCard({ draft }: { draft: CopilotAlertDraft }) {
           <Chips texts={idealConditions} />
         </LabelledBox>
       )}
-      <Findings problems={problems} warnings={warnings} />
-    </Card>
+    </DraftCard>
   );
 }
 

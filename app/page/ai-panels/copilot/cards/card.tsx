@@ -3,7 +3,7 @@ import type { ReactNode } from 'react';
 import { detectTextDirection, useI18n } from '../../../foundation/i18n';
 import { classNames } from '../../../foundation/ui';
 
-interface CardProps {
+export interface CardProps {
   title: string;
   icon?: ReactNode;
   subtitle: ReactNode;

@@ -1,4 +1,3 @@
-import type { ReactNode } from 'react';
 import type {
   PortfolioCashDraft,
   PortfolioImportDraft,
@@ -6,10 +5,8 @@ import type {
 } from '../../../../shared/copilot-messages';
 import { isFigure, type Figure } from '../../../foundation/format';
 import { useI18n } from '../../../foundation/i18n';
-import { Badge, Button, type Tone } from '../../../foundation/ui';
-import { useChat, useCopilot, useIsPending } from '../state/copilot';
+import { useCopilot, useIsPending } from '../state/copilot';
 import {
-  cancelPortfolioDraft,
   confirmPortfolioCash,
   confirmPortfolioImport,
   confirmPortfolioRemoval,
@@ -20,75 +17,20 @@ import {
   validatePortfolioImportDraft,
   validatePortfolioRemoveDraft,
 } from '../state/portfolio-drafts';
-import { Card, Chips, Findings, LabelledBox } from './card';
+import { Chips, LabelledBox } from './card';
+import { DraftCard } from './draft-card';
 
 const formatShareQuantity = (value: Figure) =>
   isFigure(value) ? value.toLocaleString('en-US', { maximumFractionDigits: 4 }) : '-';
-
-interface PortfolioCardProps {
-  draft: { warnings: string[] };
-  title: string;
-  subtitle: ReactNode;
-  problems: string[];
-  warnings?: string[];
-  readyTone: Tone;
-  confirmLabel: string;
-  busyLabel: string;
-  onConfirm: () => Promise<void>;
-  children: ReactNode;
-}
-
-function PortfolioCard({
-  draft,
-  problems,
-  warnings = draft.warnings,
-  ...card
-}: PortfolioCardProps) {
-  const { t } = useI18n();
-  const copilot = useCopilot();
-  const isPending = useIsPending(draft);
-  const isBusy = useChat((state) => state.confirmingDrafts.includes(draft));
-  const isReady = problems.length === 0;
-  return (
-    <Card
-      title={card.title}
-      subtitle={card.subtitle}
-      badge={
-        <Badge tone={isReady ? card.readyTone : 'warn'}>
-          {t(isReady ? 'copilot.import.ready' : 'copilot.import.needsReview')}
-        </Badge>
-      }
-      actions={
-        isPending && (
-          <>
-            <Button disabled={isBusy} onClick={() => cancelPortfolioDraft(copilot, draft)}>
-              {t('copilot.import.cancel')}
-            </Button>
-            <Button
-              tone="primary"
-              disabled={!isReady}
-              busy={isBusy}
-              onClick={() => void card.onConfirm()}
-            >
-              {isBusy ? card.busyLabel : card.confirmLabel}
-            </Button>
-          </>
-        )
-      }
-    >
-      {card.children}
-      <Findings problems={problems} warnings={warnings} />
-    </Card>
-  );
-}
 
 export function PortfolioImportDraftCard({ draft }: { draft: PortfolioImportDraft }) {
   const { t } = useI18n();
   const copilot = useCopilot();
   const { positions, cashBalance } = draft;
   return (
-    <PortfolioCard
+    <DraftCard
       draft={draft}
+      kind="import"
       title={t('copilot.import.previewTitle')}
       subtitle={
         <>
@@ -106,10 +48,10 @@ export function PortfolioImportDraftCard({ draft }: { draft: PortfolioImportDraf
       }
       problems={validatePortfolioImportDraft(draft, t)}
       warnings={[draft, ...positions].flatMap(({ warnings }) => warnings)}
-      readyTone="gain"
       confirmLabel={t('copilot.import.confirm')}
       busyLabel={t('copilot.import.importing')}
       onConfirm={() => confirmPortfolioImport(copilot, draft)}
+      cancelledText={t('copilot.import.cancelled')}
     >
       <table className="w-full text-right tabular-nums">
         <thead className="text-xs text-muted">
@@ -132,7 +74,7 @@ export function PortfolioImportDraftCard({ draft }: { draft: PortfolioImportDraf
           ))}
         </tbody>
       </table>
-    </PortfolioCard>
+    </DraftCard>
   );
 }
 
@@ -153,20 +95,23 @@ export function PortfolioRemoveDraftCard({ draft }: { draft: PortfolioRemoveDraf
   const { t } = useI18n();
   const copilot = useCopilot();
   return (
-    <PortfolioCard
+    <DraftCard
       draft={draft}
+      kind="import"
       title={t('copilot.import.removePreviewTitle')}
       subtitle={t('copilot.import.removeSimulationOnly')}
       problems={validatePortfolioRemoveDraft(draft, t)}
+      warnings={draft.warnings}
       readyTone="warn"
       confirmLabel={t('copilot.import.confirmRemove')}
       busyLabel={t('copilot.import.removing')}
       onConfirm={() => confirmPortfolioRemoval(copilot, draft)}
+      cancelledText={t('copilot.import.cancelled')}
     >
       <div>
         <Chips texts={draft.symbols} />
       </div>
-    </PortfolioCard>
+    </DraftCard>
   );
 }
 
@@ -174,19 +119,22 @@ export function PortfolioCashDraftCard({ draft }: { draft: PortfolioCashDraft })
   const { t } = useI18n();
   const copilot = useCopilot();
   return (
-    <PortfolioCard
+    <DraftCard
       draft={draft}
+      kind="import"
       title={t('copilot.import.cashPreviewTitle')}
       subtitle={t('copilot.import.cashSimulationOnly')}
       problems={validatePortfolioCashDraft(draft, t)}
+      warnings={draft.warnings}
       readyTone="info"
       confirmLabel={t('copilot.import.confirmCash')}
       busyLabel={t('copilot.import.cashUpdating')}
       onConfirm={() => confirmPortfolioCash(copilot, draft)}
+      cancelledText={t('copilot.import.cancelled')}
     >
       <LabelledBox label={t('copilot.import.cashLabel')}>
         <p className="figure text-xl font-semibold">{formatUsdAmount(draft.cashBalance)}</p>
       </LabelledBox>
-    </PortfolioCard>
+    </DraftCard>
   );
 }

@@ -1,10 +1,11 @@
 import { FlaskConical } from 'lucide-react';
 import type { StrategyRunDraft } from '../../../../shared/copilot-messages';
 import { useI18n } from '../../../foundation/i18n';
-import { Badge, Button } from '../../../foundation/ui';
-import { useChat, useCopilot, useIsPending } from '../state/copilot';
-import { cancelStrategyRun, confirmStrategyRun } from '../state/strategy-runs';
-import { Card, Findings } from './card';
+import { Badge } from '../../../foundation/ui';
+import { useCopilot } from '../state/copilot';
+import { confirmStrategyRun } from '../state/strategy-runs';
+import { Findings } from './card';
+import { DraftCard } from './draft-card';
 
 const confirmLabels = {
   start: 'strategyLab.confirmDeploy',
@@ -16,8 +17,6 @@ const confirmLabels = {
 export function StrategyRunCard({ draft }: { draft: StrategyRunDraft }) {
   const { t } = useI18n();
   const copilot = useCopilot();
-  const isPending = useIsPending(draft);
-  const isBusy = useChat((state) => state.confirmingDrafts.includes(draft));
   const { action, strategy, deployment, runningBeside } = draft;
   const { id, name, symbol, barSize, description } = strategy;
   const isRestart = action === 'start' && strategy.deployment?.active;
@@ -28,7 +27,9 @@ export function StrategyRunCard({ draft }: { draft: StrategyRunDraft }) {
       : []),
   ];
   return (
-    <Card
+    <DraftCard
+      draft={draft}
+      kind="alert"
       title={name || id}
       icon={<FlaskConical size={15} className="text-violet" />}
       subtitle={
@@ -39,26 +40,13 @@ export function StrategyRunCard({ draft }: { draft: StrategyRunDraft }) {
           {t(`copilot.strategyRun.${action}Badge`)}
         </Badge>
       }
-      actions={
-        isPending && (
-          <>
-            <Button disabled={isBusy} onClick={() => cancelStrategyRun(copilot, draft)}>
-              {t('copilot.alert.cancel')}
-            </Button>
-            <Button
-              tone="primary"
-              busy={isBusy}
-              onClick={() => void confirmStrategyRun(copilot, draft)}
-            >
-              {t(confirmLabels[action])}
-            </Button>
-          </>
-        )
-      }
+      confirmLabel={t(confirmLabels[action])}
+      onConfirm={() => confirmStrategyRun(copilot, draft)}
+      cancelledText={t('copilot.strategyRun.cancelled', { name })}
     >
       {action === 'change' && description && <p className="text-soft">{description}</p>}
       <p className="text-soft">{t(`copilot.strategyRun.${action}Effect`)}</p>
       <Findings problems={warnings} warnings={[]} />
-    </Card>
+    </DraftCard>
   );
 }

@@ -78,12 +78,6 @@ export function armAlertDraft(copilot: Copilot, draft: CopilotAlertDraft): void 
   }
 }
 
-export function cancelAlertDraft(copilot: Copilot, draft: CopilotAlertDraft): void {
-  dropDraft(copilot, draft);
-  copilot.chat.set({ errorText: null });
-  appendMessage(copilot, 'assistant', copilot.host.get().t('copilot.alert.draftCancelled'));
-}
-
 /** Does nothing if the alert is no longer active. */
 export function cancelCopilotAlert(copilot: Copilot, id: string): void {
   const alert = readStoredCopilotAlerts().find((stored) => stored.id === id);

@@ -9,7 +9,7 @@ import {
 } from '../../../foundation/copilot';
 import { localDateString } from '../../../foundation/format';
 import type { Copilot, CopilotChatMessage, DraftCard } from '../types';
-import { isPortfolioCard } from './drafts';
+import { dropDraft, isPortfolioCard } from './drafts';
 import { hideAlerts, loadHiddenAlertKeys } from './hidden-alerts';
 
 /** State of one conversation, reset with it. */
@@ -91,6 +91,16 @@ export function stopResponse(copilot: Copilot): void {
 function replaceConversation(copilot: Copilot, next: Partial<ChatState>): void {
   stopResponse(copilot);
   copilot.chat.set({ ...blankConversation(), ...next });
+}
+
+/** An import ends with its last draft. */
+export function cancelDraft(copilot: Copilot, draft: object, text: string): void {
+  const isImporting = () => copilot.chat.get().pendingDrafts.some(isPortfolioCard);
+  const wasImporting = isImporting();
+  dropDraft(copilot, draft);
+  if (wasImporting && !isImporting()) copilot.chat.set({ importMode: false });
+  copilot.chat.set({ errorText: null });
+  appendMessage(copilot, 'assistant', text);
 }
 
 /** Hides the existing alerts from the new chat. */

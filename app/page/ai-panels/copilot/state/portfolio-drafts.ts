@@ -9,7 +9,7 @@ import { formatMoney, isFigure, type Figure } from '../../../foundation/format';
 import type { Translate } from '../../../foundation/i18n';
 import type { Copilot } from '../types';
 import { appendMessage } from './conversation';
-import { confirmDraft, dropDraft, isPortfolioCard } from './drafts';
+import { confirmDraft } from './drafts';
 
 const CONFIRM_TIMEOUT_MS = 10_000;
 
@@ -124,11 +124,4 @@ export function confirmPortfolioCash(copilot: Copilot, draft: PortfolioCashDraft
     describeSuccess: ({ cashBalance }) =>
       t('copilot.import.cashSuccess', { cash: formatUsdAmount(cashBalance ?? draft.cashBalance) }),
   });
-}
-
-export function cancelPortfolioDraft(copilot: Copilot, draft: object): void {
-  dropDraft(copilot, draft);
-  const isLast = !copilot.chat.get().pendingDrafts.some(isPortfolioCard);
-  copilot.chat.set({ errorText: null, ...(isLast && { importMode: false }) });
-  appendMessage(copilot, 'assistant', copilot.host.get().t('copilot.import.cancelled'));
 }

@@ -8,7 +8,7 @@ import {
 import { announceStrategiesChanged } from '../../../strategy-lab';
 import type { Copilot } from '../types';
 import { appendMessage } from './conversation';
-import { confirmDraft, dropDraft } from './drafts';
+import { confirmDraft } from './drafts';
 
 export function confirmStrategyRun(copilot: Copilot, draft: StrategyRunDraft): Promise<void> {
   const { action, deployment, revision } = draft;
@@ -29,12 +29,4 @@ export function confirmStrategyRun(copilot: Copilot, draft: StrategyRunDraft): P
     });
   }
   return confirmDraft(copilot, draft, { apply, failureText: t('copilot.strategyRun.failed') });
-}
-
-export function cancelStrategyRun(copilot: Copilot, draft: StrategyRunDraft): void {
-  dropDraft(copilot, draft);
-  copilot.chat.set({ errorText: null });
-  const { name } = draft.strategy;
-  const text = copilot.host.get().t('copilot.strategyRun.cancelled', { name });
-  appendMessage(copilot, 'assistant', text);
 }
