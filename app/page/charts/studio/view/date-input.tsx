@@ -12,18 +12,19 @@ import {
 
 /** Dates are YYYY-MM-DD. */
 interface DateInputProps {
+  /** Such as "Start". */
+  label: string;
   value: string;
   onChange: (date: string) => void;
   min?: string;
   max: string;
-  ariaLabel: string;
 }
 
 /**
  * A date typed as day/month/year or picked from a calendar. The month's name beside it shows how it was
  * read. An invalid entry is discarded with a message.
  */
-export function DateInput({ value, onChange, min = '', max, ariaLabel }: DateInputProps) {
+export function DateInput({ label, value, onChange, min = '', max }: DateInputProps) {
   const [draft, setDraft] = useState<string | null>(null);
   const [rejected, setRejected] = useState<string | null>(null);
   const picker = useRef<HTMLInputElement>(null);
@@ -42,10 +43,11 @@ export function DateInput({ value, onChange, min = '', max, ariaLabel }: DateInp
   }
 
   return (
-    <>
+    <div className="flex items-center gap-1.5">
+      <span className="text-sm text-muted">{label}</span>
       <div className="relative w-30">
         <TextField
-          label={ariaLabel}
+          label={`${label} date`}
           labelHidden
           inputMode="numeric"
           placeholder="dd/MM/yyyy"
@@ -55,7 +57,7 @@ export function DateInput({ value, onChange, min = '', max, ariaLabel }: DateInp
           onKeyDown={onKeyDown}
         />
         <IconButton
-          label={`Open ${ariaLabel} picker`}
+          label={`Open ${label} date picker`}
           size="small"
           className="absolute top-1 right-1"
           onClick={() => picker.current?.showPicker()}
@@ -84,6 +86,6 @@ export function DateInput({ value, onChange, min = '', max, ariaLabel }: DateInp
           {formatCalendarDate(value, { month: 'short', day: 'numeric' })}
         </span>
       )}
-    </>
+    </div>
   );
 }

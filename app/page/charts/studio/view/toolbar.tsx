@@ -39,25 +39,19 @@ function barSizeOptions(state: StudioState) {
 function RangeFields({ studio: { setControls }, state }: StudioProps) {
   return (
     <>
-      <div className="flex items-center gap-1.5">
-        <span className="text-sm text-muted">Start</span>
-        <DateInput
-          ariaLabel="Start date"
-          value={state.startDate}
-          max={state.today}
-          onChange={(startDate) => setControls({ startDate })}
-        />
-      </div>
-      <div className="flex items-center gap-1.5">
-        <span className="text-sm text-muted">End</span>
-        <DateInput
-          ariaLabel="End date"
-          value={state.endDate}
-          min={state.startDate}
-          max={state.today}
-          onChange={(endDate) => setControls({ endDate })}
-        />
-      </div>
+      <DateInput
+        label="Start"
+        value={state.startDate}
+        max={state.today}
+        onChange={(startDate) => setControls({ startDate })}
+      />
+      <DateInput
+        label="End"
+        value={state.endDate}
+        min={state.startDate}
+        max={state.today}
+        onChange={(endDate) => setControls({ endDate })}
+      />
       <label className="flex h-8 cursor-pointer items-center gap-1.5 rounded-sm border border-line-strong px-2 text-sm font-medium text-soft has-checked:border-accent/30 has-checked:bg-accent/12 has-checked:text-accent">
         <input
           type="checkbox"
