@@ -18,18 +18,16 @@ import type { Store } from '../../../foundation/store';
 
 const logger = createLogger('WatchlistCopilot');
 
+type ConfigAction = 'refresh' | 'save' | 'update';
+
 export const createAgentState = () => ({
-  selectedProvider: resolveCopilotProviderPreference({
-    fallback: 'codex',
-  }),
+  selectedProvider: resolveCopilotProviderPreference({ fallback: 'codex' }),
   catalogs: {} as Partial<AiProviderConfigPayload['providers']>,
   /** The server's selection, overlaid with an unsaved one. */
   selections: {} as Partial<AiProviderConfigPayload['selections']>,
-  configLoading: false,
-  selectionSaving: false,
-  cliUpdating: false,
+  isBusyWith: { refresh: false, save: false, update: false },
   /** What the user asked for and failed. */
-  failedAction: null as 'refresh' | 'save' | 'update' | null,
+  failedAction: null as ConfigAction | null,
 });
 export type AgentState = ReturnType<typeof createAgentState>;
 type AgentStore = Store<AgentState>;
@@ -70,21 +68,31 @@ export function headerModelLabel(state: AgentState): string {
   );
 }
 
-function takeConfig(agent: AgentStore, config: Partial<AiProviderConfigPayload>): void {
-  agent.set({ catalogs: config.providers ?? {}, selections: config.selections ?? {} });
+/** Sends a request that is answered with the new configuration. A silent failure is only logged. */
+async function requestConfig(
+  agent: AgentStore,
+  action: ConfigAction,
+  request: () => Promise<Partial<AiProviderConfigPayload>>,
+  isSilent = false,
+): Promise<void> {
+  const setBusy = (isBusy: boolean) =>
+    agent.set(({ isBusyWith }) => ({ isBusyWith: { ...isBusyWith, [action]: isBusy } }));
+  setBusy(true);
+  agent.set({ failedAction: null });
+  try {
+    const { providers = {}, selections = {} } = await request();
+    agent.set({ catalogs: providers, selections });
+  } catch (error) {
+    logger.warn(`Failed to ${action} the provider config:`, error);
+    if (!isSilent) agent.set({ failedAction: action });
+  } finally {
+    setBusy(false);
+  }
 }
 
-/** A failure is shown only when the user asked for the refresh. */
-export async function loadProviderConfig(agent: AgentStore, refresh = false): Promise<void> {
-  agent.set({ configLoading: true, failedAction: null });
-  try {
-    takeConfig(agent, await aiProviderConfigApi.getProviderConfig(refresh));
-  } catch (error) {
-    logger.warn('Failed to load provider config:', error);
-    if (refresh) agent.set({ failedAction: 'refresh' });
-  } finally {
-    agent.set({ configLoading: false });
-  }
+export function loadProviderConfig(agent: AgentStore, refresh = false): Promise<void> {
+  const load = () => aiProviderConfigApi.getProviderConfig(refresh);
+  return requestConfig(agent, 'refresh', load, !refresh);
 }
 
 export function selectProvider(agent: AgentStore, selectedProvider: AiProviderId): void {
@@ -98,22 +106,13 @@ export async function saveProviderSelectionPatch(
   agent: AgentStore,
   patch: Partial<AiProviderSelection>,
 ): Promise<void> {
-  const { selectedProvider, selections, selectionSaving } = agent.get();
-  if (selectionSaving) return;
+  const { selectedProvider, selections, isBusyWith } = agent.get();
+  if (isBusyWith.save) return;
   const selection = { model: '', reasoningEffort: '', ...selections[selectedProvider], ...patch };
-  agent.set({
-    selections: { ...selections, [selectedProvider]: selection },
-    selectionSaving: true,
-    failedAction: null,
-  });
-  try {
-    takeConfig(agent, await aiProviderConfigApi.saveProviderSelection(selectedProvider, selection));
-  } catch (error) {
-    logger.warn('Failed to save the provider config:', error);
-    agent.set({ failedAction: 'save' });
-  } finally {
-    agent.set({ selectionSaving: false });
-  }
+  agent.set({ selections: { ...selections, [selectedProvider]: selection } });
+  await requestConfig(agent, 'save', () =>
+    aiProviderConfigApi.saveProviderSelection(selectedProvider, selection),
+  );
 }
 
 /** Keeps the reasoning level if the model offers it. */
@@ -128,14 +127,9 @@ export function selectModel(agent: AgentStore, model: string): Promise<void> {
 }
 
 export async function updateAgentCli(agent: AgentStore): Promise<void> {
-  if (agent.get().cliUpdating) return;
-  agent.set({ cliUpdating: true, failedAction: null });
-  try {
-    takeConfig(agent, await aiProviderConfigApi.updateProviderCli(agent.get().selectedProvider));
-  } catch (error) {
-    logger.warn('Failed to update the agent tool:', error);
-    agent.set({ failedAction: 'update' });
-  } finally {
-    agent.set({ cliUpdating: false });
-  }
+  const { selectedProvider, isBusyWith } = agent.get();
+  if (isBusyWith.update) return;
+  await requestConfig(agent, 'update', () =>
+    aiProviderConfigApi.updateProviderCli(selectedProvider),
+  );
 }

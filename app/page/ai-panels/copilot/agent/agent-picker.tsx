@@ -25,7 +25,7 @@ function useAgent() {
 
 function ProviderButtons() {
   const { t } = useI18n();
-  const { agent, selectedProvider, catalogs, configLoading } = useAgent();
+  const { agent, selectedProvider, catalogs, isBusyWith } = useAgent();
   const isSending = useIsSending();
   return (
     <div className="grid grid-cols-3 gap-1">
@@ -37,7 +37,7 @@ function ProviderButtons() {
             key={id}
             tone="quiet"
             icon={<AgentLogo agent={id} size={15} />}
-            title={configLoading ? t('copilot.loadingProviderConfig') : agentShortNames[id]}
+            title={isBusyWith.refresh ? t('copilot.loadingProviderConfig') : agentShortNames[id]}
             aria-pressed={isChosen}
             disabled={isSending}
             onClick={() => selectProvider(agent, id)}
@@ -57,14 +57,14 @@ function ProviderButtons() {
 
 function CliUpdateNotice() {
   const { t } = useI18n();
-  const { agent, selectedProvider, catalog, cliUpdating } = useAgent();
+  const { agent, selectedProvider, catalog, isBusyWith } = useAgent();
   if (!catalog?.cli?.updateAvailable) return null;
   const values = { label: agentShortNames[selectedProvider], version: catalog.cli.latestVersion };
   return (
     <div className="space-y-2 rounded-sm border border-warn/25 bg-warn/8 p-2.5 text-sm text-warn">
       <p>{t('aiProviderConfig.cliUpdateAvailable', values)}</p>
-      <Button size="small" busy={cliUpdating} onClick={() => void updateAgentCli(agent)}>
-        {t(cliUpdating ? 'aiProviderConfig.cliUpdating' : 'aiProviderConfig.cliUpdateNow')}
+      <Button size="small" busy={isBusyWith.update} onClick={() => void updateAgentCli(agent)}>
+        {t(isBusyWith.update ? 'aiProviderConfig.cliUpdating' : 'aiProviderConfig.cliUpdateNow')}
       </Button>
     </div>
   );
@@ -79,7 +79,7 @@ const Section = ({ title, children }: { title: string; children: ReactNode }) =>
 
 function ModelList() {
   const { t } = useI18n();
-  const { agent, selectedProvider, catalog, effective, selectionSaving } = useAgent();
+  const { agent, selectedProvider, catalog, effective, isBusyWith } = useAgent();
   if (selectedProvider === 'gemini') {
     return <p className="text-soft">{t('aiProviderConfig.appDefault')}</p>;
   }
@@ -93,7 +93,7 @@ function ModelList() {
           key={id}
           type="button"
           aria-pressed={id === effective.model}
-          disabled={selectionSaving}
+          disabled={isBusyWith.save}
           onClick={() => void selectModel(agent, id)}
           className="flex h-7 w-full items-center justify-between gap-2 rounded-xs px-2 text-soft -outline-offset-2 hover:bg-white/7 disabled:opacity-60 aria-pressed:text-ink"
         >
@@ -107,7 +107,7 @@ function ModelList() {
 
 function AgentSettings() {
   const { t } = useI18n();
-  const { agent, selectedProvider, effective, configLoading, selectionSaving } = useAgent();
+  const { agent, selectedProvider, effective, isBusyWith } = useAgent();
   return (
     <div className="space-y-3 p-3">
       <header className="flex items-center justify-between">
@@ -116,7 +116,7 @@ function AgentSettings() {
           size="small"
           tone="quiet"
           icon={<RefreshCw size={13} />}
-          busy={configLoading}
+          busy={isBusyWith.refresh}
           onClick={() => void loadProviderConfig(agent, true)}
         >
           {t('aiProviderConfig.refresh')}
@@ -135,7 +135,7 @@ function AgentSettings() {
                 key={value}
                 size="small"
                 aria-pressed={value === effective.reasoningEffort}
-                disabled={selectionSaving}
+                disabled={isBusyWith.save}
                 onClick={() => void saveProviderSelectionPatch(agent, { reasoningEffort: value })}
               >
                 {label || value}
@@ -182,8 +182,8 @@ export function CopilotAgentButton() {
 
 export function AgentSettingsLine() {
   const { t } = useI18n();
-  const { failedAction, selectionSaving } = useAgent();
-  if (!failedAction && !selectionSaving) return null;
+  const { failedAction, isBusyWith } = useAgent();
+  if (!failedAction && !isBusyWith.save) return null;
   return (
     <p
       role={failedAction ? 'alert' : 'status'}
