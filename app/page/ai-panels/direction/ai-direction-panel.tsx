@@ -119,6 +119,8 @@ export function AiDirectionPanel(props: AiDirectionPanelProps) {
   const { t } = useI18n();
   const { symbol, loading, failure, predictions } = props;
   const hasCards = predictions.length > 0;
+  const emptyText =
+    `aiDirection.${props.provider === 'both' ? 'emptyParallel' : 'emptySingle'}` as const;
   const idleLabel = hasCards ? 'aiDirection.refreshPrediction' : 'aiDirection.generate';
   return (
     <Panel
@@ -149,14 +151,7 @@ export function AiDirectionPanel(props: AiDirectionPanelProps) {
         )}
         {!hasCards && !loading && (
           <p className="rounded-sm border border-dashed border-line-strong p-3 text-center text-sm text-muted">
-            {t(
-              props.provider === 'both' ? 'aiDirection.emptyParallel' : 'aiDirection.emptySingle',
-              {
-                minutes: props.horizonMinutes,
-                symbol,
-                target: props.targetPercent,
-              },
-            )}
+            {t(emptyText, { minutes: props.horizonMinutes, symbol, target: props.targetPercent })}
           </p>
         )}
       </div>

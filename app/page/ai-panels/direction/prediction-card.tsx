@@ -2,10 +2,9 @@ import type {
   DirectionPredictionReply,
   DirectionVerdict,
 } from '../../../shared/direction-predictions';
-import { MARKET_TIME_ZONE } from '../../../shared/market-time';
-import { toMilliseconds } from '../../../shared/value-readers';
+import { formatEtTimestamp } from '../../../shared/market-time';
 import { agentDisplayNames, AgentLogo } from '../../foundation/agents';
-import { createTimeFormat, isFigure, type Figure } from '../../foundation/format';
+import { isFigure, type Figure } from '../../foundation/format';
 import { useI18n } from '../../foundation/i18n';
 import { Badge, classNames, FigureTile, toneText } from '../../foundation/ui';
 import { BulletList } from '../parts/bullet-list';
@@ -34,20 +33,6 @@ const verdicts = {
 } as const;
 
 const outcomes = [verdicts.up_first, verdicts.down_first, verdicts.no_edge];
-
-/** `2026-03-05 14:07:09`, as the expiry is written: the Swedish locale writes ISO dates. */
-const formatGeneratedAt = createTimeFormat(
-  {
-    year: 'numeric',
-    month: '2-digit',
-    day: '2-digit',
-    hour: '2-digit',
-    minute: '2-digit',
-    second: '2-digit',
-    timeZone: MARKET_TIME_ZONE,
-  },
-  'sv-SE',
-);
 
 const formatDirectionPrice = (price: Figure) =>
   isFigure(price) ? `$${price.toFixed(price >= 100 ? 2 : 4)}` : '--';
@@ -88,7 +73,7 @@ export function DirectionPredictionCard({ prediction }: { prediction: TrackedPre
   const { t } = useI18n();
   const { provider, model, targetPercent: percent, realtimeResolution, evidenceLines } = prediction;
   const verdict = verdicts[prediction.verdict];
-  const generatedAt = toMilliseconds(prediction.generatedAt);
+  const generatedAt = formatEtTimestamp(prediction.generatedAt);
   const values = [
     [t('aiDirection.referencePrice'), formatDirectionPrice(prediction.referencePrice)],
     [t('aiDirection.upTarget', { percent }), formatDirectionPrice(prediction.upTargetPrice)],
@@ -115,7 +100,7 @@ export function DirectionPredictionCard({ prediction }: { prediction: TrackedPre
             {agentDisplayNames[provider]}
           </span>
           {model && <span>{model}</span>}
-          {generatedAt !== null && <span>{formatGeneratedAt(generatedAt)} ET</span>}
+          {generatedAt && <span>{generatedAt}</span>}
         </div>
       </div>
       <p className="text-soft">

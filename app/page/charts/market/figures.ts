@@ -36,11 +36,8 @@ export function formatEtStamp(instant: Instant | null | undefined, language: Lan
   const clock = `${formatEtClock(time, language)} ET`;
   const day = etDateOf(time)!;
   if (day === etDateOf(Date.now())) return clock;
-  const date = formatCalendarDate(
-    day,
-    { month: 'short', day: 'numeric' },
-    localeForLanguage(language),
-  );
+  const locale = localeForLanguage(language);
+  const date = formatCalendarDate(day, { month: 'short', day: 'numeric' }, locale);
   return `\u2068${date}, \u2066${clock}\u2069\u2069`;
 }
 
