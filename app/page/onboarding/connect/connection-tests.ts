@@ -80,14 +80,7 @@ async function runTest<Reply extends { success: boolean; persisted: boolean }>(
   }
 }
 
-interface TestOptions {
-  persist: boolean;
-}
-
-export function runAlpacaConnectionTest(
-  t: Translate,
-  { persist }: TestOptions = { persist: false },
-): Promise<boolean> {
+export function runAlpacaConnectionTest(t: Translate, { persist = false } = {}): Promise<boolean> {
   const { apiKey, secretKey, mode } = getOnboardingState().alpaca;
   return runTest(
     {
@@ -103,10 +96,7 @@ export function runAlpacaConnectionTest(
   );
 }
 
-export function runIbConnectionTest(
-  t: Translate,
-  { persist }: TestOptions = { persist: false },
-): Promise<boolean> {
+export function runIbConnectionTest(t: Translate, { persist = false } = {}): Promise<boolean> {
   const { host, port, clientId, connection } = getOnboardingState().ib;
   const shown = persist ? { sample: connection.sample } : {};
   return runTest(

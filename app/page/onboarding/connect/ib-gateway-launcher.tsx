@@ -7,21 +7,7 @@ import { openBrokerLink } from '../../foundation/onboarding';
 import { Button, ResultLine } from '../../foundation/ui';
 import { trackOnboardingAction } from '../track-action';
 
-type Launch =
-  | { status: 'idle' | 'opening' | 'success' | 'unavailable' }
-  | { status: 'hard_fail'; error: string };
-
-function LaunchResult({ launch }: { launch: Launch }) {
-  const { t } = useI18n();
-  if (launch.status === 'hard_fail') return <ResultLine result="failed" text={launch.error} />;
-  if (launch.status === 'unavailable') {
-    return <ResultLine result="failed" text={t('onboarding.connect.ib.openUnavailable')} />;
-  }
-  if (launch.status === 'success') {
-    return <ResultLine result="passed" text={t('onboarding.connect.ib.openStarted')} />;
-  }
-  return null;
-}
+type Status = 'idle' | 'opening' | 'success' | 'unavailable' | 'hard_fail';
 
 /**
  * Starts IB Gateway through the desktop app. Doesn't start a test, since the user has to sign in
@@ -29,24 +15,30 @@ function LaunchResult({ launch }: { launch: Launch }) {
  */
 export function IbGatewayLauncher() {
   const { t } = useI18n();
-  const [launch, setLaunch] = useState<Launch>({ status: 'idle' });
-  const isOpening = launch.status === 'opening';
+  const [{ status, error }, setLaunch] = useState({ status: 'idle' as Status, error: '' });
+  const isOpening = status === 'opening';
+  const message = {
+    idle: null,
+    opening: null,
+    success: t('onboarding.connect.ib.openStarted'),
+    unavailable: t('onboarding.connect.ib.openUnavailable'),
+    hard_fail: error,
+  }[status];
 
-  function report(next: Launch): void {
-    setLaunch(next);
-    trackOnboardingAction('open_ib_gateway', 'connect', { status: next.status });
+  function report(status: Status, error = ''): void {
+    setLaunch({ status, error });
+    trackOnboardingAction('open_ib_gateway', 'connect', { status });
   }
 
   async function open(): Promise<void> {
     const { nimbrelIBGateway } = window as Partial<DesktopBridge>;
-    if (!nimbrelIBGateway) return report({ status: 'unavailable' });
-    report({ status: 'opening' });
+    if (!nimbrelIBGateway) return report('unavailable');
+    report('opening');
     try {
       await nimbrelIBGateway.open();
-      report({ status: 'success' });
+      report('success');
     } catch (failure) {
-      const error = requestErrorMessage(failure, t('onboarding.connect.ib.openFailed'));
-      report({ status: 'hard_fail', error });
+      report('hard_fail', requestErrorMessage(failure, t('onboarding.connect.ib.openFailed')));
     }
   }
 
@@ -63,7 +55,7 @@ export function IbGatewayLauncher() {
       <Button icon={<Download size={15} />} onClick={() => openBrokerLink('ibGatewayDownload')}>
         {t('onboarding.connect.ib.downloadCta')}
       </Button>
-      <LaunchResult launch={launch} />
+      {message && <ResultLine result={status === 'success' ? 'passed' : 'failed'} text={message} />}
     </div>
   );
 }
