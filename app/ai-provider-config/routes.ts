@@ -34,12 +34,7 @@ export function registerAiProviderConfigRoutes(app: Express, catalog: AiProvider
     try {
       reply.json(catalog.saveSelection(request.params.provider, selection ?? {}));
     } catch (error) {
-      sendFailure(reply, error, {
-        logger,
-        title: 'Failed to save provider config:',
-        status: 400,
-        body: toApiErrorReply(error, 'Failed to save provider config.'),
-      });
+      sendFailure(reply, error, { logger, title: 'Failed to save provider config:', status: 400 });
     }
   });
 
@@ -47,12 +42,7 @@ export function registerAiProviderConfigRoutes(app: Express, catalog: AiProvider
     try {
       reply.json(await catalog.updateTool(request.params.provider));
     } catch (error) {
-      sendFailure(reply, error, {
-        logger,
-        title: 'CLI update failed:',
-        status: 500,
-        body: toApiErrorReply(error, 'CLI update failed.'),
-      });
+      sendFailure(reply, error, { logger, title: 'CLI update failed:', status: 500 });
     }
   });
 }

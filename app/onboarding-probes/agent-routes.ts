@@ -1,7 +1,7 @@
 import type { Express } from 'express';
 import { createLogger } from '../platform/logger';
 import { sendFailure } from '../platform/send-failure';
-import { NotFoundError, toApiErrorReply } from '../shared/errors';
+import { NotFoundError } from '../shared/errors';
 import type { AgentProbesReply } from '../shared/onboarding';
 import { isAgentId, probeAgent, probeAllAgents } from './agent-probes';
 import { openAgentInstallTerminal } from './installers/terminal';
@@ -32,11 +32,7 @@ export function registerAgentRoutes(application: Express): void {
     try {
       reply.json(await openAgentInstallTerminal(agent));
     } catch (error) {
-      sendFailure(reply, error, {
-        logger,
-        title: 'Failed to open installer terminal:',
-        body: toApiErrorReply(error, 'Failed to open installer terminal.'),
-      });
+      sendFailure(reply, error, { logger, title: 'Failed to open installer terminal:' });
     }
   });
 }

@@ -3,7 +3,6 @@ import { discoverIBConnection, normalizePortCandidates, resolveIbHost } from '..
 import { signalOfDisconnect } from '../platform/http-application';
 import { createLogger } from '../platform/logger';
 import { sendFailure } from '../platform/send-failure';
-import { toApiErrorReply } from '../shared/errors';
 import type { AlpacaTestReply, IbTestReply, SimulationApplyReply } from '../shared/onboarding';
 import { SECRET_VALUE_MASK } from '../shared/settings';
 import { readList, readRecord, readText } from '../shared/value-readers';
@@ -55,12 +54,8 @@ export function registerBrokerTestRoutes(
         restartRequired: false,
       } satisfies SimulationApplyReply);
     } catch (error) {
-      sendFailure(reply, error, {
-        logger,
-        title: 'Failed to save simulation broker:',
-        status: 400,
-        body: toApiErrorReply(error, 'Failed to save simulation broker.'),
-      });
+      const title = 'Failed to save simulation broker:';
+      sendFailure(reply, error, { logger, title, status: 400 });
     }
   });
 

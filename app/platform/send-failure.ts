@@ -1,6 +1,6 @@
 import type { Response } from 'express';
 import type { ApiErrorReply } from '../shared/api';
-import { AppError, InvalidInputError, NotFoundError } from '../shared/errors';
+import { AppError, InvalidInputError, NotFoundError, toApiErrorReply } from '../shared/errors';
 import type { Logger } from './logger';
 
 export interface FailureReply {
@@ -9,15 +9,15 @@ export interface FailureReply {
   title: string;
   /** Defaults to the status of the error, which is 500 for any but an `AppError`. */
   status?: number;
-  /** `toApiErrorReply` builds one from the error. */
-  body: ApiErrorReply | ({ error: string } & Record<string, unknown>);
+  /** Built by `toApiErrorReply` by default: the error's message, else the title as a sentence. */
+  body?: ApiErrorReply | ({ error: string } & Record<string, unknown>);
 }
 
 /** Logs why a route failed and replies. Invalid requests are answered without a log line. */
 export function sendFailure(
   reply: Response,
   error: unknown,
-  { logger, title, status, body }: FailureReply,
+  { logger, title, status, body = toApiErrorReply(error, title.replace(/:$/, '.')) }: FailureReply,
 ): void {
   const isInvalidRequest = error instanceof InvalidInputError || error instanceof NotFoundError;
   if (!isInvalidRequest) logger.error(title, ...describeForLog(error));

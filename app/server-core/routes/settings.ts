@@ -3,7 +3,7 @@ import * as z from 'zod';
 import type { AppSettings } from '../../app-settings';
 import { createLogger } from '../../platform/logger';
 import { sendFailure } from '../../platform/send-failure';
-import { InvalidInputError, toApiErrorReply } from '../../shared/errors';
+import { InvalidInputError } from '../../shared/errors';
 import type { SettingsSaveReply } from '../../shared/settings';
 
 const logger = createLogger('Settings');
@@ -49,12 +49,7 @@ export function registerSettingsRoutes(
     try {
       reply.json(save(request.body));
     } catch (error) {
-      sendFailure(reply, error, {
-        logger,
-        title: 'Failed to save settings:',
-        status: 400,
-        body: toApiErrorReply(error, 'Failed to save settings.'),
-      });
+      sendFailure(reply, error, { logger, title: 'Failed to save settings:', status: 400 });
     }
   });
 }
