@@ -18,12 +18,11 @@ import { currentPriceOf, positionOf } from './position';
 function resolvePrice(
   { priceReference, fixedPrice, percentOffset }: StrategyExitRule,
   currentPrice: number | null,
-  basePrice: number | null,
 ): number | null {
   if (priceReference === 'fixed_price') return toFiniteNumberOrNull(fixedPrice);
   if (priceReference !== 'percent_from_entry') return currentPrice;
-  if (basePrice === null || percentOffset == null) return null;
-  return roundHalfAway(basePrice * (1 + percentOffset / 100));
+  if (currentPrice === null || percentOffset == null) return null;
+  return roundHalfAway(currentPrice * (1 + percentOffset / 100));
 }
 
 /**
@@ -70,7 +69,7 @@ export function entryRuleToOrderIntent(
   const currentPrice = currentPriceOf(context);
   const side = resolveSide(entry, position, isEntryPending(context, strategyId));
   const quantity = resolveQuantity(definition, position, currentPrice);
-  const price = resolvePrice(entry, currentPrice, currentPrice);
+  const price = resolvePrice(entry, currentPrice);
   const orderType = readOrderType(entry.orderType, 'market');
   if (!side || !orderType || quantity === null || (orderType !== 'market' && !toPositive(price)))
     return null;
