@@ -85,7 +85,7 @@ test('the history of a deployment suits its bars, also of one by an earlier vers
   await call('/hourly', {}, 'DELETE');
 });
 
-test('the symbol stays while a strategy is active or still holds a position', async () => {
+test('the symbol stays while a strategy is active or still holds a position, which its card names', async () => {
   const change = () => call('', { id: 'moved', code, symbol: 'TQQQ' });
   await save({ id: 'moved', symbol: 'SOXL', barSize: '1 hour' });
   await call('/moved/deploy', {});
@@ -97,8 +97,14 @@ test('the symbol stays while a strategy is active or still holds a position', as
   const opening = { strategies: { moved: own }, user: 0 };
   writeLedgers({ 'ib DU1 SOXL': { ...openLedger('2026-03-02'), opening } });
   expect((await change()).body['error']).toContain('"moved" still holds 100 SOXL (long).');
+  const problems = async () =>
+    (await call<DeploymentListReply>('/deployments')).body.deployments.map(
+      ({ problem }) => problem,
+    );
+  expect(await problems()).toMatchObject([{ text: expect.stringContaining('100 SOXL') as string }]);
   held = 0;
   expect((await change()).body).toMatchObject({ strategy: { symbol: 'TQQQ' } });
+  expect(await problems()).toEqual([]);
 });
 
 test.each([

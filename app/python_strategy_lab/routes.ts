@@ -3,7 +3,7 @@ import type { Express, RequestHandler } from 'express';
 import { signalOfDisconnect } from '../platform/http-application';
 import { createLogger } from '../platform/logger';
 import { sendFailure } from '../platform/send-failure';
-import { codedText } from '../shared/coded-texts';
+import { codedText, type CodedText } from '../shared/coded-texts';
 import { AppError, errorText, NotFoundError, toApiErrorReply } from '../shared/errors';
 import type { PythonStrategyMeta, RunOnceReply } from '../shared/python-strategies';
 import { readRecord, readText } from '../shared/value-readers';
@@ -11,6 +11,7 @@ import { backtestPostedCode, backtestSavedStrategy } from './backtest';
 import { seedExampleStrategy } from './example-strategy';
 import { generateLabInfographic } from './infographic';
 import { positiveOr } from './numbers';
+import { findOpenShares } from './positions/ledgers';
 import { readPerformance } from './positions/scoreboard';
 import { readActivity } from './storage/activity-log';
 import { clearDeployment, isDeployed, setDeployment } from './storage/deployments';
@@ -34,7 +35,7 @@ interface LabOptions {
   /** Without it, run-once returns 503. */
   runner?: {
     runOnce(id: string): Promise<Omit<RunOnceReply, 'success'>>;
-    followStopped(id: string): Promise<void>;
+    followStopped(): Promise<void>;
   };
 }
 
@@ -77,10 +78,19 @@ function answer(
   };
 }
 
+/** Whether a stopped strategy still has shares in the account that was last read. */
+function describeAbandoned(id: string, symbol: string | null): CodedText | null {
+  const { heldIn } = readRuntimeState(id);
+  const open = findOpenShares(id).find(({ place }) => place === heldIn);
+  const values = { quantity: open?.shares ?? 0, symbol: symbol ?? '' };
+  return open ? codedText('POSITION_ABANDONED', values) : null;
+}
+
 /** A damaged file must not hide the strategies, which it may keep from running. */
 function withLiveState(meta: PythonStrategyMeta): PythonStrategyMeta {
-  if (!isDeployed(meta)) return meta;
+  if (!meta.deployment) return meta;
   try {
+    if (!isDeployed(meta)) return { ...meta, problem: describeAbandoned(meta.id, meta.symbol) };
     const { prices, broker, code } = readRuntimeState(meta.id).problems;
     return {
       ...meta,
@@ -127,8 +137,8 @@ export function registerPythonStrategyLab({ app, runner }: LabOptions): void {
   }
 
   async function save({ body }: Call) {
-    // A stopped strategy isn't ticked, so its position may be out of date.
-    await runner?.followStopped(readText(body['id']));
+    // The symbol can change only once the position is closed, perhaps just now.
+    await runner?.followStopped();
     return { strategy: savePythonStrategy(body) };
   }
 

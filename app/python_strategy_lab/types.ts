@@ -33,6 +33,7 @@ export interface RunnerRuntimeState {
   heldIn: string | null;
   /** The last bar on which it has decided. */
   lastBarDate: string | null;
+  /** Null until the first tick of a deployment. */
   lastTickAt: string | null;
   /** By what keeps the strategy from its work. */
   problems: { broker?: CodedText; prices?: CodedText; code?: CodedText };

@@ -1,6 +1,7 @@
 /** `data/python_strategy_positions.json`: a ledger for each symbol of each account. */
 import { DamagedFileError } from '../../platform/files';
 import { parseJsonRecord } from '../../shared/json';
+import { toHoldingKey } from '../../shared/python-strategy-signals';
 import { POSITIONS_FILE } from '../config';
 import { readLatestText, saveText } from '../storage/unsaved-files';
 import { toWholeShares } from './balance';
@@ -23,11 +24,22 @@ export function writeLedgers(ledgers: Ledgers): void {
   saveText(POSITIONS_FILE, JSON.stringify(ledgers));
 }
 
-/** Returns the whole shares that a strategy's orders have opened and not closed, in any account. */
-export function findOpenShares(strategyId: string): number {
-  return (
-    Object.values(readLedgers())
-      .map((ledger) => toWholeShares(currentBalance(ledger).strategies[strategyId]?.shares ?? 0))
-      .find((shares) => shares !== 0) ?? 0
-  );
+export const modelAccountId = (strategyId: string | null) => `model of ${strategyId}`;
+
+/** Where a strategy holds what it would have traded, while no broker is set up. */
+export const modelPlaceOf = (strategyId: string, symbol: string) =>
+  toHoldingKey({ broker: 'simulation', accountId: modelAccountId(strategyId) }, symbol);
+
+/**
+ * Returns the whole shares that a strategy's orders have opened and not closed, in each account. Those
+ * that it only would have traded don't count.
+ */
+export function findOpenShares(strategyId: string) {
+  return Object.entries(readLedgers())
+    .filter(([place]) => !place.startsWith(modelPlaceOf(strategyId, '')))
+    .map(([place, ledger]) => ({
+      place,
+      shares: toWholeShares(currentBalance(ledger).strategies[strategyId]?.shares ?? 0),
+    }))
+    .filter(({ shares }) => shares !== 0);
 }

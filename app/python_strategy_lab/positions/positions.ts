@@ -4,7 +4,7 @@ import { etDateOf, etToInstant } from '../../shared/market-time';
 import { toHoldingKey, type StrategySignal } from '../../shared/python-strategy-signals';
 import type { PythonStrategyMeta } from '../../shared/python-strategies';
 import { isSameSymbol } from '../../shared/symbols';
-import type { AccountReading } from '../../shared/python-strategy-feeds';
+import type { AccountReading, StrategyFeeds } from '../../shared/python-strategy-feeds';
 import { appendActivity } from '../storage/activity-log';
 import { listDeployments } from '../storage/deployments';
 import { readMeta } from '../storage/registry';
@@ -99,10 +99,15 @@ export function readHolding(id: string, place: string | null): Holding {
   };
 }
 
-/** Returns the beginning of the day since which nobody has followed the account; null for today. */
-export function findMissedDay(symbol: string, account: AccountReading): number | null {
-  const date = readLedgers()[placeOf(symbol, account)]?.date;
-  return date && date !== etDateOf(Date.now()) ? etToInstant(date) : null;
+/** Lists the fills since the last day on which somebody has followed the account, unless it is today. */
+export async function listMissedFills(
+  { symbol }: PythonStrategyMeta,
+  account: AccountReading,
+  getFills?: StrategyFeeds['getFills'],
+): Promise<BrokerExecution[] | undefined> {
+  const date = readLedgers()[placeOf(symbol ?? '', account)]?.date;
+  if (!date || date === etDateOf(Date.now())) return undefined;
+  return getFills?.(etToInstant(date)!).catch(() => undefined);
 }
 
 /** Stores what the account says of a strategy's symbol, and returns the key of its ledger. */

@@ -1,18 +1,8 @@
 import type { BrokerExecution } from '../../shared/broker-records';
-import {
-  toHoldingKey,
-  toSignalReference,
-  type StrategySignal,
-} from '../../shared/python-strategy-signals';
-import type { PythonStrategyMeta } from '../../shared/python-strategies';
+import { toSignalReference, type StrategySignal } from '../../shared/python-strategy-signals';
 import type { AccountReading } from '../../shared/python-strategy-feeds';
+import { modelAccountId } from '../positions/ledgers';
 import type { RunnerPosition } from '../types';
-
-const modelAccountId = (strategyId: string | null) => `model of ${strategyId}`;
-
-/** Where a strategy holds what it would have traded. */
-export const modelPlaceOf = ({ id, symbol }: PythonStrategyMeta) =>
-  toHoldingKey({ broker: 'simulation', accountId: modelAccountId(id) }, symbol ?? '');
 
 /** Returns an account in which a signal has just been filled at its price. */
 export function modelAccount(signal: StrategySignal, position: RunnerPosition): AccountReading {

@@ -285,6 +285,12 @@ test('without a broker, the position is simulated and closed at its stop', async
     signals: [{ price: 94 }],
   });
   expect(readPerformance(readMeta('s')!).totalPnl).toBe(-600);
+
+  addBar('10:02', 100);
+  await tickAt('10:03', modelled);
+  clearDeployment('s');
+  // What it would have bought keeps nobody from changing its symbol.
+  expect(savePythonStrategy({ id: 's', symbol: 'TQQQ', code }).symbol).toBe('TQQQ');
 });
 
 test('a stop that was reached earlier delays no decision on the newest bar', async () => {

@@ -4,14 +4,13 @@ import { createLogger } from '../../platform/logger';
 import { errorMessage } from '../../shared/errors';
 import { readRunnerConfig } from '../config';
 import { positiveOr } from '../numbers';
-import { findOpenShares } from '../positions/ledgers';
-import { followBroker } from '../positions/positions';
 import { appendActivity } from '../storage/activity-log';
 import { isDeployed, listDeployments } from '../storage/deployments';
 import { readMeta, requireStrategy } from '../storage/registry';
 import type { StrategyBarFeed } from './bar-feed';
 import { msUntilNextScheduledFire } from './clock';
 import { deploymentKey } from './feed-request';
+import { followStoppedStrategies } from './stopped-strategies';
 import { tickStrategy } from './strategy-tick';
 import { NotDeployedError } from './tick-context';
 import type { StrategyTickResult, TickSources } from './types';
@@ -48,7 +47,10 @@ export function createPythonStrategyRunner({ barFeed, ...sources }: RunnerOption
   let boundaryTimer: NodeJS.Timeout | undefined;
   let fireTimer: NodeJS.Timeout | undefined;
 
-  /** Ticks all deployments one after the other, or only those that read the feed `barKey`. */
+  /**
+   * Ticks all deployments one after the other, or only those that read the feed `barKey`. Without it,
+   * also follows what stopped strategies still have at the broker.
+   */
   async function tick({ barKey }: { barKey?: string | undefined } = {}): Promise<
     StrategyTickResult[]
   > {
@@ -68,6 +70,7 @@ export function createPythonStrategyRunner({ barFeed, ...sources }: RunnerOption
       // Skipped ticks never wait, and many in a row would delay live prices.
       await nextTurn();
     }
+    if (!barKey) await followStoppedStrategies(sources).catch(warnOfFailure);
     return results;
   }
 
@@ -124,13 +127,7 @@ export function createPythonStrategyRunner({ barFeed, ...sources }: RunnerOption
       return tickStrategy(strategy, sources, { force: true });
     },
 
-    /** Nobody follows a stopped strategy's position, which may have been closed since. */
-    async followStopped(id: string): Promise<void> {
-      if (findOpenShares(id) === 0) return;
-      const account = await sources.getAccount().catch(() => null);
-      const strategy = readMeta(id);
-      if (account && strategy) followBroker(strategy, account);
-    },
+    followStopped: () => followStoppedStrategies(sources),
 
     start(): void {
       if (isStarted) return;

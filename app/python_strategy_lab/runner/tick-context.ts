@@ -5,10 +5,11 @@ import { barSizeToSeconds } from '../../shared/bar-sizes';
 import type { MarketBar } from '../../shared/market-bars';
 import type { StrategySignal } from '../../shared/python-strategy-signals';
 import type { StrategyFeedRequest } from '../../shared/python-strategy-feeds';
+import { modelPlaceOf } from '../positions/ledgers';
 import {
   changePosition,
-  findMissedDay,
   followBroker,
+  listMissedFills,
   readHolding,
   type Holding,
 } from '../positions/positions';
@@ -19,7 +20,7 @@ import { readRuntimeState, writeRuntimeState } from '../storage/runtime-state';
 import { appendSignal, type SignalDraft } from '../storage/signals';
 import type { DeployedStrategy, NamedLevels, RunnerPosition, RunnerRuntimeState } from '../types';
 import { feedRequestOf } from './feed-request';
-import { modelAccount, modelPlaceOf } from './model-account';
+import { modelAccount } from './model-account';
 import type { TickSources } from './types';
 
 export class NotDeployedError extends InvalidInputError {
@@ -116,7 +117,7 @@ export class TickContext {
       return null;
     });
     const account = await this.waitFor(reading);
-    const modelPlace = modelPlaceOf(strategy);
+    const modelPlace = modelPlaceOf(strategy.id, strategy.symbol ?? '');
     // What is held at a broker outlasts a moment in which its settings are missing.
     this.isModelled = !account && !reason && (this.isFlat || this.state.heldIn === modelPlace);
     this.waitsFor = undefined;
@@ -129,9 +130,7 @@ export class TickContext {
       this.waitsFor = codedText('WAITS_FOR_BROKER', { reason: [reason] });
       return false;
     }
-    const missedDay = findMissedDay(strategy.symbol ?? '', account);
-    const listing = missedDay === null ? undefined : sources.getFills?.(missedDay);
-    const earlier = listing && (await this.waitFor(listing.catch(() => undefined)));
+    const earlier = await this.waitFor(listMissedFills(strategy, account, sources.getFills));
     this.lookAt(followBroker(strategy, account, earlier));
     if (this.position.side === before.side) return true;
     const change = this.isFlat

@@ -18,8 +18,10 @@ export function writeRuntimeState(id: string, state: RunnerRuntimeState): void {
   writeStrategyFile(id, 'runtime.json', state);
 }
 
-/** For a new deployment. The strategy keeps its position. */
+/**
+ * For a new deployment. The strategy keeps its position, and with the last bar on which it has decided
+ * also the exits that fell due since.
+ */
 export function restartRuntimeState(id: string): void {
-  const stored = readRuntimeState(id);
-  writeRuntimeState(id, { ...stored, ...FRESH, heldIn: stored.heldIn });
+  writeRuntimeState(id, { ...readRuntimeState(id), lastTickAt: null, problems: {} });
 }

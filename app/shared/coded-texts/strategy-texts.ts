@@ -47,7 +47,11 @@ export const strategyTexts = defineTexts({
     he: 'האסטרטגיה "{{name}}" עדיין מחזיקה {{quantity}} {{symbol}} ({{side}}). סגרו את הפוזיציה הזו לפני שינוי הסימול.',
   },
 
-  // Shown on an active strategy's card.
+  // Shown on a strategy's card.
+  POSITION_ABANDONED: {
+    en: 'It is deactivated, but still holds {{quantity}} {{symbol}}, and signals no exit. Activate it again, or close the position yourself.',
+    he: 'האסטרטגיה כבויה, אבל עדיין מחזיקה \u2068{{quantity}} {{symbol}}\u2069, ולא תאותת על יציאה. הפעילו אותה שוב, או סגרו את הפוזיציה בעצמכם.',
+  },
   STRATEGY_PROBLEM: {
     en: 'Problem at the last check: {{reason}}',
     he: 'בעיה בבדיקה האחרונה: \u2068{{reason}}\u2069',

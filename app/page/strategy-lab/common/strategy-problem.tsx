@@ -2,7 +2,7 @@ import { TriangleAlert } from 'lucide-react';
 import type { PythonStrategyMeta } from '../../../shared/python-strategies';
 import { BidiText, translateCodedText, useI18n } from '../../foundation/i18n';
 
-/** Shows what keeps an active strategy from its work. Renders nothing if all was well. */
+/** Shows what is wrong with a strategy. Renders nothing if all is well. */
 export function StrategyProblem({ strategy: { problem } }: { strategy: PythonStrategyMeta }) {
   const { t } = useI18n();
   if (!problem) return null;

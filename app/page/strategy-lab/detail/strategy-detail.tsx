@@ -5,6 +5,7 @@ import { useI18n } from '../../foundation/i18n';
 import { BacktestPanel } from '../backtest/backtest-panel';
 import type { BacktestRunRecord } from '../backtest/run-backtest';
 import { StepNumber } from '../common/step-number';
+import { StrategyProblem } from '../common/strategy-problem';
 import { isActive } from '../common/strategy-settings';
 import { DeployForm, initialDeployFields, initialSession } from './deploy-form';
 import { DetailHeader } from './detail-header';
@@ -104,7 +105,10 @@ export function StrategyDetail(props: StrategyDetailProps) {
         {isActive(strategy) ? (
           <LiveView strategy={strategy} actions={actions} />
         ) : (
-          <DeployForm fields={deployFields} onChange={setDeployFields} actions={actions} />
+          <>
+            <StrategyProblem strategy={strategy} />
+            <DeployForm fields={deployFields} onChange={setDeployFields} actions={actions} />
+          </>
         )}
       </Section>
     </>

@@ -8,6 +8,7 @@ import { ActivityLog } from '../common/activity-log';
 import { RunResult } from '../common/run-result';
 import { SignedUsd } from '../common/stat-cell';
 import { StrategyProblem } from '../common/strategy-problem';
+import { isActive } from '../common/strategy-settings';
 import type { Monitor } from './monitor-store';
 
 function RowActions({ monitor, id }: { monitor: Monitor; id: string }) {
@@ -81,15 +82,16 @@ export function MonitorRow({
   const { id, name, symbol, barSize, deployment, performance } = strategy;
   const outcome = useStore(monitor.store, ({ runResults }) => runResults.get(id));
   const isLogOpen = useStore(monitor.store, ({ logOpenId }) => logOpenId === id);
+  const status = isActive(strategy) ? 'deployed' : 'draft';
   return (
     <li className="flex flex-col gap-1 py-2 ps-4 pe-2">
       <div className="flex items-center gap-2.5">
-        <span title={t('strategyLab.status.deployed')} className="flex">
+        <span title={t(`strategyLab.status.${status}`)} className="flex">
           <StatusDot tone={strategy.problem ? 'loss' : 'gain'} />
         </span>
         <bdi className="truncate font-medium">{name}</bdi>
         <div className="ms-auto flex shrink-0 items-center gap-1">
-          <RowActions monitor={monitor} id={id} />
+          {isActive(strategy) && <RowActions monitor={monitor} id={id} />}
         </div>
       </div>
       <div className="flex flex-wrap items-center gap-x-3 ps-4 text-sm text-muted">

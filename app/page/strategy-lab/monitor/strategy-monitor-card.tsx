@@ -4,6 +4,7 @@ import { useI18n } from '../../foundation/i18n';
 import { useStore } from '../../foundation/store';
 import { Button, EmptyState, Panel } from '../../foundation/ui';
 import { useRefresh } from '../common/use-refresh';
+import { isActive } from '../common/strategy-settings';
 import { MonitorRow } from './monitor-row';
 import { createMonitor } from './monitor-store';
 
@@ -14,7 +15,7 @@ interface StrategyMonitorCardProps {
   onCreateStrategy: () => void;
 }
 
-/** The active Python strategies with their results. */
+/** The active Python strategies with their results, and stopped ones that need attention. */
 export function StrategyMonitorCard({
   onOpenStrategyLab,
   onCreateStrategy,
@@ -41,7 +42,9 @@ export function StrategyMonitorCard({
       flush
       className="@container"
       title={t('strategyMonitor.title')}
-      note={deployments && t('strategyMonitor.subtitle', { count: deployments.length })}
+      note={
+        deployments && t('strategyMonitor.subtitle', { count: deployments.filter(isActive).length })
+      }
       actions={
         <>
           {/* In a narrow card the label and the icon would crowd out the title. */}
