@@ -22,8 +22,9 @@ _Fill = Tuple[str, float]
 DEFAULT_NOTIONAL = 10_000
 # The server kills a backtest after this time.
 MAX_SECONDS = 300
-# At most so many decisions are repeated without the memory of earlier calls, which loses caches, too.
-MAX_CHECKS = 20
+# How long decisions are repeated without the memory of earlier calls: enough for thousands of trades,
+# unless each call computes much that the strategy otherwise caches.
+MAX_CHECK_SECONDS = 10
 MOVED_LEVEL = Problem(
     "moved level",
     "stop_loss or take_profit was moved after the entry. Live, the broker's orders stay where they"
@@ -230,7 +231,7 @@ def replay(
     output = Output(bars[0]["date"])
     peak = drawdown = 0.0
     waiting: Optional[Tuple[Decision, Record]] = None
-    checks_left = MAX_CHECKS
+    check_seconds = 0.0
     pace = _Pace(len(bars))
     for done, bar in enumerate(bars, 1):
         bar_count = strategy.add_bar(bar)
@@ -253,11 +254,12 @@ def replay(
             output.add_debug(decision.debug)
             if schedule.decides_on(bar):
                 problems.add(problem, bar)
-                if checks_left and account.acts_on(decision.action):
+                if check_seconds < MAX_CHECK_SECONDS and account.acts_on(decision.action):
+                    started_at = time.monotonic()
                     with redirect_stdout(io.StringIO()):
                         is_alike = strategy.decides_alike_afresh(position, decision.action)
                     problems.add(None if is_alike else REMEMBERED, bar)
-                    checks_left = checks_left - 1 if is_alike else 0
+                    check_seconds += time.monotonic() - started_at
                 if schedule.fills_at_next_open:
                     waiting = decision, bar
                 else:
