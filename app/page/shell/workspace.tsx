@@ -3,14 +3,14 @@ import { useLocation } from 'react-router';
 import { useAuth } from '../foundation/auth';
 import { AppLayout } from '../foundation/layout';
 import { HelpCenterProvider, SupportTicket } from '../help';
-import { useStrategyProblems } from '../strategy-lab';
+import { useDeploymentUpdates } from '../strategy-lab';
 
 /** The app layout with help and support, which the foundation can't import itself. */
 export function Workspace({ children }: { children: ReactNode }) {
   const { user } = useAuth();
   const { pathname, search, hash } = useLocation();
   const [isTicketOpen, setTicketOpen] = useState(false);
-  useStrategyProblems();
+  useDeploymentUpdates();
   return (
     <HelpCenterProvider>
       <AppLayout onOpenSupportTicket={() => setTicketOpen(true)}>{children}</AppLayout>

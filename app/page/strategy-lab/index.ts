@@ -2,7 +2,7 @@
 import { lazyPanel } from '../foundation/ui';
 
 export { announceStrategiesChanged } from './common/events';
-export { useStrategyProblems } from './common/use-strategy-problems';
+export { useDeploymentUpdates } from './common/deployments';
 
 export const StrategyLabModal = lazyPanel(
   async () => (await import('./window/strategy-lab-modal')).StrategyLabModal,

@@ -18,10 +18,11 @@ function openFeed() {
   const listeners = new Set<(event: LiveBarEvent) => void>();
   const history = vi.fn((): MarketBar[] => []);
   const cache: HistoricalBarsCache = {};
+  const warnings = ['Some days are missing.'];
   const feed = new StrategyBarFeed({
     marketDataRouter: {
-      getHistoricalBars: () =>
-        Promise.resolve({ success: true, data: history(), cache } as HistoricalBarsPayload),
+      getHistoricalBars: async () =>
+        ({ success: true, data: history(), cache, warnings }) as HistoricalBarsPayload,
     },
     streamManager: {
       subscribeInternalLiveBars(_, onBar) {
@@ -93,9 +94,9 @@ test('there are no bars while the source refuses those of today, but has older o
   const friday = { ...bar('15:59'), date: '2026-02-27T20:59:00.000Z' };
   history.mockReturnValue([friday]);
   cache.missingDates = cache.unresolvedDates = ['2026-02-26', '2026-03-02'];
-  await readAt('11:00:10');
+  await expect(readAt('11:00:10')).rejects.toThrow();
   stream(bar('11:00'));
-  expect(await readAt('11:01:00')).toEqual([]);
+  await expect(readAt('11:01:00')).rejects.toThrow('Some days are missing.');
   history.mockReturnValue([friday, bar('10:59')]);
   cache.missingDates = cache.unresolvedDates = ['2026-02-26'];
   expect(await readAt('11:01:15')).toEqual(['15:59', '10:59', '11:00']);
@@ -114,6 +115,18 @@ test('a day without trades doesn’t keep the others back', async () => {
   history.mockReturnValue([{ ...bar('15:59'), date: '2026-02-26T20:59:00.000Z' }, bar('10:59')]);
   cache.missingDates = cache.unresolvedDates = cache.lostDates = ['2026-02-27'];
   expect(await readAt('11:00:10')).toEqual(['15:59', '10:59']);
+});
+
+test('there are no bars while only the stream works, and the history’s failure is the reason', async () => {
+  const { history, stream, readAt } = openFeed();
+  history.mockImplementation(() => {
+    throw new Error('Too many requests.');
+  });
+  await expect(readAt('10:00:10')).rejects.toThrow('Too many requests.');
+  stream(bar('10:00'));
+  await expect(readAt('10:01:00')).rejects.toThrow('Too many requests.');
+  history.mockReturnValue([bar('09:59')]);
+  expect(await readAt('10:01:10')).toEqual(['09:59', '10:00']);
 });
 
 test('there are no bars while those before a split are in its old prices', async () => {

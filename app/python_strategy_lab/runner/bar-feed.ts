@@ -6,8 +6,8 @@ import type {
 } from '../../market_data';
 import { createLogger } from '../../platform/logger';
 import { addDays } from '../../shared/calendar-dates';
-import { joinSentences } from '../../shared/coded-texts';
-import { AppError, errorMessage } from '../../shared/errors';
+import { joinSentences, type CodedText } from '../../shared/coded-texts';
+import { AppError, errorMessage, errorText } from '../../shared/errors';
 import type { LiveBarEvent } from '../../shared/live-bars';
 import type { MarketBar } from '../../shared/market-bars';
 import { etDateOf, etToInstant } from '../../shared/market-time';
@@ -36,7 +36,7 @@ interface Feed {
   pendingLoad?: Promise<void> | undefined;
   lastLoadEndedAt: number;
   /** Why the last load didn't bring all bars. */
-  failure?: string | undefined;
+  failure?: CodedText | undefined;
   subscription?: InternalLiveBarSubscription;
 }
 
@@ -64,23 +64,21 @@ export class StrategyBarFeed extends EventEmitter<{ 'closed-bar': [ClosedBarEven
   syncDeployments(deployments: DeployedStrategy[]): void {
     const requests = deployments.map(feedRequestOf).filter(({ symbol }) => symbol);
     const wanted = new Map(requests.map((request) => [keyForRequest(request), request]));
-    for (const [key, request] of wanted) {
-      this.ensure(request).catch((error) => warn('Failed to prepare', key, error));
-    }
+    for (const request of wanted.values()) void this.ensure(request);
     for (const feed of this.feeds.values()) if (!wanted.has(feed.key)) this.drop(feed);
   }
 
   /**
-   * Returns copies, oldest first; none while the history has to be read again. Throws if there are none
-   * because its source fails.
+   * Returns copies, oldest first; none while the history has to be read again. Throws if its source
+   * fails: an average of the few bars since then would be wrong.
    */
   async getBars(request: StrategyFeedRequest): Promise<MarketBar[]> {
+    if (!request.symbol) throw new Error('StrategyBarFeed requires a symbol.');
     // First, because a silence calls for history.
     this.feeds.get(keyForRequest(request))?.cache.followClock(Date.now());
     const { cache, failure } = await this.ensure(request);
-    const bars = cache.isBroken ? [] : cache.bars;
-    if (bars.length === 0 && failure) throw new AppError(failure);
-    return bars;
+    if (cache.needsHistory && failure) throw new AppError(failure);
+    return cache.isBroken ? [] : cache.bars;
   }
 
   shutdown(): void {
@@ -89,7 +87,6 @@ export class StrategyBarFeed extends EventEmitter<{ 'closed-bar': [ClosedBarEven
   }
 
   private async ensure(request: StrategyFeedRequest): Promise<Feed> {
-    if (!request.symbol) throw new Error('StrategyBarFeed requires a symbol.');
     const key = keyForRequest(request);
     const feed = this.feeds.get(key) ?? {
       key,
@@ -100,10 +97,15 @@ export class StrategyBarFeed extends EventEmitter<{ 'closed-bar': [ClosedBarEven
     this.feeds.set(key, feed);
     const hasJustLoaded = isRecent(feed.lastLoadEndedAt, HISTORICAL_RETRY_MS, Date.now());
     if (feed.cache.needsHistory && !hasJustLoaded) {
-      feed.pendingLoad ??= this.loadHistory(feed).finally(() => {
-        feed.lastLoadEndedAt = Date.now();
-        feed.pendingLoad = undefined;
-      });
+      feed.pendingLoad ??= this.loadHistory(feed)
+        .catch((error: unknown) => {
+          warn('Failed to prepare', key, error);
+          feed.failure = errorText(error, 'unknown reason');
+        })
+        .finally(() => {
+          feed.lastLoadEndedAt = Date.now();
+          feed.pendingLoad = undefined;
+        });
     }
     await feed.pendingLoad;
     // Nothing would release the subscription of a feed that was dropped during its load.
@@ -134,9 +136,8 @@ export class StrategyBarFeed extends EventEmitter<{ 'closed-bar': [ClosedBarEven
       priority: 'interactive',
       ...(historicalTimeoutMs && { historicalTimeoutMs }),
     });
-    const failure = joinSentences(warnings) || error;
-    feed.failure = success ? undefined : failure;
-    if (!success) return;
+    const failure = joinSentences(warnings) || (error ?? 'unknown reason');
+    if (!success) throw new AppError(failure);
     const { missingDates = [], unresolvedDates = [], lostDates = [] } = days;
     // The source no longer keeps this day, though older ones may be cached: history begins after it.
     const lastGone = missingDates.findLast((date) => !unresolvedDates.includes(date));
@@ -145,7 +146,7 @@ export class StrategyBarFeed extends EventEmitter<{ 'closed-bar': [ClosedBarEven
     const firstDay = etDateOf(bars[0]?.date) ?? endDate;
     // Lost days may have had no trades. A position can't wait for them.
     const hasHole = unresolvedDates.some((date) => date > firstDay && !lostDates.includes(date));
-    if (hasHole) feed.failure = failure;
+    feed.failure = hasHole ? { text: failure } : undefined;
     cache.addHistory(bars, requestedAt, hasHole);
   }
 

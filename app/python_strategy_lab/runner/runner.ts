@@ -18,7 +18,8 @@ import type { StrategyTickResult, TickSources } from './types';
 const logger = createLogger('StrategyRunner');
 
 const MIN_FALLBACK_TICK_SECS = 5;
-const MAX_FIRE_DELAY_MS = 6 * 3_600_000;
+/** Timers can run a millisecond early, which would be before the time that a strategy has set. */
+const TIMER_MARGIN_MS = 2;
 
 interface RunnerOptions extends TickSources {
   barFeed?: StrategyBarFeed;
@@ -43,9 +44,8 @@ export function createPythonStrategyRunner({ barFeed, ...sources }: RunnerOption
   let isStarted = false;
   let lastTick: Promise<void> = Promise.resolve();
   /** Scheduled ticks that haven't begun, by their `barKey`. */
-  const queued = new Map<string | undefined, Promise<void>>();
-  let boundaryTimer: NodeJS.Timeout | undefined;
-  let fireTimer: NodeJS.Timeout | undefined;
+  const queued = new Set<string | undefined>();
+  let timer: NodeJS.Timeout | undefined;
 
   /**
    * Ticks all deployments one after the other, or only those that read the feed `barKey`. Without it,
@@ -75,15 +75,13 @@ export function createPythonStrategyRunner({ barFeed, ...sources }: RunnerOption
   }
 
   /** Scheduled ticks run one after the other. One that still waits serves repeated requests. */
-  function runTick(barKey?: string): Promise<void> {
-    const waiting = queued.get(barKey);
-    if (waiting) return waiting;
+  function queueTick(barKey?: string): void {
+    if (queued.has(barKey)) return;
+    queued.add(barKey);
     lastTick = lastTick.then(async () => {
       queued.delete(barKey);
       if (isStarted) await tick({ barKey }).catch(warnOfFailure);
     });
-    queued.set(barKey, lastTick);
-    return lastTick;
   }
 
   function schedulerCadenceSecs(): number {
@@ -100,21 +98,14 @@ export function createPythonStrategyRunner({ barFeed, ...sources }: RunnerOption
     return periodMs - (Date.now() % periodMs);
   }
 
-  function scheduleNextFire(): void {
-    clearTimeout(fireTimer);
-    const delayMs = isStarted ? msUntilNextScheduledFire(listDeploymentsOrNone()) : null;
-    if (delayMs === null) return;
-    const fire = () => void runTick().then(scheduleNextFire);
-    // Timers can run a millisecond early, which would be before the fire window opens.
-    fireTimer = setTimeout(fire, Math.min(delayMs + 2, MAX_FIRE_DELAY_MS)).unref();
-  }
-
-  function scheduleBoundary(delayMs: number): void {
-    clearTimeout(boundaryTimer);
-    if (!isStarted) return;
-    scheduleNextFire();
-    const next = () => scheduleBoundary(delayToNextSchedulerBoundaryMs());
-    boundaryTimer = setTimeout(() => void runTick().then(next), delayMs).unref();
+  /** Ticks after the delay, and from then on at each boundary and each time that a strategy has set. */
+  function scheduleTick(delayMs: number): void {
+    timer = setTimeout(() => {
+      const fireDelayMs = msUntilNextScheduledFire(listDeploymentsOrNone()) ?? Infinity;
+      const nextMs = Math.min(delayToNextSchedulerBoundaryMs(), fireDelayMs);
+      scheduleTick(nextMs + TIMER_MARGIN_MS);
+      queueTick();
+    }, delayMs).unref();
   }
 
   return {
@@ -133,8 +124,8 @@ export function createPythonStrategyRunner({ barFeed, ...sources }: RunnerOption
       if (isStarted) return;
       isStarted = true;
       barFeed?.syncDeployments(listDeploymentsOrNone());
-      barFeed?.on('closed-bar', ({ key }) => void runTick(key));
-      scheduleBoundary(0);
+      barFeed?.on('closed-bar', ({ key }) => queueTick(key));
+      scheduleTick(0);
       logger.info(
         `started (scheduler max ${schedulerCadenceSecs()}s; per-strategy cadence applies).`,
       );
@@ -143,8 +134,7 @@ export function createPythonStrategyRunner({ barFeed, ...sources }: RunnerOption
     /** A running tick finishes. */
     stop(): void {
       isStarted = false;
-      clearTimeout(boundaryTimer);
-      clearTimeout(fireTimer);
+      clearTimeout(timer);
       barFeed?.shutdown();
     },
   };

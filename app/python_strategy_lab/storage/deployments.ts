@@ -3,8 +3,6 @@ import type {
   StrategyDeployment,
   StrategyDeploymentRequest,
 } from '../../shared/python-strategies';
-import { codedText } from '../../shared/coded-texts';
-import { AppError } from '../../shared/errors';
 import { readText } from '../../shared/value-readers';
 import { DEFAULT_BAR_SIZE } from '../config';
 import { positiveOr } from '../numbers';
@@ -15,7 +13,6 @@ import { chooseLookback } from './lookback';
 import { listPythonStrategies, readMeta, requireStrategy, writeMeta } from './registry';
 import { restartRuntimeState } from './runtime-state';
 import { dropPendingEntries } from './signals';
-import { areRevisions } from './strategy-names';
 
 const DEFAULT_CADENCE_SECS = 60;
 
@@ -27,27 +24,12 @@ export function listDeployments(): DeployedStrategy[] {
   return listPythonStrategies().filter(isDeployed);
 }
 
-/** Two revisions of a strategy would raise the same signals, and double every order. */
-function refuseSecondRevision(strategy: PythonStrategyMeta): void {
-  const existing = listPythonStrategies();
-  const running = existing
-    .filter(isDeployed)
-    .find((other) => other.id !== strategy.id && areRevisions(other, strategy, existing));
-  if (!running) return;
-  const { name, symbol } = running;
-  const reason = symbol
-    ? codedText('STRATEGY_RUNNING_ON', { name, symbol })
-    : codedText('STRATEGY_RUNNING', { name });
-  throw new AppError(reason, { httpStatus: 409 });
-}
-
 /** Deploys a strategy. It keeps its position, and starts with an empty scoreboard. */
 export function setDeployment(
   id: string,
   config: Unchecked<StrategyDeploymentRequest>,
 ): PythonStrategyMeta {
   const stored = requireStrategy(readMeta(id));
-  refuseSecondRevision(stored);
   const session = defaultSession(stored.symbol);
   const sessionStart = readText(config.sessionStart) || session.sessionStart;
   const sessionEnd = readText(config.sessionEnd) || session.sessionEnd;

@@ -27,14 +27,6 @@ export const strategyTexts = defineTexts({
     he: 'האיתות ישן מדי. סגרו את הפוזיציה בפקודה משלכם.',
   },
 
-  STRATEGY_RUNNING: {
-    en: '"{{name}}" is already running. Stop it first.',
-    he: 'האסטרטגיה "{{name}}" כבר פועלת. עצרו אותה תחילה.',
-  },
-  STRATEGY_RUNNING_ON: {
-    en: '"{{name}}" is already running on {{symbol}}. Stop it first.',
-    he: 'האסטרטגיה "{{name}}" כבר פועלת על {{symbol}}. עצרו אותה תחילה.',
-  },
   STRATEGY_MISSING: { en: 'Strategy not found.', he: 'האסטרטגיה לא נמצאה.' },
   SIGNAL_MISSING: { en: 'Signal not found.', he: 'האיתות לא נמצא.' },
   RUNNER_OFF: { en: 'Live runner is not enabled.', he: 'הרצת אסטרטגיות בזמן אמת כבויה.' },

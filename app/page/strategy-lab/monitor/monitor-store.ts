@@ -1,12 +1,10 @@
-import type { PythonStrategyMeta } from '../../../shared/python-strategies';
-import { fetchDeployments, postStrategyUndeploy, requestErrorText } from '../../foundation/api';
+import { postStrategyUndeploy, requestErrorText } from '../../foundation/api';
 import { reloadPendingSignals } from '../../foundation/live';
 import { createStore } from '../../foundation/store';
+import { refreshDeployments } from '../common/deployments';
 import { runOnce, type RunOutcome } from '../common/run-once';
 
 interface MonitorState {
-  /** Null until the first load. */
-  deployments: PythonStrategyMeta[] | null;
   /** The strategy whose run or deactivation is pending. */
   runningId: string | null;
   /** The strategy whose deactivation awaits confirmation. */
@@ -18,7 +16,6 @@ interface MonitorState {
 
 export function createMonitor() {
   const store = createStore<MonitorState>({
-    deployments: null,
     runningId: null,
     confirmingId: null,
     logOpenId: null,
@@ -29,16 +26,10 @@ export function createMonitor() {
     store.set(({ runResults }) => ({ runResults: new Map(runResults).set(id, outcome) }));
   }
 
-  /** A failed refresh keeps the previous list. */
-  async function refresh(): Promise<void> {
-    const deployments = await fetchDeployments().catch(() => null);
-    if (deployments) store.set({ deployments });
-  }
-
   async function run(id: string): Promise<void> {
     store.set({ runningId: id });
     showResult(id, await runOnce(id));
-    await refresh();
+    await refreshDeployments();
     store.set({ runningId: null });
   }
 
@@ -48,14 +39,14 @@ export function createMonitor() {
       await postStrategyUndeploy(id);
       reloadPendingSignals();
       store.set({ confirmingId: null });
-      await refresh();
+      await refreshDeployments();
     } catch (error) {
       showResult(id, { error: requestErrorText(error, 'Undeploy failed.') });
     }
     store.set({ runningId: null });
   }
 
-  return { store, refresh, run, deactivate };
+  return { store, run, deactivate };
 }
 
 export type Monitor = ReturnType<typeof createMonitor>;

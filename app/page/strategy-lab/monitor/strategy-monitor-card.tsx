@@ -1,14 +1,11 @@
 import { FlaskConical, Sparkles } from 'lucide-react';
 import { useState } from 'react';
 import { useI18n } from '../../foundation/i18n';
-import { useStore } from '../../foundation/store';
 import { Button, EmptyState, Panel } from '../../foundation/ui';
-import { useRefresh } from '../common/use-refresh';
+import { useDeployments } from '../common/deployments';
 import { isActive } from '../common/strategy-settings';
 import { MonitorRow } from './monitor-row';
 import { createMonitor } from './monitor-store';
-
-const POLL_MS = 15_000;
 
 interface StrategyMonitorCardProps {
   onOpenStrategyLab: () => void;
@@ -22,9 +19,7 @@ export function StrategyMonitorCard({
 }: StrategyMonitorCardProps) {
   const { t } = useI18n();
   const [monitor] = useState(createMonitor);
-  const deployments = useStore(monitor.store, (state) => state.deployments);
-
-  useRefresh(monitor.refresh, POLL_MS);
+  const deployments = useDeployments();
 
   const createButton = (labelClass?: string) => (
     <Button
