@@ -91,7 +91,9 @@ describe('signal toasts', () => {
     await expect.poll(() => posted).toEqual({ '/signals/A/ack': { status: 'approved' } });
 
     // The acknowledgement failed, so the server still lists A.
-    replies['GET /signals'] = { signals: [signal('LOUD'), signal('QUIET'), ...signals] };
+    const createdAt = new Date(Date.now() + 1000).toISOString();
+    const created = ['LOUD', 'QUIET'].map((id) => signal(id, { createdAt }));
+    replies['GET /signals'] = { signals: [...created, ...signals] };
     window.dispatchEvent(new Event('focus'));
     await expect.element(page.getByText('7 pending')).toBeInTheDocument();
     await expect

@@ -8,6 +8,7 @@ import {
   useCopilotAlerts,
 } from '../copilot';
 import { useI18n } from '../i18n';
+import { usePendingSignals } from '../live';
 import {
   MarketClosedBanner,
   MessageDialog,
@@ -20,7 +21,6 @@ import { NavigationRail } from './navigation';
 import { NavigationDrawer } from './navigation-drawer';
 import { TopBar } from './top-bar';
 import { useMinuteClock } from './use-minute-clock';
-import { useStrategySignals } from './use-strategy-signals';
 import { useWorkspaceStatus } from './use-workspace-status';
 
 interface AppLayoutProps {
@@ -36,7 +36,7 @@ export function AppLayout({ onOpenSupportTicket, children }: AppLayoutProps) {
   const status = useWorkspaceStatus(now);
   const inbox = useInAppMessages(uid, now);
   const alerts = useCopilotAlerts();
-  const signals = useStrategySignals(uid);
+  const signals = usePendingSignals();
   const { isShown: isStorageFull } = useStore(storageWarning);
   const [navigationOpen, setNavigationOpen] = useState(false);
   const { messages, blocking } = inbox;

@@ -1,4 +1,4 @@
 export { useFeedHealth, type FeedHealth } from './feed-health';
 export { listen } from './listen';
 export { createLiveSubscriptions } from './live-subscriptions';
-export { addSignal, followPendingSignals, reloadPendingSignals } from './pending-signals';
+export { answerSignal, reloadPendingSignals, usePendingSignals } from './pending-signals';

@@ -1,58 +1,76 @@
+/** The pending signals of Python strategies. The whole page shares one list. */
+import { useEffect } from 'react';
 import type { StrategySignal } from '../../../shared/python-strategy-signals';
-import { createApiSocket, fetchStrategySignals } from '../api';
+import { createApiSocket, fetchStrategySignals, postSignalAck } from '../api';
+import { createStore, useStore } from '../store';
 
 const POLL_MS = 60_000;
 const MAX_SIGNALS = 20;
 
-/** Puts a signal first in the list, replacing the earlier ones of its strategy. */
-export function addSignal(signals: StrategySignal[], signal: StrategySignal): StrategySignal[] {
+/** Newest first. */
+const store = createStore<{ signals: StrategySignal[] }>({ signals: [] });
+/** Those that the user has answered in this window. */
+const answeredIds = new Set<string>();
+
+function show(signals: StrategySignal[]): void {
+  const open = signals.filter(({ id }) => !answeredIds.has(id));
+  store.set({ signals: open.slice(0, MAX_SIGNALS) });
+}
+
+/** Call it when the server may have dropped a signal: it pushes only new ones. */
+export async function reloadPendingSignals(): Promise<void> {
+  const query = { status: 'pending', limit: MAX_SIGNALS } as const;
+  // A failed load keeps the current list.
+  const signals = await fetchStrategySignals(query).catch(() => null);
+  if (signals) show(signals);
+}
+
+/** Shows a new signal first, in place of the earlier ones of its strategy. */
+function add(signal: StrategySignal): void {
   const { id, strategyId } = signal;
-  const others = signals.filter(
-    (known) => known.id !== id && (!strategyId || known.strategyId !== strategyId),
-  );
-  return [signal, ...others].slice(0, MAX_SIGNALS);
+  const others = store
+    .get()
+    .signals.filter((known) => known.id !== id && (!strategyId || known.strategyId !== strategyId));
+  show([signal, ...others]);
 }
 
-interface PendingSignalListeners {
-  /** Receives the whole list, newest first: at once, every minute, on focus and on reconnect. */
-  onLoad: (signals: StrategySignal[]) => void;
-  onPush: (signal: StrategySignal) => void;
+/** Hides the signal, even if the server can't be told: there it expires. */
+export function answerSignal(id: string, status: 'approved' | 'dismissed'): void {
+  answeredIds.add(id);
+  show(store.get().signals);
+  postSignalAck(id, status).then(reloadPendingSignals, () => undefined);
 }
 
-const loaders = new Set<() => void>();
-
-/** Makes every follower load the list now: the server pushes new signals, but not handled ones. */
-export function reloadPendingSignals(): void {
-  for (const load of loaders) load();
-}
-
-/** Follows the pending signals of Python strategies. Returns the function that stops it. */
-export function followPendingSignals({ onLoad, onPush }: PendingSignalListeners): () => void {
-  let isStopped = false;
-  const load = () => {
-    fetchStrategySignals({ status: 'pending', limit: MAX_SIGNALS }).then(
-      (signals) => {
-        if (!isStopped) onLoad(signals);
-      },
-      () => {
-        // Keeps the current list until the next load.
-      },
-    );
-  };
-  load();
-  loaders.add(load);
+function startUpdates(): () => void {
+  const load = () => void reloadPendingSignals();
   const timer = setInterval(load, POLL_MS);
   window.addEventListener('focus', load);
   const socket = createApiSocket();
   socket.on('connect', load);
   socket.on('python-strategy-signal', (signal) => {
-    if (typeof signal?.id === 'string' && signal.status === 'pending') onPush(signal);
+    if (typeof signal?.id === 'string' && signal.status === 'pending') add(signal);
   });
+  load();
   return () => {
-    isStopped = true;
-    loaders.delete(load);
     clearInterval(timer);
     window.removeEventListener('focus', load);
     socket.disconnect();
+    store.set({ signals: [] });
   };
+}
+
+let readers = 0;
+let stopUpdates = () => {};
+
+/** Keeps the list current while any component uses it. */
+export function usePendingSignals(): StrategySignal[] {
+  useEffect(() => {
+    if (readers === 0) stopUpdates = startUpdates();
+    readers += 1;
+    return () => {
+      readers -= 1;
+      if (readers === 0) stopUpdates();
+    };
+  }, []);
+  return useStore(store, ({ signals }) => signals);
 }

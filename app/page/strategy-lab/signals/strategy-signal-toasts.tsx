@@ -1,10 +1,8 @@
-import { useEffect, useState } from 'react';
 import { useI18n } from '../../foundation/i18n';
-import { useStore } from '../../foundation/store';
+import { answerSignal, usePendingSignals } from '../../foundation/live';
 import { Badge } from '../../foundation/ui';
 import type { OrderPrefill } from '../../trading';
 import { useNow } from '../common/use-now';
-import { createSignalInbox, isOpenAt } from './signal-inbox';
 import { buildOrderPrefill } from './signal-prefill';
 import { StrategySignalToast } from './strategy-signal-toast';
 
@@ -20,13 +18,9 @@ export function StrategySignalToasts({
   onApprove: (prefill: OrderPrefill) => void;
 }) {
   const { t } = useI18n();
-  const [inbox] = useState(createSignalInbox);
-  const signals = useStore(inbox.store, (state) => state.signals);
+  const signals = usePendingSignals();
   const now = useNow(1000);
-
-  useEffect(() => inbox.follow(), [inbox]);
-
-  const visible = signals.filter(isOpenAt(now));
+  const visible = signals.filter(({ expiresAt }) => !expiresAt || Date.parse(expiresAt) > now);
   if (visible.length === 0) return null;
   return (
     <section
@@ -43,9 +37,9 @@ export function StrategySignalToasts({
           now={now}
           onApprove={() => {
             onApprove(buildOrderPrefill(signal));
-            inbox.acknowledge(signal.id, 'approved');
+            answerSignal(signal.id, 'approved');
           }}
-          onDismiss={() => inbox.acknowledge(signal.id, 'dismissed')}
+          onDismiss={() => answerSignal(signal.id, 'dismissed')}
         />
       ))}
       {visible.length > MAX_CARDS && (
