@@ -36,7 +36,7 @@ async function readBars(tick: TickContext, getBars: TickSources['getBars']): Pro
   let problem = codedText('STRATEGY_WITHOUT_BARS', { symbol, barSize });
   const reading = getBars(tick.request).catch((error: unknown) => {
     const reason = [errorText(error, 'unknown reason')];
-    problem = codedText('HISTORY_FAILED', { symbol, barSize, reason });
+    problem = codedText('PRICE_SOURCE_FAILED', { symbol, barSize, reason });
     return [];
   });
   const bars = dropFormingBar(await tick.waitFor(reading), tick);

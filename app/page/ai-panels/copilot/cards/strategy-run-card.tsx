@@ -1,6 +1,6 @@
 import { FlaskConical } from 'lucide-react';
 import type { StrategyRunDraft } from '../../../../shared/copilot-messages';
-import { useI18n } from '../../../foundation/i18n';
+import { BidiText, useI18n } from '../../../foundation/i18n';
 import { Badge } from '../../../foundation/ui';
 import { useCopilot } from '../state/copilot';
 import { confirmStrategyRun } from '../state/strategy-runs';
@@ -44,7 +44,9 @@ export function StrategyRunCard({ draft }: { draft: StrategyRunDraft }) {
       onConfirm={() => confirmStrategyRun(copilot, draft)}
       cancelledText={t('copilot.strategyRun.cancelled', { name })}
     >
-      {action === 'change' && description && <p className="text-soft">{description}</p>}
+      {action === 'change' && description && (
+        <BidiText className="text-soft">{description}</BidiText>
+      )}
       <p className="text-soft">{t(`copilot.strategyRun.${action}Effect`)}</p>
       <Findings problems={warnings} warnings={[]} />
     </DraftCard>
