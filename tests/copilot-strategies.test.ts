@@ -64,52 +64,13 @@ test.each(['codex', 'claude', 'gemini'])(
   },
 );
 
-const postAsOther = (id: string) =>
-  server.call('/api/python-strategies', { method: 'POST', body: { id, code }, headers: {} });
-
-test.each<[id: string, stays: boolean, agentSaves: boolean, meanwhile: () => Promise<unknown>]>([
-  ['only-the-agent-saved', false, true, () => Promise.resolve()],
-  ['another-turn-ran', false, true, () => askCopilot(server.url, script({ say: 'Hello.' }))],
-  ['the-user-saved', true, false, () => postAsPage('', { id: 'the-user-saved', code })],
-  ['a-program-saved', true, false, () => postAsOther('a-program-saved')],
-  ['a-program-edited', true, true, () => postAsOther('a-program-edited')],
-  ['the-user-deployed', true, true, () => postAsPage('/the-user-deployed/deploy', {})],
-])('a strategy saved during a turn: %s, kept: %s', async (id, stays, agentSaves, meanwhile) => {
-  const untilFile = path.join(server.folder, `${id}.go`);
-  const saves = [`${id}-draft`, ...(agentSaves ? [id] : [])].map((saved) => ({
-    post: '',
-    body: { id: saved, code },
-  }));
-  let isWaiting = false;
-  const turn = askCopilot(server.url, script(...saves, { say: 'Working.' }, { untilFile }), {
-    onEvent: ({ type }) => (isWaiting ||= type === 'assistant_delta'),
-  });
-  await vi.waitFor(() => expect(isWaiting).toBe(true), 30_000);
-  await meanwhile();
-  expect(await listIds()).toEqual(expect.arrayContaining([id, `${id}-draft`]));
-  writeFileSync(untilFile, '');
-  expect((await turn).last).toMatchObject({ type: 'done', strategyLabResult: null });
-  const ids = await listIds();
-  expect([ids.includes(id), ids.includes(`${id}-draft`)]).toEqual([stays, false]);
-});
-
-test('removes a strategy that the agent saved if the turn fails', async () => {
-  const save = { post: '', body: { id: 'left-over', code } };
-  const failure = { post: '/none/backtest', body: {} };
-  const { last } = await askCopilot(server.url, script(save, failure));
-  expect(last).toMatchObject({
-    type: 'error',
-    message: expect.stringContaining('not found') as string,
-  });
-  expect(await listIds()).not.toContain('left-over');
-});
-
-test('lets an agent change, start, stop and delete no saved strategy', async () => {
+test('lets an agent save, change, start, stop and delete no strategy', async () => {
   await postAsPage('', { name: 'Morning Break', symbol: 'NVDA', code });
   await postAsPage('/morning-break/deploy', {});
   const read = async () => (await server.call('/api/python-strategies/morning-break')).body;
   const running = await read();
   const calls: [address: string, body?: object, method?: string][] = [
+    ['', { id: 'left-over', code }],
     ['', { id: 'morning-break', code }],
     ['/', { name: 'Morning Break', code }],
     ['/morning-break/deploy', {}],
@@ -118,7 +79,7 @@ test('lets an agent change, start, stop and delete no saved strategy', async () 
     ['/signals/any/ack', { status: 'approved' }],
     ['/morning-break', undefined, 'DELETE'],
   ];
-  const lab = '/api/watchlist-copilot/turns/c0ffee/python-strategies';
+  const lab = '/api/watchlist-copilot/python-strategies';
   for (const [address, body, method = 'POST'] of calls) {
     expect(await server.call(`${lab}${address}`, { method, body, headers: {} })).toMatchObject({
       status: 403,
@@ -168,7 +129,7 @@ test('tells the agent which strategies earlier cards showed, and whether they ru
 });
 
 test('keeps the text before a command, and after it', async () => {
-  const command = { post: '', body: { id: 'passing', code } };
+  const command = { post: '/vwap-reclaim-demo/run-once', body: {} };
   const steps = [{ say: 'NVDA holds above VWAP.' }, command, { say: 'Done.' }];
   const { text, last } = await askCopilot(server.url, script(...steps));
   expect(last).toMatchObject({ assistantMessage: text });

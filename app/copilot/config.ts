@@ -40,8 +40,3 @@ export function readCopilotConfig({ env } = process) {
     imageTtlMs: readEnvTimeoutMs(env['WATCHLIST_COPILOT_IMPORT_IMAGE_TTL_MS'], 30 * 60_000),
   };
 }
-
-/** The lab's URL for one turn. It forwards to the regular lab routes and identifies the turn. */
-export function buildTurnLabUrl(turnKey: string): string {
-  return `${readCopilotConfig().apiBaseUrl}/watchlist-copilot/turns/${turnKey}/python-strategies`;
-}

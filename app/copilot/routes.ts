@@ -3,8 +3,8 @@ import type { AiProviderCatalog } from '../ai-provider-config';
 import { errorMessage, InvalidInputError } from '../shared/errors';
 import { readRecord } from '../shared/value-readers';
 import { streamStockAnalysis } from './analysis/analysis-stream';
+import { forwardAgentToLab } from './chat/agent-lab-access';
 import { createImportImageStore, IMPORT_IMAGE_TYPES } from './chat/import-images';
-import { createLabWatch } from './chat/lab-watch';
 import { streamCopilotMessage } from './chat/message-stream';
 import type { RequestBody } from './request';
 
@@ -17,9 +17,7 @@ const bodyOf = ({ body }: Request): RequestBody => readRecord(body);
  */
 export function registerCopilotRoutes(app: Express, aiProviders: AiProviderCatalog): void {
   const images = createImportImageStore();
-  const labWatch = createLabWatch();
-  app.use(labWatch.identifyTurn);
-  app.post(['/api/python-strategies', '/api/python-strategies/:id/deploy'], labWatch.observeSaves);
+  app.use(forwardAgentToLab);
 
   app.post(
     '/api/watchlist-copilot/portfolio-import-image',
@@ -41,7 +39,7 @@ export function registerCopilotRoutes(app: Express, aiProviders: AiProviderCatal
   );
 
   app.post('/api/watchlist-copilot/messages-stream', (request, reply) =>
-    streamCopilotMessage(bodyOf(request), reply, { aiProviders, images, labWatch }),
+    streamCopilotMessage(bodyOf(request), reply, { aiProviders, images }),
   );
 
   app.post('/api/watchlist-copilot/analyze-stock', (request, reply) =>

@@ -18,8 +18,7 @@ type Step =
   | { say: string }
   /** Calls a route below the lab's address that the prompt names, as an agent's shell would. */
   | { post: string; body: object }
-  | { pauseMs: number }
-  | { untilFile: string };
+  | { pauseMs: number };
 
 /** A request that makes the scripted agent run these steps. */
 export const script = (...steps: Step[]) => ({

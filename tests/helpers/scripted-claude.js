@@ -1,18 +1,18 @@
 #!/usr/bin/env node
 /** A fake Claude Code that runs the steps in the user's message. See `script` in copilot.ts. */
-import { existsSync } from 'node:fs';
 import { text as readAll } from 'node:stream/consumers';
 import { setTimeout as wait } from 'node:timers/promises';
 
 const prompt = await readAll(process.stdin);
 const steps = JSON.parse(/^User question:\nSCRIPT (.*)$/m.exec(prompt)[1]);
-const [, labUrl, turnKey] = /POST (\S+\/(\w+)\/python-strategies)\//.exec(prompt);
+const [, labUrl] = /POST (\S+\/python-strategies)\//.exec(prompt);
+const [, turnKey] = /_TOOL_CALLS_JSON_(\w+)>>>/.exec(prompt);
 const [, history] = /^Conversation history:\n(.*)$/m.exec(prompt);
 let answer = '';
 
 const print = (event) => console.log(JSON.stringify({ type: 'stream_event', event }));
 
-for (const { say, post, body, pauseMs, untilFile } of steps) {
+for (const { say, post, body, pauseMs } of steps) {
   if (say) {
     const text = say
       .replace('$PID', process.pid)
@@ -32,6 +32,5 @@ for (const { say, post, body, pauseMs, untilFile } of steps) {
     if (!reply.ok) throw new Error(await reply.text());
   }
   if (pauseMs) await wait(pauseMs);
-  while (untilFile && !existsSync(untilFile)) await wait(20);
 }
 console.log(JSON.stringify({ type: 'result', result: answer }));

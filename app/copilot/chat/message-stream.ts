@@ -35,7 +35,6 @@ import {
 } from '../turns';
 import type { Agent } from '../types';
 import type { ImportImageStore } from './import-images';
-import type { LabWatch } from './lab-watch';
 
 const logger = createLogger('WatchlistCopilot');
 
@@ -53,7 +52,6 @@ const seeResultText = { en: 'See the result below.', he: 'התוצאה מופי�
 interface ChatServices {
   aiProviders: AiProviderCatalog;
   images: ImportImageStore;
-  labWatch: LabWatch;
 }
 
 function readRequest(body: RequestBody, images: ImportImageStore) {
@@ -81,7 +79,7 @@ function readRequest(body: RequestBody, images: ImportImageStore) {
 export function streamCopilotMessage(
   body: RequestBody,
   reply: Response,
-  { aiProviders, images, labWatch }: ChatServices,
+  { aiProviders, images }: ChatServices,
 ): Promise<void> {
   const request = readRequest(body, images);
   const { context, generatedAt, importImagePath } = request;
@@ -106,9 +104,8 @@ export function streamCopilotMessage(
   logger.info('Processing stream request', JSON.stringify(facts));
 
   async function runTurn(stream: AnswerStream) {
-    const endTurn = labWatch.beginTurn(turnKey);
     const question = { agent, prompt, turnKey, importImagePath };
-    const { failures, ...answer } = await askAgent(question, stream).finally(endTurn);
+    const { failures, ...answer } = await askAgent(question, stream);
     // The agent may have finished just as the user pressed Stop.
     stream.signal.throwIfAborted();
     const { toolCalls } = answer;

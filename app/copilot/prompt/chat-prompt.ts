@@ -60,7 +60,7 @@ export function buildWatchlistCopilotPrompt(input: PromptInput): string {
     !template.includes(PRODUCT_PLACEHOLDER) && product.context,
     CONTEXT_RULES,
     buildWatchlistCopilotDataFetcherContext({ context, generatedAt }),
-    buildWatchlistCopilotStrategyLabContext(turnKey),
+    buildWatchlistCopilotStrategyLabContext(),
     TOOL_CONTRACT,
     buildStrategyCodeSection(),
     importImagePath && buildScreenshotSection(importImagePath),

@@ -1,11 +1,11 @@
 import {
-  buildTurnLabUrl,
+  readCopilotConfig,
   STRATEGY_LAB_BACKTEST_SCRIPT,
   STRATEGY_LAB_CONTRACT_FILE,
 } from '../config';
 
-export function buildWatchlistCopilotStrategyLabContext(turnKey: string): string {
-  const lab = buildTurnLabUrl(turnKey);
+export function buildWatchlistCopilotStrategyLabContext(): string {
+  const lab = `${readCopilotConfig().apiBaseUrl}/watchlist-copilot/python-strategies`;
   return `STRATEGY LAB (save, backtest, tune, and deploy python strategies as approval-only signals):
 - Use the Strategy Lab to turn research into a reusable strategy, or to backtest and tune one. It is the supported path; do not use older studio flows.
 - A strategy is one Python file that exposes evaluate(bars, position, params) and returns a decision or None. The full contract is at ${STRATEGY_LAB_CONTRACT_FILE}
@@ -14,7 +14,7 @@ export function buildWatchlistCopilotStrategyLabContext(turnKey: string): string
 - Scheduled-bar entries: for an entry at a named ET bar (such as 04:00, 04:48 or 05:04), never use the last bar as a substitute when the target bar arrives late. Use an entry_time parameter with a small entry_grace_minutes window, pick the bar whose New York HH:MM equals entry_time, hold without consuming the one-shot entry while that bar is missing, and enter with signal_price set to its close and signal_bar_date to its date. The grace window only tolerates late data. Use exact wall-clock signal_times only for second-level triggers such as 09:29:30.
 - To iterate quickly without saving: python3 "${STRATEGY_LAB_BACKTEST_SCRIPT}" --strategy FILE --symbol SYMBOL --start-date YYYY-MM-DD --end-date YYYY-MM-DD --bar-size "1 min" --extended-hours --params '{"name": 1}'. It prints JSON {ok, summary {totalPnl, totalPnlPct, trades, winRate, maxDrawdown, sharpeRatio}, trades, warnings}.
 - To backtest unsaved code: POST ${lab}/backtest-adhoc with {code, symbol, startDate, endDate} and optionally barSize, params and extendedHours.
-- In the Watchlist Copilot, a request to create, save, draft or revise a strategy becomes a create_strategy_draft tool call, and the server's registry saves it. What you save through HTTP is deleted after your answer.
+- In the Watchlist Copilot, a request to create, save, draft or revise a strategy becomes a create_strategy_draft tool call, and the server's registry saves it. Nothing can be saved through HTTP.
 - To list saved strategies: GET ${lab}. To read one: GET ${lab}/:id
 - Never change a saved strategy through HTTP, files or shell commands: it may be running and hold shares. To revise one, read it, backtest the new code with backtest-adhoc, then call create_strategy_draft with its id. Make no near-duplicate unless the user asks for a copy, which needs a name of its own.
 - A strategy that runs goes on with its revision from the next bar on, and keeps its position. A new bar size or session takes effect when it starts again: call deploy_strategy, too.

@@ -1,7 +1,7 @@
 /** One tick of one deployed strategy: its gates, then the evaluation. */
 import { findBarStart, findClosedUntil } from '../../shared/bar-starts';
-import { codedText } from '../../shared/coded-texts';
-import { errorMessage, errorText } from '../../shared/errors';
+import { codedText, type CodedText } from '../../shared/coded-texts';
+import { errorMessage } from '../../shared/errors';
 import type { MarketBar } from '../../shared/market-bars';
 import { toMilliseconds } from '../../shared/value-readers';
 import { round } from '../numbers';
@@ -33,10 +33,11 @@ function dropFormingBar(bars: MarketBar[], { request, barSeconds }: TickContext)
 /** Returns the closed bars. Without any, the strategy's card says why. */
 async function readBars(tick: TickContext, getBars: TickSources['getBars']): Promise<MarketBar[]> {
   const { symbol, barSize } = tick.request;
-  let problem = codedText('STRATEGY_WITHOUT_BARS', { symbol, barSize });
+  let problem: CodedText = codedText('STRATEGY_WITHOUT_BARS', { symbol, barSize });
   const reading = getBars(tick.request).catch((error: unknown) => {
-    const reason = [errorText(error, 'unknown reason')];
-    problem = codedText('PRICE_SOURCE_FAILED', { symbol, barSize, reason });
+    const failure = codedText('PRICE_SOURCE_FAILED', { symbol, barSize });
+    // The log also has the source's own words.
+    problem = { ...failure, text: `${failure.text} ${errorMessage(error, 'unknown reason')}` };
     return [];
   });
   const bars = dropFormingBar(await tick.waitFor(reading), tick);

@@ -52,9 +52,8 @@ export const strategyTexts = defineTexts({
     en: '{{symbol}} has no prices to check ({{barSize}}): look at its symbol, bar size and session.',
     he: 'אין מחירים לבדיקה של \u2068{{symbol}} ({{barSize}})\u2069: בדקו את הסימול, את גודל הנר ואת שעות המסחר.',
   },
-  // The reason is in English, as the sources give it.
   PRICE_SOURCE_FAILED: {
-    en: 'The price source gives no bars of {{symbol}} ({{barSize}}) now. The strategy goes on once it does. {{reason}}',
+    en: 'The price source gives no bars of {{symbol}} ({{barSize}}) now. The strategy goes on once it does.',
     he: 'מקור המחירים לא מספק כרגע נתונים של \u2068{{symbol}} ({{barSize}})\u2069. האסטרטגיה תמשיך מעצמה כשהם יחזרו.',
   },
   WAITS_FOR_BROKER: {
