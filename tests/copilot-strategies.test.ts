@@ -129,6 +129,7 @@ test('tells the agent which strategies earlier cards showed, and whether they ru
 });
 
 test('keeps the text before a command, and after it', async () => {
+  await postAsPage('/vwap-reclaim-demo/deploy', {});
   const command = { post: '/vwap-reclaim-demo/run-once', body: {} };
   const steps = [{ say: 'NVDA holds above VWAP.' }, command, { say: 'Done.' }];
   const { text, last } = await askCopilot(server.url, script(...steps));

@@ -6,7 +6,8 @@ import { setTimeout as wait } from 'node:timers/promises';
 const prompt = await readAll(process.stdin);
 const steps = JSON.parse(/^User question:\nSCRIPT (.*)$/m.exec(prompt)[1]);
 const [, labUrl] = /POST (\S+\/python-strategies)\//.exec(prompt);
-const [, turnKey] = /_TOOL_CALLS_JSON_(\w+)>>>/.exec(prompt);
+// The last one, as the message may quote others.
+const [, turnKey] = /[^]*_TOOL_CALLS_JSON_(\w+)>>>/.exec(prompt);
 const [, history] = /^Conversation history:\n(.*)$/m.exec(prompt);
 let answer = '';
 
