@@ -1,4 +1,10 @@
 export { useFeedHealth, type FeedHealth } from './feed-health';
 export { listen } from './listen';
 export { createLiveSubscriptions } from './live-subscriptions';
-export { answerSignal, reloadPendingSignals, usePendingSignals } from './pending-signals';
+export {
+  answerSignal,
+  followPendingSignals,
+  pendingSignals,
+  reloadPendingSignals,
+  usePendingSignals,
+} from './pending-signals';

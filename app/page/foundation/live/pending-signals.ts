@@ -8,13 +8,13 @@ const POLL_MS = 60_000;
 const MAX_SIGNALS = 20;
 
 /** Newest first. */
-const store = createStore<{ signals: StrategySignal[] }>({ signals: [] });
+export const pendingSignals = createStore<{ signals: StrategySignal[] }>({ signals: [] });
 /** Those that the user has answered in this window. */
 const answeredIds = new Set<string>();
 
 function show(signals: StrategySignal[]): void {
   const open = signals.filter(({ id }) => !answeredIds.has(id));
-  store.set({ signals: open.slice(0, MAX_SIGNALS) });
+  pendingSignals.set({ signals: open.slice(0, MAX_SIGNALS) });
 }
 
 /** Call it when the server may have dropped a signal: it pushes only new ones. */
@@ -28,7 +28,7 @@ export async function reloadPendingSignals(): Promise<void> {
 /** Shows a new signal first, in place of the earlier ones of its strategy. */
 function add(signal: StrategySignal): void {
   const { id, strategyId } = signal;
-  const others = store
+  const others = pendingSignals
     .get()
     .signals.filter((known) => known.id !== id && (!strategyId || known.strategyId !== strategyId));
   show([signal, ...others]);
@@ -37,7 +37,7 @@ function add(signal: StrategySignal): void {
 /** Hides the signal, even if the server can't be told: there it expires. */
 export function answerSignal(id: string, status: 'approved' | 'dismissed'): void {
   answeredIds.add(id);
-  show(store.get().signals);
+  show(pendingSignals.get().signals);
   postSignalAck(id, status).then(reloadPendingSignals, () => undefined);
 }
 
@@ -55,22 +55,24 @@ function startUpdates(): () => void {
     clearInterval(timer);
     window.removeEventListener('focus', load);
     socket.disconnect();
-    store.set({ signals: [] });
+    pendingSignals.set({ signals: [] });
   };
 }
 
-let readers = 0;
+let followers = 0;
 let stopUpdates = () => {};
 
-/** Keeps the list current while any component uses it. */
+/** Keeps the list current until the returned function is called. */
+export function followPendingSignals(): () => void {
+  if (followers === 0) stopUpdates = startUpdates();
+  followers += 1;
+  return () => {
+    followers -= 1;
+    if (followers === 0) stopUpdates();
+  };
+}
+
 export function usePendingSignals(): StrategySignal[] {
-  useEffect(() => {
-    if (readers === 0) stopUpdates = startUpdates();
-    readers += 1;
-    return () => {
-      readers -= 1;
-      if (readers === 0) stopUpdates();
-    };
-  }, []);
-  return useStore(store, ({ signals }) => signals);
+  useEffect(followPendingSignals, []);
+  return useStore(pendingSignals, ({ signals }) => signals);
 }

@@ -13,11 +13,12 @@ import {
   readStoredCopilotAlerts,
 } from '../../../../app/page/foundation/copilot/alert-store';
 import { useI18n } from '../../../../app/page/foundation/i18n';
-import { useStore } from '../../../../app/page/foundation/store';
 import {
-  createSignalInbox,
-  isOpenAt,
-} from '../../../../app/page/strategy-lab/signals/signal-inbox';
+  answerSignal,
+  followPendingSignals,
+  pendingSignals,
+} from '../../../../app/page/foundation/live';
+import { useStore } from '../../../../app/page/foundation/store';
 import { buildOrderPrefill } from '../../../../app/page/strategy-lab/signals/signal-prefill';
 import { toEditRequest } from '../../../../app/page/trading';
 import {
@@ -105,8 +106,7 @@ export function createHands(
     return { broker, tradingMode, accountKey: isShown ? shown.accountKey : null };
   }
 
-  const inbox = createSignalInbox();
-  inbox.follow();
+  followPendingSignals();
 
   return {
     selectSymbol(symbol) {
@@ -188,16 +188,17 @@ export function createHands(
       ),
     removePosition: (symbol) => changeSimulation('remove-positions', { symbols: [symbol] }, symbol),
     resetSimulation: () => changeSimulation('reset', {}),
-    listSignals: () => inbox.store.get().signals.filter(isOpenAt(Date.now())),
+    listSignals: () =>
+      pendingSignals.get().signals.filter(({ expiresAt }) => Date.parse(expiresAt) > Date.now()),
     approveSignal(signal) {
       suggestOrder(desk, buildOrderPrefill(signal));
-      inbox.acknowledge(signal.id, 'approved');
+      answerSignal(signal.id, 'approved');
     },
     setStopAgain() {
       const [stop] = listEarlierStops(desk.broker.get().trades?.missingExits ?? []);
       if (stop) suggestOrder(desk, stop);
       return stop !== undefined;
     },
-    dismissSignal: ({ id }) => inbox.acknowledge(id, 'dismissed'),
+    dismissSignal: ({ id }) => answerSignal(id, 'dismissed'),
   };
 }
