@@ -13,6 +13,7 @@ import { generateLabInfographic } from './infographic';
 import { positiveOr } from './numbers';
 import { findOpenShares } from './positions/ledgers';
 import { readPerformance } from './positions/scoreboard';
+import type { createPythonStrategyRunner } from './runner/runner';
 import { readActivity } from './storage/activity-log';
 import { clearDeployment, isDeployed, setDeployment } from './storage/deployments';
 import {
@@ -33,10 +34,7 @@ const logger = createLogger('StrategyLab');
 interface LabOptions {
   app: Express;
   /** Without it, run-once returns 503. */
-  runner?: {
-    runOnce(id: string): Promise<Omit<RunOnceReply, 'success'>>;
-    followStopped(): Promise<void>;
-  };
+  runner?: Pick<ReturnType<typeof createPythonStrategyRunner>, 'runOnce' | 'followStopped'>;
 }
 
 interface Call {

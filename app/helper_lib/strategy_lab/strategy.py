@@ -44,22 +44,20 @@ class Strategy:
 
     def decides_alike_afresh(self, position: Dict[str, Any], action: str) -> bool:
         """Whether code that remembers no earlier call returns the same action, as it must live."""
-        module = self._module
         try:
-            self._module = self._load()
-            return self.decide(position)[0].action == action
+            return self.decide(position, self._load())[0].action == action
         except LabError:
             return False
-        finally:
-            self._module = sys.modules[module.__name__] = module
 
-    def decide(self, position: Dict[str, Any]) -> Tuple[Decision, Optional[Problem]]:
+    def decide(
+        self, position: Dict[str, Any], module: Optional[types.ModuleType] = None
+    ) -> Tuple[Decision, Optional[Problem]]:
         """Calls `evaluate` with the bars added so far."""
         side = position["side"]
         bars = self._bars.lend()
         params = {**json.loads(self._params_json), **self._schedule.params_at(bars[-1])}
         with self._describing_errors():
-            decision = self._module.evaluate(bars, position, params)
+            decision = (module or self._module).evaluate(bars, position, params)
         if decision and not isinstance(decision, dict):
             raise LabError(f"evaluate must return a dict or None, not {type(decision).__name__}.")
         return read_decision(decision or {}, side, self._bars.lend())

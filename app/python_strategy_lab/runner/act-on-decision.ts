@@ -2,11 +2,29 @@
 import { AppError } from '../../shared/errors';
 import type { MarketBar } from '../../shared/market-bars';
 import { formatEtTimestamp } from '../../shared/market-time';
+import { readRecord } from '../../shared/value-readers';
+import { round } from '../numbers';
 import { hasActiveEntry, isOverdue, listSignals } from '../storage/signals';
 import { etHhmm } from './clock';
-import { decisionActivityDetail } from './decision';
 import { describePosition, type TickContext } from './tick-context';
 import type { Exit, StrategyDecision } from './types';
+
+const ACTIVITY_DECISION_DETAIL_MAX = 360;
+const MAX_DEBUG_ENTRIES = 14;
+
+function activityValue(value: unknown): string {
+  if (typeof value === 'string') return value.trim().replace(/\s+/g, ' ');
+  return JSON.stringify(typeof value === 'number' ? round(value, 4) : value);
+}
+
+/** The reason and debug values, to append to a log line. Empty without any. */
+function decisionActivityDetail({ reason, debug }: StrategyDecision): string {
+  const values = Object.entries(readRecord(debug))
+    .slice(0, MAX_DEBUG_ENTRIES)
+    .map(([key, value]) => `${key}=${activityValue(value)}`);
+  const detail = [activityValue(reason), values.join(' ')].filter(Boolean).join(' · ');
+  return detail && ` · ${detail.slice(0, ACTIVITY_DECISION_DETAIL_MAX)}`;
+}
 
 /** The position stays until the broker reports it closed. `cause` and `detail` are for the log. */
 export function signalExit(tick: TickContext, cause: string, exit: Exit, detail = ''): void {
@@ -27,8 +45,8 @@ async function signalEntry(
   if (action === 'enter_short' && params['allow_short'] === false) return false;
   if (hasActiveEntry(id)) return false;
   // An earlier entry may have filled meanwhile. The next tick tries again.
-  if (!(await tick.followBroker()))
-    throw new AppError('No entry is signalled while the broker can’t be read.');
+  await tick.followBroker();
+  if (tick.waitsFor) throw new AppError(tick.waitsFor);
   if (!tick.isFlat) return false;
 
   const detail = decisionActivityDetail(decision);

@@ -108,8 +108,8 @@ export class TickContext {
     }
   }
 
-  /** Reads the position from the broker. Returns false if it can't be read, which changes nothing. */
-  async followBroker(): Promise<boolean> {
+  /** Reads the position from the broker. If it can't be read, nothing changes but `waitsFor`. */
+  async followBroker(): Promise<void> {
     const { strategy, sources, position: before } = this;
     let reason: CodedText | undefined;
     const reading = sources.getAccount().catch((error: unknown) => {
@@ -121,23 +121,19 @@ export class TickContext {
     // What is held at a broker outlasts a moment in which its settings are missing.
     this.isModelled = !account && !reason && (this.isFlat || this.state.heldIn === modelPlace);
     this.waitsFor = undefined;
-    if (this.isModelled) {
-      this.lookAt(modelPlace);
-      return true;
-    }
+    if (this.isModelled) return this.lookAt(modelPlace);
     if (!account) {
       reason ??= codedText('BROKER_NOT_SET_UP');
       this.waitsFor = codedText('WAITS_FOR_BROKER', { reason: [reason] });
-      return false;
+      return;
     }
     const earlier = await this.waitFor(listMissedFills(strategy, account, sources.getFills));
     this.lookAt(followBroker(strategy, account, earlier));
-    if (this.position.side === before.side) return true;
+    if (this.position.side === before.side) return;
     const change = this.isFlat
       ? `dropped intended ${before.side} (broker flat)`
       : `now ${describePosition(this.position)}`;
     this.log(`reconciled with broker — ${change}`);
-    return true;
   }
 
   /** `place`: a symbol in one account. */
