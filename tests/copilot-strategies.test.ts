@@ -1,6 +1,4 @@
 /** Strategy Lab actions of copilot turns. */
-import { writeFileSync } from 'node:fs';
-import path from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { PythonStrategyListReply } from '../app/shared/python-strategies';
 import { installAgentToolStandIns } from '../stand-ins/agent-tools';

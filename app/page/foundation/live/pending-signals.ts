@@ -18,11 +18,9 @@ function show(signals: StrategySignal[]): void {
 }
 
 /** Call it when the server may have dropped a signal: it pushes only new ones. */
-export async function reloadPendingSignals(): Promise<void> {
-  const query = { status: 'pending', limit: MAX_SIGNALS } as const;
+export function reloadPendingSignals(): void {
   // A failed load keeps the current list.
-  const signals = await fetchStrategySignals(query).catch(() => null);
-  if (signals) show(signals);
+  fetchStrategySignals({ status: 'pending', limit: MAX_SIGNALS }).then(show, () => undefined);
 }
 
 /** Shows a new signal first, in place of the earlier ones of its strategy. */
@@ -42,18 +40,17 @@ export function answerSignal(id: string, status: 'approved' | 'dismissed'): void
 }
 
 function startUpdates(): () => void {
-  const load = () => void reloadPendingSignals();
-  const timer = setInterval(load, POLL_MS);
-  window.addEventListener('focus', load);
+  const timer = setInterval(reloadPendingSignals, POLL_MS);
+  window.addEventListener('focus', reloadPendingSignals);
   const socket = createApiSocket();
-  socket.on('connect', load);
+  socket.on('connect', reloadPendingSignals);
   socket.on('python-strategy-signal', (signal) => {
     if (typeof signal?.id === 'string' && signal.status === 'pending') add(signal);
   });
-  load();
+  reloadPendingSignals();
   return () => {
     clearInterval(timer);
-    window.removeEventListener('focus', load);
+    window.removeEventListener('focus', reloadPendingSignals);
     socket.disconnect();
     pendingSignals.set({ signals: [] });
   };
