@@ -5,7 +5,7 @@ import { RESEARCH_CACHE_DIR, sanitizeResearchSymbol } from '../briefings';
 import { replaceFile } from '../platform/files';
 import { createLogger } from '../platform/logger';
 import type { CompanyDescriptionRecord } from '../shared/company-descriptions';
-import { errorMessage } from '../shared/errors';
+import { errorMessage, InvalidInputError } from '../shared/errors';
 import { isRecent } from '../shared/recency';
 import { readText } from '../shared/value-readers';
 import { writeOverview } from '../symbol-analysis';
@@ -54,10 +54,7 @@ async function generateCompanyDescription(
 export function handleCompanyDescriptionRequest(services: ResearchServices): RequestHandler {
   return async ({ params, query }, response) => {
     const symbol = sanitizeResearchSymbol(params['symbol']);
-    if (!symbol) {
-      response.status(400).json({ success: false, error: 'invalid symbol' });
-      return;
-    }
+    if (!symbol) throw new InvalidInputError('invalid symbol');
     const cached =
       query['forceRefresh'] !== 'true' &&
       (await loadCachedCompanyDescription(symbol, services.config.descriptionTtlMs));

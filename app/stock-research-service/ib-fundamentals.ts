@@ -6,7 +6,7 @@ import { RESEARCH_CACHE_DIR, sanitizeResearchSymbol } from '../briefings';
 import { replaceFile } from '../platform/files';
 import { createLogger } from '../platform/logger';
 import { runWithEachInterpreter } from '../python-runtime';
-import { AppError, errorMessage } from '../shared/errors';
+import { AppError, errorMessage, InvalidInputError } from '../shared/errors';
 import {
   hasSupplementalFundamentalValues,
   type IbFundamentalsRecord,
@@ -83,12 +83,7 @@ export function handleIbFundamentalsRequest(services: ResearchServices): Request
   const { config } = services;
   return async ({ params, query }, response) => {
     const symbol = sanitizeResearchSymbol(params['symbol']);
-    if (!symbol) {
-      response
-        .status(400)
-        .json({ success: false, error: 'symbol must be a valid ticker-like string' });
-      return;
-    }
+    if (!symbol) throw new InvalidInputError('symbol must be a valid ticker-like string');
     const isForced = readText(query['forceRefresh']).toLowerCase() === 'true';
     const cached = !isForced && (await readIbFundamentalsCache(symbol, config));
     if (cached && !cached.cache.isStale) {

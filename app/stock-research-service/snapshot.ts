@@ -2,7 +2,7 @@
 import type { RequestHandler } from 'express';
 import { writeJsonFile } from '../platform/files';
 import { createLogger } from '../platform/logger';
-import { errorMessage } from '../shared/errors';
+import { errorMessage, InvalidInputError } from '../shared/errors';
 import type { ResearchFiling, ResearchSnapshot } from '../shared/research-snapshots';
 import { normalizeSymbol } from '../shared/symbols';
 import { toBooleanFlag } from '../shared/value-readers';
@@ -120,10 +120,7 @@ export function handleResearchSnapshotRequest(
   return async ({ params, query }, response) => {
     const symbol = normalizeSymbol(params['symbol']);
     if (!isValidResearchSymbol(symbol)) {
-      response
-        .status(400)
-        .json({ success: false, error: 'symbol must be a valid ticker-like string' });
-      return;
+      throw new InvalidInputError('symbol must be a valid ticker-like string');
     }
     try {
       const forceRefresh = toBooleanFlag(query['forceRefresh']);

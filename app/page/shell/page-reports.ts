@@ -6,7 +6,6 @@ export function reportStrayErrors(): void {
   const reportCaught = (error: unknown, action: string) =>
     reportError(error, {
       source: 'renderer',
-      severity: 'error',
       context: { feature: 'renderer', action, status: 'caught' },
     });
   window.addEventListener('error', ({ error, message }) =>
@@ -20,7 +19,7 @@ export function reportStrayErrors(): void {
   nimbrelTelemetry?.onMainError(({ kind, message, severity, fatal }) =>
     reportError(new Error(message || 'The desktop process reported an error.'), {
       source: 'nimbrel-desktop',
-      severity: severity || 'error',
+      severity,
       fatal,
       context: { feature: 'desktop', action: kind || 'main_error', status: 'reported' },
     }),

@@ -16,7 +16,6 @@ export class RendererErrorBoundary extends Component<Props, { failed: boolean }>
   override componentDidCatch(error: unknown, { componentStack }: ErrorInfo) {
     reportError(error, {
       source: 'renderer_error_boundary',
-      severity: 'fatal',
       fatal: true,
       componentStack,
       context: { feature: 'renderer', action: 'render_failure', status: 'failed' },

@@ -69,7 +69,6 @@ export async function signOut(): Promise<void> {
   } catch (error) {
     reportError(error, {
       source: 'renderer',
-      severity: 'error',
       context: { feature: 'auth', action: 'sign_out', status: 'failed' },
     });
     throw error;

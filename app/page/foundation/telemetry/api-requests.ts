@@ -30,6 +30,6 @@ export function trackApiRequest(request: SettledRequest): void {
   };
   trackEvent('api_request', params);
   if (failed && (status === null || status >= 500)) {
-    reportError(error, { source: 'api', severity: 'error', context: params });
+    reportError(error, { source: 'api', context: params });
   }
 }
