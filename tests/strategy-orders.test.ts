@@ -105,6 +105,7 @@ async function openPage() {
     return reply.body as Reply;
   }
   const desk = await createDesk({
+    followLog: () => () => undefined,
     loadHistory: async (limit: number) =>
       (await call<StrategyExecutionListReply>(`${executions}?limit=${limit}`)).executions,
     log: (record: object) => call(executions, record).catch(() => undefined),
@@ -189,6 +190,7 @@ test('closing a position cancels the strategy’s orders that would open another
   const openOrders = async () => (await account.getTrades()).openOrders;
   const desk = await createDesk(
     {
+      followLog: () => () => undefined,
       loadHistory: async () => [],
       log: async () => {},
       announce: async () => {},
