@@ -1,6 +1,6 @@
 import type { BrokerOrder, BrokerPosition, MissingExit } from '../../shared/broker-records';
 import { brokerTraits } from '../../shared/broker-traits';
-import { coverOf, findEntry, isStopOrder, wholeShares } from '../../shared/exit-cover';
+import { coverOf, findEntry, isStopOrder, sideOf, wholeShares } from '../../shared/exit-cover';
 import { kindOf } from './follow-account';
 import type { LostExit, ProtectedAccount } from './records';
 
@@ -37,28 +37,38 @@ function listIdle(legsAwaitWholeEntry: boolean, holdings: Holdings): LostExit[] 
   });
 }
 
-/** Returns the shares that lack an exit: one record for each position, kind of exit and cause. */
+/**
+ * Returns the shares that lack an exit: one record for each position, kind of exit and cause. Those that a
+ * market order is selling, perhaps at the next open, need none.
+ */
 export function listMissing(
   { account, lost }: ProtectedAccount,
   holdings: Holdings,
 ): MissingExit[] {
   const idle = listIdle(brokerTraits[account.broker].legsAwaitWholeEntry, holdings);
   const missing = new Map<string, MissingExit>();
+  /** By kind of exit. */
+  const leaving = new Map<string, number>();
   for (const exit of [...lost, ...idle]) {
     const { order, role, cause, reason, displacedAt } = exit;
     if (displacedAt || exit.quantity === 0) continue;
     const { symbol, instrument, action } = order;
-    const key = `${kindOf(exit)} ${cause}`;
+    const kind = kindOf(exit);
+    const sold = leaving.get(kind) ?? coverOf(holdings, symbol, sideOf(order)).leaving;
+    leaving.set(kind, Math.max(0, sold - exit.quantity));
+    const quantity = exit.quantity - sold;
+    if (quantity <= 0) continue;
+    const key = `${kind} ${cause}`;
     const other = missing.get(key);
     const isGone = cause !== 'gap' && cause !== 'entry' && order.orderType?.startsWith('STP');
     const stopPrice = isGone && order.auxPrice;
     missing.set(key, {
       ...{ symbol, instrument, action, role, cause, reason },
       id: other ? `${other.id} ${order.orderId}` : String(order.orderId),
-      quantity: exit.quantity + (other?.quantity ?? 0),
+      quantity: quantity + (other?.quantity ?? 0),
       earlierStops: [
         ...(other?.earlierStops ?? []),
-        ...(stopPrice ? [{ quantity: exit.quantity, stopPrice }] : []),
+        ...(stopPrice ? [{ quantity, stopPrice }] : []),
       ],
     });
   }

@@ -285,6 +285,16 @@ test.each([
   expect(await open().look(held, { averageCost })).toBe(expected);
 });
 
+test('shares that are to be sold at the next open need no stop-loss, unless that order ends', async () => {
+  await open().look(100, { openOrders: [exit({ tif: 'DAY', parentId: null })] });
+  clock.time = MORNING;
+  expect(await open().look(100)).toBe('1: 100');
+  const fields = { orderId: 5, parentId: null, orderType: 'MKT', role: 'parent' } as const;
+  const sale = exit({ ...fields, auxPrice: null, remaining: 60 });
+  expect(await open().look(100, { openOrders: [sale] })).toBe('1: 40');
+  expect(await open().look(100)).toBe('1: 100');
+});
+
 test('a stop-loss is left over also if its shares were sold before anybody has looked', async () => {
   await open().look(100);
   const exits = createProtection({ file, now: () => clock.time });
