@@ -4,8 +4,10 @@ import { defineHappening } from './happening';
 export const computerHappenings = {
   'person looks at another screen': defineHappening({
     weight: 3,
-    details: { seconds: fc.constantFrom(60, 300, 900) },
-    run: ({ window }, { seconds }) => window?.lookElsewhere(seconds),
+    details: { seconds: fc.constantFrom(60, 300, 900), isEverywhere: fc.boolean() },
+    run({ computer, window }, { seconds, isEverywhere }) {
+      for (const one of isEverywhere ? computer.windows : [window]) one?.lookElsewhere(seconds);
+    },
   }),
   'window opens': defineHappening({ run: ({ computer }) => computer.openWindow() }),
   'window closes': defineHappening({

@@ -7,8 +7,13 @@ const MAX_SIGNAL_WAIT_MS = 90_000;
 export const signalHappenings = {
   'person reviews a signal': defineHappening({
     weight: 8,
-    details: { seconds: fc.constantFrom(1, 1, 1, 30, 300), isDoubleClick: fc.boolean() },
-    async run({ computer, clock, window }, { seconds, isDoubleClick }) {
+    details: {
+      seconds: fc.constantFrom(1, 1, 1, 30, 300),
+      isDoubleClick: fc.boolean(),
+      /** Some only look at its order, and the signal has to come again. */
+      isSent: fc.constantFrom(true, true, false),
+    },
+    async run({ computer, clock, window }, { seconds, isDoubleClick, isSent }) {
       const { person } = computer;
       const until = clock.now + MAX_SIGNAL_WAIT_MS;
       while (window?.listSignals().length === 0 && clock.now < until) await person.look();
@@ -16,7 +21,7 @@ export const signalHappenings = {
       if (!signal) return;
       window.approveSignal(signal);
       await person.look(seconds * 1000);
-      await person.click(window, isDoubleClick);
+      if (isSent) await person.click(window, isDoubleClick);
     },
   }),
   'person stops a Python strategy, or starts it again': defineHappening({

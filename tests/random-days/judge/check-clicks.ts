@@ -63,9 +63,14 @@ export const checkClicks: Check = (evidence) => {
       (one) => one === click || one.orderRef === (click.orderRef ?? ''),
     );
     if (isUsed || !isFor(click, evidence)) continue;
-    if (isTold(evidence, click) || isInterrupted(evidence, click)) continue;
     const { side, quantity, symbol } = click;
-    faults.push(`A click to ${side} ${quantity} ${symbol} led to no order, and nobody is told.`);
+    const what = `A click to ${side} ${quantity} ${symbol}`;
+    const warnings = listWarnings(evidence, click);
+    const isBlocked = warnings.some((text) => text.includes('insufficient qty'));
+    if (isBlocked && mayClose(evidence, click))
+      faults.push(`${what} was refused for other orders, which should have given way.`);
+    if (warnings.length === 0 && !isInterrupted(evidence, click))
+      faults.push(`${what} led to no order, and nobody is told.`);
   }
   return faults;
 };
@@ -117,11 +122,19 @@ const closesShares = (evidence: Evidence, { orderRef, symbol, side, at }: Click)
     return side === 'buy' ? quantity <= -1 : quantity >= 1;
   });
 
-const isTold = ({ computer }: Evidence, { at, symbol }: Click) =>
-  computer.person.warnings.some(
-    (warning) =>
-      warning.at >= at && warning.at < at + MAX_ANSWER_MS && ['', symbol].includes(warning.symbol),
-  );
+/** Whether it was to close at market no more than was held. */
+const mayClose = (evidence: Evidence, click: Click) =>
+  click.orderType === 'market' &&
+  !click.isPriceLocked &&
+  closesShares(evidence, click) &&
+  click.quantity <= Math.abs(findHolding(click.symbol, click.at, evidence)!.quantity);
+
+/** What the person was told after a click. */
+const listWarnings = ({ computer }: Evidence, { at, symbol }: Click) =>
+  computer.person.warnings
+    .filter((warning) => warning.at >= at && warning.at < at + MAX_ANSWER_MS)
+    .filter((warning) => ['', symbol].includes(warning.symbol))
+    .map(({ text }) => text);
 
 /** Whether the window or the server may have ended before the order was sent. */
 const isInterrupted = ({ computer, clock }: Evidence, { at }: Click) =>

@@ -40,7 +40,7 @@ export const checkDuties: Check = (evidence) => {
   const { looks, strategies } = evidence.computer;
   const last = looks.at(-1)!;
   const duties = strategies.ids.flatMap((id) => [
-    ...listTimedExits(evidence, id, last),
+    ...listTimedExits(evidence, id),
     ...looks.flatMap((look) => listDueRules(evidence, id, look, look === last)),
   ]);
   return duties
@@ -114,7 +114,8 @@ function couldWork({ computer, clock, market, plan }: Evidence, since: number, u
   return (
     computer.wasOpen(since, until) &&
     clock.countAwakeMs(since, until) === until - since &&
-    accounts.every((account) => account === plan.account) &&
+    // A broker that fails or answers late may hold them up.
+    accounts.every((account) => account === plan.account && account === 'simulation') &&
     !market.findFeedFault(since) &&
     !market.findFeedFault(until)
   );
@@ -148,16 +149,15 @@ function listDueRules(evidence: Evidence, id: string, look: Look, isLast: boolea
     ? SYMBOLS.filter((symbol) => isSelected(symbol) || hasEntered(symbol))
     : [plan.symbol];
   return symbols.flatMap((symbol) => {
-    const entry = isFollowing(plan) && !isSelected(symbol) ? null : plan.entry;
+    const entry = isLast && (!isFollowing(plan) || isSelected(symbol)) ? plan.entry : null;
     const action = findDueRule(evidence, { ...plan, symbol, entry }, { id, since, at });
-    return action && (isLast || action === 'close')
-      ? [{ id, symbol, action, since, until: at, look }]
-      : [];
+    return action ? [{ id, symbol, action, since, until: at, look }] : [];
   });
 }
 
 /** What was to be closed at a certain time, awake or not, and is still held. */
-function listTimedExits(evidence: Evidence, id: string, look: Look): Duty[] {
+function listTimedExits(evidence: Evidence, id: string): Duty[] {
+  const { looks } = evidence.computer;
   const { now } = evidence.clock;
   const { plan, status } = evidence.computer.strategies.list(id, now, now)[0]!;
   if (status !== 'active' || plan.kind === 'rules') return [];
@@ -169,11 +169,16 @@ function listTimedExits(evidence: Evidence, id: string, look: Look): Duty[] {
       : listTurns(evidence, id, plan);
   return exits
     .filter(({ since }) => couldAct(evidence, id, symbol, since))
+    .map(({ since, until = Infinity, shares }) => {
+      const soon = looks.find(({ at }) => at >= since + PERIOD_MS)!;
+      const look = couldWork(evidence, since - PERIOD_MS, soon.at) ? soon : looks.at(-1)!;
+      return { since, until: Math.min(until, look.at), shares, look };
+    })
     .filter(
       ({ since: from, until: to, shares }) =>
         shares - countClosed(evidence, symbol, { from, to }) >= 1,
     )
-    .map(({ since, until }) => ({ id, symbol, action: 'close', since, until, look }));
+    .map(({ shares: _, ...exit }) => ({ id, symbol, action: 'close', ...exit }));
 }
 
 /** A strategy that takes turns closes each entry on the next bar, unless others have done so before. */
@@ -237,11 +242,12 @@ function findDueRule(
   const dueExit = held >= 1 && exits.find(({ when }) => hasBeen(true, when));
   if (dueExit)
     return dueExit.part === 'half' && hasClosedPart(evidence, id, symbol) ? null : 'close';
+  if (!entry) return null;
   const mayExit = exits.some(({ when }) =>
     mayHaveHeld(evidence, symbol, at, (moment) => conditionOf(when).holds(when, moment)),
   );
   // Its code asks for an exit first.
-  if (!entry || (held > 0 && mayExit)) return null;
+  if (held > 0 && mayExit) return null;
   if (hasBeen(false, entry.when)) return 'wait no longer for';
   const price = market.latestPrice(symbol, since);
   const size = 'shares' in entry.size ? entry.size.shares : Math.floor(entry.size.cash / price);

@@ -1,5 +1,6 @@
 import type { StrategySignalListReply } from '../../../app/shared/python-strategies';
 import { MAX_SIGNALS, type StrategySignal } from '../../../app/shared/python-strategy-signals';
+import { etToInstant } from '../../../app/shared/market-time';
 import type { Computer } from '../day/computer';
 import type { DayPlan } from '../day/plan';
 import { writeLabStrategy } from './plan';
@@ -25,7 +26,8 @@ export class LabBook {
 
   async add(plan: LabStrategyPlan): Promise<void> {
     const { symbol, barSize, maxBarsHeld, deployment } = plan;
-    const code = writeLabStrategy(plan, this.computer.clock.now);
+    const { date } = this.computer.plan.opening;
+    const code = writeLabStrategy(plan, etToInstant(date, deployment.sessionStart)!);
     const id = `lab${this.strategies.length + 1}`;
     const { letTimePass, post } = this.computer;
     await letTimePass(post(LAB_PATH, { id, name: id, symbol, barSize, code }));

@@ -1,10 +1,10 @@
 /** Days of one strategy in hours of its own, while only the server runs. */
 import fc from 'fast-check';
+import { barSizeToSeconds } from '../../../app/shared/bar-sizes';
 import { addDays } from '../../../app/shared/calendar-dates';
 import { etToInstant } from '../../../app/shared/market-time';
 import { dayPlans } from '../day/plan';
 import { PAIR } from '../day/symbols';
-import { percents } from '../variants';
 import { labStrategyDetails } from './plan';
 
 /** What people trade, when they begin, and the hours in which they let strategies run on it. */
@@ -39,19 +39,18 @@ export const labSessions = fc
   .tuple(
     dayPlans({
       account: 'none',
-      happenings: { market: 2, absences: 1 },
-      lengths: { maxLength: 5 },
+      happenings: { market: 1, absences: 2 },
+      lengths: { minLength: 4, maxLength: 12 },
       strategies: 'lab',
+      nights: 1,
       stretchSeconds: 8 * 3600,
     }),
     fc.oneof(...sessions),
-    fc.record({
-      ...labStrategyDetails('5 mins', '15 mins', '30 mins', '1 hour'),
-      movePercent: percents(0, 1),
-    }),
+    fc.record(labStrategyDetails('5 mins', '15 mins', '30 mins', '1 hour')),
   )
   .map(([plan, { symbol, date, hours }, strategy]) => {
     const [sessionStart = '', sessionEnd = ''] = hours.split('-');
+    const barMinutes = barSizeToSeconds(strategy.barSize)! / 60;
     const lastDate = sessionStart < sessionEnd ? date : addDays(date, 1);
     const lengthMs = etToInstant(lastDate, sessionEnd)! - etToInstant(date, sessionStart)!;
     return {
@@ -60,6 +59,11 @@ export const labSessions = fc
       // Pairs also trade meanwhile.
       nights: symbol === PAIR ? [] : [{ app: 'sleeps' as const, until: sessionStart }],
       stretchSeconds: lengthMs / 1000 + MARGIN_SECONDS,
+      // What lasts a minute elsewhere lasts a bar here.
+      happenings: plan.happenings.map((one) =>
+        'seconds' in one ? ({ ...one, seconds: one.seconds * barMinutes } as typeof one) : one,
+      ),
+      split: null,
       windows: 0,
       labStrategies: [{ symbol, ...strategy, deployment: { sessionStart, sessionEnd } }],
     };
