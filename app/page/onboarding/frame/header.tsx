@@ -1,17 +1,10 @@
 import { Wordmark } from '../../foundation/brand/logo';
 import { titleBarPadding } from '../../foundation/layout/title-bar';
-import {
-  goToOnboardingStep,
-  isStepAllowed,
-  progressStepIds,
-  useOnboardingState,
-} from '../../foundation/onboarding';
 import { classNames } from '../../foundation/ui';
 import { LanguageSwitcher } from './language-switcher';
 import { OnboardingStepProgress } from './step-progress';
 
 export function OnboardingHeader() {
-  const { step, completed, broker } = useOnboardingState();
   return (
     <header
       className={classNames(
@@ -24,12 +17,7 @@ export function OnboardingHeader() {
           <img src="/nimbrel-mark.png" alt="" width={44} height={44} draggable={false} />
           <Wordmark className="text-2xl max-[900px]:hidden" />
         </div>
-        <OnboardingStepProgress
-          current={step}
-          completed={completed}
-          steps={progressStepIds.filter((id) => isStepAllowed(id, broker.selected))}
-          onJump={goToOnboardingStep}
-        />
+        <OnboardingStepProgress />
         <div className="justify-self-end">
           <LanguageSwitcher labelClassName="max-[1360px]:hidden" />
         </div>

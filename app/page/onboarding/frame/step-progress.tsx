@@ -1,5 +1,10 @@
 import { useI18n } from '../../foundation/i18n';
-import type { OnboardingStepId } from '../../foundation/onboarding';
+import {
+  goToOnboardingStep,
+  isStepAllowed,
+  progressStepIds,
+  useOnboardingState,
+} from '../../foundation/onboarding';
 import { classNames } from '../../foundation/ui';
 
 /** Each step's name among the `onboarding.progress` texts. */
@@ -18,15 +23,10 @@ const looks = {
   ahead: { circle: 'border-line-strong text-muted', label: 'text-muted' },
 };
 
-interface StepProgressProps {
-  current: OnboardingStepId;
-  completed: readonly OnboardingStepId[];
-  steps: readonly OnboardingStepId[];
-  onJump: (step: OnboardingStepId) => void;
-}
-
-export function OnboardingStepProgress({ current, completed, steps, onJump }: StepProgressProps) {
+export function OnboardingStepProgress() {
   const { t, textDir } = useI18n();
+  const { step: current, completed, broker } = useOnboardingState();
+  const steps = progressStepIds.filter((id) => isStepAllowed(id, broker.selected));
   return (
     <ol
       dir={textDir}
@@ -65,7 +65,7 @@ export function OnboardingStepProgress({ current, completed, steps, onJump }: St
                 aria-label={t('onboarding.progress.goBackTo', {
                   step: t(`onboarding.progress.${name}Long`),
                 })}
-                onClick={() => onJump(step)}
+                onClick={() => goToOnboardingStep(step)}
                 className="flex items-center gap-2 rounded-full transition-opacity hover:opacity-75"
               >
                 {content}

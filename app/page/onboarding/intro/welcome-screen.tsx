@@ -1,10 +1,4 @@
-import {
-  ChartCandlestick,
-  ScanSearch,
-  ShieldCheck,
-  SquareTerminal,
-  type LucideIcon,
-} from 'lucide-react';
+import { ChartCandlestick, ScanSearch, ShieldCheck, SquareTerminal } from 'lucide-react';
 import { useState } from 'react';
 import { useI18n } from '../../foundation/i18n';
 import { titleBarPadding } from '../../foundation/layout/title-bar';
@@ -37,20 +31,17 @@ function WelcomeMark() {
   );
 }
 
-interface WelcomeFeatureProps {
-  icon: LucideIcon;
-  title: string;
-  desc: string;
-}
-
-function WelcomeFeature({ icon: Icon, title, desc }: WelcomeFeatureProps) {
+function WelcomeFeature({ id, icon: Icon }: (typeof features)[number]) {
+  const { t } = useI18n();
   return (
     <div className="flex flex-col items-center gap-1">
       <span className="mb-2 grid size-14 place-items-center rounded-lg border border-accent/20 bg-accent/8 text-accent">
         <Icon size={26} strokeWidth={1.5} />
       </span>
-      <h2 className="font-semibold">{title}</h2>
-      <p className="text-sm text-balance text-muted">{desc}</p>
+      <h2 className="font-semibold">{t(`onboarding.welcome.feature.${id}.title`)}</h2>
+      <p className="text-sm text-balance text-muted">
+        {t(`onboarding.welcome.feature.${id}.desc`)}
+      </p>
     </div>
   );
 }
@@ -76,13 +67,8 @@ export function WelcomeScreen() {
           {t('onboarding.welcome.subheadLine2')}
         </p>
         <div className="my-4 grid grid-cols-3 gap-4">
-          {features.map(({ id, icon }) => (
-            <WelcomeFeature
-              key={id}
-              icon={icon}
-              title={t(`onboarding.welcome.feature.${id}.title`)}
-              desc={t(`onboarding.welcome.feature.${id}.desc`)}
-            />
+          {features.map((feature) => (
+            <WelcomeFeature key={feature.id} {...feature} />
           ))}
         </div>
         <ForwardButton autoFocus onClick={nextOnboardingStep}>
