@@ -69,16 +69,11 @@ export function keepLedger(
   return ledger;
 }
 
-interface AccountEvents {
-  fills: readonly Fill[];
-  entered: readonly EnteredPosition[];
-}
-
 /** Returns what the account held of a symbol at that time; undefined if nothing. */
 export function findHolding(
   symbol: string,
   time: number,
-  { fills, entered }: AccountEvents,
+  { fills, entered }: { fills: readonly Fill[]; entered: readonly EnteredPosition[] },
 ): Holding | undefined {
   const isEarlier = (event: { symbol: string; time: number }) =>
     event.symbol === symbol && event.time <= time;

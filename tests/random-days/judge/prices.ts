@@ -30,15 +30,10 @@ export function isAt(order: PlacedOrder, prices: Prices, { edits }: Person): boo
   );
 }
 
-/** Null for an exit that the bracket doesn't have. */
-export interface ExitPrices {
-  stop: number | null;
-  target: number | null;
-}
-
+/** Null stands for an exit that the bracket doesn't have. */
 export function areAt(
   exits: readonly PlacedOrder[],
-  { stop, target }: ExitPrices,
+  { stop, target }: Record<'stop' | 'target', number | null>,
   person: Person,
 ): boolean {
   const isExitAt = (exit: PlacedOrder | undefined, prices: Prices | null) =>

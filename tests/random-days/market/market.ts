@@ -25,32 +25,21 @@ const MINUTE_MS = 60_000;
 const HALF_HOUR_MS = 30 * MINUTE_MS;
 const DAY_MS = 86_400_000;
 
-/** From then on, the price is higher or lower by this much. */
-export interface PriceMove {
-  symbol: string;
-  /** Milliseconds since 1970. */
-  at: number;
-  percent: number;
-}
-
-/** Nobody can trade the symbol meanwhile. */
-export interface Halt {
-  symbol: string;
+/** In milliseconds since 1970. */
+interface Period {
   from: number;
   to: number;
 }
 
 /** From then on, each share counts as `factor` shares. A reverse split has a factor below 1. */
-export interface Split {
+interface Split {
   symbol: string;
   at: number;
   factor: number;
 }
 
 /** Live prices are missing or late for all symbols. Histories have them, unless the source is away. */
-export interface FeedFault {
-  from: number;
-  to: number;
+interface FeedFault extends Period {
   isMissing: boolean;
   isAway?: boolean;
 }
@@ -101,9 +90,11 @@ export class Market {
   private readonly series = new Map<string, Series>();
 
   readonly splits: readonly Split[];
-  /** What becomes of prices and their feed. It never changes the past. */
-  readonly moves: PriceMove[] = [];
-  readonly halts: Halt[] = [];
+  // What is added to these lists never changes the past.
+  /** From then on, the price is higher or lower by this much. */
+  readonly moves: { symbol: string; at: number; percent: number }[] = [];
+  /** Nobody can trade the symbol meanwhile. */
+  readonly halts: (Period & { symbol: string })[] = [];
   readonly feedFaults: FeedFault[] = [];
 
   constructor(
@@ -205,7 +196,7 @@ export class Market {
   findFeedFault = (time: number): FeedFault | undefined =>
     this.feedFaults.find((fault) => time >= fault.from && time < fault.to);
 
-  private findHalt(symbol: string, time: number): Halt | undefined {
+  private findHalt(symbol: string, time: number): Period | undefined {
     return this.halts.find((halt) => halt.symbol === symbol && time >= halt.from && time < halt.to);
   }
 

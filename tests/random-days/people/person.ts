@@ -36,12 +36,6 @@ export interface Bared {
   isCancelled: boolean;
 }
 
-/** A click on the card of a strategy's order. */
-export interface Approval {
-  at: number;
-  record: StrategyExecutionRecord;
-}
-
 /** Asks to be told once a price is above or below a level. */
 export interface PriceAlert {
   at: number;
@@ -55,7 +49,8 @@ export class Person {
   /** Those for new orders. */
   readonly clicks: Click[] = [];
   readonly edits: Edit[] = [];
-  readonly approvals: Approval[] = [];
+  /** Clicks on the cards of strategies' orders. */
+  readonly approvals: { at: number; record: StrategyExecutionRecord }[] = [];
   readonly alerts: PriceAlert[] = [];
   /** Orders of strategies that the person doesn't want. */
   readonly rejected: StrategyExecutionRecord[] = [];
