@@ -7,7 +7,7 @@ from pathlib import Path
 sys.path.insert(0, str(Path(__file__).resolve().parents[2] / "app"))
 
 from helper_lib.ib.errors import IbError  # noqa: E402
-from helper_lib.ib.unseen_fills import estimate_unseen_fills  # noqa: E402
+from helper_lib.ib.unseen_fills import estimate_unseen_fills, note_fill  # noqa: E402
 
 SHARE = {"conId": 1, "symbol": "AAPL", "secType": "STK", "currency": "USD"}
 
@@ -39,12 +39,11 @@ class Market:
 
 
 class UnseenFills(unittest.TestCase):
-    def estimate(self, prices, held=0, orders=(TARGET, STOP), listed=(), fills=()):
-        reading = {"orders": orders, "held": {"1": [100, 100]}, "fills": [], "at": at("02T15:55")}
+    def estimate(self, prices, held=0, orders=(TARGET, STOP), listed=(), sold=0):
+        reading = {"orders": orders, "held": {"1": [100, 100]}, "at": at("02T15:55")}
+        note_fill(reading, SHARE, -sold)
         now = {"1": [held, 100]} if held else {}
-        found = asyncio.run(
-            estimate_unseen_fills(Market(prices), reading, list(listed), now, list(fills))
-        )
+        found = asyncio.run(estimate_unseen_fills(Market(prices), reading, list(listed), now))
         return [(one["side"], one["price"], one["time"], profit) for one, profit in found]
 
     def test_the_exit_that_the_market_reached_first_has_filled(self):
@@ -62,10 +61,9 @@ class UnseenFills(unittest.TestCase):
 
     def test_what_is_explained_or_in_doubt_is_no_fill(self):
         rise = [("02T17:05", 111)]
-        sale = {**SHARE, "execId": "a.01", "side": "SLD", "shares": 100}
         for name, found in {
             "the shares are still there": self.estimate(rise, held=100),
-            "the Gateway lists the fill": self.estimate(rise, fills=[sale]),
+            "the Gateway lists the fill": self.estimate(rise, sold=100),
             "the orders are still open": self.estimate(rise, listed=[TARGET, STOP]),
             "too few shares have gone": self.estimate(rise, held=50),
             "either exit may have filled": self.estimate(None),

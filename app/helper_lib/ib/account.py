@@ -14,7 +14,7 @@ from .ledger import OrderLedger, is_of_today
 from .messages import Record
 from .portfolio import Portfolio
 from .refusal_guard import RefusalGuard
-from .unseen_fills import describe_reading, estimate_unseen_fills
+from .unseen_fills import describe_reading, estimate_unseen_fills, note_fill
 
 # A busy account may change during each reading.
 MAX_READINGS = 3
@@ -43,7 +43,7 @@ class Account:
         self._fill_file = fill_file
         saved = fill_file.load()
         self.ledger.restore(saved)
-        self._last_reading: Record = saved.get("reading", {"orders": []})
+        self._last_reading: Record = saved.get("reading", {"orders": [], "held": {}})
         self._start_portfolio()
 
     def _start_portfolio(self) -> None:
@@ -68,11 +68,11 @@ class Account:
             listed = self.own(await _unless_refused(client.open_orders()))
             # One of them may have filled just now.
             await _unless_refused(self._read_fills(client))
-            held, fills = self.portfolio.held_shares(), self.ledger.fills()
+            held = self.portfolio.held_shares()
             for fill, realized in await estimate_unseen_fills(
-                client, self._last_reading, listed, held, fills
+                client, self._last_reading, listed, held
             ):
-                self.ledger.add_fill(fill)
+                note_fill(self._last_reading, fill, self.ledger.add_fill(fill))
                 commission = {"execId": fill["execId"], "commission": 0, "realizedPnL": realized}
                 self.ledger.on_message("commission", commission)
             self._is_compared = True
@@ -98,6 +98,7 @@ class Account:
         if is_combination(fill):
             return
         shares = self.ledger.add_fill(fill)
+        note_fill(self._last_reading, fill, shares)
         # IB may still correct one of an earlier day, which the reported positions include.
         if shares and is_of_today(fill):
             self.portfolio.add_fill(fill, shares)

@@ -63,7 +63,7 @@ class OrderLedger:
         known = self._fills.get(key)
         merged = _merged(known, {**fill, "reqId": None})
         self._keep(self._fills, key, merged)
-        return signed_shares(merged) - (signed_shares(known) if known else 0)
+        return _signed_shares(merged) - (_signed_shares(known) if known else 0)
 
     def restore(self, saved: Record) -> None:
         """Adds what `to_saved` returned before a restart."""
@@ -92,9 +92,6 @@ class OrderLedger:
     def _refused_today(self) -> List[Record]:
         today = str(eastern_date(time.time()))
         return [one for one in self._refused.values() if one["day"] == today]
-
-    def fills(self) -> List[Record]:
-        return list(self._fills.values())
 
     def records(self) -> List[Record]:
         """Their contracts must be looked up before they are returned as ours."""
@@ -264,7 +261,7 @@ def fill_key(record: Record) -> str:
     return record["execId"].rpartition(".")[0]
 
 
-def signed_shares(fill: Record) -> float:
+def _signed_shares(fill: Record) -> float:
     return fill["shares"] if fill["side"] == "BOT" else -fill["shares"]
 
 

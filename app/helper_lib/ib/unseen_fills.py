@@ -6,6 +6,7 @@ price, when the market reached that.
 
 from __future__ import annotations
 
+import math
 import time
 from datetime import datetime, timezone
 from typing import Dict, List, Tuple
@@ -15,7 +16,7 @@ from ..fills import ESTIMATE
 from ..trading_calendar import market_session
 from .client import IbClient
 from .errors import IbError
-from .ledger import OrderLedger, fill_key, signed_shares
+from .ledger import OrderLedger
 from .messages import Record
 from .portfolio import Portfolio
 
@@ -38,21 +39,22 @@ def describe_reading(listed: List[Record], portfolio: Portfolio, ledger: OrderLe
     return {
         "orders": [one for one in orders if one["remaining"]],
         "held": portfolio.held_shares(),
-        "fills": [fill_key(one) for one in ledger.fills()],
         # The start of its bar. It is saved whenever it changes.
         "at": time.time() // BAR_SECONDS * BAR_SECONDS,
     }
 
 
+def note_fill(reading: Record, fill: Record, shares: float) -> None:
+    """Adds the shares of a fill that is known to what must be held since the reading."""
+    held = reading["held"].setdefault(str(fill["conId"]), list(_NOTHING_HELD))
+    held[0] += shares
+
+
 async def estimate_unseen_fills(
-    client: IbClient,
-    reading: Record,
-    listed: List[Record],
-    held: Dict[str, List[float]],
-    fills: List[Record],
+    client: IbClient, reading: Record, listed: List[Record], held: Dict[str, List[float]]
 ) -> List[Tuple[Record, float]]:
     """Returns the fills since an earlier reading that are in no list, each with its realized P&L.
-    The open orders, the positions and the known fills are those of one moment.
+    The open orders and the positions are those of one moment.
     """
     still_open = {one["permId"] for one in listed}
     gone = [one for one in reading["orders"] if one["permId"] not in still_open]
@@ -60,9 +62,6 @@ async def estimate_unseen_fills(
     for contract in {str(one["conId"]) for one in gone}:
         before, cost = reading["held"].get(contract, _NOTHING_HELD)
         unseen = held.get(contract, _NOTHING_HELD)[0] - before
-        for fill in fills:
-            if str(fill["conId"]) == contract and fill_key(fill) not in reading["fills"]:
-                unseen -= signed_shares(fill)
         orders = [
             one
             for one in gone
@@ -73,11 +72,11 @@ async def estimate_unseen_fills(
         for reached_at, order in await _when_reached(client, orders, reading["at"]):
             if order in orders and order["remaining"] <= abs(unseen):
                 orders.remove(order)
-                fill = _fill(order, reached_at)
-                shares = signed_shares(fill)
+                shares = math.copysign(order["remaining"], unseen)
                 unseen -= shares
                 is_exit = before * shares < 0
-                found.append((fill, (cost - fill["price"]) * shares if is_exit else 0.0))
+                realized = (cost - order["price"]) * shares if is_exit else 0.0
+                found.append((_fill(order, reached_at), realized))
     return found
 
 
