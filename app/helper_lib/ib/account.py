@@ -4,6 +4,7 @@ from __future__ import annotations
 
 import asyncio
 from contextlib import suppress
+from copy import deepcopy
 from typing import Awaitable, Callable, List
 
 from .client import IbClient
@@ -68,10 +69,9 @@ class Account:
             listed = self.own(await _unless_refused(client.open_orders()))
             # One of them may have filled just now.
             await _unless_refused(self._read_fills(client))
-            held = self.portfolio.held_shares()
-            for fill, realized in await estimate_unseen_fills(
-                client, self._last_reading, listed, held
-            ):
+            # Others may arrive while IB sends bars.
+            reading, held = deepcopy(self._last_reading), self.portfolio.held_shares()
+            for fill, realized in await estimate_unseen_fills(client, reading, listed, held):
                 note_fill(self._last_reading, fill, self.ledger.add_fill(fill))
                 commission = {"execId": fill["execId"], "commission": 0, "realizedPnL": realized}
                 self.ledger.on_message("commission", commission)
