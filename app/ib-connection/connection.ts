@@ -60,9 +60,10 @@ export function createIbConnection({
     if (reply.success) state.clearError();
     if (reply.success || reply.outcome !== 'notSent') return reply;
     const port = ports.getOtherPort();
-    const text = port === null ? textOfReply(reply) : codedText('IB_OTHER_PORT', { port });
-    state.detectError(text);
-    return { ...reply, ...text, error: text.text };
+    const reason = port === null ? textOfReply(reply) : codedText('IB_OTHER_PORT', { port });
+    state.detectError(reason);
+    const { text: error, ...translation } = reason;
+    return { ...reply, error, ...translation };
   };
 
   const preflight = createIbPreflight({

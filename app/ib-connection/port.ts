@@ -60,7 +60,7 @@ export function createIbPortFinder({
     const chosenMode = readIbTradingMode() ?? (isUntouched ? 'paper' : null);
     const known = chosenPort ? last : null;
     const hasMoved = known && (known.host !== host || known.port !== chosenPort);
-    otherPort = null;
+    let answeringPort: number | null = null;
     const found = await detectIBPort({
       host,
       preferredPort: configuredPort,
@@ -68,13 +68,13 @@ export function createIbPortFinder({
       signal: stopping.signal,
       accepts({ port, sample, account }) {
         const mode = sample === 'paper account' ? 'paper' : 'live';
-        const isSame = !known || (known.account === account && !hasMoved);
-        const isMeant = port === chosenPort || (isSame && (!chosenMode || mode === chosenMode));
-        if (!isMeant) otherPort ??= port;
+        const isFollowed = !known || (known.account === account && !hasMoved);
+        const isMeant = port === chosenPort || (isFollowed && (!chosenMode || mode === chosenMode));
+        if (!isMeant) answeringPort ??= port;
         return isMeant;
       },
     });
-    if (found.success) otherPort = null;
+    otherPort = found.success ? null : answeringPort;
     return found;
   }
 
