@@ -125,7 +125,10 @@ export class ProviderSwitch {
     const symbol = normalizeSymbol(message.symbol);
     const feed = stream.find(symbol);
     if (message.type === 'error' || message.type === 'stalled') {
-      feed?.recordRefusal(stream.provider.id, { isStalled: message.type === 'stalled' });
+      const isStalled = message.type === 'stalled';
+      feed?.recordRefusal(stream.provider.id, { isStalled });
+      // It only waited for a price that won't come.
+      if (feed && feed.stream !== stream && !isStalled) this.drop(feed, stream);
       const text = readText(message.message) || 'Market data provider error.';
       this.handleError(stream, text, symbol);
       return;

@@ -365,6 +365,10 @@ test('a provider that is available again serves a symbol from its first price on
   endFeed('ib', { code: 1, signal: null });
   vi.advanceTimersByTime(60_000);
   expect(calls).toHaveLength(2);
+  manager.reconcileActiveProviders();
+  emitMessage('ib', { type: 'error', symbol: 'AAPL', message: 'Not subscribed to its prices' });
+  expect(calls.slice(4)).toEqual(['ib -AAPL', 'ib stop']);
+  vi.advanceTimersByTime(5 * 60_000);
   calls = [];
   manager.reconcileActiveProviders();
   expect(calls).toEqual(['ib start', 'ib +AAPL 5']);
