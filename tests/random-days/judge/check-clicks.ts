@@ -85,7 +85,7 @@ function findFalseHint(evidence: Evidence, { at, symbol, hints }: Click, isAccep
     .filter((one) => one.symbol === symbol)
     .map(({ time }) => time - at);
   if (times.some((time) => time > -NEWS_MS && time < 0)) return undefined;
-  const held = `your position of ${Math.abs(Math.trunc(quantity))} `;
+  const held = ` position of ${Math.abs(Math.trunc(quantity))} `;
   return hints.find((hint) =>
     / refuses a market order | takes no second order /.test(hint)
       ? isAccepted
