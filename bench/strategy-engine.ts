@@ -99,9 +99,11 @@ function buildContexts(bar: number, price: number): StrategyContext[] {
     return buildStrategyContext({
       symbol,
       now: time,
+      chartBarSize: '1 min',
       signalBars: minuteBars,
       barSeries: { '1 min': minuteBars, '5 mins': series.fives },
       watchItem: { lastPrice, previousClose: 99, lastUpdate: time, status: 'streaming' },
+      lastRealtimeUpdate: time,
     })!;
   });
 }

@@ -139,20 +139,21 @@ function play({ code, days, held, isStopped = false }: Play): string[] {
     const context = buildStrategyContext({
       symbol: 'AAPL',
       now,
+      chartBarSize: '1 min',
       signalBars: bars,
       barSeries,
       watchItem: { lastPrice: bar.close, previousClose, lastUpdate: now, status: 'streaming' },
-      otherSymbols: [
-        {
-          symbol: 'SPY',
+      contextSymbols: {
+        SPY: {
           signalBars: [bar],
           barSeries,
           watchItem: { lastPrice: spy.price, previousClose: spy.previousClose },
         },
-      ],
+      },
       position: position
         ? ({ symbol: 'AAPL', position, averageCost: previousClose } as BrokerPosition)
         : null,
+      skipCsv: true,
     })!;
     const [run] = evaluate({ contexts: [context], plans });
     expect([run?.compilationError, run?.waitsFor, run?.report?.error]).toEqual([

@@ -119,7 +119,7 @@ describe('time checks', () => {
     const code = `exports.evaluate = async (context) => {
       for (;;) { context.params.progress.steps += 1; await null; }
     };`;
-    const context = Object.assign(makeContext(50), { params: { progress } });
+    const context = makeContext(50, { params: { progress } });
     const report = runStrategyEvaluation(compileClientStrategyCode(code), context);
     expect(report.result).toMatchObject({
       matched: false,

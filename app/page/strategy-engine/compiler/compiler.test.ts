@@ -74,7 +74,7 @@ describe('a decision document', () => {
       requiredBarSizes: ['5 mins', '1 hour'],
       primaryBarSize: '5 mins',
     });
-    runStrategyEvaluation(module, Object.assign(makeContext(50), { params: { length: 9 } }));
+    runStrategyEvaluation(module, makeContext(50, { params: { length: 9 } }));
     expect(module.metadata?.parameters).toEqual([{ key: 'length', value: 9 }]);
     expect(parameters).toEqual([{ key: 'length', value: 5 }]);
   });
@@ -99,8 +99,8 @@ describe('a decision document', () => {
     const context = makeContext(90, {
       barSeries: { '5 mins': [{ ...minuteBars[0]!, high: 7 }] },
       watchItem: { previousClose: 99, changePercent: 1.5 },
+      params: { text: '2.5', flag: true, blank: ' ' },
     });
-    Object.assign(context, { params: { text: '2.5', flag: true, blank: ' ' } });
     expect(read(operand as IrOperand, context)).toBe(expected);
   });
 

@@ -28,9 +28,11 @@ export type BarFigures = Pick<
 interface Source {
   /** The context itself. */
   context: StrategyContext;
+  chartBarSize: string;
   lastRealtimeUpdate: string | null;
   /** The market's time. */
   clockTime: string;
+  hasTable: boolean;
   sessionBars?: ReturnType<typeof findSessionLevels>;
 }
 
@@ -51,7 +53,7 @@ function describeSession(source: Source): StrategyContext['session'] {
   return {
     phase: sessionPhase(clockTime),
     timeBucket: sessionTimeBucket(clockTime),
-    chartBarSize: '1 min',
+    chartBarSize: source.chartBarSize,
     signalBarsCount: context.recentBars.length,
     lastRealtimeUpdate,
     lastRealtimeUpdateEt: formatEtTimestamp(lastRealtimeUpdate),
@@ -114,5 +116,5 @@ export const defineBarFigures = createLazyFields<Source, BarFigures>({
   session: describeSession,
   indicators: ({ context }) => computeIndicators(context),
   priceLevels: ({ context }) => computePriceLevels(context),
-  recentBarsCsv: ({ context }) => barsToFeatureCsv(context.recentBars),
+  recentBarsCsv: ({ context, hasTable }) => (hasTable ? barsToFeatureCsv(context.recentBars) : ''),
 });

@@ -5,7 +5,7 @@ import {
   formatEtTimestamp,
   MARKET_TIME_ZONE,
 } from '../../../shared/market-time';
-import type { StrategyContext } from '../../../shared/strategy-context';
+import type { StrategyContext, StrategySymbolContext } from '../../../shared/strategy-context';
 import { normalizeSymbol } from '../../../shared/symbols';
 import { safeIsoDate } from '../../../shared/value-readers';
 import { defineBarFigures, type BarFigures } from './bar-figures';
@@ -18,9 +18,9 @@ import { addDailySummary, buildSymbolContext } from './symbol-context';
  * Builds everything that a strategy sees of a symbol at this moment. Returns null without a symbol.
  */
 export function buildStrategyContext(input: StrategyContextInput): StrategyContext | null {
-  if (!normalizeSymbol(input.symbol)) return null;
-  const { watchItem, portfolioSnapshot: account } = input;
-  const lastRealtimeUpdate = input.lastRealtimeUpdate ?? watchItem?.lastUpdate ?? null;
+  if (!input.symbol) return null;
+  const { watchItem, params = {}, portfolioSnapshot: account } = input;
+  const lastRealtimeUpdate = input.lastRealtimeUpdate ?? null;
   const generatedAt = safeIsoDate(input.now) ?? new Date().toISOString();
   const nowEt = formatEtTimestamp(generatedAt) ?? generatedAt;
   const isStreaming = watchItem?.status === 'streaming';
@@ -28,9 +28,8 @@ export function buildStrategyContext(input: StrategyContextInput): StrategyConte
   const main = buildSymbolContext(input);
   const { recentBars, latestBar, barSeries, price, previousClose } = main;
   const lastUpdate = watchItem?.lastUpdate ?? lastRealtimeUpdate;
-  const timestamp = latestBar?.date ?? lastRealtimeUpdate ?? generatedAt;
-  const others = (input.otherSymbols ?? []).map(buildSymbolContext);
-  const symbols = Object.fromEntries([main, ...others].map((context) => [context.symbol, context]));
+  const timestamp = latestBar?.date ?? lastRealtimeUpdate ?? watchItem?.lastUpdate ?? generatedAt;
+  const symbols = buildSymbols(input, main);
   const seriesBySymbol = Object.fromEntries(
     Object.entries(symbols).map(([symbol, context]) => [symbol, context.barSeries]),
   );
@@ -84,9 +83,8 @@ export function buildStrategyContext(input: StrategyContextInput): StrategyConte
       dollarRate: account ? dollarRateOf(account) : null,
       clockAheadSeconds: account?.clockAheadSeconds ?? null,
     },
-    // Replaced by those of the strategy.
-    params: {},
-    parameters: {},
+    params,
+    parameters: params,
     // Replaced by the strategy's own schedule if it has triggers.
     schedule: {
       mode: 'continuous',
@@ -107,7 +105,7 @@ export function buildStrategyContext(input: StrategyContextInput): StrategyConte
       generatedAtEt: nowEt,
       marketTimeZone: `${MARKET_TIME_ZONE} (ET)`,
       isRealtime: isStreaming,
-      maxRecentBars: recentBars.length,
+      maxRecentBars: input.maxRecentBars ?? recentBars.length,
       loadedBarSizes: Object.keys(barSeries),
     },
   };
@@ -115,8 +113,10 @@ export function buildStrategyContext(input: StrategyContextInput): StrategyConte
   [context, ...Object.values(symbols)].forEach(addDailySummary);
   return defineBarFigures(context, {
     context: context as StrategyContext,
+    chartBarSize: input.chartBarSize,
     lastRealtimeUpdate,
     clockTime: findClockTime(generatedAt, lastUpdate),
+    hasTable: !input.skipCsv,
   });
 }
 
@@ -126,4 +126,35 @@ export function buildStrategyContext(input: StrategyContextInput): StrategyConte
  */
 function findClockTime(now: string, lastUpdate: string | null): string {
   return lastUpdate !== null && Date.parse(lastUpdate) > Date.parse(now) ? lastUpdate : now;
+}
+
+/** The symbol itself, and the other symbols that strategies read. */
+function buildSymbols(
+  input: StrategyContextInput,
+  main: StrategySymbolContext,
+): Record<string, StrategySymbolContext> {
+  const symbols: Record<string, StrategySymbolContext> = {};
+  if (main.symbol) symbols[main.symbol] = main;
+  for (const [name, entry] of Object.entries(input.contextSymbols ?? {})) {
+    const symbol = normalizeSymbol(entry.symbol ?? name);
+    if (!symbol || symbol === main.symbol) continue;
+    const series = entry.barSeries ?? {};
+    const chartBarSize = entry.chartBarSize ?? input.chartBarSize;
+    symbols[symbol] = buildSymbolContext({
+      symbol,
+      chartBarSize,
+      signalBars:
+        entry.signalBars ??
+        series[chartBarSize] ??
+        series[input.chartBarSize] ??
+        Object.values(series).find((bars) => bars.length > 0) ??
+        [],
+      barSeries: series,
+      missingBars: entry.missingBars,
+      maxRecentBars: input.maxRecentBars,
+      watchItem: entry.watchItem,
+      lastRealtimeUpdate: entry.lastRealtimeUpdate,
+    });
+  }
+  return symbols;
 }

@@ -29,22 +29,25 @@ export interface WatchItemSnapshot {
 /** What the page knows about a symbol. Bars are sorted oldest first. */
 export interface SymbolInput {
   symbol: string;
-  /** Of one minute. */
+  /** Bar size of `signalBars`. */
+  chartBarSize: string;
   signalBars: MarketBar[];
   /** More bars, by bar size. */
   barSeries?: Record<string, MarketBar[]>;
   /** Why a bar size isn't loaded yet, by bar size. */
   missingBars?: Record<string, CodedText>;
+  /** Limits every list to its newest bars. Unlimited by default. */
+  maxRecentBars?: number;
   watchItem?: WatchItemSnapshot | null;
+  lastRealtimeUpdate?: string | null;
 }
 
 export interface StrategyContextInput extends SymbolInput {
   /** Defaults to the current time. */
   now?: Instant;
-  /** Defaults to that of the row. */
-  lastRealtimeUpdate?: string | null;
-  /** That strategies read alongside. */
-  otherSymbols?: readonly SymbolInput[];
+  params?: Record<string, unknown>;
+  /** Other symbols that strategies read, by symbol. */
+  contextSymbols?: Record<string, Partial<SymbolInput>>;
   /** Defaults to `loaded`. */
   accountStatus?: StrategyContext['accountStatus'];
   position?: BrokerPosition | null;
@@ -55,4 +58,6 @@ export interface StrategyContextInput extends SymbolInput {
         Pick<AccountSnapshot, 'dollarRate'> &
         AccountSource)
     | null;
+  /** Leaves `recentBarsCsv` empty. */
+  skipCsv?: boolean;
 }

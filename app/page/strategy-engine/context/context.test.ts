@@ -53,12 +53,13 @@ describe('buildStrategyContext', () => {
   it('works without bars', () => {
     const context = makeContext(0, {
       now: '2026-01-05T21:30:00Z',
+      chartBarSize: '5  Mins',
       watchItem: null,
     });
     const figures = [...Object.values(context.indicators), ...Object.values(context.priceLevels)];
     expect(figures.filter((figure) => figure !== null)).toEqual([]);
     expect([context.latestBar, context.price, context.vwap]).toEqual([null, null, null]);
-    expect(context.barSeries).toEqual({ '1 min': [] });
+    expect(context.barSeries).toEqual({ '5 mins': [], '1 min': [] });
     expect(context.timestamp).toBe('2026-01-05T21:30:00.000Z');
     expect(context.session).toMatchObject({ minutesSinceOpen: 420, minutesUntilClose: null });
     expect(context.recentBarsCsv).toBe(barsToFeatureCsv([]));
@@ -95,15 +96,18 @@ describe('buildStrategyContext', () => {
   it('includes the other symbols that strategies read', () => {
     const five = minuteBars.slice(0, 5);
     const context = makeContext(90, {
-      otherSymbols: [
-        { symbol: 'SPY', signalBars: [], barSeries: { '1  Day': five } },
-        { symbol: ' qqq', signalBars: five },
-      ],
+      maxRecentBars: 3,
+      contextSymbols: {
+        aapl: { signalBars: [] },
+        spy: { barSeries: { '1 min': [], '1 day': five } },
+        '': { symbol: ' qqq', signalBars: five },
+      },
     });
     expect(Object.keys(context.symbols)).toEqual(['AAPL', 'SPY', 'QQQ']);
-    expect(context.symbols['QQQ']).toMatchObject({ price: five[4]!.close, bars: five });
-    expect(context.symbols['SPY']).toMatchObject({ price: null, daily: { barsAvailable: 5 } });
-    expect(context.barsBySymbol['SPY']!['1 day']).toHaveLength(5);
+    expect(context.bars).toHaveLength(3);
+    expect(context.symbols['QQQ']).toMatchObject({ price: five[4]!.close, bars: five.slice(-3) });
+    expect(context.symbols['SPY']).toMatchObject({ price: null, daily: { barsAvailable: 3 } });
+    expect(context.barsBySymbol['SPY']!['1 day']).toHaveLength(3);
   });
 
   it('copies orders, so that later changes on the page have no effect', () => {
@@ -114,8 +118,8 @@ describe('buildStrategyContext', () => {
   });
 
   it('returns null without a symbol', () => {
-    const build = (symbol: string) => buildStrategyContext({ symbol, signalBars: [] });
-    expect([build(''), build('!')]).toEqual([null, null]);
+    expect(buildStrategyContext({ symbol: '', chartBarSize: '1 min', signalBars: [] })).toBeNull();
+    expect(makeContext(5, { symbol: '!' }).symbols).toEqual({});
   });
 });
 

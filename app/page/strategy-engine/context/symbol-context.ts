@@ -1,3 +1,4 @@
+import type { MarketBar } from '../../../shared/market-bars';
 import { formatEtTimestamp } from '../../../shared/market-time';
 import type {
   DailyIndicatorSummary,
@@ -17,16 +18,22 @@ export function normalizeBarSeriesKey(barSize: string): string {
 
 /** Without the summary of its daily bars. */
 export function buildSymbolContext(input: SymbolInput): StrategySymbolContext {
-  const { watchItem, signalBars: recentBars } = input;
-  const barSeries: StrategyBarSeries = { '1 min': recentBars };
+  const { watchItem, lastRealtimeUpdate } = input;
+  const { maxRecentBars = 0 } = input;
+  const limit = (bars: MarketBar[]) => (maxRecentBars >= 1 ? bars.slice(-maxRecentBars) : bars);
+  const recentBars = limit(input.signalBars);
+  const barSeries: StrategyBarSeries = {
+    [normalizeBarSeriesKey(input.chartBarSize)]: recentBars,
+    '1 min': recentBars,
+  };
   for (const [barSize, bars] of Object.entries(input.barSeries ?? {})) {
-    barSeries[normalizeBarSeriesKey(barSize)] = bars;
+    barSeries[normalizeBarSeriesKey(barSize)] = limit(bars);
   }
 
   const latestBar = recentBars.at(-1) ?? null;
   const price = watchItem?.lastPrice ?? latestBar?.close ?? null;
   const previousClose = watchItem?.previousClose ?? null;
-  const lastUpdate = watchItem?.lastUpdate ?? latestBar?.date ?? null;
+  const lastUpdate = watchItem?.lastUpdate ?? lastRealtimeUpdate ?? latestBar?.date ?? null;
   return {
     symbol: normalizeSymbol(input.symbol),
     latestBar,

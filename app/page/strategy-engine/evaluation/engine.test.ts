@@ -194,9 +194,9 @@ describe('a strategy with missing bars', () => {
       makeStrategy({ id: 'spy', contextSymbols: ['SPY'] }),
     ]);
     const missingBars = { '1 hour': { text: 'The hours were refused.' } };
-    const spy = { symbol: 'SPY', signalBars: [] };
-    const loading = { ...spy, missingBars: { '1 min': { text: 'SPY is loading.' } } };
-    const waiting = (count: number) => makeContext(count, { missingBars, otherSymbols: [loading] });
+    const spy = { signalBars: [], missingBars: { '1 min': { text: 'SPY is loading.' } } };
+    const waiting = (count: number) =>
+      makeContext(count, { missingBars, contextSymbols: { SPY: spy } });
     evaluate(waiting(50));
     const [other, ...waits] = evaluate(waiting(51));
     expect(summaryOf(other!)).toBe('Run 2');
@@ -210,7 +210,7 @@ describe('a strategy with missing bars', () => {
     ]);
 
     const barSeries = { '1 hour': [] };
-    const runs = evaluate(makeContext(52, { barSeries, otherSymbols: [spy] }));
+    const runs = evaluate(makeContext(52, { barSeries, contextSymbols: { SPY: {} } }));
     expect(runs.map(summaryOf)).toEqual(['Run 3', 'Run 1', 'Run 1']);
     expect(runs.map(({ waitsFor }) => waitsFor)).toEqual([null, null, null]);
   });

@@ -149,10 +149,10 @@ describe('other symbols', () => {
   const { symbols, bars } = makeSdk();
   const hour = { ...minuteBars[0]!, close: 7 };
   const context = makeContext(50, {
-    otherSymbols: [
-      { symbol: 'SPY', signalBars: minuteBars.slice(0, 3), barSeries: { '1  Hour': [hour] } },
-      { symbol: 'QQQ', signalBars: [], watchItem: { lastPrice: 5 } },
-    ],
+    contextSymbols: {
+      SPY: { signalBars: minuteBars.slice(0, 3), barSeries: { '1  Hour': [hour] } },
+      QQQ: { signalBars: [], watchItem: { lastPrice: 5 } },
+    },
   });
 
   it('are found by name, with any loaded bar size', () => {

@@ -30,7 +30,6 @@ export function buildDirectionContext({
   symbol,
   quote,
   sessionVolume,
-  chartBarSize,
   ...market
 }: DirectionInput): DirectionContext | null {
   if (!symbol) return null;
@@ -57,7 +56,6 @@ export function buildDirectionContext({
     // From the newest price alone: the clock doesn't know whether the market has opened.
     sessionContext: {
       ...session,
-      chartBarSize,
       phase: sessionPhase(market.lastRealtimeUpdate ?? quote.lastUpdate),
     },
     indicators,

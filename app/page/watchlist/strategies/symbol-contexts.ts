@@ -123,10 +123,12 @@ function describeSymbol(desk: Desk, symbol: string, isMain: boolean): SymbolInpu
   const watchItem = isInterrupted ? { ...quote, status: 'error' as const } : quote;
   return {
     symbol,
+    chartBarSize: '1 min',
     signalBars: minutes,
     barSeries,
     missingBars,
     watchItem,
+    lastRealtimeUpdate: watchItem.lastUpdate,
   };
 }
 
@@ -173,9 +175,11 @@ export function buildSymbolContext(
     isSameSymbol(normalizeSymbol(one.symbol), normalizeSymbol(symbol));
   return buildStrategyContext({
     ...describeSymbol(desk, symbol, true),
-    otherSymbols: contextSymbols
-      .filter((other) => other !== symbol)
-      .map((other) => describeSymbol(desk, other, false)),
+    contextSymbols: Object.fromEntries(
+      contextSymbols
+        .filter((other) => other !== symbol)
+        .map((other) => [other, describeSymbol(desk, other, false)]),
+    ),
     accountStatus: getAccountStatus(broker),
     position: broker.account?.positions.find(isSame),
     openOrders: findOpenOrders(broker)?.filter(isSame),
