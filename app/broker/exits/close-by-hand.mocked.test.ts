@@ -97,6 +97,18 @@ test('sells also beside exits that can only be changed at the broker', async () 
   await expect(close({ quantity: 4 })).rejects.toThrow('Order not sent. The exits that wait');
 });
 
+test('sells a part also beside the exits of an entry that still fills', async () => {
+  const entry = makeOrder('entry', { action: 'BUY', parentId: null, filled: 4, remaining: 2 });
+  Object.assign(broker, { position: 4, openOrders: [entry, stop] });
+  await close({ quantity: 2 });
+  expect(broker.calls).toEqual(['sell 2']);
+
+  // A cancel in another symbol is in nobody's way.
+  broker.openOrders.push({ ...stop, symbol: 'BTC-USD', status: 'PendingCancel' });
+  await close({ quantity: 1 });
+  expect(broker.calls.slice(1)).toEqual(['sell 1']);
+});
+
 test.each([
   ['an account that can’t be read keeps nobody from getting out', 'No answer', ['sell 6']],
   ['shares that are being sold aren’t sold again', codedText('ALPACA_STILL_FILLS'), []],

@@ -15,7 +15,7 @@ import { readHoldings, type NamedAccount } from '../open-account';
 import type { Protection } from '../protection';
 import type { BrokerAccount } from '../types';
 import { fitExits } from './fit-exits';
-import { cancelOrders, exitObstacle, isChanging, reduceOrders } from './give-way';
+import { cancelOrders, exitObstacle, isChanging, reduceOrders, type ExitPlan } from './give-way';
 import { planExit, type PositionExit } from './plan-exit';
 import type { StrategyTools } from './plan-signal-exit';
 import { restoreExits } from './restore-exits';
@@ -102,7 +102,19 @@ export async function closePosition(
   const plan = (cancelled: readonly BrokerOrder[] | null, mayReplace = canFillAtOnce) =>
     planExit(account, exit, { canFillAtOnce: mayReplace, cancelled }, strategies);
 
-  const planned = await plan(null);
+  /** Some exits can only be changed on the broker's own platform. They keep nobody from getting out. */
+  async function stayBeside(obstacle: unknown): Promise<ExitPlan> {
+    const isUnchangeable = obstacle instanceof AppError && obstacle.code === 'EXITS_NOT_CANCELLED';
+    if (!exit.isByHand || !isUnchangeable || brokerTraits[account.broker].reservesShares)
+      throw obstacle;
+    const { openOrders } = await readHoldings(account);
+    const isUnsettled = (order: BrokerOrder) =>
+      isSameSymbol(order.symbol, payload.symbol) && isChanging(order);
+    if (openOrders.some(isUnsettled)) throw obstacle;
+    return plan(null, false);
+  }
+
+  const planned = await plan(null).catch(stayBeside);
   const { changes } = planned;
   const { wasAnnounced, warnings } = await announceExit(execution, logExecution);
   const displaced = changes.flatMap(({ order }) => (isOnSide(order, payload.side) ? order : []));
@@ -110,8 +122,8 @@ export async function closePosition(
 
   const cancelledOrders: BrokerOrder[] = [];
   /** Returns what is then left to close. */
-  async function makeWay(): Promise<number> {
-    if (changes.length === 0) return planned.quantity;
+  async function makeWay(): Promise<ExitPlan> {
+    if (changes.length === 0) return planned;
     const isReduced = ({ quantity }: Reduction) => quantity > 0;
     await reduceOrders(account, changes.filter(isReduced));
     cancelledOrders.push(...changes.flatMap((one) => (isReduced(one) ? [] : one.order)));
@@ -119,18 +131,9 @@ export async function closePosition(
     const left = await plan(cancelledOrders);
     // One has filled in part, or somebody else has placed new ones.
     if (left.changes.length > 0) throw exitObstacle('EXITS_NOT_CANCELLED');
-    return left.quantity;
+    return left;
   }
-  /** Some exits can only be changed on the broker's own platform. They keep nobody from getting out. */
-  async function stayBeside(obstacle: unknown): Promise<number> {
-    const isUnchangeable = obstacle instanceof AppError && obstacle.code === 'EXITS_NOT_CANCELLED';
-    if (!exit.isByHand || !isUnchangeable || brokerTraits[account.broker].reservesShares)
-      throw obstacle;
-    const { openOrders } = await readHoldings(account);
-    if (openOrders.some(isChanging)) throw obstacle;
-    return (await plan(null, false)).quantity;
-  }
-  const send = (quantity: number) => sendExit(account, exit, quantity, warnings);
+  const send = ({ quantity }: ExitPlan) => sendExit(account, exit, quantity, warnings);
   const sent = await makeWay().catch(stayBeside).then(send, failBefore);
 
   const hasFailed = 'error' in sent;
