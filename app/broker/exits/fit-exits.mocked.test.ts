@@ -48,6 +48,28 @@ test('a stop-loss stays while a broker has lost the position for a moment', asyn
   expect(broker.calls).toEqual([]);
 });
 
+test('so it does after a sale that it has outlived', async () => {
+  vi.useFakeTimers({ now: now() });
+  const protection = createProtection({ file, now });
+  const router = openRouter(protection);
+  Object.assign(broker, { position: 12, openOrders: [{ ...stop, parentId: null }] });
+  await router.readAccount();
+  const execTime = new Date(now()).toISOString();
+  broker.executions = [{ symbol: 'ETH-USD', action: 'SELL', quantity: 6, execTime }];
+  broker.position = 6;
+  await router.readAccount();
+  broker.position = 0;
+  const stopLooking = lookAfterExits({ router, protection, now });
+  await vi.advanceTimersByTimeAsync(300_000);
+  expect(broker.calls).toEqual([]);
+
+  // Sold in earnest.
+  broker.executions.push({ ...broker.executions[0] });
+  await vi.advanceTimersByTimeAsync(10_000);
+  stopLooking();
+  expect(broker.calls).toEqual(['cancel stop']);
+});
+
 test('a stop-loss stays while a Python strategy is short beside its shares', async () => {
   await leave(2, { orderRef: 'PYSTRAT-1', seconds: 900 });
   expect(broker.calls).toEqual([]);

@@ -5,10 +5,10 @@ import type { AccountName } from '../../shared/broker-records';
 import { errorMessage, outcomeOf } from '../../shared/errors';
 import type { Reduction } from '../../shared/exit-cover';
 import { isRecent } from '../../shared/recency';
-import type { AccountInCare, Protection } from '../protection';
+import { explainLeftover, type AccountInCare, type Protection } from '../protection';
 import type { BrokerRouter } from '../router';
 import { isChanging } from './give-way';
-import { explainLeftover, fitExits } from './fit-exits';
+import { fitExits } from './fit-exits';
 import { restoreExits } from './restore-exits';
 
 const logger = createLogger('PositionExits');

@@ -20,8 +20,8 @@ import { findPositionSplit } from '../../shared/split-ratio';
 import { canonicalSymbol, isSameSymbol } from '../../shared/symbols';
 import { toMilliseconds } from '../../shared/value-readers';
 import { roundToTick } from '../order-prices';
-import { countMeantFor } from './leftover-exits';
-import type { LostExit, ProtectedAccount } from './records';
+import { countMeantFor, countSold, findLeftovers } from './leftover-exits';
+import type { KnownOrder, LostExit, ProtectedAccount } from './records';
 
 interface Reading {
   positions: readonly BrokerPosition[];
@@ -186,7 +186,7 @@ export function followAccount(
         // The broker may go on to list a refusal until the day ends.
         refusedOrders.some(({ orderId }) => orderId === exit.order.orderId),
     );
-  return {
+  const next: ProtectedAccount = {
     account: known.account,
     positions: positions.map(({ symbol, position, averageCost }) => ({
       symbol,
@@ -198,7 +198,14 @@ export function followAccount(
       ...order,
       orderTime: order.orderTime ?? findKnown(order)?.orderTime ?? new Date(now).toISOString(),
       closes: countMeantFor(order, findKnown(order), reading),
+      outlived: findKnown(order)?.outlived,
     })),
     lost,
   };
+  const leftovers = findLeftovers(next).map(({ order }) => order.orderId);
+  const follow = (order: KnownOrder): KnownOrder =>
+    leftovers.includes(order.orderId)
+      ? order
+      : { ...order, outlived: countSold(order, executions).own };
+  return { ...next, openOrders: next.openOrders.map(follow) };
 }

@@ -38,7 +38,7 @@ import {
   type ProtectedAccount,
 } from './records';
 
-export type { Closing } from './leftover-exits';
+export { explainLeftover, type Closing } from './leftover-exits';
 export type { LostExit } from './records';
 
 const isSame = (one: unknown, other: unknown) => String(one) === String(other);

@@ -1,5 +1,5 @@
 /** Finds the exits that could trade more shares than are left to close. */
-import type { BrokerOrder } from '../../shared/broker-records';
+import type { BrokerExecution, BrokerOrder } from '../../shared/broker-records';
 import {
   countFor,
   countShares,
@@ -14,7 +14,8 @@ import {
   type Reduction,
 } from '../../shared/exit-cover';
 import { readSignalReference } from '../../shared/python-strategy-signals';
-import { canonicalSymbol } from '../../shared/symbols';
+import { canonicalSymbol, isSameSymbol } from '../../shared/symbols';
+import { toMilliseconds } from '../../shared/value-readers';
 import type { KnownOrder, ProtectedAccount } from './records';
 
 /**
@@ -31,9 +32,43 @@ export function countMeantFor(order: BrokerOrder, before: KnownOrder | undefined
   return isStopOrder(order) ? Math.max(earlier, countFor(order, cover) + order.filled) : earlier;
 }
 
+const isOfSignal = ({ orderRef }: Pick<BrokerOrder, 'orderRef'>) =>
+  readSignalReference(orderRef).signalId !== undefined;
+
+/**
+ * Counts the shares that were sold since an exit was placed: those that may have been its own, and those of
+ * Python strategies, which sell no shares but their own.
+ */
+export function countSold(order: BrokerOrder, fills: readonly BrokerExecution[]) {
+  const placedAt = toMilliseconds(order.orderTime) ?? 0;
+  const sales = fills
+    .filter(({ symbol, action }) => isSameSymbol(symbol, order.symbol) && action === order.action)
+    .filter(({ execTime }) => toMilliseconds(execTime)! >= placedAt);
+  const sum = (some: readonly BrokerExecution[]) =>
+    some.reduce((total, { quantity }) => total + quantity, 0);
+  return {
+    own: sum(sales.filter((fill) => isOfSignal(order) || !isOfSignal(fill))),
+    ofSignals: sum(sales.filter(isOfSignal)),
+  };
+}
+
+/**
+ * Tells why an exit is too large, as far as the fills since it last fitted do: its shares were sold, or a
+ * Python strategy is short beside them and only hides them.
+ */
+export function explainLeftover(
+  { order, quantity }: { order: KnownOrder; quantity: number },
+  fills: readonly BrokerExecution[],
+): 'sold' | 'hidden' | 'unknown' {
+  const gone = Math.min(order.remaining, order.totalQuantity - quantity);
+  const { own, ofSignals } = countSold(order, fills);
+  if (Math.ceil(own - (order.outlived ?? 0)) >= gone) return 'sold';
+  return Math.ceil(ofSignals) >= gone ? 'hidden' : 'unknown';
+}
+
 /** What others hold in the opposite direction hides the shares of a Python strategy. */
 const isHidden = (order: BrokerOrder, holdings: Holdings) =>
-  readSignalReference(order.orderRef).signalId !== undefined &&
+  isOfSignal(order) &&
   coverOf(holdings, order.symbol, order.action === 'SELL' ? 'buy' : 'sell').held > 0;
 
 /** Names a position by the orders that close it. */

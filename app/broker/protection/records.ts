@@ -27,6 +27,8 @@ export interface LostExit extends Pick<MissingExit, 'role' | 'cause' | 'reason'>
 export interface KnownOrder extends BrokerOrder {
   /** How many shares it was there to close when it was first seen. */
   closes?: number;
+  /** How many shares had been sold since it was placed when it last wasn't too large. */
+  outlived?: number;
 }
 
 /** An account as it was last read, with the exits that have been sent since. */
