@@ -56,15 +56,22 @@ describe('an exit', () => {
 
   test('is sent after its trigger time, unlike an entry', async () => {
     const page = await openPage();
-    server.positions = { F: 100 };
+    // The shares in H have come since.
+    server.positions = { F: 100, H: 100 };
+    const orderPayload = { side: 'sell', intent: 'entry', quantity: 5 };
+    const actions: Match['actions'] = [{ type: 'signal', summary: '', payload: { orderPayload } }];
     await page.evaluate([
       { ...leave, symbol: 'F', isLate: true },
       { symbol: 'G', isLate: true },
+      { symbol: 'H', position: 100, isLate: true, actions },
     ]);
     expect(server.orders).toHaveLength(1);
     expect(server.lastOrder).toBe('sell 100');
     const cards = page.getView().failedRecords.map(({ symbol, error }) => `${symbol}: ${error}`);
-    expect(cards).toEqual([expect.stringMatching(/^G: .*too late for an entry/)]);
+    expect(cards.toSorted()).toEqual([
+      expect.stringMatching(/^G: .*too late for an entry/),
+      expect.stringMatching(/^H: .*too late for an entry/),
+    ]);
   });
 
   test('that surely wasn’t sent is tried again until the close, also after a reload', async () => {

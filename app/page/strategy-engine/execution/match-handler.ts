@@ -3,6 +3,7 @@ import { AppError } from '../../../shared/errors';
 import type { ClientStrategyEvaluation } from '../../../shared/strategy-evaluations';
 import type { StrategyExecutionRecord } from '../../../shared/strategy-executions';
 import { coversExit, repeatsExit } from '../../../shared/strategy-order-rules';
+import { asksToEnter } from '../orders/action-order';
 import { buildStrategyOrder } from '../orders/build-order';
 import { findRefusedOrder } from '../orders/refused-order';
 import { isAccountKnown } from '../safety/broker-checks';
@@ -102,7 +103,10 @@ export function createMatchHandler({
     if (!order) return;
     const record = makeRecord(run, executionKey, order.intent);
     if (lacksAccount) reportRefusal(record, codedText('ACCOUNT_UNREADABLE'));
-    else if (report.isLate && record.payload.intent !== 'exit') {
+    else if (
+      report.isLate &&
+      (record.payload.intent !== 'exit' || report.result.actions.some(asksToEnter))
+    ) {
       // It was meant for that time's price.
       if (!journal.findEarlier(record)) reportRefusal(record, codedText('TOO_LATE_FOR_ENTRY'));
     } else if (isLive) {

@@ -33,10 +33,14 @@ export function readDescription(action: StrategyAction): OrderDescription | null
   return isRecord(described) ? described : null;
 }
 
-export function asksToClose(action: StrategyAction): boolean {
-  const intent = readText(readDescription(action)?.intent);
-  return action.type === 'close_position' || intent.trim().toLowerCase() === 'exit';
-}
+const readIntent = (action: StrategyAction): string =>
+  readText(readDescription(action)?.intent).trim().toLowerCase();
+
+export const asksToClose = (action: StrategyAction): boolean =>
+  action.type === 'close_position' || readIntent(action) === 'exit';
+
+/** Whether the order was meant to open a position, whatever the account holds by now. */
+export const asksToEnter = (action: StrategyAction): boolean => readIntent(action) === 'entry';
 
 /** The default for an order that gives neither a quantity nor a cash amount. */
 function getDefaultQuantity(
