@@ -10,7 +10,7 @@ import type { findHolding } from '../memory/holding';
 import type { CheckedAt } from '../memory/saved-state';
 import { isPriceCurrent } from '../price-age';
 import type { StrategyScheduleSpec } from '../types';
-import { isLate, listStartedTriggers, listTriggersToCome, listTriggerTimes } from './schedule';
+import { isLate, listStartedTriggers, listTriggers } from './schedule';
 import type { AccountGap } from './waits';
 
 /** Whether the session has closed since the trigger. */
@@ -50,9 +50,30 @@ interface Check extends Pick<TriggerCheck, 'spec' | 'accountGap'> {
 type TriggerState = 'ran' | 'failed' | 'waitsForData' | 'waitsForTime';
 
 /** An edit may move a trigger that has run already. */
-const nameOf = ({ key, at }: StrategyTriggerMoment) => `${key} ${at}`;
+const nameOf = ({ key, at }: Pick<StrategyTriggerMoment, 'key' | 'at'>) => `${key} ${at}`;
+const namesOf = (triggers: NonNullable<CheckedAt['triggers']>) => triggers.map(nameOf).join();
 
 const SECONDS_OF_DAY = 86_400;
+/** A trigger that an edit has moved further back than this is meant for the next day. */
+const MAX_EDIT_SECONDS = 600;
+
+/** Whether another window has checked the strategy since this one did. */
+const isAfter = (checkedAt: CheckedAt | undefined, last: Check | null): boolean =>
+  checkedAt !== undefined &&
+  last !== null &&
+  checkedAt.dateEt === last.dateEt &&
+  checkedAt.seconds > last.seconds;
+
+const restoreCheck = (
+  { dateEt, seconds, triggers }: CheckedAt,
+  spec: StrategyScheduleSpec | undefined,
+): Check => ({
+  dateEt,
+  seconds,
+  spec: triggers ? { triggers: [...triggers] } : spec,
+  accountGap: null,
+  couldAct: true,
+});
 
 /**
  * Tracks the triggers of the day that started while a strategy waited for the account or the
@@ -109,10 +130,14 @@ export function createLateTriggers() {
     ): CheckedAt | null {
       const { dateEt, currentSecondsEt: seconds } = context.schedule;
       if (seconds === null) return null;
-      const hasTimedExit = Boolean(holding) && listTriggerTimes(spec).length > 0;
-      const isResumed = hasTimedExit && !isFollowed && checkedAt !== undefined;
+      const triggers = listTriggers(spec, seconds).map(({ key, at }) => ({ key, at }));
+      const hasTimedExit = Boolean(holding) && triggers.length > 0;
+      const isOfOther = isFollowed && isAfter(checkedAt, last);
+      // What has run there has run.
+      if (isOfOther) states.clear();
+      const isResumed = hasTimedExit && checkedAt !== undefined && (!isFollowed || isOfOther);
       isFollowed ||= hasTimedExit;
-      const before = isResumed ? { ...checkedAt, spec, accountGap: null, couldAct: true } : last;
+      const before = isResumed ? restoreCheck(checkedAt, spec) : last;
       const couldAct = accountGap !== null || holding !== null;
       last = { spec, dateEt, seconds, accountGap, couldAct };
       const isNewDay = before !== null && before.dateEt !== dateEt;
@@ -121,21 +146,26 @@ export function createLateTriggers() {
         states.clear();
       }
       const gap = isNewDay || !before ? Infinity : seconds - before.seconds;
-      // An edit may have moved one that was still to come.
-      const wasToCome = ({ key }: StrategyTriggerMoment) =>
-        !isNewDay && listTriggersToCome(before?.spec, before?.seconds ?? null).includes(key);
+      const planned = listTriggers(before?.spec, before?.seconds ?? null);
+      function wasMissed({ key, at, secondsSince }: StrategyTriggerMoment): boolean {
+        const isMoved = !isNewDay && !planned.some((one) => nameOf(one) === nameOf({ key, at }));
+        if (!isMoved) return secondsSince < gap;
+        const wasToCome = planned.some((one) => one.key === key && one.secondsSince < 0);
+        return wasToCome && secondsSince < MAX_EDIT_SECONDS;
+      }
       for (const trigger of before && (isNext || isResumed) ? started : []) {
-        if (!isLate(trigger) || hasRun(trigger)) continue;
-        if (trigger.secondsSince < gap || wasToCome(trigger))
+        if (isLate(trigger) && !hasRun(trigger) && wasMissed(trigger))
           states.set(nameOf(trigger), 'waitsForTime');
       }
       const isOld =
         checkedAt?.dateEt !== dateEt ||
+        namesOf(checkedAt.triggers ?? []) !== namesOf(triggers) ||
         started.some(({ secondsSince }) => secondsSince < seconds - checkedAt.seconds);
       // The next page has to find those that still wait.
       const isWaitingFor = (trigger: StrategyTriggerMoment) =>
         isWaiting(trigger) || (!isLate(trigger) && !hasRun(trigger));
-      return hasTimedExit && isOld && !started.some(isWaitingFor) ? { dateEt, seconds } : null;
+      const isSettled = hasTimedExit && !started.some(isWaitingFor);
+      return isOld && isSettled ? { dateEt, seconds, triggers } : null;
     },
 
     recordRun(trigger: StrategyTriggerMoment, { ok, isStopped }: StrategyEvaluationReport): void {

@@ -33,7 +33,7 @@ export function listTriggerTimes(spec: StrategyScheduleSpec | undefined): string
 }
 
 /** Returns the triggers of a day with their distance from a time, in seconds of that day. */
-function listTriggers(
+export function listTriggers(
   spec: StrategyScheduleSpec | undefined,
   seconds: number | null,
 ): StrategyTriggerMoment[] {

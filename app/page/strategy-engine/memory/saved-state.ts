@@ -4,6 +4,7 @@ import type { StrategyEvaluationReport } from '../../../shared/strategy-evaluati
 import type { StrategyAccount } from '../../../shared/strategy-executions';
 import { isRecord, readRecord, readText } from '../../../shared/value-readers';
 import { isJsonSafe } from '../plain-data';
+import type { StrategyTrigger } from '../types';
 
 export type State = Record<string, unknown>;
 
@@ -34,10 +35,12 @@ export interface SavedRun {
   report: Pick<StrategyEvaluationReport, 'result' | 'asksOnce' | 'isLate'> | null;
 }
 
-/** A moment of the ET day. */
+/** A moment of the ET day: what was due until then is settled. */
 export interface CheckedAt {
   dateEt: string;
   seconds: number;
+  /** The strategy's set times at that moment. Missing in older versions. */
+  triggers?: readonly Pick<StrategyTrigger, 'key' | 'at'>[];
 }
 
 /** A strategy's memory of one symbol in one account. */

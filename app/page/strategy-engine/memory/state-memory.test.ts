@@ -333,6 +333,7 @@ it.each([
   ['from noon to a later time', '12:00', '12:05', '15:55', '15:55', '1'],
   ['to one that has just passed', '15:55', '15:52', '15:50', '15:52', '1'],
   ['to an earlier one after it has come', '12:00', '12:05', '11:00', '12:06', undefined],
+  ['to the next morning', '15:55', '12:05', '09:35', '12:06', undefined],
 ])(
   'an exit at a set time comes when that is moved %s',
   (_, first, edited, moved, then, expected) => {
@@ -342,8 +343,8 @@ it.each([
       code: `exports.metadata = { schedule: { triggers: [{ key: 'flat', at: '${at}' }] } };
       exports.evaluate = (context, sdk) => ({ summary: sdk.schedule.once() ? '1' : '0' });`,
     }));
-    const memory = open().memory;
-    const evaluate = createEvaluationEngine(undefined, { memory });
+    const load = () => createEvaluationEngine(undefined, { memory: open().memory });
+    let evaluate = load();
     const runAt = (time: string, fields: Partial<ClientStrategyDocument>) => {
       const now = `2026-01-05T${time}:01-05:00`;
       const watchItem = { lastPrice: 100, lastUpdate: now, status: 'streaming' };
@@ -355,9 +356,27 @@ it.each([
       return run!.report?.result.summary;
     };
     for (const time of ['11:59', '12:00', edited]) runAt(time, before!);
-    expect([runAt(edited, after!), runAt(then, after!)].find(Boolean)).toBe(expected);
+    const runs = [runAt(edited, after!), runAt(then, after!)];
+    evaluate = load();
+    expect([...runs, runAt(then, after!)].find(Boolean)).toBe(expected);
   },
 );
+
+test('what has run at set times isn’t repeated by a window that has slept', () => {
+  const { open } = createBrowser(
+    counts,
+    `exports.metadata = { schedule: { triggers: [{ key: 'half', at: '15:50' }, { key: 'rest', at: '15:55' }] } };`,
+  );
+  const [first, second] = [open(swing), open(swing)].map((window) => (time: string) => {
+    const now = `2026-01-05T${time}-05:00`;
+    const watchItem = { lastPrice: 100, lastUpdate: now, status: 'streaming' };
+    return window(50, { ...holds(10), now, watchItem })[0]!.report?.result.summary;
+  });
+  for (const window of [first!, second!]) window('15:49:00');
+  const times = ['15:50:01', '15:50:02', '15:55:01', '15:55:02'];
+  expect(times.map(first!)).toEqual(['1', '1', '2', '2']);
+  expect(['15:56:30', '15:56:31'].map(second!)).toEqual([undefined, undefined]);
+});
 
 test('a set time that passes during a pause isn’t made up for, also after a reload', () => {
   const { open } = createBrowser(
@@ -419,6 +438,12 @@ test('a strategy also watches what it has bought in another window', () => {
   });
   first(51, holds(5));
   expect([changes, second.memory.entered.get()]).toEqual([1, { one: ['AAPL'] }]);
+  // Its account may show the shares a moment later.
+  second(51, holds(0));
+  second(51, holds(5));
+  expect(second.memory.entered.get()).toEqual({ one: ['AAPL'] });
+  second(52, holds(0));
+  expect(second.memory.entered.get()).toEqual({ one: [] });
 });
 
 test('a strategy goes on watching what it has bought, and enters only where it runs', () => {

@@ -96,6 +96,18 @@ export function createStateMemory(storage?: StateStorage, now: () => number = Da
     return stored;
   }
 
+  /** Where this page has last seen no shares. */
+  const withoutShares = new Set<string>();
+
+  /** Another window may know of a fill that this one's account doesn't show yet. */
+  function leaveOutOldNews(owner: StateOwner, present: Present): Present {
+    const place = JSON.stringify([stateKeyOf(owner), owner.account]);
+    const isOld = present.holding === null && withoutShares.has(place);
+    if (present.holding === null) withoutShares.add(place);
+    else if (present.holding) withoutShares.delete(place);
+    return isOld ? { ...present, holding: undefined } : present;
+  }
+
   /** The symbols where each strategy itself has entered, in any window, and may still hold shares. */
   const entered = createStore<EnteredSymbols>({});
 
@@ -202,10 +214,11 @@ export function createStateMemory(storage?: StateStorage, now: () => number = Da
             )
           : undefined;
       if (elsewhere) return { saved, elsewhere };
-      const renewed = renewState(saved, present);
+      const news = leaveOutOldNews(owner, present);
+      const renewed = renewState(saved, news);
       const isSettled = renewed === saved || (isBlank(saved) && isBlank(renewed));
       if (isSettled && !saved.isLeft) return { saved: renewed };
-      return { saved: change(owner, present.today, (one) => renewState(one, present)) };
+      return { saved: change(owner, present.today, (one) => renewState(one, news)) };
     },
 
     /**
