@@ -10,12 +10,13 @@ export function useClientStrategyExecution({
   fills,
   strategies,
   findPrice,
+  noteEntry,
 }: ExecutionInputs) {
   const [desk] = useState(() => createExecutionDesk(executionApi));
   useEffect(() => desk.open(), [desk]);
   useEffect(
-    () => desk.update({ runs, riskLimits, fills, strategies, findPrice }),
-    [desk, runs, riskLimits, fills, strategies, findPrice],
+    () => desk.update({ runs, riskLimits, fills, strategies, findPrice, noteEntry }),
+    [desk, runs, riskLimits, fills, strategies, findPrice, noteEntry],
   );
   const view = useSyncExternalStore(desk.subscribe, desk.getView);
   return useMemo(() => {

@@ -262,10 +262,15 @@ export function createStateMemory(storage?: StateStorage, now: () => number = Da
     noteCheck: (owner: StateOwner, checkedAt: CheckedAt): SavedState =>
       change(owner, checkedAt.dateEt, (saved) => ({ ...saved, checkedAt })),
 
-    /** Notes that the strategy itself has entered: it goes on watching those shares. */
-    noteEntry(owner: StateOwner): void {
+    /**
+     * Notes that the strategy itself enters: it goes on watching those shares. Returns the function that
+     * takes it back.
+     */
+    noteEntry(owner: StateOwner): () => void {
       const day = etDateOf(now())!;
+      const { enteredOn } = find(list(owner), owner, day);
       change(owner, day, (saved) => ({ ...saved, enteredOn: day }));
+      return () => void change(owner, day, (saved) => ({ ...saved, enteredOn }));
     },
 
     hasEntered: (owner: StateOwner): boolean =>

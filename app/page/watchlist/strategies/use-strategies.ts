@@ -26,18 +26,6 @@ function useStrategyRuns(desk: Desk): ClientStrategyEvaluation[] {
   return useClientStrategyEvaluations(contexts, plans, { memory: desk.strategyMemory });
 }
 
-const mayHaveEntered = ({ status, payload, outcome }: StrategyExecutionRecord) =>
-  payload.intent !== 'exit' && (status === 'live_submitted' || outcome === 'unknown');
-
-/** The strategy goes on watching what it has bought, whatever the user selects. */
-function noteEntry(
-  { strategies, strategyMemory }: Desk,
-  { strategyId, symbol, account }: StrategyExecutionRecord,
-): void {
-  const strategy = strategies.get().documents.find(({ id }) => id === strategyId);
-  if (strategy) strategyMemory.noteEntry({ strategy, symbol, account });
-}
-
 /**
  * Runs the user's strategies, and turns their matches into approvals and orders. Logs each match
  * and each step of an order once.
@@ -53,7 +41,24 @@ export function useStrategies(desk: Desk, addSignal: (...event: SignalEvent) => 
     (symbol: string) => readQuote(desk, symbol).lastPrice ?? null,
     [desk],
   );
-  const execution = useClientStrategyExecution({ runs, riskLimits, fills, strategies, findPrice });
+  /** The strategy goes on watching what it has bought, whatever the user selects. */
+  const noteEntry = useCallback(
+    ({ strategyId, symbol, account }: StrategyExecutionRecord) => {
+      const strategy = desk.strategies.get().documents.find(({ id }) => id === strategyId);
+      return strategy
+        ? desk.strategyMemory.noteEntry({ strategy, symbol, account })
+        : () => undefined;
+    },
+    [desk],
+  );
+  const execution = useClientStrategyExecution({
+    runs,
+    riskLimits,
+    fills,
+    strategies,
+    findPrice,
+    noteEntry,
+  });
   const { records } = execution;
 
   useEffect(() => desk.strategies.set({ runs }), [desk, runs]);
@@ -73,7 +78,6 @@ export function useStrategies(desk: Desk, addSignal: (...event: SignalEvent) => 
     for (const record of records.toReversed()) {
       // Still being sent: only the outcome is logged.
       if (record.status === 'submitting' || !isNew(record)) continue;
-      if (mayHaveEntered(record)) noteEntry(desk, record);
       const context = runs.find((run) => run.context.symbol === record.symbol)?.context;
       addSignal(...describeExecution(record, context?.vwap));
     }
