@@ -189,9 +189,13 @@ const listTurns = (evidence: Evidence, id: string, { barMinutes }: PlanOf<'turns
     .filter(({ strategy }) => strategy.mode === 'live')
     // A split takes from its state what it has bought.
     .filter(({ matchedAt }) => evidence.market.splits.every(({ at }) => at < matchedAt))
-    .map(({ matchedAt, sent: { symbol, placedAt, filled } }, index, entries) => {
+    .map(({ matchedAt, sent: { id: orderId, symbol, placedAt } }, index, entries) => {
       const barMs = barMinutes * MINUTE_MS;
       const since = (Math.floor(matchedAt / barMs) + 1) * barMs;
+      // What is bought before the market opens comes later, and its code doesn't know of that.
+      const filled = evidence.fills
+        .filter((fill) => fill.orderId === orderId && fill.time <= since)
+        .reduce((sum, { quantity }) => sum + quantity, 0);
       const closed = countClosed(evidence, symbol, { from: placedAt, to: since });
       // No bar begins without a trade. Where others have sold more short, nothing is left to close.
       const shares = evidence.market.isTrading(symbol, since)
