@@ -7,6 +7,8 @@ import type { PythonStrategyMeta } from '../../shared/python-strategies';
 import type { StrategySignal } from '../../shared/python-strategy-signals';
 import { I18nProvider } from '../foundation/i18n';
 import { setSignalSoundEnabled } from '../trading';
+import { refreshDeployments } from './common/deployments';
+import { StrategyMonitorCard } from './monitor/strategy-monitor-card';
 import { buildOrderPrefill } from './signals/signal-prefill';
 import { StrategySignalNotices } from './signals/strategy-signal-notices';
 import { StrategySignalToasts } from './signals/strategy-signal-toasts';
@@ -206,4 +208,22 @@ describe('lab window', () => {
       sessionEnd: '16:00',
     });
   });
+});
+
+it('the monitor names what a stopped strategy still holds, also after a failed run', async () => {
+  const strategy = { id: 'gap', name: 'Gap Fade', barSize: '1 min', deployment: { active: true } };
+  replies['GET /deployments'] = { deployments: [strategy] };
+  await refreshDeployments();
+  show(<StrategyMonitorCard onOpenStrategyLab={() => {}} onCreateStrategy={() => {}} />);
+  await button('Log').click();
+  await button('Run now').click();
+  await expect.element(page.getByText('Error: It broke.')).toBeVisible();
+
+  const stopped = { ...strategy, deployment: { active: false }, problem: 'Still holds 49 NVDA.' };
+  replies = { 'POST /gap/undeploy': { strategy }, 'GET /deployments': { deployments: [stopped] } };
+  await button('Deactivate').click();
+  await button('Deactivate').click();
+  await expect.element(page.getByText('Still holds 49 NVDA.')).toBeVisible();
+  // Its button has gone, too.
+  await expect.element(page.getByRole('log')).not.toBeInTheDocument();
 });

@@ -80,18 +80,19 @@ export function MonitorRow({
 }) {
   const { t } = useI18n();
   const { id, name, symbol, barSize, deployment, performance } = strategy;
-  const outcome = useStore(monitor.store, ({ runResults }) => runResults.get(id));
-  const isLogOpen = useStore(monitor.store, ({ logOpenId }) => logOpenId === id);
-  const status = isActive(strategy) ? 'deployed' : 'draft';
+  const { runResults, logOpenId } = useStore(monitor.store);
+  const isRunning = isActive(strategy);
+  // An earlier run's error would hide what a stopped strategy still holds.
+  const outcome = isRunning ? runResults.get(id) : undefined;
   return (
     <li className="flex flex-col gap-1 py-2 ps-4 pe-2">
       <div className="flex items-center gap-2.5">
-        <span title={t(`strategyLab.status.${status}`)} className="flex">
+        <span title={t(`strategyLab.status.${isRunning ? 'deployed' : 'draft'}`)} className="flex">
           <StatusDot tone={strategy.problem ? 'loss' : 'gain'} />
         </span>
         <bdi className="truncate font-medium">{name}</bdi>
         <div className="ms-auto flex shrink-0 items-center gap-1">
-          {isActive(strategy) && <RowActions monitor={monitor} id={id} />}
+          {isRunning && <RowActions monitor={monitor} id={id} />}
         </div>
       </div>
       <div className="flex flex-wrap items-center gap-x-3 ps-4 text-sm text-muted">
@@ -108,7 +109,7 @@ export function MonitorRow({
         {outcome && <RunResult outcome={outcome} />}
         {!outcome?.error && <StrategyProblem strategy={strategy} />}
       </div>
-      {isLogOpen && <ActivityLog strategyId={id} />}
+      {isRunning && logOpenId === id && <ActivityLog strategyId={id} />}
     </li>
   );
 }
