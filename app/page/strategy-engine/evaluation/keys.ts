@@ -79,6 +79,17 @@ export function buildEvaluationKey(
 export const followsPrices = (cadence: EvaluationCadence) =>
   cadence === 'tick' || cadence === 'bar_update';
 
+/** Whether the first key is that of a bar, and the second that of a later one. */
+export function isOfEarlierBar(key: string, laterKey: string): boolean {
+  const start = key.lastIndexOf('|') + 1;
+  const isOfBar = key.startsWith('bar_close|') || key.startsWith('scheduled:');
+  return (
+    isOfBar &&
+    laterKey.startsWith(key.slice(0, start)) &&
+    Date.parse(key.slice(start)) < Date.parse(laterKey.slice(start))
+  );
+}
+
 /**
  * Whether a strategy's trigger, or the bar that it waits for, is of today. At night, on weekends and
  * before the open, the newest bar may be an earlier day's: its signal would come too late.

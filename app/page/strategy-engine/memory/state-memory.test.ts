@@ -78,6 +78,9 @@ test('a strategy goes on after a reload, and counts the bar of the reload once',
   expect([first(50), first(51)]).toEqual(['1', '2']);
   const second = openWindow();
   expect([second(51), second(52)]).toEqual(['2', '3']);
+  // A history may lack the newest bar.
+  const third = openWindow();
+  expect([third(51), third(52), third(53)]).toEqual(['', '3', '4']);
 });
 
 describe('what has run on a bar', () => {

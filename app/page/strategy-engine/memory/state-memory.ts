@@ -9,7 +9,7 @@ import { etDateOf } from '../../../shared/market-time';
 import type { StrategyAccount } from '../../../shared/strategy-executions';
 import { readText } from '../../../shared/value-readers';
 import { createStore } from '../../foundation/store/store';
-import { isIntradayStrategy } from '../evaluation/keys';
+import { isIntradayStrategy, isOfEarlierBar } from '../evaluation/keys';
 import { isJsonSafe } from '../plain-data';
 import type { EnteredSymbols } from '../types';
 import { renewState, type Present } from './renew-state';
@@ -223,16 +223,21 @@ export function createStateMemory(storage?: StateStorage, now: () => number = Da
 
     /**
      * Returns the run with this key, in whatever account. What has run on a bar has run, whoever starts
-     * the page again: it would take what it has just bought for the user's.
+     * the page again: it would take what it has just bought for the user's. A history that was loaded
+     * again may lack the newest bar, and those before it have run, too.
      */
     findRun(owner: StateOwner, evaluationKey: string): SavedRun | undefined {
+      const hasRun = (last: SavedRun) =>
+        last.evaluationKey === evaluationKey || isOfEarlierBar(evaluationKey, last.evaluationKey);
       const saved = list(owner).find(
         ({ account, lastRun }) =>
-          lastRun?.evaluationKey === evaluationKey && (account !== null || !owner.account),
+          lastRun && hasRun(lastRun) && (account !== null || !owner.account),
       );
-      // What it asked for was meant for that account.
-      const isOwn = saved && isOfAccount(saved, owner.account);
-      return saved?.lastRun && (isOwn ? saved.lastRun : { ...saved.lastRun, report: null });
+      if (!saved?.lastRun) return undefined;
+      // What it asked for was meant for that bar, and that account.
+      const isMeant =
+        saved.lastRun.evaluationKey === evaluationKey && isOfAccount(saved, owner.account);
+      return isMeant ? saved.lastRun : { ...saved.lastRun, report: null };
     },
 
     /** Whether a strategy that trades has only alerted on this bar, since the account wasn't known. */
