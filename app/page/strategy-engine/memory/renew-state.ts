@@ -39,7 +39,9 @@ function follow(saved: SavedState, { holding: now, today, convert }: Present): S
   if (now === undefined) return saved;
   if (now === null) {
     const nothing = { enteredOn: undefined, split: undefined, checkedAt: undefined };
-    return before ? { ...saved, holding: null, ...nothing } : saved;
+    // The fill of an entry may not show before the next reading.
+    const hasEnded = before !== null || (saved.enteredOn ?? today) < today;
+    return hasEnded ? { ...saved, holding: null, ...nothing } : saved;
   }
   if (before?.quantity === now.quantity && before.averageCost === now.averageCost) return saved;
   const followed = { ...saved, holding: { ...now, since: today } };

@@ -475,6 +475,27 @@ test('a strategy goes on watching what it has bought, and enters only where it r
   expect(select('MSFT', 55, holds(5))).toEqual([]);
 });
 
+test('shares that the user buys after an entry that came to nothing aren’t the strategy’s', () => {
+  let now = Date.parse('2026-01-05T15:00:00Z');
+  const memory = createStateMemory(undefined, () => now);
+  const evaluate = createEvaluationEngine(undefined, { memory });
+  const strategy: ClientStrategyDocument = {
+    ...swing,
+    id: 'one',
+    status: 'active',
+    symbols: ['AAPL'],
+    code: 'exports.evaluate = () => null;',
+  };
+  const plans = planStrategies([strategy]);
+  memory.noteEntry({ strategy, symbol: 'AAPL', account: makeContext(50, holds(0)).accountName });
+  expect(memory.entered.get()).toEqual({ one: ['AAPL'] });
+  // The app was closed until its stop-loss had filled.
+  now += 86_400_000;
+  for (const shares of [0, 5])
+    evaluate({ contexts: [makeContext(50, { ...holds(shares), ...onNextDay(50) })], plans });
+  expect(memory.entered.get()).toEqual({ one: [] });
+});
+
 describe('a split', () => {
   const notes = `
     const before = JSON.stringify(sdk.state.all());
