@@ -1,7 +1,7 @@
 /** What the user sees of strategy orders. */
 import { isSameAccount } from '../../../shared/account-names';
 import type { StrategyExecutionRecord } from '../../../shared/strategy-executions';
-import { isHidden, type Execution } from './journal';
+import { isAnswered, isHidden, type Execution } from './journal';
 import {
   hasNoOrder,
   hasOrder,
@@ -19,10 +19,6 @@ const MAX_WINDOW_DELAY_MS = 5_000;
 
 const isSameIntent = (one: Record, other: Record) =>
   pendingIntentKey(one) === pendingIntentKey(other);
-
-/** Whether an approval has been answered. */
-const isAnswered = ({ isSent, record }: Execution) =>
-  isSent || record.status === 'rejected' || record.status === 'handled';
 
 const isSentUnasked = ({ status, isApproved }: Record) =>
   status === 'live_submitted' && !isApproved;

@@ -89,8 +89,10 @@ describe('an approval', () => {
     await settle();
     expect(list()).toEqual([2, 2]);
     await vi.advanceTimersByTimeAsync(1000);
-    for (const { id } of page.getView().pendingManualRecords) page.rejectRecord(id);
-    await settle();
+    for (const desk of [other, page]) {
+      desk.rejectRecord(desk.getView().pendingManualRecords.at(-1)!.id);
+      await settle();
+    }
     expect(list()).toEqual([0, 0]);
     close();
   });

@@ -96,6 +96,10 @@ function readExecution(lines: readonly Entry[], now: number): Execution {
 export const isHidden = ({ status, isApproved }: StrategyExecutionRecord) =>
   status === 'submitting' && !isApproved;
 
+/** Whether an approval has been answered. */
+export const isAnswered = ({ isSent, record }: Execution) =>
+  isSent || record.status === 'rejected' || record.status === 'handled';
+
 interface JournalOptions {
   log: ExecutionApi['log'];
   now: () => number;
@@ -167,8 +171,13 @@ export function createJournal({ log, now, onChange }: JournalOptions) {
         const known = executions.get(id);
         const read = readExecution(ofOne, now());
         if (known?.isUnderway) continue;
+        const status = known?.record.status;
         // Another window may have sent what this one has refused, and have seen another position.
-        const isOfOther = !known?.isSent && (read.isSent || known?.record.status === 'submitting');
+        const isOfOther =
+          !known?.isSent &&
+          (read.isSent ||
+            status === 'submitting' ||
+            (status === 'pending_manual' && isAnswered(read)));
         if (known?.isOwn && !isOfOther) {
           Object.assign(known, { closed: read.closed, isSent: read.isSent });
         } else if (known?.lineCount !== ofOne.length || known.record.status === 'submitting') {
