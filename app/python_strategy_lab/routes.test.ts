@@ -90,18 +90,18 @@ test('the symbol stays while a strategy is active or still holds a position, whi
   await save({ id: 'moved', symbol: 'SOXL', barSize: '1 hour' });
   await call('/moved/deploy', {});
   expect((await change()).body['error']).toBe('Deactivate "moved" before you change its symbol.');
-  await call('/moved/undeploy', {});
 
   const own = { shares: 100, price: 10, openedAt: '', signalId: '' };
   held = 100;
   const opening = { strategies: { moved: own }, user: 0 };
   writeLedgers({ 'ib DU1 SOXL': { ...openLedger('2026-03-02'), opening } });
-  expect((await change()).body['error']).toContain('"moved" still holds 100 SOXL (long).');
+  await call('/moved/undeploy', {});
   const problems = async () =>
     (await call<DeploymentListReply>('/deployments')).body.deployments.map(
       ({ problem }) => problem,
     );
   expect(await problems()).toMatchObject([{ text: expect.stringContaining('100 SOXL') as string }]);
+  expect((await change()).body['error']).toContain('"moved" still holds 100 SOXL (long).');
   held = 0;
   expect((await change()).body).toMatchObject({ strategy: { symbol: 'TQQQ' } });
   expect(await problems()).toEqual([]);

@@ -140,6 +140,13 @@ export function registerPythonStrategyLab({ app, runner }: LabOptions): void {
     return { strategy: savePythonStrategy(body) };
   }
 
+  async function undeploy({ id }: Call) {
+    const strategy = requireStrategy(clearDeployment(id));
+    // Its last exit may have filled since the last tick: the user must not close the position again.
+    await runner?.followStopped();
+    return { strategy };
+  }
+
   const get = (path: string, handle: (call: Call) => object) =>
     app.get(BASE + path, answer(handle));
   const post = (path: string, ...how: Parameters<typeof answer>) =>
@@ -157,7 +164,7 @@ export function registerPythonStrategyLab({ app, runner }: LabOptions): void {
   post('/:id/backtest', ({ id, body, signal }) => backtestSavedStrategy(id, body, signal));
   post('/backtest-adhoc', ({ body, signal }) => backtestPostedCode(body, signal));
   post('/:id/deploy', ({ id, body }) => ({ strategy: setDeployment(id, body) }), 400);
-  post('/:id/undeploy', ({ id }) => ({ strategy: requireStrategy(clearDeployment(id)) }));
+  post('/:id/undeploy', undeploy);
   post('/:id/run-once', runOnce, 400);
   get('/:id/activity', ({ id }) => ({ activity: readActivity(findStrategy(id).id) }));
   get('/:id/performance', ({ id }) => ({ performance: readPerformance(findStrategy(id)) }));

@@ -47,6 +47,8 @@ export function createPythonStrategyRunner({ barFeed, ...sources }: RunnerOption
   const queued = new Set<string | undefined>();
   let timer: NodeJS.Timeout | undefined;
 
+  const followStopped = () => followStoppedStrategies(sources).catch(warnOfFailure);
+
   /**
    * Ticks all deployments one after the other, or only those that read the feed `barKey`. Without it,
    * also follows what stopped strategies still have at the broker.
@@ -70,7 +72,7 @@ export function createPythonStrategyRunner({ barFeed, ...sources }: RunnerOption
       // Skipped ticks never wait, and many in a row would delay live prices.
       await nextTurn();
     }
-    if (!barKey) await followStoppedStrategies(sources).catch(warnOfFailure);
+    if (!barKey) await followStopped();
     return results;
   }
 
@@ -110,6 +112,7 @@ export function createPythonStrategyRunner({ barFeed, ...sources }: RunnerOption
 
   return {
     tick,
+    followStopped,
 
     /** Evaluates the latest closed bar now, whatever the gates say, beside any scheduled tick. */
     async runOnce(id: string): Promise<StrategyTickResult> {
@@ -117,8 +120,6 @@ export function createPythonStrategyRunner({ barFeed, ...sources }: RunnerOption
       if (!isDeployed(strategy)) throw new NotDeployedError();
       return tickStrategy(strategy, sources, { force: true });
     },
-
-    followStopped: () => followStoppedStrategies(sources),
 
     start(): void {
       if (isStarted) return;
