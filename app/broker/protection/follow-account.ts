@@ -193,13 +193,18 @@ export function followAccount(
       position,
       averageCost,
     })),
-    // Interactive Brokers doesn't say when an order was placed.
-    openOrders: openOrders.map((order) => ({
-      ...order,
-      orderTime: order.orderTime ?? findKnown(order)?.orderTime ?? new Date(now).toISOString(),
-      closes: countMeantFor(order, findKnown(order), reading),
-      outlived: findKnown(order)?.outlived,
-    })),
+    openOrders: openOrders.map((order) => {
+      const before = findKnown(order);
+      // A larger one was placed for other shares, too.
+      const same = before && before.totalQuantity >= order.totalQuantity ? before : undefined;
+      return {
+        ...order,
+        // Interactive Brokers doesn't say when an order was placed.
+        orderTime: order.orderTime ?? before?.orderTime ?? new Date(now).toISOString(),
+        closes: countMeantFor(order, same, reading),
+        outlived: same?.outlived,
+      };
+    }),
     lost,
   };
   const leftovers = findLeftovers(next).map(({ order }) => order.orderId);

@@ -11,6 +11,7 @@ const alone = { parentId: null };
 const ownStop = { ...stop, ...alone, orderId: 'own stop', orderRef: null, role: 'parent' as const };
 const sale = makeOrder('sale', { ...alone, orderRef: null });
 const grown = { ...sale, remaining: 9, totalQuantity: 9 };
+const reduced = { ...sale, remaining: 4, totalQuantity: 4 };
 const purchase = makeOrder('purchase', { ...alone, action: 'BUY' });
 const entry = (filled: number) =>
   makeOrder('entry', { ...alone, action: 'BUY', filled, remaining: 6 - filled, totalQuantity: 6 });
@@ -37,6 +38,7 @@ test.each<[string, number[], BrokerOrder[], string, BrokerOrder[]?]>([
   ['the farther of two stop-losses', [9, 6], [ownStop, far], 'far to 0'],
   ['a stop-loss whose shares came after it', [0, 6, 0], [ownStop], 'own stop to 0'],
   ['a sale that has grown with its position', [6, 9, 0], [sale], 'sale to 0', [grown]],
+  ['a sale that was reduced while its position ended', [6, 0], [sale], 'sale to 0', [reduced]],
   ['nothing of a purchase that waits', [6, 0], [purchase], ''],
   ['nothing of a second purchase', [6, 12], [purchase], ''],
   ['nothing of a sale that opens a short position', [0, -6], [sale], ''],

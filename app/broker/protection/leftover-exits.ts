@@ -25,9 +25,7 @@ import type { KnownOrder, ProtectedAccount } from './records';
 export function countMeantFor(order: BrokerOrder, before: KnownOrder | undefined, now: Holdings) {
   const cover = coverOf(now, order.symbol, sideOf(order));
   const held = cover.held + order.filled;
-  // A larger one was placed for other shares, too.
-  const isUnchanged = before && before.totalQuantity === order.totalQuantity;
-  const earlier = (isUnchanged ? before.closes : undefined) ?? held;
+  const earlier = before?.closes ?? held;
   if (isLeg(order)) return Math.max(earlier, cover.owned + order.filled);
   return isStopOrder(order) ? Math.max(earlier, countFor(order, cover) + order.filled) : earlier;
 }
