@@ -1,4 +1,5 @@
 import { describe, expect, test, vi } from 'vitest';
+import { AppError } from '../../../shared/errors';
 import type { StrategyExecutionRecord } from '../../../shared/strategy-executions';
 import { ApiRequestError } from '../../foundation/api/http-client';
 import {
@@ -148,6 +149,28 @@ describe('a live strategy', () => {
     await vi.advanceTimersByTimeAsync(30_000);
     await page.evaluate([{}, { symbol: 'MSFT' }]);
     expect(server.orders).toHaveLength(3);
+  });
+
+  test('enters once at a set time, also after the user has moved that', async () => {
+    const page = await openPage();
+    const runAt = async (at: string) => {
+      const run = makeMatch({ time: new Date().toISOString() });
+      const evaluationKey = `scheduled|2026-03-02|enter|${at}`;
+      page.update({ runs: [{ ...run, evaluationKey }], riskLimits, fills: [] });
+      await settle();
+    };
+    server.reply = () => Promise.reject(new AppError('Halted.', { outcome: 'refused' }));
+    await runAt('10:01');
+    server.reply = async () => ({});
+    for (const at of ['11:01', '12:01']) {
+      await vi.advanceTimersByTimeAsync(3_600_000);
+      await runAt(at);
+    }
+    expect(page.outcomes()).toEqual([
+      ['error', 'This signal has led to an order already.'],
+      ['live_submitted', null],
+      ['error', 'Halted.'],
+    ]);
   });
 
   test('is stopped by the daily limits, which include orders in flight', async () => {

@@ -19,6 +19,7 @@ import {
   isSameEtDayRecord,
   loggedAt,
   restoreRecord,
+  strategySymbolKey,
 } from './records';
 
 type Entry = StrategyExecutionLogEntry;
@@ -141,6 +142,23 @@ export function createJournal({ log, now, onChange }: JournalOptions) {
           one.record.evaluationKey === record.evaluationKey &&
           evaluationOfDay(one.record) === evaluationOfDay(record),
       )?.record;
+    },
+
+    /** Whether the strategy has entered today at the same set time, before an edit has moved that. */
+    hasEnteredBefore(entry: StrategyExecutionRecord): boolean {
+      const { evaluationKey } = entry;
+      const trigger = evaluationKey.slice(0, evaluationKey.lastIndexOf('|') + 1);
+      return (
+        trigger.startsWith('scheduled|') &&
+        [...executions.values()].some(
+          ({ isSent, record }) =>
+            isSent &&
+            record.payload.intent !== 'exit' &&
+            record.evaluationKey !== evaluationKey &&
+            record.evaluationKey.startsWith(trigger) &&
+            strategySymbolKey(record) === strategySymbolKey(entry),
+        )
+      );
     },
 
     /** Call it before an order is sent, and `end` with the outcome. */

@@ -102,13 +102,13 @@ export function createMatchHandler({
     }
     if (!order) return;
     const record = makeRecord(run, executionKey, order.intent);
+    const isEntry = record.payload.intent !== 'exit';
+    // It was meant for that time's price.
+    const isTooLate = report.isLate && (isEntry || report.result.actions.some(asksToEnter));
     if (lacksAccount) reportRefusal(record, codedText('ACCOUNT_UNREADABLE'));
-    else if (
-      report.isLate &&
-      (record.payload.intent !== 'exit' || report.result.actions.some(asksToEnter))
-    ) {
-      // It was meant for that time's price.
-      if (!journal.findEarlier(record)) reportRefusal(record, codedText('TOO_LATE_FOR_ENTRY'));
+    else if (isTooLate || (isEntry && journal.hasEnteredBefore(record))) {
+      const reason = codedText(isTooLate ? 'TOO_LATE_FOR_ENTRY' : 'SIGNAL_USED');
+      if (!journal.findEarlier(record)) reportRefusal(record, reason);
     } else if (isLive) {
       handleLive(run, record);
     } else if (!journal.findEarlier(record)) {
