@@ -61,8 +61,8 @@ const MAX_EDIT_SECONDS = 600;
 const isAfter = (checkedAt: CheckedAt | undefined, last: Check | null): boolean =>
   checkedAt !== undefined &&
   last !== null &&
-  checkedAt.dateEt === last.dateEt &&
-  checkedAt.seconds > last.seconds;
+  (checkedAt.dateEt > last.dateEt ||
+    (checkedAt.dateEt === last.dateEt && checkedAt.seconds > last.seconds));
 
 const restoreCheck = (
   { dateEt, seconds, triggers }: CheckedAt,

@@ -365,20 +365,20 @@ it.each([
   },
 );
 
-test('what has run at set times isn’t repeated by a window that has slept', () => {
+test.each(['05', '06'])('a window that sleeps until the %sth repeats no set times', (day) => {
   const { open } = createBrowser(
     counts,
     `exports.metadata = { schedule: { triggers: [{ key: 'half', at: '15:50' }, { key: 'rest', at: '15:55' }] } };`,
   );
   const [first, second] = [open(swing), open(swing)].map((window) => (time: string) => {
-    const now = `2026-01-05T${time}-05:00`;
+    const now = `2026-01-${time}-05:00`;
     const watchItem = { lastPrice: 100, lastUpdate: now, status: 'streaming' };
     return window(50, { ...holds(10), now, watchItem })[0]!.report?.result.summary;
   });
-  for (const window of [first!, second!]) window('15:49:00');
-  const times = ['15:50:01', '15:50:02', '15:55:01', '15:55:02'];
+  for (const window of [first!, second!]) window('05T15:49:00');
+  const times = ['15:50:01', '15:50:02', '15:55:01', '15:55:02'].map((time) => `${day}T${time}`);
   expect(times.map(first!)).toEqual(['1', '1', '2', '2']);
-  expect(['15:56:30', '15:56:31'].map(second!)).toEqual([undefined, undefined]);
+  expect([`${day}T15:56:30`, `${day}T15:56:31`].map(second!)).toEqual([undefined, undefined]);
 });
 
 test('a set time that passes during a pause isn’t made up for, also after a reload', () => {
