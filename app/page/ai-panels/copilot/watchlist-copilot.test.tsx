@@ -89,13 +89,13 @@ describe('messages', () => {
     await sees('So far');
   });
 
-  it('dispatches an event when a reply has changed the strategy lab', async () => {
-    const onChange = vi.fn();
-    window.addEventListener('python-strategies-changed', onChange, { once: true });
+  it('reloads the strategies and their signals when a reply has changed the lab', async () => {
     show();
     const strategy = { id: 'dip', name: 'Dip', status: 'deployed' };
     await converse('Deploy it', { strategyLabResult: { change: 'updated', strategy } });
-    await expect.poll(() => onChange.mock.calls.length).toBe(1);
+    for (const path of ['python-strategies/deployments', 'python-strategies/signals']) {
+      await expect.poll(() => stage.requestsTo(path)).toHaveLength(1);
+    }
   });
 });
 

@@ -2,9 +2,9 @@ import { useEffect } from 'react';
 import type { PythonStrategyMeta } from '../../../shared/python-strategies';
 import { fetchDeployments } from '../../foundation/api';
 import { translateCodedText, useI18n } from '../../foundation/i18n';
+import { reloadPendingSignals } from '../../foundation/live';
 import { showBellEntries } from '../../foundation/notifications';
 import { createStore, useStore } from '../../foundation/store';
-import { strategiesChanged } from './events';
 
 const POLL_MS = 15_000;
 
@@ -19,6 +19,12 @@ export async function refreshDeployments(): Promise<void> {
   if (deployments) store.set({ deployments });
 }
 
+/** Call it after a change to a strategy: the server may have dropped its pending signal. */
+export function reloadStrategies(): Promise<void> {
+  reloadPendingSignals();
+  return refreshDeployments();
+}
+
 /** Keeps the list current, and shows in the bell what is wrong with the strategies. */
 export function useDeploymentUpdates(): void {
   const { t } = useI18n();
@@ -28,11 +34,10 @@ export function useDeploymentUpdates(): void {
     const refresh = () => void refreshDeployments();
     refresh();
     const timer = setInterval(refresh, POLL_MS);
-    const events = ['focus', strategiesChanged];
-    for (const name of events) window.addEventListener(name, refresh);
+    window.addEventListener('focus', refresh);
     return () => {
       clearInterval(timer);
-      for (const name of events) window.removeEventListener(name, refresh);
+      window.removeEventListener('focus', refresh);
     };
   }, []);
 

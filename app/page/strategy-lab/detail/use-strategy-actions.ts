@@ -11,7 +11,6 @@ import {
   removePythonStrategy,
   requestErrorText,
 } from '../../foundation/api';
-import { reloadPendingSignals } from '../../foundation/live';
 import { runOnce, type RunOutcome } from '../common/run-once';
 
 /** The changed fields of a strategy. */
@@ -33,8 +32,6 @@ export function useStrategyActions(id: string, { onChanged, onDeleted }: Strateg
     setError(null);
     await action().catch((failure: unknown) => setError(requestErrorText(failure, fallback)));
     setIsBusy(false);
-    // The server may have dropped the strategy's entry signal.
-    reloadPendingSignals();
   }
 
   return {

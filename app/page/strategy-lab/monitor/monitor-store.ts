@@ -1,7 +1,6 @@
 import { postStrategyUndeploy, requestErrorText } from '../../foundation/api';
-import { reloadPendingSignals } from '../../foundation/live';
 import { createStore } from '../../foundation/store';
-import { refreshDeployments } from '../common/deployments';
+import { refreshDeployments, reloadStrategies } from '../common/deployments';
 import { runOnce, type RunOutcome } from '../common/run-once';
 
 interface MonitorState {
@@ -37,9 +36,8 @@ export function createMonitor() {
     store.set({ runningId: id });
     try {
       await postStrategyUndeploy(id);
-      reloadPendingSignals();
       store.set({ confirmingId: null });
-      await refreshDeployments();
+      await reloadStrategies();
     } catch (error) {
       showResult(id, { error: requestErrorText(error, 'Undeploy failed.') });
     }

@@ -7,7 +7,7 @@ import {
   requestErrorText,
 } from '../../foundation/api';
 import { createStore, readStoredText, writeStoredText } from '../../foundation/store';
-import { announceStrategiesChanged } from '../common/events';
+import { reloadStrategies } from '../common/deployments';
 import type { StrategyChange } from '../detail/use-strategy-actions';
 import {
   findAddedStarter,
@@ -59,7 +59,7 @@ export function createLab() {
   }
 
   function reloadAfterChange(): void {
-    announceStrategiesChanged();
+    void reloadStrategies();
     void load();
   }
 

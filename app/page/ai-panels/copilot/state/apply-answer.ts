@@ -1,5 +1,5 @@
 import type { CopilotAnswer, CopilotCard } from '../../../../shared/copilot-messages';
-import { announceStrategiesChanged } from '../../../strategy-lab';
+import { reloadStrategies } from '../../../strategy-lab';
 import type { Copilot, CopilotChatMessage, DraftCard } from '../types';
 import { appendMessage } from './conversation';
 import { isDraftCard, isPortfolioCard } from './drafts';
@@ -88,7 +88,7 @@ export function applyAnswer(
     if (card.type === 'strategyLabResult') return card.result.strategy.id;
     return card.type === 'strategyRunDraft' ? card.draft.strategy.id : [];
   });
-  if (cards.some(({ type }) => type === 'strategyLabResult')) announceStrategiesChanged();
+  if (cards.some(({ type }) => type === 'strategyLabResult')) void reloadStrategies();
 
   const failures = answer && describeFailures(answer);
   if (failures) chat.set({ errorText: failures });

@@ -5,7 +5,7 @@ import {
   postStrategyDeploy,
   postStrategyUndeploy,
 } from '../../../foundation/api';
-import { announceStrategiesChanged } from '../../../strategy-lab';
+import { reloadStrategies } from '../../../strategy-lab';
 import type { Copilot } from '../types';
 import { appendMessage } from './conversation';
 import { confirmDraft } from './drafts';
@@ -20,7 +20,7 @@ export function confirmStrategyRun(copilot: Copilot, draft: StrategyRunDraft): P
       : action === 'start'
         ? postStrategyDeploy(id, deployment)
         : postStrategyUndeploy(id));
-    announceStrategiesChanged();
+    void reloadStrategies();
     const detectedAt = new Date().toISOString();
     const text = t(`copilot.strategyRun.${action}Done`, { name: strategy.name });
     appendMessage(copilot, 'assistant', text, {
