@@ -136,6 +136,7 @@ export function createLateTriggers() {
       // What has run there has run.
       if (isOfOther) states.clear();
       const isResumed = hasTimedExit && checkedAt !== undefined && (!isFollowed || isOfOther);
+      if (isResumed) lateRun = checkedAt.missed ?? null;
       isFollowed ||= hasTimedExit;
       const before = isResumed ? restoreCheck(checkedAt, spec) : last;
       const couldAct = accountGap !== null || holding !== null;
@@ -157,15 +158,17 @@ export function createLateTriggers() {
         if (isLate(trigger) && !hasRun(trigger) && wasMissed(trigger))
           states.set(nameOf(trigger), 'waitsForTime');
       }
+      const missed = lateRun?.isMissed ? lateRun : undefined;
       const isOld =
         checkedAt?.dateEt !== dateEt ||
+        checkedAt.missed?.dateEt !== missed?.dateEt ||
         namesOf(checkedAt.triggers ?? []) !== namesOf(triggers) ||
         started.some(({ secondsSince }) => secondsSince < seconds - checkedAt.seconds);
       // The next page has to find those that still wait.
       const isWaitingFor = (trigger: StrategyTriggerMoment) =>
         isWaiting(trigger) || (!isLate(trigger) && !hasRun(trigger));
       const isSettled = hasTimedExit && !started.some(isWaitingFor);
-      return isOld && isSettled ? { dateEt, seconds, triggers } : null;
+      return isOld && isSettled ? { dateEt, seconds, triggers, missed } : null;
     },
 
     recordRun(trigger: StrategyTriggerMoment, { ok, isStopped }: StrategyEvaluationReport): void {

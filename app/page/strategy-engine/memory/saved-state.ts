@@ -1,6 +1,6 @@
 /** What a strategy holds and remembers of a symbol, as it is stored. */
 import { isSameAccount } from '../../../shared/account-names';
-import type { StrategyEvaluationReport } from '../../../shared/strategy-evaluations';
+import type { LateRun, StrategyEvaluationReport } from '../../../shared/strategy-evaluations';
 import type { StrategyAccount } from '../../../shared/strategy-executions';
 import { isRecord, readRecord, readText } from '../../../shared/value-readers';
 import { isJsonSafe } from '../plain-data';
@@ -41,6 +41,8 @@ export interface CheckedAt {
   seconds: number;
   /** The strategy's set times at that moment. Missing in older versions. */
   triggers?: readonly Pick<StrategyTrigger, 'key' | 'at'>[];
+  /** What never came on an earlier day. It is reported until a trigger runs. */
+  missed?: LateRun | undefined;
 }
 
 /** A strategy's memory of one symbol in one account. */

@@ -326,7 +326,12 @@ describe('a set time at which the app was closed', () => {
     ['isn’t repeated', [10, 10], ['05T15:55:05', '05T15:57:00'], ['1,false,', ',,']],
     ['was for other shares', [0, 10], ['05T15:50:00', '05T15:57:00'], [',,', ',,']],
     ['is over without shares', [10, 0], ['05T15:50:00', '05T15:57:00'], [',,', ',,']],
-    ['is missed the next day', [10, 10], ['05T15:50:00', '06T10:15:00'], [',,', ',,true']],
+    [
+      'is missed the next day, until it comes again',
+      [10, 10, 10, 10, 10],
+      ['05T15:50:00', '06T10:15:00', '06T10:18:00', '06T15:57:00', '06T15:58:00'],
+      [',,', ',,true', ',,true', '1,true,', '1,true,'],
+    ],
   ])('%s', (_, held, times, expected) => {
     expect(play(held, ...times.map((time) => `2026-01-${time}`))).toEqual(expected);
   });
