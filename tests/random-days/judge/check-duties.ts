@@ -165,7 +165,7 @@ function listTimedExits(evidence: Evidence, id: string): Duty[] {
   const setTime = plan.kind === 'flat' ? timeOf(evidence.plan, plan.minute * 60) : 0;
   const exits =
     plan.kind === 'flat'
-      ? [{ since: setTime, until: undefined, shares: countHeld(evidence, symbol, setTime) }]
+      ? [{ since: setTime, until: undefined, shares: countSeen(evidence, symbol, setTime) }]
       : listTurns(evidence, id, plan);
   return exits
     .filter(({ since }) => couldAct(evidence, id, symbol, since))
@@ -179,6 +179,26 @@ function listTimedExits(evidence: Evidence, id: string): Duty[] {
         shares - countClosed(evidence, symbol, { from, to }) >= 1,
     )
     .map(({ shares: _, ...exit }) => ({ id, symbol, action: 'close', ...exit }));
+}
+
+/**
+ * Returns the shares that are held at a set time. None if no window was open since the position began: the
+ * next one can't tell whether that was before the set time.
+ */
+function countSeen(evidence: Evidence, symbol: string, setTime: number): number {
+  const { computer, fills, startTime } = evidence;
+  const opening = fills.findLast(
+    (fill) =>
+      fill.symbol === symbol &&
+      fill.time <= setTime &&
+      !findHolding(symbol, fill.time - 1, evidence),
+  );
+  const openedAt = opening?.time ?? startTime;
+  const isSeen = [openedAt, ...computer.looks.map(({ at }) => at)].some(
+    (from) =>
+      from >= openedAt && from + NEWS_MS <= setTime && computer.wasOpen(from, from + NEWS_MS),
+  );
+  return isSeen ? countHeld(evidence, symbol, setTime) : 0;
 }
 
 /** A strategy that takes turns closes each entry on the next bar, unless others have done so before. */

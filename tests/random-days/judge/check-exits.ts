@@ -179,7 +179,8 @@ function countOpenExits(evidence: Evidence, symbol: string, side: PlacedOrder['s
   const isStop = ({ stopPrice }: PlacedOrder) => stopPrice !== null;
   const isAtMarket = (order: PlacedOrder) => ownPriceOf(order) === null;
   // After the close, a strategy's exit waits for the next open.
-  const isOwnExit = ({ entryId, orderRef }: PlacedOrder) => entryId === null && !isByHand(orderRef);
+  const isOwnExit = (order: PlacedOrder) =>
+    order.entryId === null && !isByHand(order.orderRef) && isExit(evidence, order);
   // A person may reverse a position by an ordinary order.
   const closing = ([isStop, (order: PlacedOrder) => !isStop(order)] as const).map((isOfKind) =>
     sum((order) => (isOfKind(order) || isAtMarket(order)) && isExit(evidence, order)),
