@@ -58,6 +58,20 @@ test('a stop-loss that grows back doesn’t count for shares that have lost thei
   expect(readFile()).toEqual(['missing stop-loss 2']);
 });
 
+test('a stop-loss that has grown back is reduced again once its shares are sold', async () => {
+  broker.openOrders = [{ ...stop, parentId: null }];
+  const close = await openExits();
+  broker.onSubmit = () => {
+    throw new AppError('Halted.');
+  };
+  await close({ quantity: 2 });
+  broker.position = 2;
+  broker.executions = [{ ...fill('SELL', 4), execTime: new Date(now()).toISOString() }];
+  await openRouter().readAccount();
+  await lookLater();
+  expect(broker.calls).toEqual(['stop for 4', 'sell 2', 'stop for 6', 'stop for 2']);
+});
+
 test('says that the position is bare when its stop-loss is refused, too', async () => {
   broker.onSubmit = () => {
     throw new AppError('Halted.');

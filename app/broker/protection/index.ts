@@ -227,8 +227,10 @@ export function createProtection({
       const isSettled = isDisplacedAt(closing);
       const lost = missing.map(({ displacedAt: _, ...exit }) => exit);
       const grow = (order: BrokerOrder) => {
-        const { remaining = 0 } = exits.find(({ orderId }) => orderId === order.orderId) ?? {};
-        return { ...order, remaining: Math.max(order.remaining, remaining) };
+        const grown = exits.find(({ orderId }) => orderId === order.orderId) ?? order;
+        const remaining = Math.max(order.remaining, grown.remaining);
+        const totalQuantity = Math.max(order.totalQuantity, order.filled + remaining);
+        return { ...order, remaining, totalQuantity };
       };
       change(known, {
         openOrders: known.openOrders.map(grow),
