@@ -97,6 +97,13 @@ test('sells also beside exits that can only be changed at the broker', async () 
   await expect(close({ quantity: 4 })).rejects.toThrow('Order not sent. The exits that wait');
 });
 
+test('exits give way once more if shares were sold while they did', async () => {
+  broker.openOrders = [{ ...stop, parentId: null }];
+  broker.onModify = () => void (broker.position = 4);
+  await close({ quantity: 3 });
+  expect(broker.calls).toEqual(['stop for 3', 'stop for 1', 'sell 3']);
+});
+
 test('sells a part also beside the exits of an entry that still fills', async () => {
   const entry = makeOrder('entry', { action: 'BUY', parentId: null, filled: 4, remaining: 2 });
   Object.assign(broker, { position: 4, openOrders: [entry, stop] });

@@ -115,26 +115,28 @@ export async function closePosition(
   }
 
   const planned = await plan(null).catch(stayBeside);
-  const { changes } = planned;
   const { wasAnnounced, warnings } = await announceExit(execution, logExecution);
-  const displaced = changes.flatMap(({ order }) => (isOnSide(order, payload.side) ? order : []));
-  protection.displace(account, displaced);
-
+  const displaced: BrokerOrder[] = [];
   const cancelledOrders: BrokerOrder[] = [];
   /** Returns what is then left to close. */
-  async function makeWay(): Promise<ExitPlan> {
-    if (changes.length === 0) return planned;
+  async function makeWay(next: ExitPlan, mayRepeat = exit.isByHand): Promise<ExitPlan> {
+    const { changes } = next;
+    if (changes.length === 0) return next;
+    const exits = changes.flatMap(({ order }) => (isOnSide(order, payload.side) ? order : []));
+    displaced.push(...exits);
+    protection.displace(account, exits);
     const isReduced = ({ quantity }: Reduction) => quantity > 0;
+    const cancelled = changes.flatMap((one) => (isReduced(one) ? [] : one.order));
     await reduceOrders(account, changes.filter(isReduced));
-    cancelledOrders.push(...changes.flatMap((one) => (isReduced(one) ? [] : one.order)));
-    await cancelOrders(account, cancelledOrders);
+    cancelledOrders.push(...cancelled);
+    await cancelOrders(account, cancelled);
     const left = await plan(cancelledOrders);
     // One has filled in part, or somebody else has placed new ones.
-    if (left.changes.length > 0) throw exitObstacle('EXITS_NOT_CANCELLED');
-    return left;
+    if (left.changes.length > 0 && !mayRepeat) throw exitObstacle('EXITS_NOT_CANCELLED');
+    return makeWay(left, false);
   }
   const send = ({ quantity }: ExitPlan) => sendExit(account, exit, quantity, warnings);
-  const sent = await makeWay().catch(stayBeside).then(send, failBefore);
+  const sent = await makeWay(planned).catch(stayBeside).then(send, failBefore);
 
   const hasFailed = 'error' in sent;
   const isOver = hasFailed ? sent.outcome !== 'unknown' : sent.isOver;
