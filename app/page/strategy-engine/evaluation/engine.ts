@@ -206,7 +206,7 @@ export function createEvaluationEngine(
     const holding =
       canTrade(strategy) && isConcerned ? findHolding(strategy.id, context) : undefined;
     const spec = followEarlyClose(module?.metadata?.schedule, context);
-    const { saved, elsewhere } = memory.recall(owner, {
+    const { saved, elsewhere, isBehind } = memory.recall(owner, {
       today,
       isIntraday: isIntradayStrategy(strategy),
       rules,
@@ -240,6 +240,7 @@ export function createEvaluationEngine(
     const evaluationKey = buildEvaluationKey(context, schedule, evaluationBarSize, cadence);
     const isDue =
       isConcerned &&
+      !isBehind &&
       schedule.shouldEvaluate &&
       (evaluationKey !== entry.evaluationKey || entry.report?.isStopped) &&
       isDueToday(context, schedule, evaluationBarSize, cadence);

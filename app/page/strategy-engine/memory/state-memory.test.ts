@@ -1,4 +1,4 @@
-import { describe, expect, it, test } from 'vitest';
+import { describe, expect, it, onTestFinished, test, vi } from 'vitest';
 import type { BrokerOrder, BrokerPosition } from '../../../shared/broker-records';
 import type { ClientStrategyDocument } from '../../../shared/client-strategies';
 import type { ClientStrategyEvaluation } from '../../../shared/strategy-evaluations';
@@ -452,6 +452,29 @@ test('a strategy also watches what it has bought in another window', () => {
   expect(second.memory.entered.get()).toEqual({ one: ['AAPL'] });
   second(52, holds(0));
   expect(second.memory.entered.get()).toEqual({ one: [] });
+});
+
+test('a window that doesn’t show the shares of another yet leaves the next bar to that one', () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const { open } = createBrowser('return { summary: context.position ? "holds" : "buys" };');
+  const [first, second] = [open(swing), open(swing)];
+  const see = (window: typeof first, bars: number, position: number) =>
+    window(bars, holds(position))[0]!.report?.result.summary;
+  for (const window of [first, second]) see(window, 50, 0);
+  see(first, 50, 5);
+  expect([see(second, 51, 0), see(first, 51, 5), see(second, 51, 5)]).toEqual([
+    'buys',
+    'holds',
+    'holds',
+  ]);
+  // They may also be gone, if the other window was closed meanwhile.
+  const third = open(swing);
+  see(third, 51, 0);
+  see(first, 51, 5);
+  see(third, 52, 0);
+  vi.advanceTimersByTime(60_000);
+  expect(see(third, 52, 0)).toBe('buys');
 });
 
 test('a strategy goes on watching what it has bought, and enters only where it runs', () => {

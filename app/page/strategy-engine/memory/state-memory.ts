@@ -6,6 +6,7 @@ import { addDays } from '../../../shared/calendar-dates';
 import type { ClientStrategyDocument } from '../../../shared/client-strategies';
 import { hashText } from '../../../shared/hash-text';
 import { etDateOf } from '../../../shared/market-time';
+import { isRecent } from '../../../shared/recency';
 import type { StrategyAccount } from '../../../shared/strategy-executions';
 import { readText } from '../../../shared/value-readers';
 import { createStore } from '../../foundation/store/store';
@@ -29,6 +30,9 @@ import {
  * doesn't know the newest ones before the server answers.
  */
 const DAYS_WITHOUT_STRATEGY = 30;
+
+/** Pages read the account every 10 seconds, or as soon as they hear of a change. */
+const MAX_ACCOUNT_DELAY_MS = 15_000;
 
 /** A part of the browser's storage, by state key. Nothing here throws. */
 export interface StateStorage {
@@ -96,16 +100,20 @@ export function createStateMemory(storage?: StateStorage, now: () => number = Da
     return stored;
   }
 
-  /** Where this page has last seen no shares. */
-  const withoutShares = new Set<string>();
+  /** Where this page has last seen no shares, and since when another window has. */
+  const withoutShares = new Map<string, number | null>();
 
-  /** Another window may know of a fill that this one's account doesn't show yet. */
-  function leaveOutOldNews(owner: StateOwner, present: Present): Present {
+  /** Whether another window knows of shares that this one's account doesn't show yet. */
+  function isBehind(owner: StateOwner, known: SavedState, { holding }: Present): boolean {
     const place = JSON.stringify([stateKeyOf(owner), owner.account]);
-    const isOld = present.holding === null && withoutShares.has(place);
-    if (present.holding === null) withoutShares.add(place);
-    else if (present.holding) withoutShares.delete(place);
-    return isOld ? { ...present, holding: undefined } : present;
+    const before = withoutShares.get(place);
+    if (holding === null) {
+      const since = known.holding && before !== undefined ? (before ?? now()) : null;
+      withoutShares.set(place, since);
+      return since !== null && isRecent(since, MAX_ACCOUNT_DELAY_MS, now());
+    }
+    if (holding) withoutShares.delete(place);
+    return false;
   }
 
   /** The symbols where each strategy itself has entered, in any window, and may still hold shares. */
@@ -201,9 +209,12 @@ export function createStateMemory(storage?: StateStorage, now: () => number = Da
 
     /**
      * Returns what the strategy holds and remembers. While it holds shares in another account only,
-     * it has to wait for that one.
+     * it has to wait for that one. If the page is behind another window, that one knows better what to do.
      */
-    recall(owner: StateOwner, present: Present): { saved: SavedState; elsewhere?: SavedState } {
+    recall(
+      owner: StateOwner,
+      present: Present,
+    ): { saved: SavedState; elsewhere?: SavedState; isBehind?: boolean } {
       const { account } = owner;
       const accounts = list(owner);
       const saved = find(accounts, owner, present.today);
@@ -214,11 +225,11 @@ export function createStateMemory(storage?: StateStorage, now: () => number = Da
             )
           : undefined;
       if (elsewhere) return { saved, elsewhere };
-      const news = leaveOutOldNews(owner, present);
-      const renewed = renewState(saved, news);
+      if (isBehind(owner, saved, present)) return { saved, isBehind: true };
+      const renewed = renewState(saved, present);
       const isSettled = renewed === saved || (isBlank(saved) && isBlank(renewed));
       if (isSettled && !saved.isLeft) return { saved: renewed };
-      return { saved: change(owner, present.today, (one) => renewState(one, news)) };
+      return { saved: change(owner, present.today, (one) => renewState(one, present)) };
     },
 
     /**
