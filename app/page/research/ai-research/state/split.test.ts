@@ -1,6 +1,5 @@
 import { expect, it } from 'vitest';
 import type { ResearchFactRow, ResearchSnapshot } from '../../../../shared/research-snapshots';
-import type { FundamentalsAugmentation } from '../types';
 import { adjustForSplit } from './split';
 
 const fact = (value: number, filed: string) => ({
@@ -20,7 +19,7 @@ it('counts in the shares of today what was filed before a split', () => {
     const lastSplit = { date: '2026-06-10', ratio };
     const { fundamentals, earnings } = adjustForSplit(snapshot, {
       lastSplit,
-    } as FundamentalsAugmentation)!;
+    })!;
     expect(earnings.latestQuarter).toBe(fundamentals!.latestQuarter);
     const { latestQuarter, balanceSheet } = fundamentals!;
     return [latestQuarter.epsDiluted, balanceSheet.sharesOutstanding, latestQuarter.revenue].map(
