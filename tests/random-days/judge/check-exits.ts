@@ -4,7 +4,7 @@ import type { Check, Evidence } from '.';
 import type { Bared } from '../people/person';
 import { findHolding, type EnteredPosition, type Fill } from './ledger';
 import { ownPriceOf } from './prices';
-import { findClick, isByHand, isExit, isFromSite, rootOf } from './references';
+import { findClick, isByHand, isExit, isFromSite, isOfSignal, rootOf } from './references';
 
 /** The server looks every 5 seconds, waits for another look, and then for the broker. */
 const FIT_MS = 20_000;
@@ -106,6 +106,20 @@ function followExits(events: readonly (Fill | EnteredPosition | Bared)[], eviden
   let [held, guarded] = [0, 0];
   /** What entries have taken from a position in the other direction, by reference. Their exits give it back. */
   const returnable = new Map<string, number>();
+  /**
+   * Python strategies close no shares but their own: what their entries have taken from others only hides
+   * these. Returns how many of the shares that an exit trades aren't hidden so.
+   */
+  const takeHidden = (side: Fill['side'], shares: number): number => {
+    let left = shares;
+    for (const [reference, hidden] of returnable) {
+      if (left <= 0 || !isOfSignal(reference) || entrySides.get(reference) !== side) continue;
+      const found = Math.min(hidden, left);
+      returnable.set(reference, hidden - found);
+      left -= found;
+    }
+    return left;
+  };
   /** What each entry with a stop-loss has opened, by reference. */
   const bought = new Map<string, number>();
   /** How many shares the person took the stop-loss from before their entry opened them. */
@@ -143,7 +157,7 @@ function followExits(events: readonly (Fill | EnteredPosition | Bared)[], eviden
     if (!isLeg) entrySides.set(reference, side);
     const taken = returnable.get(reference) ?? 0;
     if (!closes) returnable.set(reference, taken + closed);
-    else if (quantity > closed + taken) opened.push(fill);
+    else if (takeHidden(side, quantity - closed - taken) > 0) opened.push(fill);
 
     held += change;
     // A strategy's exit takes the place of the stop-losses that cover these shares. A person's stop is one.

@@ -36,6 +36,9 @@ export const isFromSite = (orderRef: string | null) =>
 export const isByHand = (orderRef: string | null) =>
   /^(MANUAL|PYSTRAT)-/.test(orderRef ?? '') || isFromSite(orderRef);
 
+/** Whether a person has sent the order for a Python strategy's signal. */
+export const isOfSignal = (orderRef: string) => orderRef.startsWith('PYSTRAT-');
+
 /** A client strategy's reference ends with the time of the match. */
 export const findMatchTime = (orderRef: string) =>
   Date.parse(rootOf(orderRef).slice(-'2026-12-28T14:25:00.000Z'.length));
