@@ -10,6 +10,7 @@ import {
   countShares,
   coverOf,
   findEntry,
+  isMarketOrder,
   isStopOrder,
   sideOf,
   wholeShares,
@@ -43,8 +44,10 @@ export const roleOf = (order: BrokerOrder): LostExit['role'] =>
 function look({ role, order }: Kind, account: Pick<ProtectedAccount, 'positions' | 'openOrders'>) {
   const { owned, exits } = coverOf(account, order.symbol, sideOf(order));
   const position = account.positions.find((one) => isSameSymbol(one.symbol, order.symbol));
-  const bare = owned - countShares(exits.filter((one) => roleOf(one) === role));
-  return { quantity: owned, bare, averageCost: position?.averageCost ?? null };
+  const ofRole = exits.filter((one) => roleOf(one) === role);
+  const bare = owned - countShares(ofRole);
+  const leaving = countShares(ofRole.filter(isMarketOrder));
+  return { quantity: owned, bare, leaving, averageCost: position?.averageCost ?? null };
 }
 
 /** The nearest stop-loss fills first. How many shares lack a displaced one isn't known yet. */
@@ -147,7 +150,8 @@ export function followAccount(
       0,
       before.bare - sumShares(exits.filter((exit) => !ended.includes(exit))),
     );
-    let left = wholeShares(after.bare - Math.max(0, free * factor - sold));
+    // A market order may still be refused, and then its shares need their exits back.
+    let left = wholeShares(after.bare + after.leaving - Math.max(0, free * factor - sold));
     /** The user decides about a position that has changed since, and about yesterday's. */
     const isCurrent = (displacedAt: number) =>
       etDateOf(displacedAt) === etDateOf(now) &&

@@ -541,3 +541,29 @@ test('a split changes the triggers of the stop-losses that are gone', () => {
     { earlierStops: [{ quantity: 300, stopPrice: 31.67 }] },
   ]);
 });
+
+test('a take-profit that was reduced for a market order is still lacking once that is refused', () => {
+  const target = exit({ orderId: 2, parentId: null, orderType: 'LMT', auxPrice: null });
+  const reduced = { ...target, remaining: 30 };
+  const sale = exit({
+    orderId: 3,
+    parentId: null,
+    orderType: 'MKT',
+    auxPrice: null,
+    remaining: 70,
+  });
+  const positions = [{ symbol: 'BRK.B', position: 100, averageCost: 90 }] as BrokerPosition[];
+  const displaced = { role: 'take-profit', cause: 'exit', order: target, reason: null } as const;
+  const start = {
+    ...startAccount(paper as AccountName),
+    positions,
+    openOrders: [target],
+    lost: [{ ...displaced, quantity: 0, displacedAt: clock.time }],
+  };
+  const { lost } = [[reduced], [reduced, sale], [reduced]].reduce(
+    (known, openOrders) =>
+      followAccount(known, { positions, openOrders, executions: [] }, clock.time),
+    start as Parameters<typeof followAccount>[0],
+  );
+  expect(lost).toMatchObject([{ quantity: 70 }]);
+});
