@@ -7,7 +7,6 @@ import {
   readEnvTimeoutMs,
 } from '../platform/environment';
 import { resolveConfiguredDataPath } from '../python-runtime';
-import { readReasoningEffort } from '../shared/agent-texts';
 
 const DEFAULT_BRIEFING_TIMEOUT_MS = 240_000;
 const DEFAULT_JOB_TTL_MS = 1_800_000;
@@ -45,9 +44,10 @@ export function readDailyBriefingConfig() {
 }
 
 export function readMarketStoryConfig() {
+  const effort = read('MARKET_STORY_REASONING_EFFORT').toLowerCase();
   return {
     timeoutMs: readEnvTimeoutMs(read('MARKET_STORY_TIMEOUT_MS'), 300_000),
-    reasoningEffort: readReasoningEffort(read('MARKET_STORY_REASONING_EFFORT')) || 'low',
+    reasoningEffort: ['medium', 'high', 'xhigh', 'max'].includes(effort) ? effort : 'low',
     /** For this long a changed market snapshot starts no new run. */
     minRefreshMs: readEnvNumber(read('MARKET_STORY_MIN_REFRESH_MS'), 900_000),
     cacheFile: resolveConfiguredDataPath(

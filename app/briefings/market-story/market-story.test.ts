@@ -1,6 +1,6 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
-import { describe, expect, test } from 'vitest';
+import { describe, expect, test, vi } from 'vitest';
 import { startBriefings } from '../../../tests/helpers/briefings';
 import { dataRoot } from '../../../tests/helpers/own-data-root';
 import { parseMarketStoryJson } from './parse-answer';
@@ -80,6 +80,13 @@ describe('the market story route', () => {
     expect((await ask({ a: 2 }, { forceRefresh: true }))['cached']).toBe(false);
     clock.now += 180 * MINUTE_MS;
     expect(await ask({ a: 2 })).toMatchObject({ cached: false, phaseInfo: { phase: 'afternoon' } });
+  });
+
+  test('replaces a misspelt effort, which the agent tool would refuse', async () => {
+    const { ask, agent } = await start();
+    vi.stubEnv('MARKET_STORY_REASONING_EFFORT', 'hihg');
+    await ask({});
+    expect(agent.mock.lastCall?.[0].reasoningEffort).toBe('low');
   });
 
   test("leaves out last week's news", async () => {
