@@ -1,7 +1,7 @@
 /** All settings that the user can change, in the order of the settings page and of the file. */
 import { BROKER_IDS } from '../shared/broker-records';
 import { describeSetting, type SettingKey } from '../shared/setting-texts';
-import { DEFAULT_X_ACCOUNTS, type SettingDefinition } from '../shared/settings';
+import { REALTIME_NEWS_DEFAULT_X_HANDLES, type SettingDefinition } from '../shared/settings';
 
 type Row = Omit<SettingDefinition, 'section' | 'label' | 'description'> & { key: SettingKey };
 
@@ -114,8 +114,8 @@ const aiNewsCatalyst: Row[] = [
   {
     key: 'X_FOLLOW_USERS',
     type: 'textarea',
-    defaultValue: DEFAULT_X_ACCOUNTS.join('\n'),
-    placeholder: DEFAULT_X_ACCOUNTS.join('\n'),
+    defaultValue: REALTIME_NEWS_DEFAULT_X_HANDLES.join('\n'),
+    placeholder: REALTIME_NEWS_DEFAULT_X_HANDLES.join('\n'),
   },
 ];
 

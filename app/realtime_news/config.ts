@@ -2,7 +2,7 @@ import path from 'node:path';
 import { resolveCliCommand } from '../ai_service';
 import { findBrowser } from '../platform/find-browser';
 import { APP_FILES_ROOT, resolveRuntimeDataPath } from '../python-runtime';
-import { DEFAULT_X_ACCOUNTS } from '../shared/settings';
+import { REALTIME_NEWS_DEFAULT_X_HANDLES } from '../shared/settings';
 import { parseRealtimeNewsXHandles } from '../shared/x-handles';
 
 const workerFolder = path.join(APP_FILES_ROOT, 'realtime_news');
@@ -40,7 +40,7 @@ export const WORKER_TIMEOUT_MS = 900_000;
 export function readWorkerVariables(manualLogin: boolean): NodeJS.ProcessEnv {
   const { handles } = parseRealtimeNewsXHandles(process.env['X_FOLLOW_USERS']);
   return {
-    X_FOLLOW_USERS: (handles.length ? handles : DEFAULT_X_ACCOUNTS).join('\n'),
+    X_FOLLOW_USERS: (handles.length ? handles : REALTIME_NEWS_DEFAULT_X_HANDLES).join('\n'),
     X_MANUAL_LOGIN: manualLogin ? '1' : undefined,
     NIMBREL_BROWSER: findBrowser() ?? '',
     QELT_CODEX_CLI: resolveCliCommand('codex', 'QELT_CODEX_CLI'),

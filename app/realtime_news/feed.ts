@@ -3,9 +3,9 @@ import { existsSync, readFileSync } from 'node:fs';
 import { readJsonRecordSync } from '../platform/files';
 import { clamp } from '../shared/clamp';
 import type {
-  RealtimeNewsBrief,
+  RealtimeNewsFeedBrief,
   RealtimeNewsFeedRequest,
-  RealtimeNewsItem,
+  RealtimeNewsFeedItem,
 } from '../shared/realtime-news';
 import { toAmountOrNull, toMilliseconds } from '../shared/value-readers';
 import {
@@ -22,7 +22,7 @@ export interface RealtimeNewsFeedListing {
   /** After the source filter, before the limit. */
   total: number;
   /** Newest first. */
-  items: RealtimeNewsItem[];
+  items: RealtimeNewsFeedItem[];
 }
 
 export const textOrNull = (value: unknown) => (typeof value === 'string' && value ? value : null);
@@ -86,7 +86,7 @@ export function findLatestTime(times: readonly (string | null)[]): string | null
   return latest;
 }
 
-function toItem(read: CsvRow): RealtimeNewsItem {
+function toItem(read: CsvRow): RealtimeNewsFeedItem {
   return {
     itemUid: read('item_uid'),
     sourceId: read('source_id'),
@@ -117,7 +117,7 @@ function toItem(read: CsvRow): RealtimeNewsItem {
 }
 
 /** The AI brief of the latest items, or null when there is no readable one. */
-export function readRealtimeNewsFeedBrief(): RealtimeNewsBrief | null {
+export function readRealtimeNewsFeedBrief(): RealtimeNewsFeedBrief | null {
   const brief = readJsonRecordSync(NEWS_FILES.brief);
   if (!brief) return null;
   return {

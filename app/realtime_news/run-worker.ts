@@ -10,7 +10,7 @@ import type { RealtimeNewsWorkerRun } from '../shared/realtime-news';
 import { isRecord } from '../shared/value-readers';
 import { NEWS_FILES, readWorkerVariables, WORKER_FILES } from './config';
 import {
-  readRealtimeNewsWorkerXStatus,
+  extractRealtimeNewsWorkerXStatus,
   writeRealtimeNewsSetupMeta,
   X_LOGIN_REQUIRED,
   type RealtimeNewsWorkerXStatus,
@@ -58,7 +58,7 @@ export async function runWorker(options: WorkerOptions): Promise<RealtimeNewsWor
       startError = error;
       continue;
     }
-    const failure = findFailure(result, readRealtimeNewsWorkerXStatus(), options);
+    const failure = findFailure(result, extractRealtimeNewsWorkerXStatus(), options);
     if (!failure) return recordSuccess(interpreter, result, options);
     workerError = recordFailure(failure);
     if (!failure.mayRetry) break;

@@ -1,8 +1,8 @@
 /** How far X is set up, judged from the feed, the worker's status and the server's own record. */
 import type { AppSettings } from '../app-settings';
 import { readJsonRecordSync, replaceFileSync } from '../platform/files';
-import type { RealtimeNewsItem, RealtimeNewsSetupStatus } from '../shared/realtime-news';
-import { DEFAULT_X_ACCOUNTS } from '../shared/settings';
+import type { RealtimeNewsFeedItem, RealtimeNewsSetupStatus } from '../shared/realtime-news';
+import { REALTIME_NEWS_DEFAULT_X_HANDLES } from '../shared/settings';
 import { isRecord } from '../shared/value-readers';
 import { NEWS_FILES, REALTIME_NEWS_FEED_MAX_LIMIT } from './config';
 import { countOrZero, findLatestTime, readRealtimeNewsFeedItems, textOrNull } from './feed';
@@ -16,10 +16,10 @@ interface RealtimeNewsSetupMeta {
   lastErrorCode: string | null;
 }
 
-export type RealtimeNewsWorkerXStatus = ReturnType<typeof readRealtimeNewsWorkerXStatus>;
+export type RealtimeNewsWorkerXStatus = ReturnType<typeof extractRealtimeNewsWorkerXStatus>;
 
 /** What the last attempt reported. All zeros while the worker runs, or when it wrote nothing. */
-export function readRealtimeNewsWorkerXStatus() {
+export function extractRealtimeNewsWorkerXStatus() {
   const file = readJsonRecordSync(NEWS_FILES.workerStatus);
   const x = isRecord(file?.['x']) ? file['x'] : {};
   return {
@@ -43,7 +43,7 @@ export function writeRealtimeNewsSetupMeta(change: RealtimeNewsSetupMeta): void 
   replaceFileSync(NEWS_FILES.setupMeta, `${JSON.stringify(meta, null, 2)}\n`);
 }
 
-const isXItem = ({ sourceType, provider, sourceHandle }: RealtimeNewsItem) =>
+const isXItem = ({ sourceType, provider, sourceHandle }: RealtimeNewsFeedItem) =>
   sourceHandle !== '' || sourceType === 'selenium_x_search' || provider === 'selenium_chrome';
 
 export function getRealtimeNewsSetupStatus(settings: AppSettings): RealtimeNewsSetupStatus {
@@ -51,7 +51,7 @@ export function getRealtimeNewsSetupStatus(settings: AppSettings): RealtimeNewsS
   const feed = readRealtimeNewsFeedItems({ limit: REALTIME_NEWS_FEED_MAX_LIMIT });
   const xItems = feed.items.filter(isXItem);
   const xSources = new Set(xItems.map(({ sourceId }) => sourceId).filter(Boolean));
-  const worker = readRealtimeNewsWorkerXStatus();
+  const worker = extractRealtimeNewsWorkerXStatus();
   const meta = readJsonRecordSync(NEWS_FILES.setupMeta) ?? {};
   const lastError = textOrNull(meta['lastError']) ?? worker.lastError;
   const lastErrorCode = textOrNull(meta['lastErrorCode']) ?? worker.lastErrorCode;
@@ -67,7 +67,7 @@ export function getRealtimeNewsSetupStatus(settings: AppSettings): RealtimeNewsS
     success: true,
     state: findState(),
     handles,
-    defaultHandles: [...DEFAULT_X_ACCOUNTS],
+    defaultHandles: REALTIME_NEWS_DEFAULT_X_HANDLES,
     settingsSaved: isSaved,
     lastLoginAt: textOrNull(meta['lastLoginAt']),
     lastCheckedAt: worker.generatedAt ?? textOrNull(meta['lastCheckedAt']),
@@ -86,8 +86,8 @@ export function describeUnreadableSetup(reason: string): RealtimeNewsSetupStatus
   return {
     success: false,
     state: 'error',
-    handles: [...DEFAULT_X_ACCOUNTS],
-    defaultHandles: [...DEFAULT_X_ACCOUNTS],
+    handles: REALTIME_NEWS_DEFAULT_X_HANDLES,
+    defaultHandles: REALTIME_NEWS_DEFAULT_X_HANDLES,
     settingsSaved: false,
     lastLoginAt: null,
     lastCheckedAt: null,

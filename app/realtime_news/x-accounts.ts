@@ -1,14 +1,14 @@
 /** The X accounts to follow: the user setting `X_FOLLOW_USERS`. */
 import type { AppSettings } from '../app-settings';
 import { InvalidInputError } from '../shared/errors';
-import { DEFAULT_X_ACCOUNTS } from '../shared/settings';
+import { REALTIME_NEWS_DEFAULT_X_HANDLES } from '../shared/settings';
 import { parseRealtimeNewsXHandles } from '../shared/x-handles';
 
 /** The saved handles, or the default ones while none is saved. */
 export function getEffectiveRealtimeNewsXHandles(settings: AppSettings) {
   const { handles } = parseRealtimeNewsXHandles(settings.readSavedSettings()['X_FOLLOW_USERS']);
   const isSaved = handles.length > 0;
-  return { handles: isSaved ? handles : [...DEFAULT_X_ACCOUNTS], isSaved };
+  return { handles: isSaved ? handles : REALTIME_NEWS_DEFAULT_X_HANDLES, isSaved };
 }
 
 /** Saves all handles or none. The next worker run follows them. */

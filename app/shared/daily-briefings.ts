@@ -15,7 +15,7 @@ export interface DailyBriefingPhaseInfo {
 }
 
 /** As the agent wrote it; only the lists and sections are guaranteed. */
-export interface DailyBriefing {
+export interface DailyBriefingContent {
   mood: { tone: string; headline: string; summary: string };
   news: { headline: string; tickers: string[]; whyItMatters: string }[];
   portfolio: {
@@ -33,16 +33,16 @@ export interface DailyBriefingRecord extends DailyBriefingPhaseInfo {
   model: string;
   language: Language;
   generatedAt: string;
-  briefing: DailyBriefing;
+  briefing: DailyBriefingContent;
   /** What this phase's briefs said about each account. Missing if the account was unknown. */
-  portfolios?: { account: AccountName; portfolio: DailyBriefing['portfolio'] }[];
+  portfolios?: { account: AccountName; portfolio: DailyBriefingContent['portfolio'] }[];
 }
 
 /** Returns what a brief says about an account; undefined if it is only about others. */
 export const findPortfolio = (
   { briefing, portfolios }: DailyBriefingRecord,
   active: Parameters<typeof isSameAccount>[1],
-): DailyBriefing['portfolio'] | undefined =>
+): DailyBriefingContent['portfolio'] | undefined =>
   portfolios && active?.broker
     ? portfolios.find(({ account }) => isSameAccount(account, active))?.portfolio
     : briefing.portfolio;

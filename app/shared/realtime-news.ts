@@ -1,5 +1,5 @@
 /** Times are ISO 8601 UTC; unknown text fields are empty. */
-export interface RealtimeNewsItem {
+export interface RealtimeNewsFeedItem {
   itemUid: string;
   sourceId: string;
   sourceName: string;
@@ -24,7 +24,7 @@ export interface RealtimeNewsItem {
   ingestedAtUtc: string | null;
 }
 
-export interface RealtimeNewsBrief {
+export interface RealtimeNewsFeedBrief {
   generatedAtUtc: string | null;
   provider: string;
   model: string | null;
@@ -63,11 +63,11 @@ export interface RealtimeNewsFeedRequest {
 export interface RealtimeNewsFeedReply {
   success: true;
   updatedAt: string | null;
-  brief: RealtimeNewsBrief | null;
+  brief: RealtimeNewsFeedBrief | null;
   total: number;
   limit: number;
   /** Newest first. */
-  items: RealtimeNewsItem[];
+  items: RealtimeNewsFeedItem[];
   setup: RealtimeNewsSetupStatus;
 }
 

@@ -125,27 +125,31 @@ export interface ResearchCacheInfo {
   updatedAt: string | null;
 }
 
+export interface ResearchMarket {
+  symbol: string;
+  source: string;
+  snapshot: ResearchMarketSnapshot;
+  dailyBars: ResearchDailyBar[];
+}
+
+export interface ResearchSource {
+  title: string;
+  url: string;
+  sourceType: 'sec_submissions' | 'sec_companyfacts' | 'sec_filing' | 'news';
+}
+
 /** The reply of GET `/api/research/:symbol/snapshot`. Missing data is reported in `warnings`. */
 export interface ResearchSnapshot {
   success: true;
   symbol: string;
   generatedAt: string;
   company: ResearchCompany;
-  market: {
-    symbol: string;
-    source: string;
-    snapshot: ResearchMarketSnapshot;
-    dailyBars: ResearchDailyBar[];
-  };
+  market: ResearchMarket;
   fundamentals: ResearchFundamentals | null;
   earnings: { latestResultsFiling: ResearchFiling | null; latestQuarter: ResearchQuarter | null };
   filings: ResearchFiling[];
   news: { updatedAt: string | null; items: ResearchNewsItem[] };
-  sources: {
-    title: string;
-    url: string;
-    sourceType: 'sec_submissions' | 'sec_companyfacts' | 'sec_filing' | 'news';
-  }[];
+  sources: ResearchSource[];
   cache: {
     sec: ResearchCacheInfo | null;
     market: ResearchCacheInfo | null;

@@ -53,4 +53,4 @@ export const SETTINGS_UNREADABLE = 'SETTINGS_UNREADABLE';
 export const SECRET_VALUE_MASK = '•'.repeat(8);
 
 /** The market-news accounts on X that are followed when the user chose none. */
-export const DEFAULT_X_ACCOUNTS: readonly string[] = ['ReutersBiz', 'CNBC', 'MarketWatch'];
+export const REALTIME_NEWS_DEFAULT_X_HANDLES = ['ReutersBiz', 'CNBC', 'MarketWatch'];

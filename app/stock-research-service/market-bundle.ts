@@ -1,5 +1,5 @@
 import { errorMessage } from '../shared/errors';
-import type { ResearchSnapshot } from '../shared/research-snapshots';
+import type { ResearchMarket } from '../shared/research-snapshots';
 import { isCryptoPair } from '../shared/symbols';
 import { readText } from '../shared/value-readers';
 import { fetchResearchHistoricalDailyBars, type DailyBars } from './daily-bars';
@@ -9,7 +9,7 @@ import type { ScannerResultsReader } from './scanner-results';
 import type { ResearchServices } from './types';
 
 interface ResearchMarketBundle {
-  market: ResearchSnapshot['market'];
+  market: ResearchMarket;
   warnings: string[];
 }
 
@@ -33,7 +33,7 @@ export async function fetchResearchMarketBundle(
     try {
       return readScannerResults().find((one) => readText(one['symbol']).toUpperCase() === symbol);
     } catch (error) {
-      scannerWarnings.push(`Scanner results unavailable: ${errorMessage(error, 'unknown')}`);
+      scannerWarnings.push(`Failed to read scanner results: ${errorMessage(error, 'unknown')}`);
       return undefined;
     }
   }

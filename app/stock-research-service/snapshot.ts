@@ -3,7 +3,11 @@ import type { RequestHandler } from 'express';
 import { writeJsonFile } from '../platform/files';
 import { createLogger } from '../platform/logger';
 import { errorMessage, InvalidInputError } from '../shared/errors';
-import type { ResearchFiling, ResearchSnapshot } from '../shared/research-snapshots';
+import type {
+  ResearchFiling,
+  ResearchSnapshot,
+  ResearchSource,
+} from '../shared/research-snapshots';
 import { normalizeSymbol } from '../shared/symbols';
 import { toBooleanFlag } from '../shared/value-readers';
 import type { ResearchConfig } from './config';
@@ -33,13 +37,9 @@ const isValidResearchSymbol = ({ length }: string) => length > 0 && length <= MA
 function buildResearchSources(
   { sec }: ResearchConfig,
   { company: { cik, name }, filings, news }: Pick<ResearchSnapshot, 'company' | 'filings' | 'news'>,
-): ResearchSnapshot['sources'] {
-  const sources: ResearchSnapshot['sources'] = [];
-  const add = (
-    sourceType: (typeof sources)[number]['sourceType'],
-    title: string,
-    url: string | null,
-  ) => {
+): ResearchSource[] {
+  const sources: ResearchSource[] = [];
+  const add = (sourceType: ResearchSource['sourceType'], title: string, url: string | null) => {
     if (url) sources.push({ title, url, sourceType });
   };
   add('sec_submissions', `${name} SEC submissions`, cik && secSubmissionsUrl(sec, cik));

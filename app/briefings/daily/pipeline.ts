@@ -4,7 +4,7 @@ import { isSameAccount } from '../../shared/account-names';
 import type { AccountName } from '../../shared/broker-records';
 import {
   findPortfolio,
-  type DailyBriefing,
+  type DailyBriefingContent,
   type DailyBriefingPhaseInfo,
   type DailyBriefingRecord,
 } from '../../shared/daily-briefings';
@@ -103,15 +103,15 @@ export async function runDailyBriefingPipeline(
  * Extracts the JSON object, also from a code fence or surrounding text, and checks only that its
  * sections exist.
  */
-function parseDailyBriefingJson(text: string): DailyBriefing {
+function parseDailyBriefingJson(text: string): DailyBriefingContent {
   const json = extractLikelyJsonObject(text);
   if (!json.startsWith('{') || !json.endsWith('}')) {
     throw new Error('AI output did not contain a JSON object');
   }
-  const briefing = JSON.parse(json) as Partial<DailyBriefing>;
+  const briefing = JSON.parse(json) as Partial<DailyBriefingContent>;
   const { mood, portfolio, news, watchToday, followUps } = briefing;
   if (!mood || !portfolio || ![news, watchToday, followUps].every(Array.isArray)) {
     throw new Error('AI output JSON is missing required briefing sections');
   }
-  return briefing as DailyBriefing;
+  return briefing as DailyBriefingContent;
 }

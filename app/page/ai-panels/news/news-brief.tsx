@@ -1,6 +1,6 @@
 import { ChevronDown, Sparkles } from 'lucide-react';
 import { useState } from 'react';
-import type { RealtimeNewsBrief } from '../../../shared/realtime-news';
+import type { RealtimeNewsFeedBrief } from '../../../shared/realtime-news';
 import { useI18n } from '../../foundation/i18n';
 import { Badge, classNames } from '../../foundation/ui';
 import { Prose } from '../parts/prose';
@@ -46,7 +46,7 @@ function previewOf(text: string): string {
 }
 
 interface NewsBriefProps {
-  brief: RealtimeNewsBrief | null;
+  brief: RealtimeNewsFeedBrief | null;
   inHebrew: boolean;
   refreshing: boolean;
   times: NewsTimes;

@@ -1,5 +1,5 @@
 import { Clock, ExternalLinkIcon } from 'lucide-react';
-import type { RealtimeNewsItem } from '../../../shared/realtime-news';
+import type { RealtimeNewsFeedItem } from '../../../shared/realtime-news';
 import { useI18n } from '../../foundation/i18n';
 import { classNames, ExternalLink, SkeletonBar, StatusDot } from '../../foundation/ui';
 import { Prose } from '../parts/prose';
@@ -7,7 +7,7 @@ import { newsSourceLabel, truncateWithEllipsis } from './news-texts';
 import type { NewsTimes } from './use-news-times';
 
 interface NewsTapeItemProps {
-  item: RealtimeNewsItem;
+  item: RealtimeNewsFeedItem;
   isLead: boolean;
   dir: 'ltr' | 'rtl';
   times: NewsTimes;
@@ -50,7 +50,7 @@ function NewsTapeItem({ item, isLead, dir, times }: NewsTapeItemProps) {
 }
 
 interface NewsTapeProps extends Pick<NewsTapeItemProps, 'dir' | 'times'> {
-  items: readonly RealtimeNewsItem[];
+  items: readonly RealtimeNewsFeedItem[];
   loading: boolean;
   /** Whether the items are filtered by publisher. */
   isFiltered: boolean;

@@ -1,4 +1,4 @@
-import type { RealtimeNewsItem } from '../../../shared/realtime-news';
+import type { RealtimeNewsFeedItem } from '../../../shared/realtime-news';
 import { toMilliseconds } from '../../../shared/value-readers';
 import type { Translate } from '../../foundation/i18n';
 
@@ -8,7 +8,7 @@ export function truncateWithEllipsis(text: string, maxLength: number): string {
   return line.length <= maxLength ? line : `${line.slice(0, maxLength - 1).trimEnd()}…`;
 }
 
-export function newsSourceLabel({ sourceName, sourceHandle }: RealtimeNewsItem): string {
+export function newsSourceLabel({ sourceName, sourceHandle }: RealtimeNewsFeedItem): string {
   return sourceName || sourceHandle || 'Live Feed';
 }
 

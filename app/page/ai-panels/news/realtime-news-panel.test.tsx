@@ -1,7 +1,7 @@
 import type { ComponentProps } from 'react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { page } from 'vitest/browser';
-import type { RealtimeNewsItem, RealtimeNewsSetupStatus } from '../../../shared/realtime-news';
+import type { RealtimeNewsFeedItem, RealtimeNewsSetupStatus } from '../../../shared/realtime-news';
 import { createTranslate } from '../../foundation/i18n/translate';
 import { openPanelStage, type PanelStage } from '../fixtures/panel-stage';
 import { formatRelativeTime } from './news-texts';
@@ -11,8 +11,8 @@ type Props = Partial<ComponentProps<typeof RealtimeNewsPanel>>;
 
 let stage: PanelStage;
 
-const item = (title: string, fields: Partial<RealtimeNewsItem> = {}) =>
-  ({ itemUid: title, title, sourceName: 'Wire', entryUrl: '', ...fields }) as RealtimeNewsItem;
+const item = (title: string, fields: Partial<RealtimeNewsFeedItem> = {}) =>
+  ({ itemUid: title, title, sourceName: 'Wire', entryUrl: '', ...fields }) as RealtimeNewsFeedItem;
 
 const setupIn = (state: RealtimeNewsSetupStatus['state'], handles = ['Saved']) =>
   ({ state, handles, defaultHandles: ['Default'] }) as RealtimeNewsSetupStatus;

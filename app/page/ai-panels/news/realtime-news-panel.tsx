@@ -1,8 +1,8 @@
 import { ChevronDown, Languages, Newspaper, RefreshCw, Sparkles } from 'lucide-react';
 import { useState } from 'react';
 import type {
-  RealtimeNewsBrief,
-  RealtimeNewsItem,
+  RealtimeNewsFeedBrief,
+  RealtimeNewsFeedItem,
   RealtimeNewsSetupStatus,
 } from '../../../shared/realtime-news';
 import { toMilliseconds } from '../../../shared/value-readers';
@@ -18,14 +18,14 @@ import { useNewsTimes } from './use-news-times';
 
 interface RealtimeNewsPanelProps {
   /** Newest first. */
-  items: readonly RealtimeNewsItem[];
+  items: readonly RealtimeNewsFeedItem[];
   /** True only for the first load; later ones set `refreshing`. */
   loading: boolean;
   refreshing: boolean;
   errorCode: string | null;
   /** The server's own words for the error. */
   errorReason?: string;
-  brief: RealtimeNewsBrief | null;
+  brief: RealtimeNewsFeedBrief | null;
   setup: RealtimeNewsSetupStatus | null;
   setupBusy: boolean;
   publisherOptions: readonly { id: string; label: string }[];
@@ -60,7 +60,7 @@ function useHebrewMode(isAvailable: boolean) {
   return [mode.isOn, () => setMode({ ...mode, isOn: !mode.isOn })] as const;
 }
 
-const toHebrew = (item: RealtimeNewsItem): RealtimeNewsItem => ({
+const toHebrew = (item: RealtimeNewsFeedItem): RealtimeNewsFeedItem => ({
   ...item,
   title: item.titleHe || item.title,
   summary: item.summaryHe || item.summary,

@@ -2,7 +2,7 @@ import { Check, Pencil, Settings } from 'lucide-react';
 import { useId, useState, type ReactNode } from 'react';
 import { clamp } from '../../../shared/clamp';
 import type { RealtimeNewsSetupStatus } from '../../../shared/realtime-news';
-import { DEFAULT_X_ACCOUNTS } from '../../../shared/settings';
+import { REALTIME_NEWS_DEFAULT_X_HANDLES } from '../../../shared/settings';
 import { parseRealtimeNewsXHandles } from '../../../shared/x-handles';
 import { useI18n } from '../../foundation/i18n';
 import { Badge, Button, classNames, Notice } from '../../foundation/ui';
@@ -80,7 +80,7 @@ export function RealtimeNewsSetupCard({
 }: RealtimeNewsSetupCardProps) {
   const { t } = useI18n();
   const hintId = useId();
-  const recommended = setup?.defaultHandles.length ? setup.defaultHandles : DEFAULT_X_ACCOUNTS;
+  const recommended = setup?.defaultHandles ?? REALTIME_NEWS_DEFAULT_X_HANDLES;
   const savedText = (setup?.handles.length ? setup.handles : recommended).join('\n');
   const [text, setText] = useHandlesText(savedText);
   const [isEditing, setEditing] = useState(false);

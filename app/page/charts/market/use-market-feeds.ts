@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import type { MarketOverviewReply } from '../../../shared/market-overview';
-import type { RealtimeNewsItem } from '../../../shared/realtime-news';
+import type { RealtimeNewsFeedItem } from '../../../shared/realtime-news';
 import { apiHttp, tradingApi } from '../../foundation/api';
 import { createLogger } from '../../foundation/logger';
 
@@ -33,7 +33,7 @@ export function useMarketOverview() {
 }
 
 interface NewsWire {
-  items: RealtimeNewsItem[];
+  items: RealtimeNewsFeedItem[];
   updatedAt: string | null;
 }
 

@@ -1,7 +1,7 @@
 import { beforeEach, expect, it, vi } from 'vitest';
 import type { BrokerOrder } from '../../../shared/broker-records';
 import type { MarketBar } from '../../../shared/market-bars';
-import type { RealtimeNewsItem } from '../../../shared/realtime-news';
+import type { RealtimeNewsFeedItem } from '../../../shared/realtime-news';
 import { normalizePositionsResponse } from '../../foundation/api';
 import { makeMatch } from '../../strategy-engine/fixtures/make-match';
 import { createDesk, type Desk } from '../desk/desk';
@@ -159,7 +159,7 @@ it('repeats the figures on the screen, at any hour', () => {
 
 it('includes only news of the last day, and a brief only with them', () => {
   const item = (publishedAtUtc: string | null, ingestedAtUtc: string | null = null) =>
-    ({ itemUid: `${publishedAtUtc}`, publishedAtUtc, ingestedAtUtc }) as RealtimeNewsItem;
+    ({ itemUid: `${publishedAtUtc}`, publishedAtUtc, ingestedAtUtc }) as RealtimeNewsFeedItem;
   const fresh = Array.from({ length: 10 }, (_, index) => item(timeAt(-index - 1)));
   const old = [item(timeAt(-25 * 60)), item(null), item(null, timeAt(-26 * 60))];
   const brief = {} as never;

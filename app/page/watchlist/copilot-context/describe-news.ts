@@ -1,11 +1,11 @@
-import type { RealtimeNewsItem } from '../../../shared/realtime-news';
+import type { RealtimeNewsFeedItem } from '../../../shared/realtime-news';
 import { toMilliseconds } from '../../../shared/value-readers';
 import type { NewsState } from '../desk/states';
 
 const FRESH_HOURS = 24;
 const MAX_ITEMS = 8;
 
-const timeOf = ({ publishedAtUtc, ingestedAtUtc }: RealtimeNewsItem) =>
+const timeOf = ({ publishedAtUtc, ingestedAtUtc }: RealtimeNewsFeedItem) =>
   toMilliseconds(publishedAtUtc || ingestedAtUtc);
 
 /** Returns the news of the last day, with the brief only if there are any. */

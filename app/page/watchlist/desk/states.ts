@@ -5,8 +5,8 @@ import type { CodedText } from '../../../shared/coded-texts';
 import type { LiveBarStatus } from '../../../shared/live-bars';
 import type { MarketBar } from '../../../shared/market-bars';
 import type {
-  RealtimeNewsBrief,
-  RealtimeNewsItem,
+  RealtimeNewsFeedBrief,
+  RealtimeNewsFeedItem,
   RealtimeNewsSetupStatus,
 } from '../../../shared/realtime-news';
 import type { ClientStrategyEvaluation } from '../../../shared/strategy-evaluations';
@@ -173,8 +173,8 @@ export const initialDirection = {
 export type DirectionState = typeof initialDirection;
 
 export const initialNews = {
-  items: [] as RealtimeNewsItem[],
-  brief: null as RealtimeNewsBrief | null,
+  items: [] as RealtimeNewsFeedItem[],
+  brief: null as RealtimeNewsFeedBrief | null,
   updatedAt: null as string | null,
   /** During the first load; later ones set `isRefreshing`. */
   isLoading: false,

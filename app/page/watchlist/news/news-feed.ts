@@ -1,6 +1,6 @@
 import type {
   RealtimeNewsFeedReply,
-  RealtimeNewsItem,
+  RealtimeNewsFeedItem,
   RealtimeNewsRefreshReply,
   RealtimeNewsSetupStatus,
 } from '../../../shared/realtime-news';
@@ -33,7 +33,7 @@ function describeFailure(error: unknown, fallbackCode: string): Partial<NewsStat
  */
 function addPublishers(
   known: NewsState['publishers'],
-  items: readonly RealtimeNewsItem[],
+  items: readonly RealtimeNewsFeedItem[],
 ): NewsState['publishers'] {
   const labels = new Map(known.map(({ id, label }) => [id, label]));
   for (const { sourceId, sourceName, sourceHandle } of items) {

@@ -1,5 +1,5 @@
 import type { MarketCatalyst } from '../../../../shared/market-story';
-import type { RealtimeNewsItem } from '../../../../shared/realtime-news';
+import type { RealtimeNewsFeedItem } from '../../../../shared/realtime-news';
 import { BidiText } from '../../../foundation/i18n';
 import { Button, EmptyState, Panel, StatusDot } from '../../../foundation/ui';
 import { formatEtStamp } from '../figures';
@@ -45,7 +45,7 @@ function CatalystCard({ catalyst, onOpenSymbol }: CatalystCardProps) {
   );
 }
 
-function Wire({ items, updatedAt }: { items: RealtimeNewsItem[]; updatedAt: string | null }) {
+function Wire({ items, updatedAt }: { items: RealtimeNewsFeedItem[]; updatedAt: string | null }) {
   const { strings, language } = useMarketTexts();
   return (
     <>
@@ -76,7 +76,7 @@ function Wire({ items, updatedAt }: { items: RealtimeNewsItem[]; updatedAt: stri
 interface MarketMoversPanelProps {
   catalysts: MarketCatalyst[];
   aiLoading: boolean;
-  wire: RealtimeNewsItem[];
+  wire: RealtimeNewsFeedItem[];
   wireUpdatedAt: string | null;
   onOpenSymbol: (symbol: string) => void;
 }
