@@ -149,13 +149,22 @@ test('reports a symbol whose prices stand still, until they go on', async () => 
 test('reports a lost connection without a symbol, and confirms each symbol after reconnecting', async () => {
   command('subscribe', 'AAPL');
   await next([{ type: 'subscribed' }, { type: 'tick' }]);
-  await gateway.restart(100);
+  gateway.breakDataFarm();
+  const restarted = gateway.restart(100);
+  gateway.breakDataFarm(false);
+  await restarted;
   await vi.waitFor(() => expect(stream.lines.map(({ type }) => type)).toContain('subscribed'));
   const [loss] = stream.lines;
   expect(loss).toMatchObject({ type: 'error' });
   expect(loss!.message).toContain('peer closed connection');
   expect(loss).not.toHaveProperty('symbol');
   await vi.waitFor(() => expect(stream.lines.at(-1)).toMatchObject({ last_price: 100 }));
+  // The silence of the lost connection isn't reported as that of the new one.
+  gateway.unsubscribeData('BRK B');
+  command('subscribe', 'BRK.B');
+  const stalled = () => stream.lines.filter(({ type }) => type === 'stalled');
+  await vi.waitFor(() => expect(stalled()).not.toEqual([]));
+  expect(stalled()).toMatchObject([{ symbol: 'BRK.B' }]);
   expect(stream.complaints()).toBe('');
 });
 

@@ -75,7 +75,8 @@ class Subscription:
         since = loop.time() + lag
 
         def check() -> None:
-            if self._quotes is not None and self._ticked_at < since:
+            is_followed = self._quotes is not None and not self._client.ended
+            if is_followed and self._ticked_at < since:
                 self._prices.has_bars = False
                 write_line({"type": "stalled", "symbol": self.symbol, "message": self._notice})
 
