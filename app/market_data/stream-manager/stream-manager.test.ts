@@ -318,13 +318,21 @@ test('lends a symbol whose prices stand still to the next provider, until they r
   emitMessage('ib', { type: 'subscribed', symbol: 'AAPL' });
   expect(calls).toEqual(['yf start', 'yf +AAPL 5']);
   emitMessage('yf', { type: 'error', symbol: 'AAPL', message: 'HTTP 429' });
-  expect(events.slice(0, 2)).toEqual(['page AAPL yf connecting from ib', 'page AAPL yf tick']);
+  expect(events.slice(0, 3)).toEqual([
+    'page AAPL yf connecting from ib',
+    'page AAPL yf streaming',
+    'page AAPL yf tick',
+  ]);
   expect(events.at(-1)).toBe('other AAPL yf error');
 
   [calls, events] = [[], []];
   emitTick('ib', '14:31:00', 12);
   expect(calls).toEqual(['yf -AAPL', 'yf stop']);
-  expect(events[0]).toBe('page AAPL ib connecting from yf');
+  // Pages read the bars of the outage again.
+  expect(events.filter((event) => event.startsWith('page')).slice(0, 2)).toEqual([
+    'page AAPL ib connecting from yf',
+    'page AAPL ib streaming',
+  ]);
   expect(finals()).toEqual(['14:30 10 11 10 11 2']);
 
   // The other one has recovered, too.

@@ -76,11 +76,11 @@ export class SymbolFeed {
     if (health) page.emit('live-bar-status', { ...health, barSize });
   }
 
+  /** Pages read the bars of an outage again once it has ended, which a price may be the first to tell. */
   private markStreaming(): void {
     if (this.health?.status === 'streaming') return;
-    const { source, provider } = this.stream;
-    this.health = { symbol: this.symbol, status: 'streaming', ...source };
-    this.clearRefusal(provider.id);
+    this.sendStatus('streaming');
+    this.clearRefusal(this.stream.provider.id);
   }
 
   /** The provider works, but doesn't serve this symbol. If it is stalled, its next price ends that. */
