@@ -12,7 +12,7 @@ import { listSignals } from '../storage/signals';
 import type { RunnerPosition } from '../types';
 import { sumFills, toWholeShares, type Balance, type OrderFill } from './balance';
 import { currentBalance, followAccount, listTrades, openLedger, type Ledger } from './ledger';
-import { readLedgers, writeLedgers } from './ledgers';
+import { modelAccountId, readLedgers, writeLedgers } from './ledgers';
 import { readSymbol } from './reading';
 import { storeTrades } from './scoreboard';
 
@@ -82,20 +82,13 @@ export interface Holding {
   position: RunnerPosition;
   /** Still open at the broker, as a limit order can be after its signal has expired. */
   openOrders: OrderFill[];
-  /** When a stop or target last closed the position; null if none did today. */
-  levelFilledAt: string | null;
 }
 
 export function readHolding(id: string, place: string | null): Holding {
   const ledger = place === null ? undefined : readLedgers()[place];
-  if (!ledger) return { position: FLAT, openOrders: [], levelFilledAt: null };
-  const levelFill = listTrades(ledger).findLast(
-    ({ strategyId, reason }) => strategyId === id && reason !== 'broker_exit',
-  );
   return {
-    position: ledger.positions[id] ?? FLAT,
-    openOrders: ledger.resting.filter(({ cause }) => cause?.strategyId === id),
-    levelFilledAt: levelFill?.exitDate ?? null,
+    position: ledger?.positions[id] ?? FLAT,
+    openOrders: ledger?.resting.filter(({ cause }) => cause?.strategyId === id) ?? [],
   };
 }
 
@@ -127,6 +120,8 @@ export function followBroker(
     storeTrades(ledger.trades);
     write([]);
   }
+  // Without a broker, the signal's own line tells of its fill.
+  if (account.accountId === modelAccountId(id)) return place;
   const known = new Set(listTrades(before).map((trade) => JSON.stringify(trade)));
   for (const trade of listTrades(ledger)) {
     if (known.has(JSON.stringify(trade))) continue;

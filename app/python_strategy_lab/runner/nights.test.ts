@@ -101,6 +101,36 @@ test('a stop that filled on the day before is logged once', async () => {
   ]);
 });
 
+test('after its stop has filled, a strategy on daily bars sits out that day’s bar, as in a backtest', async () => {
+  setDeployment('s', { barSize: '1 day' });
+  addBar('09:30', 100);
+  vi.setSystemTime(nextMorning('09:31'));
+  const entry = (await runner.tick())[0]?.signals?.[0];
+  for (const [time, quantity] of [['09:32', 100] as const, ['11:00', -100] as const]) {
+    fill(entry, quantity, quantity < 0 ? '-SL' : '');
+    day.executions.at(-1)!.execTime = new Date(nextMorning(time)).toISOString();
+    vi.setSystemTime(nextMorning(time));
+    await runner.tick();
+  }
+  day.executions = [];
+  day.bars.push({ ...day.bars[0]!, date: new Date(nextMorning('09:30')).toISOString() });
+  vi.setSystemTime(etToInstant('2026-03-04', '09:31')!);
+  expect((await runner.tick())[0]).toMatchObject({ action: 'hold', signals: [] });
+});
+
+test('neither a run in the evening nor a new deployment uses up a daily bar', async () => {
+  setDeployment('s', { barSize: '1 day' });
+  addBar('09:30', 100);
+  vi.setSystemTime(instant('17:00'));
+  const entry = { kind: 'entry', barDate: day.bars[0]!.date };
+  expect((await runner.runOnce('s')).signals).toMatchObject([entry]);
+  for (const time of ['09:31', '10:00']) {
+    vi.setSystemTime(nextMorning(time));
+    if (time === '10:00') setDeployment('s', { barSize: '1 day' });
+    expect((await runner.tick())[0]?.signals).toMatchObject([entry]);
+  }
+});
+
 test('the scoreboard of an earlier version goes on', async () => {
   const lastTradeAt = new Date(instant('14:00')).toISOString();
   const stored = { trades: 2, wins: 2, totalPnl: 50, lastTradeAt, recordedBrokerFillKeys: [] };

@@ -285,6 +285,7 @@ test('without a broker, the position is simulated and closed at its stop', async
     signals: [{ price: 94 }],
   });
   expect(readPerformance(readMeta('s')!).totalPnl).toBe(-600);
+  expect(readActivity('s')).not.toContain('broker');
 
   addBar('10:02', 100);
   await tickAt('10:03', modelled);

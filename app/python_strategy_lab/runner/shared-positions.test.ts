@@ -104,6 +104,18 @@ test('a new strategy does not own the shares of a deleted one of the same name',
   expect((await tickAt('10:03'))?.signals).toEqual([]);
 });
 
+test('a deleted strategy stays deleted when its shares are sold', async () => {
+  savePythonStrategy({ id: 't', symbol: 'SOXL', code });
+  addBar('10:00', 100);
+  fill((await tickAt('10:01'))?.signals?.[0], 100);
+  await tickAt('10:01:30');
+  deletePythonStrategy('s');
+  setDeployment('t', { ignoreOpenPosition: true });
+  fill(undefined, -100);
+  await tickAt('10:02');
+  expect(deletePythonStrategy('s')).toBe(false);
+});
+
 test('by default, a strategy that wants to enter adopts the shares that the user holds', async () => {
   day.held = 300;
   addBar('10:00', 100);

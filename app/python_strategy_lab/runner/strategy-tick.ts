@@ -3,8 +3,10 @@ import { findBarStart, findClosedUntil } from '../../shared/bar-starts';
 import { codedText, type CodedText } from '../../shared/coded-texts';
 import { errorMessage } from '../../shared/errors';
 import type { MarketBar } from '../../shared/market-bars';
+import { isDailyBar } from '../../shared/session-window';
 import { toMilliseconds } from '../../shared/value-readers';
 import { round } from '../numbers';
+import { readPerformance } from '../positions/scoreboard';
 import { signalTtlMs } from '../storage/signals';
 import { strategyCodePath } from '../storage/strategy-files';
 import type { DeployedStrategy } from '../types';
@@ -100,7 +102,9 @@ async function evaluate(tick: TickContext, bars: MarketBar[], isForced: boolean)
   // An exit that was missed answers all bars since.
   const decidedUntil = decision && !tick.isFlat ? latest.date : reply.decidedUntil;
   tick.holdUntil(decidedUntil, bars, levels);
-  tick.finish(decidedUntil);
+  // A run in the evening leaves a daily bar to the next session.
+  const isPreview = isDailyBar(tick.request.barSize) && !withinSession(tick.strategy);
+  tick.finish(isPreview ? undefined : decidedUntil);
   if (exit) return { evaluated: true, exit: exit.reason };
   if (decision) return { evaluated: true, action: decision.action };
   return { skipped: 'old-bar', lastBarDate: decidedUntil };
@@ -110,8 +114,10 @@ async function evaluate(tick: TickContext, bars: MarketBar[], isForced: boolean)
  * Whether a stop or target closed the position during a bar. As in a backtest, the next decision is
  * then on the following bar.
  */
-function hasClosedWithin({ holding, request, barSeconds }: TickContext, bar: MarketBar): boolean {
-  const closedAt = toMilliseconds(holding.levelFilledAt);
+function hasClosedWithin({ strategy, request, barSeconds }: TickContext, bar: MarketBar): boolean {
+  const { recent } = readPerformance(strategy);
+  const last = recent.find(({ reason }) => reason !== 'broker_exit');
+  const closedAt = toMilliseconds(last?.exitDate);
   if (closedAt === null) return false;
   return findBarStart(closedAt, barSeconds, request.symbol) === Date.parse(bar.date);
 }
@@ -146,7 +152,9 @@ async function runTick(
 
   const bars = await readBars(tick, getBars);
   const latest = bars.at(-1);
-  const isAskedAgain = isForced || (!isEarly && allowsSameBarEvaluation(strategy.params));
+  // A new deployment begins with the newest bar: the entry that waited for the user was withdrawn.
+  const isNew = state.lastTickAt === null;
+  const isAskedAgain = isForced || isNew || (!isEarly && allowsSameBarEvaluation(strategy.params));
   let outcome: Outcome;
   if (latest && (latest.date !== state.lastBarDate || isAskedAgain)) {
     outcome = await decide(tick, bars, isForced);

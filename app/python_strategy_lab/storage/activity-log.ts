@@ -1,7 +1,9 @@
+import { existsSync } from 'node:fs';
+import path from 'node:path';
 import { createLogger } from '../../platform/logger';
 import { errorMessage } from '../../shared/errors';
 import { formatEtTimestamp } from '../../shared/market-time';
-import { readStrategyFile, writeStrategyFile } from './strategy-files';
+import { readStrategyFile, strategyCodePath, writeStrategyFile } from './strategy-files';
 
 const logger = createLogger('StrategyLab');
 
@@ -13,7 +15,8 @@ export function readActivity(id: string): string {
 
 /** Adds a line stamped with ET and local time. Never throws: a tick must not fail for its log. */
 export function appendActivity(id: string, message: string): void {
-  if (!message) return;
+  // A deleted strategy, whose shares were sold only now, must not get its folder back.
+  if (!message || !existsSync(path.dirname(strategyCodePath(id)))) return;
   const now = new Date();
   const line = `${formatEtTimestamp(now)} (${now.toTimeString().slice(0, 8)})  ${message}`;
   try {
