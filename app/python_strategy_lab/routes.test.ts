@@ -107,6 +107,20 @@ test('the symbol stays while a strategy is active or still holds a position, whi
   expect(await problems()).toEqual([]);
 });
 
+test('a strategy is listed with exposure once its entry was reviewed: the order may fill', async () => {
+  await save({ id: 'entering' });
+  await call('/entering/deploy', {});
+  const { id } = appendSignal({ strategyId: 'entering' });
+  const findExposure = async () =>
+    (await call<DeploymentListReply>('/deployments')).body.deployments.map(
+      ({ hasExposure }) => hasExposure,
+    );
+  expect(await findExposure()).toEqual([false]);
+  await call(`/signals/${id}/ack`, { status: 'approved' });
+  expect(await findExposure()).toEqual([true]);
+  await call('/entering', {}, 'DELETE');
+});
+
 test.each([
   ['', { code: ' ' }, 400, 'Strategy code is required.'],
   ['', { code, id: '../x' }, 400, 'Invalid strategy id "../x".'],

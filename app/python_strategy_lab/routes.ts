@@ -3,7 +3,7 @@ import type { Express, RequestHandler } from 'express';
 import { signalOfDisconnect } from '../platform/http-application';
 import { createLogger } from '../platform/logger';
 import { sendFailure } from '../platform/send-failure';
-import { codedText, type CodedText } from '../shared/coded-texts';
+import { codedText } from '../shared/coded-texts';
 import { AppError, errorText, NotFoundError, toApiErrorReply } from '../shared/errors';
 import type { PythonStrategyMeta, RunOnceReply } from '../shared/python-strategies';
 import { readRecord, readText } from '../shared/value-readers';
@@ -12,6 +12,7 @@ import { seedExampleStrategy } from './example-strategy';
 import { generateLabInfographic } from './infographic';
 import { positiveOr } from './numbers';
 import { findOpenShares } from './positions/ledgers';
+import { readHolding } from './positions/positions';
 import { readPerformance } from './positions/scoreboard';
 import type { createPythonStrategyRunner } from './runner/runner';
 import { readActivity } from './storage/activity-log';
@@ -24,7 +25,7 @@ import {
   savePythonStrategy,
 } from './storage/registry';
 import { readRuntimeState } from './storage/runtime-state';
-import { ackSignal, listSignals } from './storage/signals';
+import { ackSignal, hasActiveEntry, listSignals } from './storage/signals';
 
 const BASE = '/api/python-strategies';
 const DEFAULT_SIGNAL_LIMIT = 100;
@@ -76,25 +77,23 @@ function answer(
   };
 }
 
-/** Whether a stopped strategy still has shares in the account that was last read. */
-function describeAbandoned(id: string, symbol: string | null): CodedText | null {
-  const { heldIn } = readRuntimeState(id);
-  const open = findOpenShares(id).find(({ place }) => place === heldIn);
-  const values = { quantity: open?.shares ?? 0, symbol: symbol ?? '' };
-  return open ? codedText('POSITION_ABANDONED', values) : null;
-}
-
 /** A damaged file must not hide the strategies, which it may keep from running. */
 function withLiveState(meta: PythonStrategyMeta): PythonStrategyMeta {
-  if (!meta.deployment) return meta;
+  const { id, symbol, deployment } = meta;
+  if (!deployment) return meta;
   try {
-    if (!isDeployed(meta)) return { ...meta, problem: describeAbandoned(meta.id, meta.symbol) };
-    const { prices, broker, code } = readRuntimeState(meta.id).problems;
-    return {
-      ...meta,
-      performance: readPerformance(meta),
-      problem: prices ?? broker ?? code ?? null,
-    };
+    const { heldIn, problems } = readRuntimeState(id);
+    const open = findOpenShares(id).find(({ place }) => place === heldIn);
+    const isEntering =
+      hasActiveEntry(id, 'approved') ||
+      readHolding(id, heldIn).openOrders.some(({ cause }) => cause?.isEntry);
+    const live = { ...meta, hasExposure: open !== undefined || isEntering };
+    if (deployment.active) {
+      const problem = problems.prices ?? problems.broker ?? problems.code ?? null;
+      return { ...live, performance: readPerformance(meta), problem };
+    }
+    const values = { quantity: open?.shares ?? 0, symbol: symbol ?? '' };
+    return { ...live, problem: open ? codedText('POSITION_ABANDONED', values) : null };
   } catch (error) {
     return { ...meta, problem: errorText(error, 'unreadable') };
   }

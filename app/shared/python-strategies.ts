@@ -74,6 +74,8 @@ export interface PythonStrategyMeta {
   infographic?: StrategyInfographic;
   /** Only in lists, while it is deployed. */
   performance?: StrategyPerformanceView;
+  /** Only in lists: whether it holds shares, or an entry order may still fill. */
+  hasExposure?: boolean;
   /** Only in lists: what keeps it from its work. */
   problem?: CodedText | null;
   /** Only when a single strategy is requested. */

@@ -197,6 +197,14 @@ describe('lab window', () => {
     await expect.poll(() => signal?.aborted).toBe(true);
   });
 
+  it('says before a deletion that an order may still fill', async () => {
+    replies['GET /'] = { strategies: [{ ...saved, hasExposure: true }] };
+    openLab();
+    await page.getByRole('button', { name: 'Tuned' }).click();
+    await button('Delete').click();
+    await expect.element(page.getByText('Its BRK.B position or order may still')).toBeVisible();
+  });
+
   it('scrolls a failed activation’s error into view', async () => {
     await openDetail();
     await page.getByLabelText('Check every (sec)').fill('3');

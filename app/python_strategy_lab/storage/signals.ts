@@ -170,8 +170,8 @@ export function listSignals({
 }
 
 /** Whether an entry is pending, or approved and not expired: the user may still be sending its order. */
-export function hasActiveEntry(strategyId: string): boolean {
-  return listSignals({ strategyId }).some(
+export function hasActiveEntry(strategyId: string, status?: 'approved'): boolean {
+  return listSignals({ strategyId, status }).some(
     (signal) =>
       signal.kind === 'entry' &&
       (signal.status === 'pending' || signal.status === 'approved') &&

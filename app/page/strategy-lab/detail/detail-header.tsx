@@ -41,7 +41,7 @@ interface DetailHeaderProps {
 
 export function DetailHeader({ strategy, actions, onBack, onEditWithCopilot }: DetailHeaderProps) {
   const { t } = useI18n();
-  const { id, name } = strategy;
+  const { id, name, symbol, hasExposure } = strategy;
   const [isConfirming, setIsConfirming] = useState(false);
 
   // The error shows here, far from the "Activate" button, so it is scrolled into view.
@@ -96,7 +96,10 @@ export function DetailHeader({ strategy, actions, onBack, onEditWithCopilot }: D
       <ErrorBox text={actions.error} />
       {isConfirming && (
         <div className="flex items-center gap-2 rounded-sm bg-loss/10 px-3 py-2">
-          <p className="me-auto text-loss">{t('strategyLab.confirmDelete')}</p>
+          <p className="me-auto text-loss">
+            {t('strategyLab.confirmDelete')}
+            {hasExposure && ` ${t('strategyLab.deleteLeavesOpen', { symbol: symbol ?? '' })}`}
+          </p>
           <Button tone="danger" disabled={actions.isBusy} onClick={() => void actions.remove()}>
             {t('strategyLab.delete')}
           </Button>

@@ -42,6 +42,10 @@ export const strategyLabTexts = defineTexts({
   'strategyLab.backtesting': { en: 'Testing…', he: 'בודק…' },
   'strategyLab.delete': { en: 'Delete', he: 'מחיקה' },
   'strategyLab.confirmDelete': { en: 'Delete this strategy?', he: 'למחוק את האסטרטגיה?' },
+  'strategyLab.deleteLeavesOpen': {
+    en: 'Its {{symbol}} position or order may still be open at your broker. Once it is deleted, nobody signals the exit.',
+    he: 'ייתכן שפוזיציה או פקודה שלה ב-{{symbol}} עדיין פתוחה אצל הברוקר. אחרי המחיקה לא יהיה איתות על יציאה.',
+  },
   'strategyLab.footerNote': {
     en: 'Active strategies run on the server and surface reviewable signals. They never submit trades on their own.',
     he: 'אסטרטגיות פעילות רצות בשרת ומציגות איתותים לבדיקה. הן אף פעם לא שולחות עסקאות לבד.',
