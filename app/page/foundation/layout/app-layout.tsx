@@ -8,7 +8,7 @@ import {
   useCopilotAlerts,
 } from '../copilot';
 import { useI18n } from '../i18n';
-import { usePendingSignals } from '../live';
+import { followPendingSignals, usePendingSignals } from '../live';
 import {
   MarketClosedBanner,
   MessageDialog,
@@ -41,6 +41,7 @@ export function AppLayout({ onOpenSupportTicket, children }: AppLayoutProps) {
   const [navigationOpen, setNavigationOpen] = useState(false);
   const { messages, blocking } = inbox;
 
+  useEffect(followPendingSignals, []);
   useEffect(() => {
     // Announces the alerts that have ended.
     loadCopilotAlerts();

@@ -1,5 +1,4 @@
 /** The pending signals of Python strategies. The whole page shares one list. */
-import { useEffect } from 'react';
 import type { StrategySignal } from '../../../shared/python-strategy-signals';
 import { createApiSocket, fetchStrategySignals, postSignalAck } from '../api';
 import { createStore, useStore } from '../store';
@@ -39,7 +38,8 @@ export function answerSignal(id: string, status: 'approved' | 'dismissed'): void
   postSignalAck(id, status).then(reloadPendingSignals, () => undefined);
 }
 
-function startUpdates(): () => void {
+/** Keeps the list current until the returned function is called. The layout does so on every screen. */
+export function followPendingSignals(): () => void {
   const timer = setInterval(reloadPendingSignals, POLL_MS);
   window.addEventListener('focus', reloadPendingSignals);
   const socket = createApiSocket();
@@ -56,20 +56,4 @@ function startUpdates(): () => void {
   };
 }
 
-let followers = 0;
-let stopUpdates = () => {};
-
-/** Keeps the list current until the returned function is called. */
-export function followPendingSignals(): () => void {
-  if (followers === 0) stopUpdates = startUpdates();
-  followers += 1;
-  return () => {
-    followers -= 1;
-    if (followers === 0) stopUpdates();
-  };
-}
-
-export function usePendingSignals(): StrategySignal[] {
-  useEffect(followPendingSignals, []);
-  return useStore(pendingSignals, ({ signals }) => signals);
-}
+export const usePendingSignals = () => useStore(pendingSignals).signals;
