@@ -3,20 +3,17 @@ import { resolveCliCommand, resolveGeminiCliCommand } from '../ai_service';
 import { firstLine, tail } from '../platform/process-output';
 import { runToCompletion } from '../platform/run-to-completion';
 import { APP_FILES_ROOT, buildChildProcessEnv } from '../python-runtime';
-import type { AiProviderId } from '../shared/ai-providers';
+import { agentDisplayNames, type AiProviderId } from '../shared/ai-providers';
 import { errorMessage } from '../shared/errors';
 import type { AgentProbe } from '../shared/onboarding';
 
 const PROBE_TIMEOUT_MS = 5_000;
 
-/** In the order of every reply. */
-export const AGENT_PROBES: Record<AiProviderId, { label: string; findCommand: () => string }> = {
-  claude: {
-    label: 'Claude Code',
-    findCommand: () => resolveCliCommand('claude', 'QELT_CLAUDE_CLI'),
-  },
-  codex: { label: 'Codex', findCommand: () => resolveCliCommand('codex', 'QELT_CODEX_CLI') },
-  gemini: { label: 'Gemini', findCommand: () => resolveGeminiCliCommand() },
+/** Finds the command of each tool. In the order of every reply. */
+const AGENT_PROBES: Record<AiProviderId, () => string> = {
+  claude: () => resolveCliCommand('claude', 'QELT_CLAUDE_CLI'),
+  codex: () => resolveCliCommand('codex', 'QELT_CODEX_CLI'),
+  gemini: () => resolveGeminiCliCommand(),
 };
 
 export const isAgentId = (id: string): id is AiProviderId => Object.hasOwn(AGENT_PROBES, id);
@@ -37,8 +34,8 @@ export async function probeAgent(
   agent: AiProviderId,
   timeoutMs = PROBE_TIMEOUT_MS,
 ): Promise<AgentProbe> {
-  const { label, findCommand } = AGENT_PROBES[agent];
-  const command = findCommand();
+  const label = agentDisplayNames[agent];
+  const command = AGENT_PROBES[agent]();
   const startedAt = Date.now();
   const outcome = await readVersion(command, timeoutMs).then(
     (version) => ({ status: 'ok' as const, version }),

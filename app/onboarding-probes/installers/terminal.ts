@@ -6,10 +6,9 @@ import { isDemoRun } from '../../platform/demo';
 import { tail } from '../../platform/process-output';
 import { runToCompletion } from '../../platform/run-to-completion';
 import { buildChildProcessEnv } from '../../python-runtime';
-import type { AiProviderId } from '../../shared/ai-providers';
+import { agentDisplayNames, type AiProviderId } from '../../shared/ai-providers';
 import { InvalidInputError } from '../../shared/errors';
 import type { AgentInstallReply } from '../../shared/onboarding';
-import { AGENT_PROBES } from '../agent-probes';
 import { buildMacInstaller, buildMacWrapper } from './mac-scripts';
 import { buildWindowsInstaller, quotePowerShellString } from './windows-scripts';
 
@@ -61,7 +60,7 @@ export async function openAgentInstallTerminal(
   agent: AiProviderId,
   platform: NodeJS.Platform = process.platform,
 ): Promise<AgentInstallReply> {
-  const { label } = AGENT_PROBES[agent];
+  const label = agentDisplayNames[agent];
   if (isDemoRun()) {
     throw new InvalidInputError(
       `The demo installs nothing on this computer: it uses a stand-in for ${label}.`,

@@ -40,7 +40,7 @@ function useStockAnalysis(props: StockAnalysisModalProps) {
   const { symbol, marketSessionHint } = props;
   const { t, language } = useI18n();
   const [runner] = useState(createAnalysisRunner);
-  const state = useStore(runner.store, (all) => all);
+  const state = useStore(runner.store);
   const provider = resolveCopilotProviderPreference({ fallback: 'codex' });
 
   function run(force: boolean): void {

@@ -81,7 +81,7 @@ interface AiViewProps {
 /** The indicators computed from the bars, and the agent's one-line summary on demand. */
 export function AiView({ symbol, view, buildContext }: AiViewProps) {
   const { t } = useI18n();
-  const { aiEntry, isAnalyzing, aiError } = useStore(snapshotStoreOf(symbol), (state) => state);
+  const { aiEntry, isAnalyzing, aiError } = useStore(snapshotStoreOf(symbol));
   // A new view is later than the clock's last minute.
   const now = Math.max(useMinuteClock().getTime(), aiEntry?.cachedAt ?? 0);
   const isEntryFresh = isFresh(aiEntry, now);

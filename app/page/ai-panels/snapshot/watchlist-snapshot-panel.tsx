@@ -78,7 +78,7 @@ function Change({ change, percent }: { change: Figure; percent: Figure }) {
 export function WatchlistSnapshotPanel(props: WatchlistSnapshotPanelProps) {
   const { symbol, lastPrice } = props;
   const { t } = useI18n();
-  const { facts, isLoading, hasLoadFailed } = useStore(snapshotStoreOf(symbol), (state) => state);
+  const { facts, isLoading, hasLoadFailed } = useStore(snapshotStoreOf(symbol));
   useLayoutEffect(() => openSnapshot(symbol), [symbol]);
 
   const market = facts?.snapshot.market.snapshot;

@@ -25,5 +25,4 @@ export function showBellEntries(source: BellSource, entries: readonly BellEntry[
     store.set({ [source]: entries });
 }
 
-export const useBellEntries = (): readonly BellEntry[] =>
-  Object.values(useStore(store, (all) => all)).flat();
+export const useBellEntries = (): readonly BellEntry[] => Object.values(useStore(store)).flat();

@@ -61,17 +61,17 @@ export function writeStoredText(key: string, text: string, scope: StorageScope =
 }
 
 /** Returns the JSON value under the key, or null when it is missing or malformed. */
-export function readStored(key: string, scope: StorageScope = 'local'): unknown {
+export function readStored(key: string): unknown {
   try {
-    return JSON.parse(readStoredText(key, scope) ?? 'null') as unknown;
+    return JSON.parse(readStoredText(key) ?? 'null') as unknown;
   } catch {
     return null;
   }
 }
 
 /** Saves the value as JSON. Returns whether it was saved. */
-export function writeStored(key: string, value: unknown, scope: StorageScope = 'local'): boolean {
-  return writeStoredText(key, JSON.stringify(value), scope);
+export function writeStored(key: string, value: unknown): boolean {
+  return writeStoredText(key, JSON.stringify(value));
 }
 
 export function removeStored(key: string, scope: StorageScope = 'local'): void {
