@@ -1,6 +1,7 @@
 export { Badge } from './badge';
 export { Button } from './button';
 export { classNames } from './class-names';
+export { copyText } from './copy-text';
 export { Dialog } from './dialog';
 export { EmptyState } from './empty-state';
 export { ExternalLink } from './external-link';

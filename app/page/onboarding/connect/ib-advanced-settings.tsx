@@ -2,7 +2,7 @@ import { ChevronDown, Copy } from 'lucide-react';
 import { useState } from 'react';
 import { useI18n } from '../../foundation/i18n';
 import { updateOnboardingState, useOnboardingState } from '../../foundation/onboarding';
-import { Badge, Button, IconButton, TextField } from '../../foundation/ui';
+import { Badge, Button, copyText, IconButton, TextField } from '../../foundation/ui';
 import { cancelConnectionTest } from './connection-tests';
 
 /** Aborts a running test, whose result would apply to the previous host. */
@@ -43,7 +43,7 @@ export function IbAdvancedSettings() {
           <IconButton
             size="small"
             label={t('onboarding.connect.copyHost')}
-            onClick={() => void navigator.clipboard.writeText(host)}
+            onClick={(event) => void copyText(host, event.currentTarget)}
             className="absolute end-1 top-1"
           >
             <Copy size={13} />

@@ -1,29 +1,9 @@
 import { Check, Copy } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { useI18n } from '../../../foundation/i18n';
-import { classNames, IconButton } from '../../../foundation/ui';
+import { classNames, copyText, IconButton } from '../../../foundation/ui';
 
 const COPIED_MARK_MS = 1600;
-
-/** Returns whether the text was copied. */
-async function copyText(text: string, beside: HTMLElement): Promise<boolean> {
-  try {
-    await navigator.clipboard.writeText(text);
-    return true;
-  } catch {
-    // Nothing outside an open dialog can be selected, so the text field goes next to the button.
-    const field = Object.assign(document.createElement('textarea'), {
-      value: text,
-      readOnly: true,
-    });
-    field.style.cssText = 'position: fixed; left: -9999px';
-    beside.after(field);
-    field.select();
-    const isCopied = document.execCommand('copy');
-    field.remove();
-    return isCopied;
-  }
-}
 
 /** Faint until its message, a `group`, is hovered. */
 export function CopyMessageButton({ content }: { content: string }) {

@@ -3,20 +3,11 @@ import type {
   BriefingCitation,
   ResearchBriefingRecord,
 } from '../../../../shared/research-briefings';
-import { createLogger } from '../../../foundation/logger';
-import { Button, ExternalLink, Notice } from '../../../foundation/ui';
+import { Button, copyText, ExternalLink, Notice } from '../../../foundation/ui';
 import { joinFacts } from '../parts/formatters';
 import { Section } from '../parts/tab-panel';
 import { formatBriefingTime, formatWordCount } from './briefing-facts';
 import { MarkdownView } from './markdown-view';
-
-async function copyToClipboard(text: string): Promise<void> {
-  try {
-    await navigator.clipboard.writeText(text);
-  } catch (error) {
-    createLogger('Research').warn('The clipboard is not available:', error);
-  }
-}
 
 interface BriefingTextProps {
   /** Fields may be missing in a saved briefing. */
@@ -60,7 +51,7 @@ export function BriefingText({ record, citations }: BriefingTextProps) {
         <Button
           size="small"
           icon={<Copy size={12} />}
-          onClick={() => void copyToClipboard(briefingMarkdown)}
+          onClick={(event) => void copyText(briefingMarkdown, event.currentTarget)}
         >
           Copy markdown
         </Button>
