@@ -6,7 +6,7 @@ import type {
 } from '../shared/manual-orders';
 
 /** Prices reported by the broker take precedence over the requested ones. */
-export function buildManualOrderReply(
+export function buildManualOrderResponse(
   payload: ManualOrderPayload,
   summary: ManualOrderSummary,
   result: BrokerSubmitResult,

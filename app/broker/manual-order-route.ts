@@ -5,7 +5,7 @@ import { closeByHand } from './exits/close-by-hand';
 import type { ExitTools } from './exits/close-position';
 import { enterPosition } from './exits/enter-position';
 import { buildManualOrderRequest, withoutExits } from './manual-order';
-import { buildManualOrderReply } from './manual-order-reply';
+import { buildManualOrderResponse } from './manual-order-reply';
 import type { BrokerPush } from './push';
 import type { BrokerRouter } from './router';
 
@@ -29,7 +29,7 @@ export function registerManualOrderRoute(
         ? router.takeTurn(payload.symbol, choice, (account) => closeByHand(account, order, tools))
         : router
             .submitOrder(payload, choice, (account) => enterPosition(account, payload, tools))
-            .then((result) => buildManualOrderReply(payload, summary, result));
+            .then((result) => buildManualOrderResponse(payload, summary, result));
       // Also after a failure: an order whose response was lost may still be open at the broker.
       const answer = await sent.finally(() => push.schedule());
       const { side, quantity, symbol, orderType } = answer.summary;

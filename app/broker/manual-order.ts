@@ -13,7 +13,11 @@ import {
 import { normalizeSymbol } from '../shared/symbols';
 import { firstPresent, readText, toAmountOrNull, toBooleanFlag } from '../shared/value-readers';
 import { hasOversizedFigure } from './figure-limit';
-import { computeStopLoss, computeTakeProfit, roundToTick } from './order-prices';
+import {
+  computeDirectionalStopLoss,
+  computeDirectionalTakeProfit,
+  roundToTick,
+} from './order-prices';
 
 /** An order request that breaks a rule. The route returns 400 for it. */
 export class ManualOrderValidationError extends InvalidInputError {
@@ -101,7 +105,7 @@ function readTakeProfit(body: Fields, side: OrderSide, entryPrice: number | null
   const percent = exit.read('percent', 'takeProfitPercent');
   const targetPrice = exit.read('targetPrice', 'takeProfitPrice');
   if (!exit.isWanted(percent, targetPrice)) return null;
-  const price = computeTakeProfit(side, entryPrice, { percent, targetPrice });
+  const price = computeDirectionalTakeProfit(side, entryPrice, { percent, targetPrice });
   refuseUnless(price !== null, codedText('NO_TAKE_PROFIT_PRICE'));
   return { percent, price };
 }
@@ -118,7 +122,7 @@ function readStopLoss(
     limitPercent: exit.read('limitPercent', 'stopLossLimitPercent'),
   };
   if (!exit.isWanted(terms.percent, terms.triggerPrice)) return null;
-  const prices = computeStopLoss(side, entryPrice, terms);
+  const prices = computeDirectionalStopLoss(side, entryPrice, terms);
   refuseUnless(prices !== null, codedText('NO_STOP_LOSS_PRICE'));
 
   const own = exit.read('quantity', 'stopLossQuantity');

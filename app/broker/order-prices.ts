@@ -28,7 +28,7 @@ function moveByPercent(
 const directionOf = (side: OrderSide) => (side === 'buy' ? 1 : -1);
 
 /** Returns the take-profit price. An explicit price takes precedence over a percentage. */
-export function computeTakeProfit(
+export function computeDirectionalTakeProfit(
   side: OrderSide,
   entryPrice: number | null,
   { percent, targetPrice }: { percent: number | null; targetPrice: number | null },
@@ -47,7 +47,7 @@ interface StopLossTerms {
  * Returns the trigger and limit of a stop-loss. The default limit is a little beyond the trigger,
  * so that the exit fills in a moving market.
  */
-export function computeStopLoss(
+export function computeDirectionalStopLoss(
   side: OrderSide,
   entryPrice: number | null,
   terms: StopLossTerms,

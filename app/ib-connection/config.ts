@@ -12,7 +12,7 @@ import {
 type Environment = NodeJS.ProcessEnv;
 
 /** The default API ports of TWS and of IB Gateway. */
-export const ibPorts = { paper: [7497, 4002], live: [7496, 4001] };
+const ibPorts = { paper: [7497, 4002], live: [7496, 4001] };
 
 /** TWS paper-trading port. */
 const DEFAULT_IB_PORT = 7497;

@@ -7,7 +7,7 @@ import type {
 } from '../../shared/manual-orders';
 import { describeFailedExit, type PositionExitReply } from '../../shared/position-exits';
 import { readSignalReference } from '../../shared/python-strategy-signals';
-import { buildManualOrderReply } from '../manual-order-reply';
+import { buildManualOrderResponse } from '../manual-order-reply';
 import { UnreadableAccountError, type NamedAccount } from '../open-account';
 import { closePosition, failUntouched, type ExitTools } from './close-position';
 
@@ -29,7 +29,7 @@ export async function closeByHand(
   } catch (error) {
     // An account that can't be read keeps nobody from getting out, unless orders are closing these very shares.
     if (isByHand && error instanceof UnreadableAccountError && error.code !== 'ALPACA_STILL_FILLS')
-      return buildManualOrderReply(payload, summary, await account.submitOrder(payload));
+      return buildManualOrderResponse(payload, summary, await account.submitOrder(payload));
     reply = failUntouched(error);
   }
   if (reply.success) return reply.order;

@@ -18,7 +18,7 @@ import { judgeSubmission } from '../../shared/submitted-orders';
 import { isSameSymbol } from '../../shared/symbols';
 import { buildManualOrderRequest } from '../manual-order';
 import { readWhole } from '../open-account';
-import { computeStopLoss } from '../order-prices';
+import { computeDirectionalStopLoss } from '../order-prices';
 import type { Closing, LostExit, Protection } from '../protection';
 import type { BrokerAccount } from '../types';
 import { isChanging } from './give-way';
@@ -57,7 +57,8 @@ async function placeStop(
     tif,
     outsideRth,
     stopPrice: auxPrice,
-    limitPrice: computeStopLoss(side === 'sell' ? 'buy' : 'sell', null, prices)?.limitPrice,
+    limitPrice: computeDirectionalStopLoss(side === 'sell' ? 'buy' : 'sell', null, prices)
+      ?.limitPrice,
     // Keeps the order recognizable as the strategy's.
     orderRef: toStopReference(orderRef ?? 'STOP'),
   };

@@ -25,7 +25,7 @@ const priorities = new Map([
   ['preload', -100],
 ]);
 
-function readPriority({ priority, requestPriority }: HistoricalBarsRequest): number {
+function historicalRequestPriority({ priority, requestPriority }: HistoricalBarsRequest): number {
   return priorities.get((priority || requestPriority || '').trim().toLowerCase()) ?? 0;
 }
 
@@ -73,6 +73,6 @@ export class IbMarketDataProvider implements MarketDataProvider {
     signal?: AbortSignal,
   ): Promise<ProviderBarsPayload> {
     const fetch = () => this.fetchBars(request, { providerId: this.id, signal });
-    return this.enqueue(readPriority(request), fetch, signal);
+    return this.enqueue(historicalRequestPriority(request), fetch, signal);
   }
 }

@@ -1,11 +1,11 @@
-interface Entry {
+interface HistoricalQueueItem {
   priority: number;
   start: () => void;
 }
 
 /** Limits the number of concurrent tasks. The highest priority runs first, equal ones in order. */
 export function createRequestQueue(concurrency: number) {
-  const waiting: Entry[] = [];
+  const waiting: HistoricalQueueItem[] = [];
   let running = 0;
 
   function startNext(): void {
@@ -28,7 +28,7 @@ export function createRequestQueue(concurrency: number) {
         waiting.splice(waiting.indexOf(entry), 1);
         reject(signal?.reason as Error);
       };
-      const entry: Entry = {
+      const entry: HistoricalQueueItem = {
         priority,
         start: () => {
           signal?.removeEventListener('abort', onAbort);

@@ -141,12 +141,11 @@ export class MarketDataStreamManager {
     let feed = this.feeds.get(symbol);
     const { provider, chain, errors } = this.providers.select(symbol, feed?.refusedBy);
     if (!provider) throw new AppError(describeUnavailable(errors), { httpStatus: 503 });
-    const [first] = chain;
-    if (first && first !== provider.id) {
+    if (provider.id !== chain[0]) {
       const reasons = errors.join('; ') || 'higher-priority provider reported unavailable';
       selectLogger.warn(
         `${symbol} ${barSize} (${kind}): selected fallback provider '${provider.id}' instead of ` +
-          `'${first}' (chain=${chain.join('>')}). Skipped because: ${reasons}`,
+          `'${chain[0]}' (chain=${chain.join('>')}). Skipped because: ${reasons}`,
       );
     }
 
