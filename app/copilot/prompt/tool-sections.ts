@@ -88,6 +88,6 @@ CHART TOOL RULES:
 
 STRATEGY TOOL RULES:
 - Call create_strategy_draft only for a request to save or change a strategy, not to explain a concept or read the chart.
-- Include code only when a saved draft was asked for. Give its parameters as the text of a JSON object in paramsJson. A revision keeps those that you leave out.
+- Include code only when a saved draft was asked for. Give its parameters as the text of a JSON object in paramsJson. A revision keeps the saved ones that you leave out, so repeat what the user has not confirmed yet.
 - Start and stop strategies only through deploy_strategy and undeploy_strategy. Say that the user has to confirm, never that a strategy has started or stopped.
 - The conversation history names the strategies of earlier cards, with their ids and whether they run now.`;
