@@ -4,11 +4,6 @@ export { registerPythonStrategyLab } from './routes';
 export { StrategyBarFeed } from './runner/bar-feed';
 export { createPythonStrategyRunner } from './runner/runner';
 export { clearDeployment, listDeployments, setDeployment } from './storage/deployments';
-export {
-  deletePythonStrategy,
-  getPythonStrategy,
-  listPythonStrategies,
-  savePythonStrategy,
-} from './storage/registry';
+export { getPythonStrategy, listPythonStrategies, savePythonStrategy } from './storage/registry';
 export { slugifyName } from './storage/strategy-files';
 export { listSignals } from './storage/signals';

@@ -34,36 +34,29 @@ export function signalExit(tick: TickContext, cause: string, exit: Exit, detail 
   tick.emit({ kind: 'exit', action: 'exit', side, quantity, heldIn: tick.state.heldIn, ...exit });
 }
 
-/** Returns whether it logged a line. */
+/** Returns the line to log, if it is more than that the strategy holds. */
 async function signalEntry(
   tick: TickContext,
   decision: StrategyDecision,
   latest: MarketBar,
-): Promise<boolean> {
+): Promise<string | undefined> {
   const { id, params } = tick.strategy;
   const { action, levels, reason, signal_date: barDate, signal_price: price, quantity } = decision;
-  if (action === 'enter_short' && params['allow_short'] === false) return false;
-  if (hasActiveEntry(id)) return false;
+  if (action === 'enter_short' && params['allow_short'] === false) return undefined;
   // An earlier entry may have filled meanwhile. The next tick tries again.
   await tick.followBroker();
   if (tick.waitsFor) throw new AppError(tick.waitsFor);
-  if (!tick.isFlat) return false;
+  if (!tick.isFlat || hasActiveEntry(id)) return undefined;
 
-  const detail = decisionActivityDetail(decision);
-  if (tick.holding.openOrders.some(({ cause }) => cause?.isEntry)) {
-    tick.log(`hold · flat · an earlier entry order is still open${detail}`);
-    return true;
-  }
+  if (tick.holding.openOrders.some(({ cause }) => cause?.isEntry))
+    return 'hold · flat · an earlier entry order is still open';
   const isDuplicate =
     decision.names_bar &&
     listSignals({ strategyId: id }).some(
       (signal) => signal.action === action && signal.barDate === barDate,
     );
-  if (isDuplicate) {
-    tick.log(`hold · flat · entry already emitted for signal bar ${etHhmm(barDate)}${detail}`);
-    return true;
-  }
-  if (quantity === 0) return false;
+  if (isDuplicate) return `hold · flat · entry already emitted for signal bar ${etHhmm(barDate)}`;
+  if (quantity === 0) return undefined;
 
   const { stop_loss: stopLoss = null, take_profit: takeProfit = null } = levels;
   tick.emit({ kind: 'entry', action, price, quantity, stopLoss, takeProfit, barDate, reason });
@@ -73,8 +66,7 @@ async function signalEntry(
     stopLoss !== null && `stop ${stopLoss}`,
     takeProfit !== null && `target ${takeProfit}`,
   ];
-  tick.log(parts.filter(Boolean).join(', ') + detail);
-  return true;
+  return parts.filter(Boolean).join(', ');
 }
 
 /**
@@ -107,14 +99,15 @@ export async function actOnDecision(
 ): Promise<void> {
   const { action, reason } = decision;
   const detail = decisionActivityDetail(decision);
-  if (tick.isFlat) {
-    if (action.startsWith('enter') && (await signalEntry(tick, decision, latest))) return;
-  } else if (action === 'exit') {
+  if (action === 'exit' && !tick.isFlat) {
     const { close: price } = latest;
     const missedAt = decided === latest.date ? '' : `, due since ${formatEtTimestamp(decided)}`;
     const exit = { price, reason: reason || 'strategy_exit', barDate: decided };
     signalExit(tick, `strategy exit @ ${price}`, exit, missedAt + detail);
     return;
   }
-  tick.log(`hold · ${describePosition(tick.position)} · bar ${etHhmm(latest.date)}${detail}`);
+  const isEntry = action.startsWith('enter') && tick.isFlat;
+  const line = isEntry ? await signalEntry(tick, decision, latest) : undefined;
+  const held = `hold · ${describePosition(tick.position)} · bar ${etHhmm(latest.date)}`;
+  tick.log((line ?? held) + detail);
 }
