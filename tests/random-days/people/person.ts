@@ -76,9 +76,11 @@ export class Person {
     selections.change(symbol, this.clock.now);
   }
 
-  /** Returns what each window had selected in the period. */
+  /** Returns what each window had selected in the period, without those that were opened later. */
   listSelections = (from: number, to: number): (string | null)[][] =>
-    [...this.selections.values()].map((selections) => selections.list(from, to));
+    [...this.selections.values()]
+      .map((selections) => selections.list(from, to))
+      .filter((list) => list.length > 0);
 
   look = (delayMs = LOOK_MS) => this.clock.runUntil(this.clock.now + delayMs);
 
