@@ -41,7 +41,9 @@ export function planPositionExit(
 ): ExitPlan {
   const { symbol, side, quantity, canFillAtOnce, standsBeside, reservesShares } = exit;
   const { openOrders } = holdings;
-  const { held, owned, exits } = coverOf(holdings, symbol, side);
+  const { held: shown, owned, exits } = coverOf(holdings, symbol, side);
+  // A strategy knows its own shares, also while others' in the other direction hide them.
+  const held = standsBeside ? shown : Math.max(shown, Math.min(owned, quantity ?? 0));
   if (wholeShares(held) === 0 || quantity === 0) throw exitObstacle('NO_POSITION_LEFT');
 
   const isAhead = (order: BrokerOrder) =>
@@ -71,7 +73,8 @@ export function planPositionExit(
   const [last, first] = [others.filter(isFilling), others.filter((order) => !isFilling(order))];
   const kept = Math.max(0, Math.min(countShares(own), left) - wanted);
   // Whoever closes all that the account shows wants nothing to open it again.
-  const staying = wanted === left ? 0 : wholeShares(owned - leaving) - wanted;
+  const closesAll = wanted === left && held === shown;
+  const staying = closesAll ? 0 : wholeShares(owned - leaving) - wanted;
   const changes = [
     ...shrinkExits(kept, own, reservesShares),
     ...shrinkExits(staying - kept, [...first, ...last], reservesShares),

@@ -4,7 +4,15 @@ import type { Check, Evidence } from '.';
 import type { Bared } from '../people/person';
 import { findHolding, type EnteredPosition, type Fill } from './ledger';
 import { ownPriceOf } from './prices';
-import { findClick, isByHand, isExit, isFromSite, isOfSignal, rootOf } from './references';
+import {
+  clientStrategyOf,
+  findClick,
+  isByHand,
+  isExit,
+  isFromSite,
+  isOfSignal,
+  rootOf,
+} from './references';
 
 /** The server looks every 5 seconds, waits for another look, and then for the broker. */
 const FIT_MS = 20_000;
@@ -108,12 +116,16 @@ function followExits(events: readonly (Fill | EnteredPosition | Bared)[], eviden
   const returnable = new Map<string, number>();
   /**
    * Python strategies close no shares but their own: what their entries have taken from others only hides
-   * these. Returns how many of the shares that an exit trades aren't hidden so.
+   * these. A client strategy gives back what its own entries have taken. Returns how many of the shares
+   * that an exit trades are neither.
    */
-  const takeHidden = (side: Fill['side'], shares: number): number => {
+  const takeHidden = ({ side, orderRef }: Fill, shares: number): number => {
+    const strategy = clientStrategyOf(orderRef);
     let left = shares;
     for (const [reference, hidden] of returnable) {
-      if (left <= 0 || !isOfSignal(reference) || entrySides.get(reference) !== side) continue;
+      const isHiding = isOfSignal(reference) && entrySides.get(reference) === side;
+      const isOwn = strategy !== undefined && clientStrategyOf(reference) === strategy;
+      if (left <= 0 || !(isHiding || isOwn)) continue;
       const found = Math.min(hidden, left);
       returnable.set(reference, hidden - found);
       left -= found;
@@ -157,7 +169,7 @@ function followExits(events: readonly (Fill | EnteredPosition | Bared)[], eviden
     if (!isLeg) entrySides.set(reference, side);
     const taken = returnable.get(reference) ?? 0;
     if (!closes) returnable.set(reference, taken + closed);
-    else if (takeHidden(side, quantity - closed - taken) > 0) opened.push(fill);
+    else if (takeHidden(fill, quantity - closed - taken) > 0) opened.push(fill);
 
     held += change;
     // A strategy's exit takes the place of the stop-losses that cover these shares. A person's stop is one.

@@ -8,8 +8,8 @@ import type { Check, Evidence } from '.';
 import { MAX_EDIT_NEWS_MS } from './check-duties';
 import { countHeld, listPrices, MAX_AGE_MS, mayHaveHeld } from './moments';
 import { areAt, describePrices, isAt } from './prices';
-import { ACCOUNT_CHANGE_MS, isByHand, isChange } from './references';
-import { isOfStrategy, listStrategyOrders, type StrategyOrder } from './strategy-orders';
+import { ACCOUNT_CHANGE_MS, clientStrategyOf, isByHand, isChange } from './references';
+import { listStrategyOrders, type StrategyOrder } from './strategy-orders';
 
 /** A strategy waits a minute after each order in the same symbol. One may take a while to the broker. */
 const MIN_PAUSE_MS = 45_000;
@@ -23,7 +23,7 @@ export const checkOrders: Check = (evidence) => {
   const { orders, computer } = evidence;
   const sent = listStrategyOrders(evidence);
   const strangers = orders
-    .filter(({ orderRef }) => !isByHand(orderRef) && !isOfStrategy(orderRef))
+    .filter(({ orderRef }) => !isByHand(orderRef) && !clientStrategyOf(orderRef))
     .map(({ orderRef, symbol }) => `Nobody asked for the order ${orderRef} in ${symbol}.`);
   return [
     ...strangers,

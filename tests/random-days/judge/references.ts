@@ -39,6 +39,10 @@ export const isByHand = (orderRef: string | null) =>
 /** Whether a person has sent the order for a Python strategy's signal. */
 export const isOfSignal = (orderRef: string) => orderRef.startsWith('PYSTRAT-');
 
+/** Returns the id of the client strategy that has sent the order. */
+export const clientStrategyOf = (orderRef: string | null): string | undefined =>
+  /^strategy:(s\d+):/.exec(orderRef ?? '')?.[1];
+
 /** A client strategy's reference ends with the time of the match. */
 export const findMatchTime = (orderRef: string) =>
   Date.parse(rootOf(orderRef).slice(-'2026-12-28T14:25:00.000Z'.length));

@@ -1,7 +1,7 @@
 import type { PlacedOrder } from '../brokers/broker';
 import { sidesOf, type ClientStrategyPlan } from '../strategies';
 import type { Evidence } from '.';
-import { findMatchTime, groupOrders, isByHand, isChange } from './references';
+import { clientStrategyOf, findMatchTime, groupOrders, isByHand, isChange } from './references';
 
 /** An order of a client strategy, with its bracket and whatever has taken their place. */
 export interface StrategyOrder {
@@ -23,16 +23,11 @@ export interface StrategyOrder {
 /** How long the server may wait for the broker's word on an order. */
 const MAX_CONFIRMATION_MS = 10_000;
 
-/** Its reference names the strategy, the symbol and the time of the match. */
-const referencePattern = /^strategy:(s\d+):/;
-
-export const isOfStrategy = (orderRef: string | null) => referencePattern.test(orderRef ?? '');
-
 /** Oldest first. */
 export function listStrategyOrders({ plan, computer, orders }: Evidence): StrategyOrder[] {
   const ofStrategies = orders.filter(({ orderRef }) => !isByHand(orderRef));
   return [...groupOrders(ofStrategies)].flatMap(([orderRef, group]): StrategyOrder[] => {
-    const [, strategyId = ''] = referencePattern.exec(orderRef) ?? [];
+    const strategyId = clientStrategyOf(orderRef) ?? '';
     const matchedAt = findMatchTime(orderRef);
     const strategy = computer.strategies.list(strategyId, matchedAt, matchedAt)[0]?.plan;
     if (!strategy) return [];

@@ -32,6 +32,7 @@ import {
 import { createLateTriggers } from './late-triggers';
 import { createModuleCache, type CachedModule, type ModuleCache } from './module-cache';
 import { findMissingBars, listRequiredBarSizes } from './required-bars';
+import { revealShares } from './reveal-shares';
 import { convertAfterSplit } from './run-evaluation';
 import { restoreReport, runStrategy, toSavedReport } from './run-strategy';
 import {
@@ -187,9 +188,10 @@ export function createEvaluationEngine(
 
   function evaluateStrategy(
     { compiled, rules, evaluationBarSize, requiredBarSizes, exitsOnly }: PreparedStrategy,
-    context: StrategyContext,
+    shared: StrategyContext,
   ): ClientStrategyEvaluation {
     const { strategy, module, error = null } = compiled;
+    const context = revealShares(shared, strategy.id);
     const { symbol } = context;
     const today = context.schedule.dateEt;
     const owner = { strategy, symbol, account: canTrade(strategy) ? context.accountName : null };
