@@ -130,6 +130,10 @@ describe('a strategy with missing bars at its trigger time', () => {
     ['is missed', { '15:54:50': '', '+09:31:00': 'missed 15:55 computer' }],
     ['is missed if it waited', { '15:55:05?': '', '+09:31:00': 'missed 15:55 prices' }],
     ['is missed for want of the account', { '15:55:05!': '', '+09:31:00': 'missed 15:55 account' }],
+    [
+      'is missed until the position is closed',
+      { '15:54:50': '', '+09:31:00': 'missed 15:55 computer', '+09:32:00-': '' },
+    ],
     ['is no loss without a position', { '15:54:50-': '', '+09:31:00-': '' }],
     ['isn’t missed if it ran', { '15:55:05': 'sell', '+09:31:00': '' }],
     ['of the next day runs late', { '15:55:05': 'sell', '+10:05:00': 'buy,true' }],

@@ -189,7 +189,7 @@ export function createLateTriggers() {
      */
     list({ holding, context, started, accountGap }: TriggerCheck): string[] {
       const late = started.filter((trigger) => isLate(trigger) && isWaiting(trigger));
-      if (late.length > 0 && !accountGap && holding === null) {
+      if (!accountGap && holding === null) {
         late.forEach((trigger) => states.delete(nameOf(trigger)));
         lateRun = null;
         return [];

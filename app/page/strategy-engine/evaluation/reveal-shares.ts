@@ -1,5 +1,5 @@
 import type { BrokerExecution, BrokerOrder, BrokerPosition } from '../../../shared/broker-records';
-import { countShares, coverOf, isLeg, isOnSide, sideOf } from '../../../shared/exit-cover';
+import { countShares, coverOf, isLeg, sideOf } from '../../../shared/exit-cover';
 import type { StrategyContext } from '../../../shared/strategy-context';
 import { isOrderOf } from '../../../shared/strategy-order-rules';
 import { normalizePositionPrices } from '../context/position-prices';
@@ -15,9 +15,7 @@ function findCost(legs: readonly BrokerOrder[], fills: readonly BrokerExecution[
   );
   const sumOf = (amounts: readonly number[]) => amounts.reduce((sum, amount) => sum + amount, 0);
   const shares = sumOf(entries.map(({ quantity }) => quantity));
-  return shares > 0
-    ? sumOf(entries.map(({ quantity, price }) => quantity * price)) / shares
-    : null;
+  return shares > 0 ? sumOf(entries.map(({ quantity, price }) => quantity * price)) / shares : null;
 }
 
 /**

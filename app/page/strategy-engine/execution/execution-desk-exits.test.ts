@@ -252,6 +252,19 @@ describe('an exit', () => {
     expect(server.lastOrder).toBe(lastOrder);
   });
 
+  test('isn’t given up if a Python strategy sells more short than is held', async () => {
+    const page = await openPage();
+    await page.evaluate([{}]);
+    await vi.advanceTimersByTimeAsync(30_000);
+    server.positions = { AAPL: 10 };
+    await page.evaluate([{ ...leave, position: 10 }]);
+    const execTime = new Date(Date.now() + 1).toISOString();
+    const sale = { symbol: 'AAPL', action: 'SELL', quantity: 70, execTime, orderRef: 'PYSTRAT-a' };
+    server.fills = [sale as BrokerExecution];
+    await vi.advanceTimersByTimeAsync(60_000);
+    expect(server.lastOrder).toBe('sell 10');
+  });
+
   test('that is refused has a card, even after a reload, until an exit is sent', async () => {
     const page = await openPage();
     await page.evaluate([{}]);
@@ -367,6 +380,14 @@ describe('an exit', () => {
     server.exitFailure = { outcome: 'refused', code };
     await page.evaluate([leave]);
     expect(page.getView()).toMatchObject({ records: [], failedRecords: [] });
+    // The server logs it if the page has closed before the reply.
+    server.exitFailure = null;
+    await vi.advanceTimersByTimeAsync(60_000);
+    await page.evaluate([leave]);
+    const [line] = server.lines.splice(0);
+    const failure = { error: 'None.', reasons: [{ text: 'None.', code }] };
+    server.lines.push({ ...line!, status: 'error', outcome: 'notSent', ...failure });
+    expect((await openPage()).getView().failedRecords).toEqual([]);
   });
 
   test.each([

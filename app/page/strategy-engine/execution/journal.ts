@@ -16,6 +16,7 @@ import {
   expire,
   hasNoOrder,
   hasOrder,
+  isClosedOtherwise,
   isSameEtDayRecord,
   loggedAt,
   restoreRecord,
@@ -85,6 +86,7 @@ function readExecution(lines: readonly Entry[], now: number): Execution {
     hasCard:
       ['error', 'live_submitted'].includes(status) &&
       (outcome !== 'notSent' || payload.intent === 'exit') &&
+      !isClosedOtherwise(record) &&
       now - changedAt < MAX_CARD_AGE_MS &&
       hasOrder(record),
     changedAt,

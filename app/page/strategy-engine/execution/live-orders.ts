@@ -3,7 +3,7 @@ import type { StrategyExecutionRecord } from '../../../shared/strategy-execution
 import { waitsForOpen } from '../../../shared/strategy-order-rules';
 import { explain } from '../../../shared/strategy-outcomes';
 import { createExitRetries, isStillDue, wasClosedSince } from './exit-retries';
-import { hasNoOrder, isRefusedFor, refuse } from './records';
+import { hasNoOrder, isClosedOtherwise, isRefusedFor, refuse } from './records';
 import { findRefusal, isReported } from './refusals';
 import type { DeskParts } from './types';
 
@@ -74,8 +74,7 @@ export function createLiveOrders({ askUser, ...parts }: LiveOrdersOptions) {
       if (wasRetried) void endWaiting(outcome);
       return;
     }
-    // Another order closes these shares, or has closed them. It is reported itself.
-    if (isRefusedFor(outcome, 'ALREADY_EXITING', 'NO_POSITION_LEFT')) {
+    if (isClosedOtherwise(outcome)) {
       // Or the next page load would go on trying.
       if (wasRetried) journal.note({ ...outcome, status: 'expired' });
       return;

@@ -77,6 +77,10 @@ export const hasNoOrder = ({ status, outcome }: StrategyExecutionRecord): boolea
 export const isRefusedFor = (record: StrategyExecutionRecord, ...codes: string[]): boolean =>
   hasNoOrder(record) && (record.reasons ?? []).some(({ code }) => codes.includes(code ?? ''));
 
+/** Whether another order closes the exit's shares, or has closed them. That one is reported itself. */
+export const isClosedOtherwise = (exit: StrategyExecutionRecord): boolean =>
+  isRefusedFor(exit, 'ALREADY_EXITING', 'NO_POSITION_LEFT');
+
 /** An approval is valid only on the day when the strategy matched. */
 export function isSameEtDayRecord(
   { createdAt }: Pick<StrategyExecutionRecord, 'createdAt'>,
