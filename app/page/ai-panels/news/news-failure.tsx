@@ -2,7 +2,7 @@ import { detectTextDirection, isTextKey, useI18n } from '../../foundation/i18n';
 
 interface NewsFailureProps {
   code: string;
-  /** In the server's own words. */
+  /** In the server's own words. Not shown for a missing browser, since it only repeats the text. */
   reason: string | null;
 }
 
@@ -13,7 +13,7 @@ export function NewsFailure({ code, reason }: NewsFailureProps) {
   return (
     <>
       {t(isTextKey(key) ? key : 'realtimeNews.error.realtime_news_refresh_failed')}
-      {reason && (
+      {reason && code !== 'x_browser_missing' && (
         <p dir={detectTextDirection(reason)} className="text-xs text-soft">
           {reason}
         </p>
