@@ -7,19 +7,19 @@ import { errorMessage } from '../shared/errors';
 
 const logger = createLogger('Settings');
 
-const FILE_NAME = 'settings.env';
+const SETTINGS_FILE_NAME = 'settings.env';
 
 /**
  * Returns the path of the settings file, which may not exist yet. The file of the app's former name
  * is copied once; if that fails, it stays in use.
  */
-export function resolveSettingsFile(machine: Machine = thisMachine): string {
+export function resolveDefaultSettingsFile(machine: Machine = thisMachine): string {
   const { QELT_SETTINGS_FILE: chosenFile, QELT_SETTINGS_DIR: chosenFolder } = machine.env;
   if (chosenFile) return path.resolve(chosenFile);
-  if (chosenFolder) return path.resolve(chosenFolder, FILE_NAME);
+  if (chosenFolder) return path.resolve(chosenFolder, SETTINGS_FILE_NAME);
 
-  const file = path.join(getUserConfigFolder('Nimbrel', machine), FILE_NAME);
-  const earlierFile = path.join(getUserConfigFolder('Qelt Moor', machine), FILE_NAME);
+  const file = path.join(getUserConfigFolder('Nimbrel', machine), SETTINGS_FILE_NAME);
+  const earlierFile = path.join(getUserConfigFolder('Qelt Moor', machine), SETTINGS_FILE_NAME);
   if (existsSync(file) || !existsSync(earlierFile)) return file;
   try {
     replaceFileSync(file, readFileSync(earlierFile), { mode: 0o600 });

@@ -15,9 +15,9 @@ import {
 import { createSaveOrder } from './save-order';
 import { SECRET_SETTING_KEYS, SETTING_KEYS, SETTINGS_DEFINITIONS } from './schema';
 import {
-  formatSettings,
+  buildEnvText,
   keepValidSettings,
-  normalizeSettings,
+  normalizeSettingsValues,
   raiseToMinima,
   type SettingValues,
 } from './values';
@@ -139,7 +139,7 @@ export function createAppSettings({
    * and changes nothing when a value is invalid, or the keychain or the file can't be written.
    */
   function writeSavedSettings(values: Readonly<Record<string, unknown>>): Record<string, string> {
-    const saved: Record<string, string> = { ...normalizeSettings(values) };
+    const saved: Record<string, string> = { ...normalizeSettingsValues(values) };
     // Throws for an existing but unreadable file, which would otherwise be overwritten.
     const old = parseEnvText(readEnvText(settingsFile) ?? '');
     const oldSecrets = SECRET_SETTING_KEYS.map((key) => [key, readHeldSecret(key)] as const);
@@ -147,7 +147,7 @@ export function createAppSettings({
       writeSecret(key, values[key], saved[key] ?? '', old[key] ?? '');
     }
     try {
-      replaceFileSync(settingsFile, formatSettings(saved), { mode: 0o600 });
+      replaceFileSync(settingsFile, buildEnvText(saved), { mode: 0o600 });
     } catch (error) {
       // The file still has the old key id, which doesn't match the new secret.
       for (const [key, secret] of oldSecrets) restoreSecret(key, secret);
@@ -242,7 +242,7 @@ export function createAppSettings({
           (env[key] ?? '') !== (givenValues[key] ?? ofProject[key] ?? ''),
       };
     });
-    const envText = formatSettings(keepValidSettings(saved));
+    const envText = buildEnvText(keepValidSettings(saved));
     const restartRequired = fields.some(({ requiresRestart }) => requiresRestart);
     return { success: true, settingsFile, fields, envText, restartRequired };
   }

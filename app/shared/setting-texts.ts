@@ -5,7 +5,7 @@ export const settingTexts = defineTexts({
   'settings.field.IB_PORT.label': { en: 'IB API Port', he: 'פורט IB API' },
   'settings.field.IB_PORT.description': {
     en: 'Interactive Brokers API port read from IB_PORT in .env or saved settings.',
-    he: 'הפורט של ה-API של Interactive Brokers, מתוך IB_PORT בקובץ .env או מההגדרות השמורות.',
+    he: 'הפורט של ה-API של Interactive Brokers, מתוך IB_PORT בקובץ \u200E.env או מההגדרות השמורות.',
   },
   'settings.field.IB_HOST.label': { en: 'Gateway Computer Address', he: 'כתובת מחשב ה-Gateway' },
   'settings.field.IB_HOST.description': {

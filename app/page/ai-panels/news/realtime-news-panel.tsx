@@ -91,6 +91,8 @@ export function RealtimeNewsPanel(props: RealtimeNewsPanelProps) {
   const publishedAt = toMilliseconds(lead?.publishedAtUtc) ?? 0;
   const isLive = times.now - publishedAt < HOUR_MS;
 
+  const emptyText = needsSetup ? 'realtimeNews.connectX' : 'realtimeNews.emptyLoaded';
+
   const header = (
     <button
       type="button"
@@ -120,7 +122,7 @@ export function RealtimeNewsPanel(props: RealtimeNewsPanelProps) {
           </span>
         ) : (
           <span className="max-w-full truncate text-sm text-muted">
-            {t(loading ? 'realtimeNews.loadingTape' : 'realtimeNews.emptyLoaded')}
+            {t(loading ? 'realtimeNews.loadingTape' : emptyText)}
           </span>
         )}
       </span>

@@ -44,7 +44,7 @@ export function AttentionSection({ entries }: { entries: readonly BellEntry[] })
       {entries.map(({ id, title, text, path }) => (
         <li key={id}>
           <Link to={path} className={linkClasses}>
-            <span className="block truncate font-medium">
+            <span className="line-clamp-3 font-medium">
               <WrittenText>{title}</WrittenText>
             </span>
             <span className="line-clamp-4 text-sm text-soft">

@@ -18,7 +18,7 @@ function describeNotConnected(
   t: Translate,
 ): StatusSummary {
   const detail = t('layout.connectInSettings', { name });
-  return { ...summary(t('layout.notConnected'), detail, 'offline', name), path: '/settings' };
+  return { ...summary(t('layout.notConfigured'), detail, 'offline', name), path: '/settings' };
 }
 
 /**

@@ -49,8 +49,8 @@ describe('broker status and account mode', () => {
     [
       unconfigured,
       null,
-      'offline: Not connected / Connect Interactive Brokers, or choose another broker, in Settings.',
-      'offline: Not connected / Connect Interactive Brokers, or choose another broker, in Settings.',
+      'offline: Not configured / Connect Interactive Brokers, or choose another broker, in Settings.',
+      'offline: Not configured / Connect Interactive Brokers, or choose another broker, in Settings.',
     ],
     [
       { operational: false, error: 'x'.repeat(73) },

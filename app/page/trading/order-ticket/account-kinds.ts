@@ -3,6 +3,6 @@ export const accountKinds = {
   simulation: { text: 'layout.simulation', tone: 'accent' },
   paper: { text: 'layout.paper', tone: 'info' },
   live: { text: 'layout.live', tone: 'caution' },
-  notConnected: { text: 'layout.notConnected', tone: 'loss' },
+  notConfigured: { text: 'layout.notConfigured', tone: 'loss' },
   unknown: { text: 'layout.unknown', tone: 'caution' },
 } as const;

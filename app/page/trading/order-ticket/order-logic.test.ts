@@ -255,7 +255,7 @@ it('loads an order to edit once its symbol is shown, and restores its price when
   expect(ticket).toMatchObject({ side: 'sell', orderType: 'stop', quantity: '40' });
   expect(ticket.prices.stop).toBe('95.50');
   expect(ticket.message?.write(t)).toBe(
-    'Not sent yet: Sell 40 AAPL @ $95.50 (was $95.00, order 7)',
+    'Order 7 ready to modify: Sell 40 AAPL @ $95.50 (was $95.00)',
   );
   const unmoved = { ...edit, newPrice: edit.originalPrice };
   expect(followHost(elsewhere, { ...host, orderToEdit: unmoved }).message).toBeNull();

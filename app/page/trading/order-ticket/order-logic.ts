@@ -9,7 +9,7 @@ import { toSignalReference } from '../../../shared/python-strategy-signals';
 import { isCryptoPair, isSameSymbol } from '../../../shared/symbols';
 import { writeOrderPrice } from '../order-prices';
 import { strategySignalSource, type OrderEditRequest, type OrderPrefill } from '../types';
-import { notSentYet, prefilled, type TicketMessage } from './ticket-messages';
+import { readyToModify, prefilled, type TicketMessage } from './ticket-messages';
 
 /** The props that the workspace passes to the ticket. */
 export interface TicketHost {
@@ -127,7 +127,7 @@ function applyEdit(ticket: Ticket, edit: OrderEditRequest): Ticket {
     prices: { ...ticket.prices, [orderType]: writeOrderPrice(edit.newPrice) },
     followsMarket: false,
     // Dragged on the chart: its line is at the new price already.
-    message: edit.newPrice === edit.originalPrice ? null : notSentYet(edit),
+    message: edit.newPrice === edit.originalPrice ? null : readyToModify(edit),
     edit,
   };
 }

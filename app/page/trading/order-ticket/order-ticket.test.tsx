@@ -141,7 +141,7 @@ it('shows why an order can’t be sent yet', async () => {
   answer = () => Response.json(report);
   root = createRoot(document.body.appendChild(document.createElement('div')));
   root.render(<Host />);
-  await expect.element(page.getByText('Not connected', { exact: true })).toBeVisible();
+  await expect.element(page.getByText('Not configured', { exact: true })).toBeVisible();
   await expect.element(page.getByText('Connect Interactive Brokers, or')).toBeVisible();
   await expect.element(button('Route Buy Order')).toBeDisabled();
 });

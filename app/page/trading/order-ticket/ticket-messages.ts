@@ -68,12 +68,13 @@ export const namePassedExits = (message: TicketMessage, exits: BrokerOrder[]): T
     `${message.write(t)}\n${t('tradingOrders.exitsPassed', { exits: listExits(exits) })}`,
 });
 
-export function notSentYet(edit: OrderEditRequest): TicketMessage {
+/** A warning, since nothing has been sent yet. */
+export function readyToModify(edit: OrderEditRequest): TicketMessage {
   const { orderId, quantity, symbol, newPrice, originalPrice } = edit;
   return {
     tone: 'warning',
     write: (t) =>
-      t('tradingOrders.notSentYet', {
+      t('tradingOrders.readyToModify', {
         id: writeOrderId(orderId),
         action: t(`tradingOrders.side.${sideOf(edit)}`),
         quantity,

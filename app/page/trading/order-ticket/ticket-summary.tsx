@@ -15,7 +15,7 @@ function describeObstacle(
   t: Translate,
   { ticket, figures, account, takesOrder, symbol }: TicketSummaryProps,
 ): string | null {
-  if (account.kind === 'notConnected')
+  if (account.kind === 'notConfigured')
     return t('layout.connectInSettings', { name: account.label });
   if (!takesOrder) return t('tradingOrders.takesNoExits', { broker: account.label });
   if (figures.isComplete) return null;

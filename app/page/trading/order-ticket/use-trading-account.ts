@@ -9,7 +9,7 @@ export interface TradingAccount {
   broker: BrokerId;
   label: string;
   /** Null when unknown. */
-  kind: BrokerMeta['tradingMode'] | 'notConnected' | null;
+  kind: BrokerMeta['tradingMode'] | 'notConfigured' | null;
 }
 
 /** How often an account that can't take the order is polled: the user may choose another one. */
@@ -20,7 +20,7 @@ export function nameTradingAccount(
   { broker, kind }: TradingAccount,
   shown: AccountName | undefined,
 ): AccountName | undefined {
-  if (!kind || kind === 'notConnected') return undefined;
+  if (!kind || kind === 'notConfigured') return undefined;
   const account = { broker, tradingMode: kind };
   return shown && isSameAccount(account, shown) ? shown : account;
 }
@@ -31,14 +31,14 @@ async function readAccount(): Promise<TradingAccount> {
   const { activeBroker, tradingMode, providers } = await tradingApi.getBrokerStatus();
   const provider = providers.find(({ id }) => id === activeBroker);
   const label = provider?.brokerLabel || provider?.label || activeBroker;
-  const kind = provider?.configured === false ? 'notConnected' : tradingMode;
+  const kind = provider?.configured === false ? 'notConfigured' : tradingMode;
   return { broker: activeBroker, label, kind };
 }
 
 /** `takesOrder` tells whether a broker can execute the order on the ticket. */
 export function useTradingAccount(takesOrder: (broker: BrokerId) => boolean) {
   const [account, setAccount] = useState(unknownAccount);
-  const isReady = account.kind !== null && account.kind !== 'notConnected';
+  const isReady = account.kind !== null && account.kind !== 'notConfigured';
   const isAwaited = !isReady || !takesOrder(account.broker);
   const isServerAway = useStore(serverLink, ({ isUnreachable }) => isUnreachable);
 

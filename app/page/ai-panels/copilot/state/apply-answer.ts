@@ -70,7 +70,7 @@ export function applyAnswer(
 ): void {
   const { chat } = copilot;
   const content = (answer?.assistantMessage ?? chat.get().liveText).trim();
-  if (!content) throw new Error('The copilot stream ended without an assistant response.');
+  if (!content) throw new Error(copilot.host.get().t('copilot.noAnswer'));
 
   const cards = answer ? readCards(answer) : [];
   const intent = answer?.portfolioIntent ?? 'unknown';

@@ -79,6 +79,10 @@ export const copilotTexts = defineTexts({
     en: 'Reading current watchlist context...',
     he: 'קורא את נתוני רשימת המעקב…',
   },
+  'copilot.noAnswer': {
+    en: 'The copilot stream ended without an assistant response.',
+    he: 'ה-Copilot סיים בלי לענות. נסו שוב.',
+  },
   'copilot.requestFailed': { en: 'AI copilot request failed.', he: 'הפנייה ל-Copilot נכשלה.' },
   'copilot.copy': { en: 'Copy', he: 'העתקה' },
   'copilot.copied': { en: 'Copied', he: 'הועתק' },

@@ -54,7 +54,7 @@ export const layoutTexts = defineTexts({
     en: 'No realtime provider configured',
     he: 'לא מוגדר מקור למחירים בזמן אמת',
   },
-  'layout.notConnected': { en: 'Not connected', he: 'לא מחובר' },
+  'layout.notConfigured': { en: 'Not configured', he: 'לא מחובר' },
   'layout.connectInSettings': {
     en: 'Connect {{name}}, or choose another broker, in Settings.',
     he: 'חברו את {{name}} בהגדרות, או בחרו שם ברוקר אחר.',

@@ -8,6 +8,10 @@ export const realtimeNewsTexts = defineTexts({
   },
   'realtimeNews.setup': { en: 'Set up', he: 'הגדרה' },
   'realtimeNews.loadingTape': { en: 'Loading the live tape...', he: 'טוען מבזקים…' },
+  'realtimeNews.connectX': {
+    en: 'Connect X to stream live market headlines.',
+    he: 'חברו את X כדי לקבל כותרות שוק חיות.',
+  },
   'realtimeNews.emptyLoaded': { en: 'No live headlines loaded yet.', he: 'עוד לא נטענו כותרות.' },
   'realtimeNews.aiMarketBrief': { en: 'AI Market Brief', he: 'סקירת שוק AI' },
   'realtimeNews.savedBriefReady': {

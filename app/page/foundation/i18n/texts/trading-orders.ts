@@ -34,8 +34,8 @@ export const tradingOrdersTexts = defineTexts({
     he: 'פקודת יציאה ממתינה במרחק קבוע ממחיר הכניסה. זו פקודת סטופ-לימיט: אם המחיר מדלג מעבר ללימיט שלה, היא לא תתבצע וההפסד עלול להמשיך לגדול.',
   },
   'tradingOrders.stopLossInfoExample': {
-    en: 'Buy: this far below entry. Sell: this far above. If hit, an exit order is sent.',
-    he: 'בקנייה: באחוז הזה מתחת לכניסה. במכירה: מעליה. אם המחיר מגיע לשם, נשלחת פקודת יציאה.',
+    en: 'Buy: 2% below entry. Sell: 2% above entry. If hit, an exit order is sent.',
+    he: 'בקנייה: למשל 2% מתחת לכניסה. במכירה: 2% מעליה. אם המחיר מגיע לשם, נשלחת פקודת יציאה.',
   },
   'tradingOrders.exitsEndWithSession': {
     en: 'At Alpaca and Interactive Brokers it ends with the day’s session: set it again for the next one.',
@@ -54,8 +54,8 @@ export const tradingOrdersTexts = defineTexts({
     he: 'מממש את הרווח בשבילכם: פקודת יציאה ממתינה במרחק קבוע ממחיר הכניסה.',
   },
   'tradingOrders.takeProfitInfoExample': {
-    en: 'Buy: this far above entry. Sell: this far below. If hit, the position closes to lock profit.',
-    he: 'בקנייה: באחוז הזה מעל הכניסה. במכירה: מתחתיה. אם המחיר מגיע לשם, הפוזיציה נסגרת והרווח נעול.',
+    en: 'Buy: 2% above entry. Sell: 2% below entry. If hit, the position closes to lock profit.',
+    he: 'בקנייה: למשל 2% מעל הכניסה. במכירה: 2% מתחתיה. אם המחיר מגיע לשם, הפוזיציה נסגרת והרווח נעול.',
   },
   'tradingOrders.takeProfitToggleLabel': { en: 'Toggle take profit', he: 'הפעלת טייק-פרופיט' },
   'tradingOrders.enableTp': { en: 'Enable TP', he: 'הפעלת TP' },
@@ -95,9 +95,9 @@ export const tradingOrdersTexts = defineTexts({
   },
   'tradingOrders.routeBuy': { en: 'Route Buy Order', he: 'שליחת פקודת קנייה' },
   'tradingOrders.routeSell': { en: 'Route Sell Order', he: 'שליחת פקודת מכירה' },
-  'tradingOrders.notSentYet': {
-    en: 'Not sent yet: {{action}} {{quantity}} {{symbol}} @ {{newPrice}} (was {{originalPrice}}, order {{id}})',
-    he: 'עוד לא נשלח: {{action}} {{quantity}} {{symbol}} ב-{{newPrice}} (במקום {{originalPrice}}, פקודה {{id}})',
+  'tradingOrders.readyToModify': {
+    en: 'Order {{id}} ready to modify: {{action}} {{quantity}} {{symbol}} @ {{newPrice}} (was {{originalPrice}})',
+    he: 'עדכון פקודה {{id}} מוכן לשליחה: {{action}} {{quantity}} {{symbol}} ב-{{newPrice}} (במקום {{originalPrice}})',
   },
   'tradingOrders.prefilledFrom': { en: 'Prefilled from {{source}}', he: 'מולא מתוך {{source}}' },
   'tradingOrders.prefilledFromPythonStrategySignal': {
