@@ -50,15 +50,13 @@ def main() -> int:
     articles, failures = read_feeds(feeds, config.get("feed_timeout_seconds", 15))
     for failure in failures:
         print(failure, file=sys.stderr)
-    no_answer = "No news source answered. Check the internet connection."
     has_answer = len(failures) < len(feeds) or x.usable_source_count > 0
     if not has_answer and not is_login:
         # Signing in to X wouldn't help a computer that is offline.
-        x.last_error = no_answer
-        x.last_error_code = "realtime_news_refresh_failed"
+        x.last_error = "No news source answered. Check the internet connection."
+        x.last_error_code = "no_news_source"
     save_json(options.status_json, {"generated_at_utc": iso_time(time.time()), "x": asdict(x)})
     if not has_answer:
-        print(no_answer, file=sys.stderr)
         return 1
 
     known = load_items(options.output)

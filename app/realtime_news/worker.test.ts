@@ -67,8 +67,7 @@ describe('without a sign-in to X', () => {
     const { call, news } = await start();
     await news.stop();
     const { status, body } = await call('/refresh', {});
-    expect([status, body['code']]).toEqual([500, 'realtime_news_refresh_failed']);
-    expect(body['details']).toContain('No news source answered');
+    expect([status, body['code']]).toEqual([500, 'no_news_source']);
   });
 
   test('a login without a browser returns an error', async () => {

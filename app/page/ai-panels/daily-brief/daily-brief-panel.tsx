@@ -26,7 +26,8 @@ function Header({ record, brief, jobPhase, isCollapsed, isUnseen, toggle, onRead
       type="button"
       aria-expanded={!isCollapsed}
       onClick={isAbove ? onRead : toggle}
-      className="sticky top-0 z-10 flex h-10 w-full items-center gap-2.5 overflow-hidden bg-card px-4 text-start -outline-offset-2 hover:bg-raised"
+      // Sticks to the column's edge, above its padding, where the text would show through.
+      className="sticky -top-3 z-10 flex h-10 w-full items-center gap-2.5 overflow-hidden bg-card px-4 text-start -outline-offset-2 hover:bg-raised"
     >
       <Newspaper size={15} className="shrink-0 text-violet" />
       <span className="shrink-0 font-semibold">{t('briefing.title')}</span>

@@ -170,7 +170,7 @@ export function ChartToolbar() {
   const comparedSymbol = useStore(comparison, (state) => state.symbol);
   const hasSelection = useStore(list, (state) => state.selectedSymbol !== null);
   return (
-    <div className="flex flex-wrap items-center gap-x-4 gap-y-1 border-b border-line px-2 py-1.5">
+    <div className="flex flex-wrap items-center gap-x-3 gap-y-1 border-b border-line px-2 py-1.5">
       <ViewButtons />
       <div className="ms-auto flex items-center gap-2">
         {comparedSymbol ? <ComparisonChip symbol={comparedSymbol} /> : <CompareField />}

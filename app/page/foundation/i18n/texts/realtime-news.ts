@@ -78,6 +78,10 @@ export const realtimeNewsTexts = defineTexts({
     en: 'The news could not be refreshed.',
     he: 'רענון החדשות נכשל.',
   },
+  'realtimeNews.error.no_news_source': {
+    en: 'No news source answered. Check the internet connection.',
+    he: 'אף מקור חדשות לא ענה. בדקו את החיבור לאינטרנט.',
+  },
   'realtimeNews.error.x_login_required': {
     en: 'Connect X to load its headlines.',
     he: 'כדי לטעון כותרות מ-X צריך להתחבר אליו.',
