@@ -37,14 +37,9 @@ export class ProviderStream {
     this.source = { provider: id, providerLabel: label, dataMode, dataDelay };
   }
 
-  /** Those that it serves. */
+  /** Those that it serves. Another provider serves the others until this one has their prices. */
   get feeds(): SymbolFeed[] {
     return [...this.feedsBySymbol.values()].filter(({ stream }) => stream === this);
-  }
-
-  /** Those that another provider serves until this one has their prices. */
-  get waitingFeeds(): SymbolFeed[] {
-    return [...this.feedsBySymbol.values()].filter(({ stream }) => stream !== this);
   }
 
   get hasFeeds(): boolean {

@@ -128,11 +128,9 @@ test('a provider that is available again serves a symbol from its first price on
   down.clear();
   manager.reconcileActiveProviders();
   expect(calls).toEqual(['ib start', 'ib +AAPL 5']);
-  // Nobody depends on it yet, so it isn't restarted.
   endFeed('ib', { code: 1, signal: null });
-  vi.advanceTimersByTime(60_000);
-  expect(calls).toHaveLength(2);
-  manager.reconcileActiveProviders();
+  vi.advanceTimersByTime(5000);
+  expect(calls.slice(2)).toEqual(['ib start', 'ib +AAPL 5']);
   emitMessage('ib', { type: 'error', symbol: 'AAPL', message: 'Not subscribed to its prices' });
   expect(calls.slice(4)).toEqual(['ib -AAPL', 'ib stop']);
   vi.advanceTimersByTime(5 * 60_000);

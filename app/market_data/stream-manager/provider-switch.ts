@@ -121,33 +121,30 @@ export class ProviderSwitch {
   }
 
   private handleMessage(stream: ProviderStream, message: RealtimeStreamMessage): void {
-    const { onConnectionClear } = this.options;
+    const { provider } = stream;
     const symbol = normalizeSymbol(message.symbol);
     const feed = stream.find(symbol);
+    const isServing = feed?.stream === stream;
     if (message.type === 'error' || message.type === 'stalled') {
       const isStalled = message.type === 'stalled';
-      feed?.recordRefusal(stream.provider.id, { isStalled });
+      feed?.recordRefusal(provider.id, { isStalled });
       // It only waited for a price that won't come.
-      if (feed && feed.stream !== stream && !isStalled) this.drop(feed, stream);
+      if (feed && !isServing && !isStalled) this.drop(feed, stream);
       const text = readText(message.message) || 'Market data provider error.';
       this.handleError(stream, text, symbol);
       return;
     }
     // The symbol has moved to another provider, or has no subscribers any more.
-    if (symbol && !feed) return;
-    if (message.type === 'subscribed') onConnectionClear(stream.provider);
-    if (feed && feed.stream !== stream) {
-      const isPrice = message.type === 'tick' || message.type === 'bar';
-      if (!isPrice || !this.takeOver(feed, stream)) return;
-    }
+    if (!feed) return;
     if (message.type === 'subscribed') {
-      feed?.sendStatus('streaming');
+      this.options.onConnectionClear(provider);
+      if (isServing) feed.sendStatus('streaming');
     } else if (message.type === 'unsubscribed') {
-      feed?.sendStatus('idle');
-    } else if (
-      message.type === 'tick' ? feed?.handleTick(message) : feed?.handleBar(message, 'bar')
-    ) {
-      onConnectionClear(stream.provider);
+      if (isServing) feed.sendStatus('idle');
+    } else if (isServing || this.takeOver(feed, stream)) {
+      const isPrice =
+        message.type === 'tick' ? feed.handleTick(message) : feed.handleBar(message, 'bar');
+      if (isPrice) this.options.onConnectionClear(provider);
     }
   }
 
@@ -184,10 +181,7 @@ export class ProviderSwitch {
     const symbols = feeds.map(({ symbol }) => symbol).join(',') || 'none';
     const how = reason ?? `code=${code}, signal=${signal}`;
     logger.warn(`Provider '${provider.id}' stream exited (${how}); symbols=${symbols}`);
-    for (const feed of stream.waitingFeeds) {
-      feed.clearRefusal(provider.id);
-      this.drop(feed, stream);
-    }
+    stream.scheduleRestart();
     if (feeds.length === 0) return;
     const what = code === 0 ? 'stopped' : 'lost connection';
     const message = reason ?? `${provider.label} live feed ${what}. Reconnecting automatically.`;
@@ -196,7 +190,6 @@ export class ProviderSwitch {
       if (reason) feed.sendStatus('error', { error: reason });
       else feed.sendStatus('stopped');
     }
-    stream.scheduleRestart();
   }
 
   /** Returns the symbols that no other provider can serve. */
