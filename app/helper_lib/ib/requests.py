@@ -56,7 +56,6 @@ _LAYOUTS = {
     "placeOrder": f"=3 {_ORDER}",
     "cancelOrder": "=4 =1 orderId manualOrderCancelTime",
     "contractDetails": f"=9 =8 reqId {_CONTRACT} includeExpired secIdType secId issuerId",
-    "marketDataType": "=59 =1 marketDataType",
     "quotes": f"=1 =11 reqId {_CONTRACT} =0 genericTicks snapshot regulatorySnapshot =",
     "cancelQuotes": "=2 =1 reqId",
     "realtimeBars": f"=50 =3 reqId {_CONTRACT} barSize whatToShow useRth =",

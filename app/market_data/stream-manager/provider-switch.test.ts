@@ -77,17 +77,13 @@ test('lends a symbol whose prices stand still to the next provider, until they r
   emitMessage('ib', { type: 'subscribed', symbol: 'AAPL' });
   expect(calls).toEqual(['yf start', 'yf +AAPL 5']);
   emitMessage('yf', { type: 'error', symbol: 'AAPL', message: 'HTTP 429' });
-  expect(events.slice(0, 3)).toEqual([
-    'page AAPL yf connecting from ib',
-    'page AAPL yf streaming',
-    'page AAPL yf tick',
-  ]);
+  expect(events.slice(0, 2)).toEqual(['page AAPL yf connecting from ib', 'page AAPL yf tick']);
   expect(events.at(-1)).toBe('other AAPL yf error');
 
   forgetEvents();
   emitTick('ib', '14:31:00', 12);
   expect(calls).toEqual(['yf -AAPL', 'yf stop']);
-  // Pages read the bars of the outage again.
+  // Pages read the bars of the outage now.
   expect(events.filter((event) => event.startsWith('page')).slice(0, 2)).toEqual([
     'page AAPL ib connecting from yf',
     'page AAPL ib streaming',
@@ -141,6 +137,8 @@ test('a provider that is available again serves a symbol from its first price on
   emitTick('ib', '14:31:00', 12);
   expect(calls.slice(2)).toEqual(['yf -AAPL', 'yf stop']);
   expect(finals()).toEqual(['14:30 10 11 10 11 2']);
+  // No bars are missing, so strategies needn't wait for them.
+  expect(events).not.toContain('page AAPL ib streaming');
 
   // It was lost for the account alone.
   down.add('ib');

@@ -33,6 +33,8 @@ export class SymbolFeed {
   private lastTick: MarketTick | null = null;
   /** Whether prices arrive, as last reported. Null until the provider answers. */
   private health: Omit<LiveBarStatusEvent, 'barSize'> | null = null;
+  /** Until the pages are told that an outage has ended. They read its bars then. */
+  private isInterrupted = false;
 
   constructor(
     readonly symbol: string,
@@ -56,6 +58,7 @@ export class SymbolFeed {
   ): void {
     const event = { symbol: this.symbol, status, ...source, ...details };
     this.health = status === 'error' || status === 'streaming' ? event : null;
+    if (status !== 'connecting') this.isInterrupted = status !== 'streaming';
     for (const bars of this.bars.values()) {
       bars.send('live-bar-status', { ...event, barSize: bars.barSize });
     }
@@ -76,11 +79,12 @@ export class SymbolFeed {
     if (health) page.emit('live-bar-status', { ...health, barSize });
   }
 
-  /** Pages read the bars of an outage again once it has ended, which a price may be the first to tell. */
   private markStreaming(): void {
     if (this.health?.status === 'streaming') return;
-    this.sendStatus('streaming');
-    this.clearRefusal(this.stream.provider.id);
+    const { source, provider } = this.stream;
+    if (this.isInterrupted) this.sendStatus('streaming');
+    else this.health = { symbol: this.symbol, status: 'streaming', ...source };
+    this.clearRefusal(provider.id);
   }
 
   /** The provider works, but doesn't serve this symbol. If it is stalled, its next price ends that. */
