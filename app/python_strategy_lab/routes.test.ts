@@ -180,6 +180,7 @@ test('a damaged file hides no strategy, but is named as its problem if it can’
   const problems = Object.fromEntries(deployments.map(({ id, problem }) => [id, problem]));
   const text = expect.stringContaining('meta.json is damaged') as string;
   expect(problems).toMatchObject({ a: null, b: { text } });
+  expect(await call('', { id: 'b', code })).toMatchObject({ status: 400, body: { error: text } });
   for (const id of ['a', 'b']) await call(`/${id}`, {}, 'DELETE');
 });
 

@@ -70,7 +70,8 @@ function answer(
       sendFailure(reply, error, {
         logger,
         title: `${request.method} ${request.path} failed:`,
-        status: error instanceof AppError ? error.httpStatus : errorStatus,
+        status:
+          error instanceof AppError && error.httpStatus !== 500 ? error.httpStatus : errorStatus,
         body: toApiErrorReply(error, 'The strategy lab failed.'),
       });
     }
