@@ -37,6 +37,12 @@ export function orderErrorText(error: unknown, fallback: string | CodedText): Co
 export const requestErrorMessage = (error: unknown, fallback: string) =>
   requestErrorText(error, fallback).text;
 
+/** Returns what the agent or helper behind a failed request reported, else `requestErrorMessage`. */
+export function requestErrorDetails(error: unknown, fallback: string): string {
+  const body = error instanceof ApiRequestError ? readRecord(error.body) : {};
+  return trimmedText(body['details']) || requestErrorMessage(error, fallback);
+}
+
 const entities: Record<string, string> = {
   '&nbsp;': ' ',
   '&amp;': '&',

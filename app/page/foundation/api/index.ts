@@ -15,7 +15,12 @@ export {
   fetchStrategyExecutions,
   postStrategyExecution,
 } from './client-strategy-api';
-export { requestErrorMessage, orderErrorText, requestErrorText } from './error-texts';
+export {
+  orderErrorText,
+  requestErrorDetails,
+  requestErrorMessage,
+  requestErrorText,
+} from './error-texts';
 export { ApiRequestError } from './http-client';
 export { readPastBars, type DayChartRequest } from './market-data-api';
 export { openXLoginForNewsCatalyst } from './news-api';

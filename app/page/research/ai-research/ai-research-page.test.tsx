@@ -239,11 +239,11 @@ it("shows the server's error message for each source, and loads them again", asy
   await reply('research-fundamentals', { error: 'Rate limited' }, 429);
   runDelayedSteps(2_000, 3_000);
   await reply('/jobs', { error: 'No agent' }, 500);
-  await reply('news-catalyst', { error: 'No news' }, 500);
+  await reply('news-catalyst', { error: 'No news', details: 'Not signed in' }, 500);
   await sees('Feed downLast—Change—Volume—Prev Close—');
   for (const [tab, text] of [
     ['AI Brief', 'No agent'],
-    ['News', 'No news'],
+    ['News', 'Not signed in'],
     ['Fundamentals', 'SEC down'],
     ['Earnings', 'SEC down'],
     ['Analyst Targets', 'Rate limitedNo analyst target data available for AA.'],

@@ -1,6 +1,6 @@
 import { mentionsRateLimit, newestPriceTime, type ScannerScanReply } from '../../../shared/scanner';
-import { readRecord, readText, toMilliseconds } from '../../../shared/value-readers';
-import { ApiRequestError, fetchScannerScan, requestErrorMessage } from '../../foundation/api';
+import { toMilliseconds } from '../../../shared/value-readers';
+import { fetchScannerScan, requestErrorDetails } from '../../foundation/api';
 import { trackEvent } from '../../foundation/telemetry';
 import { SCAN_ROW_LIMIT } from './config';
 import { toScanQuery } from './criteria';
@@ -33,11 +33,6 @@ function describeGaps(warnings: string[], strings: ScannerStrings): string | nul
     return names[part] ? `${names[part]} (${count})` : [];
   });
   return gaps.length > 0 ? `${strings.incompleteScan}: ${gaps.join(', ')}` : null;
-}
-
-function reasonOf(error: unknown): string {
-  const body = error instanceof ApiRequestError ? readRecord(error.body) : {};
-  return readText(body['details']) || requestErrorMessage(error, '');
 }
 
 /** Old rows keep their time, whether they come from the server's cache or the page. */
@@ -96,7 +91,7 @@ export async function runStockScan(
     });
   } catch (error) {
     trackEvent('scanner_run', { ...usage, status: 'error' });
-    store.set({ error: explainFailure(reasonOf(error), strings) });
+    store.set({ error: explainFailure(requestErrorDetails(error, ''), strings) });
   } finally {
     store.set({ isScanning: false });
   }

@@ -4,7 +4,7 @@ import type {
   RealtimeNewsRefreshReply,
   RealtimeNewsSetupStatus,
 } from '../../../shared/realtime-news';
-import { ApiRequestError, requestErrorMessage, tradingApi } from '../../foundation/api';
+import { ApiRequestError, requestErrorDetails, tradingApi } from '../../foundation/api';
 import { createLogger } from '../../foundation/logger';
 import type { Desk } from '../desk/desk';
 import type { NewsState } from '../desk/states';
@@ -17,13 +17,12 @@ const logger = createLogger('WatchList');
 function describeFailure(error: unknown, fallbackCode: string): Partial<NewsState> {
   const body = (error instanceof ApiRequestError ? error.body : null) as {
     code?: string;
-    details?: string | null;
     setup?: RealtimeNewsSetupStatus;
   } | null;
   return {
     errorCode: body?.code ?? fallbackCode,
     // The last line that the news worker prints says why it ended.
-    errorReason: body?.details?.split('\n').at(-1) || requestErrorMessage(error, ''),
+    errorReason: requestErrorDetails(error, '').split('\n').at(-1),
     ...(body?.setup && { setup: body.setup }),
   };
 }

@@ -1,5 +1,5 @@
 import type { NewsCatalystReply } from '../../../../shared/news-catalysts';
-import { requestErrorMessage, tradingApi } from '../../../foundation/api';
+import { requestErrorDetails, tradingApi } from '../../../foundation/api';
 import { createStore } from '../../../foundation/store';
 import type { NewsProviderId } from '../types';
 
@@ -34,7 +34,7 @@ export function createNews(symbol: string) {
       });
       store.set({ result, loading: false });
     } catch (error) {
-      store.set({ error: requestErrorMessage(error, 'Failed to load news'), loading: false });
+      store.set({ error: requestErrorDetails(error, 'Failed to load news'), loading: false });
     }
   }
 
