@@ -30,21 +30,18 @@ export function isPartialPayload({ data, cache }: ProviderBarsPayload): boolean 
   return data.length > 0 && lacksDays;
 }
 
-export function createEmptyPayload(
+const createNoBars = () => ({
+  data: [],
+  count: 0,
+  cache: {},
+  coverage: { firstBar: null, lastBar: null, daysRequested: 0, daysReturned: 0 },
+  timestamp: new Date().toISOString(),
+});
+
+export const createEmptyPayload = (
   request: HistoricalBarsRequest,
   warning: string,
-): ProviderBarsPayload {
-  return {
-    success: true,
-    request,
-    data: [],
-    count: 0,
-    cache: {},
-    coverage: { firstBar: null, lastBar: null, daysRequested: 0, daysReturned: 0 },
-    warnings: [warning],
-    timestamp: new Date().toISOString(),
-  };
-}
+): ProviderBarsPayload => ({ success: true, request, ...createNoBars(), warnings: [warning] });
 
 /** Adds the provider's details and the fallback chain. */
 export function addProviderDetails(
@@ -73,8 +70,7 @@ export function createFailurePayload(
   const { symbol, startDate, endDate, barSize, extendedHours, whatToShow } = request;
   return {
     success: false,
-    data: [],
-    count: 0,
+    ...createNoBars(),
     error: provider
       ? (warnings.at(-1) ?? 'Market data provider could not satisfy the request.')
       : 'No market data provider could satisfy the request.',
@@ -91,10 +87,7 @@ export function createFailurePayload(
       extendedHours: Boolean(extendedHours),
       whatToShow: whatToShow || 'TRADES',
     },
-    cache: {},
-    coverage: { firstBar: null, lastBar: null, daysRequested: 0, daysReturned: 0 },
     warnings,
-    timestamp: new Date().toISOString(),
   };
 }
 

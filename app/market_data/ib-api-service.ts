@@ -5,10 +5,10 @@
 import path from 'node:path';
 import { createLogger } from '../platform/logger';
 import { runToCompletion, type RunResult } from '../platform/run-to-completion';
-import { APP_FILES_ROOT, buildPythonEnv, findPython } from '../python-runtime';
+import { buildPythonEnv, findPython } from '../python-runtime';
 import { AppError } from '../shared/errors';
 import type { MarketBar } from '../shared/market-bars';
-import { buildBarsArguments } from './providers/historical-fetcher';
+import { buildBarsArguments, HISTORICAL_DATA_FETCHER_SCRIPT } from './providers/historical-fetcher';
 
 const logger = createLogger('MarketData');
 const TIMEOUT_MS = 300_000;
@@ -64,7 +64,7 @@ export class IBApiService {
   private readonly options: Required<IBApiServiceOptions>;
 
   constructor({
-    script = path.join(APP_FILES_ROOT, 'historical_data_fetcher.py'),
+    script = HISTORICAL_DATA_FETCHER_SCRIPT,
     findInterpreter = findPython,
     now = Date.now,
   }: IBApiServiceOptions = {}) {

@@ -1,4 +1,3 @@
-import type { Request } from 'express';
 import { parseCalendarDate } from '../shared/calendar-dates';
 import { normalizeDateInput } from '../shared/date-inputs';
 import { createLogger } from '../platform/logger';
@@ -6,7 +5,7 @@ import { sendFailure } from '../platform/send-failure';
 import { errorMessage, InvalidInputError, toApiErrorReply } from '../shared/errors';
 import { etDateOf } from '../shared/market-time';
 import { normalizeSymbolList } from '../shared/symbols';
-import { readText, toBooleanFlag } from '../shared/value-readers';
+import { readRecord, readText, toBooleanFlag } from '../shared/value-readers';
 import { readTexts } from './read-texts';
 import type { MarketDataRoute } from './route-context';
 
@@ -28,10 +27,7 @@ function readBody(body: Record<string, unknown>, today: string) {
 
 /** Returns the last close of one day for a list of symbols, which are fetched one at a time. */
 export const handlePreviousCloses: MarketDataRoute = async (context, request, reply, signal) => {
-  const body = ((request as Request<object, unknown, unknown>).body ?? {}) as Record<
-    string,
-    unknown
-  >;
+  const body = readRecord(request.body);
   const { router, now } = context;
   try {
     const { symbols, date } = readBody(body, etDateOf(now())!);

@@ -7,11 +7,6 @@ import { readAlpacaDataConfig } from './config';
 import type { HistoricalFetcher } from './historical-fetcher';
 import { reportOn } from './self-report';
 
-export interface AlpacaProviderOptions {
-  fetchBars: HistoricalFetcher;
-  credentials?: AlpacaCredentials;
-}
-
 /** Alpaca's market data, read with the app's own keys. Historical bars only. */
 export class AlpacaHistoricalDataProvider implements MarketDataProvider {
   readonly id = 'alpaca';
@@ -19,13 +14,11 @@ export class AlpacaHistoricalDataProvider implements MarketDataProvider {
   readonly capabilities: MarketDataCapability[] = ['historical'];
   readonly dataMode = 'historical';
   readonly dataDelay = readAlpacaDataConfig().delaySeconds;
-  private readonly fetchBars: HistoricalFetcher;
-  private readonly credentials: AlpacaCredentials;
 
-  constructor({ fetchBars, credentials = createAlpacaCredentials() }: AlpacaProviderOptions) {
-    this.fetchBars = fetchBars;
-    this.credentials = credentials;
-  }
+  constructor(
+    private readonly fetchBars: HistoricalFetcher,
+    private readonly credentials: AlpacaCredentials = createAlpacaCredentials(),
+  ) {}
 
   health() {
     const { configured, source, firestoreDoc } = this.credentials.describe();

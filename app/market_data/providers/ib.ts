@@ -45,26 +45,19 @@ export class IbMarketDataProvider implements MarketDataProvider {
   readonly dataMode = 'realtime';
   readonly dataDelay = 0;
   readonly createRealtimeStream: IbProviderOptions['createStream'];
-  private readonly scripts: string[];
-  private readonly fetchBars: HistoricalFetcher;
   private readonly enqueue: ReturnType<typeof createRequestQueue>;
 
-  constructor({
-    fetchBars,
-    createStream,
-    scripts = [IB_STREAM_SCRIPT, HISTORICAL_DATA_FETCHER_SCRIPT],
-    concurrency = readHistoricalFetchConfig().ibConcurrency,
-  }: IbProviderOptions) {
-    this.fetchBars = fetchBars;
+  constructor(private readonly options: IbProviderOptions) {
+    const { createStream, concurrency = readHistoricalFetchConfig().ibConcurrency } = options;
     this.createRealtimeStream = createStream;
-    this.scripts = scripts;
     this.enqueue = createRequestQueue(concurrency);
   }
 
   health(): MarketDataProviderSelfReport {
+    const { scripts = [IB_STREAM_SCRIPT, HISTORICAL_DATA_FETCHER_SCRIPT] } = this.options;
     return reportOn(this, {
       missingCredentials: isIbPortSet() ? [] : ['IB_PORT'],
-      missingFiles: this.scripts.filter((script) => !existsSync(script)),
+      missingFiles: scripts.filter((script) => !existsSync(script)),
     });
   }
 
@@ -72,7 +65,7 @@ export class IbMarketDataProvider implements MarketDataProvider {
     request: HistoricalBarsRequest,
     signal?: AbortSignal,
   ): Promise<ProviderBarsPayload> {
-    const fetch = () => this.fetchBars(request, { providerId: this.id, signal });
+    const fetch = () => this.options.fetchBars(request, { providerId: this.id, signal });
     return this.enqueue(historicalRequestPriority(request), fetch, signal);
   }
 }

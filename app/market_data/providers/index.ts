@@ -14,6 +14,6 @@ export function createMarketDataProviders(
   return [
     new IbMarketDataProvider({ fetchBars, createStream: streams.ib }),
     new YahooMarketDataProvider({ fetchBars, createStream: streams.yf }),
-    new AlpacaHistoricalDataProvider({ fetchBars }),
+    new AlpacaHistoricalDataProvider(fetchBars),
   ];
 }

@@ -75,7 +75,7 @@ it('Alpaca passes its keys only to the fetcher', async () => {
     describe: () => ({ configured, source: 'env' as const, firestoreDoc: 'a/b' }),
     getCredentials: async () => ({ ...keys, ...place }),
   };
-  const provider = new AlpacaHistoricalDataProvider({ fetchBars, credentials });
+  const provider = new AlpacaHistoricalDataProvider(fetchBars, credentials);
   expect(provider.health()).toMatchObject({
     available: false,
     missingCredentials: ['app-owned Alpaca market data credentials'],
