@@ -308,7 +308,7 @@ export const onboardingSetupTexts = defineTexts({
   'onboarding.trading.brokers.alpaca.name': 'Alpaca',
   'onboarding.trading.brokers.alpaca.desc': {
     en: 'Connect to Alpaca Markets for commission-free trading with both paper and live accounts.',
-    he: 'התחברו ל-Alpaca Markets למסחר ללא עמלות, ב-Paper וב-Live.',
+    he: 'התחברו ל-Alpaca Markets למסחר Paper ו-Live ללא עמלות.',
   },
   'onboarding.trading.brokers.alpaca.chipTitle': {
     en: 'US Stocks & ETFs',
