@@ -26,7 +26,7 @@ function writeAlertCode(title, sign, level) {
 
 export function draftAlert(facts) {
   const { message, symbol, isHebrew } = facts;
-  if (!/\b(alert|notify|tell me when)\b|התראה|התרע/i.test(message)) return undefined;
+  if (!/\b(alert|notify|tell me when)\b|התראה|התרע|תודיע|תגיד/i.test(message)) return undefined;
   const isBelow = /below|under|drops|falls|מתחת/i.test(message);
   const named = /(\d[\d,]*(?:\.\d+)?)(?!\s*m\b|\d)/.exec(
     message.replace(/\b\d+[\s-]*m(?:in)?\w*/gi, ''),

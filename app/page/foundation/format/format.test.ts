@@ -1,5 +1,6 @@
 import { describe, expect, it } from 'vitest';
 import {
+  formatBarLength,
   formatCompactUsd,
   formatCount,
   formatFixed,
@@ -69,4 +70,14 @@ describe('formatted figures', () => {
   ])('%s', (text, expected) => {
     expect(text).toBe(expected);
   });
+});
+
+it('writes bar sizes in words, and leaves what it can’t read', () => {
+  const write = (barSize: string) => [
+    formatBarLength(barSize, 'en'),
+    formatBarLength(barSize, 'he'),
+  ];
+  expect(write('15 mins')).toEqual(['15 minutes', '15 דקות']);
+  expect(write('4 hours')).toEqual(['4 hours', '4 שעות']);
+  expect(write('opening range')).toEqual(['opening range', 'opening range']);
 });

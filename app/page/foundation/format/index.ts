@@ -1,3 +1,4 @@
+export { formatBarLength, formatBarSize } from './bar-sizes';
 export {
   createTimeFormat,
   formatAge,

@@ -1,6 +1,6 @@
 import { BookOpen, ChartLine, Sparkles } from 'lucide-react';
 import type { BacktestReply, PythonStrategyMeta } from '../../../shared/python-strategies';
-import { absentFigure } from '../../foundation/format';
+import { absentFigure, formatBarSize } from '../../foundation/format';
 import { BidiText, detectTextDirection, useI18n } from '../../foundation/i18n';
 import { Button, Dialog } from '../../foundation/ui';
 import type { BacktestRunRecord } from '../backtest/run-backtest';
@@ -12,12 +12,15 @@ import { InfographicProgress } from './infographic-progress';
 import { useInfographic } from './use-infographic';
 
 function Facts({ strategy }: { strategy: PythonStrategyMeta }) {
-  const { t } = useI18n();
+  const { t, language } = useI18n();
   const { start, end } = findSession(strategy);
   return (
     <dl className="grid grid-cols-[repeat(auto-fit,minmax(9rem,1fr))] gap-2">
       <StatCell label={t('strategyLab.symbolLabel')} value={strategy.symbol || absentFigure} />
-      <StatCell label={t('strategyLab.brief.timeframe')} value={strategy.barSize || absentFigure} />
+      <StatCell
+        label={t('strategyLab.brief.timeframe')}
+        value={formatBarSize(strategy.barSize || absentFigure, language)}
+      />
       <StatCell
         label={t('strategyLab.brief.session')}
         value={start && end ? `${start}–${end} ET` : absentFigure}

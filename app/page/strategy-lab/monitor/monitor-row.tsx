@@ -1,6 +1,6 @@
 import { Check, FileText, Play, Square, X } from 'lucide-react';
 import type { PythonStrategyMeta } from '../../../shared/python-strategies';
-import { absentFigure } from '../../foundation/format';
+import { absentFigure, formatBarSize } from '../../foundation/format';
 import { useI18n } from '../../foundation/i18n';
 import { useStore } from '../../foundation/store';
 import { IconButton, StatusDot } from '../../foundation/ui';
@@ -78,8 +78,9 @@ export function MonitorRow({
   monitor: Monitor;
   strategy: PythonStrategyMeta;
 }) {
-  const { t } = useI18n();
-  const { id, name, symbol, barSize, deployment, performance } = strategy;
+  const { t, language } = useI18n();
+  const { id, name, symbol, deployment, performance } = strategy;
+  const bars = formatBarSize(strategy.barSize, language);
   const { runResults, logOpenId } = useStore(monitor.store);
   const isRunning = isActive(strategy);
   // An earlier run's error would hide what a stopped strategy still holds.
@@ -97,7 +98,7 @@ export function MonitorRow({
       </div>
       <div className="flex flex-wrap items-center gap-x-3 ps-4 text-sm text-muted">
         <span className="figure">
-          {symbol ?? absentFigure} · {barSize} · {deployment?.sessionStart}–{deployment?.sessionEnd}
+          {symbol ?? absentFigure} · {bars} · {deployment?.sessionStart}–{deployment?.sessionEnd}
           {performance && performance.trades > 0 && (
             <>
               {' | '}

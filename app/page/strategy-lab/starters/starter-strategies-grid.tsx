@@ -1,6 +1,7 @@
 import { Check, Plus } from 'lucide-react';
 import { useState } from 'react';
 import type { PythonStrategyMeta } from '../../../shared/python-strategies';
+import { formatBarSize } from '../../foundation/format';
 import { useI18n } from '../../foundation/i18n';
 import { Badge, Button, TextField } from '../../foundation/ui';
 import { sanitizeStarterSymbol } from '../common/strategy-settings';
@@ -33,7 +34,7 @@ function StarterCard({
   defaultSymbol,
   onAdd,
 }: StarterStrategiesGridProps & { template: StarterStrategy }) {
-  const { t } = useI18n();
+  const { t, language } = useI18n();
   const { key, barSize } = template;
   const [symbol, setSymbol] = useCardSymbol(template, sanitizeStarterSymbol(defaultSymbol));
   const isAdding = busyKey === key;
@@ -48,7 +49,7 @@ function StarterCard({
           <h3 className="font-semibold">{name}</h3>
           <Badge tone="info">{t('strategyLab.starters.badge')}</Badge>
         </div>
-        <span className="figure text-sm text-muted">{barSize}</span>
+        <span className="figure text-sm text-muted">{formatBarSize(barSize, language)}</span>
       </header>
       <p>{t(`strategyLab.starters.${key}.tagline`)}</p>
       <ul className="flex list-disc flex-col gap-1 ps-4 text-sm text-soft marker:text-dim">

@@ -1,6 +1,6 @@
 import { ArrowRight, ChartLine } from 'lucide-react';
 import type { PythonStrategyMeta } from '../../../shared/python-strategies';
-import { absentFigure } from '../../foundation/format';
+import { absentFigure, formatBarSize } from '../../foundation/format';
 import { useI18n } from '../../foundation/i18n';
 import { SignedUsd } from '../common/stat-cell';
 import { StatusBadge } from '../common/status-badge';
@@ -14,7 +14,7 @@ function StrategyCard({
   strategy: PythonStrategyMeta;
   onSelect: () => void;
 }) {
-  const { t } = useI18n();
+  const { t, language } = useI18n();
   const { name, symbol, barSize, description, performance } = strategy;
   const active = isActive(strategy);
   return (
@@ -30,7 +30,7 @@ function StrategyCard({
         <StatusBadge strategy={strategy} />
       </span>
       <span className="figure text-sm text-muted">
-        {symbol ?? absentFigure} · {barSize}
+        {symbol ?? absentFigure} · {formatBarSize(barSize, language)}
       </span>
       {description && <bdi className="line-clamp-2 text-sm text-soft">{description}</bdi>}
       {active && performance && performance.trades > 0 && (

@@ -1,16 +1,10 @@
-import { barSizeToSeconds } from '../../../shared/bar-sizes';
 import { findSymbolProblem } from '../../../shared/client-strategy-symbols';
 import type {
   ClientStrategyEvaluation,
   StrategyTiming,
 } from '../../../shared/strategy-evaluations';
-import {
-  BidiText,
-  detectTextDirection,
-  translateCodedText,
-  useI18n,
-  type Language,
-} from '../../foundation/i18n';
+import { formatBarLength } from '../../foundation/format';
+import { BidiText, detectTextDirection, translateCodedText, useI18n } from '../../foundation/i18n';
 import { useStore } from '../../foundation/store';
 import { Badge, Panel } from '../../foundation/ui';
 import { useDesk } from '../desk/desk';
@@ -18,28 +12,15 @@ import { findProblem, type StrategyPlan } from '../../strategy-engine';
 import { listSymbols } from './strategy-notices';
 import { useStrategyPlans } from './use-strategy-plans';
 
-const units = [
-  ['day', 86_400],
-  ['hour', 3600],
-  ['minute', 60],
-  ['second', 1],
-] as const;
-
-/** Returns "15 minutes", or "minute" for one. */
-function writeInterval(barSize: string, language: Language): string {
-  const seconds = barSizeToSeconds(barSize) ?? 60;
-  const [unit, length] = units.find(([, length]) => seconds % length === 0)!;
-  const format = new Intl.NumberFormat(language, { style: 'unit', unit, unitDisplay: 'long' });
-  return format.format(seconds / length).replace(/^1 /, '');
-}
-
 function Timing({ timing: { cadence, barSize, triggerTimes } }: { timing: StrategyTiming }) {
   const { t, language } = useI18n();
   switch (cadence) {
     case 'scheduled':
       return t('runningStrategies.atTimes', { times: triggerTimes.join(', ') });
-    case 'bar_close':
-      return t('runningStrategies.everyInterval', { interval: writeInterval(barSize, language) });
+    case 'bar_close': {
+      const interval = formatBarLength(barSize, language).replace(/^1 /, '');
+      return t('runningStrategies.everyInterval', { interval });
+    }
     default:
       return t('runningStrategies.everyPrice');
   }

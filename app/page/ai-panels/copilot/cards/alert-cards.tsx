@@ -9,17 +9,21 @@ import {
   useAlertProblems,
   type CopilotAlert,
 } from '../../../foundation/copilot';
-import { formatFixed, isFigure } from '../../../foundation/format';
-import { useI18n } from '../../../foundation/i18n';
+import { formatBarSize, formatFixed, isFigure } from '../../../foundation/format';
+import { useI18n, type Language } from '../../../foundation/i18n';
 import { Badge, Button } from '../../../foundation/ui';
 import { armAlertDraft, cancelCopilotAlert, validateAlertDraft } from '../state/alert-drafts';
 import { useCopilot } from '../state/copilot';
 import { Card, Chips, LabelledBox } from './card';
 import { DraftCard } from './draft-card';
 
-const describeScope = ({ symbol, timeframe }: CopilotAlertDraft, ...states: string[]) => (
+const describeScope = (
+  { symbol, timeframe }: CopilotAlertDraft,
+  language: Language,
+  ...states: string[]
+) => (
   <bdi dir="ltr">
-    {`${symbol || '-'} · ${timeframe || '1 min'} · `}
+    {`${symbol || '-'} · ${formatBarSize(timeframe || '1 min', language)} · `}
     <span className="lang-text">{states.join(', ')}</span>
   </bdi>
 );
@@ -43,6 +47,7 @@ export function AlertDraftCard({ draft }: { draft: CopilotAlertDraft }) {
       icon={<Bell size={15} className="text-warn" />}
       subtitle={describeScope(
         draft,
+        language,
         t('copilot.alert.oneShot'),
         t('copilot.alert.until', { end: formatAlertEnd(draft, language) }),
       )}
@@ -102,7 +107,7 @@ export function CopilotAlertCard({ alert }: { alert: CopilotAlert }) {
           <Bell size={15} className="text-warn" />
         )
       }
-      subtitle={describeScope(alert, state)}
+      subtitle={describeScope(alert, language, state)}
       badge={
         <Badge tone={tone}>
           {t(

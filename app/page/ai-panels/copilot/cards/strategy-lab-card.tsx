@@ -1,5 +1,6 @@
 import { FlaskConical } from 'lucide-react';
 import type { StrategyLabResult } from '../../../../shared/copilot-messages';
+import { formatBarSize } from '../../../foundation/format';
 import { detectTextDirection, useI18n } from '../../../foundation/i18n';
 import { Badge, Button } from '../../../foundation/ui';
 import { useCopilot } from '../state/copilot';
@@ -7,7 +8,7 @@ import { Card } from './card';
 
 /** A strategy that was saved, started or stopped. */
 export function StrategyLabCard({ result: { change, strategy } }: { result: StrategyLabResult }) {
-  const { t } = useI18n();
+  const { t, language } = useI18n();
   const { host } = useCopilot();
   const { id, name, description, symbol, barSize, status, deployment } = strategy;
   const isRunning = deployment?.active || status === 'deployed';
@@ -18,7 +19,7 @@ export function StrategyLabCard({ result: { change, strategy } }: { result: Stra
       subtitle={
         <>
           <span className="block text-violet">{t('copilot.strategyLabCard.eyebrow')}</span>
-          <bdi dir="ltr">{`${symbol || '-'} · ${barSize || '1 min'} · ${id}`}</bdi>
+          <bdi dir="ltr">{`${symbol || '-'} · ${formatBarSize(barSize || '1 min', language)} · ${id}`}</bdi>
         </>
       }
       badge={

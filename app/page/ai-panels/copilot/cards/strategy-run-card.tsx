@@ -1,5 +1,6 @@
 import { FlaskConical } from 'lucide-react';
 import type { StrategyRunDraft } from '../../../../shared/copilot-messages';
+import { formatBarSize } from '../../../foundation/format';
 import { BidiText, useI18n } from '../../../foundation/i18n';
 import { Badge } from '../../../foundation/ui';
 import { useCopilot } from '../state/copilot';
@@ -15,7 +16,7 @@ const confirmLabels = {
 
 /** A proposal to start, stop or change a saved strategy. */
 export function StrategyRunCard({ draft }: { draft: StrategyRunDraft }) {
-  const { t } = useI18n();
+  const { t, language } = useI18n();
   const copilot = useCopilot();
   const { action, strategy, deployment, runningBeside } = draft;
   const { id, name, symbol, barSize, description } = strategy;
@@ -33,7 +34,7 @@ export function StrategyRunCard({ draft }: { draft: StrategyRunDraft }) {
       title={name || id}
       icon={<FlaskConical size={15} className="text-violet" />}
       subtitle={
-        <bdi dir="ltr">{`${symbol || '-'} · ${deployment.barSize ?? barSize} · ${id}`}</bdi>
+        <bdi dir="ltr">{`${symbol || '-'} · ${formatBarSize(deployment.barSize ?? barSize, language)} · ${id}`}</bdi>
       }
       badge={
         <Badge tone={action === 'stop' ? 'warn' : 'info'}>
