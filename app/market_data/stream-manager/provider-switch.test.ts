@@ -147,6 +147,12 @@ test('a provider that is available again serves a symbol from its first price on
   emitTick('yf', '14:31:10', 13);
   expect(calls.slice(4)).toEqual(['yf start', 'yf +AAPL 5', 'yf -AAPL', 'yf stop']);
   expect(prices.at(-1)).toMatchObject({ price: 12, provider: 'ib' });
+
+  down.add('ib');
+  manager.reconcileActiveProviders();
+  forgetEvents();
+  emitTick('yf', '14:31:20', 14);
+  expect(events.slice(0, 2)).toEqual(['page AAPL yf connecting from ib', 'page AAPL yf streaming']);
 });
 
 test('a price of the previous provider is never sent as one of the next', () => {

@@ -161,6 +161,8 @@ export class ProviderSwitch {
     fallbackLogger.info(`${feed.symbol}: '${id}' has prices`);
     this.assign(feed, provider, chain);
     feed.clearRefusals();
+    // The preferred provider was lost, maybe a while ago, and the pages lack bars since then.
+    if (id !== chain[0]) feed.sendStatus('streaming');
     return true;
   }
 
