@@ -1,14 +1,9 @@
 import { useEffect, useState, type ReactNode } from 'react';
 import { etDateOf } from '../../../shared/market-time';
 import { useAuth } from '../auth';
-import {
-  acknowledgeCopilotAlert,
-  isPastAlertShown,
-  loadCopilotAlerts,
-  useCopilotAlerts,
-} from '../copilot';
+import { loadCopilotAlerts } from '../copilot';
 import { useI18n } from '../i18n';
-import { followPendingSignals, usePendingSignals } from '../live';
+import { followPendingSignals } from '../live';
 import {
   MarketClosedBanner,
   MessageDialog,
@@ -35,8 +30,6 @@ export function AppLayout({ onOpenSupportTicket, children }: AppLayoutProps) {
   const now = useMinuteClock();
   const status = useWorkspaceStatus(now);
   const inbox = useInAppMessages(uid, now);
-  const alerts = useCopilotAlerts();
-  const signals = usePendingSignals();
   const { isShown: isStorageFull } = useStore(storageWarning);
   const [navigationOpen, setNavigationOpen] = useState(false);
   const { messages, blocking } = inbox;
@@ -46,12 +39,6 @@ export function AppLayout({ onOpenSupportTicket, children }: AppLayoutProps) {
     // Announces the alerts that have ended.
     loadCopilotAlerts();
   }, [now]);
-
-  function clearNotifications() {
-    const ids = messages.map(({ id }) => id);
-    void inbox.closeMessages(ids, 'clear');
-    for (const { id } of alerts.filter(isPastAlertShown)) acknowledgeCopilotAlert(id);
-  }
 
   return (
     <div className="flex h-dvh flex-col overflow-clip">
@@ -65,12 +52,15 @@ export function AppLayout({ onOpenSupportTicket, children }: AppLayoutProps) {
             infrastructure={[status.broker, status.marketData].filter(
               ({ intent }) => intent === 'warning' || intent === 'offline',
             )}
-            signals={signals}
-            alerts={alerts}
             onOpen={() => void inbox.refresh()}
             onCloseMessage={({ id }) => void inbox.closeMessages([id])}
             onOpenMessageCta={(message) => void inbox.openCta(message)}
-            onClear={clearNotifications}
+            onClearMessages={() =>
+              void inbox.closeMessages(
+                messages.map(({ id }) => id),
+                'clear',
+              )
+            }
           />
         }
       />

@@ -1,8 +1,13 @@
 import { Bell } from 'lucide-react';
 import { useEffect, useId, useRef } from 'react';
-import type { StrategySignal } from '../../../shared/python-strategy-signals';
-import { isPastAlertShown, useAlertProblems, type CopilotAlert } from '../copilot';
+import {
+  acknowledgeCopilotAlert,
+  isPastAlertShown,
+  useAlertProblems,
+  useCopilotAlerts,
+} from '../copilot';
 import { useI18n } from '../i18n';
+import { usePendingSignals } from '../live';
 import type { StatusSummary } from '../readouts';
 import { classNames, Button, IconButton } from '../ui';
 import { useBellEntries } from './bell-entries';
@@ -23,26 +28,20 @@ interface NotificationBellProps {
   messages: InAppMessage[];
   /** The services that have a problem. */
   infrastructure: StatusSummary[];
-  /** Pending signals, newest first. */
-  signals: StrategySignal[];
-  alerts: CopilotAlert[];
   onOpen: () => void;
   onCloseMessage: (message: InAppMessage) => void;
   onOpenMessageCta: (message: InAppMessage) => void;
-  /** Dismisses messages, and alerts that have fired or expired. Other entries stay until resolved. */
-  onClear: () => void;
+  onClearMessages: () => void;
 }
 
 /** Lists everything that needs the user's attention. The panel stays open while they use it. */
 export function NotificationBell({
   messages,
   infrastructure,
-  signals,
-  alerts,
   onOpen,
   onCloseMessage,
   onOpenMessageCta,
-  onClear,
+  onClearMessages,
 }: NotificationBellProps) {
   const { t } = useI18n();
   const id = useId();
@@ -63,6 +62,8 @@ export function NotificationBell({
     return () => document.removeEventListener('keydown', closeOnEscape);
   }, [id]);
 
+  const alerts = useCopilotAlerts();
+  const signals = usePendingSignals();
   const past = alerts.filter(isPastAlertShown);
   const fired = past.filter(({ status }) => status === 'fired');
   const expired = past.filter(({ status }) => status === 'expired');
@@ -82,6 +83,12 @@ export function NotificationBell({
   const isEmpty = count + messages.length + watching.length + expired.length === 0;
   const label =
     count > 0 ? t('layout.notificationCount', { count }) : t('layout.noActiveNotifications');
+
+  /** Other entries stay until resolved. */
+  function clear() {
+    onClearMessages();
+    for (const { id } of past) acknowledgeCopilotAlert(id);
+  }
 
   return (
     <>
@@ -115,7 +122,7 @@ export function NotificationBell({
             <p className="text-sm text-muted">{t('layout.notificationSubtitle')}</p>
           </div>
           {messages.length + past.length > 0 && (
-            <Button size="small" tone="quiet" onClick={onClear}>
+            <Button size="small" tone="quiet" onClick={clear}>
               {t('layout.clearAll')}
             </Button>
           )}
