@@ -14,6 +14,7 @@ export { Modal, openModal } from './modal';
 export { Money } from './money';
 export { Notice } from './notice';
 export { Panel } from './panel';
+export { Popover } from './popover';
 export { ResultLine } from './result-line';
 export { SkeletonBar } from './skeleton-bar';
 export { Spinner } from './spinner';

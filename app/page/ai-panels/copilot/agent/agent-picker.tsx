@@ -4,9 +4,8 @@ import { AI_PROVIDER_IDS } from '../../../../shared/ai-providers';
 import { agentBrandColors, AgentLogo, agentShortNames } from '../../../foundation/agents';
 import { useI18n } from '../../../foundation/i18n';
 import { useStore } from '../../../foundation/store';
-import { Button, classNames } from '../../../foundation/ui';
+import { Button, classNames, Popover } from '../../../foundation/ui';
 import { useCopilot, useIsSending } from '../state/copilot';
-import { Popover } from '../view/popover';
 import {
   effectiveProviderSelection,
   loadProviderConfig,

@@ -3,10 +3,9 @@ import { useState } from 'react';
 import { listConversationSummaries, type ConversationSummary } from '../../../foundation/copilot';
 import { localDateString } from '../../../foundation/format';
 import { useI18n, type Language } from '../../../foundation/i18n';
-import { classNames, IconButton } from '../../../foundation/ui';
+import { classNames, IconButton, Popover } from '../../../foundation/ui';
 import { deleteConversation, openConversation } from '../state/conversation';
 import { useChat, useCopilot } from '../state/copilot';
-import { Popover } from './popover';
 
 /** The time of day for today, else the day and month. */
 function formatUpdateTime(updatedAt: string, language: Language): string {

@@ -1,6 +1,5 @@
 import { Activity, ChevronDown, ChevronUp } from 'lucide-react';
-import { useId, useState } from 'react';
-import { Badge, Button } from '../../../foundation/ui';
+import { Badge, Button, Popover } from '../../../foundation/ui';
 import { chartIndicatorDefinitions } from '../chart/indicator-definitions';
 import type { IndicatorFlags } from '../types';
 
@@ -16,26 +15,23 @@ interface IndicatorMenuProps {
 
 /** Unlike the kit's menu it stays open, so that several indicators can be switched in a row. */
 export function IndicatorMenu({ indicators, onChange }: IndicatorMenuProps) {
-  const id = useId();
-  const [isOpen, setOpen] = useState(false);
   const activeCount = Object.values(indicators).filter(Boolean).length;
-  const Chevron = isOpen ? ChevronUp : ChevronDown;
   return (
-    <>
-      <Button popoverTarget={id} icon={<Activity size={14} />}>
-        <span className="flex items-center gap-1.5">
-          Indicators
-          {activeCount > 0 && <Badge tone="accent">{activeCount}</Badge>}
-          <Chevron size={13} />
-        </span>
-      </Button>
-      <div
-        id={id}
-        popover="auto"
-        onToggle={(event) => setOpen(event.newState === 'open')}
-        className="anchored min-w-52 divide-y divide-line-strong rounded-md border border-line-strong bg-float px-1 text-ink shadow-float"
-      >
-        {groups.map(({ group, heading }) => (
+    <Popover
+      label="Indicators"
+      opener={(opener) => (
+        <Button {...opener} icon={<Activity size={14} />}>
+          <span className="flex items-center gap-1.5">
+            Indicators
+            {activeCount > 0 && <Badge tone="accent">{activeCount}</Badge>}
+            {opener['aria-expanded'] ? <ChevronUp size={13} /> : <ChevronDown size={13} />}
+          </span>
+        </Button>
+      )}
+      className="min-w-52 divide-y divide-line-strong px-1"
+    >
+      {() =>
+        groups.map(({ group, heading }) => (
           <div key={group} role="group" aria-label={heading} className="py-1">
             <p className="px-2.5 py-1 text-xs font-medium text-muted">{heading}</p>
             {chartIndicatorDefinitions
@@ -55,8 +51,8 @@ export function IndicatorMenu({ indicators, onChange }: IndicatorMenuProps) {
                 </label>
               ))}
           </div>
-        ))}
-      </div>
-    </>
+        ))
+      }
+    </Popover>
   );
 }

@@ -1,5 +1,5 @@
 import { useId, useState, type ReactNode } from 'react';
-import { classNames } from '../../../foundation/ui';
+import { classNames } from './class-names';
 
 interface PopoverProps {
   label: string;
