@@ -7,12 +7,6 @@ import { ApiRequestError } from './http-client';
 
 const MAX_TEXT_LENGTH = 600;
 
-function readMember(value: unknown, name: string): unknown {
-  return typeof value === 'object' && value !== null
-    ? (value as Record<string, unknown>)[name]
-    : undefined;
-}
-
 const trimmedText = (value: unknown): string => (typeof value === 'string' ? value.trim() : '');
 
 /** Returns what to tell the user about an error, preferring the server's own reason. */
@@ -73,9 +67,9 @@ function describeHtmlPage(page: string): string {
 export function extractServerErrorText(body: string, fallback: string): string {
   const text = body.trim();
   if (!text) return fallback;
-  const reply = parseJson(text);
-  const message = trimmedText(readMember(reply, 'error') || readMember(reply, 'message'));
-  if (message) return message;
+  const { error, message } = readRecord(parseJson(text));
+  const reason = trimmedText(error || message);
+  if (reason) return reason;
   if (/<\/html>|<(?:!doctype|html|head|body|pre)\b/i.test(text)) return describeHtmlPage(text);
   return text.length > MAX_TEXT_LENGTH ? `${text.slice(0, MAX_TEXT_LENGTH - 3)}...` : text;
 }

@@ -9,7 +9,10 @@ interface MarkdownMessageProps {
   streaming?: boolean;
 }
 
-/** Renders an agent's answer, and explains the first mention of each trading term. Memoized, so that new messages don't re-render old ones. */
+/**
+ * Renders an agent's answer, and explains the first mention of each trading term. Memoized, so that
+ * new messages don't re-render old ones.
+ */
 export const MarkdownMessage = memo(function MarkdownMessage({
   markdown,
   direction = 'ltr',

@@ -37,12 +37,9 @@ export function StockScannerPage() {
   const [store] = useState(createScannerStore);
   const [view, setView] = useState<'today' | 'scanner'>('today');
   const root = useRef<HTMLDivElement>(null);
-  const rows = useStore(store, (state) => state.rows);
-  const isScanning = useStore(store, (state) => state.isScanning);
-  const lastScan = useStore(store, (state) => state.lastScan);
-  const error = useStore(store, (state) => state.error);
-  const gaps = useStore(store, (state) => state.gaps);
-  const selectedRow = useStore(store, (state) => findRow(state, state.selectedSymbol));
+  const state = useStore(store);
+  const { rows, isScanning, lastScan, error, gaps } = state;
+  const selectedRow = findRow(state, state.selectedSymbol);
   useScannerAlerts(store);
   useScans(store);
   useEffect(() => abortAiStockRead, []);
