@@ -28,8 +28,8 @@ interface WorkerOptions {
 interface Failure {
   message: string;
   code: string;
-  /** Not used when the code asks for a sign-in. */
-  httpStatus: number;
+  /** By default 500, or 409 when the code asks for a sign-in. */
+  httpStatus?: number;
   details: string | null;
   /** What the setup card shows, when that isn't the message. */
   lastError?: string | null;
@@ -117,14 +117,13 @@ function findFailure(
       ? `timed out after ${timeoutMs / 1000} s`
       : `was ended by ${endedBySignal}`;
     const message = `Realtime news refresh ${end}`;
-    return { message, code: REFRESH_FAILED, httpStatus: 500, details: output };
+    return { message, code: REFRESH_FAILED, details: output };
   }
   if (exitCode !== 0) {
     const code = x.lastErrorCode ?? (x.loginRequired ? X_LOGIN_REQUIRED : REFRESH_FAILED);
     return {
       message: `Realtime news refresh exited with code ${exitCode}`,
       code,
-      httpStatus: 500,
       details: output,
       lastError: x.lastError ?? output,
       mayRetry: !manualLogin && code !== X_LOGIN_REQUIRED,
@@ -134,7 +133,7 @@ function findFailure(
   if (x.loginRequired) {
     const message =
       x.lastError ?? 'X sign-in is required. Connect X before refreshing the live news feed.';
-    return { message, code: X_LOGIN_REQUIRED, httpStatus: 409, details };
+    return { message, code: X_LOGIN_REQUIRED, details };
   }
   if (manualLogin && x.sourceCount > 0 && x.usableSourceCount === 0) {
     const message = x.lastError ?? 'X login did not produce any usable configured X source.';
