@@ -51,11 +51,12 @@ def evaluate() -> Dict[str, Any]:
     for bar in bars:
         strategy.add_bar(bar)
         is_newest = bar is bars[-1]
+        is_forced = is_newest and request["isForced"]
         is_undecided = is_held and bar["date"] > request["decidedUntil"]
         if not (is_newest or is_undecided):
             continue
         possible_from, entries_until = schedule.live_span(bar, request["maxAgeSecs"])
-        is_due = possible_from <= now and (is_undecided or now <= entries_until)
+        is_due = is_forced or possible_from <= now and (is_undecided or now <= entries_until)
         if is_undecided and is_due:
             position["bars_held"] += 1
             # Without a broker, nobody else closes the position at its stop or target.
@@ -63,7 +64,7 @@ def evaluate() -> Dict[str, Any]:
             if level_reached:
                 price, reason = level_reached
                 return reply(bar, exit={"price": price, "reason": reason})
-        if not (is_due and schedule.decides_on(bar) or is_newest and request["isForced"]):
+        if not (is_due and (is_forced or schedule.decides_on(bar))):
             continue
         try:
             decision, problem = strategy.decide(dict(position))

@@ -131,6 +131,25 @@ test('neither a run in the evening nor a new deployment uses up a daily bar', as
   }
 });
 
+test('an exit that only a run in the evening has seen comes again after a day without the app', async () => {
+  const once = 'return {"action": "exit" if position["bars_held"] == 1 else "enter_long"}';
+  savePythonStrategy({ id: 's', code: `def evaluate(bars, position, params): ${once}` });
+  setDeployment('s', { barSize: '1 day' });
+  const addDay = (date: string) =>
+    day.bars.push({ ...day.bars[0]!, date: new Date(etToInstant(date, '09:30')!).toISOString() });
+  addBar('09:30', 100);
+  vi.setSystemTime(nextMorning('09:31'));
+  fill((await runner.tick())[0]?.signals?.[0], 100);
+  day.executions[0]!.execTime = new Date().toISOString();
+  addDay('2026-03-03');
+  vi.setSystemTime(nextMorning('17:00'));
+  const exit = { kind: 'exit', barDate: day.bars[1]!.date };
+  expect((await runner.runOnce('s')).signals).toMatchObject([exit]);
+  addDay('2026-03-04');
+  vi.setSystemTime(etToInstant('2026-03-05', '09:31')!);
+  expect((await runner.tick())[0]?.signals).toMatchObject([exit]);
+});
+
 test('the scoreboard of an earlier version goes on', async () => {
   const lastTradeAt = new Date(instant('14:00')).toISOString();
   const stored = { trades: 2, wins: 2, totalPnl: 50, lastTradeAt, recordedBrokerFillKeys: [] };
