@@ -10,6 +10,7 @@ import { readBrokerMeta } from '../app/broker/broker-meta';
 import { closePosition } from '../app/broker/exits/close-position';
 import { readExit } from '../app/broker/exits/route';
 import { buildManualOrderRequest } from '../app/broker/manual-order';
+import { createProtection } from '../app/broker/protection';
 import {
   makeMatch,
   completeDefinition,
@@ -203,12 +204,7 @@ test('closing a position cancels the strategy’s orders that would open another
       readFills: async () => (await account.getTrades()).executions,
       closePosition: async (exit: object) =>
         closePosition({ ...(await account.open()), tradingMode: 'simulation' }, readExit(exit, 0), {
-          protection: {
-            displace: () => [],
-            countDisplaced: () => [],
-            settle: () => undefined,
-            findLeftovers: () => [],
-          },
+          protection: createProtection({ file: path.join(server.folder, 'exits.json') }),
           readSignals: () => [],
           countStrategyShares: () => 0,
           logExecution: async () => {},

@@ -244,6 +244,8 @@ export interface DailyTradesSnapshot extends BrokerMeta, AccountName {
   missingExits?: MissingExit[];
   /** Those that could trade more shares than are left to close, and that the broker lets nobody here change. */
   leftoverExits?: Reduction[];
+  /** Today's entries of which the server has cancelled the rest, because some of their shares were closed. */
+  cancelledEntries?: BrokerOrder[];
   /** Simulation only. */
   epochId?: string;
 }

@@ -104,16 +104,14 @@ test('exits give way once more if shares were sold while they did', async () => 
   expect(broker.calls).toEqual(['stop for 3', 'stop for 1', 'sell 3']);
 });
 
-test('sells a part also beside the exits of an entry that still fills', async () => {
+test('a part ends an entry that still fills, whose exits can’t be reduced', async () => {
   const entry = makeOrder('entry', { action: 'BUY', parentId: null, filled: 4, remaining: 2 });
-  Object.assign(broker, { position: 4, openOrders: [entry, stop] });
-  await close({ quantity: 2 });
-  expect(broker.calls).toEqual(['sell 2']);
-
   // A cancel in another symbol is in nobody's way.
-  broker.openOrders.push({ ...stop, symbol: 'BTC-USD', status: 'PendingCancel' });
-  await close({ quantity: 1 });
-  expect(broker.calls.slice(1)).toEqual(['sell 1']);
+  const elsewhere = { ...stop, symbol: 'BTC-USD', status: 'PendingCancel' };
+  Object.assign(broker, { position: 4, openOrders: [entry, stop, elsewhere] });
+  broker.executions = [{ ...fill('BUY', 4), orderId: 'entry' }];
+  await close({ quantity: 3 });
+  expect(broker.calls).toEqual(['cancel entry', 'cancel stop', 'sell 3', 'sell 1 at 95']);
 });
 
 test.each([

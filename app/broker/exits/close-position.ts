@@ -23,7 +23,7 @@ import { restoreExits } from './restore-exits';
 const logger = createLogger('PositionExits');
 
 export interface ExitTools extends StrategyTools {
-  protection: Pick<Protection, 'displace' | 'countDisplaced' | 'settle' | 'findLeftovers'>;
+  protection: Protection;
   /** Writes a client strategy's exit to the execution log. Throws if it mustn't be `submitting`. */
   logExecution: (record: StrategyExecutionRecord) => Promise<void>;
   now: () => number;
@@ -114,7 +114,7 @@ export async function closePosition(
     return plan(null, false);
   }
 
-  const planned = await plan(null).catch(stayBeside);
+  const planned = await plan(null);
   const { wasAnnounced, warnings } = await announceExit(execution, logExecution);
   const displaced: BrokerOrder[] = [];
   const cancelledOrders: BrokerOrder[] = [];
@@ -130,6 +130,8 @@ export async function closePosition(
     await reduceOrders(account, changes.filter(isReduced));
     cancelledOrders.push(...cancelled);
     await cancelOrders(account, cancelled);
+    const entries = cancelled.filter((order) => !isOnSide(order, payload.side));
+    if (exit.isByHand) protection.reportEntries(account, entries);
     const left = await plan(cancelledOrders);
     // One has filled in part, or somebody else has placed new ones.
     if (left.changes.length > 0 && !mayRepeat) throw exitObstacle('EXITS_NOT_CANCELLED');

@@ -4,26 +4,50 @@
  * direction.
  */
 import { createLogger } from '../../platform/logger';
-import type { Reduction } from '../../shared/exit-cover';
+import type { BrokerOrder } from '../../shared/broker-records';
+import { findEntry, type Reduction } from '../../shared/exit-cover';
 import { readWhole, type NamedAccount } from '../open-account';
 import { explainLeftover, type Protection } from '../protection';
+import { cancelOrders } from './give-way';
+import { restoreExits } from './restore-exits';
 
 const logger = createLogger('PositionExits');
 
 /** Changes the exits that have become too large, as far as they are meant. Must have their symbol's turn. */
 export async function fitExits(
   account: NamedAccount,
-  protection: Pick<Protection, 'findLeftovers'>,
+  protection: Protection,
   isMeant: (leftover: Reduction, reason: ReturnType<typeof explainLeftover>) => boolean,
 ): Promise<void> {
-  const { executions } = (await readWhole(account)).trades;
+  const { executions, openOrders } = (await readWhole(account)).trades;
   for (const leftover of protection.findLeftovers(account)) {
     const { order, quantity } = leftover;
-    if (!isMeant(leftover, explainLeftover(leftover, executions))) continue;
+    const reason = explainLeftover(leftover, executions);
+    if (!isMeant(leftover, reason)) continue;
+    const entry = findEntry(order, openOrders);
+    // The next look finds the others.
+    if (entry) return endEntry(account, entry, openOrders, protection);
     if (quantity > 0) await account.modifyOrder(order.orderId, { quantity });
-    else await account.cancelOrder(order.orderId);
+    else {
+      if (reason !== 'sold') protection.abandon(account, order);
+      await account.cancelOrder(order.orderId);
+    }
     logger.info(
       `Order ${order.orderId} is for ${quantity} ${order.symbol} now: others have filled.`,
     );
   }
+}
+
+/** The exits of an entry that still fills can't be reduced: the stop-loss is placed anew for what is left. */
+async function endEntry(
+  account: NamedAccount,
+  entry: BrokerOrder,
+  openOrders: readonly BrokerOrder[],
+  protection: Protection,
+): Promise<void> {
+  const legs = openOrders.filter((order) => findEntry(order, [entry]));
+  protection.displace(account, legs);
+  await cancelOrders(account, [entry]);
+  protection.reportEntries(account, [entry]);
+  await restoreExits(account, legs[0]!, protection);
 }

@@ -95,11 +95,11 @@ describe('the plan of an exit', () => {
     ['reduces the strategy’s own bracket', { ...two, quantity: 1 }, 60, [own], '1, own for 1'],
     ['keeps the bracket when it may not fill', atNight, 6, [target, stop], 'EXITS_IN_THE_WAY'],
     [
-      'of a part keeps the exits of an entry that still fills',
+      'of a part replaces the exits of an entry that still fills, with the rest of that',
       two,
       4,
       [makeOrder('entry', { action: 'BUY', parentId: null, filled: 4, remaining: 2 }), stop],
-      'EXITS_NOT_CANCELLED',
+      '2 instead of entry stop',
     ],
     [
       'of a part rather reduces another bracket than theirs',

@@ -11,7 +11,7 @@ import {
   type Holdings,
 } from '../../shared/exit-cover';
 import type { ManualOrderPayload } from '../../shared/manual-orders';
-import { addCancels, addEntries, exitObstacle, isEntryAgainst, type ExitPlan } from './give-way';
+import { addCancels, endEntries, exitObstacle, isEntryAgainst, type ExitPlan } from './give-way';
 
 export interface ExitTerms extends Pick<
   ManualOrderPayload,
@@ -80,5 +80,5 @@ export function planPositionExit(
     ...shrinkExits(staying - kept, [...first, ...last], reservesShares),
   ];
   if (changes.length > 0 && !canFillAtOnce) throw exitObstacle('EXITS_IN_THE_WAY');
-  return { quantity: wanted, changes: addCancels(ownEntries, addEntries(changes, openOrders)) };
+  return { quantity: wanted, changes: addCancels(ownEntries, endEntries(changes, openOrders)) };
 }

@@ -12,7 +12,7 @@ import type { AccountReading } from '../../shared/python-strategy-feeds';
 import type { StrategySignal } from '../../shared/python-strategy-signals';
 import { createSignalFinder } from '../../shared/signal-fills';
 import { hasEndedEarly } from '../../shared/submitted-orders';
-import { addCancels, addEntries, exitObstacle, type ExitPlan } from './give-way';
+import { addCancels, endEntries, exitObstacle, type ExitPlan } from './give-way';
 import type { ExitTerms } from './plan-position-exit';
 
 /** How the broker learns what Python strategies hold. */
@@ -78,8 +78,6 @@ export function planSignalExit(
   const bought = Math.min(covered - quantity, left - countShares(others));
   const kept = Math.min(covered, Math.max(0, strategyShares - exiting - quantity, bought));
   const ownOrders = open.filter((order) => isOwn(order, 'entry'));
-  const isFilling = protecting.length < ownOrders.length;
-  if (kept > 0 && isFilling) throw exitObstacle('EXITS_IN_THE_WAY');
   const reduced = [
     ...(kept > 0 ? shrinkExits(kept, protecting, reservesShares) : []),
     ...shrinkExits(
@@ -88,7 +86,7 @@ export function planSignalExit(
       reservesShares,
     ),
   ];
-  const changes = addCancels(kept > 0 ? [] : ownOrders, addEntries(reduced, open));
+  const changes = addCancels(kept > 0 ? [] : ownOrders, endEntries(reduced, open));
   if (changes.length > 0 && !canFillAtOnce) throw exitObstacle('EXITS_IN_THE_WAY');
   return { quantity, changes };
 }

@@ -81,7 +81,7 @@ const hasSameTerms = (one: BrokerOrder, { order }: LostExit) =>
 export async function restoreExits(
   account: BrokerAccount,
   closing: Closing,
-  protection: Pick<Protection, 'countDisplaced' | 'settle'>,
+  protection: Protection,
 ): Promise<StopLossState | null> {
   const reading = await readWhole(account);
   const { positions, trades } = reading;

@@ -17,12 +17,16 @@ import {
 } from '../../shared/exit-cover';
 import { etDateOf } from '../../shared/market-time';
 import { findDayEnd } from '../../shared/order-day-end';
+import { isRecent } from '../../shared/recency';
 import { findPositionSplit } from '../../shared/split-ratio';
 import { canonicalSymbol, isSameSymbol } from '../../shared/symbols';
 import { toMilliseconds } from '../../shared/value-readers';
 import { roundToTick } from '../order-prices';
 import { countMeantFor, countSold, findLeftovers } from './leftover-exits';
 import type { KnownOrder, LostExit, ProtectedAccount } from './records';
+
+/** How long the shares of an abandoned exit may come back. */
+const DAY_MS = 86_400_000;
 
 interface Reading {
   positions: readonly BrokerPosition[];
@@ -125,7 +129,8 @@ export function followAccount(
     Math.max(filled, sumShares(executions.filter((fill) => fill.orderId === orderId)));
 
   /** Returns for how many shares the exit was, if none of them has been sold. */
-  function countMeant({ order, quantity, displacedAt }: LostExit): number {
+  function countMeant({ order, quantity, displacedAt, abandonedAt }: LostExit): number {
+    if (abandonedAt) return order.remaining;
     const entry = findEntry(order, known.openOrders);
     if (!displacedAt) return entry ? order.remaining : quantity;
     const remainingIn = (orders = openOrders) => findOrder(order.orderId, orders)?.remaining ?? 0;
@@ -166,14 +171,15 @@ export function followAccount(
         );
         const quantity = wholeShares(lacking);
         left -= quantity;
-        const { displacedAt, ...lost } = exit;
+        const { displacedAt, abandonedAt, ...lost } = exit;
         const { auxPrice } = exit.order;
         const order =
           factor !== 1 && auxPrice
             ? { ...exit.order, auxPrice: roundToTick(auxPrice / factor) }
             : exit.order;
         const stillDisplaced = displacedAt && isCurrent(displacedAt) && { displacedAt };
-        return { ...lost, order, quantity, ...stillDisplaced };
+        const stillAbandoned = quantity === 0 && abandonedAt && { abandonedAt };
+        return { ...lost, order, quantity, ...stillDisplaced, ...stillAbandoned };
       });
   }
 
@@ -185,6 +191,7 @@ export function followAccount(
       (exit) =>
         (exit.quantity > 0 && now < (exit.until ?? Infinity)) ||
         exit.displacedAt ||
+        (exit.abandonedAt && isRecent(exit.abandonedAt, DAY_MS, now)) ||
         // Until then, more of its shares may come or go.
         findEntry(exit.order, openOrders) ||
         // The broker may go on to list a refusal until the day ends.
@@ -213,7 +220,7 @@ export function followAccount(
   };
   const leftovers = findLeftovers(next).map(({ order }) => order.orderId);
   const follow = (order: KnownOrder): KnownOrder =>
-    leftovers.includes(order.orderId)
+    leftovers.includes(order.orderId) || findEntry(order, openOrders)
       ? order
       : { ...order, outlived: countSold(order, executions).own };
   return { ...next, openOrders: next.openOrders.map(follow) };

@@ -15,6 +15,7 @@ import type {
 import { brokerTraits } from '../../shared/broker-traits';
 import { findEntry, isStopOrder } from '../../shared/exit-cover';
 import type { ManualOrderPayload } from '../../shared/manual-orders';
+import { etDateOf } from '../../shared/market-time';
 import { findDayEnd } from '../../shared/order-day-end';
 import { judgeSubmission } from '../../shared/submitted-orders';
 import { isSameSymbol } from '../../shared/symbols';
@@ -60,6 +61,8 @@ export function createProtection({
   let sentOrders = 0;
   /** Leftover exits that a broker hasn't let us change. */
   const unchangeable = new Set<OrderId>();
+  /** Those of which the rest was cancelled. */
+  let cancelledEntries: { key: string; order: BrokerOrder; date: string | null }[] = [];
 
   function find(account: AccountName): ProtectedAccount {
     const all = stored.get();
@@ -116,7 +119,11 @@ export function createProtection({
       const leftoverExits = findLeftovers(next).filter(({ order }) =>
         unchangeable.has(order.orderId),
       );
-      return { account, trades: { ...trades, missingExits, leftoverExits } };
+      const ended = cancelledEntries
+        .filter(({ key, date }) => key === keyOf(trades) && date === etDateOf(now()))
+        .map(({ order }) => order);
+      const reports = { missingExits, leftoverExits, cancelledEntries: ended };
+      return { account, trades: { ...trades, ...reports } };
     },
 
     /**
@@ -206,6 +213,20 @@ export function createProtection({
 
     /** From now on, the user is told of it. */
     reportLeftover: (orderId: OrderId) => void unchangeable.add(orderId),
+
+    /** Call it before an exit is cancelled whose shares are gone without a trade. */
+    abandon(account: AccountName, order: BrokerOrder): void {
+      const known = find(account);
+      const exit = { role: roleOf(order), order, quantity: 0, reason: null } as const;
+      change(known, { lost: [...known.lost, { ...exit, cause: 'exit', abandonedAt: now() }] });
+    },
+
+    /** Today, the user is told of them. */
+    reportEntries(account: AccountName, orders: readonly BrokerOrder[]): void {
+      const date = etDateOf(now());
+      const ended = orders.map((order) => ({ key: keyOf(account), order, date }));
+      cancelledEntries = [...cancelledEntries, ...ended];
+    },
 
     /** Returns the displaced exits of a position, with the shares that lack them now. */
     countDisplaced({ positions, trades }: WholeReading, closing: Closing): LostExit[] {

@@ -1,5 +1,6 @@
 /** Finds the exits that could trade more shares than are left to close. */
 import type { BrokerExecution, BrokerOrder } from '../../shared/broker-records';
+import { brokerTraits } from '../../shared/broker-traits';
 import {
   countFor,
   countShares,
@@ -26,7 +27,8 @@ export function countMeantFor(order: BrokerOrder, before: KnownOrder | undefined
   const cover = coverOf(now, order.symbol, sideOf(order));
   const held = cover.held + order.filled;
   const earlier = before?.closes ?? held;
-  if (isLeg(order)) return Math.max(earlier, cover.owned + order.filled);
+  const arriving = (cover.owned > 0 && findEntry(order, now.openOrders)?.remaining) || 0;
+  if (isLeg(order)) return Math.max(earlier, cover.owned + arriving + order.filled);
   return isStopOrder(order) ? Math.max(earlier, countFor(order, cover) + order.filled) : earlier;
 }
 
@@ -58,7 +60,7 @@ export function explainLeftover(
   { order, quantity }: { order: KnownOrder; quantity: number },
   fills: readonly BrokerExecution[],
 ): 'sold' | 'hidden' | 'unknown' {
-  const gone = Math.min(order.remaining, order.totalQuantity - quantity);
+  const gone = Math.min(order.remaining, order.remaining + order.filled - quantity);
   const { own, ofSignals } = countSold(order, fills);
   if (Math.ceil(own - (order.outlived ?? 0)) >= gone) return 'sold';
   return Math.ceil(ofSignals) >= gone ? 'hidden' : 'unknown';
@@ -94,12 +96,13 @@ export const hasCrowdedExits = (account: ProtectedAccount): boolean =>
  */
 export const findLeftovers = (account: ProtectedAccount): Reduction[] =>
   listClosings(account).flatMap(({ symbol, action }) => {
+    const { legsAwaitWholeEntry } = brokerTraits[account.account.broker];
     const { owned, exits } = coverOf(account, symbol, sideOf({ action }));
     const leftovers = exits.filter((order: KnownOrder) => {
       const { closes = 0, totalQuantity, filled } = order;
       const wasMeant = closes >= (isLeg(order) ? 1 : totalQuantity) && closes > owned + filled;
-      // The legs of an entry that still fills can't be reduced.
-      return wasMeant && !findEntry(order, account.openOrders) && !isHidden(order, account);
+      const isInactive = legsAwaitWholeEntry && findEntry(order, account.openOrders);
+      return wasMeant && !isInactive && !isHidden(order, account);
     });
     return shrinkExits(owned, sortByProtection(leftovers));
   });

@@ -22,6 +22,8 @@ export interface LostExit extends Pick<MissingExit, 'role' | 'cause' | 'reason'>
    * still list it.
    */
   displacedAt?: number;
+  /** When the server cancelled it because its shares were gone. Without a trade, they may come back. */
+  abandonedAt?: number;
 }
 
 export interface KnownOrder extends BrokerOrder {

@@ -68,6 +68,7 @@ export interface DailyTradesView
         | 'refusedOrders'
         | 'missingExits'
         | 'leftoverExits'
+        | 'cancelledEntries'
       >
     > {
   success: boolean;
@@ -113,5 +114,6 @@ export function normalizeDailyTradesResponse(reply: DailyTradesReply): DailyTrad
     refusedOrders: trades.refusedOrders ?? [],
     missingExits: trades.missingExits ?? [],
     leftoverExits: trades.leftoverExits ?? [],
+    cancelledEntries: trades.cancelledEntries ?? [],
   };
 }

@@ -50,7 +50,10 @@ test('names refused entries and missing exits, and returns with news once it is 
 
   const order = { orderId: 7, symbol: 'SPY', action: 'SELL', remaining: 9, filled: 1 };
   const leftoverExits = [{ order, quantity: 4 }];
-  desk.broker.set({ trades: normalizeDailyTradesResponse({ leftoverExits } as never) });
+  const cancelledEntries = [{ ...order, orderId: 8, action: 'BUY', remaining: 60 }];
+  const news = { leftoverExits, cancelledEntries } as never;
+  desk.broker.set({ trades: normalizeDailyTradesResponse(news) });
+  await expect.element(host).toHaveTextContent('rest of an order was cancelled: BUY 60 SPY');
   await expect.element(host).toHaveTextContent('more than is left to close: SELL 9 SPY');
   await expect.element(host).toHaveTextContent('Reduce it to 3 at the broker');
 

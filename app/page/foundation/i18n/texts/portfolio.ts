@@ -65,8 +65,8 @@ export const portfolioTexts = defineTexts({
   'portfolio.orderStatus.partiallyfilled': { en: 'PartiallyFilled', he: 'בוצעה חלקית' },
   'portfolio.orderStatus.filled': { en: 'Filled', he: 'בוצעה' },
   'portfolio.refused.parent': {
-    en: 'The broker refused an order: {{side}} {{quantity}} {{symbol}}',
-    he: 'הברוקר דחה פקודה: {{side}} {{quantity}} {{symbol}}',
+    en: 'The broker refused an order: {{side}} {{count}} {{symbol}}',
+    he: 'הברוקר דחה פקודה: {{side}} {{count}} {{symbol}}',
   },
   'portfolio.refused.stop-loss': {
     en: '{{symbol}}: {{count}} {{count|share has|shares have}} no stop loss.',
@@ -77,8 +77,8 @@ export const portfolioTexts = defineTexts({
     he: '{{symbol}}: ל-{{count}} {{count|מניה|מניות}} אין טייק-פרופיט.',
   },
   'portfolio.refused.targetGaveWay': {
-    en: 'The take profit was cancelled or reduced for an exit that failed, and is not put back.',
-    he: 'הטייק-פרופיט בוטל או הוקטן לטובת פקודת יציאה שנכשלה, והוא לא מוחזר.',
+    en: 'The take profit gave way to another order, and is not put back.',
+    he: 'הטייק-פרופיט פינה מקום לפקודה אחרת, והוא לא מוחזר.',
   },
   'portfolio.refused.endedWithDay': {
     en: 'No stop loss any more',
@@ -99,6 +99,14 @@ export const portfolioTexts = defineTexts({
   'portfolio.refused.stillOpen': {
     en: 'The position is still open.',
     he: 'הפוזיציה עדיין פתוחה.',
+  },
+  'portfolio.entryCancelled': {
+    en: 'The rest of an order was cancelled: {{side}} {{count}} {{symbol}}',
+    he: 'יתרת הפקודה בוטלה: {{side}} {{count}} {{symbol}}',
+  },
+  'portfolio.entryCancelled.reason': {
+    en: 'Some of its shares were closed while it was still filling.',
+    he: 'חלק מהמניות שלה נסגרו בזמן שהיא עדיין התבצעה.',
   },
   'portfolio.leftover': {
     en: 'This order is for more than is left to close: {{side}} {{count}} {{symbol}}',
