@@ -26,6 +26,7 @@ import {
   countClosableShares,
   createPythonStrategyRunner,
   listSignals,
+  listStrategyShares,
   registerPythonStrategyLab,
   StrategyBarFeed,
 } from './python_strategy_lab';
@@ -57,7 +58,7 @@ export function createTradingServices({
   const marketDataHooks = followMarketData(ib);
   const marketData = createMarketDataRouter({ providers: marketDataProviders, ...marketDataHooks });
 
-  const protection = createProtection();
+  const protection = createProtection({ listStrategyShares });
   const brokers = createBrokerRouter({
     protection,
     assertSettings: () => settings.assertSettingsReadable(),

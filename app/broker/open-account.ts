@@ -45,7 +45,8 @@ export async function readWhole(account: Pick<BrokerAccount, 'read'>): Promise<W
 
 export async function readHoldings(broker: Pick<BrokerAccount, 'read'>) {
   const { positions, trades } = await readWhole(broker);
-  return { positions, openOrders: trades.openOrders };
+  const { openOrders, strategyShares } = trades;
+  return { positions, openOrders, strategyShares };
 }
 
 /**

@@ -1,4 +1,4 @@
-export { countClosableShares } from './positions/positions';
+export { countClosableShares, listStrategyShares } from './positions/positions';
 export { assertStrategyLoads } from './backtest';
 export { registerPythonStrategyLab } from './routes';
 export { StrategyBarFeed } from './runner/bar-feed';

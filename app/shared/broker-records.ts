@@ -246,6 +246,8 @@ export interface DailyTradesSnapshot extends BrokerMeta, AccountName {
   leftoverExits?: Reduction[];
   /** Today's entries of which the server has cancelled the rest, because some of their shares were closed. */
   cancelledEntries?: BrokerOrder[];
+  /** What each Python strategy holds; negative for a short position. */
+  strategyShares?: readonly { symbol: string; shares: number }[];
   /** Simulation only. */
   epochId?: string;
 }

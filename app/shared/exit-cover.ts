@@ -2,7 +2,7 @@
  * How much of a position its open orders close. What is missing, too large, or left to sell follows from
  * this one count.
  */
-import type { BrokerOrder, BrokerPosition } from './broker-records';
+import type { BrokerOrder, BrokerPosition, DailyTradesSnapshot } from './broker-records';
 import type { ManualOrderPayload, OrderSide } from './manual-orders';
 import { isOfStrategy } from './strategy-order-rules';
 import { hasEndedEarly } from './submitted-orders';
@@ -12,12 +12,16 @@ import { isSameSymbol } from './symbols';
 export interface Holdings {
   positions: readonly Pick<BrokerPosition, 'symbol' | 'position'>[];
   openOrders: readonly BrokerOrder[];
+  strategyShares?: DailyTradesSnapshot['strategyShares'];
 }
 
 export interface ExitCover {
   /** The shares that an order on this side closes. Brokers take orders for whole ones: `wholeShares`. */
   held: number;
-  /** Also those that others' shares in the other direction hide: the legs of these tell how many. */
+  /**
+   * Also those that others' shares in the other direction hide: the legs of these tell how many, and
+   * Python strategies know their own.
+   */
   owned: number;
   /** The working orders that close them. `remaining` are the shares that each can close now. */
   exits: BrokerOrder[];
@@ -111,7 +115,7 @@ export function countOpened(
 
 /** By default, the side is the one that closes the position. */
 export function coverOf(
-  { positions, openOrders }: Holdings,
+  { positions, openOrders, strategyShares = [] }: Holdings,
   symbol: string,
   closingSide?: OrderSide,
 ): ExitCover {
@@ -134,10 +138,16 @@ export function coverOf(
       .filter(({ remaining }) => remaining > 0);
   const exits = listOn(side);
   const opposite = listOn(side === 'sell' ? 'buy' : 'sell').filter(isLeg);
-  const shares = side === 'sell' ? position : -position;
+  const direction = side === 'sell' ? 1 : -1;
+  const shares = direction * position;
+  const countOfStrategies = (sign: number) =>
+    strategyShares
+      .filter((one) => isSameSymbol(one.symbol, symbol))
+      .reduce((sum, one) => sum + Math.max(0, sign * one.shares), 0);
+  const hidden = Math.max(countShares(opposite), countOfStrategies(-direction));
   return {
     held: Math.max(0, shares),
-    owned: Math.max(0, shares + countShares(opposite)),
+    owned: Math.max(0, shares + hidden, countOfStrategies(direction)),
     exits,
     leaving: countShares(exits.filter(isMarketOrder)),
   };

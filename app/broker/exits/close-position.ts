@@ -152,7 +152,7 @@ export async function closePosition(
     await fitExits(
       account,
       protection,
-      ({ order }, reason) => reason === 'sold' && isSameSymbol(order.symbol, payload.symbol),
+      ({ order }, isSold) => isSold && isSameSymbol(order.symbol, payload.symbol),
     ).catch(() => null);
   const effects = { stopLoss, cancelledOrders, wasAnnounced };
   return hasFailed

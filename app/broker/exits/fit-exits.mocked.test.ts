@@ -1,24 +1,23 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import type { DailyTradesSnapshot } from '../../shared/broker-records';
 import { AppError } from '../../shared/errors';
-import { createProtection } from '../protection';
-import { broker, file, fill, now, openRouter } from './fixtures/exit-broker';
+import { broker, fill, now, openProtection, openRouter } from './fixtures/exit-broker';
 import { makeOrder, stop, target } from './fixtures/orders';
 import { lookAfterExits } from './look-after-exits';
 
 afterEach(() => void vi.useRealTimers());
 
 /** Something else may sell a part of the six shares. Returns what the user is told of the stop-loss. */
-async function leave(left: number, { soldAt = now(), seconds = 10, orderRef = '' } = {}) {
+async function leave(left: number, { soldAt = now(), seconds = 10 } = {}) {
   vi.useFakeTimers({ now: now() });
-  const protection = createProtection({ file, now });
+  const protection = openProtection();
   const router = openRouter(protection);
   const read = () => router.readAccount({ broker: 'simulation' });
   broker.openOrders = [{ ...stop, parentId: null }];
   await read();
   broker.position = left;
   const execTime = new Date(soldAt).toISOString();
-  const sale = { symbol: 'ETH-USD', action: 'SELL', quantity: 6 - left, orderRef } as const;
+  const sale = { symbol: 'ETH-USD', action: 'SELL', quantity: 6 - left } as const;
   broker.executions = [{ ...sale, execTime }];
   await read();
   const stopLooking = lookAfterExits({ router, protection, now });
@@ -50,7 +49,7 @@ test('a stop-loss stays while a broker has lost the position for a moment', asyn
 
 test('so it does after a sale that it has outlived', async () => {
   vi.useFakeTimers({ now: now() });
-  const protection = createProtection({ file, now });
+  const protection = openProtection();
   const router = openRouter(protection);
   Object.assign(broker, { position: 12, openOrders: [{ ...stop, parentId: null }] });
   await router.readAccount();
@@ -71,7 +70,8 @@ test('so it does after a sale that it has outlived', async () => {
 });
 
 test('a stop-loss stays while a Python strategy is short beside its shares', async () => {
-  await leave(2, { orderRef: 'PYSTRAT-1', seconds: 900 });
+  broker.strategies = [-4];
+  await leave(2, { soldAt: earlier, seconds: 900 });
   expect(broker.calls).toEqual([]);
 });
 
@@ -94,7 +94,7 @@ test('a stop-loss is reduced also at a broker that isn’t the active one any mo
 
 test('a stop-loss is cancelled also if nobody else looks after its shares were sold elsewhere', async () => {
   vi.useFakeTimers({ now: now() });
-  const protection = createProtection({ file, now });
+  const protection = openProtection();
   const router = openRouter(protection);
   broker.openOrders = [{ ...stop, parentId: null }];
   await router.readAccount();
@@ -113,6 +113,19 @@ test('a cancel that the broker hasn’t carried out yet isn’t repeated', async
   expect(broker.calls).toEqual(['cancel stop']);
 });
 
+test('the user is told of a stop-loss that has always been for more than is held', async () => {
+  vi.useFakeTimers({ now: now() });
+  const protection = openProtection();
+  const router = openRouter(protection);
+  Object.assign(broker, { position: 4, openOrders: [{ ...stop, parentId: null, orderRef: null }] });
+  await router.readAccount();
+  const stopLooking = lookAfterExits({ router, protection, now });
+  await vi.advanceTimersByTimeAsync(900_000);
+  stopLooking();
+  expect((await router.readAccount()).trades).toMatchObject({ leftoverExits: [{ quantity: 4 }] });
+  expect(broker.calls).toEqual([]);
+});
+
 test('the user is told of one that the broker doesn’t let us change', async () => {
   broker.onModify = () => {
     throw new AppError('Placed at the broker.');
@@ -125,7 +138,7 @@ test('the user is told of one that the broker doesn’t let us change', async ()
 
 test('the exits of an entry that still fills become smaller, too, after a sale beside them', async () => {
   vi.useFakeTimers({ now: now() });
-  const protection = createProtection({ file, now });
+  const protection = openProtection();
   const router = openRouter(protection);
   const entry = makeOrder('entry', { action: 'BUY', parentId: null, filled: 4, remaining: 2 });
   Object.assign(broker, { position: 4, openOrders: [entry, target, stop] });

@@ -7,7 +7,7 @@ import { createLogger } from '../../platform/logger';
 import type { BrokerOrder } from '../../shared/broker-records';
 import { findEntry, type Reduction } from '../../shared/exit-cover';
 import { readWhole, type NamedAccount } from '../open-account';
-import { explainLeftover, type Protection } from '../protection';
+import { isExplained, type Protection } from '../protection';
 import { cancelOrders } from './give-way';
 import { restoreExits } from './restore-exits';
 
@@ -17,19 +17,19 @@ const logger = createLogger('PositionExits');
 export async function fitExits(
   account: NamedAccount,
   protection: Protection,
-  isMeant: (leftover: Reduction, reason: ReturnType<typeof explainLeftover>) => boolean,
+  isMeant: (leftover: Reduction, isSold: boolean) => boolean,
 ): Promise<void> {
   const { executions, openOrders } = (await readWhole(account)).trades;
   for (const leftover of protection.findLeftovers(account)) {
     const { order, quantity } = leftover;
-    const reason = explainLeftover(leftover, executions);
-    if (!isMeant(leftover, reason)) continue;
+    const isSold = isExplained(leftover, executions);
+    if (!isMeant(leftover, isSold)) continue;
     const entry = findEntry(order, openOrders);
     // The next look finds the others.
     if (entry) return endEntry(account, entry, openOrders, protection);
     if (quantity > 0) await account.modifyOrder(order.orderId, { quantity });
     else {
-      if (reason !== 'sold') protection.abandon(account, order);
+      if (!isSold) protection.abandon(account, order);
       await account.cancelOrder(order.orderId);
     }
     logger.info(

@@ -5,7 +5,7 @@ import type { AccountName } from '../../shared/broker-records';
 import { errorMessage, outcomeOf } from '../../shared/errors';
 import type { Reduction } from '../../shared/exit-cover';
 import { isRecent } from '../../shared/recency';
-import { explainLeftover, type AccountInCare, type Protection } from '../protection';
+import { isExplained, type AccountInCare, type Protection } from '../protection';
 import type { BrokerRouter } from '../router';
 import { isChanging } from './give-way';
 import { fitExits } from './fit-exits';
@@ -20,14 +20,13 @@ const CALM_LOOKS = 12;
 /** A lost order may still reach the broker, and a position may not show its last fill yet. */
 const RESTORE_AFTER_MS = 30_000;
 
-/** In how many looks an exit must have been too large before it changes. */
-const neededLooks = {
-  /** A broker reduces the other leg of a bracket itself, a moment later. */
-  sold: 2,
-  /** A broker may have lost a position for some minutes, and a split changes the orders later than the shares. */
-  unknown: 120,
-  hidden: Infinity,
-};
+/**
+ * In how many looks an exit must have been too large before it changes. A broker reduces the other leg of
+ * a bracket itself, a moment later.
+ */
+const LOOKS_AFTER_SALE = 2;
+/** A broker may have lost a position for some minutes, and a split changes the orders later than the shares. */
+const LOOKS_WITHOUT_SALE = 120;
 const LOOKS_AFTER_REFUSAL = 12;
 
 const nameOf = ({ order: { orderId, remaining }, quantity }: Reduction) =>
@@ -75,13 +74,21 @@ export function lookAfterExits({
     // The broker may be away.
     const trades = (await router.readAccount(account).catch(() => null))?.trades;
     if (!trades?.success || !isSameAccount(trades, account)) return;
-    for (const leftover of protection.findLeftovers(account)) {
+    const leftovers = protection.findLeftovers(account);
+    const isOurs = ({ order }: Reduction) =>
+      leftovers.some((one) => one.order.orderId === order.orderId);
+    const unclear = protection.findLeftovers(account, true).filter((one) => !isOurs(one));
+    for (const leftover of [...leftovers, ...unclear]) {
       const { order } = leftover;
       const name = nameOf(leftover);
       const count = (before?.get(name) ?? 0) + 1;
       current.set(name, count);
-      const reason = explainLeftover(leftover, trades.executions);
-      if (count < neededLooks[reason] || isChanging(order)) continue;
+      const isSold = isExplained(leftover, trades.executions);
+      if (count < (isSold ? LOOKS_AFTER_SALE : LOOKS_WITHOUT_SALE) || isChanging(order)) continue;
+      if (unclear.includes(leftover)) {
+        protection.reportLeftover(order.orderId);
+        continue;
+      }
       const isSame = (one: Reduction) => nameOf(one) === name;
       await router
         .takeTurn(order.symbol, toChoice(account), (open) => fitExits(open, protection, isSame))

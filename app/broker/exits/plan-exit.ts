@@ -49,7 +49,7 @@ export async function planExit(
       order.remaining > 0 &&
       !cancelled?.some(({ orderId }) => orderId === order.orderId),
   );
-  const holdings = { positions, openOrders };
+  const holdings = { positions, openOrders, strategyShares: trades.strategyShares };
   const { reservesShares, refusesWashTrades } = brokerTraits[account.broker];
   const quantity = countWanted(exit, trades);
   const standsBeside = exit.isByHand === true;

@@ -85,9 +85,9 @@ export async function restoreExits(
 ): Promise<StopLossState | null> {
   const reading = await readWhole(account);
   const { positions, trades } = reading;
-  const { openOrders } = trades;
+  const { openOrders, strategyShares } = trades;
   const { symbol } = closing;
-  const cover = coverOf({ positions, openOrders }, symbol, sideOf(closing));
+  const cover = coverOf({ positions, openOrders, strategyShares }, symbol, sideOf(closing));
   const { refusesWashTrades } = brokerTraits[account.broker];
   const isUnsettled = (order: BrokerOrder) =>
     isSameSymbol(order.symbol, symbol) &&

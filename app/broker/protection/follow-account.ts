@@ -33,6 +33,7 @@ interface Reading {
   openOrders: readonly BrokerOrder[];
   refusedOrders?: readonly RefusedOrder[];
   executions: readonly BrokerExecution[];
+  strategyShares?: ProtectedAccount['strategyShares'];
 }
 
 type Kind = Pick<LostExit, 'role' | 'order'>;
@@ -45,7 +46,7 @@ export const roleOf = (order: BrokerOrder): LostExit['role'] =>
   isStopOrder(order) ? 'stop-loss' : 'take-profit';
 
 /** Returns the position, and how many of its shares no open order of the kind covers. */
-function look({ role, order }: Kind, account: Pick<ProtectedAccount, 'positions' | 'openOrders'>) {
+function look({ role, order }: Kind, account: ProtectedAccount | Reading) {
   const { owned, exits } = coverOf(account, order.symbol, sideOf(order));
   const position = account.positions.find((one) => isSameSymbol(one.symbol, order.symbol));
   const ofRole = exits.filter((one) => roleOf(one) === role);
@@ -217,11 +218,12 @@ export function followAccount(
       };
     }),
     lost,
+    strategyShares: reading.strategyShares,
   };
   const leftovers = findLeftovers(next).map(({ order }) => order.orderId);
   const follow = (order: KnownOrder): KnownOrder =>
     leftovers.includes(order.orderId) || findEntry(order, openOrders)
       ? order
-      : { ...order, outlived: countSold(order, executions).own };
+      : { ...order, outlived: countSold(order, executions) };
   return { ...next, openOrders: next.openOrders.map(follow) };
 }

@@ -10,9 +10,11 @@ import type {
   AccountName,
   BrokerOrder,
   BrokerSubmitResult,
+  DailyTradesSnapshot,
   OrderId,
 } from '../../shared/broker-records';
 import { brokerTraits } from '../../shared/broker-traits';
+import { errorMessage } from '../../shared/errors';
 import { findEntry, isStopOrder } from '../../shared/exit-cover';
 import type { ManualOrderPayload } from '../../shared/manual-orders';
 import { etDateOf } from '../../shared/market-time';
@@ -39,8 +41,10 @@ import {
   type ProtectedAccount,
 } from './records';
 
-export { explainLeftover, type Closing } from './leftover-exits';
+export { isExplained, type Closing } from './leftover-exits';
 export type { LostExit } from './records';
+
+const logger = createLogger('Protection');
 
 const isSame = (one: unknown, other: unknown) => String(one) === String(other);
 
@@ -52,14 +56,22 @@ const isDisplacedAt =
 export function createProtection({
   file = resolveRuntimeDataPath('data', 'protective_exits.json'),
   now = Date.now,
-}: { file?: string; now?: () => number } = {}) {
+  listStrategyShares = () => [],
+}: {
+  file?: string;
+  now?: () => number;
+  /** What each Python strategy holds. */
+  listStrategyShares?: (
+    account: WholeReading,
+  ) => NonNullable<DailyTradesSnapshot['strategyShares']>;
+} = {}) {
   const stored = createStoredList<ProtectedAccount>({
     file,
     keyOf: ({ account }) => keyOf(account),
-    logger: createLogger('Protection'),
+    logger,
   });
   let sentOrders = 0;
-  /** Leftover exits that a broker hasn't let us change. */
+  /** Leftover exits that aren't ours to change, or that a broker hasn't let us change. */
   const unchangeable = new Set<OrderId>();
   /** Those of which the rest was cancelled. */
   let cancelledEntries: { key: string; order: BrokerOrder; date: string | null }[] = [];
@@ -79,6 +91,16 @@ export function createProtection({
     if (JSON.stringify(next) === JSON.stringify(known)) return;
     const isOther = ({ account }: ProtectedAccount) => keyOf(account) !== keyOf(known.account);
     stored.change((all) => [...all.filter(isOther), next]);
+  }
+
+  /** The account can be read also while the strategies' file can't. */
+  function readShares(account: WholeReading): ProtectedAccount['strategyShares'] {
+    try {
+      return listStrategyShares(account);
+    } catch (error) {
+      logger.warn("Can't tell what strategies hold:", errorMessage(error, 'no reason'));
+      return undefined;
+    }
   }
 
   /** Call it before an exit of ours takes the place of these orders, wholly or in part. */
@@ -113,16 +135,19 @@ export function createProtection({
       const positions = account.success ? account.positions : [];
       // The reading may lack an order that was placed meanwhile, or have its fills alone.
       const isWhole = account.success && sentOrders === before;
-      const next = isWhole ? followAccount(known, { ...trades, positions }, now()) : known;
+      const strategyShares =
+        (isWhole && readShares({ ...account, trades })) || known.strategyShares;
+      const reading = { ...trades, positions, strategyShares };
+      const next = isWhole ? followAccount(known, reading, now()) : known;
       change(known, next);
       const missingExits = listMissing(next, { positions, openOrders: trades.openOrders });
-      const leftoverExits = findLeftovers(next).filter(({ order }) =>
+      const leftoverExits = findLeftovers(next, true).filter(({ order }) =>
         unchangeable.has(order.orderId),
       );
       const ended = cancelledEntries
         .filter(({ key, date }) => key === keyOf(trades) && date === etDateOf(now()))
         .map(({ order }) => order);
-      const reports = { missingExits, leftoverExits, cancelledEntries: ended };
+      const reports = { missingExits, leftoverExits, cancelledEntries: ended, strategyShares };
       return { account, trades: { ...trades, ...reports } };
     },
 
@@ -209,7 +234,8 @@ export function createProtection({
       }),
 
     /** Returns the exits that are too large, as the account was last read, with what would fit. */
-    findLeftovers: (account: AccountName) => findLeftovers(find(account)),
+    findLeftovers: (account: AccountName, areUnclearToo = false) =>
+      findLeftovers(find(account), areUnclearToo),
 
     /** From now on, the user is told of it. */
     reportLeftover: (orderId: OrderId) => void unchangeable.add(orderId),

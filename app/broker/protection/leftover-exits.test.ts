@@ -22,14 +22,15 @@ const short = [{ ...shortStop, orderRef: 'PYSTRAT-2', parentId: 'short' }];
 const breakout = { ...ownStop, action: 'BUY' as const, orderId: 'breakout' };
 const farOfSignal = { ...far, role: 'stop-loss' as const, orderRef: 'PYSTRAT-1' };
 
-const read = (position: number, openOrders: BrokerOrder[]) => ({
+const read = (position: number, openOrders: BrokerOrder[], strategies: number[] = []) => ({
   positions: [{ symbol: 'ETH-USD', position } as BrokerPosition],
   openOrders,
   executions: [],
+  strategyShares: strategies.map((shares) => ({ symbol: 'ETH-USD', shares })),
 });
 
-/** The position at each reading, with the orders; the last one may have others. */
-test.each<[string, number[], BrokerOrder[], string, BrokerOrder[]?]>([
+/** The position at each reading, with the orders; the last one may have others. Then what strategies hold. */
+test.each<[string, number[], BrokerOrder[], string, BrokerOrder[]?, number[]?]>([
   ['nothing as long as all fits', [6, 6], [ownStop, sale], ''],
   ['the stop-loss once the take-profit beside it has filled', [6, 0], [ownStop], 'own stop to 0'],
   ['both after a sale of a part', [6, 2], [ownStop, sale], 'sale to 2, own stop to 2'],
@@ -44,7 +45,15 @@ test.each<[string, number[], BrokerOrder[], string, BrokerOrder[]?]>([
   ['nothing of a sale that opens a short position', [0, -6], [sale], ''],
   ['nothing of a sale that was to reverse the position', [4, 0], [sale], ''],
   ['nothing while the entry fills', [0, 4], [entry(0), ...bracket], '', [entry(4), ...bracket]],
-  ['nothing that other shares hide from its strategy', [6, -6], ofSignal, ''],
+  ['nothing that other shares hide from its strategy', [6, -6], ofSignal, '', ofSignal, [6]],
+  [
+    'only what is sold beside a strategy’s short',
+    [2, 0],
+    [ownStop],
+    'own stop to 4',
+    [ownStop],
+    [-4],
+  ],
   ['nothing while a strategy is short beside them', [6, 0], ofSignal, '', [...ofSignal, ...short]],
   ['nothing of the user while a strategy is short', [6, 2], [ownStop], '', [ownStop, ...short]],
   [
@@ -57,10 +66,10 @@ test.each<[string, number[], BrokerOrder[], string, BrokerOrder[]?]>([
   ['nothing of a stop that opens', [0, -6, 0], [breakout], 'short stop to 0', [breakout, ...short]],
   ['nothing of an entry with exits of its own', [6, 0], [sale, shortStop], ''],
   ['the user’s exits, not a strategy’s', [9, 3], [farOfSignal, ownStop], 'own stop to 0'],
-])('finds %s', (_, positions, orders, expected, lastOrders = orders) => {
+])('finds %s', (_, positions, orders, expected, lastOrders = orders, strategies = []) => {
   const known = positions.reduce<ProtectedAccount>(
     (before, position, index) =>
-      followAccount(before, read(position, index ? lastOrders : orders), 0),
+      followAccount(before, read(position, index ? lastOrders : orders, strategies), 0),
     startAccount(account),
   );
   const found = findLeftovers(known).map(

@@ -14,7 +14,7 @@ import {
   type Holdings,
   type Reduction,
 } from '../../shared/exit-cover';
-import { readSignalReference } from '../../shared/python-strategy-signals';
+import { isOfStrategy } from '../../shared/strategy-order-rules';
 import { canonicalSymbol, isSameSymbol } from '../../shared/symbols';
 import { toMilliseconds } from '../../shared/value-readers';
 import type { KnownOrder, ProtectedAccount } from './records';
@@ -32,44 +32,21 @@ export function countMeantFor(order: BrokerOrder, before: KnownOrder | undefined
   return isStopOrder(order) ? Math.max(earlier, countFor(order, cover) + order.filled) : earlier;
 }
 
-const isOfSignal = ({ orderRef }: Pick<BrokerOrder, 'orderRef'>) =>
-  readSignalReference(orderRef).signalId !== undefined;
-
-/**
- * Counts the shares that were sold since an exit was placed: those that may have been its own, and those of
- * Python strategies, which sell no shares but their own.
- */
-export function countSold(order: BrokerOrder, fills: readonly BrokerExecution[]) {
-  const placedAt = toMilliseconds(order.orderTime) ?? 0;
-  const sales = fills
+/** Counts the shares that were sold since an exit was placed. */
+export const countSold = (order: BrokerOrder, fills: readonly BrokerExecution[]): number =>
+  fills
     .filter(({ symbol, action }) => isSameSymbol(symbol, order.symbol) && action === order.action)
-    .filter(({ execTime }) => toMilliseconds(execTime)! >= placedAt);
-  const sum = (some: readonly BrokerExecution[]) =>
-    some.reduce((total, { quantity }) => total + quantity, 0);
-  return {
-    own: sum(sales.filter((fill) => isOfSignal(order) || !isOfSignal(fill))),
-    ofSignals: sum(sales.filter(isOfSignal)),
-  };
-}
+    .filter(({ execTime }) => toMilliseconds(execTime)! >= (toMilliseconds(order.orderTime) ?? 0))
+    .reduce((sum, { quantity }) => sum + quantity, 0);
 
-/**
- * Tells why an exit is too large, as far as the fills since it last fitted do: its shares were sold, or a
- * Python strategy is short beside them and only hides them.
- */
-export function explainLeftover(
+/** Whether the fills since an exit last fitted tell why it is too large now. */
+export function isExplained(
   { order, quantity }: { order: KnownOrder; quantity: number },
   fills: readonly BrokerExecution[],
-): 'sold' | 'hidden' | 'unknown' {
+): boolean {
   const gone = Math.min(order.remaining, order.remaining + order.filled - quantity);
-  const { own, ofSignals } = countSold(order, fills);
-  if (Math.ceil(own - (order.outlived ?? 0)) >= gone) return 'sold';
-  return Math.ceil(ofSignals) >= gone ? 'hidden' : 'unknown';
+  return Math.ceil(countSold(order, fills) - (order.outlived ?? 0)) >= gone;
 }
-
-/** What others hold in the opposite direction hides the shares of a Python strategy. */
-const isHidden = (order: BrokerOrder, holdings: Holdings) =>
-  isOfSignal(order) &&
-  coverOf(holdings, order.symbol, order.action === 'SELL' ? 'buy' : 'sell').held > 0;
 
 /** Names a position by the orders that close it. */
 export type Closing = Pick<BrokerOrder, 'symbol' | 'action'>;
@@ -93,16 +70,18 @@ export const hasCrowdedExits = (account: ProtectedAccount): boolean =>
 
 /**
  * Returns the exits that have become too large since something else has closed a part of their shares.
+ * With `areUnclearToo`, also those that were too large from the beginning: nobody knows whether that is meant.
  */
-export const findLeftovers = (account: ProtectedAccount): Reduction[] =>
+export const findLeftovers = (account: ProtectedAccount, areUnclearToo = false): Reduction[] =>
   listClosings(account).flatMap(({ symbol, action }) => {
     const { legsAwaitWholeEntry } = brokerTraits[account.account.broker];
     const { owned, exits } = coverOf(account, symbol, sideOf({ action }));
     const leftovers = exits.filter((order: KnownOrder) => {
       const { closes = 0, totalQuantity, filled } = order;
       const wasMeant = closes >= (isLeg(order) ? 1 : totalQuantity) && closes > owned + filled;
+      const isUnclear = closes > 0 && isStopOrder(order) && !isOfStrategy(order);
       const isInactive = legsAwaitWholeEntry && findEntry(order, account.openOrders);
-      return wasMeant && !isInactive && !isHidden(order, account);
+      return (wasMeant || (areUnclearToo && isUnclear)) && !isInactive;
     });
     return shrinkExits(owned, sortByProtection(leftovers));
   });

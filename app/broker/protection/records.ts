@@ -2,6 +2,7 @@ import type {
   AccountName,
   BrokerOrder,
   BrokerPosition,
+  DailyTradesSnapshot,
   MissingExit,
 } from '../../shared/broker-records';
 
@@ -39,6 +40,7 @@ export interface ProtectedAccount {
   positions: readonly Pick<BrokerPosition, 'symbol' | 'position' | 'averageCost'>[];
   openOrders: readonly KnownOrder[];
   lost: readonly LostExit[];
+  strategyShares?: DailyTradesSnapshot['strategyShares'];
 }
 
 export const keyOf = ({ broker, tradingMode, accountKey }: AccountName) =>

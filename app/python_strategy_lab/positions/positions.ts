@@ -3,7 +3,7 @@ import type { BrokerExecution } from '../../shared/broker-records';
 import { etDateOf, etToInstant } from '../../shared/market-time';
 import { toHoldingKey, type StrategySignal } from '../../shared/python-strategy-signals';
 import type { PythonStrategyMeta } from '../../shared/python-strategies';
-import { isSameSymbol } from '../../shared/symbols';
+import { canonicalSymbol, isSameSymbol } from '../../shared/symbols';
 import type { AccountReading, StrategyFeeds } from '../../shared/python-strategy-feeds';
 import { appendActivity } from '../storage/activity-log';
 import { listDeployments } from '../storage/deployments';
@@ -140,6 +140,17 @@ export function changePosition(id: string, place: string, changes: Partial<Runne
   if (!ledger || !position) return;
   const positions = { ...ledger.positions, [id]: { ...position, ...changes } };
   writeLedgers({ ...ledgers, [place]: { ...ledger, positions } });
+}
+
+/** Returns what each strategy's orders have opened and not closed. */
+export function listStrategyShares(account: AccountReading) {
+  const symbols = new Set(listSignals().map(({ symbol }) => canonicalSymbol(symbol ?? '')));
+  return [...symbols].flatMap((symbol) =>
+    Object.values(currentBalance(follow(symbol, account).ledger).strategies).map((own) => ({
+      symbol,
+      shares: toWholeShares(own.shares),
+    })),
+  );
 }
 
 /** Returns how many shares an exit signal may still close; none if they are in another account. */

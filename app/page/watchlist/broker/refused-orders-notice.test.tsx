@@ -55,7 +55,7 @@ test('names refused entries and missing exits, and returns with news once it is 
   desk.broker.set({ trades: normalizeDailyTradesResponse(news) });
   await expect.element(host).toHaveTextContent('rest of an order was cancelled: BUY 60 SPY');
   await expect.element(host).toHaveTextContent('more than is left to close: SELL 9 SPY');
-  await expect.element(host).toHaveTextContent('Reduce it to 3 at the broker');
+  await expect.element(host).toHaveTextContent('Reduce it to 3, here or at the broker');
 
   // The price jumps over a stop-loss twice.
   const jumpedOver = missing('3', { cause: 'gap' });

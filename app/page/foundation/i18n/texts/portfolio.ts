@@ -113,12 +113,12 @@ export const portfolioTexts = defineTexts({
     he: 'הפקודה הזו גדולה ממה שנשאר לסגור: {{side}} {{count}} {{symbol}}',
   },
   'portfolio.leftover.reduce': {
-    en: 'The broker doesn’t let the app change it. Reduce it to {{count}} at the broker, or it may open a new position.',
-    he: 'הברוקר לא מאפשר לאפליקציה לשנות אותה. הקטינו אותה ל-{{count}} אצל הברוקר, אחרת היא עלולה לפתוח פוזיציה חדשה.',
+    en: 'Reduce it to {{count}}, here or at the broker, or it may open a new position.',
+    he: 'הקטינו אותה ל-{{count}}, כאן או אצל הברוקר, אחרת היא עלולה לפתוח פוזיציה חדשה.',
   },
   'portfolio.leftover.cancel': {
-    en: 'The broker doesn’t let the app change it. Cancel it at the broker, or it may open a new position.',
-    he: 'הברוקר לא מאפשר לאפליקציה לשנות אותה. בטלו אותה אצל הברוקר, אחרת היא עלולה לפתוח פוזיציה חדשה.',
+    en: 'Cancel it, here or at the broker, or it may open a new position.',
+    he: 'בטלו אותה, כאן או אצל הברוקר, אחרת היא עלולה לפתוח פוזיציה חדשה.',
   },
   'portfolio.missingStop': {
     en: '{{count}} {{count|share has|shares have}} no stop loss',
