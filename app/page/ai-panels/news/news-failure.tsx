@@ -1,19 +1,20 @@
-import { detectTextDirection, isTextKey, useI18n } from '../../foundation/i18n';
+import { detectTextDirection, isTextKey, texts, useI18n } from '../../foundation/i18n';
 
 interface NewsFailureProps {
   code: string;
-  /** In the server's own words. Not shown for a missing browser, since it only repeats the text. */
+  /** In the server's own words. */
   reason: string | null;
 }
 
 /** What went wrong with the news, and why. */
 export function NewsFailure({ code, reason }: NewsFailureProps) {
   const { t } = useI18n();
-  const key = `realtimeNews.error.${code}` as const;
+  const wanted = `realtimeNews.error.${code}` as const;
+  const key = isTextKey(wanted) ? wanted : 'realtimeNews.error.realtime_news_refresh_failed';
   return (
     <>
-      {t(isTextKey(key) ? key : 'realtimeNews.error.realtime_news_refresh_failed')}
-      {reason && code !== 'x_browser_missing' && (
+      {t(key)}
+      {reason && reason !== texts[key].en && (
         <p dir={detectTextDirection(reason)} className="text-xs text-soft">
           {reason}
         </p>

@@ -85,12 +85,12 @@ it.each<[string, Props, boolean]>([
 ])(
   'shows the available headlines, the setup if needed, and the error: %s',
   async (_, props, isSetup) => {
-    await open({ errorCode: 'x_login_failed', ...props });
+    const failure = 'The sign-in at X was not completed. Try again.';
+    await open({ errorCode: 'x_login_failed', errorReason: failure, ...props });
     expect(page.getByText('Add live X headlines').query() !== null).toBe(isSetup);
     expect(page.getByRole('heading', { name: 'First' }).query() !== null).toBe(!props.items);
     const alert = page.getByRole('alert').query()?.textContent;
     // The setup itself asks for the sign-in.
-    const failure = 'The sign-in at X was not completed. Try again.';
     expect(alert).toBe(props.errorCode ? undefined : failure);
   },
 );
