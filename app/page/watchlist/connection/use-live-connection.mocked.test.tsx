@@ -4,6 +4,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { ApiSocket } from '../../foundation/api';
 import { IdleDataSaverContext, type IdleState } from '../../foundation/idle';
 import { createDesk, type Desk } from '../desk/desk';
+import { isFeedLive } from '../desk/states';
 import { removeSymbol } from '../list/list-changes';
 import { useLiveConnection } from './use-live-connection';
 
@@ -74,12 +75,14 @@ it('sets the feed state from the socket’s events', () => {
 });
 
 it('pauses while the user is idle, and reconnects once when idling ends with a wake-up', () => {
+  const isLive = () => isFeedLive({ ...desk.connection.get(), isShown: true });
   socket.receive('connect');
+  expect(isLive()).toBe(true);
   setIdle({ wakeGeneration: 3, isUiDataSaverActive: true });
-  expect(readFeed()).toBe('paused');
+  expect(isLive()).toBe(false);
   socket.receive('disconnect');
   socket.receive('connect');
-  expect(readFeed()).toBe('paused');
+  expect(isLive()).toBe(false);
 
   setIdle({ wakeGeneration: 4 });
   expect([socket.restarts, readFeed()]).toEqual([1, 'restoring']);

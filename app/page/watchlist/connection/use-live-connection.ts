@@ -11,24 +11,15 @@ function openConnection({ connection, subscriptions }: Desk): () => void {
   const socket = createApiSocket();
   socket.on('connect', () => {
     logger.info('Socket connected:', socket.id);
-    connection.set(({ isSavingData }) => ({
-      isConnected: true,
-      feed: isSavingData ? 'paused' : 'active',
-    }));
+    connection.set({ isConnected: true, feed: 'active' });
   });
   socket.on('disconnect', (reason) => {
     logger.info('Socket disconnected:', reason);
-    connection.set(({ isSavingData }) => ({
-      isConnected: false,
-      feed: isSavingData ? 'paused' : 'restoring',
-    }));
+    connection.set({ isConnected: false, feed: 'restoring' });
   });
   socket.on('connect_error', (error) => {
     logger.error('Socket connection error:', error);
-    connection.set(({ isSavingData, feed }) => ({
-      isConnected: false,
-      feed: isSavingData ? feed : 'error',
-    }));
+    connection.set({ isConnected: false, feed: 'error' });
   });
   const stopServing = subscriptions.serve(socket);
   connection.set({ socket });
@@ -55,11 +46,6 @@ export function useLiveConnection(desk: Desk): void {
     desk.connection.set({ isSavingData });
     const hasWoken = wakeGeneration > before.wakeGeneration;
     const isBack = before.isSavingData && !isSavingData;
-    if (!before.isSavingData && isSavingData) desk.connection.set({ feed: 'paused' });
-    // An empty list isn't restored, but its first symbol needs an active feed.
-    if (isBack) {
-      desk.connection.set(({ isConnected }) => ({ feed: isConnected ? 'active' : 'restoring' }));
-    }
     if (isBack || hasWoken) restoreLiveData(desk, isBack ? 'idle-resume' : 'power-resume');
   }, [desk, isSavingData, wakeGeneration]);
 }

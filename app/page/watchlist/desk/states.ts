@@ -45,7 +45,7 @@ export const initialConnection = {
   socket: null as ApiSocket | null,
   isConnected: false,
   /** Returns to `active` once the socket has reconnected. */
-  feed: 'active' as 'active' | 'paused' | 'restoring' | 'error',
+  feed: 'active' as 'active' | 'restoring' | 'error',
   /** The user is idle: live data that is only displayed is paused. */
   isSavingData: false,
   /** The home screen is open. Elsewhere, the same data is paused. */

@@ -150,7 +150,7 @@ test.each([
 });
 
 test.each([
-  ['idle', { feed: 'paused', isSavingData: true }],
+  ['idle', { isSavingData: true }],
   ['error', { isShown: true }],
 ] as const)('a snapshot leaves the row’s status %s', (status, connection) => {
   vi.stubGlobal('window', { innerWidth: 1440 });
