@@ -1,0 +1,120 @@
+import { describe, expect, it, test } from 'vitest';
+import type { ClientStrategyDocument } from '../../../shared/client-strategies';
+import type { ClientStrategyEvaluation } from '../../../shared/strategy-evaluations';
+import { createEvaluationEngine } from '../evaluation/engine';
+import { counts, createBrowser, holds, swing } from '../fixtures/browser-windows';
+import { makeContext } from '../fixtures/make-context';
+import { planStrategies } from '../plan-strategies';
+
+describe('a set time at which the app was closed', () => {
+  const more = `exports.metadata = { schedule: { triggers: [{ key: 'flat', at: '15:55' }] } };`;
+  /**
+   * Reloads the page at each time in New York; `?`: without prices. Returns what the strategy has done
+   * by then.
+   */
+  const play = (held: number[], ...times: string[]) => {
+    const { open } = createBrowser(counts, more);
+    return times.map((time, index) => {
+      const now = `${time.slice(0, 19)}-05:00`;
+      const missingBars = time.endsWith('?') && { missingBars: { '1 min': { text: 'Refused.' } } };
+      const watchItem = { lastPrice: 100, lastUpdate: now, status: 'streaming' };
+      const moment = { ...holds(held[index]!), now, watchItem, ...missingBars };
+      const [{ report, lateRun }] = open(swing)(50, moment) as [ClientStrategyEvaluation];
+      return [report?.result.summary, report?.isLate, lateRun?.isMissed].join();
+    });
+  };
+
+  it.each<[string, number[], string[], string[]]>([
+    [
+      'comes late',
+      [10, 10, 10],
+      ['05T15:50:00', '05T15:57:00', '05T15:58:00'],
+      [',,', '1,true,', '1,true,'],
+    ],
+    [
+      'comes late if it waited for prices before',
+      [10, 10, 10],
+      ['05T15:50:00', '05T15:56:30?', '05T15:57:40'],
+      [',,', ',,false', '1,true,'],
+    ],
+    ['isn’t repeated', [10, 10], ['05T15:55:05', '05T15:57:00'], ['1,false,', ',,']],
+    ['was for other shares', [0, 10], ['05T15:50:00', '05T15:57:00'], [',,', ',,']],
+    ['is over without shares', [10, 0], ['05T15:50:00', '05T15:57:00'], [',,', ',,']],
+    [
+      'is missed the next day, until it comes again',
+      [10, 10, 10, 10, 10],
+      ['05T15:50:00', '06T10:15:00', '06T10:18:00', '06T15:57:00', '06T15:58:00'],
+      [',,', ',,true', ',,true', '1,true,', '1,true,'],
+    ],
+  ])('%s', (_, held, times, expected) => {
+    expect(play(held, ...times.map((time) => `2026-01-${time}`))).toEqual(expected);
+  });
+});
+
+it.each([
+  ['from noon to a later time', '12:00', '12:05', '15:55', '15:55', '1'],
+  ['to one that has just passed', '15:55', '15:52', '15:50', '15:52', '1'],
+  ['to an earlier one after it has come', '12:00', '12:05', '11:00', '12:06', undefined],
+  ['to the next morning', '15:55', '12:05', '09:35', '12:06', undefined],
+])(
+  'an exit at a set time comes when that is moved %s',
+  (_, first, edited, moved, then, expected) => {
+    const { open } = createBrowser('');
+    const [before, after] = [first, moved].map((at) => ({
+      ...swing,
+      code: `exports.metadata = { schedule: { triggers: [{ key: 'flat', at: '${at}' }] } };
+      exports.evaluate = (context, sdk) => ({ summary: sdk.schedule.once() ? '1' : '0' });`,
+    }));
+    const load = () => createEvaluationEngine(undefined, { memory: open().memory });
+    let evaluate = load();
+    const runAt = (time: string, fields: Partial<ClientStrategyDocument>) => {
+      const now = `2026-01-05T${time}:01-05:00`;
+      const watchItem = { lastPrice: 100, lastUpdate: now, status: 'streaming' };
+      const plans = planStrategies([{ id: 'one', status: 'active', symbols: ['AAPL'], ...fields }]);
+      const [run] = evaluate({
+        contexts: [makeContext(50, { ...holds(10), now, watchItem })],
+        plans,
+      });
+      return run!.report?.result.summary;
+    };
+    for (const time of ['11:59', '12:00', edited]) runAt(time, before!);
+    const runs = [runAt(edited, after!), runAt(then, after!)];
+    evaluate = load();
+    expect([...runs, runAt(then, after!)].find(Boolean)).toBe(expected);
+  },
+);
+
+test.each(['05', '06'])('a window that sleeps until the %sth repeats no set times', (day) => {
+  const { open } = createBrowser(
+    counts,
+    `exports.metadata = { schedule: { triggers: [{ key: 'half', at: '15:50' }, { key: 'rest', at: '15:55' }] } };`,
+  );
+  const [first, second] = [open(swing), open(swing)].map((window) => (time: string) => {
+    const now = `2026-01-${time}-05:00`;
+    const watchItem = { lastPrice: 100, lastUpdate: now, status: 'streaming' };
+    return window(50, { ...holds(10), now, watchItem })[0]!.report?.result.summary;
+  });
+  for (const window of [first!, second!]) window('05T15:49:00');
+  const times = ['15:50:01', '15:50:02', '15:55:01', '15:55:02'].map((time) => `${day}T${time}`);
+  expect(times.map(first!)).toEqual(['1', '1', '2', '2']);
+  expect([`${day}T15:56:30`, `${day}T15:56:31`].map(second!)).toEqual([undefined, undefined]);
+});
+
+test('a set time that passes during a pause isn’t made up for, also after a reload', () => {
+  const { open } = createBrowser(
+    counts,
+    `exports.metadata = { schedule: { triggers: [{ key: 'flat', at: '10:00' }] } };`,
+  );
+  const at = (time: string) => {
+    const now = `2026-01-05T${time}-05:00`;
+    return {
+      ...holds(10),
+      now,
+      watchItem: { lastPrice: 100, lastUpdate: now, status: 'streaming' },
+    };
+  };
+  open(swing)(50, at('09:50:00'));
+  open({ ...swing, status: 'paused' })(50, at('09:55:00'));
+  const [run] = open(swing)(50, at('14:00:00'));
+  expect(run!.report).toBeNull();
+});
