@@ -2,8 +2,13 @@ import { canonicalSymbol, isSameSymbol } from '../../../shared/symbols';
 import { isFigure } from '../../foundation/format';
 import { useStore } from '../../foundation/store';
 import type { Desk } from '../desk/desk';
+import type { BrokerState } from '../desk/states';
 import { currentTradingDate, hasSessionBegun } from '../market-day';
 import { isOutdated } from '../quotes/is-outdated';
+
+/** Returns the account's position in the symbol. */
+export const findPosition = ({ account }: Pick<BrokerState, 'account'>, symbol: string | null) =>
+  account?.positions.find((held) => isSameSymbol(held.symbol, symbol ?? ''));
 
 /** Returns the watchlist's spelling of a broker's symbol, or the symbol itself if it has no row. */
 export function toListedSymbol({ list }: Desk, symbol: string): string {

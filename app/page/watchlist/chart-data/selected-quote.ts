@@ -1,5 +1,6 @@
 import { canonicalSymbol } from '../../../shared/symbols';
 import { useStore } from '../../foundation/store';
+import { findPosition } from '../broker/position-prices';
 import type { Desk } from '../desk/desk';
 import { isOutdated } from '../quotes/is-outdated';
 import type { SelectedQuote } from '../types';
@@ -14,7 +15,7 @@ export function getSelectedQuote({ list, broker, chart }: Desk): SelectedQuote {
   const { shown, bars, lastRealtimeUpdate, liveStatus } = chart.get();
   const item = symbol ? items.get(symbol) : undefined;
   const key = canonicalSymbol(symbol ?? '');
-  const position = account?.positions.find((held) => canonicalSymbol(held.symbol) === key);
+  const position = findPosition({ account }, symbol);
   const lastBar = shown?.symbol === symbol ? bars.at(-1) : undefined;
 
   // An order at an outdated price wouldn't close a position after a gap.

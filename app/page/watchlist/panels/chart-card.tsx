@@ -2,6 +2,7 @@ import { useMemo } from 'react';
 import type { MarketBar } from '../../../shared/market-bars';
 import { isSameSymbol } from '../../../shared/symbols';
 import { useStore } from '../../foundation/store';
+import { findPosition } from '../broker/position-prices';
 import { useSelectedQuote } from '../chart-data/selected-quote';
 import { WatchListChart } from '../chart/watch-list-chart';
 import { useDesk } from '../desk/desk';
@@ -28,9 +29,7 @@ function LiveChart() {
     () => activeOrders.filter((order) => isSameSymbol(order.symbol, symbol ?? '')),
     [activeOrders, symbol],
   );
-  const position = useStore(desk.broker, ({ account }) =>
-    account?.positions.find((held) => isSameSymbol(held.symbol, symbol ?? '')),
-  );
+  const position = useStore(desk.broker, (broker) => findPosition(broker, symbol));
   const editedOrder = useStore(desk.panels, ({ orderToEdit }) => orderToEdit);
   const barSize = shown?.barSize ?? chosenBarSize;
   return (

@@ -1,10 +1,9 @@
 /** Connects the two copilot panels to the desk. */
-import { isSameSymbol } from '../../../shared/symbols';
 import { WatchlistCopilot } from '../../ai-panels';
 import { nameAccount } from '../../foundation/api';
 import { useStore } from '../../foundation/store';
 import { loadBroker } from '../broker/load-broker';
-import { toListedSymbol } from '../broker/position-prices';
+import { findPosition, toListedSymbol } from '../broker/position-prices';
 import {
   buildCopilotContext,
   type WatchlistCopilotContext,
@@ -19,9 +18,9 @@ function useCopilotHost() {
     buildContext: (): WatchlistCopilotContext => buildCopilotContext(desk),
     findQuote: (symbol: string) => desk.list.get().items.get(toListedSymbol(desk, symbol)) ?? null,
     findHeldQuantity: (symbol: string) => {
-      const { account } = desk.broker.get();
-      if (account?.broker !== 'simulation') return null;
-      return account.positions.find((held) => isSameSymbol(held.symbol, symbol))?.position ?? null;
+      const broker = desk.broker.get();
+      if (broker.account?.broker !== 'simulation') return null;
+      return findPosition(broker, symbol)?.position ?? null;
     },
     onPortfolioImported: () => void loadBroker(desk, { forceRefresh: true }),
     onOpenStrategyLab: () => desk.panels.set({ isStrategyLabOpen: true }),

@@ -4,13 +4,13 @@
  */
 import { wholePosition } from '../../../shared/exit-cover';
 import type { StockAnalysis } from '../../../shared/stock-analysis';
-import { isSameSymbol, normalizeSymbol } from '../../../shared/symbols';
+import { normalizeSymbol } from '../../../shared/symbols';
 import type { StockAnalysisAction } from '../../ai-panels';
 import { absentFigure } from '../../foundation/format';
 import type { Translate } from '../../foundation/i18n';
 import { formatAnalysisPrice } from '../../foundation/stock-analysis';
 import type { OrderPrefill } from '../../trading';
-import { toListedSymbol } from '../broker/position-prices';
+import { findPosition, toListedSymbol } from '../broker/position-prices';
 import { getSelectedQuote } from '../chart-data/selected-quote';
 import type { Desk } from '../desk/desk';
 import { addSymbol } from '../list/list-changes';
@@ -63,10 +63,7 @@ function toOrderPrefill(desk: Desk, analysis: StockAnalysis, t: Translate): Orde
   const price = entry ?? lastPrice;
   const profitDirection = side === 'short' ? -1 : 1;
   const symbol = toListedSymbol(desk, analysis.symbol);
-  const position = desk.broker
-    .get()
-    .account?.positions.find((one) => isSameSymbol(one.symbol, symbol));
-  const held = wholePosition(position?.position ?? 0);
+  const held = wholePosition(findPosition(desk.broker.get(), symbol)?.position ?? 0);
   const percentTo = (level: number | null, direction: number) =>
     level !== null && price ? ((direction * (level - price)) / price) * 100 : null;
   // A limit order beyond the market would fill at once, without waiting for the breakout.

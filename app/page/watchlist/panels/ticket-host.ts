@@ -1,8 +1,8 @@
 import { brokerTraits } from '../../../shared/broker-traits';
-import { isSameSymbol } from '../../../shared/symbols';
 import { nameAccount } from '../../foundation/api';
 import { useStore } from '../../foundation/store';
 import { loadBroker } from '../broker/load-broker';
+import { findPosition } from '../broker/position-prices';
 import { useSelectedQuote } from '../chart-data/selected-quote';
 import type { Desk } from '../desk/desk';
 import { isOutdated } from '../quotes/is-outdated';
@@ -13,11 +13,7 @@ export function useTicketHost(desk: Desk, symbol: string) {
   const orderToEdit = useStore(desk.panels, (state) => state.orderToEdit);
   const orderPrefill = useStore(desk.panels, (state) => state.orderPrefill);
   const openOrders = useStore(desk.broker, (state) => state.activeOrders);
-  const held = useStore(
-    desk.broker,
-    ({ account }) =>
-      account?.positions.find((position) => isSameSymbol(position.symbol, symbol))?.position,
-  );
+  const held = useStore(desk.broker, (broker) => findPosition(broker, symbol)?.position);
   const hasBrokerPrice = useStore(
     desk.broker,
     ({ account }) =>
