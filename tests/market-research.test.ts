@@ -227,7 +227,7 @@ describe('fundamentals', () => {
     expect(await fetchFresh()).toEqual({
       ...fresh,
       cache: { fromCache: true, isStale: false },
-      warning: 'ib_fundamentals.py exited code=1',
+      warning: expect.stringMatching(/^Yahoo Finance/) as string,
     });
     expect(await get('ai/research-fundamentals/NOSUCH')).toMatchObject({
       success: false,

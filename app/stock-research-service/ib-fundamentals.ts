@@ -71,8 +71,9 @@ async function invokeIbFundamentalsScript(
       if (!record) throw new AppError('ib_fundamentals.py returned invalid JSON');
       return record;
     }
-    failure = `ib_fundamentals.py exited code=${run.exitCode}${run.timedOut ? ' (timed out)' : ''}`;
-    logger.warn(`${failure}:`, record?.error ?? run.stderr.trim());
+    const exit = `ib_fundamentals.py exited code=${run.exitCode}${run.timedOut ? ' (timed out)' : ''}`;
+    logger.warn(`${exit}:`, record?.error ?? run.stderr.trim());
+    failure = record?.error || exit;
     // If the source rejected the request, another interpreter won't help.
     if (record?.success === false) break;
   }

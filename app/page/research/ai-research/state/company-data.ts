@@ -6,6 +6,7 @@ import {
   apiHttp,
   fetchResearchFundamentals,
   readPastBars,
+  requestErrorDetails,
   requestErrorMessage,
   tradingApi,
 } from '../../../foundation/api';
@@ -143,7 +144,7 @@ export function createCompanyData(symbol: string, signal: AbortSignal) {
       .then(readAugmentation)
       .catch((error: unknown) => ({
         augmentation: null,
-        augmentationWarning: requestErrorMessage(error, 'Failed to load IB fundamentals'),
+        augmentationWarning: requestErrorDetails(error, 'Failed to load IB fundamentals'),
       }));
     if (!isCurrent()) return;
     store.set({ ...outcome, augmentationLoading: false });
