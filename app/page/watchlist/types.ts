@@ -82,6 +82,8 @@ export interface WatchlistItem extends RegularSessionSummary {
   status: LiveStatus;
   /** With the status `error`: why its prices stand still, in the provider's words. */
   problem?: string;
+  /** Why its first price could not be loaded. */
+  snapshotProblem?: string;
   marketDataProvider: string | null;
   marketDataMode: MarketDataMode | null;
   marketDataDelay: number | null;

@@ -8,6 +8,7 @@ import { formatOrderPrice, formatPriceMove } from '../../trading';
 import { useDesk } from '../desk/desk';
 import { removeSymbol } from '../list/list-changes';
 import { selectSymbol } from '../list/select-symbol';
+import { findPriceProblem } from '../quotes/is-outdated';
 import { getQuoteDisplay } from '../quotes/quote-display';
 import type { LiveStatus, WatchlistItem } from '../types';
 
@@ -120,7 +121,7 @@ export const WatchlistRow = memo(function WatchlistRow({ symbol, isTabStop }: Wa
           <span className="figure truncate font-semibold">{symbol}</span>
           <span
             aria-hidden
-            title={item.status === 'error' ? item.problem : undefined}
+            title={findPriceProblem(item)}
             className={classNames('size-1.5 shrink-0 rounded-full', dotColors[item.status])}
           />
         </span>

@@ -5,6 +5,7 @@ import type { OhlcDataReply } from '../../../shared/ohlc-data';
 import { tradingApi, type ApiSocket } from '../../foundation/api';
 import { createDesk } from '../desk/desk';
 import { addSymbol, removeSymbol } from '../list/list-changes';
+import { findPriceProblem } from './is-outdated';
 import { useBackgroundSnapshots } from './use-background-snapshots';
 
 afterEach(() => {
@@ -58,5 +59,23 @@ it('reloads the price of a symbol that was removed and added again, even without
   await act(async () => removeSymbol(desk, 'BTC-USD'));
   await act(async () => addSymbol(desk.list, 'BTC-USD'));
   await seesPrice();
+  act(() => root.unmount());
+});
+
+it('says why a row has no price, and tries again', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  let isRefused = true;
+  const { desk, root } = await startWork('BTC-USD', () => {
+    if (isRefused) throw new Error('Too many requests.');
+    return 5;
+  });
+  const readRow = () => desk.list.get().items.get('BTC-USD')!;
+  await act(async () => vi.advanceTimersByTimeAsync(0));
+  expect(findPriceProblem(readRow())).toBe('Too many requests.');
+
+  isRefused = false;
+  await act(async () => vi.advanceTimersToNextTimerAsync());
+  expect(readRow().lastPrice).toBe(5);
+  expect(findPriceProblem(readRow())).toBeUndefined();
   act(() => root.unmount());
 });

@@ -1,9 +1,12 @@
 import { useEffect, useState } from 'react';
+import { requestErrorMessage } from '../../foundation/api';
 import { createLogger } from '../../foundation/logger';
+import { sleep } from '../../foundation/sleep';
 import { useStore } from '../../foundation/store';
 import { fetchTradingDay } from '../bars/fetch-trading-day';
 import type { Desk } from '../desk/desk';
 import { isFeedLive } from '../desk/states';
+import { changeItem } from '../list/list-changes';
 import { currentTradingDate } from '../market-day';
 import { applySnapshot } from './apply-snapshot';
 import {
@@ -15,6 +18,7 @@ import {
 const logger = createLogger('WatchList');
 
 const DAY_CHECK_MS = 10_000;
+const RETRY_MS = 120_000;
 
 /** Returns the trading day of shares, which begins with the premarket. */
 function useTradingDay(): string {
@@ -26,9 +30,10 @@ function useTradingDay(): string {
   return day;
 }
 
-async function refreshRow(desk: Desk, symbol: string, loaded: Set<string>): Promise<void> {
+/** Returns false if it must be tried again. */
+async function refreshRow(desk: Desk, symbol: string, loaded: Set<string>): Promise<boolean> {
   const item = desk.list.get().items.get(symbol);
-  if (!item) return;
+  if (!item) return true;
   if (needsRegularCloseRefresh(item)) {
     const summary = await fetchRegularCloseSummary(symbol);
     if (summary) applyRegularClose(desk, symbol, summary);
@@ -36,7 +41,7 @@ async function refreshRow(desk: Desk, symbol: string, loaded: Set<string>): Prom
 
   const key = `${symbol} ${currentTradingDate(symbol)}`;
   // A symbol that was removed and added again has a new row, which may get no live price for days.
-  if (loaded.has(key) && item.lastPrice !== null) return;
+  if (loaded.has(key) && item.lastPrice !== null) return true;
   loaded.add(key);
   try {
     const request = {
@@ -45,15 +50,20 @@ async function refreshRow(desk: Desk, symbol: string, loaded: Set<string>): Prom
       priority: 'background',
     } as const;
     applySnapshot(desk, symbol, await fetchTradingDay(symbol, request));
+    return true;
   } catch (error) {
     loaded.delete(key);
+    const snapshotProblem = requestErrorMessage(error, 'No price could be loaded.');
+    changeItem(desk.list, symbol, (row) => ({ ...row, snapshotProblem }));
     logger.error(`Failed to load background OHLC snapshot for ${symbol}:`, error);
+    return false;
   }
 }
 
 /**
  * Loads the last closes and a first price for each row, one row after the other, when a row or the
- * trading day is new and whenever the feed resumes. A quiet share's first trade may be hours away.
+ * trading day is new and whenever the feed resumes, and those that failed again. A quiet share's first
+ * trade may be hours away.
  */
 export function useBackgroundSnapshots(desk: Desk): void {
   const symbols = useStore(desk.list, (state) => state.symbols);
@@ -65,9 +75,13 @@ export function useBackgroundSnapshots(desk: Desk): void {
   useEffect(() => {
     let isOver = !isLive;
     void (async () => {
-      for (const symbol of symbols) {
-        if (isOver) return;
-        await refreshRow(desk, symbol, loaded);
+      for (let waiting = symbols; waiting.length > 0; await sleep(RETRY_MS)) {
+        const failed: string[] = [];
+        for (const symbol of waiting) {
+          if (isOver) return;
+          if (!(await refreshRow(desk, symbol, loaded))) failed.push(symbol);
+        }
+        waiting = failed;
       }
     })();
     return () => {

@@ -4,12 +4,14 @@ import { showBellEntries } from '../../foundation/notifications';
 import { useStore } from '../../foundation/store';
 import type { Desk } from '../desk/desk';
 import type { ListState } from '../desk/states';
+import { findPriceProblem } from './is-outdated';
 
 /** Returns a text, which compares by value: most price changes change nothing here. */
 function describeStandingPrices({ items }: ListState): string {
   const symbols: Record<string, string[]> = {};
-  for (const { symbol, status, problem } of items.values()) {
-    if (status === 'error' && problem) (symbols[problem] ??= []).push(symbol);
+  for (const item of items.values()) {
+    const problem = findPriceProblem(item);
+    if (problem) (symbols[problem] ??= []).push(item.symbol);
   }
   return JSON.stringify(symbols);
 }
