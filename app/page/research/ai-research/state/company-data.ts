@@ -7,7 +7,6 @@ import {
   fetchResearchFundamentals,
   readPastBars,
   requestErrorDetails,
-  requestErrorMessage,
   tradingApi,
 } from '../../../foundation/api';
 import { createLogger } from '../../../foundation/logger';
@@ -63,7 +62,7 @@ async function fetchSeries(
     const missingDates = reply.cache?.missingDates;
     return { label, bars: shown, missingDates, loading: false, error: null };
   } catch (failure) {
-    const error = requestErrorMessage(failure, 'Failed to load bars');
+    const error = requestErrorDetails(failure, 'Failed to load bars');
     return { label, bars: null, loading: false, error };
   }
 }
@@ -127,7 +126,7 @@ export function createCompanyData(symbol: string, signal: AbortSignal) {
       const snapshot = await tradingApi.getResearchSnapshot(symbol, { forceRefresh });
       outcome = { snapshot, snapshotWarning: snapshot.warnings.join(' · ') || null };
     } catch (error) {
-      outcome = { snapshotError: requestErrorMessage(error, 'Failed to load research snapshot') };
+      outcome = { snapshotError: requestErrorDetails(error, 'Failed to load research snapshot') };
     }
     if (!isCurrent()) return;
     store.set({ ...outcome, snapshotLoading: false });
