@@ -12,7 +12,7 @@ type History = Parameters<Stores['appendHistory']>[0];
 export class DaySimulation implements DayBroker, Stores {
   readonly environment;
   readonly folders = { account: 'in memory', trades: 'in memory' };
-  /** The latest price of each symbol that the running server has received live. */
+  /** The latest price of each symbol that the running server has received live. The rest are stored. */
   readonly prices = new Map<string, number>();
   /** When the first price of each day arrived, by symbol and date. */
   private readonly firstPrices = new Map<string, number>();
@@ -30,10 +30,12 @@ export class DaySimulation implements DayBroker, Stores {
     };
   }
 
-  loadAccount = async () => JSON.parse(this.text) as Account | null;
+  private readAccount = () => JSON.parse(this.text) as Account | null;
+
+  loadAccount = async () => this.readAccount();
 
   saveAccount = async (account: Account): Promise<void> => {
-    const known = JSON.parse(this.text) as Account | null;
+    const known = this.readAccount();
     const isReset = account.epochId !== known?.epochId;
     // A new account, which shares nothing with the old one.
     if (isReset) {
@@ -63,13 +65,13 @@ export class DaySimulation implements DayBroker, Stores {
   hasPriceAt = (symbol: string, time: number) =>
     (this.firstPrices.get(`${symbol} ${etDateOf(time)}`) ?? Infinity) <= time;
 
-  findPrice = (symbol: string) => this.prices.get(symbol) ?? NaN;
+  findPrice = (symbol: string) =>
+    this.prices.get(symbol) ?? this.readAccount()?.lastPrices[symbol]?.price ?? NaN;
 
   listEntered = () => this.entered;
 
   listOrders(): PlacedOrder[] {
-    const account = JSON.parse(this.text) as Account | null;
-    return [...this.history, account]
+    return [...this.history, this.readAccount()]
       .flatMap((part) => part?.orders ?? [])
       .map((order) => ({
         ...order,
@@ -98,8 +100,7 @@ export class DaySimulation implements DayBroker, Stores {
   }
 
   listFills(): Fill[] {
-    const account = JSON.parse(this.text) as Account | null;
-    const fills = [...this.history, account].flatMap((part) => part?.executions ?? []);
+    const fills = [...this.history, this.readAccount()].flatMap((part) => part?.executions ?? []);
     return fills.map((execution) => ({
       symbol: execution.symbol,
       side: execution.action === 'BUY' ? 'buy' : 'sell',

@@ -188,9 +188,9 @@ function followExits(events: readonly (Fill | EnteredPosition | Bared)[], eviden
 function countOpenExits(evidence: Evidence, symbol: string, side: PlacedOrder['side']) {
   const { orders, computer, market, clock } = evidence;
   const times = [clock.now - MAX_PRICE_AGE_MS, clock.now];
-  // The simulation gets none after a start in the evening, and keeps an older one.
   const known = computer.broker.findPrice(symbol);
-  const prices = known ? [known] : times.map((time) => market.latestPrice(symbol, time));
+  const prices =
+    known !== undefined ? [known] : times.map((time) => market.latestPrice(symbol, time));
   const isPassed = ({ limitPrice }: PlacedOrder) =>
     limitPrice !== null &&
     prices.every((price) => (side === 'sell' ? price < limitPrice : price > limitPrice));
