@@ -204,16 +204,14 @@ function countOpenExits(evidence: Evidence, symbol: string, side: PlacedOrder['s
     exits.filter(isCounted).reduce((total, { quantity, filled }) => total + quantity - filled, 0);
   const isStop = ({ stopPrice }: PlacedOrder) => stopPrice !== null;
   const isAtMarket = (order: PlacedOrder) => ownPriceOf(order) === null;
-  // After the close, a strategy's exit waits for the next open.
-  const isOwnExit = (order: PlacedOrder) =>
-    order.entryId === null && !isByHand(order.orderRef) && isExit(evidence, order);
   // A person may reverse a position by an ordinary order.
   const closing = ([isStop, (order: PlacedOrder) => !isStop(order)] as const).map((isOfKind) =>
     sum((order) => (isOfKind(order) || isAtMarket(order)) && isExit(evidence, order)),
   );
   return {
     all: Math.max(...closing),
-    stops: sum((order) => (isStop(order) && !isPassed(order)) || isOwnExit(order)),
+    // After the close, an order that closes shares at market waits for the next open.
+    stops: sum((order) => (isStop(order) && !isPassed(order)) || isAtMarket(order)),
   };
 }
 
