@@ -1,4 +1,5 @@
 import type { BrokerOrder } from '../../../shared/broker-records';
+import { isLeg } from '../../../shared/exit-cover';
 import type { StrategyContext } from '../../../shared/strategy-context';
 import { isOrderOf } from '../../../shared/strategy-order-rules';
 import { isAgainstPosition, positionOf } from './position';
@@ -11,7 +12,7 @@ export function listPendingEntries(context: StrategyContext, strategyId: string)
   const hasExits = ({ orderId }: BrokerOrder) => orders.some((leg) => leg.parentId === orderId);
   return orders.filter(
     (order) =>
-      order.role === 'parent' &&
+      !isLeg(order) &&
       isOrderOf(strategyId, order.orderRef) &&
       (hasExits(order) || !isAgainstPosition(order.action === 'BUY' ? 'buy' : 'sell', position)),
   );

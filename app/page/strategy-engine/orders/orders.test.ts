@@ -339,6 +339,12 @@ describe('an entry from an action', () => {
       null,
     ],
     [
+      'takes no stop-loss that was put back alone for a pending one',
+      { intent: 'entry' },
+      { position: -10, openOrders: [{ ...exit, orderRef: `${exit.orderRef}-SL` }] },
+      'buy',
+    ],
+    [
       'doesn’t prevent an exit while it is pending',
       { side: 'sell' },
       { position: 10, openOrders: [waiting] },
