@@ -32,8 +32,11 @@ const sessions = choices.map(({ symbols, dates, hours }) =>
   }),
 );
 
-/** After the hours, the last bar is still decided on. */
-const MARGIN_SECONDS = 600;
+/**
+ * After the hours, the last bar is still decided on. Shorter than a bar: a stop that is reached in the
+ * evening is signalled on the next day.
+ */
+const MARGIN_SECONDS = 240;
 
 export const labSessions = fc
   .tuple(
