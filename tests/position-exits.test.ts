@@ -41,12 +41,12 @@ async function openAccount(broker: 'ib' | 'alpaca', env: NodeJS.ProcessEnv) {
     return { position: positions[0]?.position ?? 0, orders: openOrders.map(describe) };
   }
   return {
-    async buy(quantity: number) {
+    async buy(quantity: number, filled = quantity) {
       const exits = { takeProfitPrice: 900, stopLossTriggerPrice: 5, stopLossLimitPrice: 4.9 };
       const terms = { quantity, referencePrice: 100, orderRef: `entry-${quantity}` };
       const entry = { ...order, side: 'buy', ...terms, ...exits };
       expect(await post('/api/manual-orders', entry)).toMatchObject({ success: true });
-      await expect.poll(async () => (await read()).position).toBe(quantity);
+      await expect.poll(async () => (await read()).position).toBe(filled);
     },
     close,
     /** As the order ticket does. */
@@ -117,6 +117,38 @@ test('Alpaca: a part is sold beside smaller exits, and two exits sell once', asy
     { outcome: 'refused', code: 'NO_POSITION_LEFT' },
   ]);
   await expect.poll(account.read).toEqual({ position: 0, orders: [] });
+});
+
+test('a part that is sold while its entry fills ends that, and the rest keeps a stop-loss', async () => {
+  const gateway = await startIbGatewayStandIn({ prices: { AAPL: 100 } });
+  onTestFinished(() => gateway.stop());
+  const alpaca = await startAlpacaStandIn({ alwaysOpen: true });
+  onTestFinished(() => alpaca.stop());
+  for (const { broker, setLiquidity, look, env } of [
+    {
+      broker: 'ib',
+      ...gateway,
+      look: () => gateway.setPrice('AAPL', 100),
+      env: { IB_PORT: String(gateway.port) },
+    },
+    { broker: 'alpaca', ...alpaca, env: alpaca.environment },
+  ] as const) {
+    const account = await openAccount(broker, env);
+    setLiquidity(0);
+    const bought = account.buy(10, 4);
+    await expect.poll(async () => (await account.read()).orders.length).toBeGreaterThan(0);
+    // Alpaca only accepts it at first.
+    look();
+    setLiquidity(4);
+    look();
+    setLiquidity(0);
+    await bought;
+    const sold = account.order({ ...sale, quantity: 1 });
+    await expect.poll(async () => (await account.read()).orders).toEqual(['MKT  1']);
+    setLiquidity(1000);
+    expect(await sold).toMatchObject({ success: true });
+    await expect.poll(account.read).toEqual({ position: 3, orders: ['STP LMT 5 3'] });
+  }
 });
 
 test('Alpaca: a stop-loss gives way to a purchase at market, and comes back', async () => {
