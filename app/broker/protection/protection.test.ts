@@ -7,7 +7,6 @@ import type {
   AccountReply,
   BrokerExecution,
   BrokerOrder,
-  BrokerPosition,
   BrokerSubmitResult,
   DailyTradesReply,
   DailyTradesSnapshot,
@@ -16,9 +15,6 @@ import type {
 import type { ManualOrderPayload } from '../../shared/manual-orders';
 import { buildManualOrderRequest } from '../manual-order';
 import { createProtection } from '.';
-import { followAccount } from './follow-account';
-import { listMissing } from './missing-exits';
-import { startAccount } from './records';
 
 const folder = mkdtempSync(path.join(tmpdir(), 'nimbrel-missing-'));
 afterAll(() => rmSync(folder, { recursive: true }));
@@ -38,6 +34,13 @@ const exit = (fields: Partial<BrokerOrder> = {}) =>
     filled: 0,
     ...fields,
   }) as BrokerOrder;
+
+/** The order that opens the shares of `exit`. */
+const entryOf = (fields: Partial<BrokerOrder> = {}) =>
+  exit({
+    ...{ role: 'parent', orderId: 7, parentId: null, action: 'BUY', auxPrice: null },
+    ...{ orderType: 'LMT', ...fields },
+  });
 
 const paper = { broker: 'ib', tradingMode: 'paper', success: true };
 const clock = { time: 0 };
@@ -128,14 +131,7 @@ test('remembers the missing exits of each account until their shares are covered
   clock.time += 86_400_000;
   expect(await open().look(100)).toBe('3: 100');
   // A new bracket covers its own shares alone.
-  const entry = exit({
-    role: 'parent',
-    orderId: 7,
-    parentId: null,
-    action: 'BUY',
-    filled: 40,
-    remaining: 60,
-  });
+  const entry = entryOf({ filled: 40, remaining: 60 });
   expect(await open().look(140, { openOrders: [entry, exit({ orderId: 8 })] })).toBe('3: 100');
   expect(await open().look(100, { openOrders: [exit({ orderId: 8 })] })).toBe('');
 });
@@ -150,13 +146,7 @@ test.each([
 });
 
 test('a take-profit that is refused once its entry fills is missing', async () => {
-  const entry = exit({
-    role: 'parent',
-    orderId: 7,
-    parentId: null,
-    action: 'BUY',
-    orderType: 'LMT',
-  });
+  const entry = entryOf();
   const target = exit({ orderId: 2, orderType: 'LMT', auxPrice: null });
   await open().look(0, { openOrders: [entry, target] });
   expect(await open().look(100, { refusedOrders: [refused(2, 'take-profit')] })).toBe('2: 100');
@@ -231,13 +221,7 @@ test.each([
 );
 
 test('the lost stop-loss of an entry that still waits takes no shares of another one', async () => {
-  const entry = exit({
-    role: 'parent',
-    orderId: 7,
-    parentId: null,
-    action: 'BUY',
-    orderType: 'MKT',
-  });
+  const entry = entryOf({ orderType: 'MKT' });
   const held = exit({ orderId: 2, parentId: null, remaining: 40, auxPrice: 99, tif: 'DAY' });
   await open().look(40, { openOrders: [held, entry, exit({ tif: 'DAY' })] });
   clock.time = MORNING;
@@ -328,13 +312,7 @@ test.each([
   ['filled in part', 240, '1: 40'],
   ['never filled', 200, ''],
 ])('a stop-loss whose entry %s', async (_, position, expected) => {
-  const entry = exit({
-    role: 'parent',
-    orderId: 2,
-    action: 'BUY',
-    orderType: 'LMT',
-    auxPrice: null,
-  });
+  const entry = entryOf({ orderId: 2 });
   await open().look(200, { openOrders: [exit({ tif: 'DAY', parentId: 2 }), entry] });
   clock.time = MORNING;
   expect(await open().look(position)).toBe(expected);
@@ -350,14 +328,7 @@ test('reports a stop-loss that the price has jumped over, as long as it is there
 });
 
 test('names the shares whose stop-loss Alpaca starts only with the last fill', async () => {
-  const entry = exit({
-    role: 'parent',
-    orderId: 7,
-    parentId: null,
-    action: 'BUY',
-    filled: 40,
-    remaining: 60,
-  });
+  const entry = entryOf({ filled: 40, remaining: 60 });
   const openOrders = [entry, exit()];
   expect(await open().look(40, { openOrders })).toBe('');
   expect(await open().look(40, { openOrders, broker: 'alpaca' })).toBe('1: 40');
@@ -456,13 +427,7 @@ test.each([
   ['has ended', 'is cancelled', [0], ''],
 ])('a stop-loss that %s days before its entry %s', async (end, _, positions, expected) => {
   clock.time = Date.parse('2026-03-06T22:00:00Z');
-  const entry = exit({
-    role: 'parent',
-    orderId: 7,
-    parentId: null,
-    action: 'BUY',
-    orderType: 'MKT',
-  });
+  const entry = entryOf({ orderType: 'MKT' });
   const refusedOrders = [{ ...refused(1), entryId: 7 }];
   const stop = exit({ tif: 'DAY', outsideRth: true });
   await open().look(
@@ -480,13 +445,7 @@ test.each([
 test('an entry that fills as other shares are sold lacks its ended stop-loss for all of its own', async () => {
   clock.time = Date.parse('2026-03-06T22:00:00Z');
   const exits = open();
-  const entry = exit({
-    role: 'parent',
-    orderId: 7,
-    parentId: null,
-    action: 'BUY',
-    orderType: 'MKT',
-  });
+  const entry = entryOf({ orderType: 'MKT' });
   await exits.look(7, { openOrders: [entry, exit({ tif: 'DAY', outsideRth: true })] });
   clock.time = Date.parse('2026-03-09T13:30:00Z');
   await exits.look(7, { openOrders: [entry] });
@@ -506,64 +465,4 @@ test('an account that can’t be read changes nothing', async () => {
   await exits.look(100, { refusedOrders: [refused(1)] });
   await exits.look(0, { success: false as never });
   expect(await exits.look(100)).toBe('1: 100');
-});
-
-test('names the triggers of the stop-losses that are gone', () => {
-  const lose = (quantity: number, fields: Partial<BrokerOrder>) =>
-    ({ role: 'stop-loss', cause: 'day', reason: null, quantity, order: exit(fields) }) as const;
-  const lost = [lose(100, {}), lose(50, { auxPrice: 90 }), lose(20, { orderType: 'TRAIL' })];
-  const nothing = { positions: [], openOrders: [] };
-  expect(listMissing({ account: paper as AccountName, ...nothing, lost }, nothing)).toMatchObject([
-    {
-      quantity: 170,
-      earlierStops: [
-        { quantity: 100, stopPrice: 95 },
-        { quantity: 50, stopPrice: 90 },
-      ],
-    },
-  ]);
-});
-
-test('a split changes the triggers of the stop-losses that are gone', () => {
-  const read = (position: number, averageCost: number, openOrders: BrokerOrder[]) => ({
-    positions: [{ symbol: 'BRK.B', position, averageCost } as BrokerPosition],
-    openOrders,
-    executions: [],
-  });
-  const order = exit({ parentId: null, tif: 'DAY' });
-  const evening = followAccount(
-    startAccount(paper as AccountName),
-    read(200, 90, [order]),
-    clock.time,
-  );
-  const morning = read(600, 30, []);
-  expect(listMissing(followAccount(evening, morning, MORNING), morning)).toMatchObject([
-    { earlierStops: [{ quantity: 300, stopPrice: 31.67 }] },
-  ]);
-});
-
-test('a take-profit that was reduced for a market order is still lacking once that is refused', () => {
-  const target = exit({ orderId: 2, parentId: null, orderType: 'LMT', auxPrice: null });
-  const reduced = { ...target, remaining: 30 };
-  const sale = exit({
-    orderId: 3,
-    parentId: null,
-    orderType: 'MKT',
-    auxPrice: null,
-    remaining: 70,
-  });
-  const positions = [{ symbol: 'BRK.B', position: 100, averageCost: 90 }] as BrokerPosition[];
-  const displaced = { role: 'take-profit', cause: 'exit', order: target, reason: null } as const;
-  const start = {
-    ...startAccount(paper as AccountName),
-    positions,
-    openOrders: [target],
-    lost: [{ ...displaced, quantity: 0, displacedAt: clock.time }],
-  };
-  const { lost } = [[reduced], [reduced, sale], [reduced]].reduce(
-    (known, openOrders) =>
-      followAccount(known, { positions, openOrders, executions: [] }, clock.time),
-    start as Parameters<typeof followAccount>[0],
-  );
-  expect(lost).toMatchObject([{ quantity: 70 }]);
 });

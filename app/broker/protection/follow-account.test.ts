@@ -1,0 +1,59 @@
+import { expect, test } from 'vitest';
+import type { BrokerOrder, BrokerPosition } from '../../shared/broker-records';
+import { makeOrder, market, stop, target } from '../exits/fixtures/orders';
+import { followAccount } from './follow-account';
+import { listMissing } from './missing-exits';
+import { startAccount, type ProtectedAccount } from './records';
+
+const account = { broker: 'ib', tradingMode: 'paper' } as const;
+const evening = Date.parse('2026-03-02T15:00:00Z');
+const morning = Date.parse('2026-03-03T15:00:00Z');
+
+const read = (position: number, averageCost: number, openOrders: BrokerOrder[]) => ({
+  positions: [{ symbol: 'ETH-USD', position, averageCost } as BrokerPosition],
+  openOrders,
+  executions: [],
+});
+
+test('names the triggers of the stop-losses that are gone', () => {
+  const lose = (quantity: number, fields: Partial<BrokerOrder>) => {
+    const order = makeOrder('stop', { ...stop, ...fields });
+    return { role: 'stop-loss', cause: 'day', reason: null, quantity, order } as const;
+  };
+  const lost = [lose(100, {}), lose(50, { auxPrice: 90 }), lose(20, { orderType: 'TRAIL' })];
+  const nothing = { positions: [], openOrders: [] };
+  const earlierStops = [
+    { quantity: 100, stopPrice: 95 },
+    { quantity: 50, stopPrice: 90 },
+  ];
+  const missing = listMissing({ account, ...nothing, lost }, nothing);
+  expect(missing).toMatchObject([{ quantity: 170, earlierStops }]);
+});
+
+test('a split changes the triggers of the stop-losses that are gone', () => {
+  const order = { ...stop, parentId: null, tif: 'DAY', remaining: 100, totalQuantity: 100 };
+  const before = followAccount(startAccount(account), read(200, 90, [order]), evening);
+  const reading = read(600, 30, []);
+  expect(listMissing(followAccount(before, reading, morning), reading)).toMatchObject([
+    { earlierStops: [{ quantity: 300, stopPrice: 31.67 }] },
+  ]);
+});
+
+test('a take-profit that was reduced for a market order is still lacking once that is refused', () => {
+  const alone = { ...target, parentId: null };
+  const [reduced, sale] = [
+    { ...alone, remaining: 2 },
+    { ...market, remaining: 4 },
+  ];
+  const displaced = { role: 'take-profit', cause: 'exit', order: alone, reason: null } as const;
+  const start: ProtectedAccount = {
+    ...startAccount(account),
+    ...read(6, 90, [alone]),
+    lost: [{ ...displaced, quantity: 0, displacedAt: evening }],
+  };
+  const { lost } = [[reduced], [reduced, sale], [reduced]].reduce(
+    (known, openOrders) => followAccount(known, read(6, 90, openOrders), evening),
+    start,
+  );
+  expect(lost).toMatchObject([{ quantity: 4 }]);
+});
