@@ -8,8 +8,8 @@ import { formatOrderPrice, formatPriceMove } from '../../trading';
 import { useDesk } from '../desk/desk';
 import { removeSymbol } from '../list/list-changes';
 import { selectSymbol } from '../list/select-symbol';
-import { findPriceProblem } from '../quotes/is-outdated';
 import { getQuoteDisplay } from '../quotes/quote-display';
+import { findPriceProblem } from '../quotes/use-standing-prices';
 import type { LiveStatus, WatchlistItem } from '../types';
 
 const dotColors: Record<LiveStatus, string> = {

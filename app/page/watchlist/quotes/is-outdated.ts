@@ -2,12 +2,6 @@ import { etDateOf } from '../../../shared/market-time';
 import { currentTradingDate, isMarketClosed } from '../market-day';
 import type { WatchlistItem } from '../types';
 
-/** Returns why the row's price stands still, or why it has none. */
-export function findPriceProblem(item: WatchlistItem): string | undefined {
-  if (item.status === 'error') return item.problem;
-  return item.lastPrice === null ? item.snapshotProblem : undefined;
-}
-
 /**
  * Whether the row's price is from before an outage or a pause of its stream, or of an earlier day. The
  * broker's own price of a position is newer then: it may be from after a gap or a split.

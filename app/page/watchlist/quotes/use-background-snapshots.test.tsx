@@ -5,8 +5,8 @@ import type { OhlcDataReply } from '../../../shared/ohlc-data';
 import { tradingApi, type ApiSocket } from '../../foundation/api';
 import { createDesk } from '../desk/desk';
 import { addSymbol, removeSymbol } from '../list/list-changes';
-import { findPriceProblem } from './is-outdated';
 import { useBackgroundSnapshots } from './use-background-snapshots';
+import { findPriceProblem } from './use-standing-prices';
 
 afterEach(() => {
   vi.useRealTimers();

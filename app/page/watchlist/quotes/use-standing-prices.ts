@@ -4,7 +4,13 @@ import { showBellEntries } from '../../foundation/notifications';
 import { useStore } from '../../foundation/store';
 import type { Desk } from '../desk/desk';
 import type { ListState } from '../desk/states';
-import { findPriceProblem } from './is-outdated';
+import type { WatchlistItem } from '../types';
+
+/** Returns why the row's price stands still, or why it has none. */
+export function findPriceProblem(item: WatchlistItem): string | undefined {
+  if (item.status === 'error') return item.problem;
+  return item.lastPrice === null ? item.snapshotProblem : undefined;
+}
 
 /** Returns a text, which compares by value: most price changes change nothing here. */
 function describeStandingPrices({ items }: ListState): string {
