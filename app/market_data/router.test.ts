@@ -1,9 +1,8 @@
-import { beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { PYTHON_MISSING } from '../shared/api';
 import { AppError } from '../shared/errors';
 import type { HistoricalBarsCache, ProviderBarsPayload } from '../shared/historical-bars';
 import type { MarketDataProviderId, ProviderRuntimeStatus } from '../shared/market-data-providers';
-import { getMarketDataConfig } from './config';
 import { MarketDataRouter } from './router';
 import type { MarketDataProvider } from './types';
 
@@ -44,6 +43,9 @@ let events: string[] = [];
 beforeEach(() => {
   events = [];
 });
+afterEach(() => {
+  vi.unstubAllEnvs();
+});
 
 interface Scenario {
   ib?: ProviderBarsPayload | Error;
@@ -55,6 +57,7 @@ interface Scenario {
 }
 
 function createRouter({ runtime = {}, missing = {}, broker = 'ib', ...answers }: Scenario = {}) {
+  vi.stubEnv('BROKER_PROFILE', broker);
   const providers = (['ib', 'yf', 'alpaca'] as const).map((id): MarketDataProvider => {
     const identity = {
       label: labels[id],
@@ -85,7 +88,6 @@ function createRouter({ runtime = {}, missing = {}, broker = 'ib', ...answers }:
   });
   return new MarketDataRouter({
     providers,
-    getConfig: () => getMarketDataConfig({ BROKER_PROFILE: broker }),
     getProviderRuntimeStatus: (id) => ({
       available: true,
       blocked: false,

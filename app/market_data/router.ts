@@ -18,7 +18,6 @@ import { createRefusalPayload } from './historical-payloads';
 import { findProviderId, resolveProviderChain } from './provider-chains';
 import type {
   HistoricalBarsSource,
-  MarketDataConfig,
   MarketDataHooks,
   MarketDataProvider,
   ProviderChoice,
@@ -28,7 +27,6 @@ import type {
 export interface MarketDataRouterOptions extends MarketDataHooks {
   /** In the order of the status report. */
   providers: MarketDataProvider[];
-  getConfig?: () => MarketDataConfig;
 }
 
 /**
@@ -36,11 +34,9 @@ export interface MarketDataRouterOptions extends MarketDataHooks {
  * which are available. Keeps no state, so changed settings apply from the next call.
  */
 export class MarketDataRouter implements RealtimeProviderSelector, HistoricalBarsSource {
-  private readonly options: Required<MarketDataRouterOptions>;
   private readonly providers: Map<MarketDataProviderId, MarketDataProvider>;
 
-  constructor({ getConfig = getMarketDataConfig, ...options }: MarketDataRouterOptions) {
-    this.options = { ...options, getConfig };
+  constructor(private readonly options: MarketDataRouterOptions) {
     this.providers = new Map(options.providers.map((provider) => [provider.id, provider]));
   }
 
@@ -64,7 +60,7 @@ export class MarketDataRouter implements RealtimeProviderSelector, HistoricalBar
     capability: MarketDataCapability,
     request: ProviderChoice,
   ): MarketDataProvider[] {
-    return resolveProviderChain(capability, request, this.options.getConfig())
+    return resolveProviderChain(capability, request, getMarketDataConfig())
       .map((id) => this.providers.get(id))
       .filter((provider) => provider !== undefined)
       .filter((provider) => provider.capabilities.includes(capability));
@@ -78,7 +74,7 @@ export class MarketDataRouter implements RealtimeProviderSelector, HistoricalBar
   }
 
   providerStatus(): MarketDataStatusReport {
-    const { profile, routes } = this.options.getConfig();
+    const { profile, routes } = getMarketDataConfig();
     const routeNames = Object.keys(routes) as (keyof MarketDataRoutes)[];
     return {
       success: true,
