@@ -17,7 +17,7 @@ import { describesExit } from './exit-words';
 import { isEntryPending } from './order-reference';
 import { readOrderType, readSide } from './order-words';
 import { resolvePositionCash, sharesFor, toPositive } from './position-cash';
-import { currentPriceOf, isAgainstPosition, positionOf } from './position';
+import { currentPriceOf, isAgainstPosition, isOfPythonStrategies, positionOf } from './position';
 
 const DEFAULT_QUANTITY = 100;
 
@@ -103,7 +103,10 @@ export function actionToOrderIntent(
   const orderType = readOrderType(described.orderType, 'market');
   if (!side || !orderType) return null;
 
-  const isAgainst = isAgainstPosition(side, position);
+  const isAgainst =
+    isAgainstPosition(side, position) &&
+    // "Buy 20" beside a Python strategy's short position is no exit from that.
+    !(side === 'buy' && signal === 'long' && isOfPythonStrategies(context));
   const isPurchase = side === 'buy' && (described.side != null || signal === 'long');
   const isExit =
     isClosing ||

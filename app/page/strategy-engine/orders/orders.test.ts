@@ -310,7 +310,14 @@ test('levels of the match complete an entry, but never an exit', () => {
 });
 
 describe('an entry from an action', () => {
-  const terms = { orderId: 1, parentId: null, orderRef: 'strategy:s1:AAPL:earlier' };
+  const terms = {
+    orderId: 1,
+    symbol: 'AAPL',
+    status: 'Submitted',
+    remaining: 5,
+    parentId: null,
+    orderRef: 'strategy:s1:AAPL:earlier',
+  };
   const waiting = { ...terms, role: 'parent', action: 'BUY' } as const;
   const exit = { ...waiting, action: 'SELL' } as const;
   test.each<[string, object, Match, string | null]>([
@@ -353,6 +360,23 @@ describe('an entry from an action', () => {
   ])('%s', (_, payload, match, side) => {
     const actions = [act({ quantity: 5, ...payload })];
     expect(orderOf({ definition: shares, ...match, actions })?.side ?? null).toBe(side);
+  });
+
+  test.each([
+    ['opens a position beside the short one of a Python strategy', -10, 'entry buy 5'],
+    ['closes shares that the user has sold short', -30, 'exit buy 5'],
+  ])('without an intent, a purchase %s', (_, position, order) => {
+    const stop = {
+      symbol: 'AAPL',
+      role: 'stop-loss',
+      orderType: 'STP LMT',
+      status: 'Submitted',
+      action: 'BUY',
+      remaining: 10,
+      orderRef: 'PYSTRAT-a',
+    } as const;
+    const actions = [act({ side: 'buy', quantity: 5 })];
+    expect(summarize({ position, openOrders: [stop], actions })).toBe(order);
   });
 
   const rules = {
