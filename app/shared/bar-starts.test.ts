@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { findBarStart } from './bar-starts';
+import { findBarStart, findClosedUntil } from './bar-starts';
 import { barSizeToSeconds } from './bar-sizes';
 import { etToInstant, formatEtTimestamp } from './market-time';
 
@@ -27,4 +27,16 @@ test.each([
   const instant = etToInstant(time.slice(0, 10), time.slice(11))!;
   const found = findBarStart(instant, barSizeToSeconds(barSize)!, symbol);
   expect(found && formatEtTimestamp(found)).toBe(start && `${start} ET`);
+});
+
+/** Friday is a holiday. */
+test.each([
+  ['1 day', '2024-03-27 17:00:00', '2024-03-27 17:00:00'],
+  ['1 week', '2024-03-27 17:00:00', '2024-03-25 09:30:00'],
+  ['1 week', '2024-03-28 08:00:00', '2024-03-25 09:30:00'],
+  ['1 week', '2024-03-28 17:00:00', '2024-03-28 17:00:00'],
+])('outside market hours, bars of %s at %s have closed until %s', (barSize, time, until) => {
+  const now = etToInstant(time.slice(0, 10), time.slice(11))!;
+  const found = findClosedUntil(now, barSizeToSeconds(barSize)!, 'AAPL');
+  expect(formatEtTimestamp(found)).toBe(`${until} ET`);
 });

@@ -2,7 +2,7 @@
 import { addDays, toCalendarDate } from './calendar-dates';
 import { etDateOf, etToInstant } from './market-time';
 import { isCryptoPair } from './symbols';
-import { isTradingDay, marketEarlyClose } from './trading-calendar';
+import { isTradingDay, marketEarlyClose, nextTradingDay } from './trading-calendar';
 
 const HALF_HOUR_MS = 30 * 60_000;
 const DAY_MS = 86_400_000;
@@ -28,7 +28,13 @@ export function findBarStart(instant: number, barSeconds: number, symbol: string
 
 /** Returns when the newest closed bars ended: a bar has closed if it starts earlier than that. */
 export function findClosedUntil(now: number, barSeconds: number, symbol: string): number {
-  return findBarStart(now, barSeconds, symbol) ?? now;
+  const start = findBarStart(now, barSeconds, symbol);
+  if (start !== null) return start;
+  // The market is closed, but a bar of several days may go on when it opens.
+  const today = etDateOf(now)!;
+  const isBeforeOpen = now < etToInstant(today, '09:30')!;
+  const nextDay = nextTradingDay(isBeforeOpen ? today : addDays(today, 1));
+  return Math.min(now, findBarStart(etToInstant(nextDay, '09:30')!, barSeconds, symbol)!);
 }
 
 function closeOf(date: string): string {
