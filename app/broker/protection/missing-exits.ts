@@ -1,6 +1,13 @@
 import type { BrokerOrder, BrokerPosition, MissingExit } from '../../shared/broker-records';
 import { brokerTraits } from '../../shared/broker-traits';
-import { coverOf, findEntry, isStopOrder, sideOf, wholeShares } from '../../shared/exit-cover';
+import {
+  countShares,
+  coverOf,
+  findEntry,
+  isStopOrder,
+  sideOf,
+  wholeShares,
+} from '../../shared/exit-cover';
 import { kindOf } from './follow-account';
 import type { LostExit, ProtectedAccount } from './records';
 
@@ -24,15 +31,17 @@ function isJumpedOver(
 function listIdle(legsAwaitWholeEntry: boolean, holdings: Holdings): LostExit[] {
   return holdings.positions.flatMap(({ symbol, marketPrice }) => {
     const { held, exits } = coverOf(holdings, symbol);
-    // Stop-losses may be for more shares than are left.
-    let left = wholeShares(held);
-    return exits.filter(isStopOrder).flatMap((order): LostExit[] => {
-      const awaitsEntry = legsAwaitWholeEntry && findEntry(order, holdings.openOrders);
-      const cause = awaitsEntry ? 'entry' : 'gap';
+    const awaitsEntry = (order: BrokerOrder) =>
+      legsAwaitWholeEntry && findEntry(order, holdings.openOrders) !== undefined;
+    const isIdle = (order: BrokerOrder) => awaitsEntry(order) || isJumpedOver(order, marketPrice);
+    const stops = exits.filter(isStopOrder);
+    // They may be for more shares than are left, or for some that others protect.
+    let left = wholeShares(held - countShares(stops.filter((order) => !isIdle(order))));
+    return stops.filter(isIdle).flatMap((order): LostExit[] => {
+      const cause = awaitsEntry(order) ? 'entry' : 'gap';
       const quantity = Math.min(order.remaining, left);
-      if (quantity === 0 || !(awaitsEntry || isJumpedOver(order, marketPrice))) return [];
       left -= quantity;
-      return [{ order, role: 'stop-loss', quantity, cause, reason: null }];
+      return quantity > 0 ? [{ order, role: 'stop-loss', quantity, cause, reason: null }] : [];
     });
   });
 }

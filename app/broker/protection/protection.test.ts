@@ -325,6 +325,10 @@ test('reports a stop-loss that the price has jumped over, as long as it is there
   expect(await exits.look(40, { openOrders, price: 94.9 })).toBe('1: 40');
   expect(await exits.look(100, { openOrders, price: 94.97 })).toBe('');
   expect(await exits.look(100, { openOrders, price: 95.5 })).toBe('');
+  const lower = exit({ orderId: 2, parentId: 8, remaining: 70, auxPrice: 90, lmtPrice: 89.9 });
+  const both = { openOrders: [...openOrders, lower], price: 94.9 };
+  expect(await exits.look(70, both)).toBe('');
+  expect(await exits.look(100, both)).toBe('1: 30');
 });
 
 test('names the shares whose stop-loss Alpaca starts only with the last fill', async () => {
