@@ -49,7 +49,7 @@ export const checkClicks: Check = (evidence) => {
       faults.push(
         `${orderRef} is at ${describePrices(first)}, but the ticket said ${click.price}.`,
       );
-    const hint = findFalseHint(evidence, click, first !== undefined);
+    const hint = findFalseHint(evidence, click, first?.quantity === click.quantity);
     if (hint) faults.push(`Before ${orderRef}, the ticket said what wasn't true: "${hint}"`);
     const exits = group.filter((order) => order.entryId !== null && !isChange(order));
     const { stopLossPrice: stop, takeProfitPrice: target } = click;
@@ -76,7 +76,7 @@ export const checkClicks: Check = (evidence) => {
 };
 
 /** Returns what the ticket said wrongly about an order, though nothing had changed for a while. */
-function findFalseHint(evidence: Evidence, { at, symbol, hints }: Click, isAccepted: boolean) {
+function findFalseHint(evidence: Evidence, { at, symbol, hints }: Click, isWhole: boolean) {
   const { quantity = 0 } = findHolding(symbol, at, evidence) ?? {};
   const times = [
     ...evidence.fills,
@@ -88,7 +88,7 @@ function findFalseHint(evidence: Evidence, { at, symbol, hints }: Click, isAccep
   const held = ` position of ${Math.abs(Math.trunc(quantity))} `;
   return hints.find((hint) =>
     / refuses a market order | takes no second order /.test(hint)
-      ? isAccepted
+      ? isWhole
       : hint.startsWith('This closes') && !hint.includes(held),
   );
 }
