@@ -60,7 +60,7 @@ export function TicketReadouts({ market, figures, side, outsideRth }: TicketRead
             {t(`tradingOrders.side.${side}`)}
           </span>
         }
-        note={t(outsideRth ? 'tradingOrders.outsideRth' : 'tradingOrders.rth')}
+        note={`${t('tradingOrders.session')} · ${t(outsideRth ? 'tradingOrders.outsideRth' : 'tradingOrders.rth')}`}
       />
       <Readout
         title={t('tradingOrders.estNotional')}
