@@ -4,10 +4,10 @@ import type { MarketBar } from '../../shared/market-bars';
 import { formatEtTimestamp } from '../../shared/market-time';
 import { readRecord } from '../../shared/value-readers';
 import { round } from '../numbers';
-import { hasActiveEntry, isOverdue, listSignals } from '../storage/signals';
+import { hasActiveEntry, isOverdue, listSignals, type SignalDraft } from '../storage/signals';
 import { etHhmm } from './clock';
 import { describePosition, type TickContext } from './tick-context';
-import type { Exit, StrategyDecision } from './types';
+import type { StrategyDecision } from './types';
 
 const ACTIVITY_DECISION_DETAIL_MAX = 360;
 const MAX_DEBUG_ENTRIES = 14;
@@ -27,7 +27,7 @@ function decisionActivityDetail({ reason, debug }: StrategyDecision): string {
 }
 
 /** The position stays until the broker reports it closed. `cause` and `detail` are for the log. */
-export function signalExit(tick: TickContext, cause: string, exit: Exit, detail = ''): void {
+export function signalExit(tick: TickContext, cause: string, exit: SignalDraft, detail = ''): void {
   const { side: held, quantity } = tick.position;
   const side = held === 'long' ? 'sell' : 'buy';
   tick.log(`${cause} — exit signal ${side.toUpperCase()} ${quantity}${detail}`);
@@ -87,7 +87,7 @@ export function repeatMissedExit(tick: TickContext, { close: price }: MarketBar)
     last.barDate! >= position.entry_date;
   if (!isMissed) return;
   const { reason, barDate } = last;
-  signalExit(tick, `repeated exit @ ${price}`, { price, reason: reason!, barDate: barDate! });
+  signalExit(tick, `repeated exit @ ${price}`, { price, reason, barDate });
 }
 
 /** `decided`: the date of the bar that the decision is about. */

@@ -11,12 +11,6 @@ export interface TickSources extends Omit<StrategyFeeds, 'getFills'> {
 
 export type StrategyTickResult = Omit<RunOnceReply, 'success'> & { lastBarDate?: string };
 
-export interface Exit {
-  price: number;
-  reason: string;
-  barDate: string;
-}
-
 /** What `evaluate` returned, as `helper_lib/strategy_lab/decisions.py` has read it. */
 export interface StrategyDecision {
   action: 'enter_long' | 'enter_short' | 'exit' | 'hold';
