@@ -381,6 +381,15 @@ it('names the exits beside which a closing order will wait, and which one stands
       ),
     )
     .toBeVisible();
+
+  // The rest of an entry gives way with its exits.
+  const waiting = { ...target, symbol: 'BTC-USD', action: 'BUY', lmtPrice: 80 } as BrokerOrder;
+  const filling = { ...waiting, orderId: 'filling', filled: 40, lmtPrice: 90 };
+  const leg = { ...exit, symbol: 'BTC-USD', parentId: 'filling' };
+  root.render(<Host key="again" symbol="BTC-USD" held={40} openOrders={[waiting, filling, leg]} />);
+  await button('Sell').click();
+  const refused = /^Alpaca refuses to close at market.*: LMT.100.@.\$80\.00\. Cancel that one/;
+  await expect.element(page.getByText(refused)).toBeVisible();
 });
 
 it('warns of a stop-loss whose trigger the market has passed', async () => {

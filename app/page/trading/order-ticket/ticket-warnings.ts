@@ -1,5 +1,12 @@
+import type { BrokerOrder } from '../../../shared/broker-records';
 import { brokerTraits } from '../../../shared/broker-traits';
-import { countShares, isOnSide, isStopOrder, wholePosition } from '../../../shared/exit-cover';
+import {
+  countShares,
+  findEntry,
+  isOnSide,
+  isStopOrder,
+  wholePosition,
+} from '../../../shared/exit-cover';
 import { instrumentListing } from '../../../shared/instruments';
 import { fillsAtOnce, waitsForOpen } from '../../../shared/strategy-order-rules';
 import { isSameSymbol } from '../../../shared/symbols';
@@ -31,9 +38,15 @@ function findConflict(
     if (!isClosing || countShares(exits) + figures.quantity <= held) return null;
     return { text: reservesShares ? 'onlyOneStands' : 'bothCanFill', orders: exits } as const;
   }
+  // The rest of an entry gives way together with the exits of what it has opened.
+  const givesWay = (order: BrokerOrder) =>
+    order.filled > 0 && host.openOrders.some((leg) => findEntry(leg, [order]));
   const against = host.openOrders.filter(
     (order) =>
-      isSameSymbol(order.symbol, host.symbol) && !isOnSide(order, side) && order.parentId === null,
+      isSameSymbol(order.symbol, host.symbol) &&
+      !isOnSide(order, side) &&
+      order.parentId === null &&
+      !givesWay(order),
   );
   // A stop-loss gives way to an order that opens shares, and comes back.
   const isRefused = figures.takesExits ? !against.every(isStopOrder) : against.length > 0;
