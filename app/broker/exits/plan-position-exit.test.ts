@@ -149,4 +149,13 @@ describe('the plan of an exit', () => {
     const plan = () => planPositionExit(terms, { positions, openOrders }, isOwn);
     expect(describePlan(plan)).toBe(expected);
   });
+
+  test('sells no shares that a Python strategy has just sold', () => {
+    const positions = [{ symbol: 'ETH-USD', position: 0 }];
+    const strategyShares = [{ symbol: 'ETH-USD', shares: 2 }];
+    const holdings = { positions, openOrders: [], strategyShares };
+    expect(describePlan(() => planPositionExit(two, holdings, () => false))).toBe(
+      'NO_POSITION_LEFT',
+    );
+  });
 });
