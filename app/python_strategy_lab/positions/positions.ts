@@ -142,9 +142,12 @@ export function changePosition(id: string, place: string, changes: Partial<Runne
   writeLedgers({ ...ledgers, [place]: { ...ledger, positions } });
 }
 
-/** Returns what each strategy's orders have opened and not closed. */
+/** Returns what each strategy's orders have opened and not closed, where the account holds or trades anything. */
 export function listStrategyShares(account: AccountReading) {
-  const symbols = new Set(listSignals().map(({ symbol }) => canonicalSymbol(symbol ?? '')));
+  const { positions, trades } = account;
+  const current = [...positions, ...trades.openOrders].map(({ symbol }) => canonicalSymbol(symbol));
+  const ofStrategies = listSignals().map(({ symbol }) => canonicalSymbol(symbol ?? ''));
+  const symbols = new Set(current.filter((symbol) => ofStrategies.includes(symbol)));
   return [...symbols].flatMap((symbol) =>
     Object.values(currentBalance(follow(symbol, account).ledger).strategies).map((own) => ({
       symbol,
