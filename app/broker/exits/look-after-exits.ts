@@ -75,17 +75,19 @@ export function lookAfterExits({
     const trades = (await router.readAccount(account).catch(() => null))?.trades;
     if (!trades?.success || !isSameAccount(trades, account)) return;
     const leftovers = protection.findLeftovers(account);
-    const isOurs = ({ order }: Reduction) =>
-      leftovers.some((one) => one.order.orderId === order.orderId);
-    const unclear = protection.findLeftovers(account, true).filter((one) => !isOurs(one));
+    const ids = leftovers.map(({ order }) => order.orderId);
+    const unclear = protection
+      .findLeftovers(account, true)
+      .filter(({ order }) => !ids.includes(order.orderId));
     for (const leftover of [...leftovers, ...unclear]) {
       const { order } = leftover;
       const name = nameOf(leftover);
       const count = (before?.get(name) ?? 0) + 1;
       current.set(name, count);
-      const isSold = isExplained(leftover, trades.executions);
+      const isUnclear = unclear.includes(leftover);
+      const isSold = !isUnclear && isExplained(leftover, trades.executions);
       if (count < (isSold ? LOOKS_AFTER_SALE : LOOKS_WITHOUT_SALE) || isChanging(order)) continue;
-      if (unclear.includes(leftover)) {
+      if (isUnclear) {
         protection.reportLeftover(order.orderId);
         continue;
       }
