@@ -8,6 +8,7 @@ import type { Computer } from '../day/computer';
 import { startOf } from '../day/times';
 import { absences } from '../happenings/absences';
 import { LAB_PATH } from './lab-book';
+import { MARGIN_SECONDS } from './sessions';
 
 /** Compares the live signals of the only strategy with a backtest of the same days. */
 export async function checkBacktest(computer: Computer): Promise<string[]> {
@@ -40,6 +41,11 @@ export async function checkBacktest(computer: Computer): Promise<string[]> {
   const live = describe(await computer.lab.listSignals());
   const tested = trades.map((trade) => describe(toSignals(trade)));
   const isAlwaysThere = plan.happenings.every(({ kind }) => !(kind in absences));
+  // Whoever comes back only after the close gets the last exit on the next day.
+  const closesAt = plan.stretchSeconds * (plan.nights.length + 1) - MARGIN_SECONDS;
+  const isBackLate = plan.happenings.some(
+    (one) => one.kind in absences && 'seconds' in one && one.second + one.seconds > closesAt,
+  );
   return [
     ...live
       .filter((signal) => isAlwaysThere && !tested.flat().includes(signal))
@@ -47,7 +53,8 @@ export async function checkBacktest(computer: Computer): Promise<string[]> {
     ...tested.flatMap(([entry = '', exit = '']) => {
       const index = live.indexOf(entry);
       // After an absence, they may hold different positions. Those that both have entered end alike.
-      const isSame = index < 0 ? !isAlwaysThere : !exit || live[index + 1] === exit;
+      const isAwaited = isBackLate && index === live.length - 1;
+      const isSame = index < 0 ? !isAlwaysThere : !exit || isAwaited || live[index + 1] === exit;
       return isSame
         ? []
         : [`The backtest has ${entry}, then ${exit}; live ${live.slice(index, index + 2).join()}.`];

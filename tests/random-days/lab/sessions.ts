@@ -36,7 +36,7 @@ const sessions = choices.map(({ symbols, dates, hours }) =>
  * After the hours, the last bar is still decided on. Shorter than a bar: a stop that is reached in the
  * evening is signalled on the next day.
  */
-const MARGIN_SECONDS = 240;
+export const MARGIN_SECONDS = 240;
 
 export const labSessions = fc
   .tuple(
