@@ -1,3 +1,4 @@
+import { isRegularSession } from '../../../app/shared/trading-calendar';
 import type { PlacedOrder } from '../brokers/broker';
 import type { Click } from '../people/person';
 import type { Check, Evidence } from '.';
@@ -122,8 +123,9 @@ const closesShares = (evidence: Evidence, { orderRef, symbol, side, at }: Click)
     return side === 'buy' ? quantity <= -1 : quantity >= 1;
   });
 
-/** Whether it was to close at market no more than was held. */
+/** Whether it was to close at once no more than was held. What waits for the open displaces no stop-loss. */
 const mayClose = (evidence: Evidence, click: Click) =>
+  isRegularSession(click.at) &&
   click.orderType === 'market' &&
   !click.isPriceLocked &&
   closesShares(evidence, click) &&
