@@ -4,6 +4,8 @@ import { readReply } from '../../app/ib-connection/service-texts';
 import { startHelper, type HelperProcess, type Line } from './helper-process';
 import { startIbGatewayStandIn, type IbGatewayOptions, type IbGatewayStandIn } from './index';
 
+export { typedOrder } from './orders';
+
 export const placingClient = 1233;
 export const ticket = {
   symbol: 'AAPL',
@@ -19,21 +21,6 @@ export const ticket = {
   outsideRth: true,
   tif: 'DAY',
   orderRef: 'MANUAL-1',
-};
-/** Remaining fields of an order entered in TWS. */
-export const typedOrder = {
-  totalQuantity: 1,
-  orderType: 'LMT',
-  lmtPrice: null,
-  auxPrice: null,
-  tif: 'GTC',
-  ocaGroup: '',
-  account: '',
-  orderRef: '',
-  parentId: 0,
-  outsideRth: false,
-  goodAfterTime: '',
-  goodTillDate: '',
 };
 export const exits = { takeProfitPrice: 110, stopLossTriggerPrice: 95, stopLossLimitPrice: 94.95 };
 

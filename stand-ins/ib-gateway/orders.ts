@@ -20,6 +20,22 @@ export interface OrderTerms {
   trailStopPrice?: number;
 }
 
+/** Remaining fields of an order entered in TWS. */
+export const typedOrder = {
+  totalQuantity: 1,
+  orderType: 'LMT',
+  lmtPrice: null,
+  auxPrice: null,
+  tif: 'GTC',
+  ocaGroup: '',
+  account: '',
+  orderRef: '',
+  parentId: 0,
+  outsideRth: false,
+  goodAfterTime: '',
+  goodTillDate: '',
+};
+
 /** `Held` is our own status: received, but not yet submitted by the last order of its group. */
 export type OrderStatus =
   'Held' | 'PreSubmitted' | 'Submitted' | 'PendingCancel' | 'Filled' | 'Cancelled' | 'Inactive';

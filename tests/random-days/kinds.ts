@@ -39,7 +39,7 @@ const labNights = (account: AccountId) =>
       person: 2,
       absences: 1,
       computer: 1,
-      ...(account !== 'simulation' && { holdings: 1 }),
+      ...(account !== 'simulation' && { site: 1 }),
     },
     lengths: { minLength: 6, maxLength: 15 },
     strategies: 'lab',
@@ -50,8 +50,8 @@ const labNights = (account: AccountId) =>
 export const dayKinds = {
   client: days(weighted([15, clientDays('simulation')], [1, clientDays('none')])),
   simulation: days(atBroker('simulation', {})),
-  alpaca: days(atBroker('alpaca', { alpaca: 5, holdings: 1, site: 1 })),
-  ib: days(atBroker('ib', { ib: 5, holdings: 1, site: 1 })),
+  alpaca: days(atBroker('alpaca', { alpaca: 5, site: 2 })),
+  ib: days(atBroker('ib', { ib: 5, site: 2 })),
   lab: days(labSessions),
   nights: days(
     fc.oneof(...(['simulation', 'alpaca', 'ib'] as const).map((account) => labNights(account))),

@@ -3,10 +3,10 @@ import { playDay } from './play-day';
 
 /** Quick days that are full of trades. `npm run random-days` plays any number of others. */
 const days = [
-  ['client', 14],
+  ['client', 16],
   ['simulation', 6],
-  ['alpaca', 7],
-  ['ib', 3],
+  ['alpaca', 9],
+  ['ib', 4],
 ] as const;
 
 /**
@@ -16,7 +16,7 @@ const days = [
 const labDays = [
   ['simulation', 14],
   ['lab', 3],
-  ['nights', 2],
+  ['nights', 25],
 ] as const;
 
 test.each([...days, ...(process.platform === 'win32' ? [] : labDays)])(

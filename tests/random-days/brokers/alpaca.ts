@@ -19,7 +19,7 @@ export class DayAlpaca implements DayBroker {
   readonly environment;
   readonly cancelsExitsTogether = true;
   readonly account: ReturnType<typeof createControlledAccount>;
-  private readonly changes: UnorderedChanges;
+  readonly changes: UnorderedChanges;
   private isLooking = false;
   private awayUntil = 0;
   isLate = false;
@@ -62,11 +62,6 @@ export class DayAlpaca implements DayBroker {
       const { symbol, side, id: orderId } = order;
       return { ...fill, symbol, side, orderId, orderRef: this.referenceOf(order) };
     });
-
-  listEntered = () => this.changes.list;
-
-  receive = (symbol: string, quantity: number, price: number) =>
-    this.changes.receive(symbol, quantity, price);
 
   /** People buy for an amount there, and so get parts of shares. */
   readonly site = {

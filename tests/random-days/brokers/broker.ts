@@ -31,12 +31,14 @@ export interface DayBroker {
   listFills: () => readonly Fill[];
   /** All that it has accepted, oldest first. */
   listOrders: () => readonly PlacedOrder[];
-  /** The positions that the user has entered or removed there, or that a split has changed. */
-  listEntered: () => readonly EnteredPosition[];
+  changes: {
+    /** The positions that the user has entered or removed there, or that a split has changed. */
+    list: readonly EnteredPosition[];
+    /** Adds shares that no order has bought. The simulation has none. */
+    receive?: (symbol: string, quantity: number, price: number) => void;
+  };
   /** Whether cancelling one exit of a bracket cancels the other, which the screen says before. */
   cancelsExitsTogether?: boolean;
-  /** Adds shares that no order has bought. The simulation has none. */
-  receive?: (symbol: string, quantity: number, price: number) => void;
   /** What the user does at the broker itself. The simulation is nowhere else. */
   site?: {
     /** Trades at market; less than 0 shares are sold. */
@@ -55,7 +57,7 @@ export const noBroker: DayBroker = {
   environment: { BROKER_PROFILE: 'alpaca', ALPACA_API_KEY_ID: '' },
   listFills: () => [],
   listOrders: () => [],
-  listEntered: () => [],
+  changes: { list: [] },
   findPrice: () => undefined,
 };
 

@@ -18,7 +18,7 @@ export class DaySimulation implements DayBroker, Stores {
   private readonly firstPrices = new Map<string, number>();
   private text = 'null';
   private readonly history: History[] = [];
-  private readonly entered: EnteredPosition[] = [];
+  readonly changes = { list: [] as EnteredPosition[] };
 
   constructor(
     private readonly clock: DayClock,
@@ -39,7 +39,7 @@ export class DaySimulation implements DayBroker, Stores {
     const isReset = account.epochId !== known?.epochId;
     // A new account, which shares nothing with the old one.
     if (isReset) {
-      this.history.length = this.entered.length = 0;
+      this.history.length = this.changes.list.length = 0;
       this.prices.clear();
       this.firstPrices.clear();
     }
@@ -68,8 +68,6 @@ export class DaySimulation implements DayBroker, Stores {
   findPrice = (symbol: string) =>
     this.prices.get(symbol) ?? this.readAccount()?.lastPrices[symbol]?.price ?? NaN;
 
-  listEntered = () => this.entered;
-
   listOrders(): PlacedOrder[] {
     return [...this.history, this.readAccount()]
       .flatMap((part) => part?.orders ?? [])
@@ -88,11 +86,11 @@ export class DaySimulation implements DayBroker, Stores {
       const time = Date.parse(event.timestamp);
       for (const { symbol, quantity, averageCost, importedAt } of Object.values(positions)) {
         if (event.type === 'portfolio_import' && importedAt === event.timestamp)
-          this.entered.push({ symbol, quantity, averagePrice: averageCost, time });
+          this.changes.list.push({ symbol, quantity, averagePrice: averageCost, time });
       }
       if (event.type !== 'portfolio_remove') continue;
       for (const symbol of event['removedSymbols']) {
-        this.entered.push({ symbol, quantity: 0, averagePrice: 0, time });
+        this.changes.list.push({ symbol, quantity: 0, averagePrice: 0, time });
         // The account forgets it, too.
         this.prices.delete(symbol);
       }

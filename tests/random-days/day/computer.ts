@@ -107,7 +107,7 @@ export class Computer {
   async start(): Promise<void> {
     await this.broker.open?.();
     for (const { symbol, shares, price } of this.plan.held)
-      this.broker.receive?.(symbol, shares, price);
+      this.broker.changes.receive?.(symbol, shares, price);
     mkdirSync(path.join(this.folder, 'data'), { recursive: true });
     const documents = this.strategies.ids.map(this.strategies.describe);
     writeFileSync(path.join(this.folder, 'data/strategies.json'), JSON.stringify(documents));
@@ -227,6 +227,8 @@ export class Computer {
 
   findHub = () => this.server?.events ?? null;
 
+  findApplication = () => this.server!.application;
+
   wait = (delayMs: number) => this.clock.runUntil(this.clock.now + delayMs);
 
   read = <Reply>(url: string): Promise<Reply> => this.letTimePass(this.call<Reply>('GET', url));
@@ -244,14 +246,11 @@ export class Computer {
   private async call<Reply>(method: string, url: string, content?: object): Promise<Reply> {
     const headers = { 'content-type': 'application/json' };
     const sent = content ? JSON.stringify(content) : '';
-    const { body } = await this.handle({ method, url, headers, body: sent });
-    return JSON.parse(body) as Reply;
+    const reply = await this.server!.handle({ method, url, headers, body: sent });
+    return JSON.parse(reply!.body) as Reply;
   }
 
   post = <Reply>(url: string, body: object) => this.call<Reply>('POST', url, body);
-
-  handle = async (request: HttpRequest): Promise<HttpReply> =>
-    (await this.server!.handle(request))!;
 
   readExecutionLog(): StrategyExecutionLogEntry[] {
     const file = path.join(this.folder, 'data/strategy_executions.jsonl');

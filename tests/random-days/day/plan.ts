@@ -3,7 +3,7 @@ import fc from 'fast-check';
 import type { StrategyDeploymentRequest } from '../../../app/shared/python-strategies';
 import type { AccountId } from '../brokers/broker';
 import { happenings, type GroupWeights, type Happening } from '../happenings';
-import { transfers } from '../happenings/holdings';
+import { transfers } from '../happenings/site';
 import { labStrategyDetails } from '../lab/plan';
 import { clientStrategies, type Direction } from '../strategies';
 import { weighted, type ValuesOf } from '../variants';

@@ -2,7 +2,13 @@
 import fc from 'fast-check';
 import { ACCOUNTS } from '../brokers/broker';
 import { symbol } from '../day/symbols';
-import { defineHappening } from './happening';
+import { defineHappening, type Scene } from './happening';
+
+/** As the copilot and the settings do once the user has confirmed it. */
+async function changeSimulation({ computer }: Scene, route: string, body: object): Promise<void> {
+  await computer.startServer();
+  await computer.letTimePass(computer.post(`/api/simulation-broker/${route}`, body));
+}
 
 export const accountHappenings = {
   'person chooses an account': defineHappening({
@@ -18,15 +24,17 @@ export const accountHappenings = {
     details: {
       symbol,
       quantity: fc.integer({ min: 1, max: 60 }),
-      price: fc.integer({ min: 50, max: 200 }),
+      averageCost: fc.integer({ min: 50, max: 200 }),
     },
-    run: ({ window }, position) => window?.enterPosition(position),
+    run: (scene, position) =>
+      changeSimulation(scene, 'import-portfolio', { positions: [position] }),
   }),
   'person removes a position': defineHappening({
     details: { symbol },
-    run: ({ window }, details) => window?.removePosition(details.symbol),
+    run: (scene, details) =>
+      changeSimulation(scene, 'remove-positions', { symbols: [details.symbol] }),
   }),
   'person resets the simulation': defineHappening({
-    run: ({ window }) => window?.resetSimulation(),
+    run: (scene) => changeSimulation(scene, 'reset', {}),
   }),
 };

@@ -9,15 +9,13 @@ export const computerHappenings = {
       for (const one of isEverywhere ? computer.windows : [window]) one?.lookElsewhere(seconds);
     },
   }),
-  'window opens': defineHappening({ run: ({ computer }) => computer.openWindow() }),
-  'window closes': defineHappening({
-    run: ({ computer, window }) => window && computer.closeWindow(window),
-  }),
-  'window reloads': defineHappening({
-    run({ computer, window }) {
-      if (!window) return;
-      computer.closeWindow(window);
-      return computer.openWindow();
+  /** Both at once is a reload. */
+  'window closes or opens': defineHappening({
+    weight: 3,
+    details: { closes: fc.boolean(), opens: fc.boolean() },
+    run({ computer, window }, { closes, opens }) {
+      if (closes && window) computer.closeWindow(window);
+      return opens && computer.openWindow();
     },
   }),
   'window loses its connection': defineHappening({

@@ -7,7 +7,6 @@ import { accountHappenings } from './accounts';
 import { alpacaHappenings } from './alpaca';
 import { computerHappenings } from './computer';
 import { pick, type HappeningType } from './happening';
-import { holdingHappenings } from './holdings';
 import { ibHappenings } from './ib';
 import { marketHappenings } from './market';
 import { personHappenings } from './person';
@@ -20,7 +19,6 @@ import { strategyHappenings } from './strategies';
 const outside = {
   market: marketHappenings,
   absences,
-  holdings: holdingHappenings,
   site: siteHappenings,
   alpaca: alpacaHappenings,
   ib: ibHappenings,

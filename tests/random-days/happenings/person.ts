@@ -6,19 +6,19 @@ import type { TicketEntries } from '../page/screen/types';
 import { percents } from '../variants';
 import { defineHappening, pick, place, type Scene } from './happening';
 
-const isDoubleClick = fc.boolean();
-
 const findOrder = ({ window }: Scene, index: number) => pick(window?.listOrders() ?? [], index);
 
 export const personHappenings = {
   'person sends an order': defineHappening({
-    weight: 4,
+    weight: 7,
     details: {
       symbol,
-      isDoubleClick,
+      isDoubleClick: fc.boolean(),
+      /** How much of the position it closes, if there is one. */
+      closes: fc.constantFrom(0, 0, 0, 0, 0.5, 1, 1),
       entries: fc.record<TicketEntries>({
         side: fc.constantFrom('buy', 'buy', 'buy', 'sell'),
-        orderType: fc.constantFrom(...ORDER_TYPES),
+        orderType: fc.constantFrom('market', ...ORDER_TYPES),
         quantity: fc.integer({ min: 1, max: 40 }),
         pricePercent: percents(-1, 1),
         locksPrice: fc.boolean(),
@@ -26,43 +26,27 @@ export const personHappenings = {
         takeProfitPercent: fc.option(percents(0.2, 2)),
       }),
     },
-    run: ({ computer, window }, order) => window && computer.person.send(window, order),
-  }),
-  'person closes a position': defineHappening({
-    weight: 3,
-    details: { symbol, part: fc.constantFrom('half', 'all'), isDoubleClick },
-    run({ computer, window }, { part, ...order }) {
-      const held = window?.describePositions().find((one) => one.symbol === order.symbol)?.quantity;
+    run({ computer, window }, { closes, entries, ...order }) {
+      const cards = window?.describePositions() ?? [];
+      const held = cards.find((one) => one.symbol === order.symbol)?.quantity ?? 0;
       // The ticket takes whole shares.
-      if (!held || Math.abs(held) < 1) return;
-      return computer.person.send(window, {
-        ...order,
-        entries: {
-          side: held > 0 ? 'sell' : 'buy',
-          quantity: Math.ceil(Math.floor(Math.abs(held)) / (part === 'half' ? 2 : 1)),
-        },
-      });
+      const quantity = Math.ceil(Math.floor(Math.abs(held)) * closes);
+      const closing = quantity > 0 && ({ quantity, side: held > 0 ? 'sell' : 'buy' } as const);
+      return (
+        window && computer.person.send(window, { ...order, entries: { ...entries, ...closing } })
+      );
     },
   }),
-  'person drags an order': defineHappening({
-    weight: 2,
-    details: { place, percent: percents(-1, 1) },
-    run(scene, details) {
+  'person changes an order': defineHappening({
+    weight: 3,
+    details: { place, percent: percents(-1, 1), factor: fc.constantFrom(null, null, 0.5, 2) },
+    run(scene, { percent, factor, ...details }) {
       const order = findOrder(scene, details.place);
-      const price = order?.auxPrice || order?.lmtPrice;
-      // An order without a price has no line on the chart.
-      if (!order || !price) return;
-      const dragged = price * (1 + details.percent / 100);
-      return scene.computer.person.edit(scene.window!, order, { price: dragged });
-    },
-  }),
-  'person resizes an order': defineHappening({
-    details: { place, factor: fc.constantFrom(0.5, 2) },
-    run(scene, { factor, ...details }) {
-      const order = findOrder(scene, details.place);
-      if (!order) return;
-      const quantity = Math.ceil(order.totalQuantity * factor);
-      return scene.computer.person.edit(scene.window!, order, { quantity });
+      // An order without a price has no line on the chart to drag.
+      const price = (order?.auxPrice || order?.lmtPrice || 0) * (1 + percent / 100);
+      if (!order || !(factor ?? price)) return;
+      const change = factor ? { quantity: Math.ceil(order.totalQuantity * factor) } : { price };
+      return scene.computer.person.edit(scene.window!, order, change);
     },
   }),
   'person cancels an order': defineHappening({

@@ -5,23 +5,24 @@ import { defineHappening, pick, place } from './happening';
 const MAX_SIGNAL_WAIT_MS = 90_000;
 
 export const signalHappenings = {
-  'person reviews a signal': defineHappening({
-    weight: 8,
+  'person answers a signal': defineHappening({
+    weight: 9,
     details: {
       seconds: fc.constantFrom(1, 1, 1, 30, 300),
       isDoubleClick: fc.boolean(),
       /** Some only look at its order, and the signal has to come again. */
-      isSent: fc.constantFrom(true, true, false),
+      answer: fc.constantFrom('sends', 'sends', 'sends', 'sends', 'looks', 'looks', 'dismisses'),
     },
-    async run({ computer, clock, window }, { seconds, isDoubleClick, isSent }) {
+    async run({ computer, clock, window }, { seconds, isDoubleClick, answer }) {
       const { person } = computer;
       const until = clock.now + MAX_SIGNAL_WAIT_MS;
       while (window?.listSignals().length === 0 && clock.now < until) await person.look();
       const signal = window?.listSignals()[0];
       if (!signal) return;
+      if (answer === 'dismisses') return window.dismissSignal(signal);
       window.approveSignal(signal);
       await person.look(seconds * 1000);
-      if (isSent) await person.click(window, isDoubleClick);
+      if (answer === 'sends') await person.click(window, isDoubleClick);
     },
   }),
   'person stops a Python strategy, or starts it again': defineHappening({
@@ -31,8 +32,5 @@ export const signalHappenings = {
       await startServer();
       await lab.switch(pick(lab.strategies, details.place)!);
     },
-  }),
-  'person dismisses a signal': defineHappening({
-    run: ({ window }) => window?.listSignals().slice(0, 1).forEach(window.dismissSignal),
   }),
 };

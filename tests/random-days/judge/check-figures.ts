@@ -127,7 +127,7 @@ function isDayClear(evidence: Evidence): boolean {
     isCryptoPair(symbol) && findHolding(symbol, midnight - 1, evidence) ? pairDelay : 0;
   return (
     entered.length === 0 &&
-    !market.findFeedFault(midnight)?.isMissing &&
+    [undefined, 'late'].includes(market.findFeedFault(midnight)) &&
     fills.every(({ symbol, time }) => {
       if (time < midnight) return true;
       const knownAt = time - delayOf(symbol);

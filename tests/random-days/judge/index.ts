@@ -96,7 +96,7 @@ async function judgeAccount(computer: Computer, account: AccountId): Promise<str
   const { clock, market, broker } = computer;
   const plan = { ...computer.plan, account };
   const { fills } = reading;
-  const entered = broker.listEntered();
+  const entered = broker.changes.list;
   const ledger = keepLedger(STARTING_CASH, fills, entered);
   const day = { plan, startTime: startOf(plan, 0), clock, market, computer };
   const evidence = { ...day, ...reading, entered, ledger };
@@ -104,13 +104,12 @@ async function judgeAccount(computer: Computer, account: AccountId): Promise<str
     check(evidence),
   );
   if (faults.length === 0) return [];
-  const { orders } = reading;
   return [
     ...faults,
-    'Traded:',
+    `Traded at ${account}:`,
     ...fills.map(describeFill),
     'Orders:',
-    ...orders.map(describeOrder),
+    ...reading.orders.map(describeOrder),
   ];
 }
 
@@ -121,13 +120,13 @@ export async function judge(computer: Computer): Promise<string[]> {
   if (plan.strategies.length === 0)
     return plan.account === 'none' ? checkBacktest(computer) : checkStrategies(computer);
   const accounts = computer.listChosen();
-  if (accounts.length === 1) return judgeAccount(computer, plan.account);
   const faults: string[] = [];
   for (const account of accounts) {
-    await computer.chooseAccount(account);
-    await computer.wait(ACCOUNT_CHANGE_MS);
-    const found = await judgeAccount(computer, account);
-    if (found.length > 0) faults.push(`At ${account}:`, ...found);
+    if (accounts.length > 1) {
+      await computer.chooseAccount(account);
+      await computer.wait(ACCOUNT_CHANGE_MS);
+    }
+    faults.push(...(await judgeAccount(computer, account)));
   }
   return faults;
 }

@@ -15,14 +15,7 @@ export async function checkBacktest(computer: Computer): Promise<string[]> {
   const { plan } = computer;
   const lastStart = startOf(plan, plan.nights.length);
   // Backtests read their bars from the server over a real port, while the day's clock stands still.
-  const server = createServer((request, reply) => {
-    const { method = 'GET', url = '/' } = request;
-    void computer
-      .handle({ method, url, headers: {}, body: '' })
-      .then(({ status, body }) =>
-        reply.writeHead(status, { 'content-type': 'application/json' }).end(body),
-      );
-  });
+  const server = createServer(computer.findApplication());
   computer.changeSettings({ PORT: String(await listenOnLoopback(server, 0)) });
   const asked = computer.post<Partial<BacktestReply>>(`${LAB_PATH}/lab1/backtest`, {
     startDate: plan.opening.date,

@@ -51,7 +51,7 @@ export function divideShares(
     owners.set(opener, { quantity: total, averagePrice });
   }
 
-  for (const event of mergeByTime(broker.listFills(), broker.listEntered())) {
+  for (const event of mergeByTime(broker.listFills(), broker.changes.list)) {
     if (event.symbol !== symbol) continue;
     if ('side' in event) {
       trade(event);

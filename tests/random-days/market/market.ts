@@ -38,10 +38,9 @@ interface Split {
   factor: number;
 }
 
-/** Live prices are missing or late for all symbols. Histories have them, unless the source is away. */
+/** Live prices are late or missing for all symbols. Histories have them, unless the source is away. */
 interface FeedFault extends Period {
-  isMissing: boolean;
-  isAway?: boolean;
+  fault: 'late' | 'missing' | 'away';
 }
 
 /** Waves of the price: how long they are, and how far they carry it. */
@@ -193,8 +192,8 @@ export class Market {
     return isOpen;
   }
 
-  findFeedFault = (time: number): FeedFault | undefined =>
-    this.feedFaults.find((fault) => time >= fault.from && time < fault.to);
+  findFeedFault = (time: number): FeedFault['fault'] | undefined =>
+    this.feedFaults.find(({ from, to }) => time >= from && time < to)?.fault;
 
   private findHalt(symbol: string, time: number): Period | undefined {
     return this.halts.find((halt) => halt.symbol === symbol && time >= halt.from && time < halt.to);

@@ -39,7 +39,7 @@ export function createDayProvider(
     }),
 
     async getHistoricalBars(request: HistoricalBarsRequest) {
-      if (market.findFeedFault(time.Date.now())?.isAway) throw new Error('YF can’t be reached.');
+      if (market.findFeedFault(time.Date.now()) === 'away') throw new Error('YF can’t be reached.');
       const symbol = normalizeSymbol(request.symbol);
       const barSeconds = barSizeToSeconds(request.barSize) ?? 60;
       const period = findPeriod(symbol, request);
@@ -98,7 +98,7 @@ function createStream(
       () => {
         const time = Math.floor(Date.now() / TICK_MS) * TICK_MS;
         const fault = market.findFeedFault(time);
-        for (const symbol of fault?.isMissing ? [] : symbols) {
+        for (const symbol of fault && fault !== 'late' ? [] : symbols) {
           if (!market.isTrading(symbol, time)) continue;
           const trade = market.tradeAt(symbol, time);
           const prevClose = market.previousClose(symbol, time);

@@ -81,6 +81,7 @@ export async function startDayServer(computer: Computer) {
   /** Ends the requests that wait for their reply. */
   const pending = new Set<() => void>();
   return {
+    application,
     events,
     /** Resolves to null if it is killed before it has replied. */
     handle: (request: HttpRequest): Promise<HttpReply | null> =>

@@ -2,13 +2,7 @@ import type { ClientStrategyDocument } from '../../../app/shared/client-strategi
 import { Timeline } from '../day/timeline';
 import type { DayPlan } from '../day/plan';
 import type { Market } from '../market/market';
-import { toDocument, type ClientStrategyPlan } from '.';
-
-interface Version {
-  plan: ClientStrategyPlan;
-  name: string;
-  status: 'active' | 'paused' | 'deleted';
-}
+import { toDocument, type ClientStrategyPlan, type Version } from '.';
 
 /** What the user does with a strategy, perhaps while it holds something. */
 export const edits = {
@@ -49,14 +43,8 @@ export class StrategyBook {
   }
 
   /** As the server stores it. */
-  describe = (id: string): ClientStrategyDocument => {
-    const { plan, name, status } = this.versions.get(id)!.latest!;
-    return {
-      ...toDocument(plan, id, this.day, this.market),
-      name,
-      status: status === 'active' ? status : 'paused',
-    };
-  };
+  describe = (id: string): ClientStrategyDocument =>
+    toDocument(id, this.versions.get(id)!.latest!, this.day, this.market);
 
   /** Returns false for an edit that comes after the strategy was deleted. */
   edit(id: string, edit: Edit, now: number): boolean {

@@ -88,10 +88,17 @@ export const clientStrategies = (symbols: readonly string[], stretches: number) 
 export const isFollowing = (plan: ClientStrategyPlan) =>
   plan.kind === 'rules' && plan.followsSelection;
 
+/** A strategy as its user has it at some time of the day. */
+export interface Version {
+  plan: ClientStrategyPlan;
+  name: string;
+  status: 'active' | 'paused' | 'deleted';
+}
+
 /** The strategy as the server stores it. */
 export function toDocument(
-  plan: ClientStrategyPlan,
   id: string,
+  { plan, name, status }: Version,
   day: DayPlan,
   market: Market,
 ): ClientStrategyDocument {
@@ -100,8 +107,8 @@ export function toDocument(
   const horizon = plan.kind === 'turns' ? 'swing' : 'intraday';
   return {
     id,
-    name: id,
-    status: 'active',
+    name,
+    status: status === 'active' ? status : 'paused',
     symbols: isFollowing(plan) ? [] : [plan.symbol],
     contextSymbols: [...SYMBOLS],
     horizon: plan.kind === 'rules' ? plan.horizon : horizon,

@@ -2,7 +2,12 @@ import { createRequire } from 'node:module';
 import path from 'node:path';
 import { etDateOf, etToInstant } from '../../../../app/shared/market-time';
 import type { IbGatewayStandIn, startIbGatewayStandIn } from '../../../../stand-ins/ib-gateway';
-import type { Execution, Order, Refusal } from '../../../../stand-ins/ib-gateway/orders';
+import {
+  typedOrder,
+  type Execution,
+  type Order,
+  type Refusal,
+} from '../../../../stand-ins/ib-gateway/orders';
 import type { Fill } from '../../judge/ledger';
 import type { Prices } from '../../judge/prices';
 import { SYMBOLS } from '../../day/symbols';
@@ -37,7 +42,7 @@ export class DayIb implements DayBroker {
   gateway!: IbGatewayStandIn;
   private opened: Promise<void> | null = null;
   private exitRefusal: Refusal | null = null;
-  private changes: UnorderedChanges | null = null;
+  changes!: UnorderedChanges;
 
   constructor(
     private readonly market: Market,
@@ -115,28 +120,16 @@ export class DayIb implements DayBroker {
       orderRef: order.orderRef,
     }));
 
-  listEntered = () => this.changes?.list ?? [];
-
-  receive = (symbol: string, quantity: number, price: number) =>
-    this.changes?.receive(symbol, quantity, price);
-
   readonly site = {
     trade: (symbol: string, shares: number): void => {
       this.gateway.placeManually({
+        ...typedOrder,
         symbol,
         action: shares > 0 ? 'BUY' : 'SELL',
         totalQuantity: Math.abs(shares),
         orderType: 'MKT',
-        lmtPrice: null,
-        auxPrice: null,
         tif: 'DAY',
-        ocaGroup: '',
-        account: '',
         orderRef: `${SITE_REFERENCE}${this.clock.now}`,
-        parentId: 0,
-        outsideRth: false,
-        goodAfterTime: '',
-        goodTillDate: '',
       });
     },
     cancel: (id: string): void => this.gateway.cancelManually(this.findOrder(id)),

@@ -2,12 +2,7 @@
 import { useEffect, useEffectEvent } from 'react';
 import type { BrokerOrder } from '../../../../app/shared/broker-records';
 import { toMilliseconds } from '../../../../app/shared/value-readers';
-import {
-  apiHttp,
-  cancelOrder,
-  nameAccount,
-  requestErrorMessage,
-} from '../../../../app/page/foundation/api';
+import { cancelOrder, nameAccount } from '../../../../app/page/foundation/api';
 import {
   armCopilotAlert,
   readStoredCopilotAlerts,
@@ -72,32 +67,16 @@ const writePercent = (percent: number | null = null) => ({
   percent: String(percent ?? ''),
 });
 
-export function createHands(
-  desk: Desk,
-  { getTicket, onWarning }: Pick<ScreenOptions, 'onWarning'> & { getTicket: () => RenderedTicket },
-): Hands {
+export function createHands(desk: Desk, getTicket: () => RenderedTicket): Hands {
   function open(symbol: string): void {
     selectSymbol(desk, symbol);
     desk.panels.set({ railTab: 'orders' });
   }
 
-  async function cancel({ orderId, symbol }: BrokerOrder): Promise<void> {
-    const { success, error } = await cancelOrder(
-      orderId,
-      nameAccount(desk.broker.get().trades),
-    ).catch((failure: unknown) => ({
-      success: false,
-      error: requestErrorMessage(failure, 'Unknown error'),
-    }));
-    if (success) markOrderCancelled(desk, orderId);
-    else onWarning(symbol, error ?? 'Unknown error');
-  }
-
-  /** As the copilot and the settings do once the user has confirmed it. */
-  function changeSimulation(route: string, body: object, symbol = ''): void {
-    apiHttp
-      .post(`/api/simulation-broker/${route}`, body)
-      .catch((error: unknown) => onWarning(symbol, requestErrorMessage(error, 'Unknown error')));
+  async function cancel({ orderId }: BrokerOrder): Promise<void> {
+    const account = nameAccount(desk.broker.get().trades);
+    const reply = await cancelOrder(orderId, account).catch(() => null);
+    if (reply?.success) markOrderCancelled(desk, orderId);
   }
 
   function nameShownAccount({ broker, kind: tradingMode }: OrderTicket['account']) {
@@ -180,14 +159,6 @@ export function createHands(
     },
     enterQuantity: (quantity) => getTicket().change(enterQuantity(String(quantity))),
     cancelOrder: (order) => void cancel(order),
-    enterPosition: ({ symbol, quantity, price }) =>
-      changeSimulation(
-        'import-portfolio',
-        { positions: [{ symbol, quantity, averageCost: price }] },
-        symbol,
-      ),
-    removePosition: (symbol) => changeSimulation('remove-positions', { symbols: [symbol] }, symbol),
-    resetSimulation: () => changeSimulation('reset', {}),
     listSignals: () =>
       pendingSignals.get().signals.filter(({ expiresAt }) => Date.parse(expiresAt) > Date.now()),
     approveSignal(signal) {

@@ -52,7 +52,7 @@ export function openScreen({ isWatched, ...listeners }: ScreenOptions): Screen {
       leave = showScreen(desk);
       render();
     },
-    ...createHands(desk, { getTicket: () => ticket, ...listeners }),
+    ...createHands(desk, () => ticket),
     describePositions: () => describePositions(desk),
     describeAccount: () => {
       const portfolio = describeAccount(desk);

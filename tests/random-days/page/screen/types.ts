@@ -60,10 +60,6 @@ export interface Hands {
   editOrder: (order: BrokerOrder, price?: number) => void;
   enterQuantity: (quantity: number) => void;
   cancelOrder: (order: BrokerOrder) => void;
-  /** Imports it into the simulation. */
-  enterPosition: (position: { symbol: string; quantity: number; price: number }) => void;
-  removePosition: (symbol: string) => void;
-  resetSimulation: () => void;
   /** Python strategies' signals that wait for an answer, newest first. */
   listSignals: () => readonly StrategySignal[];
   /** Opens its order in the ticket. */
@@ -121,7 +117,7 @@ export interface Screen extends Hands {
 export interface ScreenOptions {
   /** While nobody looks, the page follows only what strategies need. */
   isWatched: boolean;
-  /** Hears of each warning and error of the ticket and the order cards. */
+  /** Hears of each warning and error of the ticket. */
   onWarning: (symbol: string, text: string) => void;
   /** Hears of each symbol that is selected, first of all of the one from the last visit. */
   onSelect: (symbol: string) => void;
