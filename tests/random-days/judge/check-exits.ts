@@ -77,15 +77,10 @@ export const checkExits: Check = (evidence) => {
     }
 
     const held = ledger.holdings.get(symbol)?.quantity ?? 0;
-    const [closing, opposite] = held < 0 ? (['buy', 'sell'] as const) : (['sell', 'buy'] as const);
-    const { all, stops } = countOpenExits(evidence, symbol, closing);
+    const { all, stops } = countOpenExits(evidence, symbol, held < 0 ? 'buy' : 'sell');
     const size = Math.abs(held);
-    // Strategies and people may hold it in both directions, of which the account shows the difference. The
-    // exits in the other direction tell how much of it is there.
-    const taken = Math.min(
-      [...returnable.values()].reduce((sum, shares) => sum + shares, 0),
-      countOpenExits(evidence, symbol, opposite).all,
-    );
+    // Strategies and people may hold it in both directions, of which the account shows the difference.
+    const taken = [...returnable.values()].reduce((sum, shares) => sum + shares, 0);
     if (all - taken > size)
       faults.push(`Open exits would trade ${all} ${symbol}, but ${held} are held.`);
     // Those of an entry that goes on filling wait for that.
