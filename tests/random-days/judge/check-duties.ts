@@ -265,7 +265,7 @@ function findDueRule(
 
   const dueExit = held >= 1 && exits.find(({ when }) => hasBeen(true, when));
   if (dueExit)
-    return dueExit.part === 'half' && hasClosedPart(evidence, id, symbol) ? null : 'close';
+    return dueExit.part === 'half' && hasClosedPart(evidence, { id, symbol, at }) ? null : 'close';
   if (!entry) return null;
   const mayExit = exits.some(({ when }) =>
     mayHaveHeld(evidence, symbol, at, (moment) => conditionOf(when).holds(when, moment)),
@@ -287,11 +287,15 @@ function findDueRule(
  * these shares. During a halt or for a few seconds, the code doesn't run: a position that begins then is
  * the old one to it.
  */
-function hasClosedPart(evidence: Evidence, id: string, symbol: string): boolean {
+function hasClosedPart(
+  evidence: Evidence,
+  { id, symbol, at }: Pick<Duty, 'id' | 'symbol'> & { at: number },
+): boolean {
   const openedAt =
     evidence.fills.findLast(
       (fill) =>
         fill.symbol === symbol &&
+        fill.time <= at &&
         evidence.market.isTrading(symbol, fill.time) &&
         [1, NEWS_MS].every((age) => !findHolding(symbol, fill.time - age, evidence)),
     )?.time ?? 0;
