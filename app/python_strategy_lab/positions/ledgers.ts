@@ -5,7 +5,6 @@ import { toHoldingKey } from '../../shared/python-strategy-signals';
 import { POSITIONS_FILE } from '../config';
 import { readLatestText, saveText } from '../storage/unsaved-files';
 import { toWholeShares } from './balance';
-import { importEarlierPositions } from './earlier-positions';
 import { currentBalance, type Ledger } from './ledger';
 
 /** By the keys that `toHoldingKey` makes. */
@@ -14,7 +13,7 @@ type Ledgers = Record<string, Ledger>;
 /** Throws for a damaged file: no position may be forgotten for it. */
 export function readLedgers(): Ledgers {
   const text = readLatestText(POSITIONS_FILE);
-  if (text === null) return importEarlierPositions();
+  if (text === null) return {};
   const ledgers = parseJsonRecord(text);
   if (!ledgers) throw new DamagedFileError(POSITIONS_FILE, 'no JSON object');
   return ledgers as Ledgers;
