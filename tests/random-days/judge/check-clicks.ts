@@ -67,7 +67,7 @@ export const checkClicks: Check = (evidence) => {
     const { side, quantity, symbol } = click;
     const what = `A click to ${side} ${quantity} ${symbol}`;
     const warnings = listWarnings(evidence, click);
-    const isBlocked = warnings.some((text) => text.includes('insufficient qty'));
+    const isBlocked = warnings[0]?.includes('insufficient qty');
     if (isBlocked && mayClose(evidence, click))
       faults.push(`${what} was refused for other orders, which should have given way.`);
     if (warnings.length === 0 && !isInterrupted(evidence, click))
