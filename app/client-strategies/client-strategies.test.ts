@@ -282,9 +282,9 @@ test('an order may be sent again after its withdrawal, but not after another win
   const add = (entry: Partial<StrategyExecutionLogEntry>) =>
     log.append(line({ id: 'a', ...entry }));
   await add({ status: 'submitting' });
-  await add({ status: 'error', isUnsent: true });
+  await add({ status: 'error', outcome: 'notSent' });
   await expect(add({ status: 'submitting' })).rejects.toMatchObject({ code: 'ORDER_SENT_BEFORE' });
-  await add({ status: 'error', isUnsent: true, isWithdrawn: true });
+  await add({ status: 'error', outcome: 'notSent', isWithdrawn: true });
   await add({ status: 'submitting' });
   await expect(add({ status: 'submitting' })).rejects.toMatchObject({ code: 'ORDER_SENT_BEFORE' });
 });

@@ -61,7 +61,7 @@ export interface StrategyExecutionRecord {
   response: ManualOrderReply | null;
   /** The error, or for an accepted order a warning, such as a rejected exit. */
   error: string | null;
-  /** The sentences of `error`, for the user's language. Missing in older records. */
+  /** The sentences of `error`, for the user's language. */
   reasons?: readonly CodedText[];
   /** For the status `error`: `notSent` never reached the broker. */
   outcome?: FailedOutcome;
@@ -75,8 +75,6 @@ export interface StrategyExecutionRecord {
 export interface StrategyExecutionLogEntry extends Partial<StrategyExecutionRecord> {
   strategyId: string;
   serverReceivedAt: string;
-  /** In older versions: the outcome `notSent`. */
-  isUnsent?: boolean;
   // Set once the trade is closed.
   exitPrice?: number;
   pnl?: number;

@@ -51,7 +51,7 @@ type TriggerState = 'ran' | 'failed' | 'waitsForData' | 'waitsForTime';
 
 /** An edit may move a trigger that has run already. */
 const nameOf = ({ key, at }: Pick<StrategyTriggerMoment, 'key' | 'at'>) => `${key} ${at}`;
-const namesOf = (triggers: NonNullable<CheckedAt['triggers']>) => triggers.map(nameOf).join();
+const namesOf = (triggers: CheckedAt['triggers']) => triggers.map(nameOf).join();
 
 const SECONDS_OF_DAY = 86_400;
 /** A trigger that an edit has moved further back than this is meant for the next day. */
@@ -64,13 +64,10 @@ const isAfter = (checkedAt: CheckedAt | undefined, last: Check | null): boolean 
   (checkedAt.dateEt > last.dateEt ||
     (checkedAt.dateEt === last.dateEt && checkedAt.seconds > last.seconds));
 
-const restoreCheck = (
-  { dateEt, seconds, triggers }: CheckedAt,
-  spec: StrategyScheduleSpec | undefined,
-): Check => ({
+const restoreCheck = ({ dateEt, seconds, triggers }: CheckedAt): Check => ({
   dateEt,
   seconds,
-  spec: triggers ? { triggers: [...triggers] } : spec,
+  spec: { triggers: [...triggers] },
   accountGap: null,
   couldAct: true,
 });
@@ -138,7 +135,7 @@ export function createLateTriggers() {
       const isResumed = hasTimedExit && checkedAt !== undefined && (!isFollowed || isOfOther);
       if (isResumed) lateRun = checkedAt.missed ?? null;
       isFollowed ||= hasTimedExit;
-      const before = isResumed ? restoreCheck(checkedAt, spec) : last;
+      const before = isResumed ? restoreCheck(checkedAt) : last;
       const couldAct = accountGap !== null || holding !== null;
       last = { spec, dateEt, seconds, accountGap, couldAct };
       const isNewDay = before !== null && before.dateEt !== dateEt;
@@ -162,7 +159,7 @@ export function createLateTriggers() {
       const isOld =
         checkedAt?.dateEt !== dateEt ||
         checkedAt.missed?.dateEt !== missed?.dateEt ||
-        namesOf(checkedAt.triggers ?? []) !== namesOf(triggers) ||
+        namesOf(checkedAt.triggers) !== namesOf(triggers) ||
         started.some(({ secondsSince }) => secondsSince < seconds - checkedAt.seconds);
       // The next page has to find those that still wait.
       const isWaitingFor = (trigger: StrategyTriggerMoment) =>

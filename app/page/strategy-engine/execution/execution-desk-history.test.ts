@@ -92,14 +92,6 @@ describe('after a reload', () => {
     expect(listSent(await openPage())).toEqual([]);
   });
 
-  test('an order that waits for the open is known as such, also from an older log', async () => {
-    await (await openPage()).evaluate([{}]);
-    const error = 'The order waits for the market to open, and fills at its price then.';
-    Object.assign(server.lines.at(-1)!, { error, reasons: undefined });
-    const { failedRecords } = (await openPage()).getView();
-    expect(failedRecords).toMatchObject([{ reasons: [{ code: 'WAITS_FOR_OPEN' }] }]);
-  });
-
   test('only today’s undecided approvals are restored', async () => {
     const first = await openPage();
     const symbols = ['KEPT', 'REJECTED', 'HANDLED', 'FAILED'];

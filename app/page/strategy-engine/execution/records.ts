@@ -147,18 +147,7 @@ export function makeRecord(
   };
 }
 
-/** Before outcomes were logged, an order that reached the broker may have been refused or not. */
-function readOutcome({ status, outcome, isUnsent }: StrategyExecutionLogEntry) {
-  return status === 'error' ? (outcome ?? (isUnsent ? 'notSent' : 'unknown')) : undefined;
-}
-
-/** Records of before `reasons` had only the sentence. */
-const readOlderReasons = (error?: string | null) =>
-  error === 'The order waits for the market to open, and fills at its price then.'
-    ? [codedText('WAITS_FOR_OPEN')]
-    : undefined;
-
-/** Completes a log line, which may be that of an older version or of another program. */
+/** Completes a log line, which may be that of another program. */
 export function restoreRecord(entry: StrategyExecutionLogEntry): StrategyExecutionRecord {
   const { strategyId, serverReceivedAt } = entry;
   const id = entry.id ?? entry.executionKey ?? serverReceivedAt;
@@ -177,8 +166,7 @@ export function restoreRecord(entry: StrategyExecutionLogEntry): StrategyExecuti
     error: null,
     ...entry,
     id,
-    reasons: entry.reasons ?? readOlderReasons(entry.error),
-    outcome: readOutcome(entry),
+    outcome: entry.status === 'error' ? (entry.outcome ?? 'unknown') : undefined,
     // These are about one attempt.
     isApproved: entry.status === 'live_submitted' ? entry.isApproved : undefined,
     isWithdrawn: undefined,

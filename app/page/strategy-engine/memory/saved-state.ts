@@ -39,16 +39,16 @@ export interface SavedRun {
 export interface CheckedAt {
   dateEt: string;
   seconds: number;
-  /** The strategy's set times at that moment. Missing in older versions. */
-  triggers?: readonly Pick<StrategyTrigger, 'key' | 'at'>[];
+  /** The strategy's set times at that moment. */
+  triggers: readonly Pick<StrategyTrigger, 'key' | 'at'>[];
   /** What never came on an earlier day. It is reported until a trigger runs. */
   missed?: LateRun | undefined;
 }
 
 /** A strategy's memory of one symbol in one account. */
 export interface SavedState {
-  /** Null for strategies that only alert; missing in older versions. */
-  account?: StrategyAccount | null;
+  /** Null for strategies that only alert. */
+  account: StrategyAccount | null;
   /** YYYY-MM-DD, Eastern Time: the day to which the state belongs. */
   day: string;
   state: State;
@@ -82,7 +82,6 @@ function readState(value: unknown): SavedState | null {
   };
 }
 
-/** Also reads the texts of older versions, which hold the state of a single account. */
 export function parseStates(text: string | null): StoredStates | null {
   let stored: State;
   try {
@@ -90,7 +89,7 @@ export function parseStates(text: string | null): StoredStates | null {
   } catch {
     return null;
   }
-  const { strategyId, symbol, accounts = [stored] } = stored;
+  const { strategyId, symbol, accounts } = stored;
   if (typeof strategyId !== 'string' || !Array.isArray(accounts)) return null;
   return {
     strategyId,
@@ -109,7 +108,5 @@ export function writeStates({ accounts, ...owner }: StoredStates): string {
   return JSON.stringify({ ...owner, accounts: safe });
 }
 
-/** Whether the state is that of the account. One of an older version fits any. */
-export function isOfAccount({ account: own }: SavedState, account: StrategyAccount | null) {
-  return own === undefined || (account ? isSameAccount(own, account) : own === null);
-}
+export const isOfAccount = ({ account: own }: SavedState, account: StrategyAccount | null) =>
+  account ? isSameAccount(own, account) : own === null;

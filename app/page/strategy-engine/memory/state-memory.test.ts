@@ -135,15 +135,6 @@ test('what JSON can’t hold lasts as long as the page', () => {
   expect(openWindow()(53)).toBe('0string');
 });
 
-test('the state of an older version is read', () => {
-  const { openWindow, stored } = createBrowser('');
-  const saved = { day: '2026-01-05', state: { bought: 20 }, evaluationKey: 'x', before: {} };
-  stored.set('one:AAPL:3:aut8ry:28y', JSON.stringify({ strategyId: 'one', ...saved }));
-  const code = 'exports.evaluate = (c, sdk) => ({ summary: `${sdk.state.bought}` });';
-  const window = openWindow({ ...swing, version: 3, code });
-  expect([window(50, holds(20)), window(51, holds(20))]).toEqual(['20', '20']);
-});
-
 describe('an edited strategy', () => {
   /** Returns what the strategy remembers after the edit. */
   function edit(changes: Partial<ClientStrategyDocument>, held: Partial<StrategyContextInput>) {

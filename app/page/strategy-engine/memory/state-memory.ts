@@ -4,11 +4,9 @@
  */
 import { addDays } from '../../../shared/calendar-dates';
 import type { ClientStrategyDocument } from '../../../shared/client-strategies';
-import { hashText } from '../../../shared/hash-text';
 import { etDateOf } from '../../../shared/market-time';
 import { isRecent } from '../../../shared/recency';
 import type { StrategyAccount } from '../../../shared/strategy-executions';
-import { readText } from '../../../shared/value-readers';
 import { createStore } from '../../foundation/store/store';
 import { isIntradayStrategy, isOfEarlierBar } from '../evaluation/keys';
 import { isJsonSafe } from '../plain-data';
@@ -56,13 +54,6 @@ const keyOf = (strategyId: string, symbol: string) => `${strategyId}:${symbol}`;
 
 export const stateKeyOf = ({ strategy, symbol }: Omit<StateOwner, 'account'>) =>
   keyOf(strategy.id, symbol);
-
-/** The key of older versions, where every edit began with an empty state. */
-function olderKeyOf({ strategy, symbol }: StateOwner): string {
-  const { id, version = '', code, definition } = strategy;
-  const parameters = JSON.stringify(definition?.parameters ?? []);
-  return [id, symbol, version, hashText(readText(code)), hashText(parameters)].join(':');
-}
 
 const isEmpty = (state: State) => Object.keys(state).length === 0;
 
@@ -148,15 +139,8 @@ export function createStateMemory(storage?: StateStorage, now: () => number = Da
     noteHolding(stored);
   }
 
-  function list(owner: StateOwner): readonly SavedState[] {
-    const stored = load(stateKeyOf(owner));
-    if (stored) return stored.accounts;
-    const olderKey = olderKeyOf(owner);
-    const accounts = parseStates(storage?.read(olderKey) ?? null)?.accounts ?? [];
-    if (accounts.length > 0) storage?.remove(olderKey);
-    write({ strategyId: owner.strategy.id, symbol: owner.symbol }, accounts);
-    return accounts;
-  }
+  const list = (owner: StateOwner): readonly SavedState[] =>
+    load(stateKeyOf(owner))?.accounts ?? [];
 
   const find = (accounts: readonly SavedState[], { account }: StateOwner, day: string) =>
     accounts.find((saved) => isOfAccount(saved, account)) ?? {

@@ -2,7 +2,7 @@ import { joinSentences } from '../../../shared/coded-texts';
 import type { StrategyExecutionRecord } from '../../../shared/strategy-executions';
 import { translateCodedText, type Translate } from '../../foundation/i18n';
 
-/** Writes what went wrong in the user's language, or as it was logged by older versions. */
+/** Writes what went wrong in the user's language, or as it was logged by another program. */
 export function describeError(t: Translate, { error, reasons }: StrategyExecutionRecord) {
   return reasons ? joinSentences(reasons.map((reason) => translateCodedText(t, reason))) : error;
 }
