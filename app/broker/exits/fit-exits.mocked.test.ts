@@ -75,16 +75,22 @@ test('a stop-loss stays while a Python strategy is short beside its shares', asy
   expect(broker.calls).toEqual([]);
 });
 
-test('a stop-loss is cancelled later if its shares are gone without a sale, and missed if they come back', async () => {
-  await leave(0, { soldAt: earlier, seconds: 900 });
-  expect(broker.calls).toEqual(['cancel stop']);
-  await openRouter().readAccount();
-  broker.position = 6;
-  await openRouter().readAccount();
-  const earlierStops = [{ quantity: 6, stopPrice: 95 }];
-  const { trades } = await openRouter().readAccount();
-  expect(trades).toMatchObject({ missingExits: [{ quantity: 6, earlierStops }] });
-});
+test.each([
+  ['cancelled', 0, 'cancel stop', 6],
+  ['reduced', 4, 'stop for 4', 2],
+])(
+  'a stop-loss is %s later if its shares are gone without a sale, and missed if they come back',
+  async (_, left, call, quantity) => {
+    await leave(left, { soldAt: earlier, seconds: 900 });
+    expect(broker.calls).toEqual([call]);
+    await openRouter().readAccount();
+    broker.position = 6;
+    await openRouter().readAccount();
+    const earlierStops = [{ quantity, stopPrice: 95 }];
+    const { trades } = await openRouter().readAccount();
+    expect(trades).toMatchObject({ missingExits: [{ quantity, earlierStops }] });
+  },
+);
 
 test('a stop-loss is reduced also at a broker that isn’t the active one any more', async () => {
   broker.profile = 'alpaca';

@@ -28,10 +28,8 @@ export async function fitExits(
     // The next look finds the others.
     if (entry) return endEntry(account, entry, openOrders, protection);
     if (quantity > 0) await account.modifyOrder(order.orderId, { quantity });
-    else {
-      if (!isSold) protection.abandon(account, order);
-      await account.cancelOrder(order.orderId);
-    }
+    else await account.cancelOrder(order.orderId);
+    if (!isSold) protection.abandon(account, order);
     logger.info(
       `Order ${order.orderId} is for ${quantity} ${order.symbol} now: others have filled.`,
     );

@@ -136,7 +136,7 @@ export function createProtection({
       // The reading may lack an order that was placed meanwhile, or have its fills alone.
       const isWhole = account.success && sentOrders === before;
       const strategyShares =
-        (isWhole && readShares({ ...account, trades })) || known.strategyShares;
+        (account.success && readShares({ ...account, trades })) || known.strategyShares;
       const reading = { ...trades, positions, strategyShares };
       const next = isWhole ? followAccount(known, reading, now()) : known;
       change(known, next);
@@ -240,7 +240,7 @@ export function createProtection({
     /** From now on, the user is told of it. */
     reportLeftover: (orderId: OrderId) => void unchangeable.add(orderId),
 
-    /** Call it before an exit is cancelled whose shares are gone without a trade. */
+    /** Call it once an exit was cancelled or reduced because its shares are gone without a trade. */
     abandon(account: AccountName, order: BrokerOrder): void {
       const known = find(account);
       const exit = { role: roleOf(order), order, quantity: 0, reason: null } as const;

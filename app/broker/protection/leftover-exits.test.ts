@@ -79,6 +79,14 @@ test.each<[string, number[], BrokerOrder[], string, BrokerOrder[]?, number[]?]>(
   if (expected) expect(hasCrowdedExits(known)).toBe(true);
 });
 
+test('nobody is told to cancel a breakout entry that has filled in part', () => {
+  const known = [0, 2].reduce<ProtectedAccount>((before, filled) => {
+    const order = { ...breakout, filled, remaining: 6 - filled };
+    return followAccount(before, read(filled, [order]), 0);
+  }, startAccount(account));
+  expect(findLeftovers(known, true)).toEqual([]);
+});
+
 test.each([
   ['a purchase that waits', purchase, false],
   ['a stop-loss that waits for its shares', ownStop, true],

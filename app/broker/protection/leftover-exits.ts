@@ -79,7 +79,8 @@ export const findLeftovers = (account: ProtectedAccount, areUnclearToo = false):
     const leftovers = exits.filter((order: KnownOrder) => {
       const { closes = 0, totalQuantity, filled } = order;
       const wasMeant = closes >= (isLeg(order) ? 1 : totalQuantity) && closes > owned + filled;
-      const isUnclear = closes > 0 && isStopOrder(order) && !isOfStrategy(order);
+      // What a stop order has opened, it wasn't there to close.
+      const isUnclear = closes > filled && isStopOrder(order) && !isOfStrategy(order);
       const isInactive = legsAwaitWholeEntry && findEntry(order, account.openOrders);
       return (wasMeant || (areUnclearToo && isUnclear)) && !isInactive;
     });
