@@ -142,17 +142,23 @@ export function changePosition(id: string, place: string, changes: Partial<Runne
   writeLedgers({ ...ledgers, [place]: { ...ledger, positions } });
 }
 
-/** Returns what each strategy's orders have opened and not closed, where the account holds or trades anything. */
+/**
+ * Returns what each strategy's orders have opened and not closed, where the account holds or trades anything.
+ * The shares of a deleted one are the user's: nobody else closes them.
+ */
 export function listStrategyShares(account: AccountReading) {
   const { positions, trades } = account;
   const current = [...positions, ...trades.openOrders].map(({ symbol }) => canonicalSymbol(symbol));
   const ofStrategies = listSignals().map(({ symbol }) => canonicalSymbol(symbol ?? ''));
   const symbols = new Set(current.filter((symbol) => ofStrategies.includes(symbol)));
+  const isDeleted = ([id, { openedAt }]: [string, { openedAt: string }]) => {
+    const meta = readMeta(id);
+    return !meta || openedAt < meta.createdAt;
+  };
   return [...symbols].flatMap((symbol) =>
-    Object.values(currentBalance(follow(symbol, account).ledger).strategies).map((own) => ({
-      symbol,
-      shares: toWholeShares(own.shares),
-    })),
+    Object.entries(currentBalance(follow(symbol, account).ledger).strategies)
+      .filter((one) => !isDeleted(one))
+      .map(([, { shares }]) => ({ symbol, shares: toWholeShares(shares) })),
   );
 }
 
