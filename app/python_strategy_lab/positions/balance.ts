@@ -13,6 +13,8 @@ export interface OrderFill {
   time: string;
   /** Missing for what the user trades by hand. */
   cause?: { strategyId: string; signalId: string; isEntry: boolean };
+  /** One with exits of its own opens a position, and closes nobody's. */
+  hasExits?: boolean;
   reason: 'broker_exit' | 'broker_stop_loss' | 'broker_take_profit' | (string & {});
 }
 
@@ -106,7 +108,8 @@ export function applyFills(opening: Balance, fills: readonly OrderFill[]) {
     }
     // By hand, or of shares that the strategy had taken over. Only who trades more than the user's
     // shares closes those of strategies.
-    const isCovered = balance.user * shares > 0 || Math.abs(balance.user) >= Math.abs(shares);
+    const isCovered =
+      fill.hasExits || balance.user * shares > 0 || Math.abs(balance.user) >= Math.abs(shares);
     let beyond = isCovered ? 0 : balance.user + shares;
     balance.user += shares - beyond;
     for (const id of Object.keys(strategies)) if (beyond !== 0) beyond = close(id, beyond, fill);

@@ -38,9 +38,10 @@ export function readSymbol(
   const signals = listSignals();
   const findSignal = createSignalFinder(signals);
   const { openOrders, completedOrders, executions } = trades;
-  const roles = new Map(
-    [...openOrders, ...completedOrders].map(({ orderId, role }) => [String(orderId), role]),
-  );
+  const orders = [...openOrders, ...completedOrders];
+  const roles = new Map(orders.map(({ orderId, role }) => [String(orderId), role]));
+  const hasExits = ({ orderId, action }: Order) =>
+    orders.some((leg) => String(leg.parentId) === String(orderId) && leg.action !== action);
   const describe = (order: Order) => {
     const { legEnding } = readSignalReference(order.orderRef);
     const role = roles.get(String(order.orderId));
@@ -50,6 +51,8 @@ export function readSymbol(
       orderId: String(order.orderId),
       reason: isTarget ? 'broker_take_profit' : isStop ? 'broker_stop_loss' : 'broker_exit',
       ...causeOf(findSignal(order), order.action),
+      // Its exits may have ended when the next reading comes.
+      ...(hasExits(order) && { hasExits: true }),
     };
   };
 

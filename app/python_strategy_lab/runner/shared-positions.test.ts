@@ -96,6 +96,20 @@ test('of two strategies, the one that has bought holds the shares, however late 
   expect([position('s').quantity, position('t').quantity]).toEqual([100, 0]);
 });
 
+test('an order with exits of its own opens a position beside the strategy’s, and closes none of that', async () => {
+  addBar('10:00', 100);
+  fill((await tickAt('10:01'))?.signals?.[0], 100);
+  fill(undefined, -40);
+  rest(undefined, 40, '-SL');
+  day.openOrders[0]!.parentId = 'MANUAL';
+  addBar('10:01', 90);
+  await tickAt('10:02');
+  // Its exits end with the day.
+  day.openOrders = [];
+  addBar('10:02', 110);
+  expect((await tickAt('10:03'))?.signals).toMatchObject([{ kind: 'exit', quantity: 100 }]);
+});
+
 test('the shares of a deleted strategy are the user’s, not those of a new one of the same name', async () => {
   addBar('10:00', 100);
   fill((await tickAt('10:01'))?.signals?.[0], 100);
