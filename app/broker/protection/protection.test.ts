@@ -470,3 +470,18 @@ test('an account that can’t be read changes nothing', async () => {
   await exits.look(0, { success: false as never });
   expect(await exits.look(100)).toBe('1: 100');
 });
+
+test('tells what strategies hold now, also if an order was sent while the account was read', async () => {
+  let strategyShares = [{ symbol: 'BRK.B', shares: 50 }];
+  const exits = createProtection({ file, listStrategyShares: () => strategyShares });
+  const account = { ...paper, positions: [], openOrders: [], executions: [] };
+  const read = (meanwhile = () => {}) =>
+    exits.watch(async () => {
+      meanwhile();
+      return { account, trades: account } as never;
+    });
+  await read();
+  strategyShares = [];
+  const send = () => exits.followSubmission({} as never)({ ...paper, orders: [] } as never);
+  expect((await read(send)).trades).toMatchObject({ strategyShares });
+});
