@@ -7,7 +7,7 @@ import { AppError, errorMessage, errorText, outcomeOf } from '../../shared/error
 import { isOnSide, isStopOrder, type Reduction } from '../../shared/exit-cover';
 import type { FailedExit, PositionExitReply } from '../../shared/position-exits';
 import type { StrategyExecutionRecord } from '../../shared/strategy-executions';
-import { fillsAtOnce } from '../../shared/strategy-order-rules';
+import { fillsAtOnce, isOfStrategy } from '../../shared/strategy-order-rules';
 import { hasEndedEarly, judgeSubmission } from '../../shared/submitted-orders';
 import { isSameSymbol } from '../../shared/symbols';
 import { buildManualOrderResponse } from '../manual-order-reply';
@@ -130,8 +130,11 @@ export async function closePosition(
     await reduceOrders(account, changes.filter(isReduced));
     cancelledOrders.push(...cancelled);
     await cancelOrders(account, cancelled);
-    const entries = cancelled.filter((order) => !isOnSide(order, payload.side));
-    if (exit.isByHand) protection.reportEntries(account, entries);
+    // A strategy's exit may well end entries of strategies.
+    const entries = cancelled.filter(
+      (order) => !isOnSide(order, payload.side) && (exit.isByHand || !isOfStrategy(order)),
+    );
+    protection.reportEntries(account, entries);
     const left = await plan(cancelledOrders);
     // One has filled in part, or somebody else has placed new ones.
     if (left.changes.length > 0 && !mayRepeat) throw exitObstacle('EXITS_NOT_CANCELLED');

@@ -219,6 +219,7 @@ export function followAccount(
     }),
     lost,
     strategyShares: reading.strategyShares,
+    endedEntries: known.endedEntries?.filter(({ date }) => date === etDateOf(now)),
   };
   const leftovers = findLeftovers(next).map(({ order }) => order.orderId);
   const follow = (order: KnownOrder): KnownOrder =>

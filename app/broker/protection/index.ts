@@ -73,8 +73,6 @@ export function createProtection({
   let sentOrders = 0;
   /** Leftover exits that aren't ours to change, or that a broker hasn't let us change. */
   const unchangeable = new Set<OrderId>();
-  /** Those of which the rest was cancelled. */
-  let cancelledEntries: { key: string; order: BrokerOrder; date: string | null }[] = [];
 
   function find(account: AccountName): ProtectedAccount {
     const all = stored.get();
@@ -144,10 +142,12 @@ export function createProtection({
       const leftoverExits = findLeftovers(next, true).filter(({ order }) =>
         unchangeable.has(order.orderId),
       );
-      const ended = cancelledEntries
-        .filter(({ key, date }) => key === keyOf(trades) && date === etDateOf(now()))
-        .map(({ order }) => order);
-      const reports = { missingExits, leftoverExits, cancelledEntries: ended, strategyShares };
+      const { completedOrders } = trades;
+      const cancelledEntries = next.endedEntries
+        // They may have gone on filling until they were cancelled.
+        ?.map(({ order }) => completedOrders.find((one) => one.orderId === order.orderId) ?? order)
+        .filter(({ remaining }) => remaining > 0);
+      const reports = { missingExits, leftoverExits, cancelledEntries, strategyShares };
       return { account, trades: { ...trades, ...reports } };
     },
 
@@ -249,9 +249,9 @@ export function createProtection({
 
     /** Today, the user is told of them. */
     reportEntries(account: AccountName, orders: readonly BrokerOrder[]): void {
-      const date = etDateOf(now());
-      const ended = orders.map((order) => ({ key: keyOf(account), order, date }));
-      cancelledEntries = [...cancelledEntries, ...ended];
+      const known = find(account);
+      const ended = orders.map((order) => ({ order, date: etDateOf(now()) }));
+      change(known, { endedEntries: [...(known.endedEntries ?? []), ...ended] });
     },
 
     /** Returns the displaced exits of a position, with the shares that lack them now. */

@@ -41,6 +41,8 @@ export interface ProtectedAccount {
   openOrders: readonly KnownOrder[];
   lost: readonly LostExit[];
   strategyShares?: DailyTradesSnapshot['strategyShares'];
+  /** Today's entries of which the server has cancelled the rest. */
+  endedEntries?: readonly { order: BrokerOrder; date: string | null }[];
 }
 
 export const keyOf = ({ broker, tradingMode, accountKey }: AccountName) =>
