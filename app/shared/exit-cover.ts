@@ -22,6 +22,8 @@ export interface ExitCover {
    * Also those that others' shares in the other direction hide: the legs of these tell how many, and
    * Python strategies know their own.
    */
+  revealed: number;
+  /** At least what Python strategies hold, whoever hides it. They may have just sold it. */
   owned: number;
   /** The working orders that close them. `remaining` are the shares that each can close now. */
   exits: BrokerOrder[];
@@ -145,9 +147,11 @@ export function coverOf(
       .filter((one) => isSameSymbol(one.symbol, symbol))
       .reduce((sum, one) => sum + Math.max(0, sign * one.shares), 0);
   const hidden = Math.max(countShares(opposite), countOfStrategies(-direction));
+  const revealed = Math.max(0, shares + hidden);
   return {
     held: Math.max(0, shares),
-    owned: Math.max(0, shares + hidden, countOfStrategies(direction)),
+    revealed,
+    owned: Math.max(revealed, countOfStrategies(direction)),
     exits,
     leaving: countShares(exits.filter(isMarketOrder)),
   };

@@ -1,4 +1,9 @@
-import type { BrokerExecution, BrokerOrder, BrokerPosition } from './broker-records';
+import type {
+  BrokerExecution,
+  BrokerOrder,
+  BrokerPosition,
+  DailyTradesSnapshot,
+} from './broker-records';
 import type { CodedText } from './coded-texts';
 import type { MarketBar } from './market-bars';
 import type { StrategyAccount } from './strategy-executions';
@@ -187,6 +192,8 @@ export interface StrategyContext extends SymbolFigures {
   openOrders: BrokerOrder[] | null;
   /** Today's, which the position includes. Null while unknown. */
   fills: readonly BrokerExecution[] | null;
+  /** What each Python strategy holds of the symbol; negative for a short position. */
+  strategyShares: DailyTradesSnapshot['strategyShares'];
   account: {
     netLiquidation: number | null;
     buyingPower: number | null;

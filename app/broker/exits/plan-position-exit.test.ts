@@ -150,12 +150,13 @@ describe('the plan of an exit', () => {
     expect(describePlan(plan)).toBe(expected);
   });
 
-  test('sells no shares that a Python strategy has just sold', () => {
+  test.each([
+    ['sells no shares that a Python strategy has just sold', 2, 'NO_POSITION_LEFT'],
+    ['sells shares that a Python strategy’s short position hides', -2, '2'],
+  ])('%s', (_, shares, expected) => {
     const positions = [{ symbol: 'ETH-USD', position: 0 }];
-    const strategyShares = [{ symbol: 'ETH-USD', shares: 2 }];
+    const strategyShares = [{ symbol: 'ETH-USD', shares }];
     const holdings = { positions, openOrders: [], strategyShares };
-    expect(describePlan(() => planPositionExit(two, holdings, () => false))).toBe(
-      'NO_POSITION_LEFT',
-    );
+    expect(describePlan(() => planPositionExit(two, holdings, () => false))).toBe(expected);
   });
 });

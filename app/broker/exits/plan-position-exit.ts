@@ -40,12 +40,10 @@ export function planPositionExit(
   isOwn: (order: BrokerOrder) => boolean,
 ): ExitPlan {
   const { symbol, side, quantity, canFillAtOnce, standsBeside, reservesShares } = exit;
-  const { positions, openOrders } = holdings;
-  const { held: shown, owned, exits } = coverOf(holdings, symbol, side);
-  // A strategy knows its own shares, also while others' in the other direction hide them. Only the exits of
-  // these tell that at once: what Python strategies hold, or have just sold, may be known a moment later.
-  const { owned: known } = coverOf({ positions, openOrders }, symbol, side);
-  const held = standsBeside ? shown : Math.max(shown, Math.min(known, quantity ?? 0));
+  const { openOrders } = holdings;
+  const { held: shown, revealed, owned, exits } = coverOf(holdings, symbol, side);
+  // A strategy knows its own shares, also while others' in the other direction hide them.
+  const held = standsBeside ? shown : Math.max(shown, Math.min(revealed, quantity ?? 0));
   if (wholeShares(held) === 0 || quantity === 0) throw exitObstacle('NO_POSITION_LEFT');
 
   const isAhead = (order: BrokerOrder) =>

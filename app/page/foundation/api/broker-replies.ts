@@ -69,6 +69,7 @@ export interface DailyTradesView
         | 'missingExits'
         | 'leftoverExits'
         | 'cancelledEntries'
+        | 'strategyShares'
       >
     > {
   success: boolean;
@@ -115,5 +116,6 @@ export function normalizeDailyTradesResponse(reply: DailyTradesReply): DailyTrad
     missingExits: trades.missingExits ?? [],
     leftoverExits: trades.leftoverExits ?? [],
     cancelledEntries: trades.cancelledEntries ?? [],
+    strategyShares: trades.strategyShares ?? [],
   };
 }

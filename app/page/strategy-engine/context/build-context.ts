@@ -72,6 +72,7 @@ export function buildStrategyContext(input: StrategyContextInput): StrategyConte
     position: normalizePositionPrices(input.position),
     openOrders: input.openOrders?.map((order) => ({ ...order })) ?? null,
     fills: input.fills?.map((fill) => ({ ...fill })) ?? null,
+    strategyShares: input.strategyShares,
     account: {
       netLiquidation: account?.netLiquidation ?? null,
       buyingPower: account?.buyingPower ?? null,

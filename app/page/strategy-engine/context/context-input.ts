@@ -53,6 +53,7 @@ export interface StrategyContextInput extends SymbolInput {
   position?: BrokerPosition | null;
   openOrders?: BrokerOrder[];
   fills?: readonly BrokerExecution[] | null;
+  strategyShares?: StrategyContext['strategyShares'];
   portfolioSnapshot?:
     | (Omit<StrategyContext['account'], 'dollarRate'> &
         Pick<AccountSnapshot, 'dollarRate'> &

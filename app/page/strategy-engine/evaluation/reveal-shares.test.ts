@@ -17,7 +17,14 @@ const makeLeg = (orderRef: string, action: 'BUY' | 'SELL', remaining: number) =>
     orderRef,
   }) as BrokerOrder;
 
-test.each<[string, number, BrokerOrder[], string]>([
+test.each<[string, number, BrokerOrder[], string, number?]>([
+  [
+    'its own while a Python strategy without a stop-loss has sold more short',
+    -40,
+    [makeLeg('strategy:one:1', 'SELL', 31)],
+    '31 at 101',
+    -71,
+  ],
   [
     'its own while a Python strategy has sold more short',
     -40,
@@ -54,7 +61,7 @@ test.each<[string, number, BrokerOrder[], string]>([
     [makeLeg('strategy:one:1', 'SELL', 31), makeLeg('PYSTRAT-a', 'BUY', 71)],
     '50 at 99',
   ],
-])('a strategy sees %s', (_, position, openOrders, expected) => {
+])('a strategy sees %s', (_, position, openOrders, expected, shares = 0) => {
   const code = evaluates(
     `return { summary: context.position.position + ' at ' + context.position.averageCost };`,
   );
@@ -66,6 +73,7 @@ test.each<[string, number, BrokerOrder[], string]>([
     { ...fill, action: 'SELL', price: 105, orderRef: 'PYSTRAT-a' },
   ] as BrokerExecution[];
   const held = { symbol: 'AAPL', position, averageCost: 99 } as BrokerPosition;
-  const context = makeContext(50, { position: held, openOrders, fills });
+  const strategyShares = [{ symbol: 'AAPL', shares }];
+  const context = makeContext(50, { position: held, openOrders, fills, strategyShares });
   expect(summaryOf(startEngine([makeStrategy({ code })])(context)[0]!)).toBe(expected);
 });

@@ -24,16 +24,16 @@ function findCost(legs: readonly BrokerOrder[], fills: readonly BrokerExecution[
  * again, and never sell them. Its stop-losses and take-profits tell how many they are.
  */
 export function revealShares(context: StrategyContext, strategyId: string): StrategyContext {
-  const { symbol, position, openOrders } = context;
+  const { symbol, position, openOrders, strategyShares } = context;
   const legs = (openOrders ?? []).filter(
     (order) => isLeg(order) && isOrderOf(strategyId, order.orderRef),
   );
   if (!openOrders || !legs[0]) return context;
   const side = sideOf(legs[0]);
-  const holdings = { positions: position ? [position] : [], openOrders };
-  const { held, owned, exits } = coverOf(holdings, symbol, side);
+  const holdings = { positions: position ? [position] : [], openOrders, strategyShares };
+  const { held, revealed, exits } = coverOf(holdings, symbol, side);
   const isOwn = ({ orderId }: BrokerOrder) => legs.some((leg) => leg.orderId === orderId);
-  const shares = Math.min(owned, countShares(exits.filter(isOwn)));
+  const shares = Math.min(revealed, countShares(exits.filter(isOwn)));
   if (shares <= held) return context;
   const own: BrokerPosition = {
     symbol,

@@ -366,17 +366,8 @@ describe('an entry from an action', () => {
     ['opens a position beside the short one of a Python strategy', -10, 'entry buy 5'],
     ['closes shares that the user has sold short', -30, 'exit buy 5'],
   ])('without an intent, a purchase %s', (_, position, order) => {
-    const stop = {
-      symbol: 'AAPL',
-      role: 'stop-loss',
-      orderType: 'STP LMT',
-      status: 'Submitted',
-      action: 'BUY',
-      remaining: 10,
-      orderRef: 'PYSTRAT-a',
-    } as const;
     const actions = [act({ side: 'buy', quantity: 5 })];
-    expect(summarize({ position, openOrders: [stop], actions })).toBe(order);
+    expect(summarize({ position, pythonShares: [-10], actions })).toBe(order);
   });
 
   const rules = {

@@ -184,6 +184,7 @@ export function buildSymbolContext(
     position: broker.account?.positions.find(isSame),
     openOrders: findOpenOrders(broker)?.filter(isSame),
     fills: readFills(broker)?.filter(isSame),
+    strategyShares: broker.trades?.strategyShares.filter(isSame),
     portfolioSnapshot: broker.account,
   });
 }
