@@ -59,7 +59,7 @@ function isDone(evidence: Evidence, duty: Duty): boolean {
   if (action === 'close')
     return (
       own.some(({ isEntry, matchedAt }) => !isEntry && matchedAt >= since && matchedAt < until) ||
-      isClosing(evidence, symbol) ||
+      isClosing(evidence, duty) ||
       isTold(evidence, duty)
     );
   const isEntryOpen = own.some(
@@ -69,14 +69,19 @@ function isDone(evidence: Evidence, duty: Duty): boolean {
   return action === 'enter' ? isEntryOpen || isTold(evidence, duty) : !isEntryOpen;
 }
 
-/** Whether orders at market, which may wait for it to open, close all whole shares. */
-function isClosing({ orders, plan, ledger }: Evidence, symbol: string): boolean {
+/**
+ * Whether orders at market were to close all whole shares that others haven't closed. They may wait for the
+ * open, or have come too late to fill before the close.
+ */
+function isClosing(evidence: Evidence, { symbol, since, until = Infinity }: Duty): boolean {
+  const { orders, plan } = evidence;
   const shares = orders
     .filter((order) => order.symbol === symbol && order.side === sidesOf[plan.direction][1])
-    .filter((order) => order.isOpen && ownPriceOf(order) === null)
+    .filter((order) => ownPriceOf(order) === null && !order.isRefused)
+    .filter(({ isOpen, placedAt }) => isOpen || (placedAt >= since && placedAt < until))
     .reduce((sum, { quantity, filled }) => sum + quantity - filled, 0);
-  const { quantity: held } = ledger.holdings.get(symbol) ?? { quantity: 0 };
-  return shares > 0 && Math.abs(held) - shares < 1;
+  const closed = countClosed(evidence, symbol, { from: since, to: until });
+  return shares > 0 && countHeld(evidence, symbol, since) - closed - shares < 1;
 }
 
 /** Whether a window shows an order that nobody has sent, or why the strategy waits or came late. */

@@ -108,19 +108,29 @@ function followExits(events: readonly (Fill | EnteredPosition | Bared)[], eviden
   const entrySides = new Map<string, Fill['side']>();
   const opened: Fill[] = [];
   let [held, guarded] = [0, 0];
-  /** What entries have taken from a position in the other direction, by reference. Their exits give it back. */
-  const returnable = new Map<string, number>();
+  let hasBared = false;
   /**
-   * Python strategies close no shares but their own: what their entries have taken from others only hides
-   * these. A client strategy gives back what its own entries have taken. Returns how many of the shares
-   * that an exit trades are neither.
+   * What entries have taken from a position in the other direction, by reference. They only hide these shares,
+   * if a Python strategy has sent them, or exits tell that theirs are still there.
+   */
+  const returnable = new Map<string, number>();
+  const hidesOthers = (reference: string) =>
+    isOfSignal(reference) ||
+    evidence.orders.some(
+      ({ entryId, orderRef }) => entryId !== null && rootOf(orderRef) === reference,
+    );
+  /**
+   * An exit gives back what its own entry has taken, a client strategy's also what others of its entries have.
+   * Hidden shares can be closed, too. Returns how many of the shares that an exit trades are neither.
    */
   const takeHidden = ({ side, orderRef }: Fill, shares: number): number => {
     const strategy = clientStrategyOf(orderRef);
     let left = shares;
     for (const [reference, hidden] of returnable) {
-      const isHiding = isOfSignal(reference) && entrySides.get(reference) === side;
-      const isOwn = strategy !== undefined && clientStrategyOf(reference) === strategy;
+      const isHiding = entrySides.get(reference) === side;
+      const isOwn =
+        reference === rootOf(orderRef) ||
+        (strategy !== undefined && clientStrategyOf(reference) === strategy);
       if (left <= 0 || !(isHiding || isOwn)) continue;
       const found = Math.min(hidden, left);
       returnable.set(reference, hidden - found);
@@ -147,6 +157,7 @@ function followExits(events: readonly (Fill | EnteredPosition | Bared)[], eviden
       const affected = isOfEntry ? Math.min(bared, bought.get(reference) ?? 0) : bared;
       waived.set(reference, isCancelled ? Infinity : bared - affected);
       guarded = Math.max(0, guarded - affected);
+      hasBared = true;
       continue;
     }
     if (!('side' in fill)) {
@@ -163,13 +174,14 @@ function followExits(events: readonly (Fill | EnteredPosition | Bared)[], eviden
     const isLeg = (entrySides.get(reference) ?? side) !== side;
     const closes = isExit(evidence, fill);
     if (!isLeg) entrySides.set(reference, side);
-    const taken = returnable.get(reference) ?? 0;
-    if (!closes) returnable.set(reference, taken + closed);
-    else if (takeHidden(fill, quantity - closed - taken) > 0) opened.push(fill);
+    if (closes && takeHidden(fill, quantity - closed) > 0) opened.push(fill);
+    if (!closes && hidesOthers(reference))
+      returnable.set(reference, (returnable.get(reference) ?? 0) + closed);
 
     held += change;
-    // A strategy's exit takes the place of the stop-losses that cover these shares. A person's stop is one.
-    if (closes || click?.orderType === 'stop') guarded -= closed;
+    // A strategy's exit takes the place of the stop-losses that cover these shares. A person's stop is one. A
+    // bracket gives way as a whole, also if its stop-loss is for less.
+    if (closes || click?.orderType === 'stop' || hasBared) guarded -= closed;
     guarded = Math.max(0, Math.min(guarded, closed > 0 && closed < quantity ? 0 : Math.abs(held)));
     const hasStop = click ? click.stopLossPrice !== null : !isFromSite(orderRef);
     if (!closes && hasStop) guard(reference, quantity - closed);
