@@ -83,10 +83,10 @@ export const checkExits: Check = (evidence) => {
     const taken = [...returnable.values()].reduce((sum, shares) => sum + shares, 0);
     if (all - taken > size)
       faults.push(`Open exits would trade ${all} ${symbol}, but ${held} are held.`);
-    // Those of an entry that goes on filling wait for that.
+    // Those of an entry that goes on filling wait for that, and some are for shares that these hide.
     const named = trades
       .missingExits!.filter((exit) => exit.symbol === symbol && exit.role === 'stop-loss')
-      .filter(({ cause }) => cause !== 'entry')
+      .filter(({ cause, action }) => cause !== 'entry' && (action === 'BUY') === held < 0)
       .reduce((sum, exit) => sum + exit.quantity, 0);
     if (named > Math.max(0, size - stops))
       faults.push(
