@@ -17,6 +17,12 @@ describe('the plan of an exit', () => {
   };
   const atNight = { ...all, canFillAtOnce: false };
   const two = { ...all, quantity: 2 };
+  const atAlpaca = { ...two, reservesShares: true };
+  const both = [
+    makeOrder('entry', { action: 'BUY', parentId: null, filled: 4, remaining: 2 }),
+    stop,
+    { ...stop, orderId: 'near', parentId: null, remaining: 3, auxPrice: 99 },
+  ];
   const half = [target, stop].map((order) => ({ ...order, remaining: 3 }));
   const own = makeOrder('own', { parentId: 'ownEntry', remaining: 2 });
   const theirs = makeOrder('theirs', { remaining: 3 });
@@ -101,16 +107,13 @@ describe('the plan of an exit', () => {
       [makeOrder('entry', { action: 'BUY', parentId: null, filled: 4, remaining: 2 }), stop],
       '2 instead of entry stop',
     ],
+    ['of a part rather reduces another bracket than theirs', two, 7, both, '2, near for 1'],
     [
-      'of a part rather reduces another bracket than theirs',
-      two,
+      'of a part ends that entry at Alpaca, which takes no exit beside it',
+      atAlpaca,
       7,
-      [
-        makeOrder('entry', { action: 'BUY', parentId: null, filled: 4, remaining: 2 }),
-        stop,
-        { ...stop, orderId: 'near', parentId: null, remaining: 3, auxPrice: 99 },
-      ],
-      '2, near for 1',
+      both,
+      '2 instead of entry stop',
     ],
     [
       'cancels the rest of its entry',

@@ -68,16 +68,18 @@ export function planPositionExit(
       ? openOrders.filter((order) => isOwn(order) && isEntryAgainst(order, side))
       : [];
   const others = sortByProtection(resting.filter((order) => !own.includes(order)));
-  // The legs of an entry that still fills can't be reduced.
+  // The legs of an entry that still fills can't be reduced. Alpaca takes no exit beside that entry.
   const isFilling = (order: BrokerOrder) => findEntry(order, openOrders) !== undefined;
-  const [last, first] = [others.filter(isFilling), others.filter((order) => !isFilling(order))];
+  const filling = others.filter(isFilling);
+  const settled = others.filter((order) => !isFilling(order));
+  const yielding = reservesShares ? [...filling, ...settled] : [...settled, ...filling];
   const kept = Math.max(0, Math.min(countShares(own), left) - wanted);
   // Whoever closes all that the account shows wants nothing to open it again.
   const closesAll = wanted === left && held === shown;
   const staying = closesAll ? 0 : wholeShares(owned - leaving) - wanted;
   const changes = [
     ...shrinkExits(kept, own, reservesShares),
-    ...shrinkExits(staying - kept, [...first, ...last], reservesShares),
+    ...shrinkExits(staying - kept, yielding, reservesShares),
   ];
   if (changes.length > 0 && !canFillAtOnce) throw exitObstacle('EXITS_IN_THE_WAY');
   return { quantity: wanted, changes: addCancels(ownEntries, endEntries(changes, openOrders)) };
