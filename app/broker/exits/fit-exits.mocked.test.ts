@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import type { DailyTradesSnapshot } from '../../shared/broker-records';
 import { AppError } from '../../shared/errors';
-import { broker, fill, now, openProtection, openRouter } from './fixtures/exit-broker';
+import { broker, fill, now, openProtection, openRouter, readFile } from './fixtures/exit-broker';
 import { makeOrder, stop, target } from './fixtures/orders';
 import { lookAfterExits } from './look-after-exits';
 
@@ -91,6 +91,27 @@ test.each([
     expect(trades).toMatchObject({ missingExits: [{ quantity, earlierStops }] });
   },
 );
+
+test('so is that of an entry that still fills', async () => {
+  vi.useFakeTimers({ now: now() });
+  const protection = openProtection();
+  const router = openRouter(protection);
+  const entry = makeOrder('entry', { action: 'BUY', parentId: null, filled: 4, remaining: 2 });
+  Object.assign(broker, { position: 4, openOrders: [entry, target, stop] });
+  await router.readAccount();
+  const stopLooking = lookAfterExits({ router, protection, now });
+  broker.position = 0;
+  await vi.advanceTimersByTimeAsync(900_000);
+  stopLooking();
+  expect(broker.calls).toEqual(['cancel entry']);
+  await vi.waitFor(() => expect(readFile()).toContain('missing stop-loss 0'));
+  broker.position = 4;
+  await router.readAccount();
+  const { trades } = await router.readAccount();
+  expect((trades as DailyTradesSnapshot).missingExits).toContainEqual(
+    expect.objectContaining({ role: 'stop-loss', quantity: 4 }),
+  );
+});
 
 test('a stop-loss is reduced also at a broker that isn’t the active one any more', async () => {
   broker.profile = 'alpaca';

@@ -25,11 +25,13 @@ export async function fitExits(
     const isSold = isExplained(leftover, executions);
     if (!isMeant(leftover, isSold)) continue;
     const entry = findEntry(order, openOrders);
-    // The next look finds the others.
-    if (entry) return endEntry(account, entry, openOrders, protection);
-    if (quantity > 0) await account.modifyOrder(order.orderId, { quantity });
+    const legs = entry ? openOrders.filter((one) => findEntry(one, [entry])) : [order];
+    if (entry) await endEntry(account, entry, legs, protection);
+    else if (quantity > 0) await account.modifyOrder(order.orderId, { quantity });
     else await account.cancelOrder(order.orderId);
-    if (!isSold) protection.abandon(account, order);
+    if (!isSold) protection.abandon(account, legs);
+    // The next look finds the others.
+    if (entry) return;
     logger.info(
       `Order ${order.orderId} is for ${quantity} ${order.symbol} now: others have filled.`,
     );
@@ -40,10 +42,9 @@ export async function fitExits(
 async function endEntry(
   account: NamedAccount,
   entry: BrokerOrder,
-  openOrders: readonly BrokerOrder[],
+  legs: readonly BrokerOrder[],
   protection: Protection,
 ): Promise<void> {
-  const legs = openOrders.filter((order) => findEntry(order, [entry]));
   protection.displace(account, legs);
   await cancelOrders(account, [entry]);
   protection.reportEntries(account, [entry]);

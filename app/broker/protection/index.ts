@@ -240,11 +240,14 @@ export function createProtection({
     /** From now on, the user is told of it. */
     reportLeftover: (orderId: OrderId) => void unchangeable.add(orderId),
 
-    /** Call it once an exit was cancelled or reduced because its shares are gone without a trade. */
-    abandon(account: AccountName, order: BrokerOrder): void {
+    /** Call it once exits were cancelled or reduced because their shares are gone without a trade. */
+    abandon(account: AccountName, orders: readonly BrokerOrder[]): void {
       const known = find(account);
-      const exit = { role: roleOf(order), order, quantity: 0, reason: null } as const;
-      change(known, { lost: [...known.lost, { ...exit, cause: 'exit', abandonedAt: now() }] });
+      const abandoned = orders.map((order): LostExit => {
+        const exit = { role: roleOf(order), order, quantity: 0, reason: null };
+        return { ...exit, cause: 'exit', abandonedAt: now() };
+      });
+      change(known, { lost: [...known.lost, ...abandoned] });
     },
 
     /** Today, the user is told of them. */
