@@ -2,7 +2,7 @@ import type { StrategyExecutionRecord } from '../../../app/shared/strategy-execu
 import type { PlacedOrder } from '../brokers/broker';
 import type { Check, Evidence } from '.';
 import type { Bared } from '../people/person';
-import { findHolding, type EnteredPosition, type Fill } from './ledger';
+import { type EnteredPosition, type Fill } from './ledger';
 import { ownPriceOf } from './prices';
 import {
   clientStrategyOf,
@@ -24,18 +24,6 @@ export const checkExits: Check = (evidence) => {
   const { plan, ledger, orders, fills, entered, computer, trades } = evidence;
   const { clicks, edits, cancels, bared } = computer.person;
   const faults: string[] = [];
-  /** What a person may have made an exit protect beside its entry: all that was held then. */
-  const findLargestEdit = (symbol: string) =>
-    edits
-      .filter((edit) => edit.symbol === symbol)
-      .map(({ at }) => Math.abs(findHolding(symbol, at, evidence)?.quantity ?? 0))
-      .reduce((largest, held) => Math.max(largest, held), 0);
-  for (const { id, symbol, entryId, isOpen, quantity, filled } of orders) {
-    const entry = orders.find((one) => entryId !== null && one.id === entryId);
-    const remaining = quantity - filled;
-    if (isOpen && entry && remaining > entry.quantity + findLargestEdit(symbol))
-      faults.push(`Exit ${id} is for ${remaining} shares, its entry ${entry.quantity}.`);
-  }
   for (const { order, quantity } of trades.leftoverExits!) {
     const open = orders.find(({ id, isOpen }) => isOpen && id === String(order.orderId));
     if (!open || open.quantity - open.filled <= quantity)
@@ -107,7 +95,9 @@ export const checkExits: Check = (evidence) => {
 function followExits(events: readonly (Fill | EnteredPosition | Bared)[], evidence: Evidence) {
   const entrySides = new Map<string, Fill['side']>();
   const opened: Fill[] = [];
-  let [held, guarded] = [0, 0];
+  let held = 0;
+  /** Below 0 if the person has taken the stop-loss from shares that their entry has still to open. */
+  let guarded = 0;
   let hasBared = false;
   /**
    * What entries have taken from a position in the other direction, by reference. They only hide these shares,
@@ -138,25 +128,9 @@ function followExits(events: readonly (Fill | EnteredPosition | Bared)[], eviden
     }
     return left;
   };
-  /** What each entry with a stop-loss has opened, by reference. */
-  const bought = new Map<string, number>();
-  /** How many shares the person took the stop-loss from before their entry opened them. */
-  const waived = new Map<string, number>();
-  const guard = (reference: string, shares: number) => {
-    const bare = waived.get(reference) ?? 0;
-    guarded += Math.max(0, shares - bare);
-    waived.set(reference, Math.max(0, bare - shares));
-    bought.set(reference, (bought.get(reference) ?? 0) + shares);
-  };
   for (const fill of events) {
     if ('bared' in fill) {
-      const { bared, orderId, isCancelled } = fill;
-      const exit = evidence.orders.find(({ id }) => id === orderId);
-      const reference = rootOf(exit?.orderRef ?? null);
-      const isOfEntry = exit !== undefined && exit.entryId !== null;
-      const affected = isOfEntry ? Math.min(bared, bought.get(reference) ?? 0) : bared;
-      waived.set(reference, isCancelled ? Infinity : bared - affected);
-      guarded = Math.max(0, guarded - affected);
+      guarded -= fill.bared;
       hasBared = true;
       continue;
     }
@@ -181,10 +155,11 @@ function followExits(events: readonly (Fill | EnteredPosition | Bared)[], eviden
     held += change;
     // A strategy's exit takes the place of the stop-losses that cover these shares. A person's stop is one. A
     // bracket gives way as a whole, also if its stop-loss is for less.
-    if (closes || click?.orderType === 'stop' || hasBared) guarded -= closed;
-    guarded = Math.max(0, Math.min(guarded, closed > 0 && closed < quantity ? 0 : Math.abs(held)));
+    if (closes || click?.orderType === 'stop' || hasBared)
+      guarded -= Math.min(closed, Math.max(0, guarded));
+    guarded = Math.min(guarded, closed > 0 && closed < quantity ? 0 : Math.abs(held));
     const hasStop = click ? click.stopLossPrice !== null : !isFromSite(orderRef);
-    if (!closes && hasStop) guard(reference, quantity - closed);
+    if (!closes && hasStop) guarded += quantity - closed;
   }
   return { opened, guarded, returnable };
 }

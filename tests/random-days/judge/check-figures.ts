@@ -94,9 +94,10 @@ function checkShown(evidence: Evidence, { by, positions, account, isLive }: Show
       (sum, symbol) => sum + sumDay(evidence, findPrice(symbol), symbol),
       -fees,
     );
-  // Interactive Brokers has its own prices, and is asked as often as they change.
-  const reportedAt = broker === 'ib' ? [clock.now, clock.now - TICK_MS] : [];
-  const reported = reportedAt.map((time) => sumDays((symbol) => market.latestPrice(symbol, time)));
+  // Interactive Brokers reports at its own prices. Their last change may be missing in a window, or count twice.
+  const sumAt = (time: number) => sumDays((symbol) => market.latestPrice(symbol, time));
+  const [latest, before] = [sumAt(clock.now), sumAt(clock.now - TICK_MS)];
+  const reported = broker === 'ib' ? [latest, before, 2 * latest - before] : [];
   expect('the result of the day', account?.dailyPnL, sumDays(priceOf), ...reported);
   return faults;
 }

@@ -30,10 +30,6 @@ export interface Bared {
   time: number;
   symbol: string;
   bared: number;
-  /** Of the stop-loss, or of the take-profit that has ended it. */
-  orderId: string;
-  /** Whether the shares that its entry has still to open have none either. */
-  isCancelled: boolean;
 }
 
 /** Asks to be told once a price is above or below a level. */
@@ -118,7 +114,7 @@ export class Person {
       await this.look();
     }
     if ('quantity' in change && order.auxPrice)
-      this.bare(String(order.orderId), order.symbol, order.totalQuantity - change.quantity);
+      this.bare(order.symbol, order.totalQuantity - change.quantity);
     await this.click(window);
   }
 
@@ -145,11 +141,11 @@ export class Person {
   noteCancel(order: PlacedOrder, { cancelsExitsTogether = false }: DayBroker): void {
     this.cancels.push({ at: this.clock.now, orderId: order.id, symbol: order.symbol });
     const endsStop = order.stopPrice !== null || (cancelsExitsTogether && order.entryId !== null);
-    if (endsStop) this.bare(order.id, order.symbol, order.quantity - order.filled, true);
+    if (endsStop) this.bare(order.symbol, order.quantity - order.filled);
   }
 
-  private bare(orderId: string, symbol: string, bared: number, isCancelled = false): void {
-    if (bared > 0) this.bared.push({ time: this.clock.now, symbol, bared, orderId, isCancelled });
+  private bare(symbol: string, bared: number): void {
+    if (bared > 0) this.bared.push({ time: this.clock.now, symbol, bared });
   }
 
   async approve(window: DayWindow, record: StrategyExecutionRecord): Promise<void> {
