@@ -14,7 +14,7 @@ export function consoleLengthFor(consoles: number): number {
   return Math.min(MAX_EVENTS, Math.ceil(MAX_TOTAL_EVENTS / consoles));
 }
 
-type NewEvent = Pick<StrategyConsoleEvent, 'level' | 'label' | 'message' | 'details'>;
+export type NewEvent = Pick<StrategyConsoleEvent, 'level' | 'label' | 'message' | 'details'>;
 
 /** Returns the console with the new events, limited to the newest. */
 export function appendEvents(
@@ -24,6 +24,7 @@ export function appendEvents(
   context: StrategyContext,
   maxEvents: number,
 ): StrategyConsoleEvent[] {
+  if (added.length === 0) return events;
   const timestamp = context.runtime.generatedAt;
   const timestampEt = context.schedule.currentTimeEt;
   const { symbol } = context;
