@@ -24,7 +24,6 @@ export function appendEvents(
   context: StrategyContext,
   maxEvents: number,
 ): StrategyConsoleEvent[] {
-  if (added.length === 0) return events;
   const timestamp = context.runtime.generatedAt;
   const timestampEt = context.schedule.currentTimeEt;
   const { symbol } = context;

@@ -50,7 +50,7 @@ export function createEvaluationEngine(
     ({ plans, contexts } = inputs);
     const isNewDay = startNewDay();
     if (!areSamePlans || isNewDay) {
-      memory.endChecks(
+      memory.forgetTriggers(
         plans
           .filter(({ strategy }) => strategy.status !== 'active')
           .map(({ strategy }) => strategy.id),

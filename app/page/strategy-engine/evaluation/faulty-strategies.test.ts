@@ -161,6 +161,16 @@ describe('a faulty strategy', () => {
       vi.unstubAllGlobals();
     });
 
+    it('runs late once its code compiles again', () => {
+      const evaluate = createEvaluationEngine();
+      const run = (time: string, body: string) =>
+        evaluate({ contexts: [at(time)], plans: planStrategies([closes(body)]) })[0]!;
+      expect(run('15:54:00', '').report).toBeNull();
+      expect(run('15:54:50', 'const = 5;').compilationError).toContain('Unexpected token');
+      run('15:56:00', 'const = 5;');
+      expect(summaryOf(run('15:57:00', ''))).toBe('Closes.');
+    });
+
     it('runs once its code is mended', () => {
       const evaluate = createEvaluationEngine();
       const run = (time: string, body: string) =>

@@ -9,7 +9,7 @@ import type {
   StrategyEvaluationReport,
 } from '../../../shared/strategy-evaluations';
 import { findHolding } from '../memory/holding';
-import type { SavedState, State } from '../memory/saved-state';
+import type { SavedState, State, TriggerDay } from '../memory/saved-state';
 import {
   listChangedKeys,
   stateKeyOf,
@@ -31,7 +31,14 @@ import {
   isIntradayStrategy,
   resolveCadence,
 } from './keys';
-import { createLateTriggers, type TriggerCheck } from './late-triggers';
+import {
+  endTrigger,
+  findLateTriggers,
+  followTriggers,
+  isTriggerOpen,
+  joinTriggerDays,
+  type TriggerCheck,
+} from './late-triggers';
 import type { CachedModule } from './module-cache';
 import { findMissingBars } from './required-bars';
 import { revealShares } from './reveal-shares';
@@ -68,14 +75,14 @@ interface Entry extends LastRun {
   consoleEvents: StrategyConsoleEvent[];
   waitsFor: CodedText | null;
   waitsSince: string | null;
-  lateTriggers: ReturnType<typeof createLateTriggers>;
+  triggerDay: TriggerDay | null;
   /** The last run didn't know the account, which it would trade in. */
   lacksAccount: boolean;
   /** The last round in which the strategy was evaluated. */
   checkedIn: number;
 }
 
-/** When and where a strategy runs. */
+/** The bar, price or trigger for which a strategy runs. */
 interface Occasion {
   owner: StateOwner;
   context: StrategyContext;
@@ -83,6 +90,7 @@ interface Occasion {
   cadence: EvaluationCadence;
   evaluationKey: string;
   state: State;
+  triggerDay: TriggerDay;
 }
 
 const noRun: LastRun = { report: null, evaluationKey: null, lastEvaluatedAt: null };
@@ -106,31 +114,59 @@ export function createStrategyEvaluator(memory: StateMemory, now: () => number) 
       lacksAccount: false,
       ...noRun,
       ...noWait,
-      lateTriggers: createLateTriggers(),
+      triggerDay: null,
     };
     entries.set(stateKey, entry);
-    if (entry.rules !== rules) {
-      entry.lateTriggers.repeatFailed();
-      Object.assign(entry, { rules, ...noRun, ...noWait });
-    }
+    if (entry.rules !== rules) Object.assign(entry, { rules, ...noRun, ...noWait });
     // It may have taken a position for none.
     if (entry.lacksAccount && owner.account) Object.assign(entry, noRun, { lacksAccount: false });
     return entry;
   }
 
-  /** Resolves whether the strategy runs now, perhaps late. */
-  function followSchedule(
-    entry: Entry,
+  /** Returns what the strategy remembers, and what decides on its triggers. */
+  function recall(
+    { compiled: { strategy, module }, rules }: PreparedStrategy,
     owner: StateOwner,
-    saved: SavedState,
+    context: StrategyContext,
+    isConcerned: boolean,
+  ): { saved: SavedState; isBehind: boolean; check: TriggerCheck } {
+    const { dateEt: today, currentSecondsEt } = context.schedule;
+    const spec = followEarlyClose(module?.metadata?.schedule, context);
+    const holding =
+      canTrade(strategy) && isConcerned ? findHolding(strategy.id, context) : undefined;
+    const recalled = memory.recall(owner, {
+      today,
+      isIntraday: isIntradayStrategy(strategy),
+      rules,
+      listTriggersToCome: () => listTriggersToCome(spec, currentSecondsEt),
+      holding,
+      convert: (state, factor) => convertAfterSplit(module, state, factor),
+    });
+    const { saved, elsewhere, isBehind = false } = recalled;
+    const started = listStartedTriggers(spec, context, saved.state);
+    const accountGap = findAccountGap(strategy, context, elsewhere);
+    const canAct = accountGap !== null || isBehind || (isConcerned && holding !== null);
+    return { saved, isBehind, check: { context, spec, started, rules, accountGap, canAct } };
+  }
+
+  /** Goes on with what this page, another window or an earlier page load knows of today's triggers. */
+  function trackTriggers(
+    entry: Entry,
+    module: StrategyModule | undefined,
+    owner: StateOwner,
     check: TriggerCheck,
-  ): StrategySchedule {
-    const { lateTriggers, checkedIn } = entry;
-    const checkedAt = lateTriggers.recordCheck(check, checkedIn === round - 1, saved.checkedAt);
-    if (checkedAt) memory.noteCheck(owner, checkedAt);
+  ): TriggerDay {
+    // What has passed during a pause isn't made up for.
+    const wasPaused = entry.checkedIn > 0 && entry.checkedIn < round - 1;
+    const canAct = check.canAct && !wasPaused;
     entry.checkedIn = round;
-    const lateKeys = lateTriggers.list(check);
-    return resolveStrategySchedule(check.spec, check.context, saved.state, lateKeys);
+    const last = joinTriggerDays(entry.triggerDay, memory.findTriggers(owner));
+    // Code that doesn't compile has no triggers. Once it is mended, they may still come.
+    const isKept = last !== null && !module && canAct;
+    const triggerDay = isKept ? last : followTriggers(last, { ...check, canAct });
+    if (!isTriggerOpen(triggerDay, check)) memory.noteTriggers(owner, triggerDay);
+    entry.triggerDay = triggerDay;
+    return triggerDay;
   }
 
   /** Returns why the strategy has to wait, if it has to. */
@@ -147,8 +183,18 @@ export function createStrategyEvaluator(memory: StateMemory, now: () => number) 
     );
   }
 
-  /** Runs the strategy, and remembers what it has changed. Returns what to write to its console. */
-  function run(entry: Entry, module: StrategyModule, occasion: Occasion): NewEvent[] {
+  function addEvents(
+    entry: Entry,
+    strategy: ClientStrategyDocument,
+    context: StrategyContext,
+    added: NewEvent[],
+  ): void {
+    const { consoleEvents } = entry;
+    entry.consoleEvents = appendEvents(consoleEvents, added, strategy, context, consoleLength);
+  }
+
+  /** Runs the strategy, and remembers what it has changed. */
+  function run(entry: Entry, module: StrategyModule, occasion: Occasion): StrategyEvaluationReport {
     const { owner, context, schedule, cadence, evaluationKey, state } = occasion;
     const { strategy } = owner;
     const { currentTrigger } = schedule;
@@ -160,29 +206,30 @@ export function createStrategyEvaluator(memory: StateMemory, now: () => number) 
     report.isLate = currentTrigger
       ? isLate(currentTrigger)
       : memory.hasRunWithoutAccount(owner, evaluationKey);
-    entry.report = report;
     // The next price comes at once, and would only repeat what has changed nothing.
     if (ok && (changedKeys.length > 0 || !followsPrices(cadence))) {
       const at = context.runtime.generatedAt;
       const lastRun = { evaluationKey, at, rules: entry.rules, report: toSavedReport(report) };
       memory.endRun(owner, context.schedule.dateEt, lastRun, { changedKeys, after });
     }
-    return evaluationEvents(strategy, context, schedule, report, state, changedKeys);
+    const events = evaluationEvents(strategy, context, schedule, report, state, changedKeys);
+    addEvents(entry, strategy, context, events);
+    return report;
   }
 
   /** Takes up what the strategy did on this occasion before the page was opened, or else runs it. */
-  function runOnce(entry: Entry, module: StrategyModule, occasion: Occasion): NewEvent[] {
-    const { owner, context, schedule, evaluationKey, state } = occasion;
+  function runOnce(entry: Entry, module: StrategyModule, occasion: Occasion): void {
+    const { owner, context, schedule, evaluationKey, state, triggerDay } = occasion;
+    const { rules } = entry;
     const { generatedAt: now } = context.runtime;
     const earlier = memory.findRun(owner, evaluationKey);
-    if (earlier)
-      entry.report = restoreReport(earlier, owner.strategy, { rules: entry.rules, state, now });
-    const events = earlier ? [] : run(entry, module, occasion);
-    const { currentTrigger } = schedule;
-    if (currentTrigger) entry.lateTriggers.recordRun(currentTrigger, entry.report!);
+    const report = earlier
+      ? restoreReport(earlier, owner.strategy, { rules, state, now })
+      : run(entry, module, occasion);
     const lacksAccount = canTrade(owner.strategy) && !owner.account;
-    Object.assign(entry, { evaluationKey, lacksAccount, lastEvaluatedAt: now });
-    return events;
+    Object.assign(entry, { report, evaluationKey, lacksAccount, lastEvaluatedAt: now });
+    const { currentTrigger } = schedule;
+    if (currentTrigger) entry.triggerDay = endTrigger(triggerDay, currentTrigger, report, rules);
   }
 
   return {
@@ -218,24 +265,12 @@ export function createStrategyEvaluator(memory: StateMemory, now: () => number) 
       const isConcerned = !isExitOnly || memory.hasEntered(owner);
       if (!isConcerned) Object.assign(entry, noRun);
 
-      const spec = followEarlyClose(module?.metadata?.schedule, context);
-      const holding =
-        canTrade(strategy) && isConcerned ? findHolding(strategy.id, context) : undefined;
-      const { saved, elsewhere, isBehind } = memory.recall(owner, {
-        today: context.schedule.dateEt,
-        isIntraday: isIntradayStrategy(strategy),
-        rules,
-        listTriggersToCome: () => listTriggersToCome(spec, context.schedule.currentSecondsEt),
-        holding,
-        convert: (state, factor) => convertAfterSplit(module, state, factor),
-      });
-
-      const started = listStartedTriggers(spec, context, saved.state);
-      const accountGap = findAccountGap(strategy, context, elsewhere);
-      const check = { holding, context, spec, started, accountGap };
-      const schedule = followSchedule(entry, owner, saved, check);
+      const { saved, isBehind, check } = recall(prepared, owner, context, isConcerned);
+      const { spec } = check;
+      const triggerDay = trackTriggers(entry, module, owner, check);
+      const { lateKeys, lateRun } = findLateTriggers(triggerDay, check);
+      const schedule = resolveStrategySchedule(spec, context, saved.state, lateKeys);
       const waitsFor = findWait(prepared, check, schedule);
-      if (waitsFor) entry.lateTriggers.recordWait(started);
       const isNewWait = waitsFor?.text !== entry.waitsFor?.text;
       entry.waitsFor = waitsFor;
       entry.waitsSince = waitsFor && (entry.waitsSince ?? context.runtime.generatedAt);
@@ -243,6 +278,8 @@ export function createStrategyEvaluator(memory: StateMemory, now: () => number) 
       const cadence = resolveCadence(module, schedule);
       const evaluationKey = buildEvaluationKey(context, schedule, barSize, cadence);
       const isDue =
+        module !== undefined &&
+        !waitsFor &&
         isConcerned &&
         !isBehind &&
         schedule.shouldEvaluate &&
@@ -250,23 +287,16 @@ export function createStrategyEvaluator(memory: StateMemory, now: () => number) 
         isDueToday(context, schedule, barSize, cadence) &&
         !timeoutGuard.isSuspended(strategy);
 
-      let events: NewEvent[] = [];
-      if (!module) {
-        events = [compileFailureEvent(strategy, error ?? '')];
-      } else if (waitsFor) {
-        if (isNewWait) events = [{ level: 'warn', label: 'WAIT', message: waitsFor.text }];
-      } else if (isDue) {
+      if (isDue) {
         const { state } = saved;
-        const occasion = { owner, context, schedule, cadence, evaluationKey, state };
-        events = runOnce(entry, module, occasion);
+        const occasion = { owner, context, schedule, cadence, evaluationKey, state, triggerDay };
+        runOnce(entry, module, occasion);
+      } else if (!module) {
+        addEvents(entry, strategy, context, [compileFailureEvent(strategy, error ?? '')]);
+      } else if (waitsFor && isNewWait) {
+        const event = { level: 'warn', label: 'WAIT', message: waitsFor.text } as const;
+        addEvents(entry, strategy, context, [event]);
       }
-      entry.consoleEvents = appendEvents(
-        entry.consoleEvents,
-        events,
-        strategy,
-        context,
-        consoleLength,
-      );
 
       return {
         strategy,
@@ -276,7 +306,7 @@ export function createStrategyEvaluator(memory: StateMemory, now: () => number) 
         compilationError: error,
         waitsFor,
         waitsSince: entry.waitsSince,
-        lateRun: entry.lateTriggers.getLateRun(),
+        lateRun: isDue && schedule.isTriggerWindow ? null : lateRun,
         lastEvaluatedAt: entry.lastEvaluatedAt,
         // The key of the report, even if the current one has changed: it identifies the match.
         evaluationKey: entry.evaluationKey ?? evaluationKey,

@@ -38,7 +38,7 @@ function follow(saved: SavedState, { holding: now, today, convert }: Present): S
   const { holding: before } = saved;
   if (now === undefined) return saved;
   if (now === null) {
-    const nothing = { enteredOn: undefined, split: undefined, checkedAt: undefined };
+    const nothing = { enteredOn: undefined, split: undefined };
     // The fill of an entry may not show before the next reading.
     const hasEnded = before !== null || (saved.enteredOn ?? today) < today;
     return hasEnded ? { ...saved, holding: null, ...nothing } : saved;

@@ -35,14 +35,24 @@ export interface SavedRun {
   report: Pick<StrategyEvaluationReport, 'result' | 'asksOnce' | 'isLate'> | null;
 }
 
-/** A moment of the ET day: what was due until then is settled. */
-export interface CheckedAt {
+/** One of a strategy's set times on a day. */
+export interface TrackedTrigger extends Pick<StrategyTrigger, 'key' | 'at'> {
+  /** It has run, or needn't run any more. */
+  isOver?: boolean;
+  /** Hash of the code with which its run has failed. */
+  failedRules?: string;
+  /** What it waited for when it was due. */
+  missing?: LateRun['missing'];
+}
+
+/** What has become of a strategy's set times on a day. */
+export interface TriggerDay {
   dateEt: string;
-  seconds: number;
-  /** The strategy's set times at that moment. */
-  triggers: readonly Pick<StrategyTrigger, 'key' | 'at'>[];
+  triggers: readonly TrackedTrigger[];
+  /** Whether there could be something to exit at the last check. */
+  couldAct: boolean;
   /** What never came on an earlier day. It is reported until a trigger runs. */
-  missed?: LateRun | undefined;
+  missed: LateRun | null;
 }
 
 /** A strategy's memory of one symbol in one account. */
@@ -56,8 +66,6 @@ export interface SavedState {
   /** Hash of the code and parameters. While shares are held: of those at the beginning. */
   rules?: string;
   holding: Holding | null;
-  /** When a strategy with shares was last checked after one of its set times, or first on that day. */
-  checkedAt?: CheckedAt | undefined;
   /** YYYY-MM-DD, Eastern Time: the last entry that the strategy itself has sent. */
   enteredOn?: string;
   split?: SplitNotice;
@@ -70,6 +78,8 @@ export interface StoredStates {
   strategyId: string;
   symbol: string;
   accounts: readonly SavedState[];
+  /** Kept while there are shares: the next page load, and other windows, go on with it. */
+  triggerDay?: TriggerDay | undefined;
 }
 
 function readState(value: unknown): SavedState | null {
@@ -89,12 +99,13 @@ export function parseStates(text: string | null): StoredStates | null {
   } catch {
     return null;
   }
-  const { strategyId, symbol, accounts } = stored;
+  const { strategyId, symbol, accounts, triggerDay } = stored;
   if (typeof strategyId !== 'string' || !Array.isArray(accounts)) return null;
   return {
     strategyId,
     symbol: readText(symbol),
     accounts: accounts.map(readState).filter((state) => state !== null),
+    triggerDay: isRecord(triggerDay) ? (triggerDay as unknown as TriggerDay) : undefined,
   };
 }
 

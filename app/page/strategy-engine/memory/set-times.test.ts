@@ -100,6 +100,24 @@ test.each(['05', '06'])('a window that sleeps until the %sth repeats no set time
   expect([`${day}T15:56:30`, `${day}T15:56:31`].map(second!)).toEqual([undefined, undefined]);
 });
 
+test('a strategy that stands still for a moment after a set time runs at the next one', () => {
+  const window = createBrowser(
+    counts,
+    `exports.metadata = { schedule: { triggers: [{ key: 'half', at: '15:50' }, { key: 'rest', at: '15:55' }] } };`,
+  ).open(swing);
+  const see = (time: string, symbol = 'AAPL') => {
+    const now = `2026-01-05T${time}-05:00`;
+    const watchItem = { lastPrice: 100, lastUpdate: now, status: 'streaming' };
+    return window(50, { ...holds(10), now, watchItem, symbol })[0]?.report?.result.summary;
+  };
+  expect([see('15:50:01'), see('15:50:05', 'MSFT'), see('15:50:10')]).toEqual([
+    '1',
+    undefined,
+    '1',
+  ]);
+  expect([see('15:51:00'), see('15:55:01')]).toEqual(['1', '2']);
+});
+
 test('a set time that passes during a pause isn’t made up for, also after a reload', () => {
   const { open } = createBrowser(
     counts,

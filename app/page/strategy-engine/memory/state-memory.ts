@@ -16,11 +16,11 @@ import {
   isOfAccount,
   parseStates,
   writeStates,
-  type CheckedAt,
   type SavedRun,
   type SavedState,
   type State,
   type StoredStates,
+  type TriggerDay,
 } from './saved-state';
 
 /**
@@ -59,6 +59,8 @@ const isEmpty = (state: State) => Object.keys(state).length === 0;
 
 const isBlank = ({ state, lastRun, holding, enteredOn }: SavedState) =>
   isEmpty(state) && !lastRun && !holding && !enteredOn;
+
+const hasShares = ({ accounts }: StoredStates) => accounts.some(({ holding }) => holding !== null);
 
 /** A reset simulation is another account, and the old one never returns. */
 const isGone = ({ account }: SavedState, active: StrategyAccount) =>
@@ -129,9 +131,10 @@ export function createStateMemory(storage?: StateStorage, now: () => number = Da
 
   const listKeys = () => [...new Set([...known.keys(), ...(storage?.list() ?? [])])];
 
-  function write(owner: Omit<StoredStates, 'accounts'>, accounts: readonly SavedState[]): void {
-    const stateKey = keyOf(owner.strategyId, owner.symbol);
-    const stored = { ...owner, accounts: accounts.filter((saved) => !isBlank(saved)) };
+  function write({ triggerDay, ...states }: StoredStates): void {
+    const stateKey = keyOf(states.strategyId, states.symbol);
+    const accounts = states.accounts.filter((saved) => !isBlank(saved));
+    const stored = { ...states, accounts, ...(hasShares(states) && { triggerDay }) };
     if (stored.accounts.length === 0) storage?.remove(stateKey);
     else storage?.write(stateKey, writeStates(stored));
     // Reads it again, since a full storage keeps the old text.
@@ -159,25 +162,21 @@ export function createStateMemory(storage?: StateStorage, now: () => number = Da
     const saved = find(accounts, owner, day);
     const { strategy, symbol, account } = owner;
     const changed = { ...edit(saved), account, isLeft: undefined };
-    write({ strategyId: strategy.id, symbol }, [
-      changed,
-      ...accounts.filter((one) => one !== saved),
-    ]);
+    write({
+      ...load(stateKeyOf(owner)),
+      strategyId: strategy.id,
+      symbol,
+      accounts: [changed, ...accounts.filter((one) => one !== saved)],
+    });
     return changed;
   }
 
-  /** Changes what these strategies hold and remember, of all symbols and in all accounts. */
-  function changeAll(
-    strategyIds: readonly string[],
-    edit: (saved: SavedState) => SavedState,
-  ): void {
-    for (const stored of listKeys().map(load)) {
-      if (!stored || !strategyIds.includes(stored.strategyId)) continue;
-      const accounts = stored.accounts.map(edit);
-      if (accounts.some((saved, index) => saved !== stored.accounts[index]))
-        write(stored, accounts);
-    }
-  }
+  /** Returns what these strategies hold and remember, of all symbols. */
+  const listOf = (strategyIds: readonly string[]): StoredStates[] =>
+    listKeys()
+      .map(load)
+      .filter((stored) => stored !== null)
+      .filter(({ strategyId }) => strategyIds.includes(strategyId));
 
   listKeys().forEach(noteStored);
 
@@ -259,8 +258,18 @@ export function createStateMemory(storage?: StateStorage, now: () => number = Da
       });
     },
 
-    noteCheck: (owner: StateOwner, checkedAt: CheckedAt): SavedState =>
-      change(owner, checkedAt.dateEt, (saved) => ({ ...saved, checkedAt })),
+    findTriggers: (owner: StateOwner): TriggerDay | null =>
+      load(stateKeyOf(owner))?.triggerDay ?? null,
+
+    /** Stores what has become of a strategy's set times, if it has shares to look after. */
+    noteTriggers(owner: StateOwner, triggerDay: TriggerDay): void {
+      const stored = load(stateKeyOf(owner));
+      if (!stored || !hasShares(stored)) return;
+      const hasChanged = stored.triggerDay
+        ? JSON.stringify(triggerDay) !== JSON.stringify(stored.triggerDay)
+        : triggerDay.triggers.length > 0;
+      if (hasChanged) write({ ...stored, triggerDay });
+    },
 
     /**
      * Notes that the strategy itself enters: it goes on watching those shares. Returns the function that
@@ -282,14 +291,15 @@ export function createStateMemory(storage?: StateStorage, now: () => number = Da
      * Lets the strategy trade in the active account although it has shares in another one, which may
      * never be opened again. If it is, the strategy goes on with them there.
      */
-    leaveOtherAccounts: (strategyId: string): void =>
-      changeAll([strategyId], (saved) => ({ ...saved, isLeft: true })),
+    leaveOtherAccounts(strategyId: string): void {
+      for (const { accounts, ...stored } of listOf([strategyId]))
+        write({ ...stored, accounts: accounts.map((saved) => ({ ...saved, isLeft: true })) });
+    },
 
     /** Call it for paused strategies: a set time that passes meanwhile isn't made up for. */
-    endChecks: (strategyIds: readonly string[]): void =>
-      changeAll(strategyIds, (saved) =>
-        saved.checkedAt ? { ...saved, checkedAt: undefined } : saved,
-      ),
+    forgetTriggers(strategyIds: readonly string[]): void {
+      for (const { triggerDay, ...stored } of listOf(strategyIds)) if (triggerDay) write(stored);
+    },
 
     /** Drops the states of earlier days, except for what these strategies need later. */
     startNewDay(today: string, strategies: readonly ClientStrategyDocument[]): void {
