@@ -33,10 +33,8 @@ const SECONDS_OF_DAY = 86_400;
 /** A trigger that an edit has moved further back than this is meant for the next day. */
 const MAX_EDIT_SECONDS = 600;
 
-type Named = Pick<TrackedTrigger, 'key' | 'at'>;
-
 /** An edit may move a trigger that has run already. */
-const isSame = (one: Named, other: Named) => one.key === other.key && one.at === other.at;
+const nameOf = ({ key, at }: Pick<TrackedTrigger, 'key' | 'at'>) => `${key} ${at}`;
 
 /** What has failed with other code may still be done. */
 const isOpen = ({ isOver, failedRules }: TrackedTrigger, rules: string) =>
@@ -70,13 +68,12 @@ function findMissed(
   { context: { symbol }, rules }: TriggerCheck,
 ): LateRun | null {
   const schedule = { dateEt, currentSecondsEt: SECONDS_OF_DAY } as StrategySchedule;
-  const spec = { triggers: triggers.map(({ key, at }) => ({ key, at })) };
-  const started = listStartedTriggers(spec, { symbol, schedule }, {});
-  const last = triggers.findLast(
-    (trigger) => isOpen(trigger, rules) && started.some((one) => isSame(one, trigger)),
-  );
+  const open = Object.values(triggers).filter((trigger) => isOpen(trigger, rules));
+  const spec = { triggers: open.map(({ key, at }) => ({ key, at })) };
+  const last = listStartedTriggers(spec, { symbol, schedule }, {}).at(-1);
   if (!last || !couldAct) return missed;
-  return { dateEt, at: last.at, isMissed: true, missing: last.missing ?? 'computer' };
+  const { missing = 'computer' } = triggers[nameOf(last)] ?? {};
+  return { dateEt, at: last.at, isMissed: true, missing };
 }
 
 /** Joins what this page knows with what is stored: another window may have run a trigger. */
@@ -86,12 +83,10 @@ export function joinTriggerDays(
 ): TriggerDay | null {
   if (!own || !stored) return own ?? stored;
   if (own.dateEt !== stored.dateEt) return own.dateEt > stored.dateEt ? own : stored;
-  const triggers = own.triggers.map((trigger) => ({
-    ...stored.triggers.find((one) => isSame(one, trigger)),
-    ...trigger,
-  }));
-  const others = stored.triggers.filter((one) => !triggers.some((trigger) => isSame(one, trigger)));
-  return { ...own, triggers: [...triggers, ...others], missed: own.missed && stored.missed };
+  const triggers = { ...stored.triggers };
+  for (const [name, trigger] of Object.entries(own.triggers))
+    triggers[name] = { ...triggers[name], ...trigger };
+  return { ...own, triggers, missed: own.missed && stored.missed };
 }
 
 /**
@@ -103,73 +98,74 @@ export function followTriggers(last: TriggerDay | null, check: TriggerCheck): Tr
   const { context, spec, started, rules, canAct } = check;
   const { dateEt, currentSecondsEt } = context.schedule;
   const isNewDay = last !== null && last.dateEt !== dateEt;
-  const known = isNewDay ? [] : (last?.triggers ?? []);
-
-  function follow(trigger: StrategyTriggerMoment): TrackedTrigger {
-    const { key, at, secondsSince } = trigger;
-    const tracked = known.find((one) => isSame(one, trigger));
-    const wasMoved =
-      secondsSince < MAX_EDIT_SECONDS && known.some((one) => one.key === key && isOpen(one, rules));
-    const isStarted = started.some((one) => isSame(one, trigger));
-    const isDue = isStarted && canAct && (tracked !== undefined || isNewDay || wasMoved);
-    if (isLate(trigger) && !isDue) return { key, at, isOver: true };
-    const present = tracked ?? { key, at };
-    return isStarted ? { ...present, missing: findMissing(trigger, present, check) } : present;
-  }
-  const triggers = listTriggers(spec, currentSecondsEt).map(follow);
+  const known = isNewDay ? {} : (last?.triggers ?? {});
+  const startedNames = started.map(nameOf);
   // One that has run doesn't run again when it is moved away and back.
-  const moved = known.filter((one) => one.isOver && !triggers.some((other) => isSame(one, other)));
+  const triggers = Object.fromEntries(Object.entries(known).filter(([, one]) => one.isOver));
+
+  for (const trigger of listTriggers(spec, currentSecondsEt)) {
+    const { key, at, secondsSince } = trigger;
+    const name = nameOf(trigger);
+    const isStarted = startedNames.includes(name);
+    const wasMoved =
+      secondsSince < MAX_EDIT_SECONDS &&
+      Object.values(known).some((one) => one.key === key && isOpen(one, rules));
+    const isMeant = name in known || isNewDay || wasMoved;
+    const tracked = known[name] ?? { key, at };
+    if (isLate(trigger) && !(isStarted && isMeant && canAct))
+      triggers[name] = { key, at, isOver: true };
+    else if (isStarted)
+      triggers[name] = { ...tracked, missing: findMissing(trigger, tracked, check) };
+    else triggers[name] = tracked;
+  }
   const missed = isNewDay ? findMissed(last, check) : (last?.missed ?? null);
-  return {
-    dateEt,
-    triggers: [...triggers, ...moved],
-    couldAct: canAct,
-    missed: canAct ? missed : null,
-  };
+  return { dateEt, triggers, couldAct: canAct, missed: canAct ? missed : null };
 }
+
+/** Returns the triggers that have started and may still run. */
+const listOpen = ({ triggers }: TriggerDay, { started, rules }: TriggerCheck) =>
+  started.filter((trigger) => {
+    const tracked = triggers[nameOf(trigger)];
+    return tracked !== undefined && isOpen(tracked, rules);
+  });
 
 /**
  * Whether a trigger may be about to run in its window. That is known only at the next check, and until
  * then, the next page load would take it for missed.
  */
-export const isTriggerOpen = (day: TriggerDay, { started, rules }: TriggerCheck): boolean =>
-  started.some(
-    (trigger) =>
-      !isLate(trigger) && day.triggers.some((one) => isSame(one, trigger) && isOpen(one, rules)),
-  );
+export const isTriggerOpen = (day: TriggerDay, check: TriggerCheck): boolean =>
+  listOpen(day, check).some((trigger) => !isLate(trigger));
 
 /**
  * Returns the triggers that may run late now, and what to tell the user of those that don't. None run on
  * an old price, because their orders would be refused.
  */
 export function findLateTriggers(
-  { dateEt, triggers, missed }: TriggerDay,
-  { context, started, rules, accountGap }: TriggerCheck,
+  day: TriggerDay,
+  check: TriggerCheck,
 ): { lateKeys: string[]; lateRun: LateRun | null } {
-  const findOpen = (trigger: StrategyTriggerMoment) =>
-    triggers.find((one) => isSame(one, trigger) && isOpen(one, rules));
-  const late = started.filter((trigger) => isLate(trigger) && findOpen(trigger));
+  const { context, accountGap } = check;
+  const late = listOpen(day, check).filter(isLate);
   const due = late.filter((trigger) => !isSessionOver(trigger, context));
   const reported = due[0] ?? late.at(-1);
   // The position may have been closed since.
-  if (!reported)
-    return { lateKeys: [], lateRun: context.accountStatus === 'loading' ? null : missed };
-  const missing = findOpen(reported)?.missing ?? 'computer';
+  const missed = context.accountStatus === 'loading' ? null : day.missed;
+  if (!reported) return { lateKeys: [], lateRun: missed };
+  const { missing = 'computer' } = day.triggers[nameOf(reported)] ?? {};
   return {
     lateKeys: !accountGap && isPriceCurrent(context) ? due.map(({ key }) => key) : [],
-    lateRun: { dateEt, at: reported.at, isMissed: due.length === 0, missing },
+    lateRun: { dateEt: day.dateEt, at: reported.at, isMissed: due.length === 0, missing },
   };
 }
 
 /** Notes that a trigger has run. A run that took too long is repeated. */
 export function endTrigger(
   day: TriggerDay,
-  trigger: StrategyTriggerMoment,
+  { key, at }: StrategyTriggerMoment,
   { ok, isStopped }: StrategyEvaluationReport,
   rules: string,
 ): TriggerDay {
   if (isStopped) return day;
-  const outcome = ok ? { isOver: true } : { failedRules: rules };
-  const triggers = day.triggers.map((one) => (isSame(one, trigger) ? { ...one, ...outcome } : one));
-  return { ...day, triggers, missed: null };
+  const ended = { key, at, ...(ok ? { isOver: true } : { failedRules: rules }) };
+  return { ...day, triggers: { ...day.triggers, [nameOf(ended)]: ended }, missed: null };
 }

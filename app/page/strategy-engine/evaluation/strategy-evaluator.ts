@@ -203,9 +203,10 @@ export function createStrategyEvaluator(memory: StateMemory, now: () => number) 
     timeoutGuard.recordRun(strategy, isStopped);
     const changedKeys = listChangedKeys(state, after);
     report.asksOnce = changedKeys.length > 0 || currentTrigger !== null;
+    // On this bar, it may have run without knowing the account, and only alerted.
     report.isLate = currentTrigger
       ? isLate(currentTrigger)
-      : memory.hasRunWithoutAccount(owner, evaluationKey);
+      : memory.findRun({ ...owner, account: null }, evaluationKey) !== undefined;
     // The next price comes at once, and would only repeat what has changed nothing.
     if (ok && (changedKeys.length > 0 || !followsPrices(cadence))) {
       const at = context.runtime.generatedAt;

@@ -48,7 +48,8 @@ export interface TrackedTrigger extends Pick<StrategyTrigger, 'key' | 'at'> {
 /** What has become of a strategy's set times on a day. */
 export interface TriggerDay {
   dateEt: string;
-  triggers: readonly TrackedTrigger[];
+  /** By key and time. */
+  triggers: Readonly<Record<string, TrackedTrigger>>;
   /** Whether there could be something to exit at the last check. */
   couldAct: boolean;
   /** What never came on an earlier day. It is reported until a trigger runs. */

@@ -234,13 +234,6 @@ export function createStateMemory(storage?: StateStorage, now: () => number = Da
       return isMeant ? saved.lastRun : { ...saved.lastRun, report: null };
     },
 
-    /** Whether a strategy that trades has only alerted on this bar, since the account wasn't known. */
-    hasRunWithoutAccount: (owner: StateOwner, evaluationKey: string): boolean =>
-      owner.account !== null &&
-      list(owner).some(
-        ({ account, lastRun }) => account === null && lastRun?.evaluationKey === evaluationKey,
-      ),
-
     /** Stores a run, and what it has changed. */
     endRun(
       owner: StateOwner,
@@ -267,7 +260,7 @@ export function createStateMemory(storage?: StateStorage, now: () => number = Da
       if (!stored || !hasShares(stored)) return;
       const hasChanged = stored.triggerDay
         ? JSON.stringify(triggerDay) !== JSON.stringify(stored.triggerDay)
-        : triggerDay.triggers.length > 0;
+        : Object.keys(triggerDay.triggers).length > 0;
       if (hasChanged) write({ ...stored, triggerDay });
     },
 
