@@ -73,6 +73,10 @@ describe('a strategy with missing bars at its trigger time', () => {
       },
     ],
     [
+      'runs although a late one took its window',
+      { '09:59:00': '', '15:55:25': 'buy,true', '15:55:45': 'sell,true' },
+    ],
+    [
       'waits for a current price',
       { '15:55:05?': '', '15:57:00~': 'late 15:55 prices', '15:57:05': 'sell,true' },
     ],

@@ -53,13 +53,13 @@ function isSessionOver(
 /** Returns what a trigger that has started waits for, or for want of what it was missed. */
 function findMissing(
   trigger: StrategyTriggerMoment,
-  { missing = 'computer' }: TrackedTrigger,
+  { missing }: TrackedTrigger,
   { accountGap, context }: TriggerCheck,
 ): LateRun['missing'] {
   // The account may load after the close.
-  if (isSessionOver(trigger, context) && missing !== 'computer') return missing;
+  if (missing && isSessionOver(trigger, context)) return missing;
   if (accountGap) return accountGap.kind;
-  return isLate(trigger) && missing === 'computer' ? missing : 'prices';
+  return isLate(trigger) && (!missing || missing === 'computer') ? 'computer' : 'prices';
 }
 
 /** Returns the last trigger of an earlier day that never ran. */
@@ -76,6 +76,9 @@ function findMissed(
   return { dateEt, at: last.at, isMissed: true, missing };
 }
 
+const listEnded = ({ triggers }: TriggerDay) =>
+  Object.fromEntries(Object.entries(triggers).filter(([, trigger]) => trigger.isOver));
+
 /** Joins what this page knows with what is stored: another window may have run a trigger. */
 export function joinTriggerDays(
   own: TriggerDay | null,
@@ -83,42 +86,53 @@ export function joinTriggerDays(
 ): TriggerDay | null {
   if (!own || !stored) return own ?? stored;
   if (own.dateEt !== stored.dateEt) return own.dateEt > stored.dateEt ? own : stored;
-  const triggers = { ...stored.triggers };
-  for (const [name, trigger] of Object.entries(own.triggers))
-    triggers[name] = { ...triggers[name], ...trigger };
-  return { ...own, triggers, missed: own.missed && stored.missed };
+  return {
+    ...own,
+    triggers: { ...own.triggers, ...listEnded(stored) },
+    missed: own.missed && stored.missed,
+  };
 }
 
 /**
- * Returns what has become of today's triggers. Those that had passed when the page first saw the strategy
- * are over; so are, without a position, all that are late: they could only enter, or exit a position
- * that is opened later.
+ * Returns what has become of today's triggers. Those that had passed when the page first saw the strategy,
+ * or that came during a pause, are over; so are, without a position, all that are late: they could only
+ * enter, or exit a position that is opened later.
  */
-export function followTriggers(last: TriggerDay | null, check: TriggerCheck): TriggerDay {
+export function followTriggers(
+  last: TriggerDay | null,
+  check: TriggerCheck,
+  wasPaused: boolean,
+): TriggerDay {
   const { context, spec, started, rules, canAct } = check;
   const { dateEt, currentSecondsEt } = context.schedule;
   const isNewDay = last !== null && last.dateEt !== dateEt;
-  const known = isNewDay ? {} : (last?.triggers ?? {});
+  const today = isNewDay ? null : last;
+  const known = today?.triggers ?? {};
   const startedNames = started.map(nameOf);
-  // One that has run doesn't run again when it is moved away and back.
-  const triggers = Object.fromEntries(Object.entries(known).filter(([, one]) => one.isOver));
 
+  /** Whether a trigger that has passed was still to come, or waited, at the last check. */
+  function wasExpected({ key, at, secondsSince }: StrategyTriggerMoment): boolean {
+    const tracked = known[nameOf({ key, at })];
+    if (wasPaused) return tracked?.missing !== undefined;
+    if (tracked || isNewDay) return true;
+    const wasMoved = Object.values(known).some((one) => one.key === key && isOpen(one, rules));
+    return wasMoved && secondsSince < MAX_EDIT_SECONDS;
+  }
+
+  // One that has run doesn't run again when it is moved away and back.
+  const triggers = today ? listEnded(today) : {};
   for (const trigger of listTriggers(spec, currentSecondsEt)) {
-    const { key, at, secondsSince } = trigger;
+    const { key, at } = trigger;
     const name = nameOf(trigger);
-    const isStarted = startedNames.includes(name);
-    const wasMoved =
-      secondsSince < MAX_EDIT_SECONDS &&
-      Object.values(known).some((one) => one.key === key && isOpen(one, rules));
-    const isMeant = name in known || isNewDay || wasMoved;
     const tracked = known[name] ?? { key, at };
-    if (isLate(trigger) && !(isStarted && isMeant && canAct))
-      triggers[name] = { key, at, isOver: true };
+    const isStarted = startedNames.includes(name);
+    const mayRunLate = isStarted && canAct && wasExpected(trigger);
+    if (isLate(trigger) && !mayRunLate) triggers[name] = { key, at, isOver: true };
     else if (isStarted)
       triggers[name] = { ...tracked, missing: findMissing(trigger, tracked, check) };
     else triggers[name] = tracked;
   }
-  const missed = isNewDay ? findMissed(last, check) : (last?.missed ?? null);
+  const missed = isNewDay && !wasPaused ? findMissed(last, check) : (last?.missed ?? null);
   return { dateEt, triggers, couldAct: canAct, missed: canAct ? missed : null };
 }
 

@@ -156,14 +156,11 @@ export function createStrategyEvaluator(memory: StateMemory, now: () => number) 
     owner: StateOwner,
     check: TriggerCheck,
   ): TriggerDay {
-    // What has passed during a pause isn't made up for.
     const wasPaused = entry.checkedIn > 0 && entry.checkedIn < round - 1;
-    const canAct = check.canAct && !wasPaused;
     entry.checkedIn = round;
     const last = joinTriggerDays(entry.triggerDay, memory.findTriggers(owner));
     // Code that doesn't compile has no triggers. Once it is mended, they may still come.
-    const isKept = last !== null && !module && canAct;
-    const triggerDay = isKept ? last : followTriggers(last, { ...check, canAct });
+    const triggerDay = last && !module ? last : followTriggers(last, check, wasPaused);
     if (!isTriggerOpen(triggerDay, check)) memory.noteTriggers(owner, triggerDay);
     entry.triggerDay = triggerDay;
     return triggerDay;

@@ -84,38 +84,46 @@ it.each([
   },
 );
 
-test.each(['05', '06'])('a window that sleeps until the %sth repeats no set times', (day) => {
-  const { open } = createBrowser(
-    counts,
-    `exports.metadata = { schedule: { triggers: [{ key: 'half', at: '15:50' }, { key: 'rest', at: '15:55' }] } };`,
-  );
-  const [first, second] = [open(swing), open(swing)].map((window) => (time: string) => {
-    const now = `2026-01-${time}-05:00`;
-    const watchItem = { lastPrice: 100, lastUpdate: now, status: 'streaming' };
-    return window(50, { ...holds(10), now, watchItem })[0]!.report?.result.summary;
-  });
-  for (const window of [first!, second!]) window('05T15:49:00');
-  const times = ['15:50:01', '15:50:02', '15:55:01', '15:55:02'].map((time) => `${day}T${time}`);
-  expect(times.map(first!)).toEqual(['1', '1', '2', '2']);
-  expect([`${day}T15:56:30`, `${day}T15:56:31`].map(second!)).toEqual([undefined, undefined]);
-});
-
-test('a strategy that stands still for a moment after a set time runs at the next one', () => {
-  const window = createBrowser(
-    counts,
-    `exports.metadata = { schedule: { triggers: [{ key: 'half', at: '15:50' }, { key: 'rest', at: '15:55' }] } };`,
-  ).open(swing);
-  const see = (time: string, symbol = 'AAPL') => {
-    const now = `2026-01-05T${time}-05:00`;
-    const watchItem = { lastPrice: 100, lastUpdate: now, status: 'streaming' };
-    return window(50, { ...holds(10), now, watchItem, symbol })[0]?.report?.result.summary;
+describe('of two set times', () => {
+  const more = `exports.metadata = { schedule: { triggers: [{ key: 'half', at: '15:50' }, { key: 'rest', at: '15:55' }] } };`;
+  /** Opens a window. The returned function returns the number of runs by a time in New York. */
+  const createOpener = () => {
+    const { open } = createBrowser(counts, more);
+    return () => {
+      const window = open(swing);
+      return (time: string, symbol = 'AAPL') => {
+        const now = `2026-01-${time}-05:00`;
+        const watchItem = { lastPrice: 100, lastUpdate: now, status: 'streaming' };
+        return window(50, { ...holds(10), now, watchItem, symbol })[0]?.report?.result.summary;
+      };
+    };
   };
-  expect([see('15:50:01'), see('15:50:05', 'MSFT'), see('15:50:10')]).toEqual([
-    '1',
-    undefined,
-    '1',
-  ]);
-  expect([see('15:51:00'), see('15:55:01')]).toEqual(['1', '2']);
+
+  it.each(['05', '06'])('a window that sleeps until the %sth repeats none', (day) => {
+    const open = createOpener();
+    const [first, second] = [open(), open()];
+    for (const window of [first, second]) window('05T15:49:00');
+    const times = ['15:50:01', '15:50:02', '15:55:01', '15:55:02'].map((time) => `${day}T${time}`);
+    expect(times.map((time) => first(time))).toEqual(['1', '1', '2', '2']);
+    const later = [`${day}T15:56:30`, `${day}T15:56:31`];
+    expect(later.map((time) => second(time))).toEqual([undefined, undefined]);
+  });
+
+  it('a reload repeats none, if both came late', () => {
+    const open = createOpener();
+    const first = open();
+    const times = ['05T15:49:00', '05T15:57:01', '05T15:57:02'];
+    expect(times.map((time) => first(time))).toEqual([undefined, '1', '2']);
+    const second = open();
+    expect([second('05T15:57:10'), second('05T15:57:11')]).toEqual(['2', '2']);
+  });
+
+  it('the second comes, although the strategy stood still for a moment after the first', () => {
+    const see = createOpener()();
+    expect([see('05T15:50:01'), see('05T15:50:05', 'MSFT')]).toEqual(['1', undefined]);
+    const times = ['05T15:50:10', '05T15:51:00', '05T15:55:01'];
+    expect(times.map((time) => see(time))).toEqual(['1', '1', '2']);
+  });
 });
 
 test('a set time that passes during a pause isn’t made up for, also after a reload', () => {
