@@ -2,23 +2,23 @@ import { describe, expect, it } from 'vitest';
 import type { AccountSnapshot, BrokerPosition } from '../../../shared/broker-records';
 import type { ClientStrategyEvaluation } from '../../../shared/strategy-evaluations';
 import { makeContext } from '../fixtures/make-context';
-import { evaluates, makeStrategy, startEngine } from '../fixtures/start-engine';
+import { counts, evaluates, makeStrategy, startEngine } from '../fixtures/start-engine';
 
 describe('a strategy with missing bars at its trigger time', () => {
   const triggers = `[{ key: 'buy', at: '10:00' }, { key: 'sell', at: '15:55' }]`;
   const code = evaluates(`
     return sdk.schedule.once() ? { matched: true, summary: context.schedule.currentTriggerKey } : null;`);
-  const atSetTimes = makeStrategy({
-    code: `${code} exports.metadata = { schedule: { triggers: ${triggers} } };`,
-  });
+  const atSetTimes = (body: string) =>
+    `${body} exports.metadata = { schedule: { triggers: ${triggers} } };`;
   const missingBars = { '1 min': { text: 'Refused.' } };
   /**
    * Returns the outcome by the time in New York. Suffixes: `?` the bars are missing, `~` the price is
    * old, `-` there is no position, `!` the account can't be read, `*` it is loading. A time with `+`
    * is of the next day.
    */
-  const play = (expected: object, { symbol = 'AAPL', definition = {} } = {}) => {
-    const evaluate = startEngine([{ ...atSetTimes, definition, symbols: [symbol] }]);
+  const play = (expected: object, { symbol = 'AAPL', definition = {}, body = code } = {}) => {
+    const strategy = makeStrategy({ code: atSetTimes(body), definition, symbols: [symbol] });
+    const evaluate = startEngine([strategy]);
     const outcomes = Object.keys(expected).map((moment) => {
       const time = moment.replace('+', '');
       const now = `2026-01-0${time === moment ? 5 : 6}T${time.slice(0, 8)}-05:00`;
@@ -143,6 +143,16 @@ describe('a strategy with missing bars at its trigger time', () => {
     ['of the next day runs late', { '15:55:05': 'sell', '+10:05:00': 'buy,true' }],
   ])('that passes in a sleep into the next day %s', (_, outcomes) => {
     expect(play(outcomes)).toEqual(outcomes);
+  });
+
+  it('runs once in its window, although a late one comes between', () => {
+    const outcomes = {
+      '09:59:00': '',
+      '15:55:05~': 'Run 1',
+      '15:55:10': 'Run 2,true',
+      '15:55:15': 'Run 2,true',
+    };
+    expect(play(outcomes, { body: counts })).toEqual(outcomes);
   });
 
   it('runs at any time for a crypto pair', () => {

@@ -172,6 +172,10 @@ export function findLateTriggers(
   };
 }
 
+/** Whether a trigger has run, perhaps before another one whose window overlaps with its own. */
+export const hasEnded = ({ triggers }: TriggerDay, trigger: StrategyTriggerMoment): boolean =>
+  triggers[nameOf(trigger)]?.isOver === true;
+
 /** Notes that a trigger has run. A run that took too long is repeated. */
 export function endTrigger(
   day: TriggerDay,

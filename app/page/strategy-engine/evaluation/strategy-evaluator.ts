@@ -35,6 +35,7 @@ import {
   endTrigger,
   findLateTriggers,
   followTriggers,
+  hasEnded,
   isTriggerOpen,
   joinTriggerDays,
   type TriggerCheck,
@@ -275,11 +276,15 @@ export function createStrategyEvaluator(memory: StateMemory, now: () => number) 
 
       const cadence = resolveCadence(module, schedule);
       const evaluationKey = buildEvaluationKey(context, schedule, barSize, cadence);
+      const { currentTrigger } = schedule;
+      // New code may run again at the present trigger.
+      const hasRun = entry.report && currentTrigger && hasEnded(triggerDay, currentTrigger);
       const isDue =
         module !== undefined &&
         !waitsFor &&
         isConcerned &&
         !isBehind &&
+        !hasRun &&
         schedule.shouldEvaluate &&
         (evaluationKey !== entry.evaluationKey || entry.report?.isStopped) &&
         isDueToday(context, schedule, barSize, cadence) &&
