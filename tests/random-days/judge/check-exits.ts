@@ -2,7 +2,7 @@ import type { StrategyExecutionRecord } from '../../../app/shared/strategy-execu
 import type { PlacedOrder } from '../brokers/broker';
 import type { Check, Evidence } from '.';
 import type { Bared } from '../people/person';
-import { type EnteredPosition, type Fill } from './ledger';
+import { mergeByTime, type EnteredPosition, type Fill } from './ledger';
 import { ownPriceOf } from './prices';
 import {
   clientStrategyOf,
@@ -35,18 +35,14 @@ export const checkExits: Check = (evidence) => {
     ...orders.map((one) => one.symbol),
   ]);
   for (const symbol of symbols) {
-    const own = fills.filter((fill) => fill.symbol === symbol);
-    const { opened, guarded, returnable } = followExits(
-      [...own, ...[...entered, ...bared].filter((one) => one.symbol === symbol)].toSorted(
-        (first, next) => first.time - next.time,
-      ),
-      evidence,
-    );
+    const isHere = (one: { symbol: string }) => one.symbol === symbol;
+    const own = fills.filter(isHere);
+    const events = mergeByTime(own, [...entered, ...bared].filter(isHere));
+    const { opened, guarded, returnable } = followExits(events, evidence);
     // An order by hand may stand beside the exits of the same shares, and shares may come without an order.
     // The server reduces those that no longer fit, a moment after one has filled.
     const isTraded =
-      entered.some((one) => one.symbol === symbol) ||
-      [...clicks, ...edits, ...cancels].some((one) => one.symbol === symbol) ||
+      [...entered, ...clicks, ...edits, ...cancels].some(isHere) ||
       own.some((fill) => isFromSite(fill.orderRef));
     for (const { time, side, quantity, orderRef } of opened) {
       const isEntry = (fill: Fill) =>
@@ -154,8 +150,9 @@ function followExits(events: readonly (Fill | EnteredPosition | Bared)[], eviden
 
     held += change;
     // A strategy's exit takes the place of the stop-losses that cover these shares. A person's stop is one. A
-    // bracket gives way as a whole, also if its stop-loss is for less.
-    if (closes || click?.orderType === 'stop' || hasBared)
+    // bracket gives way as a whole, also if its stop-loss is for less. What was sold at the broker's site while
+    // the app was closed may have been sold by a stop-loss.
+    if (closes || click?.orderType === 'stop' || hasBared || isFromSite(orderRef))
       guarded -= Math.min(closed, Math.max(0, guarded));
     guarded = Math.min(guarded, closed > 0 && closed < quantity ? 0 : Math.abs(held));
     const hasStop = click ? click.stopLossPrice !== null : !isFromSite(orderRef);

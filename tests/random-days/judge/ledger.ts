@@ -80,8 +80,10 @@ export function findHolding(
   return keepLedger(0, fills.filter(isEarlier), entered.filter(isEarlier)).holdings.get(symbol);
 }
 
-export const mergeByTime = (fills: readonly Fill[], entered: readonly EnteredPosition[]) =>
-  [...fills, ...entered].toSorted((first, next) => first.time - next.time);
+export const mergeByTime = <Event extends { time: number }>(
+  fills: readonly Fill[],
+  events: readonly Event[],
+) => [...fills, ...events].toSorted((first, next) => first.time - next.time);
 
 function book(ledger: Ledger, fill: Fill): void {
   const { symbol, side, quantity, price, fee = 0, isFeeInCost = false } = fill;
