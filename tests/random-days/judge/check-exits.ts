@@ -72,7 +72,11 @@ export const checkExits: Check = (evidence) => {
       .missingExits!.filter((exit) => exit.symbol === symbol && exit.role === 'stop-loss')
       .filter(({ cause, action }) => cause !== 'entry' && (action === 'BUY') === held < 0)
       .reduce((sum, exit) => sum + exit.quantity, 0);
-    if (named > Math.max(0, size - stops))
+    // What Python strategies hold may be hidden, too.
+    const ofStrategies = (trades.strategyShares ?? [])
+      .filter((one) => isHere(one) && one.shares * held > 0)
+      .reduce((sum, { shares }) => sum + Math.abs(shares), 0);
+    if (named > Math.max(0, Math.max(size, ofStrategies) - stops))
       faults.push(
         `${named} ${symbol} are said to lack a stop-loss, but ${stops} of ${held} have one.`,
       );
