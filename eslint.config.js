@@ -39,6 +39,20 @@ export default tseslint.config(
     rules: { 'no-console': 'off' },
   },
   {
+    files: ['**/fixtures/**', 'tests/helpers/**', 'stand-ins/**'],
+    ignores: ['**/*.test.*', 'tests/helpers/own-data-root.ts'],
+    rules: {
+      'no-restricted-syntax': [
+        'error',
+        {
+          selector: 'Program > ExpressionStatement > CallExpression[callee.name=/^(before|after)/]',
+          message:
+            'Test files share their modules: only the first gets this hook. Export a function.',
+        },
+      ],
+    },
+  },
+  {
     files: ['**/*.test.ts', '**/*.test.tsx'],
     rules: {
       'no-restricted-syntax': [

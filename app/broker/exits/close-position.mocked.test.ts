@@ -2,8 +2,10 @@ import { mkdirSync } from 'node:fs';
 import { expect, test, vi } from 'vitest';
 import { codedText } from '../../shared/coded-texts';
 import { AppError } from '../../shared/errors';
-import { broker, file, openExits, readFile } from './fixtures/exit-broker';
+import { broker, file, openExits, readFile, setUpBroker } from './fixtures/exit-broker';
 import { makeOrder, stop, target } from './fixtures/orders';
+
+setUpBroker();
 
 // The broker is asked again and again without a pause.
 vi.mock('node:timers/promises', () => ({ setTimeout: async () => {} }));

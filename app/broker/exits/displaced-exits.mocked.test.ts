@@ -4,16 +4,19 @@ import { AppError } from '../../shared/errors';
 import { lookAfterExits } from './look-after-exits';
 import {
   broker,
-  fill,
   file,
+  fill,
   lookLater,
   now,
   openExits,
   openProtection,
   openRouter,
   readFile,
+  setUpBroker,
 } from './fixtures/exit-broker';
 import { makeOrder, stop, target } from './fixtures/orders';
+
+setUpBroker();
 
 // The broker is asked again and again without a pause.
 vi.mock('node:timers/promises', () => ({ setTimeout: async () => {} }));

@@ -1,9 +1,19 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import type { DailyTradesSnapshot } from '../../shared/broker-records';
 import { AppError } from '../../shared/errors';
-import { broker, fill, now, openProtection, openRouter, readFile } from './fixtures/exit-broker';
+import {
+  broker,
+  fill,
+  now,
+  openProtection,
+  openRouter,
+  readFile,
+  setUpBroker,
+} from './fixtures/exit-broker';
 import { makeOrder, stop, target } from './fixtures/orders';
 import { lookAfterExits } from './look-after-exits';
+
+setUpBroker();
 
 afterEach(() => void vi.useRealTimers());
 

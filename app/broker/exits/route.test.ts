@@ -5,8 +5,10 @@ import { createHttpApplication, parseJsonBodies } from '../../platform/http-appl
 import { AppError } from '../../shared/errors';
 import type { StrategyExecutionRecord } from '../../shared/strategy-executions';
 import { createProtection } from '../protection';
-import { broker, file, now, openRouter } from './fixtures/exit-broker';
+import { broker, file, now, openRouter, setUpBroker } from './fixtures/exit-broker';
 import { registerPositionExitRoute } from './route';
+
+setUpBroker();
 
 const exit = { symbol: 'ETH-USD', side: 'sell', orderType: 'market', quantity: 6 };
 

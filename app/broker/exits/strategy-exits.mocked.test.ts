@@ -6,8 +6,11 @@ import {
   openRouter,
   ownReference,
   readFile,
+  setUpBroker,
 } from './fixtures/exit-broker';
 import { makeOrder, stop, target } from './fixtures/orders';
+
+setUpBroker();
 
 // The broker is asked again and again without a pause.
 vi.mock('node:timers/promises', () => ({ setTimeout: async () => {} }));

@@ -13,7 +13,10 @@ import {
   manager,
   page,
   prices,
+  setUpManager,
 } from './fixtures/test-providers';
+
+setUpManager();
 
 test('fails over to the next provider without losing or repeating a final bar', () => {
   manager.subscribeSocketToLiveBars(page, bar);

@@ -15,7 +15,10 @@ import {
   manager,
   page,
   prices,
+  setUpManager,
 } from './fixtures/test-providers';
+
+setUpManager();
 
 test('subscribes a provider once for all subscribers, until the last one unsubscribes', () => {
   const ack = manager.subscribeSocketToLiveBars(page, { symbol: ' aapl ', barSize: '1 min' });
