@@ -6,16 +6,20 @@ import { isStopLossPassed } from '../shared/passed-stops';
 import { isRecent } from '../shared/recency';
 import { canonicalSymbol } from '../shared/symbols';
 
-/** Then the sender's own price is the newer one. */
+/** Then the sender's own price is the newer one, if there is one. */
 const MAX_AGE_MS = 60_000;
+/** A price of yesterday may be from before a split. */
+const MAX_ONLY_AGE_MS = 60 * 60_000;
 
 /** Remembers the newest price of each symbol that streams. */
 export function createLatestPrices() {
   const prices = new Map<string, { price: number; at: number }>();
 
-  function find(symbol: string, now: number): number | null {
+  /** Returns the newest price: of the stream, or that of an order's sender. */
+  function find(symbol: string, sent: number | null, now: number): number | null {
     const latest = prices.get(canonicalSymbol(symbol));
-    return latest && isRecent(latest.at, MAX_AGE_MS, now) ? latest.price : null;
+    const maxAgeMs = sent === null ? MAX_ONLY_AGE_MS : MAX_AGE_MS;
+    return latest && isRecent(latest.at, maxAgeMs, now) ? latest.price : sent;
   }
 
   return {
@@ -31,7 +35,7 @@ export function createLatestPrices() {
      */
     assertStopHolds(order: ManualOrderPayload, now: number): void {
       const { symbol, stopLossTriggerPrice: stop } = order;
-      const price = find(symbol, now) ?? order.referencePrice;
+      const price = find(symbol, order.referencePrice, now);
       if (stop === null || !isStopLossPassed(order, stop, price)) return;
       const values = { symbol, stop, price: price ?? order.limitPrice ?? stop };
       throw new InvalidInputError(codedText('STOP_LOSS_PASSED', values), { outcome: 'refused' });

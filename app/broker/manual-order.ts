@@ -144,7 +144,7 @@ function readStopLoss(
 export function buildManualOrderRequest(
   body: Fields,
   now: number,
-  findPrice: (symbol: string) => number | null = () => null,
+  findPrice = (_symbol: string, sent: number | null) => sent,
 ): { payload: ManualOrderPayload; summary: ManualOrderSummary } {
   const symbol = readText(body['symbol']).trim().toUpperCase();
   refuseUnless(symbol !== '', 'Symbol is required.');
@@ -176,10 +176,11 @@ export function buildManualOrderRequest(
   const lockedPrice = lockCapturedPrice ? capturedPrice : null;
   const { limitPrice, stopPrice } = readPrices(body, orderType, lockedPrice);
   const quotes = ['referencePrice', 'displayPrice', 'lastPrice', 'marketPrice'];
-  const referencePrice =
-    (orderType === 'market' ? findPrice(symbol) : null) ??
+  const sentPrice =
     [...quotes.map((name) => readAmount(body, name)), limitPrice, stopPrice].find(isPositive) ??
     null;
+  const referencePrice =
+    orderType === 'market' ? (findPrice(symbol, sentPrice) ?? capturedPrice) : sentPrice;
   const entryPrice = limitPrice ?? referencePrice;
   const takeProfit = readTakeProfit(body, side, entryPrice);
   const stopLoss = readStopLoss(body, { side, entryPrice, quantity });

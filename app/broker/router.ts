@@ -164,8 +164,9 @@ export class BrokerRouter {
     const symbol = this.symbolsOfOrders.get(`${this.nameBroker(choice)} ${orderId}`) ?? orderId;
     return this.takeTurn(symbol, choice, change);
   }
-  /** Null if the symbol doesn't stream. */
-  findPrice = (symbol: string): number | null => this.latestPrices.find(symbol, this.options.now());
+  /** Returns the newest price of a symbol. The sender of an order may have lost the live ones. */
+  findPrice = (symbol: string, sent: number | null): number | null =>
+    this.latestPrices.find(symbol, sent, this.options.now());
 
   async submitOrder(
     payload: ManualOrderPayload,

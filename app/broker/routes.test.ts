@@ -12,7 +12,8 @@ import type { SimulationBrokerProvider } from './providers/simulation/provider';
 import { BrokerRouter } from './router';
 import { registerBrokerRoutes } from './routes';
 
-const now = Date.parse('2026-12-16T18:30:00Z');
+const start = Date.parse('2026-12-16T18:30:00Z');
+let now = start;
 let env: NodeJS.ProcessEnv;
 let settingsProblem = '';
 let accountKey: string | null;
@@ -89,7 +90,7 @@ const { call, stop } = await serveRoutes('/api/', (application) => {
 afterAll(stop);
 beforeEach(() => {
   [env, asked, outcome] = [{ IB_PORT: '4001' }, [], { success: true, positions: [] }];
-  [settingsProblem, accountKey] = ['', null];
+  [settingsProblem, accountKey, now] = ['', null, start];
   schedule.mockClear();
   errors.mockClear();
   ib.clearError();
@@ -250,12 +251,22 @@ test('an entry whose stop-loss the market has passed is refused before it is sen
   expect(asked).toEqual([]);
 });
 
-test('the exits of a market order count from the newest price', async () => {
-  router.onMarketPrice({ symbol: 'NVDA', price: 150 } as MarketPriceEvent);
-  const order = { symbol: 'NVDA', quantity: 10, orderType: 'market', referencePrice: 140 };
-  const { body } = await call('manual-orders', { ...order, takeProfitPercent: 2 });
-  expect(body).toMatchObject({ summary: { takeProfitPrice: 153 } });
-});
+test.each([
+  ['the stream’s', { ageMinutes: 0, referencePrice: 140, takeProfitPrice: 153 }],
+  ['the sender’s', { ageMinutes: 2, referencePrice: 140, takeProfitPrice: 142.8 }],
+  ['the stream’s last', { ageMinutes: 20, referencePrice: null, takeProfitPrice: 153 }],
+  ['that of the match', { ageMinutes: 900, referencePrice: null, takeProfitPrice: 102 }],
+])(
+  'the exits of a market order count from the newest price: %s',
+  async (_, { ageMinutes, referencePrice, takeProfitPrice }) => {
+    router.onMarketPrice({ symbol: 'NVDA', price: 150 } as MarketPriceEvent);
+    now += ageMinutes * 60_000;
+    const order = { symbol: 'NVDA', quantity: 10, orderType: 'market', capturedPrice: 100 };
+    const body = { ...order, referencePrice, takeProfitPercent: 2 };
+    const reply = await call('manual-orders', body);
+    expect(reply.body).toMatchObject({ summary: { takeProfitPrice } });
+  },
+);
 
 test('validates an order, submits it, and returns the prices reported by the broker', async () => {
   outcome = {

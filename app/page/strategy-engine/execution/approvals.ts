@@ -29,9 +29,7 @@ type Execution = StrategyExecutionRecord;
  */
 function atPrice(order: StrategyOrderIntent, price: number | null): StrategyOrderIntent {
   const { orderType, lockCapturedPrice } = order;
-  return orderType === 'market' && !lockCapturedPrice && price
-    ? { ...order, referencePrice: price }
-    : order;
+  return orderType === 'market' && !lockCapturedPrice ? { ...order, referencePrice: price } : order;
 }
 
 interface ApprovalsOptions extends DeskParts {

@@ -194,14 +194,15 @@ describe('an approval', () => {
     expect(page.getView()).toMatchObject({ pendingManualRecords: [{ createdAt: timeAt(20) }] });
   });
 
-  test('measures its exits from the price at which it is approved', async () => {
+  // Without a price in the page, the server takes its own.
+  test.each([107, null])('measures its exits from the price at its approval: %s', async (price) => {
     const page = await openPage();
     await page.evaluate([manual]);
     // The strategy no longer runs there.
-    page.update({ runs: [], riskLimits, fills: [], findPrice: () => 107 });
+    page.update({ runs: [], riskLimits, fills: [], findPrice: () => price });
     const submit = vi.spyOn(server.api, 'submitOrder');
     await page.approveRecord(page.getView().pendingManualRecords[0]!.id);
-    const order = { referencePrice: 107, stopLoss: { percent: 2 } };
+    const order = { referencePrice: price, stopLoss: { percent: 2 } };
     expect(submit.mock.lastCall).toMatchObject([order]);
   });
 
