@@ -22,14 +22,17 @@ export function divideShares(
   const owners = new Map<string, Holding>();
   const sharesOf = (owner: string) => owners.get(owner)?.quantity ?? 0;
   const trades: ClosedTrade[] = [];
+  const hasExits = (id: string) => broker.listOrders().some(({ entryId }) => entryId === id);
 
   function trade({ orderId, orderRef, side, quantity, price, time }: Fill): void {
     const signal = signals.find(({ id }) => orderRef?.startsWith(`PYSTRAT-${id}`));
     const isEntry = signal?.kind === 'entry' && signal.side === side;
     const sender = signal?.strategyId ?? USER;
     let left = side === 'buy' ? quantity : -quantity;
-    // What isn't the strategy's own is the user's, and only then another strategy's.
-    for (const owner of isEntry ? [sender] : new Set([sender, USER, ...owners.keys()])) {
+    // What isn't the strategy's own is the user's, and only then another strategy's. What has exits of its own
+    // opens a position beside those.
+    const others = hasExits(orderId) ? [] : owners.keys();
+    for (const owner of isEntry ? [sender] : new Set([sender, USER, ...others])) {
       // Who already has such shares only gets more of them.
       if (owner === USER && sharesOf(USER) * left > 0) break;
       const own = owners.get(owner);
