@@ -52,6 +52,7 @@ export function useSelectedQuote(desk: Desk): SelectedQuote {
   const symbol = useStore(desk.list, ({ selectedSymbol }) => selectedSymbol ?? '');
   useStore(desk.list, ({ items }) => items.get(symbol));
   useStore(desk.chart, ({ bars }) => bars);
+  useStore(desk.chart, ({ liveStatus }) => liveStatus);
   useStore(desk.broker, ({ account }) => account);
   useStore(desk.broker, ({ marketPrices }) => marketPrices[canonicalSymbol(symbol)]);
   useStore(desk.broker, ({ previousCloses }) => previousCloses[canonicalSymbol(symbol)]);

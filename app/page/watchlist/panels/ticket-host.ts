@@ -9,7 +9,8 @@ import { isOutdated } from '../quotes/is-outdated';
 
 /** What the order ticket gets from the desk: the quote, position and orders of the shown symbol. */
 export function useTicketHost(desk: Desk, symbol: string) {
-  const { lastPrice, change, changePercent } = useSelectedQuote(desk);
+  const quote = useSelectedQuote(desk);
+  const { lastPrice, change, changePercent } = quote;
   const orderToEdit = useStore(desk.panels, (state) => state.orderToEdit);
   const orderPrefill = useStore(desk.panels, (state) => state.orderPrefill);
   const openOrders = useStore(desk.broker, (state) => state.activeOrders);
@@ -26,16 +27,16 @@ export function useTicketHost(desk: Desk, symbol: string) {
         ({ instrument }) => instrument?.securityType === 'STK' && instrument.name === symbol,
       )?.instrument,
   );
-  const isRowOld = useStore(desk.list, ({ items }) => {
-    const row = items.get(symbol);
-    return row !== undefined && isOutdated(row);
-  });
+  const hasNoPrice = useStore(
+    desk.chart,
+    ({ isLoading }) => quote.lastUpdate === null && !isLoading,
+  );
   const isBrokerAway = useStore(desk.broker, ({ connectionError }) => connectionError !== null);
   const isShown = useStore(desk.panels, ({ railTab }) => railTab === 'orders');
   return {
     symbol,
     lastPrice,
-    isPriceOld: isRowOld && !hasBrokerPrice,
+    isPriceOld: (hasNoPrice || isOutdated({ symbol, ...quote })) && !hasBrokerPrice,
     isBrokerAway,
     isShown,
     change,
