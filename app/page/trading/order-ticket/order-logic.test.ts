@@ -8,7 +8,7 @@ import {
   computeFigures,
   emptyTicket,
   followHost,
-  quantityPresets,
+  orderTicketPresets,
   type Ticket,
   type TicketHost,
 } from './order-logic';
@@ -125,7 +125,6 @@ it.each([
 it.each([
   ['no quantity', open({ quantity: '' }), 100],
   ['a quantity below zero', open({ quantity: '-5' }), 100],
-  ['less than one share', open({ quantity: '0.5' }), 100],
   ['a price of 0', open({ prices: { limit: '0', stop: '' } }), 100],
   ['no price', open({ prices: { limit: '', stop: '' } }), 100],
   ['no market price for a market order', open({ orderType: 'market' }), null],
@@ -133,6 +132,13 @@ it.each([
   ['a stop-loss price of 0', open({ stopLoss: on('100') }), 100],
 ])('treats an order with %s as incomplete', (_name, ticket, lastPrice) => {
   expect(computeFigures(ticket, lastPrice).isComplete).toBe(false);
+});
+
+it.each([
+  ['12.7', 12],
+  ['0.5', 1],
+])('reads a quantity of %s as %i whole shares', (quantity, shares) => {
+  expect(computeFigures(open({ quantity }), 100).quantity).toBe(shares);
 });
 
 it.each([
@@ -228,7 +234,7 @@ it.each([
   ['ETH-USD', null, '1', [1, 2, 5]],
 ])('starts with a quantity that fits %s', (symbol, price, quantity, presets) => {
   expect(followHost(emptyTicket, { ...host, symbol }).quantity).toBe(quantity);
-  expect(quantityPresets(symbol, price)).toEqual(presets);
+  expect(orderTicketPresets(symbol, price)).toEqual(presets);
 });
 
 it('updates an untouched price in the background, and keeps a typed or prefilled one', () => {

@@ -80,7 +80,7 @@ const defaultQuantityOf = (symbol: string | null) =>
   isCryptoPair(symbol ?? '') ? 1 : DEFAULT_QUANTITY;
 
 /** The quantities to choose from; for a crypto pair, orders of a few thousand dollars. */
-export function quantityPresets(symbol: string, price: number | null): number[] {
+export function orderTicketPresets(symbol: string, price: number | null): number[] {
   if (!isCryptoPair(symbol)) return [50, 100, 250];
   const step =
     10 ** Math.max(0, Math.floor(Math.log10(PRESET_DOLLARS / (price || PRESET_DOLLARS))));
@@ -285,10 +285,10 @@ export function consumeSignal(ticket: Ticket): Ticket {
   return { ...ticket, ...noSignal, quantity: ticket.exitSide ? '' : ticket.quantity };
 }
 
-/** Rounds down to whole shares, which every broker accepts. Returns 0 for invalid input. */
-function readQuantity(text: string): number {
+/** Rounds down to whole shares, which every broker accepts, but to 1 at least. Returns 0 for invalid input. */
+export function readQuantity(text: string): number {
   const quantity = Number(text);
-  return isPositive(quantity) ? Math.floor(quantity) : 0;
+  return isPositive(quantity) ? Math.max(1, Math.floor(quantity)) : 0;
 }
 
 /** An exit's price, and its profit or loss there. */

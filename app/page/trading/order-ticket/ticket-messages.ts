@@ -13,8 +13,8 @@ import { judgeSubmission } from '../../../shared/submitted-orders';
 import { orderErrorText, requestErrorText } from '../../foundation/api';
 import { isTextKey, translateCodedText, type Translate } from '../../foundation/i18n';
 import { writeOrderId } from '../order-id';
+import { formatOrderSide, writeOrderStatus } from '../order-labels';
 import { describeOrderPrice, formatOrderPrice } from '../order-prices';
-import { writeOrderStatus } from '../order-status';
 import { strategySignalSource, type OrderEditRequest } from '../types';
 import { movablePriceOf } from '../working-orders';
 import { accountKinds } from './account-kinds';
@@ -76,7 +76,7 @@ export function readyToModify(edit: OrderEditRequest): TicketMessage {
     write: (t) =>
       t('tradingOrders.readyToModify', {
         id: writeOrderId(orderId),
-        action: t(`tradingOrders.side.${sideOf(edit)}`),
+        action: formatOrderSide(t, sideOf(edit)),
         quantity,
         symbol,
         newPrice: formatOrderPrice(newPrice),
@@ -102,7 +102,7 @@ export function modified(edit: OrderEditRequest, price: number, quantity: number
     write: (t) =>
       t('tradingOrders.modifiedSuccessfully', {
         id: writeOrderId(orderId),
-        side: t(`tradingOrders.side.${sideOf(edit)}`),
+        side: formatOrderSide(t, sideOf(edit)),
         quantity,
         symbol,
         price: formatOrderPrice(price),
@@ -148,7 +148,7 @@ export function judgeReply(
     t('tradingOrders.orderSubmitted', {
       status: writeOrderStatus(t, status),
       orderRef: reply.orderRef,
-      side: t(`tradingOrders.side.${side}`),
+      side: formatOrderSide(t, side),
       quantity,
       symbol,
       price: describeReplyPrice(t, reply.summary.orderType, request, parent),

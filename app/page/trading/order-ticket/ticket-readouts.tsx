@@ -2,6 +2,7 @@ import type { ReactNode } from 'react';
 import { absentFigure, formatInteger, formatSignedPercent } from '../../foundation/format';
 import { useI18n } from '../../foundation/i18n';
 import { classNames } from '../../foundation/ui';
+import { formatOrderSide } from '../order-labels';
 import { formatOrderPrice, formatPriceMove } from '../order-prices';
 import type { TicketFigures } from './order-logic';
 
@@ -57,7 +58,7 @@ export function TicketReadouts({ market, figures, side, outsideRth }: TicketRead
         title={t('tradingOrders.ticket')}
         value={
           <span className={side === 'buy' ? 'text-gain' : 'text-loss'}>
-            {t(`tradingOrders.side.${side}`)}
+            {formatOrderSide(t, side)}
           </span>
         }
         note={`${t('tradingOrders.session')} · ${t(outsideRth ? 'tradingOrders.outsideRth' : 'tradingOrders.rth')}`}

@@ -68,7 +68,7 @@ export function TicketMessageLine({ tone, text }: TicketMessageLineProps) {
 
 interface TicketSummaryProps extends Pick<
   OrderTicket,
-  'ticket' | 'figures' | 'account' | 'takesOrder' | 'dayEnd' | 'isSending' | 'send'
+  'ticket' | 'figures' | 'account' | 'takesOrder' | 'dayEnd' | 'isSending' | 'submitOrderTicket'
 > {
   symbol: string;
   /** The id of the working order being modified; null for a new order. */
@@ -77,9 +77,10 @@ interface TicketSummaryProps extends Pick<
 
 /** The order summary and the submit button, kept together for a last check. */
 export function TicketSummary(props: TicketSummaryProps) {
-  const { ticket, figures, account, dayEnd, isSending, send, symbol, editedOrderId } = props;
+  const { ticket, figures, account, dayEnd, isSending, submitOrderTicket, symbol, editedOrderId } =
+    props;
   const { t, language } = useI18n();
-  const press = useSinglePress(send);
+  const press = useSinglePress(submitOrderTicket);
   const { side } = ticket;
   const { quantity, notional, takeProfit, stopLoss, stopLossLimit } = figures;
   const kind = accountKinds[account.kind ?? 'unknown'];

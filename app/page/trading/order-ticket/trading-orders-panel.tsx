@@ -6,28 +6,23 @@ import { isSameSymbol } from '../../../shared/symbols';
 import { BidiText, useI18n } from '../../foundation/i18n';
 import { Badge, Button, classNames, IconButton, NumberField, Switch } from '../../foundation/ui';
 import { writeOrderId } from '../order-id';
+import { formatOrderSide, formatOrderType, priceFieldLabel } from '../order-labels';
 import { formatOrderPrice } from '../order-prices';
 import type { OrderEditRequest } from '../types';
 import { ChoiceButtons } from './choice-buttons';
 import { ExitEntryFields } from './exit-entry';
 import { useExplainer } from './explainer';
 import { chooseSide, enterPrice, enterQuantity } from './field-changes';
-import { quantityPresets } from './order-logic';
+import { orderTicketPresets } from './order-logic';
 import { TicketReadouts, type MarketReadout } from './ticket-readouts';
 import { TicketMessageLine, TicketSummary } from './ticket-summary';
 import { useOrderTicket, type OrderTicketProps } from './use-order-ticket';
 
 const chosenType = 'bg-track text-ink';
 
-const priceTexts = {
-  limit: {
-    label: 'tradingOrders.limitPrice',
-    placeholder: 'tradingOrders.limitPricePlaceholder',
-  },
-  stop: {
-    label: 'tradingOrders.stopTrigger',
-    placeholder: 'tradingOrders.stopTriggerPlaceholder',
-  },
+const pricePlaceholders = {
+  limit: 'tradingOrders.limitPricePlaceholder',
+  stop: 'tradingOrders.stopTriggerPlaceholder',
 } as const;
 
 function EditBanner({ edit, onCancel }: { edit: OrderEditRequest; onCancel: () => void }) {
@@ -59,7 +54,6 @@ export function TradingOrdersPanel(props: OrderTicketProps & MarketReadout) {
   const { side, orderType, prices, message } = ticket;
   // An edit request for another symbol leaves the fields alone.
   const isEditing = ticket.edit !== null;
-  const isBelowOne = figures.quantity === 0 && Number(ticket.quantity) > 0;
   const origin =
     message?.symbol && !isSameSymbol(message.symbol, symbol) ? `${message.symbol}: ` : '';
 
@@ -104,12 +98,12 @@ export function TradingOrdersPanel(props: OrderTicketProps & MarketReadout) {
             choices={[
               {
                 value: 'buy',
-                label: t('tradingOrders.side.buy'),
+                label: formatOrderSide(t, 'buy'),
                 className: 'bg-gain text-on-accent',
               },
               {
                 value: 'sell',
-                label: t('tradingOrders.side.sell'),
+                label: formatOrderSide(t, 'sell'),
                 className: 'bg-loss text-on-loss',
               },
             ]}
@@ -121,7 +115,7 @@ export function TradingOrdersPanel(props: OrderTicketProps & MarketReadout) {
             disabled={isEditing}
             choices={ORDER_TYPES.map((type) => ({
               value: type,
-              label: t(`tradingOrders.type.${type}`),
+              label: formatOrderType(t, type),
               className: chosenType,
             }))}
           />
@@ -134,13 +128,10 @@ export function TradingOrdersPanel(props: OrderTicketProps & MarketReadout) {
               min={1}
               value={ticket.quantity}
               onChange={(quantity) => change(enterQuantity(quantity))}
-              error={isBelowOne && t('tradingOrders.wholeNumbers')}
-              onBlur={() => {
-                if (!isBelowOne) change({ quantity: String(figures.quantity || '') });
-              }}
+              onBlur={() => change({ quantity: String(figures.quantity || '') })}
             />
             <div className="mt-1.5 flex gap-1">
-              {quantityPresets(symbol, props.lastPrice).map((preset) => (
+              {orderTicketPresets(symbol, props.lastPrice).map((preset) => (
                 <Button
                   key={preset}
                   size="small"
@@ -154,7 +145,7 @@ export function TradingOrdersPanel(props: OrderTicketProps & MarketReadout) {
           </div>
           {orderType === 'market' ? (
             <NumberField
-              label={t('tradingOrders.price')}
+              label={priceFieldLabel(t, orderType)}
               disabled
               placeholder="MKT"
               value=""
@@ -163,8 +154,8 @@ export function TradingOrdersPanel(props: OrderTicketProps & MarketReadout) {
           ) : (
             <NumberField
               ref={priceField}
-              label={t(priceTexts[orderType].label)}
-              placeholder={t(priceTexts[orderType].placeholder)}
+              label={priceFieldLabel(t, orderType)}
+              placeholder={t(pricePlaceholders[orderType])}
               error={figures.isPriceWrong && t('tradingOrders.pricePositive')}
               min={0}
               step={tickOf(figures.price ?? 1)}

@@ -18,6 +18,7 @@ import {
   coverOfHost,
   emptyTicket,
   followHost,
+  readQuantity,
   type Ticket,
   type TicketHost,
 } from './order-logic';
@@ -57,7 +58,7 @@ async function changeOrder(
   const path = `/api/orders/${encodeURIComponent(edit.orderId)}/modify`;
   const { account } = edit;
   // The ticket reads whole shares only, but an order from elsewhere may have a part of one.
-  const isChanged = quantity !== Math.floor(edit.quantity);
+  const isChanged = quantity !== readQuantity(String(edit.quantity));
   const terms = { price, account, ...(isChanged && { quantity }) };
   const reply = await apiHttp.post<BrokerActionResult>(path, terms);
   if (reply.success) return modified(edit, price, reply.order?.totalQuantity ?? quantity);
@@ -171,7 +172,7 @@ export function useOrderTicket(host: OrderTicketProps) {
   }
 
   /** Never rejects: every outcome is shown on the ticket. */
-  async function send(): Promise<void> {
+  async function submitOrderTicket(): Promise<void> {
     const { price } = figures;
     if (!figures.isComplete || price === null) return;
     const track = (status: string) =>
@@ -220,7 +221,7 @@ export function useOrderTicket(host: OrderTicketProps) {
     warnings: listWarnings(t, host, { ticket, figures, account }, now.getTime()),
     isSending,
     change,
-    send,
+    submitOrderTicket,
     cancelEditing,
   };
 }

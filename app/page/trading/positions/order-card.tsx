@@ -10,7 +10,7 @@ import { createLogger } from '../../foundation/logger';
 import { Button, classNames } from '../../foundation/ui';
 import { writeOrderId } from '../order-id';
 import { formatOrderPrice } from '../order-prices';
-import { writeOrderStatus } from '../order-status';
+import { writeOrderStatus } from '../order-labels';
 import { quantityTextOf } from '../quantity-text';
 import { movablePriceOf } from '../working-orders';
 import { CardFigure } from './card-figure';

@@ -49,7 +49,7 @@ export function Ticket({ desk, onRender, onWarning, onSelect }: TicketProps) {
   const symbol = useStore(desk.list, ({ selectedSymbol }) => selectedSymbol ?? '');
   const host = useTicketHost(desk, symbol);
   const orderTicket = useOrderTicket(host);
-  const button = useSinglePress(orderTicket.send);
+  const button = useSinglePress(orderTicket.submitOrderTicket);
   const { t } = useI18n();
   const { message } = orderTicket.ticket;
   const warn = useEffectEvent(() => {

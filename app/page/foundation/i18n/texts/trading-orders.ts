@@ -65,10 +65,6 @@ export const tradingOrdersTexts = defineTexts({
   'tradingOrders.percentPlaceholder': { en: 'e.g. 0.5%, 2.5%', he: 'למשל 0.5%, 2.5%' },
   'tradingOrders.target': { en: 'Target', he: 'יעד' },
   'tradingOrders.quantity': { en: 'Quantity', he: 'כמות' },
-  'tradingOrders.wholeNumbers': {
-    en: 'At least 1, in whole numbers.',
-    he: 'לפחות 1, במספרים שלמים.',
-  },
   'tradingOrders.stopTrigger': { en: 'Stop Trigger', he: 'מחיר סטופ' },
   'tradingOrders.limitPrice': { en: 'Limit Price', he: 'מחיר לימיט' },
   'tradingOrders.price': { en: 'Price', he: 'מחיר' },
