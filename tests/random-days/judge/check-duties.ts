@@ -273,7 +273,9 @@ function findDueRule(
     return dueExit.part === 'half' && hasClosedPart(evidence, { id, symbol, at }) ? null : 'close';
   if (!entry) return null;
   const mayExit = exits.some(({ when }) =>
-    mayHaveHeld(evidence, symbol, at, (moment) => conditionOf(when).holds(when, moment)),
+    mayHaveHeld(evidence, { strategyId: id, symbol, time: at }, (moment) =>
+      conditionOf(when).holds(when, moment),
+    ),
   );
   // Its code asks for an exit first.
   if (held > 0 && mayExit) return null;

@@ -72,11 +72,11 @@ export const checkExits: Check = (evidence) => {
       .missingExits!.filter((exit) => exit.symbol === symbol && exit.role === 'stop-loss')
       .filter(({ cause, action }) => cause !== 'entry' && (action === 'BUY') === held < 0)
       .reduce((sum, exit) => sum + exit.quantity, 0);
-    // What Python strategies hold may be hidden, too.
+    // Shares that others hide may lack theirs, too. Python strategies know their own.
     const ofStrategies = (trades.strategyShares ?? [])
       .filter((one) => isHere(one) && one.shares * held > 0)
       .reduce((sum, { shares }) => sum + Math.abs(shares), 0);
-    if (named > Math.max(0, Math.max(size, ofStrategies) - stops))
+    if (named > Math.max(0, Math.max(size + taken, ofStrategies) - stops))
       faults.push(
         `${named} ${symbol} are said to lack a stop-loss, but ${stops} of ${held} have one.`,
       );
@@ -183,7 +183,9 @@ function countOpenExits(evidence: Evidence, symbol: string, side: PlacedOrder['s
   // The exits of an unfilled entry wait for it.
   const exits = open
     .filter((order) => order.symbol === symbol && order.side === side)
-    .filter(({ entryId }) => entryId === null || !waiting.has(entryId));
+    .filter(({ entryId }) => entryId === null || !waiting.has(entryId))
+    // What has exits of its own opens a position.
+    .filter(({ id }) => !orders.some(({ entryId }) => entryId === id));
   const sum = (isCounted: (order: PlacedOrder) => boolean) =>
     exits.filter(isCounted).reduce((total, { quantity, filled }) => total + quantity - filled, 0);
   const isStop = ({ stopPrice }: PlacedOrder) => stopPrice !== null;

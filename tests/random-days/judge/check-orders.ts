@@ -6,7 +6,7 @@ import { VISIT } from '../strategies/write-code';
 import type { PlacedOrder } from '../brokers/broker';
 import type { Check, Evidence } from '.';
 import { MAX_EDIT_NEWS_MS } from './check-duties';
-import { countHeld, listPrices, MAX_AGE_MS, mayHaveHeld } from './moments';
+import { listHoldings, listPrices, MAX_AGE_MS, mayHaveHeld } from './moments';
 import { areAt, describePrices, isAt } from './prices';
 import { ACCOUNT_CHANGE_MS, clientStrategyOf, isByHand, isChange } from './references';
 import { listStrategyOrders, type StrategyOrder } from './strategy-orders';
@@ -125,8 +125,14 @@ function checkConsent(
     : [];
 }
 
-const mayHold = (evidence: Evidence, { sent, matchedAt }: StrategyOrder, condition: Condition) =>
-  mayHaveHeld(evidence, sent.symbol, matchedAt, (moment) =>
+const sightOf = ({ strategyId, sent: { symbol }, matchedAt: time }: StrategyOrder) => ({
+  strategyId,
+  symbol,
+  time,
+});
+
+const mayHold = (evidence: Evidence, order: StrategyOrder, condition: Condition) =>
+  mayHaveHeld(evidence, sightOf(order), (moment) =>
     conditionOf(condition).holds(condition, moment),
   );
 
@@ -145,12 +151,9 @@ function mayExit(evidence: Evidence, order: StrategyOrder): boolean {
   const { strategy, matchedAt, sent } = order;
   if (strategy.kind === 'turns') return true;
   if (strategy.kind === 'flat') return matchedAt >= timeOf(evidence.plan, strategy.minute * 60);
-  const since = matchedAt - MAX_AGE_MS;
-  const times = [...evidence.fills, ...evidence.entered].map(({ time }) => time);
-  const holdings = [since, ...times.filter((time) => time > since && time <= sent.placedAt)].map(
-    (time) => countHeld(evidence, sent.symbol, time),
+  const most = Math.max(
+    ...listHoldings(evidence, sightOf(order)).map(({ quantity }) => Math.abs(quantity)),
   );
-  const most = Math.max(...holdings);
   return strategy.exits.some(
     ({ when, part }) =>
       mayHold(evidence, order, when) && (part === 'all' || sent.quantity <= Math.ceil(most / 2)),

@@ -6,6 +6,7 @@ import { sidesOf } from '../strategies';
 import type { Moment } from '../strategies/conditions';
 import type { Evidence } from '.';
 import { findHolding, type Fill, type Holding } from './ledger';
+import { clientStrategyOf } from './references';
 
 /**
  * How old the price and the position may be on which a strategy acts, and how old after a sleep:
@@ -60,15 +61,25 @@ export const countClosed = (
 const findGain = (price: number, held?: Holding) =>
   held?.averagePrice ? (price / held.averagePrice - 1) * Math.sign(held.quantity) * 100 : null;
 
-/** The positions that a strategy may have seen at that time. */
-function listHoldings(evidence: Evidence, symbol: string, time: number): Holding[] {
+/** One look of a client strategy at a symbol. */
+interface Sight {
+  strategyId: string;
+  symbol: string;
+  time: number;
+}
+
+/** The positions that a strategy may have seen: the account's, or its own shares that others hide. */
+export function listHoldings(evidence: Evidence, { strategyId, symbol, time }: Sight): Holding[] {
   const changes = [...evidence.fills, ...evidence.entered]
     .filter((one) => one.symbol === symbol && one.time < time && one.time > time - MAX_AGE_MS)
     .map((one) => one.time);
   // IB adds its fee to the average price some time after the fill.
   const fills = evidence.fills.map((fill) => ({ ...fill, fee: 0 }));
+  const own = fills.filter(({ orderRef }) => clientStrategyOf(orderRef) === strategyId);
   return [time - MAX_AGE_MS, ...changes].flatMap((at) =>
-    [evidence, { ...evidence, fills }].flatMap((events) => findHolding(symbol, at, events) ?? []),
+    [evidence, { ...evidence, fills }, { fills: own, entered: [] }].flatMap(
+      (events) => findHolding(symbol, at, events) ?? [],
+    ),
   );
 }
 
@@ -103,9 +114,10 @@ const describeOther = ({ market, startTime }: Evidence, symbol: string, price: n
 type Holds = (moment: Moment) => boolean;
 
 /** Whether a condition may have held for a strategy that acted at that time. */
-export function mayHaveHeld(evidence: Evidence, symbol: string, time: number, holds: Holds) {
+export function mayHaveHeld(evidence: Evidence, sight: Sight, holds: Holds) {
+  const { symbol, time } = sight;
   const common = describeSymbol(evidence, symbol, evidence.startTime - MAX_AGE_MS, time);
-  const holdings = [undefined, ...listHoldings(evidence, symbol, time)];
+  const holdings = [undefined, ...listHoldings(evidence, sight)];
   // A price that is only read may be as old as its last trade, but not from before a split.
   const splits = evidence.market.splits.filter(
     ({ symbol: other, at }) =>
