@@ -63,6 +63,11 @@ const reasons: Record<string, IsTrue> = {
       countClosed(evidence, symbol, period, isOwn) >= payload!.quantity
     );
   },
+  POSITION_CHANGED: ({ entry, at }, { fills, entered, clock }) =>
+    [...fills, ...entered].some(
+      ({ symbol, time }) =>
+        symbol === entry.symbol && time <= at && clock.countAwakeMs(time, at) < MAX_PAUSE_MS,
+    ),
   'risk-max-trades-hit': ({ entry, at, log }, { plan, computer }) => {
     const sent = log.filter(
       (other) =>

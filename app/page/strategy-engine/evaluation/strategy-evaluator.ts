@@ -16,6 +16,7 @@ import {
   type StateMemory,
   type StateOwner,
 } from '../memory/state-memory';
+import { positionOf } from '../orders/position';
 import type { StrategyModule, StrategyPlan } from '../types';
 import {
   appendEvents,
@@ -304,6 +305,7 @@ export function createStrategyEvaluator(memory: StateMemory, now: () => number) 
       return {
         strategy,
         context,
+        accountPosition: positionOf(shared),
         timing: { cadence, barSize, triggerTimes: listTriggerTimes(spec) },
         report: entry.report,
         compilationError: error,

@@ -227,6 +227,15 @@ describe('a live strategy', () => {
     ]);
   });
 
+  test('adds to shares that the account hides behind a short position', async () => {
+    const page = await openPage();
+    server.positions = { AAPL: -33 };
+    const payload = { orderPayload: { quantity: 5, intent: 'entry' } };
+    const actions = [{ type: 'signal' as const, summary: 'More.', payload }];
+    await page.evaluate([{ position: 7, accountPosition: -33, actions }]);
+    expect(server.orders).toHaveLength(1);
+  });
+
   test('sends no order that was delayed or couldn’t be logged', async () => {
     const page = await openPage();
     const announce = vi.spyOn(server.api, 'announce');

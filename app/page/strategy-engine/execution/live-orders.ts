@@ -22,7 +22,7 @@ export function createLiveOrders({ askUser, ...parts }: LiveOrdersOptions) {
     if (log.isOpen()) void retryExit(record);
   }, now);
 
-  async function send(record: Execution, recheck?: () => Promise<void>): Promise<void> {
+  async function send(record: Execution, recheck?: () => Promise<number>): Promise<void> {
     const outcome = await sendOrder(record, recheck);
     const { status, payload, account, error } = outcome;
     // Nobody has read the order before it was sent.

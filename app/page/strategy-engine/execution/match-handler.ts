@@ -35,15 +35,16 @@ export function createMatchHandler({
 
   /**
    * Checks again with the current log and fills: another window may have traded, or a stop-loss
-   * filled.
+   * filled. Returns the position that the account is still to have.
    */
-  async function recheck(run: ClientStrategyEvaluation, record: Execution): Promise<void> {
+  async function recheck(run: ClientStrategyEvaluation, record: Execution): Promise<number> {
     const [fills] = await Promise.all([api.readFills(record.account), log.load()]);
     if (findOverlap(journal.list(), record, now())) {
       throw new AppError(codedText('ORDER_SENT_BEFORE'));
     }
     const refusal = findRefusal(run, record, parts, fills);
     if (refusal) throw new AppError(refusal.reason);
+    return run.accountPosition;
   }
 
   function reportRefusal(record: Execution, reason: CodedText, hasCard = true): void {

@@ -39,17 +39,17 @@ export function createOrderSender({
   getInputs,
   now,
 }: Pick<DeskParts, 'api' | 'journal' | 'getInputs' | 'now'>) {
-  async function sendEntry(record: Execution, recheck?: () => Promise<void>): Promise<Execution> {
+  async function sendEntry(record: Execution, recheck?: () => Promise<number>): Promise<Execution> {
     const startedAt = now();
     let isAnnounced = false;
     let isSubmitted = false;
     let forgetEntry: (() => void) | undefined;
     try {
-      await recheck?.();
+      const expected = await recheck?.();
       // The page's account data may be stale, so the broker is asked again. This comes last,
       // because the user may switch accounts at any moment.
       const position = await api.readPosition(record.symbol, record.account);
-      if (recheck && position !== record.position?.quantity) {
+      if (expected !== undefined && position !== expected) {
         throw new AppError(codedText('POSITION_CHANGED'));
       }
       await api.announce({ ...record, status: 'submitting' });
@@ -83,7 +83,7 @@ export function createOrderSender({
     }
   }
 
-  return async (record: Execution, recheck?: () => Promise<void>): Promise<Execution> => {
+  return async (record: Execution, recheck?: () => Promise<number>): Promise<Execution> => {
     journal.begin(record);
     const isExit = record.payload.intent === 'exit';
     const outcome = await (isExit ? sendExit(record) : sendEntry(record, recheck));
