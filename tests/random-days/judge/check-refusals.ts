@@ -66,7 +66,7 @@ const reasons: Record<string, IsTrue> = {
   POSITION_CHANGED: ({ entry, at }, { fills, entered, clock }) =>
     [...fills, ...entered].some(
       ({ symbol, time }) =>
-        symbol === entry.symbol && time <= at && clock.countAwakeMs(time, at) < MAX_PAUSE_MS,
+        symbol === entry.symbol && time <= at && clock.countAwakeMs(time, at) < NEWS_MS,
     ),
   'risk-max-trades-hit': ({ entry, at, log }, { plan, computer }) => {
     const sent = log.filter(
