@@ -2,13 +2,7 @@
 import fc from 'fast-check';
 import { ACCOUNTS } from '../brokers/broker';
 import { symbol } from '../day/symbols';
-import { defineHappening, type Scene } from './happening';
-
-/** As the copilot and the settings do once the user has confirmed it. */
-async function changeSimulation({ computer }: Scene, route: string, body: object): Promise<void> {
-  await computer.startServer();
-  await computer.letTimePass(computer.post(`/api/simulation-broker/${route}`, body));
-}
+import { defineHappening } from './happening';
 
 export const accountHappenings = {
   'person chooses an account': defineHappening({
@@ -20,21 +14,19 @@ export const accountHappenings = {
     weight: 2,
     run: ({ computer }) => computer.changeIbLogin(),
   }),
-  'person enters a position': defineHappening({
+  'person changes the simulation': defineHappening({
+    weight: 3,
     details: {
+      /** As the copilot and the settings do once the user has confirmed it. */
+      change: fc.constantFrom('import-portfolio', 'remove-positions', 'reset'),
       symbol,
       quantity: fc.integer({ min: 1, max: 60 }),
       averageCost: fc.integer({ min: 50, max: 200 }),
     },
-    run: (scene, position) =>
-      changeSimulation(scene, 'import-portfolio', { positions: [position] }),
-  }),
-  'person removes a position': defineHappening({
-    details: { symbol },
-    run: (scene, details) =>
-      changeSimulation(scene, 'remove-positions', { symbols: [details.symbol] }),
-  }),
-  'person resets the simulation': defineHappening({
-    run: (scene) => changeSimulation(scene, 'reset', {}),
+    async run({ computer }, { change, ...position }) {
+      const body = { positions: [position], symbols: [position.symbol] };
+      await computer.startServer();
+      await computer.letTimePass(computer.post(`/api/simulation-broker/${change}`, body));
+    },
   }),
 };

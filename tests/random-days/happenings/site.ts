@@ -8,22 +8,18 @@ import { defineHappening, pick, place } from './happening';
 
 const transfer = {
   symbol,
-  shares: fc.constantFrom(30, 50.5),
+  /** From another broker, or less than one from a dividend that is reinvested. */
+  shares: fc.constantFrom(0.3, 0.5, 30, 50.5),
   /** 0 if the other broker hasn't told their cost. */
   price: fc.oneof(fc.constant(0), fc.integer({ min: 50, max: 200 })),
 };
 
-/** Shares that another broker has bought. */
+/** Shares that no order has bought. */
 export const transfers = fc.record(transfer);
 
 export const siteHappenings = {
-  'a dividend is reinvested': defineHappening({
-    weight: 2,
-    details: { symbol, shares: fc.constantFrom(0.3, 0.5) },
-    run: ({ computer, market, clock }, { symbol: name, shares }) =>
-      computer.broker.changes.receive?.(name, shares, market.latestPrice(name, clock.now)),
-  }),
-  'shares come from another broker': defineHappening({
+  'shares come without an order': defineHappening({
+    weight: 3,
     details: transfer,
     run: ({ computer }, { symbol: name, shares, price }) =>
       computer.broker.changes.receive?.(name, shares, price),

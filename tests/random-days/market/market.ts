@@ -79,6 +79,13 @@ function findSession(symbol: string, time: number): boolean {
   return minutes >= open && minutes < close && isTradingDay(date);
 }
 
+/** Finds what belongs to the key once. */
+function remember<Key, Value>(known: Map<Key, Value>, key: Key, find: () => Value): Value {
+  let value = known.get(key);
+  if (value === undefined) known.set(key, (value = find()));
+  return value;
+}
+
 export class Market {
   /** By symbol, and by the day that follows or the half hour in which nobody trades. */
   private readonly closes = new Map<string, number>();
@@ -109,14 +116,11 @@ export class Market {
   }
 
   /** The random numbers of a symbol. */
-  private keysOf(symbol: string) {
-    let keys = this.keys.get(symbol);
-    if (!keys) {
-      keys = { price: mixText(symbol, this.seed), volume: mixText(symbol, 7) };
-      this.keys.set(symbol, keys);
-    }
-    return keys;
-  }
+  private readonly keysOf = (symbol: string) =>
+    remember(this.keys, symbol, () => ({
+      price: mixText(symbol, this.seed),
+      volume: mixText(symbol, 7),
+    }));
 
   priceAt(symbol: string, time: number): number {
     const key = this.keysOf(symbol).price;
@@ -151,7 +155,7 @@ export class Market {
     const halt = this.findHalt(symbol, latest);
     if (halt) return this.latestPrice(symbol, halt.from - 1);
     // Markets open and close at full and half hours.
-    return this.remember(`${symbol} ${Math.floor(time / HALF_HOUR_MS)}`, () => {
+    return remember(this.closes, `${symbol} ${Math.floor(time / HALF_HOUR_MS)}`, () => {
       let at = latest;
       while (!this.isTrading(symbol, at)) at -= TICK_MS;
       return this.rescale(symbol, this.priceAt(symbol, at), at, time);
@@ -162,17 +166,11 @@ export class Market {
   previousClose(symbol: string, time: number): number {
     if (isCryptoPair(symbol)) return this.priceAt(symbol, etToInstant(etDateOf(time)!)!);
     const today = etDateOf(time)!;
-    return this.remember(`${symbol} ${today}`, () => {
+    return remember(this.closes, `${symbol} ${today}`, () => {
       const date = latestTradingDay(addDays(today, -1));
       const at = etToInstant(date)! + regularCloseOn(date) * MINUTE_MS - TICK_MS;
       return this.rescale(symbol, this.priceAt(symbol, at), at, time);
     });
-  }
-
-  private remember(key: string, findPrice: () => number): number {
-    const price = this.closes.get(key) ?? findPrice();
-    this.closes.set(key, price);
-    return price;
   }
 
   /** With premarket and after hours, except for those that few people trade. */
@@ -181,15 +179,8 @@ export class Market {
   }
 
   private isSession(symbol: string, time: number): boolean {
-    const halfHour = Math.floor(time / HALF_HOUR_MS);
-    const known = this.sessions.get(symbol) ?? new Map<number, boolean>();
-    this.sessions.set(symbol, known);
-    let isOpen = known.get(halfHour);
-    if (isOpen === undefined) {
-      isOpen = findSession(symbol, time);
-      known.set(halfHour, isOpen);
-    }
-    return isOpen;
+    const halfHours = remember(this.sessions, symbol, () => new Map<number, boolean>());
+    return remember(halfHours, Math.floor(time / HALF_HOUR_MS), () => findSession(symbol, time));
   }
 
   findFeedFault = (time: number): FeedFault['fault'] | undefined =>
