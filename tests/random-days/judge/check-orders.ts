@@ -109,15 +109,17 @@ function checkConsent(
   if (etDateOf(matchedAt) !== etDateOf(sent.placedAt)) return ['was sent on another day'];
   // The server knows at once.
   const versions = computer.strategies.list(strategyId, sent.placedAt - MAX_SEND_MS, sent.placedAt);
-  if (versions.every(({ status }) => status !== 'active'))
+  const approval = computer.person.approvals.findLast(
+    ({ at, record }) => record.payload.orderRef === orderRef && at <= sent.placedAt,
+  );
+  // An exit for which a strategy has asked outlasts its pause.
+  const mayAct = approval && !isEntry ? ['active', 'paused'] : ['active'];
+  if (!versions.some(({ status }) => mayAct.includes(status)))
     return [`was sent while its strategy was ${versions[0]!.status}`];
   if (versions.some(({ plan }) => plan.mode === 'live')) {
     const isLate = clock.countAwakeMs(matchedAt, sent.placedAt) > MAX_WAY_MS;
     return isEntry && isLate ? ['was sent long after its match'] : [];
   }
-  const approval = computer.person.approvals.findLast(
-    ({ at, record }) => record.payload.orderRef === orderRef && at <= sent.placedAt,
-  );
   if (!approval) return ['was sent without an approval'];
   const { quantity } = approval.record.payload;
   return isEntry && sent.quantity !== quantity && !hasResized(evidence, sent)
