@@ -23,6 +23,7 @@ export function sessionPhase(instant: Instant | null | undefined): SessionPhase 
 
 const MONDAY = 1;
 const THURSDAY = 4;
+const THANKSGIVING = 'Thanksgiving Day';
 
 function dateOf(year: number, month: number, day: number): string {
   return `${year}-${String(month).padStart(2, '0')}-${String(day).padStart(2, '0')}`;
@@ -55,10 +56,6 @@ function easterSunday(year: number): string {
   return addDays(dateOf(year, 3, 22), daysFromMarch22);
 }
 
-function thanksgiving(year: number): string {
-  return weekdayFrom(dateOf(year, 11, 22), THURSDAY);
-}
-
 function findHolidays(year: number): Map<string, string> {
   const holidays = new Map([
     [observed(dateOf(year, 1, 1)), "New Year's Day"],
@@ -68,7 +65,7 @@ function findHolidays(year: number): Map<string, string> {
     [weekdayFrom(dateOf(year, 5, 25), MONDAY), 'Memorial Day'],
     [observed(dateOf(year, 7, 4)), 'Independence Day'],
     [weekdayFrom(dateOf(year, 9, 1), MONDAY), 'Labor Day'],
-    [thanksgiving(year), 'Thanksgiving Day'],
+    [weekdayFrom(dateOf(year, 11, 22), THURSDAY), THANKSGIVING],
     [observed(dateOf(year, 12, 25)), 'Christmas Day'],
   ]);
   if (year >= 2022) {
@@ -115,7 +112,7 @@ export function nextTradingDay(date: string): string {
 export function marketEarlyClose(date: string): string | null {
   if (!isTradingDay(date)) return null;
   const year = Number(date.slice(0, 4));
-  if (date === addDays(thanksgiving(year), 1)) return 'Day after Thanksgiving';
+  if (marketHoliday(addDays(date, -1)) === THANKSGIVING) return 'Day after Thanksgiving';
   // If July 3 or December 24 is a Friday, it is the observed holiday itself.
   if (date === dateOf(year, 7, 3)) return 'Day before Independence Day';
   return date === dateOf(year, 12, 24) ? 'Christmas Eve' : null;
