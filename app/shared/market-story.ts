@@ -75,10 +75,9 @@ export interface MarketStoryFigures {
 /** The reply of POST `/api/ai/market-story`. */
 export interface MarketStoryReply extends MarketStoryPack {
   success: true;
-  /** Null for a story that an older version has stored. */
-  writtenFor: MarketStoryFigures | null;
+  writtenFor: MarketStoryFigures;
   newsUpdatedAt: string | null;
-  generatedAt: string | null;
+  generatedAt: string;
   /** The hash of this request, like `contextHash`, even when an older pack is returned. */
   phaseInfo: DailyBriefingPhaseInfo;
   provider: AiProviderId;

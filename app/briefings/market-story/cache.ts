@@ -14,7 +14,7 @@ const MARKET_STORY_CONTEXT_VERSION = 7;
 
 const logger = createLogger('MarketStory');
 
-interface MarketStoryCacheEntry extends MarketStoryPack {
+export interface MarketStoryCacheEntry extends MarketStoryPack {
   writtenFor: MarketStoryFigures;
   newsUpdatedAt: string | null;
   generatedAt: string;
@@ -22,10 +22,6 @@ interface MarketStoryCacheEntry extends MarketStoryPack {
   language: Language;
   contextHash: string;
 }
-
-/** A file of an older version may lack members. */
-export type StoredMarketStory = Pick<MarketStoryCacheEntry, 'story'> &
-  Partial<MarketStoryCacheEntry>;
 
 /** The same for contexts that differ only in the order of their keys. */
 export function marketStoryContextHash(context: unknown, language: Language): string {
@@ -67,7 +63,7 @@ export function openMarketStoryCache(file: string) {
   };
 }
 
-function loadPersistedMarketStoryCache(file: string): Map<string, StoredMarketStory> {
+function loadPersistedMarketStoryCache(file: string): Map<string, MarketStoryCacheEntry> {
   try {
     const stored: unknown = JSON.parse(readTextFileSync(file) ?? '{}');
     const pairs = isRecord(stored) && Array.isArray(stored['entries']) ? stored['entries'] : [];
@@ -78,6 +74,6 @@ function loadPersistedMarketStoryCache(file: string): Map<string, StoredMarketSt
   }
 }
 
-function isStoredPair(pair: unknown): pair is [string, StoredMarketStory] {
+function isStoredPair(pair: unknown): pair is [string, MarketStoryCacheEntry] {
   return Array.isArray(pair) && typeof pair[0] === 'string' && isRecord(pair[1]);
 }

@@ -9,7 +9,7 @@ import { readMarketStoryConfig } from '../config';
 import { getDailyBriefingPhaseInfo } from '../phase';
 import { findProvider, readLanguage } from '../request-fields';
 import type { BriefingRequest, BriefingServices } from '../types';
-import { marketStoryContextHash, openMarketStoryCache, type StoredMarketStory } from './cache';
+import { marketStoryContextHash, openMarketStoryCache, type MarketStoryCacheEntry } from './cache';
 import { readStoryFigures } from './figures';
 import { buildMarketNewsContext } from './news-context';
 import { parseMarketStoryJson } from './parse-answer';
@@ -22,7 +22,7 @@ export function registerMarketStoryRoute(application: Express, services: Briefin
   const cache = openMarketStoryCache(readMarketStoryConfig().cacheFile);
 
   /** Returns the pack of exactly this context at any age, else a recent one of another context. */
-  function findReusable(scope: string, contextHash: string): StoredMarketStory | undefined {
+  function findReusable(scope: string, contextHash: string): MarketStoryCacheEntry | undefined {
     const latest = cache.getLatest(scope);
     const ageMs = now() - Date.parse(latest?.generatedAt ?? '');
     const isRecent = ageMs >= 0 && ageMs < readMarketStoryConfig().minRefreshMs;
@@ -40,23 +40,9 @@ export function registerMarketStoryRoute(application: Express, services: Briefin
       const contextHash = marketStoryContextHash(context, language);
       const scope = [phaseInfo.tradingDate, phaseInfo.phase, provider, language].join(':');
 
-      function send(entry: StoredMarketStory, cached: boolean): void {
-        reply.json({
-          success: true,
-          story: entry.story,
-          watch: entry.watch ?? [],
-          risks: entry.risks ?? [],
-          catalysts: entry.catalysts ?? [],
-          calendar: entry.calendar ?? [],
-          writtenFor: entry.writtenFor ?? null,
-          newsUpdatedAt: entry.newsUpdatedAt ?? null,
-          generatedAt: entry.generatedAt ?? null,
-          phaseInfo,
-          provider: entry.provider ?? provider,
-          language: entry.language ?? language,
-          contextHash,
-          cached,
-        } satisfies MarketStoryReply);
+      function send(entry: MarketStoryCacheEntry, cached: boolean): void {
+        const answer = { success: true, ...entry, phaseInfo, contextHash, cached } as const;
+        reply.json(answer satisfies MarketStoryReply);
       }
 
       const reusable = !toBooleanFlag(fields['forceRefresh']) && findReusable(scope, contextHash);

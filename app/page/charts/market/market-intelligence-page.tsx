@@ -97,7 +97,7 @@ export function MarketIntelligencePage({
   const storyWatch = pack?.watch.length
     ? pack.watch.map((item) => ({
         ...item,
-        isOutdated: hasTurned(pack.writtenFor?.changes[item.symbol], changeOf(item.symbol)),
+        isOutdated: hasTurned(pack.writtenFor.changes[item.symbol], changeOf(item.symbol)),
       }))
     : null;
   const ruleWatchSource = researching ? strings.watchSourceUpdating : strings.watchSourceRule;
@@ -116,7 +116,7 @@ export function MarketIntelligencePage({
           <MarketStoryHero
             hero={overlayStory(hero, pack?.story)}
             asOfLabel={pack ? storyLabel && `${strings.written} ${storyLabel}` : marketLabel}
-            isOutdated={hasTurned(pack?.writtenFor?.indexChange, model.indices[0]?.changePct)}
+            isOutdated={hasTurned(pack?.writtenFor.indexChange, model.indices[0]?.changePct)}
             aiStatus={researching ? 'researching' : pack ? 'ai' : 'none'}
             onRefreshAi={model.hasLiveData ? refresh : undefined}
             onExplore={onContinueToScanner}
