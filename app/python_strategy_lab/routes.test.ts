@@ -5,7 +5,6 @@ import { serveRoutes } from '../../tests/helpers/area-routes';
 import type {
   DeploymentListReply,
   PythonStrategyInfographicReply,
-  PythonStrategyMeta,
   PythonStrategyReply,
 } from '../shared/python-strategies';
 import { SIGNALS_FILE, STRATEGIES_ROOT } from './config';
@@ -67,19 +66,12 @@ test('a save keeps the fields it omits, and the deployment', async () => {
   });
 });
 
-test('the history of a deployment suits its bars, also of one by an earlier version', async () => {
+test('the history of a deployment suits its bars', async () => {
   await save({ id: 'hourly', barSize: '1 hour' });
   const readDays = async () =>
     (await call<PythonStrategyReply>('/hourly')).body.strategy.deployment?.lookbackDays;
   for (const [requested, days] of [[undefined, 120] as const, [3, 3] as const]) {
     await call('/hourly/deploy', { lookbackDays: requested });
-    expect(await readDays()).toBe(days);
-  }
-  const file = path.join(STRATEGIES_ROOT, 'hourly', 'meta.json');
-  const stored = JSON.parse(readFileSync(file, 'utf8')) as PythonStrategyMeta;
-  for (const [lookbackDays, days] of [[3, 120] as const, [10, 10] as const]) {
-    const deployment = { ...stored.deployment, lookbackDays, isLookbackChosen: undefined };
-    writeFileSync(file, JSON.stringify({ ...stored, deployment }));
     expect(await readDays()).toBe(days);
   }
   await call('/hourly', {}, 'DELETE');

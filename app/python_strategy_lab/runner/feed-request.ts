@@ -2,6 +2,8 @@ import { normalizeSymbol } from '../../shared/symbols';
 import { readText } from '../../shared/value-readers';
 import type { StrategyFeedRequest } from '../../shared/python-strategy-feeds';
 import { DEFAULT_BAR_SIZE } from '../config';
+import { positiveOr } from '../numbers';
+import { defaultLookbackDays } from '../storage/lookback';
 import type { DeployedStrategy } from '../types';
 
 /** The bars that a deployment reads. The symbol may come out empty. */
@@ -10,10 +12,11 @@ export function feedRequestOf({
   barSize,
   deployment,
 }: DeployedStrategy): StrategyFeedRequest {
+  const ownSize = readText(deployment.barSize || barSize).trim() || DEFAULT_BAR_SIZE;
   return {
     symbol: normalizeSymbol(symbol),
-    barSize: readText(deployment.barSize || barSize).trim() || DEFAULT_BAR_SIZE,
-    lookbackDays: deployment.lookbackDays,
+    barSize: ownSize,
+    lookbackDays: positiveOr(deployment.lookbackDays, defaultLookbackDays(ownSize)),
     extendedHours: deployment.extendedHours !== false,
   };
 }

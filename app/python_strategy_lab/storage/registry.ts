@@ -12,7 +12,6 @@ import { isRecord, readRecord, readText } from '../../shared/value-readers';
 import { DEFAULT_BAR_SIZE, STRATEGIES_ROOT } from '../config';
 import { findOpenShares } from '../positions/ledgers';
 import type { Unchecked } from '../types';
-import { withCurrentLookback } from './lookback';
 import { dropPendingEntries } from './signals';
 import {
   isValidId,
@@ -35,9 +34,8 @@ export function requireStrategy<Found>(found: Found | null | false): Found {
 export function readMeta(id: string): PythonStrategyMeta | null {
   const meta = readStrategyRecord<PythonStrategyMeta>(id, 'meta.json');
   if (!meta || !isValidId(meta.id)) return null;
-  const deployment = meta.deployment && withCurrentLookback(meta.deployment);
   // With its own id, as a folder that was copied by hand must not act on the files of its original.
-  return { ...meta, id, params: readRecord(meta.params), ...(deployment && { deployment }) };
+  return { ...meta, id, params: readRecord(meta.params) };
 }
 
 /** Stamps `updatedAt` and returns what was stored. */
