@@ -39,7 +39,7 @@ _SAVE_FILL = """
     WHERE (excluded.revision, excluded.settled) >= (fills.revision, fills.settled)
 """
 
-# Activity reports and older versions of the app name no account: their fills count for every one.
+# Activity reports name no account: their fills count for every one.
 _OF_ACCOUNT = """source = :source AND (account IS NULL OR account IS
     (SELECT account FROM accounts WHERE source = :source))"""
 
@@ -60,8 +60,6 @@ class TradeStore:
         _make_private(path)
         self._file = sqlite3.connect(path, timeout=LOCK_SECONDS)
         self._file.executescript(_TABLES)
-        with suppress(sqlite3.OperationalError):  # It has the column already.
-            self._file.execute("ALTER TABLE fills ADD COLUMN account TEXT")
 
     def open_account(self, source: str, account: str) -> None:
         """Makes it the current account."""
