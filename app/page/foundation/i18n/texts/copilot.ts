@@ -86,11 +86,9 @@ export const copilotTexts = defineTexts({
   'copilot.requestFailed': { en: 'AI copilot request failed.', he: 'הפנייה ל-Copilot נכשלה.' },
   'copilot.copy': { en: 'Copy', he: 'העתקה' },
   'copilot.copied': { en: 'Copied', he: 'הועתק' },
-  'copilot.closeFullScreen': { en: 'Close full screen', he: 'יציאה ממסך מלא' },
   'copilot.closeFullScreenChat': { en: 'Close full screen chat', he: 'יציאה משיחה במסך מלא' },
   'copilot.loadingProviderConfig': { en: 'Loading provider config', he: 'טוען הגדרות AI' },
   'copilot.newChat': { en: 'New chat', he: 'שיחה חדשה' },
-  'copilot.openFullScreen': { en: 'Open full screen', he: 'מסך מלא' },
   'copilot.openFullScreenChat': { en: 'Open full screen chat', he: 'שיחה במסך מלא' },
   'copilot.portfolioScope': { en: 'Portfolio', he: 'התיק' },
   'copilot.disclaimer': {
@@ -306,10 +304,6 @@ export const copilotTexts = defineTexts({
   'copilot.suggest.dailyBriefing.label': {
     en: "What's my daily briefing?",
     he: 'מה בסקירה היומית?',
-  },
-  'copilot.suggest.dailyBriefing.prompt': {
-    en: "What's my daily briefing? Cover the market, the news that matters to my positions, and what to watch today.",
-    he: 'מה בסקירה היומית? מה קורה בשוק, אילו חדשות חשובות לפוזיציות שלי, ואחרי מה לעקוב היום?',
   },
   'copilot.suggest.opportunities.label': {
     en: 'Find trading opportunities in {{symbol}}',

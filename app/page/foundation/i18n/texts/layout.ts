@@ -18,7 +18,6 @@ export const layoutTexts = defineTexts({
   'layout.degraded': { en: 'Degraded', he: 'תקלה חלקית' },
   'layout.environment': { en: 'Environment', he: 'סביבה' },
   'layout.expandNavigation': { en: 'Expand navigation', he: 'הרחבת התפריט' },
-  'layout.fallback': { en: 'Fallback', he: 'גיבוי' },
   'layout.live': 'Live',
   'layout.marketFeed': { en: 'Market Feed', he: 'פיד שוק' },
   'layout.marketSession': { en: 'Market Session', he: 'מצב השוק' },

@@ -11,7 +11,6 @@ export const onboardingSetupTexts = defineTexts({
     en: 'Choose your preferred agent to build and execute trading strategies.',
     he: 'בחרו את הסוכן שיבנה ויריץ איתכם אסטרטגיות מסחר.',
   },
-  'onboarding.ai.badgeRecommended': { en: 'Recommended', he: 'מומלץ' },
   'onboarding.ai.statusDetected': { en: 'Detected locally', he: 'נמצא במחשב' },
   'onboarding.ai.statusNotDetected': { en: 'Not detected', he: 'לא נמצא' },
   'onboarding.ai.statusChecking': { en: 'Checking locally', he: 'בודק במחשב' },
@@ -20,10 +19,6 @@ export const onboardingSetupTexts = defineTexts({
   'onboarding.ai.ctaInstall': { en: 'Install CLI', he: 'התקנת CLI' },
   'onboarding.ai.ctaChecking': { en: 'Checking...', he: 'בודק…' },
   'onboarding.ai.installStartedTitle': { en: 'Installer terminal opened', he: 'חלון ההתקנה נפתח' },
-  'onboarding.ai.installStartedBody': {
-    en: 'Follow the terminal prompts and sign in to your agent when asked. Return here when sign-in is complete.',
-    he: 'פעלו לפי ההוראות בטרמינל והתחברו לסוכן כשתתבקשו. אחרי ההתחברות חזרו לכאן.',
-  },
   'onboarding.ai.installStartedBodyClaude': {
     en: 'Follow the terminal prompts. Claude Code will install, check the command, then ask you to sign in with your Claude account. Return here when sign-in is complete.',
     he: 'פעלו לפי ההוראות בטרמינל. Claude Code יותקן, הפקודה תיבדק, ואז תתבקשו להתחבר לחשבון Claude. אחרי ההתחברות חזרו לכאן.',
@@ -156,18 +151,6 @@ export const onboardingSetupTexts = defineTexts({
     en: 'Run IB Gateway so Nimbrel can connect to IBKR through the local API.',
     he: 'הפעילו את IB Gateway, ו-Nimbrel יתחבר ל-IBKR דרך ה-API המקומי.',
   },
-  'onboarding.connect.ib.infoTitle': {
-    en: 'You sign in at IB Gateway, not here',
-    he: 'מתחברים ב-IB Gateway, לא כאן',
-  },
-  'onboarding.connect.ib.infoBody': {
-    en: 'IB Gateway runs on this computer and holds the connection to your IBKR account.',
-    he: 'IB Gateway פועל במחשב הזה ומחזיק את החיבור לחשבון ה-IBKR שלכם.',
-  },
-  'onboarding.connect.ib.infoEmphasis': {
-    en: 'Nimbrel never sees your password.',
-    he: 'הסיסמה שלכם לא עוברת דרך Nimbrel.',
-  },
   'onboarding.connect.ib.step1Title': {
     en: 'Open IB Gateway & sign in',
     he: 'פתיחת IB Gateway והתחברות',
@@ -181,7 +164,6 @@ export const onboardingSetupTexts = defineTexts({
     en: 'Nimbrel finds IB Gateway running on this computer automatically — this usually takes a few seconds.',
     he: 'Nimbrel מאתר לבד את IB Gateway שפועל במחשב הזה — בדרך כלל תוך כמה שניות.',
   },
-  'onboarding.connect.ib.step3Title': { en: 'Check the connection', he: 'בדיקת החיבור' },
   'onboarding.connect.ib.step3Body': {
     en: 'Waiting for IB Gateway. Sign in there first, then connect.',
     he: 'ממתינים ל-IB Gateway. התחברו שם קודם, ואז לחצו על חיבור.',

@@ -44,8 +44,6 @@ export const onboardingTexts = defineTexts({
 
   'onboarding.progress.setupProgress': { en: 'Setup progress', he: 'התקדמות ההגדרה' },
   'onboarding.progress.goBackTo': { en: 'Go back to {{step}}', he: 'חזרה אל: {{step}}' },
-  'onboarding.progress.welcome': { en: 'Welcome', he: 'פתיחה' },
-  'onboarding.progress.welcomeLong': { en: 'Welcome', he: 'פתיחה' },
   'onboarding.progress.mission': { en: 'Goal', he: 'מטרה' },
   'onboarding.progress.missionLong': { en: 'Choose your goal', he: 'בחירת מטרה' },
   'onboarding.progress.ai': 'AI Agent',
