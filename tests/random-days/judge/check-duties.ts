@@ -1,4 +1,9 @@
-import { etDateOf, etTimeOf, etToInstant } from '../../../app/shared/market-time';
+import {
+  etDateOf,
+  etTimeOf,
+  etToInstant,
+  formatEtTimestamp,
+} from '../../../app/shared/market-time';
 import { SYMBOLS } from '../day/symbols';
 import { timeOf } from '../day/times';
 import { isFollowing, sidesOf, type PlanOf } from '../strategies';
@@ -180,11 +185,20 @@ function listTimedExits(evidence: Evidence, id: string): Duty[] {
       return { since, until: Math.min(until, look.at), shares, look };
     })
     .filter(
-      ({ since: from, until: to, shares }) =>
+      ({ since: from, until: to, shares, look }) =>
+        (plan.kind !== 'flat' || isOver(from, look.at)) &&
         shares - countClosed(evidence, symbol, { from, to }) >= 1,
     )
     .map(({ shares: _, ...exit }) => ({ id, symbol, action: 'close', ...exit }));
 }
+
+/**
+ * In the night when clocks are set back, an hour comes twice. A set time is in the first one, or in the
+ * second one if it was missed.
+ */
+const isOver = (setTime: number, now: number) =>
+  etToInstant(etDateOf(setTime)!, etTimeOf(setTime)!.slice(0, 5)) === setTime &&
+  formatEtTimestamp(now)! > formatEtTimestamp(setTime)!;
 
 /**
  * Returns the shares that are held at a set time. None if no window was open since the position began: the
@@ -232,8 +246,6 @@ const listTurns = (evidence: Evidence, id: string, { barMinutes }: PlanOf<'turns
 /** Whether the strategy ran at that time or soon after it, and knew what was held. */
 function couldAct(evidence: Evidence, id: string, symbol: string, since: number): boolean {
   const { computer, clock, fills } = evidence;
-  // In the night when clocks are set back, an hour comes twice. The set time is in the first one.
-  const isRepeated = etToInstant(etDateOf(since)!, etTimeOf(since)!.slice(0, 5)) !== since;
   const around = [since - MAX_EDIT_NEWS_MS, since + NEWS_MS] as const;
   const isNews = fills.some(
     (fill) =>
@@ -246,7 +258,6 @@ function couldAct(evidence: Evidence, id: string, symbol: string, since: number)
     computer.listChosen().length === 1 &&
     clock.countAwakeMs(since, clock.now) > PERIOD_MS &&
     computer.strategies.list(id, ...around).every(({ status }) => status === 'active') &&
-    !isRepeated &&
     !isNews
   );
 }
