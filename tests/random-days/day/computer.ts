@@ -233,8 +233,11 @@ export class Computer {
 
   read = <Reply>(url: string): Promise<Reply> => this.letTimePass(this.call<Reply>('GET', url));
 
+  post = <Reply>(url: string, body: object) =>
+    this.letTimePass(this.call<Reply>('POST', url, body));
+
   /** Until the server has answered, which may ask the broker first. */
-  letTimePass = async <Reply>(asked: Promise<Reply>): Promise<Reply> => {
+  private letTimePass = async <Reply>(asked: Promise<Reply>): Promise<Reply> => {
     let isAnswered = false;
     const reply = asked.finally(() => (isAnswered = true));
     do await this.wait(STEP_MS);
@@ -249,8 +252,6 @@ export class Computer {
     const reply = await this.server!.handle({ method, url, headers, body: sent });
     return JSON.parse(reply!.body) as Reply;
   }
-
-  post = <Reply>(url: string, body: object) => this.call<Reply>('POST', url, body);
 
   readExecutionLog(): StrategyExecutionLogEntry[] {
     const file = path.join(this.folder, 'data/strategy_executions.jsonl');

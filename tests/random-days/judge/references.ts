@@ -1,4 +1,5 @@
 /** What the references of orders tell. All orders of a bracket share one. */
+import { groupBy } from '../../../app/shared/group-by';
 import { SITE_REFERENCE, type PlacedOrder } from '../brokers/broker';
 import type { Evidence } from '.';
 import { sidesOf } from '../strategies';
@@ -19,14 +20,8 @@ export const isChange = ({ orderRef }: Pick<PlacedOrder, 'orderRef'>) =>
   /~[0-9a-z]{8}$/.test(orderRef ?? '');
 
 /** Each entry with its exits. */
-export function groupOrders(orders: readonly PlacedOrder[]): Map<string, PlacedOrder[]> {
-  const groups = new Map<string, PlacedOrder[]>();
-  for (const order of orders) {
-    const reference = rootOf(order.orderRef);
-    groups.set(reference, [...(groups.get(reference) ?? []), order]);
-  }
-  return groups;
-}
+export const groupOrders = (orders: readonly PlacedOrder[]) =>
+  groupBy(orders, ({ orderRef }) => rootOf(orderRef));
 
 /** Whether a person has sent the order at the broker's site. */
 export const isFromSite = (orderRef: string | null) =>

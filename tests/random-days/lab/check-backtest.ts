@@ -17,11 +17,12 @@ export async function checkBacktest(computer: Computer): Promise<string[]> {
   // Backtests read their bars from the server over a real port, while the day's clock stands still.
   const server = createServer(computer.findApplication());
   computer.changeSettings({ PORT: String(await listenOnLoopback(server, 0)) });
-  const asked = computer.post<Partial<BacktestReply>>(`${LAB_PATH}/lab1/backtest`, {
-    startDate: plan.opening.date,
-    endDate: etDateOf(lastStart + plan.stretchSeconds * 1000),
-  });
-  const { trades, error } = await computer.letTimePass(asked).finally(() => closeNow(server));
+  const { trades, error } = await computer
+    .post<Partial<BacktestReply>>(`${LAB_PATH}/lab1/backtest`, {
+      startDate: plan.opening.date,
+      endDate: etDateOf(lastStart + plan.stretchSeconds * 1000),
+    })
+    .finally(() => closeNow(server));
   if (!trades) return [`The backtest failed: ${error}`];
 
   // Whatever comes after the last bar, only one of them has seen.

@@ -107,7 +107,7 @@ function isExitDue(
 export async function checkStrategies(computer: Computer): Promise<string[]> {
   const { broker, market, read } = computer;
   for (const { id } of computer.lab.strategies)
-    await computer.letTimePass(computer.post(`${LAB_PATH}/${id}/run-once`, {}));
+    await computer.post(`${LAB_PATH}/${id}/run-once`, {});
   const signals = await computer.lab.listSignals();
   const { strategies } = await read<PythonStrategyListReply>(LAB_PATH);
   const faults: string[] = [];

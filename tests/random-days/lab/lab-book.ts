@@ -29,8 +29,7 @@ export class LabBook {
     const { date } = this.computer.plan.opening;
     const code = writeLabStrategy(plan, etToInstant(date, deployment.sessionStart)!);
     const id = `lab${this.strategies.length + 1}`;
-    const { letTimePass, post } = this.computer;
-    await letTimePass(post(LAB_PATH, { id, name: id, symbol, barSize, code }));
+    await this.computer.post(LAB_PATH, { id, name: id, symbol, barSize, code });
     const strategy = { id, symbol, maxBarsHeld, deployment, runs: [] };
     this.strategies.push(strategy);
     await this.switch(strategy);
@@ -44,13 +43,13 @@ export class LabBook {
 
   /** Stops a strategy, or starts it again. */
   async switch({ id, runs, deployment }: LabStrategy): Promise<void> {
-    const { letTimePass, post, clock } = this.computer;
+    const { post, clock } = this.computer;
     const last = runs.at(-1);
     const isActive = last?.until === Infinity;
     if (isActive) last.until = clock.now;
     else runs.push({ from: clock.now, until: Infinity });
     const action = isActive ? 'undeploy' : 'deploy';
-    await letTimePass(post(`${LAB_PATH}/${id}/${action}`, deployment));
+    await post(`${LAB_PATH}/${id}/${action}`, deployment);
   }
 
   async startAll(): Promise<void> {

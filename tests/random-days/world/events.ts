@@ -13,18 +13,15 @@ const RECONNECT_MS = 1_000;
 class Listeners {
   private readonly events = new EventEmitter();
 
-  on(event: string, listener: Listener): void {
-    this.events.on(event, listener);
-  }
+  on = (event: string, listener: Listener) => void this.events.on(event, listener);
 
+  /** Without arguments, nobody listens any more. */
   off(event?: string, listener?: Listener): void {
-    if (event !== undefined && listener) this.events.off(event, listener);
-    else this.events.removeAllListeners(event);
+    if (event && listener) this.events.off(event, listener);
+    else this.events.removeAllListeners();
   }
 
-  call(event: string, ...given: unknown[]): void {
-    this.events.emit(event, ...given);
-  }
+  call = (event: string, ...given: unknown[]) => void this.events.emit(event, ...given);
 }
 
 const copy = (value: unknown): unknown =>
@@ -65,17 +62,13 @@ export class EventHub extends Listeners {
     return { clientsCount: this.connections.size, close: () => this.connections.clear() };
   }
 
-  emit(event: string, payload: unknown): void {
-    this.to([...this.connections.keys()]).emit(event, payload);
-  }
+  emit = (event: string, payload: unknown) =>
+    this.connections.forEach((connection) => connection.emit(event, payload));
 
-  to(ids: string | readonly string[]) {
-    return {
-      emit: (event: string, payload: unknown) => {
-        for (const id of [ids].flat()) this.connections.get(id)?.emit(event, payload);
-      },
-    };
-  }
+  to = (ids: string | readonly string[]) => ({
+    emit: (event: string, payload: unknown) =>
+      [ids].flat().forEach((id) => this.connections.get(id)?.emit(event, payload)),
+  });
 
   accept(id: string, page: PageSocket): ServerConnection {
     const connection = new ServerConnection(id, page, this);
