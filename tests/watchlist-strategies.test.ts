@@ -56,15 +56,24 @@ const alert = {
 
 const read = async <Reply>(address: string) => (await server.call(address)).body as Reply;
 
-function openDesk(): Promise<Page> {
+function openDesk(path = ''): Promise<Page> {
   const script = `
     window.shown = [];
     window.nimbrelNotifications = { show: async (notice) => (window.shown.push(notice), { ok: true }) };
     localStorage.watchlist_copilot_alerts_v1 ??= ${JSON.stringify(JSON.stringify([alert]))};
   `;
   const scripts = [clock.script, script];
-  return openSignedInPage(browser, server.url, { watchlist: [symbol], scripts });
+  return openSignedInPage(browser, server.url + path, { watchlist: [symbol], scripts });
 }
+
+test('alerts are shown whatever screen is open', async () => {
+  const page = await openDesk('/settings');
+  await page.getByRole('heading', { name: 'Settings' }).first().waitFor();
+  const notices = () => page.evaluate<{ title: string }[]>('window.shown');
+  await expect
+    .poll(async () => (await notices()).map(({ title }) => title))
+    .toContain(`${symbol} · Copilot alert fired`);
+});
 
 test('approving a match submits one order, and an alert is shown once', async () => {
   await server.call(`/api/client-strategies/${strategy.id}`, { method: 'PUT', body: strategy });
