@@ -10,6 +10,7 @@ import type {
 } from '../../../shared/strategy-executions';
 import { createLogger } from '../logger';
 import { apiHttp } from './api-http';
+import { ApiRequestError } from './http-client';
 
 const executionsPath = '/api/client-strategy-executions';
 /** Strategies wait for the execution history before they act. */
@@ -20,12 +21,14 @@ export async function fetchClientStrategies(): Promise<ClientStrategyDocument[]>
   return reply.strategies;
 }
 
-/** Logging is best effort: a failure doesn't stop the order. */
-export async function postStrategyExecution(record: StrategyExecutionRecord): Promise<void> {
+/** Logging never rejects: a failure doesn't stop the order. Returns whether to try again later. */
+export async function postStrategyExecution(record: StrategyExecutionRecord): Promise<boolean> {
   try {
     await apiHttp.post(executionsPath, record);
+    return false;
   } catch (error) {
     createLogger('executionApi').warn('Failed to log execution:', errorMessage(error, 'unknown'));
+    return !(error instanceof ApiRequestError && error.status !== null && error.status < 500);
   }
 }
 

@@ -1,8 +1,13 @@
 import { isSameAccount } from '../../../shared/account-names';
 import type { BrokerExecution, OrderId } from '../../../shared/broker-records';
 import { wholePosition } from '../../../shared/exit-cover';
-import type { StrategyAccount, StrategyExecutionRecord } from '../../../shared/strategy-executions';
+import type {
+  StrategyAccount,
+  StrategyExecutionLogEntry,
+  StrategyExecutionRecord,
+} from '../../../shared/strategy-executions';
 import { isSameSymbol, normalizeSymbol } from '../../../shared/symbols';
+import { isRecord } from '../../../shared/value-readers';
 import {
   apiHttp,
   cancelOrder,
@@ -14,11 +19,19 @@ import {
   tradingApi,
 } from '../../foundation/api';
 import { nameAccount } from '../../foundation/api/broker-replies';
-import { subscribeOtherWindows, writeStored } from '../../foundation/store';
+import {
+  listStoredKeys,
+  readStored,
+  removeStored,
+  subscribeOtherWindows,
+  writeStored,
+} from '../../foundation/store';
 import { OtherAccountError, readStrategyAccount, type AccountSource } from '../strategy-account';
 
 /** Changes whenever a window has written to the log. */
 const LOGGED_KEY = 'client_strategy_logged_at';
+/** Begins the keys of what the server couldn't log. The next page load has to know it, too. */
+const UNLOGGED_PREFIX = 'client_strategy_unlogged:';
 const ANNOUNCE_TIMEOUT_MS = 10_000;
 
 function assertAccount(active: AccountSource, account: StrategyAccount | null): void {
@@ -28,10 +41,20 @@ function assertAccount(active: AccountSource, account: StrategyAccount | null): 
 /** The server calls that order execution needs. */
 export const executionApi = {
   /** The newest lines of the log, newest first, at most `limit`. */
-  loadHistory: (limit: number) => fetchStrategyExecutions(undefined, limit),
-  /** Appends to the log. Never rejects: the page keeps the record either way. */
+  async loadHistory(limit: number): Promise<StrategyExecutionLogEntry[]> {
+    const unlogged = listStoredKeys(UNLOGGED_PREFIX).map(readStored).filter(isRecord);
+    for (const record of unlogged)
+      await executionApi.log(record as unknown as StrategyExecutionRecord);
+    return fetchStrategyExecutions(undefined, limit);
+  },
+  /** Appends to the log, if need be later. Never rejects: the page keeps the record either way. */
   async log(record: StrategyExecutionRecord): Promise<void> {
-    await postStrategyExecution(record);
+    const key = UNLOGGED_PREFIX + record.id;
+    if (await postStrategyExecution(record)) {
+      writeStored(key, record);
+      return;
+    }
+    removeStored(key);
     writeStored(LOGGED_KEY, performance.timeOrigin + performance.now());
   },
   /** Calls back when another window has written to the log. Returns the unsubscribe function. */

@@ -147,9 +147,10 @@ describe('the execution log', () => {
     expect(server.orders).toHaveLength(1);
   });
 
-  test('delays matches while it is loading', async () => {
+  test('delays matches while it is loading, also if the strategy runs again', async () => {
     const desk = createExecutionDesk(server.api);
-    desk.update({ runs: [makeMatch()], riskLimits, fills: [] });
+    const next = makeMatch({ isMatched: false, time: timeAt(1) });
+    for (const run of [makeMatch(), next]) desk.update({ runs: [run], riskLimits, fills: [] });
     expect(desk.getView().records).toEqual([]);
     await openDesk(desk);
     expect(server.orders).toHaveLength(1);

@@ -2,6 +2,7 @@
  * Turns strategy matches into approvals and orders. All state that decides on an order lives in the
  * parts of this desk, and updates synchronously, not with the next render.
  */
+import type { ClientStrategyEvaluation } from '../../../shared/strategy-evaluations';
 import type {
   StrategyExecutionLogEntry,
   StrategyExecutionRecord,
@@ -15,7 +16,7 @@ import { createLiveOrders } from './live-orders';
 import { createLogReader } from './log-reader';
 import { createMatchHandler } from './match-handler';
 import { createOrderSender } from './order-sender';
-import { strategySymbolKey } from './records';
+import { executionKeyOf, strategySymbolKey } from './records';
 import { summarizeToday } from './trades-today';
 import type { ExecutionInputs, ExecutionView } from './types';
 
@@ -69,9 +70,17 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
     view.set(Object.fromEntries(changed));
   }
 
+  /**
+   * The log must load first, or a reload could repeat an order. Meanwhile, a strategy may run again.
+   */
+  const matches = new Map<string, ClientStrategyEvaluation>();
+
   function handleMatches(): void {
-    // The log must load first, or a reload could repeat an order.
-    if (!log.isLoading()) inputs.runs.forEach(handleMatch);
+    for (const run of inputs.runs)
+      if (run.report?.result.matched) matches.set(executionKeyOf(run), run);
+    if (log.isLoading()) return;
+    matches.forEach(handleMatch);
+    matches.clear();
   }
 
   /** Restores the state of other windows and earlier page loads. */

@@ -19,8 +19,8 @@ const riskLimits = {
 const account = { broker: 'ib', brokerLabel: 'IB', tradingMode: 'paper' } as const;
 const fills: BrokerExecution[] = [];
 
-/** The server's reply to every request. */
-let reply: object;
+/** The server's reply to every request; null while it is away. */
+let reply: object | null;
 const posts: string[] = [];
 
 let execution: Execution;
@@ -35,6 +35,7 @@ beforeEach(() => {
     >;
     const name = new URL(address).pathname.split('/').at(-1);
     if (method === 'POST') posts.push([name, status, side, quantity].filter(Boolean).join(' '));
+    if (!reply) throw new TypeError('Failed to fetch');
     return Response.json(reply);
   });
   root = createRoot(document.createElement('div'));
@@ -105,4 +106,18 @@ it('closes a position in one request, and reports how much the server has closed
   await expect.poll(() => execution.records[0]?.status).toBe('live_submitted');
   expect(execution.records[0]?.payload.quantity).toBe(40);
   expect(posts).toEqual(['position-exits sell 100', 'client-strategy-executions live_submitted']);
+});
+
+it('remembers over a reload what the server couldn’t log', async () => {
+  const time = new Date().toISOString();
+  const definition = { ...completeDefinition, executionMode: 'manual' } as const;
+  const online = reply;
+  reply = null;
+  draw(makeMatch({ time, definition }));
+  await expect.poll(() => execution.pendingManualRecords).toHaveLength(1);
+  root.unmount();
+  [reply, posts.length] = [online, 0];
+  root = createRoot(document.createElement('div'));
+  draw();
+  await expect.poll(() => posts).toContain('client-strategy-executions pending_manual');
 });
