@@ -60,15 +60,13 @@ export interface StrategyEvaluationReport {
   isLate?: boolean;
 }
 
-/** A trigger whose window passed while the strategy waited for its bars or the account, or slept. */
-export interface LateRun {
+/** A set time that has passed, although the strategy hasn't run at it. */
+export interface PassedTime {
   dateEt: string;
   /** H:MM or H:MM:SS. */
   at: string;
-  /** The session has already ended, so this run won't take place. */
+  /** Its session has ended. Until then, the strategy runs late. */
   isMissed: boolean;
-  /** `computer`: it slept, or had no time for the app. */
-  missing: 'prices' | 'account' | 'otherAccount' | 'computer';
 }
 
 export interface StrategyConsoleEvent {
@@ -119,7 +117,7 @@ export interface ClientStrategyEvaluation {
   waitsFor: CodedText | null;
   /** ISO 8601: since when. */
   waitsSince: string | null;
-  lateRun: LateRun | null;
+  passedTimes: PassedTime[];
   lastEvaluatedAt: string | null;
   /** Identifies the last run, and so distinguishes one match from the next. */
   evaluationKey: string;

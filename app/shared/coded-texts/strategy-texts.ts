@@ -83,6 +83,10 @@ export const strategyTexts = defineTexts({
     en: '{{symbol}} has no current price.',
     he: 'אין מחיר עדכני של {{symbol}}.',
   },
+  TIME_UNREADABLE: {
+    en: '"{{time}}" is no time at which it can run. Write it as 15:55.',
+    he: '"\u2068{{time}}\u2069" אינה שעה שבה אפשר להפעיל אותה. כתבו אותה כך: 15:55.',
+  },
   HISTORY_LOADING: {
     en: 'The price history of {{symbol}} ({{barSize}}) is loading.',
     he: 'היסטוריית המחירים של {{symbol}} ({{barSize}}) נטענת.',

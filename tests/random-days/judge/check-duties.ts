@@ -104,9 +104,9 @@ function isTold({ computer, plan }: Evidence, { id, symbol, action, look }: Duty
     look.windows.some(({ runs }) =>
       runs
         .filter(({ strategy }) => strategy.id === id)
-        .some(({ waitsFor, lateRun, report }) =>
+        .some(({ waitsFor, passedTimes, report }) =>
           // Without a broker, a strategy still says what it would do.
-          plan.account === 'none' ? report?.result.matched : (waitsFor ?? lateRun),
+          plan.account === 'none' ? report?.result.matched : (waitsFor ?? passedTimes[0]),
         ),
     ) ||
     [...cards, ...computer.person.rejected].some(

@@ -1,5 +1,4 @@
 import { parseClock } from '../../../shared/market-time';
-import type { StrategyContext } from '../../../shared/strategy-context';
 import { isCryptoPair } from '../../../shared/symbols';
 import { regularCloseOn, sessionMinutes } from '../../../shared/trading-calendar';
 import type { StrategyScheduleSpec, StrategyTrigger } from '../types';
@@ -19,10 +18,11 @@ function writeClock(seconds: number): string {
  */
 export function followEarlyClose(
   spec: StrategyScheduleSpec | undefined,
-  { symbol, schedule }: StrategyContext,
+  symbol: string,
+  dateEt: string,
 ): StrategyScheduleSpec | undefined {
   if (!Array.isArray(spec?.triggers) || isCryptoPair(symbol)) return spec;
-  const earlyBy = sessionMinutes.regularClose - regularCloseOn(schedule.dateEt);
+  const earlyBy = sessionMinutes.regularClose - regularCloseOn(dateEt);
   if (earlyBy === 0) return spec;
 
   function move(trigger: StrategyTrigger | null): StrategyTrigger | null {

@@ -40,7 +40,6 @@ export function createEvaluationEngine(
   let contexts: readonly StrategyContext[] = [];
   let plans: readonly StrategyPlan[] = [];
   let prepared: PreparedStrategy[] = [];
-  let consoleLength = 0;
   let day = '';
   let evaluations: ClientStrategyEvaluation[] = [];
 
@@ -50,16 +49,11 @@ export function createEvaluationEngine(
     ({ plans, contexts } = inputs);
     const isNewDay = startNewDay();
     if (!areSamePlans || isNewDay) {
-      memory.forgetTriggers(
-        plans
-          .filter(({ strategy }) => strategy.status !== 'active')
-          .map(({ strategy }) => strategy.id),
-      );
+      memory.noteStops(plans, now());
       prepared = plans.flatMap((plan) => prepare(plan, modules, runsEachMinute));
       const pairs = prepared.reduce((sum, { symbols }) => sum + symbols.size, 0);
-      consoleLength = consoleLengthFor(pairs);
+      evaluator.limitConsoles(consoleLengthFor(pairs));
     }
-    evaluator.startRound(consoleLength);
     evaluations = contexts.flatMap((context) =>
       prepared
         .filter(({ symbols }) => symbols.has(context.symbol))

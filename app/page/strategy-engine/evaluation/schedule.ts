@@ -4,13 +4,8 @@ import type {
   StrategySchedule,
   StrategyTriggerMoment,
 } from '../../../shared/strategy-context';
-import { isCryptoPair } from '../../../shared/symbols';
-import { isTradingDay } from '../../../shared/trading-calendar';
 import { triggerFlag } from '../sdk/schedule-helpers';
 import type { StrategyScheduleSpec, StrategyTrigger } from '../types';
-
-/** A symbol and the time for which its context was built. */
-type Moment = Pick<StrategyContext, 'symbol' | 'schedule'>;
 
 function listOrNone<Item>(list: readonly Item[] | undefined): readonly Item[] {
   return Array.isArray(list) ? (list as readonly Item[]) : [];
@@ -25,13 +20,6 @@ export function isLate({ secondsSince, windowSeconds }: StrategyTriggerMoment): 
   return secondsSince > windowSeconds;
 }
 
-/** Returns the times of valid triggers, as the strategy wrote them. */
-export function listTriggerTimes(spec: StrategyScheduleSpec | undefined): string[] {
-  return listOrNone(spec?.triggers)
-    .filter(isTrigger)
-    .map(({ at }) => at);
-}
-
 /** Returns the triggers of a day with their distance from a time, in seconds of that day. */
 export function listTriggers(
   spec: StrategyScheduleSpec | undefined,
@@ -43,45 +31,32 @@ export function listTriggers(
     .map((trigger) => placeTrigger(trigger, seconds, defaultWindow));
 }
 
-/** Returns the keys of the triggers that are still to come at a time, in seconds of the day. */
-export const listTriggersToCome = (
-  spec: StrategyScheduleSpec | undefined,
-  seconds: number | null,
-): string[] =>
-  listTriggers(spec, seconds)
-    .filter(({ secondsSince }) => secondsSince < 0)
-    .map(({ key }) => key);
-
-/**
- * Returns today's triggers that have started and on which the strategy hasn't acted. Those of a
- * share never start on a weekend or holiday: "flat at 15:55" is about a session.
- */
-export function listStartedTriggers(
-  spec: StrategyScheduleSpec | undefined,
-  { symbol, schedule: { dateEt, currentSecondsEt } }: Moment,
+/** Returns the first trigger whose window is open, and at which the strategy hasn't acted. */
+function findOpenTrigger(
+  spec: StrategyScheduleSpec,
+  { dateEt, currentSecondsEt }: StrategySchedule,
   state: Record<string, unknown>,
-): StrategyTriggerMoment[] {
-  if (!isCryptoPair(symbol) && !isTradingDay(dateEt)) return [];
-  return listTriggers(spec, currentSecondsEt).filter(
-    ({ key, secondsSince }) => key && secondsSince >= 0 && state[triggerFlag(dateEt, key)] !== true,
+): StrategyTriggerMoment | null {
+  const triggers = listTriggers(spec, currentSecondsEt);
+  return (
+    triggers.find(
+      (trigger) =>
+        trigger.secondsSince >= 0 &&
+        !isLate(trigger) &&
+        state[triggerFlag(dateEt, trigger.key)] !== true,
+    ) ?? null
   );
 }
 
-/** Resolves whether a strategy runs now. Without triggers it always does. */
+/** Resolves whether a strategy runs now. Without triggers it always does. `trigger` is what it runs for. */
 export function resolveStrategySchedule(
   spec: StrategyScheduleSpec | undefined,
-  context: Moment,
+  { schedule: now }: Pick<StrategyContext, 'schedule'>,
   state: Record<string, unknown>,
-  /** Triggers that may also run after their window. */
-  lateKeys: readonly string[] = [],
+  trigger?: StrategyTriggerMoment | null,
 ): StrategySchedule {
-  const now = context.schedule;
   if (!spec || listOrNone(spec.triggers).length === 0) return now;
-
-  const currentTrigger =
-    listStartedTriggers(spec, context, state).find(
-      (trigger) => !isLate(trigger) || lateKeys.includes(trigger.key),
-    ) ?? null;
+  const currentTrigger = trigger === undefined ? findOpenTrigger(spec, now, state) : trigger;
 
   const activePhaseKey = spec.phaseStateKey || 'phase';
   const phase = state[activePhaseKey];
@@ -107,7 +82,9 @@ export function resolveStrategySchedule(
 }
 
 function isTrigger(trigger: StrategyTrigger | null): trigger is StrategyTrigger {
-  return typeof trigger?.key === 'string' && typeof trigger.at === 'string';
+  return (
+    typeof trigger?.key === 'string' && trigger.key.trim() !== '' && typeof trigger.at === 'string'
+  );
 }
 
 function placeTrigger(

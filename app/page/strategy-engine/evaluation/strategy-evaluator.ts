@@ -1,7 +1,13 @@
 /** Evaluates one strategy on one symbol: it runs, waits, or has nothing to do at the moment. */
 import type { ClientStrategyDocument } from '../../../shared/client-strategies';
-import type { CodedText } from '../../../shared/coded-texts';
-import type { StrategyContext, StrategySchedule } from '../../../shared/strategy-context';
+import { codedText, type CodedText } from '../../../shared/coded-texts';
+import { parseClock } from '../../../shared/market-time';
+import { isRecent } from '../../../shared/recency';
+import type {
+  StrategyContext,
+  StrategySchedule,
+  StrategyTriggerMoment,
+} from '../../../shared/strategy-context';
 import type {
   ClientStrategyEvaluation,
   EvaluationCadence,
@@ -9,7 +15,7 @@ import type {
   StrategyEvaluationReport,
 } from '../../../shared/strategy-evaluations';
 import { findHolding } from '../memory/holding';
-import type { SavedState, State, TriggerDay } from '../memory/saved-state';
+import type { SavedRun, State } from '../memory/saved-state';
 import {
   listChangedKeys,
   stateKeyOf,
@@ -32,29 +38,23 @@ import {
   isIntradayStrategy,
   resolveCadence,
 } from './keys';
-import {
-  endTrigger,
-  findLateTriggers,
-  followTriggers,
-  hasEnded,
-  isTriggerOpen,
-  joinTriggerDays,
-  type TriggerCheck,
-} from './late-triggers';
 import type { CachedModule } from './module-cache';
 import { findMissingBars } from './required-bars';
 import { revealShares } from './reveal-shares';
 import { convertAfterSplit } from './run-evaluation';
 import { restoreReport, runStrategy, toSavedReport } from './run-strategy';
+import { isLate, listTriggers, resolveStrategySchedule } from './schedule';
 import {
-  isLate,
-  listStartedTriggers,
-  listTriggersToCome,
-  listTriggerTimes,
-  resolveStrategySchedule,
-} from './schedule';
+  endSetTimes,
+  followSetTimes,
+  forgetFlag,
+  isMissed,
+  listOpen,
+  listSetTimes,
+  type SetTime,
+} from './set-times';
 import { createTimeoutGuard } from './timeout-guard';
-import { canTrade, findAccountGap, findMissingPrice } from './waits';
+import { canTrade, findAccountGap, findMissingPrice, type AccountGap } from './waits';
 
 export interface PreparedStrategy extends CachedModule, Pick<StrategyPlan, 'exitsOnly'> {
   symbols: ReadonlySet<string>;
@@ -77,11 +77,12 @@ interface Entry extends LastRun {
   consoleEvents: StrategyConsoleEvent[];
   waitsFor: CodedText | null;
   waitsSince: string | null;
-  triggerDay: TriggerDay | null;
+  /** When the strategy has failed at its set times. Milliseconds since 1970, like `knownAt`. */
+  failedAt: Readonly<Record<string, number>>;
+  /** When the page has last known what there is to exit, or else has first seen the strategy. */
+  knownAt: number;
   /** The last run didn't know the account, which it would trade in. */
   lacksAccount: boolean;
-  /** The last round in which the strategy was evaluated. */
-  checkedIn: number;
 }
 
 /** The bar, price or trigger for which a strategy runs. */
@@ -92,8 +93,12 @@ interface Occasion {
   cadence: EvaluationCadence;
   evaluationKey: string;
   state: State;
-  triggerDay: TriggerDay;
+  setTimes: readonly SetTime[];
+  setTime: SetTime | undefined;
 }
+
+/** At a set time, code that fails is run again after a while: it may lack a figure. */
+const RETRY_MS = 5_000;
 
 const noRun: LastRun = { report: null, evaluationKey: null, lastEvaluatedAt: null };
 const noWait = { waitsFor: null, waitsSince: null };
@@ -101,84 +106,81 @@ const noWait = { waitsFor: null, waitsSince: null };
 export function createStrategyEvaluator(memory: StateMemory, now: () => number) {
   const entries = new Map<string, Entry>();
   const timeoutGuard = createTimeoutGuard(now);
-  /** Counts the calls that evaluate: a paused strategy misses some. */
-  let round = 0;
   let consoleLength = 0;
 
   /** Whether new code repeats the present bar depends on what the memory still knows of it. */
-  function findEntry(owner: StateOwner, rules: string): Entry {
+  function findEntry(owner: StateOwner, rules: string, now: number): Entry {
     const stateKey = stateKeyOf(owner);
     const entry = entries.get(stateKey) ?? {
       strategyId: owner.strategy.id,
       rules,
       consoleEvents: [],
-      checkedIn: 0,
+      knownAt: now,
+      failedAt: {},
       lacksAccount: false,
       ...noRun,
       ...noWait,
-      triggerDay: null,
     };
     entries.set(stateKey, entry);
-    if (entry.rules !== rules) Object.assign(entry, { rules, ...noRun, ...noWait });
+    if (entry.rules !== rules) Object.assign(entry, { rules, ...noRun, ...noWait, failedAt: {} });
     // It may have taken a position for none.
     if (entry.lacksAccount && owner.account) Object.assign(entry, noRun, { lacksAccount: false });
     return entry;
   }
 
-  /** Returns what the strategy remembers, and what decides on its triggers. */
+  /** Returns what the strategy remembers, and which of its set times have come. */
   function recall(
     { compiled: { strategy, module }, rules }: PreparedStrategy,
+    entry: Entry,
     owner: StateOwner,
     context: StrategyContext,
     isConcerned: boolean,
-  ): { saved: SavedState; isBehind: boolean; check: TriggerCheck } {
-    const { dateEt: today, currentSecondsEt } = context.schedule;
-    const spec = followEarlyClose(module?.metadata?.schedule, context);
+  ) {
+    const setTimes = listSetTimes(module?.metadata?.schedule, context);
+    const now = Date.parse(context.runtime.generatedAt);
+    const { knownAt: since } = entry;
     const holding =
       canTrade(strategy) && isConcerned ? findHolding(strategy.id, context) : undefined;
-    const recalled = memory.recall(owner, {
-      today,
+    const isKnown = module !== undefined && (holding !== undefined || !canTrade(strategy));
+    const { saved, elsewhere, isBehind } = memory.recall(owner, {
+      today: context.schedule.dateEt,
       isIntraday: isIntradayStrategy(strategy),
       rules,
-      listTriggersToCome: () => listTriggersToCome(spec, currentSecondsEt),
       holding,
+      followSetTimes: isKnown
+        ? (known, canExit) => followSetTimes(setTimes, known, { now, since, canExit })
+        : undefined,
       convert: (state, factor) => convertAfterSplit(module, state, factor),
     });
-    const { saved, elsewhere, isBehind = false } = recalled;
-    const started = listStartedTriggers(spec, context, saved.state);
+    if (isKnown) entry.knownAt = now;
     const accountGap = findAccountGap(strategy, context, elsewhere);
-    const canAct = accountGap !== null || isBehind || (isConcerned && holding !== null);
-    return { saved, isBehind, check: { context, spec, started, rules, accountGap, canAct } };
-  }
-
-  /** Goes on with what this page, another window or an earlier page load knows of today's triggers. */
-  function trackTriggers(
-    entry: Entry,
-    module: StrategyModule | undefined,
-    owner: StateOwner,
-    check: TriggerCheck,
-  ): TriggerDay {
-    const wasPaused = entry.checkedIn > 0 && entry.checkedIn < round - 1;
-    entry.checkedIn = round;
-    const last = joinTriggerDays(entry.triggerDay, memory.findTriggers(owner));
-    // Code that doesn't compile has no triggers. Once it is mended, they may still come.
-    const triggerDay = last && !module ? last : followTriggers(last, check, wasPaused);
-    if (!isTriggerOpen(triggerDay, check)) memory.noteTriggers(owner, triggerDay);
-    entry.triggerDay = triggerDay;
-    return triggerDay;
+    const open = listOpen(setTimes, (accountGap && elsewhere) ?? saved, since);
+    const due = open.filter((one) => !isMissed(one, context));
+    // An alert of yesterday is of no use today. While the account loads, the position may be gone.
+    const isTold = ({ dateEt }: SetTime) =>
+      isConcerned &&
+      context.accountStatus !== 'loading' &&
+      (canTrade(strategy) || dateEt === context.schedule.dateEt);
+    const missed = open.filter((one) => !due.includes(one) && isTold(one));
+    const ready = due.filter(({ name }) => !isRecent(entry.failedAt[name] ?? 0, RETRY_MS, now));
+    // One that waits for a price holds up no other.
+    const setTime =
+      ready.find(({ trigger }) => !findMissingPrice(strategy, context, trigger)) ?? ready[0];
+    return { saved, isBehind, accountGap, setTimes, missed, setTime };
   }
 
   /** Returns why the strategy has to wait, if it has to. */
   function findWait(
     { compiled: { strategy }, requiredBarSizes }: PreparedStrategy,
-    { context, accountGap }: TriggerCheck,
-    { isTriggerWindow }: StrategySchedule,
+    context: StrategyContext,
+    accountGap: AccountGap | null,
+    trigger: StrategyTriggerMoment | null,
   ): CodedText | null {
-    const isStopped = accountGap && (isTriggerWindow || !accountGap.isOnlyAtTriggers);
+    const isStopped = accountGap && (trigger || !accountGap.isOnlyAtTriggers);
     return (
       (isStopped ? accountGap.reason : null) ??
       findMissingBars(context, strategy.contextSymbols ?? [], requiredBarSizes) ??
-      findMissingPrice(strategy, context, isTriggerWindow)
+      findMissingPrice(strategy, context, trigger)
     );
   }
 
@@ -193,49 +195,35 @@ export function createStrategyEvaluator(memory: StateMemory, now: () => number) 
   }
 
   /** Runs the strategy, and remembers what it has changed. */
-  function run(entry: Entry, module: StrategyModule, occasion: Occasion): StrategyEvaluationReport {
-    const { owner, context, schedule, cadence, evaluationKey, state } = occasion;
-    const { strategy } = owner;
-    const { currentTrigger } = schedule;
+  function run(entry: Entry, module: StrategyModule, occasion: Occasion): void {
+    const { owner, context, schedule, cadence, evaluationKey, state, setTimes, setTime } = occasion;
+    const { strategy, account } = owner;
+    const { generatedAt: at } = context.runtime;
     const report = runStrategy(strategy, module, context, schedule, state);
     const { ok, isStopped = false, nextState: after } = report;
     timeoutGuard.recordRun(strategy, isStopped);
     const changedKeys = listChangedKeys(state, after);
-    report.asksOnce = changedKeys.length > 0 || currentTrigger !== null;
+    report.asksOnce = changedKeys.length > 0 || setTime !== undefined;
     // On this bar, it may have run without knowing the account, and only alerted.
-    report.isLate = currentTrigger
-      ? isLate(currentTrigger)
+    report.isLate = setTime
+      ? isLate(setTime.trigger)
       : memory.findRun({ ...owner, account: null }, evaluationKey) !== undefined;
     // The next price comes at once, and would only repeat what has changed nothing.
     if (ok && (changedKeys.length > 0 || !followsPrices(cadence))) {
-      const at = context.runtime.generatedAt;
       const lastRun = { evaluationKey, at, rules: entry.rules, report: toSavedReport(report) };
-      memory.endRun(owner, context.schedule.dateEt, lastRun, { changedKeys, after });
+      const ended = endSetTimes(setTimes, setTime, schedule, changedKeys);
+      memory.endRun(owner, schedule.dateEt, lastRun, { changedKeys, after, ended });
     }
+    if (!ok && setTime) entry.failedAt = { ...entry.failedAt, [setTime.name]: Date.parse(at) };
+    const lacksAccount = canTrade(strategy) && !account;
+    Object.assign(entry, { report, evaluationKey, lacksAccount, lastEvaluatedAt: at });
     const events = evaluationEvents(strategy, context, schedule, report, state, changedKeys);
     addEvents(entry, strategy, context, events);
-    return report;
-  }
-
-  /** Takes up what the strategy did on this occasion before the page was opened, or else runs it. */
-  function runOnce(entry: Entry, module: StrategyModule, occasion: Occasion): void {
-    const { owner, context, schedule, evaluationKey, state, triggerDay } = occasion;
-    const { rules } = entry;
-    const { generatedAt: now } = context.runtime;
-    const earlier = memory.findRun(owner, evaluationKey);
-    const report = earlier
-      ? restoreReport(earlier, owner.strategy, { rules, state, now })
-      : run(entry, module, occasion);
-    const lacksAccount = canTrade(owner.strategy) && !owner.account;
-    Object.assign(entry, { report, evaluationKey, lacksAccount, lastEvaluatedAt: now });
-    const { currentTrigger } = schedule;
-    if (currentTrigger) entry.triggerDay = endTrigger(triggerDay, currentTrigger, report, rules);
   }
 
   return {
-    /** Call it before each pass over all strategies. `maxEvents` limits each console. */
-    startRound(maxEvents: number): void {
-      round += 1;
+    /** Limits the console of each strategy on each symbol. */
+    limitConsoles(maxEvents: number): void {
       consoleLength = maxEvents;
     },
 
@@ -259,42 +247,59 @@ export function createStrategyEvaluator(memory: StateMemory, now: () => number) 
       const context = revealShares(shared, strategy.id);
       const { symbol } = context;
       const owner = { strategy, symbol, account: canTrade(strategy) ? context.accountName : null };
-      const entry = findEntry(owner, rules);
+      const { generatedAt } = context.runtime;
+      const entry = findEntry(owner, rules, Date.parse(generatedAt));
       const isExitOnly = exitsOnly.includes(symbol);
       // The shares that it looks after may be in another account.
       const isConcerned = !isExitOnly || memory.hasEntered(owner);
       if (!isConcerned) Object.assign(entry, noRun);
 
-      const { saved, isBehind, check } = recall(prepared, owner, context, isConcerned);
-      const { spec } = check;
-      const triggerDay = trackTriggers(entry, module, owner, check);
-      const { lateKeys, lateRun } = findLateTriggers(triggerDay, check);
-      const schedule = resolveStrategySchedule(spec, context, saved.state, lateKeys);
-      const waitsFor = findWait(prepared, check, schedule);
+      const recalled = recall(prepared, entry, owner, context, isConcerned);
+      const { saved, isBehind, accountGap, setTimes, missed, setTime } = recalled;
+      const { lastRun } = saved;
+      const { dateEt } = context.schedule;
+      const trigger = setTime?.trigger ?? null;
+      const state = forgetFlag(saved.state, dateEt, trigger);
+      const spec = followEarlyClose(module?.metadata?.schedule, symbol, dateEt);
+      const schedule = resolveStrategySchedule(spec, context, state, trigger);
+      const triggerTimes = listTriggers(spec, null).map(({ at }) => at);
+      const unreadable = triggerTimes.find((at) => parseClock(at) === null);
+      const wait = findWait(prepared, context, accountGap, trigger);
+      // The others run.
+      const waitsFor =
+        wait ?? (unreadable ? codedText('TIME_UNREADABLE', { time: unreadable }) : null);
       const isNewWait = waitsFor?.text !== entry.waitsFor?.text;
       entry.waitsFor = waitsFor;
-      entry.waitsSince = waitsFor && (entry.waitsSince ?? context.runtime.generatedAt);
+      entry.waitsSince = waitsFor && (entry.waitsSince ?? generatedAt);
+
+      const restore = (run: SavedRun, evaluationKey: string, lastEvaluatedAt: string) => {
+        const report = restoreReport(run, strategy, { rules, state, now: generatedAt });
+        Object.assign(entry, { report, evaluationKey, lastEvaluatedAt });
+      };
+      // The page may have ended before the orders of a set time went out.
+      const isOfToday = lastRun?.evaluationKey.startsWith(`scheduled|${dateEt}|`);
+      if (!entry.report && isConcerned && isOfToday && lastRun?.rules === rules)
+        restore(lastRun, lastRun.evaluationKey, lastRun.at);
 
       const cadence = resolveCadence(module, schedule);
       const evaluationKey = buildEvaluationKey(context, schedule, barSize, cadence);
-      const { currentTrigger } = schedule;
-      // New code may run again at the present trigger.
-      const hasRun = entry.report && currentTrigger && hasEnded(triggerDay, currentTrigger);
       const isDue =
         module !== undefined &&
-        !waitsFor &&
+        !wait &&
         isConcerned &&
         !isBehind &&
-        !hasRun &&
         schedule.shouldEvaluate &&
-        (evaluationKey !== entry.evaluationKey || entry.report?.isStopped) &&
+        (trigger || evaluationKey !== entry.evaluationKey || entry.report?.isStopped) &&
         isDueToday(context, schedule, barSize, cadence) &&
         !timeoutGuard.isSuspended(strategy);
 
-      if (isDue) {
-        const { state } = saved;
-        const occasion = { owner, context, schedule, cadence, evaluationKey, state, triggerDay };
-        runOnce(entry, module, occasion);
+      const earlier = isDue && !trigger ? memory.findRun(owner, evaluationKey) : undefined;
+      if (earlier) {
+        restore(earlier, evaluationKey, generatedAt);
+        // The moment identifies an order: another window has run the strategy in the same one.
+      } else if (isDue && lastRun?.at !== generatedAt) {
+        const occasion = { owner, context, schedule, cadence, evaluationKey, state };
+        run(entry, module, { ...occasion, setTimes, setTime });
       } else if (!module) {
         addEvents(entry, strategy, context, [compileFailureEvent(strategy, error ?? '')]);
       } else if (waitsFor && isNewWait) {
@@ -302,16 +307,24 @@ export function createStrategyEvaluator(memory: StateMemory, now: () => number) 
         addEvents(entry, strategy, context, [event]);
       }
 
+      const late = wait && setTime && isLate(setTime.trigger) ? [setTime] : [];
       return {
         strategy,
         context,
         accountPosition: positionOf(shared),
-        timing: { cadence, barSize, triggerTimes: listTriggerTimes(spec) },
+        timing: { cadence, barSize, triggerTimes },
         report: entry.report,
         compilationError: error,
         waitsFor,
         waitsSince: entry.waitsSince,
-        lateRun: isDue && schedule.isTriggerWindow ? null : lateRun,
+        passedTimes: [
+          ...missed.map(({ dateEt: day, trigger: { at } }) => ({
+            dateEt: day,
+            at,
+            isMissed: true,
+          })),
+          ...late.map(({ trigger: { at } }) => ({ dateEt, at, isMissed: false })),
+        ],
         lastEvaluatedAt: entry.lastEvaluatedAt,
         // The key of the report, even if the current one has changed: it identifies the match.
         evaluationKey: entry.evaluationKey ?? evaluationKey,

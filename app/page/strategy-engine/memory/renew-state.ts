@@ -1,7 +1,6 @@
 /** What becomes of a strategy's state with a new day, new code, a split, or a closed position. */
 import { findPositionSplit } from '../../../shared/split-ratio';
-import { triggerFlag } from '../sdk/schedule-helpers';
-import type { Holding, SavedState, State } from './saved-state';
+import type { Holding, SavedState, SetTimes, State } from './saved-state';
 
 /** Smaller changes of the average cost come from a stock dividend, if not from a trade. */
 const SPLIT_FROM = 1.1;
@@ -12,8 +11,11 @@ export interface Present {
   isIntraday: boolean;
   /** Hash of the strategy's present code and parameters. */
   rules: string;
-  /** Returns the keys of today's triggers that are still to come. */
-  listTriggersToCome: () => readonly string[];
+  /**
+   * Returns from when on its set times count, given whether there was something to exit. Missing while
+   * that isn't known.
+   */
+  followSetTimes?: ((saved: SavedState, canExit: boolean) => SetTimes | undefined) | undefined;
   /** Undefined while the account isn't known. */
   holding: Omit<Holding, 'since'> | null | undefined;
   /** Converts a state after a split. Returns null if the strategy leaves that to us. */
@@ -38,7 +40,8 @@ function follow(saved: SavedState, { holding: now, today, convert }: Present): S
   const { holding: before } = saved;
   if (now === undefined) return saved;
   if (now === null) {
-    const nothing = { enteredOn: undefined, split: undefined };
+    const lastRun = saved.lastRun && { ...saved.lastRun, report: null };
+    const nothing = { enteredOn: undefined, split: undefined, lastRun };
     // The fill of an entry may not show before the next reading.
     const hasEnded = before !== null || (saved.enteredOn ?? today) < today;
     return hasEnded ? { ...saved, holding: null, ...nothing } : saved;
@@ -54,22 +57,18 @@ function follow(saved: SavedState, { holding: now, today, convert }: Present): S
   return { ...followed, state, split };
 }
 
-/** An edit may have moved a trigger that has run: one that is still to come hasn't. */
-function forgetMovedTriggers(saved: SavedState, { today, rules, ...present }: Present): SavedState {
-  if (!saved.lastRun || saved.lastRun.rules === rules) return saved;
-  const flags = present.listTriggersToCome().map((key) => triggerFlag(today, key));
-  if (!flags.some((flag) => flag in saved.state)) return saved;
-  const kept = Object.entries(saved.state).filter(([key]) => !flags.includes(key));
-  return { ...saved, state: Object.fromEntries(kept) };
-}
-
 /**
  * Returns the state as it is now, or the same object if nothing has changed. New code starts with an
  * empty state, unless the strategy has shares to look after.
  */
 export function renewState(saved: SavedState, present: Present): SavedState {
-  const { today, isIntraday, rules } = present;
-  const followed = forgetMovedTriggers(follow(saved, present), present);
+  const { today, isIntraday, rules, holding: now, followSetTimes } = present;
+  // What is held now may have been bought since a set time.
+  const canExit = now !== null && (!now || !saved.setTimes || saved.holding !== null);
+  const times = followSetTimes
+    ? { setTimes: followSetTimes(saved, canExit), stoppedAt: undefined }
+    : { setTimes: saved.setTimes, stoppedAt: saved.stoppedAt };
+  const followed = follow(saved, present);
   const { holding } = followed;
   const isInvolved = Boolean(saved.holding ?? holding) || saved.enteredOn === today;
   const hasNewRules = saved.rules !== undefined && saved.rules !== rules;
@@ -77,7 +76,12 @@ export function renewState(saved: SavedState, present: Present): SavedState {
   if ((isIntraday && saved.day < today) || (hasNewRules && !isInvolved)) {
     const enteredOn = holding ? saved.enteredOn : undefined;
     const lastRun = hasNewRules && !isInvolved ? undefined : saved.lastRun;
-    return { ...followed, state: {}, day: today, rules: firstRules, enteredOn, lastRun };
+    const anew = { state: {}, day: today, rules: firstRules, enteredOn, lastRun };
+    return { ...followed, ...times, ...anew };
   }
-  return followed.rules === firstRules ? followed : { ...followed, rules: firstRules };
+  const isSame =
+    followed.rules === firstRules &&
+    followed.setTimes === times.setTimes &&
+    followed.stoppedAt === times.stoppedAt;
+  return isSame ? followed : { ...followed, ...times, rules: firstRules };
 }

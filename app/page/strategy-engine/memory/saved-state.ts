@@ -1,10 +1,9 @@
 /** What a strategy holds and remembers of a symbol, as it is stored. */
 import { isSameAccount } from '../../../shared/account-names';
-import type { LateRun, StrategyEvaluationReport } from '../../../shared/strategy-evaluations';
+import type { StrategyEvaluationReport } from '../../../shared/strategy-evaluations';
 import type { StrategyAccount } from '../../../shared/strategy-executions';
 import { isRecord, readRecord, readText } from '../../../shared/value-readers';
 import { isJsonSafe } from '../plain-data';
-import type { StrategyTrigger } from '../types';
 
 export type State = Record<string, unknown>;
 
@@ -35,26 +34,11 @@ export interface SavedRun {
   report: Pick<StrategyEvaluationReport, 'result' | 'asksOnce' | 'isLate'> | null;
 }
 
-/** One of a strategy's set times on a day. */
-export interface TrackedTrigger extends Pick<StrategyTrigger, 'key' | 'at'> {
-  /** It has run, or needn't run any more. */
-  isOver?: boolean;
-  /** Hash of the code with which its run has failed. */
-  failedRules?: string;
-  /** What it waited for when it was due. */
-  missing?: LateRun['missing'];
-}
-
-/** What has become of a strategy's set times on a day. */
-export interface TriggerDay {
-  dateEt: string;
-  /** By key and time. */
-  triggers: Readonly<Record<string, TrackedTrigger>>;
-  /** Whether there could be something to exit at the last check. */
-  couldAct: boolean;
-  /** What never came on an earlier day. It is reported until a trigger runs. */
-  missed: LateRun | null;
-}
+/**
+ * From when on each set time of a strategy counts, in milliseconds since 1970, by its key and time. A run
+ * moves that to the next day.
+ */
+export type SetTimes = Readonly<Record<string, number>>;
 
 /** A strategy's memory of one symbol in one account. */
 export interface SavedState {
@@ -64,6 +48,9 @@ export interface SavedState {
   day: string;
   state: State;
   lastRun?: SavedRun | undefined;
+  setTimes?: SetTimes | undefined;
+  /** Since when the strategy is paused, or runs elsewhere, in milliseconds since 1970. */
+  stoppedAt?: number | undefined;
   /** Hash of the code and parameters. While shares are held: of those at the beginning. */
   rules?: string;
   holding: Holding | null;
@@ -79,8 +66,6 @@ export interface StoredStates {
   strategyId: string;
   symbol: string;
   accounts: readonly SavedState[];
-  /** Kept while there are shares: the next page load, and other windows, go on with it. */
-  triggerDay?: TriggerDay | undefined;
 }
 
 function readState(value: unknown): SavedState | null {
@@ -100,13 +85,12 @@ export function parseStates(text: string | null): StoredStates | null {
   } catch {
     return null;
   }
-  const { strategyId, symbol, accounts, triggerDay } = stored;
+  const { strategyId, symbol, accounts } = stored;
   if (typeof strategyId !== 'string' || !Array.isArray(accounts)) return null;
   return {
     strategyId,
     symbol: readText(symbol),
     accounts: accounts.map(readState).filter((state) => state !== null),
-    triggerDay: isRecord(triggerDay) ? (triggerDay as unknown as TriggerDay) : undefined,
   };
 }
 

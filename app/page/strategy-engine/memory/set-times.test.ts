@@ -19,8 +19,8 @@ describe('a set time at which the app was closed', () => {
       const missingBars = time.endsWith('?') && { missingBars: { '1 min': { text: 'Refused.' } } };
       const watchItem = { lastPrice: 100, lastUpdate: now, status: 'streaming' };
       const moment = { ...holds(held[index]!), now, watchItem, ...missingBars };
-      const [{ report, lateRun }] = open(swing)(50, moment) as [ClientStrategyEvaluation];
-      return [report?.result.summary, report?.isLate, lateRun?.isMissed].join();
+      const [{ report, passedTimes }] = open(swing)(50, moment) as [ClientStrategyEvaluation];
+      return [report?.result.summary, report?.isLate, passedTimes[0]?.isMissed].join();
     });
   };
 
@@ -37,7 +37,7 @@ describe('a set time at which the app was closed', () => {
       ['05T15:50:00', '05T15:56:30?', '05T15:57:40'],
       [',,', ',,false', '1,true,'],
     ],
-    ['isn’t repeated', [10, 10], ['05T15:55:05', '05T15:57:00'], ['1,false,', ',,']],
+    ['isn’t repeated', [10, 10], ['05T15:55:05', '05T15:57:00'], ['1,false,', '1,false,']],
     ['was for other shares', [0, 10], ['05T15:50:00', '05T15:57:00'], [',,', ',,']],
     ['is over without shares', [10, 0], ['05T15:50:00', '05T15:57:00'], [',,', ',,']],
     [
@@ -106,7 +106,7 @@ describe('of two set times', () => {
     const times = ['15:50:01', '15:50:02', '15:55:01', '15:55:02'].map((time) => `${day}T${time}`);
     expect(times.map((time) => first(time))).toEqual(['1', '1', '2', '2']);
     const later = [`${day}T15:56:30`, `${day}T15:56:31`];
-    expect(later.map((time) => second(time))).toEqual([undefined, undefined]);
+    expect(later.map((time) => second(time))).toEqual(['2', '2']);
   });
 
   it('a reload repeats none, if both came late', () => {
@@ -143,4 +143,177 @@ test('a set time that passes during a pause isn’t made up for, also after a re
   open({ ...swing, status: 'paused' })(50, at('09:55:00'));
   const [run] = open(swing)(50, at('14:00:00'));
   expect(run!.report).toBeNull();
+});
+
+describe('each set time counts for itself', () => {
+  interface Changes {
+    triggers?: object[];
+    isReloaded?: boolean;
+    isPaused?: boolean;
+    /** Whether the prices are missing. */
+    isBlind?: boolean;
+    account?: { broker: string };
+  }
+  /** Day and time in New York, and what is to be seen then. */
+  type Moment = [at: string, seen: string, changes?: Changes];
+
+  const flat = { key: 'flat', at: '15:55' };
+  const buyAndFlat = [{ key: 'buy', at: '09:35' }, flat];
+  const runs = 'return { summary: context.schedule.currentTrigger.at };';
+  const ib = { broker: 'ib' };
+
+  /** Returns the set time of the last run at each moment, and those that were missed. */
+  function play(moments: Moment[], first: object[], body: string): string[] {
+    const browser = createBrowser('');
+    let triggers = first;
+    let clock = 0;
+    const load = () => {
+      const { memory } = browser.open();
+      return { memory, evaluate: createEvaluationEngine(() => clock, { memory }) };
+    };
+    let page = load();
+    return moments.map(([at, _, changes = {}]) => {
+      const { isReloaded, isPaused, isBlind, account } = changes;
+      triggers = changes.triggers ?? triggers;
+      if (isReloaded) page = load();
+      const now = `2026-01-${at}-05:00`;
+      clock = Date.parse(now);
+      const code = `exports.metadata = { schedule: ${JSON.stringify({ triggers })} };
+        exports.evaluate = (context, sdk) => { ${body} };`;
+      const status = isPaused ? 'paused' : 'active';
+      const strategy: ClientStrategyDocument = {
+        ...swing,
+        id: 'one',
+        status,
+        symbols: ['AAPL'],
+        code,
+      };
+      const context = makeContext(50, {
+        ...holds(10, { account }),
+        now,
+        watchItem: { lastPrice: 100, lastUpdate: now, status: 'streaming' },
+        ...(isBlind && { missingBars: { '1 min': { text: 'Refused.' } } }),
+      });
+      const [run] = page.evaluate({ contexts: [context], plans: planStrategies([strategy]) });
+      if (run?.waitsFor?.code === 'HELD_ELSEWHERE') page.memory.leaveOtherAccounts('one');
+      const missed = run?.passedTimes.filter(({ isMissed }) => isMissed) ?? [];
+      const seen = [run?.report?.result.summary, ...missed.map((one) => `missed ${one.at}`)];
+      return seen.filter(Boolean).join(', ');
+    });
+  }
+
+  it.each<[string, Moment[], object[]?, string?]>([
+    [
+      'and is missed, whatever another one does',
+      [
+        ['05T15:50:00', ''],
+        ['06T09:40:00', '09:35, missed 15:55', { isReloaded: true }],
+        ['06T15:54:00', '09:35, missed 15:55'],
+        ['06T15:55:01', '15:55'],
+        ['06T15:55:02', '15:55'],
+      ],
+    ],
+    [
+      'beside one with the same key',
+      [
+        ['05T11:59:00', ''],
+        ['05T12:00:01', '12:00'],
+        ['05T15:54:00', '12:00'],
+        ['05T15:56:00', '15:55'],
+      ],
+      [
+        { key: 'check', at: '12:00' },
+        { key: 'check', at: '15:55' },
+      ],
+      `if (sdk.schedule.once()) ${runs}`,
+    ],
+    [
+      'in the window of another one',
+      [
+        ['05T09:35:01', '09:35'],
+        ['05T12:00:00', '09:35'],
+        ['05T15:55:01', '15:55'],
+      ],
+      [{ key: 'buy', at: '09:35', windowSeconds: 23_400 }, flat],
+    ],
+    [
+      'unless another one has marked it as done',
+      [
+        ['05T09:35:01', '09:35'],
+        ['05T15:55:01', '09:35'],
+        ['06T09:34:00', '09:35'],
+      ],
+      buyAndFlat,
+      `sdk.schedule.mark('flat'); ${runs}`,
+    ],
+    [
+      'until its code has run without an error',
+      [
+        ['05T15:55:01', 'Strategy evaluation failed.'],
+        ['05T15:55:05', 'Strategy evaluation failed.'],
+        ['05T15:55:20', '15:55'],
+      ],
+      [flat],
+      `if (context.schedule.currentTimeEt < '15:55:10') throw new Error(); ${runs}`,
+    ],
+    [
+      'and is missed if its code has failed until the close',
+      [
+        ['05T15:55:01', 'Strategy evaluation failed.'],
+        ['05T15:58:00', 'Strategy evaluation failed.', { isReloaded: true }],
+        ['06T09:30:00', 'missed 15:55', { isReloaded: true }],
+      ],
+      [flat],
+      'throw new Error();',
+    ],
+    [
+      'also under another name',
+      [
+        ['05T15:39:00', ''],
+        ['05T15:40:01', '', { isBlind: true }],
+        ['05T15:55:00', '', { isBlind: true, triggers: [{ key: 'out', at: '15:40' }] }],
+        ['05T15:56:00', '15:40'],
+      ],
+      [{ key: 'flat', at: '15:40' }],
+    ],
+    [
+      'also if the strategy is paused while it waits',
+      [
+        ['05T15:54:00', ''],
+        ['05T15:55:01', '', { isBlind: true }],
+        ['05T15:56:00', '', { isPaused: true }],
+        ['05T15:57:00', '', { isPaused: true, isReloaded: true }],
+        ['05T15:58:00', '15:55', { isReloaded: true }],
+      ],
+    ],
+    [
+      'in each account',
+      [
+        ['05T15:50:00', ''],
+        ['05T15:51:00', '', { account: ib }],
+        ['05T15:55:01', '15:55', { account: ib }],
+        ['06T09:30:00', '15:55', { account: ib }],
+        ['06T09:31:00', '15:55, missed 15:55'],
+      ],
+    ],
+  ])('%s', (_, moments, triggers = buyAndFlat, body = runs) => {
+    expect(play(moments, triggers, body)).toEqual(moments.map(([, seen]) => seen));
+  });
+});
+
+test('two windows never run in the same moment, which identifies an order', () => {
+  const { open } = createBrowser(
+    `const summary = sdk.state.half ? 'rest' : 'half'; sdk.state.half = true; return { summary };`,
+    `exports.metadata = { evaluationCadence: 'tick' };`,
+  );
+  const [first, second] = [open(swing), open(swing)];
+  const see = (window: typeof first, lastPrice: number, milliseconds: number) => {
+    const now = `2026-01-05T10:00:00.00${milliseconds}-05:00`;
+    return window(50, { ...holds(10), now, watchItem: { lastPrice } })[0]!.report?.result.summary;
+  };
+  expect([see(first, 100, 1), see(second, 101, 1), see(second, 101, 2)]).toEqual([
+    'half',
+    undefined,
+    'rest',
+  ]);
 });

@@ -10,7 +10,7 @@ import type { StrategyAccount } from '../../../shared/strategy-executions';
 import { createStore } from '../../foundation/store/store';
 import { isIntradayStrategy, isOfEarlierBar } from '../evaluation/keys';
 import { isJsonSafe } from '../plain-data';
-import type { EnteredSymbols } from '../types';
+import type { EnteredSymbols, StrategyPlan } from '../types';
 import { renewState, type Present } from './renew-state';
 import {
   isOfAccount,
@@ -18,9 +18,9 @@ import {
   writeStates,
   type SavedRun,
   type SavedState,
+  type SetTimes,
   type State,
   type StoredStates,
-  type TriggerDay,
 } from './saved-state';
 
 /**
@@ -57,14 +57,12 @@ export const stateKeyOf = ({ strategy, symbol }: Omit<StateOwner, 'account'>) =>
 
 const isEmpty = (state: State) => Object.keys(state).length === 0;
 
-const isBlank = ({ state, lastRun, holding, enteredOn }: SavedState) =>
-  isEmpty(state) && !lastRun && !holding && !enteredOn;
-
-const hasShares = ({ accounts }: StoredStates) => accounts.some(({ holding }) => holding !== null);
+const isBlank = ({ state, lastRun, setTimes, holding, enteredOn }: SavedState) =>
+  isEmpty(state) && !lastRun && !setTimes && !holding && !enteredOn;
 
 /** A reset simulation is another account, and the old one never returns. */
-const isGone = ({ account }: SavedState, active: StrategyAccount) =>
-  account?.broker === 'simulation' && active.broker === 'simulation';
+const isGone = ({ account }: SavedState, active: StrategyAccount | null) =>
+  account?.broker === 'simulation' && active?.broker === 'simulation';
 
 /** Returns the entries that a run has added, changed or deleted. */
 export function listChangedKeys(before: State, after: State): string[] {
@@ -131,10 +129,9 @@ export function createStateMemory(storage?: StateStorage, now: () => number = Da
 
   const listKeys = () => [...new Set([...known.keys(), ...(storage?.list() ?? [])])];
 
-  function write({ triggerDay, ...states }: StoredStates): void {
+  function write(states: StoredStates): void {
     const stateKey = keyOf(states.strategyId, states.symbol);
-    const accounts = states.accounts.filter((saved) => !isBlank(saved));
-    const stored = { ...states, accounts, ...(hasShares(states) && { triggerDay }) };
+    const stored = { ...states, accounts: states.accounts.filter((saved) => !isBlank(saved)) };
     if (stored.accounts.length === 0) storage?.remove(stateKey);
     else storage?.write(stateKey, writeStates(stored));
     // Reads it again, since a full storage keeps the old text.
@@ -162,12 +159,8 @@ export function createStateMemory(storage?: StateStorage, now: () => number = Da
     const saved = find(accounts, owner, day);
     const { strategy, symbol, account } = owner;
     const changed = { ...edit(saved), account, isLeft: undefined };
-    write({
-      ...load(stateKeyOf(owner)),
-      strategyId: strategy.id,
-      symbol,
-      accounts: [changed, ...accounts.filter((one) => one !== saved)],
-    });
+    const others = accounts.filter((one) => one !== saved);
+    write({ strategyId: strategy.id, symbol, accounts: [changed, ...others] });
     return changed;
   }
 
@@ -192,7 +185,7 @@ export function createStateMemory(storage?: StateStorage, now: () => number = Da
 
     /**
      * Returns what the strategy holds and remembers. While it holds shares in another account only,
-     * it has to wait for that one. If the page is behind another window, that one knows better what to do.
+     * it has to wait for that one; `elsewhere` is also what it held before the account got lost. If the page is behind another window, that one knows better what to do.
      */
     recall(
       owner: StateOwner,
@@ -201,18 +194,17 @@ export function createStateMemory(storage?: StateStorage, now: () => number = Da
       const { account } = owner;
       const accounts = list(owner);
       const saved = find(accounts, owner, present.today);
-      const elsewhere =
-        account && !saved.holding
-          ? accounts.find(
-              (one) => one !== saved && one.holding && !one.isLeft && !isGone(one, account),
-            )
-          : undefined;
-      if (elsewhere) return { saved, elsewhere };
+      const elsewhere = saved.holding
+        ? undefined
+        : accounts.find(
+            (one) => one !== saved && one.holding && !one.isLeft && !isGone(one, account),
+          );
+      if (elsewhere && account) return { saved, elsewhere };
       if (isBehind(owner, saved, present)) return { saved, isBehind: true };
       const renewed = renewState(saved, present);
       const isSettled = renewed === saved || (isBlank(saved) && isBlank(renewed));
-      if (isSettled && !saved.isLeft) return { saved: renewed };
-      return { saved: change(owner, present.today, (one) => renewState(one, present)) };
+      if (isSettled && !saved.isLeft) return { saved: renewed, elsewhere };
+      return { saved: change(owner, present.today, (one) => renewState(one, present)), elsewhere };
     },
 
     /**
@@ -234,12 +226,16 @@ export function createStateMemory(storage?: StateStorage, now: () => number = Da
       return isMeant ? saved.lastRun : { ...saved.lastRun, report: null };
     },
 
-    /** Stores a run, and what it has changed. */
+    /** Stores a run, what it has changed, and the set times that it ends. */
     endRun(
       owner: StateOwner,
       day: string,
       lastRun: SavedRun,
-      { changedKeys, after }: { changedKeys: readonly string[]; after: State },
+      {
+        changedKeys,
+        after,
+        ended,
+      }: { changedKeys: readonly string[]; after: State; ended: SetTimes },
     ): void {
       change(owner, day, (saved) => {
         const state = { ...saved.state };
@@ -247,21 +243,9 @@ export function createStateMemory(storage?: StateStorage, now: () => number = Da
           if (after[key] === undefined) delete state[key];
           else state[key] = after[key];
         }
-        return { ...saved, rules: saved.rules ?? lastRun.rules, day, state, lastRun };
+        const setTimes = saved.setTimes && { ...saved.setTimes, ...ended };
+        return { ...saved, rules: saved.rules ?? lastRun.rules, day, state, lastRun, setTimes };
       });
-    },
-
-    findTriggers: (owner: StateOwner): TriggerDay | null =>
-      load(stateKeyOf(owner))?.triggerDay ?? null,
-
-    /** Stores what has become of a strategy's set times, if it has shares to look after. */
-    noteTriggers(owner: StateOwner, triggerDay: TriggerDay): void {
-      const stored = load(stateKeyOf(owner));
-      if (!stored || !hasShares(stored)) return;
-      const hasChanged = stored.triggerDay
-        ? JSON.stringify(triggerDay) !== JSON.stringify(stored.triggerDay)
-        : Object.keys(triggerDay.triggers).length > 0;
-      if (hasChanged) write({ ...stored, triggerDay });
     },
 
     /**
@@ -289,9 +273,23 @@ export function createStateMemory(storage?: StateStorage, now: () => number = Da
         write({ ...stored, accounts: accounts.map((saved) => ({ ...saved, isLeft: true })) });
     },
 
-    /** Call it for paused strategies: a set time that passes meanwhile isn't made up for. */
-    forgetTriggers(strategyIds: readonly string[]): void {
-      for (const { triggerDay, ...stored } of listOf(strategyIds)) if (triggerDay) write(stored);
+    /** Call it when strategies are paused, or run elsewhere: set times that pass until they are back don't count. */
+    noteStops(plans: readonly StrategyPlan[], at: number): void {
+      const running = new Set(
+        plans.flatMap(({ strategy, symbols }) =>
+          symbols.map((symbol) => keyOf(strategy.id, symbol)),
+        ),
+      );
+      for (const stateKey of listKeys().filter((key) => !running.has(key))) {
+        const stored = load(stateKey);
+        const isNew = stored?.accounts.some(({ setTimes, stoppedAt }) => setTimes && !stoppedAt);
+        if (!stored || !isNew) continue;
+        const accounts = stored.accounts.map((saved) => ({
+          ...saved,
+          stoppedAt: saved.stoppedAt ?? at,
+        }));
+        write({ ...stored, accounts });
+      }
     },
 
     /** Drops the states of earlier days, except for what these strategies need later. */

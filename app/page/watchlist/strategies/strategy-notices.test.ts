@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest';
+import { codedText, type CodedText } from '../../../shared/coded-texts';
 import type { ClientStrategyEvaluation } from '../../../shared/strategy-evaluations';
 import { makeMatch } from '../../strategy-engine/fixtures/make-match';
 import type { StrategySeries } from '../types';
@@ -15,15 +16,17 @@ const series = {
 const wait = (
   symbol: string,
   since: string,
-  lateRun: ClientStrategyEvaluation['lateRun'] = null,
+  passed: ClientStrategyEvaluation['passedTimes'][number] | null = null,
+  waitsFor: CodedText = { text: 'Bars.' },
 ) => ({
   ...makeMatch({ symbol, time }),
-  waitsFor: { text: 'Bars.' },
+  waitsFor,
   waitsSince: since,
-  lateRun,
+  passedTimes: passed ? [passed] : [],
 });
-const late = { dateEt: '2026-03-02', at: '15:55', isMissed: false, missing: 'prices' } as const;
+const late = { dateEt: '2026-03-02', at: '15:55', isMissed: false };
 const missed = { ...late, dateEt: '2026-02-27', isMissed: true };
+const elsewhere = codedText('HELD_ELSEWHERE', { symbol: 'AAPL', account: 'Alpaca' });
 
 it.each([
   [
@@ -40,16 +43,13 @@ it.each([
   ['reports a late run at once', [wait('QUIET', time, late)], ['late QUIET 15:55 null']],
   [
     'reports no failed history while the account is missing',
-    [wait('AAPL', time, { ...late, missing: 'account' })],
+    [wait('AAPL', time, late, codedText('ACCOUNT_LOADING'))],
     ['lateForAccount AAPL 15:55 null'],
   ],
   [
     'reports late runs in another account only once they are missed',
-    [
-      wait('AAPL', time, { ...late, missing: 'otherAccount' }),
-      wait('MSFT', time, { ...missed, missing: 'otherAccount' }),
-    ],
-    ['missedForAccount MSFT 2026-02-27 15:55 null'],
+    [wait('AAPL', time, late, elsewhere), wait('MSFT', time, missed, elsewhere)],
+    [`heldElsewhere AAPL,MSFT  ${elsewhere.text}`, 'missed MSFT 2026-02-27 15:55 null'],
   ],
   [
     'keeps reporting a missed run',

@@ -21,8 +21,6 @@ type Kind =
   | 'late'
   | 'lateForAccount'
   | 'missed'
-  | 'missedForAccount'
-  | 'missedByComputer'
   | 'changed'
   | 'split';
 
@@ -40,17 +38,9 @@ export interface StrategyNotice {
 
 /** Whether the user closes the notice, because it tells of something that is over. */
 export const isOfPast = ({ kind }: StrategyNotice) =>
-  kind.startsWith('missed') || kind === 'changed' || kind === 'split';
+  kind === 'missed' || kind === 'changed' || kind === 'split';
 
 type Finding = Pick<StrategyNotice, 'kind'> & Partial<Pick<StrategyNotice, 'at' | 'error'>>;
-
-const lateKinds = {
-  prices: ['late', 'missed'],
-  computer: ['late', 'missedByComputer'],
-  account: ['lateForAccount', 'missedForAccount'],
-  // Its own notice tells where the shares are.
-  otherAccount: [null, 'missedForAccount'],
-} as const;
 
 /** Leaves out symbols without trades, which have nothing to load. */
 function findUnloaded({ strategy, context }: ClientStrategyEvaluation, series: BarSeries) {
@@ -60,17 +50,17 @@ function findUnloaded({ strategy, context }: ClientStrategyEvaluation, series: B
 }
 
 function* findWaits(run: ClientStrategyEvaluation, series: BarSeries): Generator<Finding> {
-  const { waitsFor, waitsSince, lateRun, context } = run;
+  const { waitsFor, waitsSince, passedTimes, context } = run;
   const unloaded = findUnloaded(run, series);
   const error = unloaded.find((one) => one.error)?.error ?? null;
-  if (waitsFor?.code === 'HELD_ELSEWHERE') yield { kind: 'heldElsewhere', error: waitsFor };
-  if (lateRun) {
-    const { dateEt, at, isMissed, missing } = lateRun;
-    const [late, missed] = lateKinds[missing];
-    if (isMissed) yield { kind: missed, at: `${dateEt} ${at}` };
-    else if (late) yield { kind: late, at, error: missing === 'prices' ? error : null };
-    if (!isMissed) return;
+  const isHeldElsewhere = waitsFor?.code === 'HELD_ELSEWHERE';
+  if (isHeldElsewhere) yield { kind: 'heldElsewhere', error: waitsFor };
+  for (const { dateEt, at, isMissed } of passedTimes) {
+    if (isMissed) yield { kind: 'missed', at: `${dateEt} ${at}` };
+    else if (waitsFor?.code?.startsWith('ACCOUNT_')) yield { kind: 'lateForAccount', at };
+    else if (!isHeldElsewhere) yield { kind: 'late', at, error };
   }
+  if (passedTimes.some(({ isMissed }) => !isMissed)) return;
   const waitedMs = Date.parse(context.runtime.generatedAt) - Date.parse(waitsSince ?? '');
   if (waitsFor && unloaded.length > 0 && waitedMs >= MIN_WAIT_MS) yield { kind: 'waiting', error };
 }

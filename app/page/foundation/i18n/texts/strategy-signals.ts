@@ -65,20 +65,12 @@ export const strategySignalsTexts = defineTexts({
     he: 'האסטרטגיה "{{strategy}}" הייתה אמורה לפעול ב-\u2066{{time}} ET\u2069, אבל ממתינה למחירים של {{symbols}}. השאירו את Nimbrel פתוח: היא תפעל מיד כשהם יגיעו, ואז רק תסגור פוזיציות.',
   },
   'strategyNotices.missed': {
-    en: 'The strategy "{{strategy}}" didn’t run at {{time}} ET, because the prices of {{symbols}} were missing until the close. Check whether its position is still open.',
-    he: 'האסטרטגיה "{{strategy}}" לא פעלה ב-\u2066{{time}} ET\u2069, כי המחירים של {{symbols}} לא הגיעו עד הסגירה. בדקו אם הפוזיציה שלה עדיין פתוחה.',
+    en: 'The strategy "{{strategy}}" didn’t run on {{symbols}} at {{time}} ET: Nimbrel was closed, this computer asleep, or its prices or your positions didn’t load before the close. Check whether its position is still open.',
+    he: 'האסטרטגיה "\u2068{{strategy}}\u2069" לא פעלה ב-\u2066{{symbols}}\u2069 בשעה \u2066{{time}} ET\u2069: Nimbrel היה סגור, המחשב הזה היה במצב שינה, או שהמחירים או הפוזיציות שלכם לא נטענו לפני הסגירה. בדקו אם הפוזיציה שלה עדיין פתוחה.',
   },
   'strategyNotices.lateForAccount': {
     en: 'The strategy "{{strategy}}" was due at {{time}} ET, but your positions haven’t loaded. Keep Nimbrel open: the strategy runs as soon as they load, and then only closes positions.',
     he: 'האסטרטגיה "{{strategy}}" הייתה אמורה לפעול ב-\u2066{{time}} ET\u2069, אבל הפוזיציות שלכם עוד לא נטענו. השאירו את Nimbrel פתוח: היא תפעל מיד כשהן ייטענו, ואז רק תסגור פוזיציות.',
-  },
-  'strategyNotices.missedForAccount': {
-    en: 'The strategy "{{strategy}}" didn’t run at {{time}} ET, because your positions couldn’t be loaded before the close. Check whether its position is still open.',
-    he: 'האסטרטגיה "{{strategy}}" לא פעלה ב-\u2066{{time}} ET\u2069, כי הפוזיציות שלכם לא נטענו עד הסגירה. בדקו אם הפוזיציה שלה עדיין פתוחה.',
-  },
-  'strategyNotices.missedByComputer': {
-    en: 'The strategy "{{strategy}}" didn’t run at {{time}} ET, because Nimbrel was closed, or this computer asleep or too busy. Check whether its position is still open.',
-    he: 'האסטרטגיה "{{strategy}}" לא פעלה ב-\u2066{{time}} ET\u2069, כי Nimbrel היה סגור, או שהמחשב הזה היה במצב שינה או עמוס מדי. בדקו אם הפוזיציה שלה עדיין פתוחה.',
   },
   'strategyNotices.failed': {
     en: 'The strategy "{{strategy}}" fails on {{symbols}}. It sends no orders, and doesn’t close positions either.',

@@ -36,10 +36,9 @@ describe('a strategy with missing bars at its trigger time', () => {
         portfolioSnapshot: { broker: 'ib', tradingMode: 'paper' } as AccountSnapshot,
         ...(time.endsWith('?') && { missingBars }),
       });
-      const [{ report, lateRun }] = evaluate(context) as [ClientStrategyEvaluation];
-      const late =
-        lateRun && `${lateRun.isMissed ? 'missed' : 'late'} ${lateRun.at} ${lateRun.missing}`;
-      return [moment, [report?.result.summary, report?.isLate, late].filter(Boolean).join()];
+      const [{ report, passedTimes }] = evaluate(context) as [ClientStrategyEvaluation];
+      const passed = passedTimes.map(({ isMissed, at }) => `${isMissed ? 'missed' : 'late'} ${at}`);
+      return [moment, [report?.result.summary, report?.isLate, ...passed].filter(Boolean).join()];
     });
     return Object.fromEntries(outcomes) as Record<string, string>;
   };
@@ -49,7 +48,7 @@ describe('a strategy with missing bars at its trigger time', () => {
       'runs late, once',
       {
         '15:55:05?': '',
-        '15:57:00?': 'late 15:55 prices',
+        '15:57:00?': 'late 15:55',
         '15:58:00': 'sell,true',
         '15:58:05': 'sell,true',
         '15:59:00': 'sell,true',
@@ -61,13 +60,13 @@ describe('a strategy with missing bars at its trigger time', () => {
     ],
     [
       'is missed if the computer slept until the close',
-      { '15:54:50': '', '16:05:00': 'missed 15:55 computer' },
+      { '15:54:50': '', '16:05:00': 'missed 15:55' },
     ],
     [
       'runs late for each trigger',
       {
         '10:00:05?': '',
-        '15:55:05?': 'late 10:00 prices',
+        '15:55:05?': 'late 10:00',
         '15:56:00': 'buy,true',
         '15:56:05': 'sell,true',
       },
@@ -78,7 +77,7 @@ describe('a strategy with missing bars at its trigger time', () => {
     ],
     [
       'waits for a current price',
-      { '15:55:05?': '', '15:57:00~': 'late 15:55 prices', '15:57:05': 'sell,true' },
+      { '15:55:05?': '', '15:57:00~': 'late 15:55', '15:57:05': 'sell,true' },
     ],
     ['does not run late without a position', { '15:55:05?': '', '15:57:00-': '', '15:57:05-': '' }],
     [
@@ -91,13 +90,13 @@ describe('a strategy with missing bars at its trigger time', () => {
     ],
     [
       'is missed after the close',
-      { '15:55:05?': '', '16:00:00': 'missed 15:55 prices', '16:30:00': 'missed 15:55 prices' },
+      { '15:55:05?': '', '16:00:00': 'missed 15:55', '16:30:00': 'missed 15:55' },
     ],
     [
       'runs late, once, if the account can’t be read in time',
       {
         '15:55:05!': '',
-        '15:56:00!': 'late 15:55 account',
+        '15:56:00!': 'late 15:55',
         '15:57:00': 'sell,true',
         '15:57:05!': 'sell,true',
         '15:58:00': 'sell,true',
@@ -107,22 +106,22 @@ describe('a strategy with missing bars at its trigger time', () => {
       'runs late, once, if the account loads after its window',
       {
         '15:55:05*': '',
-        '15:56:00*': 'late 15:55 account',
+        '15:56:00*': 'late 15:55',
         '15:57:00': 'sell,true',
         '15:58:00': 'sell,true',
       },
     ],
     [
       'does not run late if the account turns out to have no position',
-      { '10:00:05!': '', '10:01:00!': 'late 10:00 account', '10:02:00-': '', '10:03:00': '' },
+      { '10:00:05!': '', '10:01:00!': 'late 10:00', '10:02:00-': '', '10:03:00': '' },
     ],
     [
       'is missed if the account can’t be read until the close',
       {
         '15:55:05*': '',
-        '15:59:00!': 'late 15:55 account',
-        '16:00:00': 'missed 15:55 account',
-        '16:01:00': 'missed 15:55 account',
+        '15:59:00!': 'late 15:55',
+        '16:00:00': 'missed 15:55',
+        '16:01:00': 'missed 15:55',
       },
     ],
     ['does not run if the engine started after its window', { '15:55:31?': '', '15:56:00': '' }],
@@ -131,12 +130,12 @@ describe('a strategy with missing bars at its trigger time', () => {
   });
 
   it.each<[string, Record<string, string>]>([
-    ['is missed', { '15:54:50': '', '+09:31:00': 'missed 15:55 computer' }],
-    ['is missed if it waited', { '15:55:05?': '', '+09:31:00': 'missed 15:55 prices' }],
-    ['is missed for want of the account', { '15:55:05!': '', '+09:31:00': 'missed 15:55 account' }],
+    ['is missed', { '15:54:50': '', '+09:31:00': 'missed 15:55' }],
+    ['is missed if it waited', { '15:55:05?': '', '+09:31:00': 'missed 15:55' }],
+    ['is missed for want of the account', { '15:55:05!': '', '+09:31:00': 'missed 15:55' }],
     [
       'is missed until the position is closed',
-      { '15:54:50': '', '+09:31:00': 'missed 15:55 computer', '+09:32:00-': '' },
+      { '15:54:50': '', '+09:31:00': 'missed 15:55', '+09:32:00-': '' },
     ],
     ['is no loss without a position', { '15:54:50-': '', '+09:31:00-': '' }],
     ['isn’t missed if it ran', { '15:55:05': 'sell', '+09:31:00': '' }],
@@ -161,7 +160,7 @@ describe('a strategy with missing bars at its trigger time', () => {
   });
 
   it.each([
-    ['waits for a current price, to exit live', 'live', ['', 'late 15:55 prices', 'sell,true']],
+    ['waits for a current price, to exit live', 'live', ['', 'late 15:55', 'sell,true']],
     ['runs on an old price, to ask or to alert', 'manual', ['sell', 'sell', 'sell']],
   ])('%s', (_, executionMode, [first, second, third]) => {
     const outcomes = { '15:55:05~': first, '15:57:00~': second, '15:58:00': third };

@@ -1,0 +1,123 @@
+/**
+ * A strategy's set times. One that has come is due until the strategy has run at it, or the session ends.
+ * Then it is missed until the same time of the next day.
+ */
+import { addDays } from '../../../shared/calendar-dates';
+import { etToInstant } from '../../../shared/market-time';
+import type { StrategyContext, StrategyTriggerMoment } from '../../../shared/strategy-context';
+import { isCryptoPair } from '../../../shared/symbols';
+import { hasSessionClosed, isTradingDay, latestTradingDay } from '../../../shared/trading-calendar';
+import type { SavedState, SetTimes, State } from '../memory/saved-state';
+import { triggerFlag } from '../sdk/schedule-helpers';
+import type { StrategyScheduleSpec } from '../types';
+import { followEarlyClose } from './early-close';
+import { isLate, listTriggers } from './schedule';
+
+/** The last time at which a trigger has come, today or on the trading day before. */
+export interface SetTime {
+  /** Its key and time. */
+  name: string;
+  dateEt: string;
+  trigger: StrategyTriggerMoment;
+  /** Milliseconds since 1970. */
+  startsAt: number;
+  /** The last moment of its window. */
+  endsAt: number;
+}
+
+/** An edit that sets a time further back than this is meant for the next day. */
+const MAX_EDIT_MS = 600_000;
+
+export function listSetTimes(
+  spec: StrategyScheduleSpec | undefined,
+  { symbol, schedule: { dateEt: today, currentSecondsEt } }: StrategyContext,
+): SetTime[] {
+  const written = listTriggers(spec, null);
+  if (written.length === 0) return [];
+  const isPair = isCryptoPair(symbol);
+  const yesterday = addDays(today, -1);
+  const days = [today, isPair ? yesterday : latestTradingDay(yesterday)]
+    // "Flat at 15:55" is about a session.
+    .filter((dateEt) => isPair || isTradingDay(dateEt))
+    .map((dateEt) => {
+      const seconds = dateEt === today ? currentSecondsEt : Infinity;
+      return { dateEt, triggers: listTriggers(followEarlyClose(spec, symbol, dateEt), seconds) };
+    });
+  return written.flatMap(({ key, at }, index) => {
+    const day = days.find(({ triggers }) => triggers[index]!.secondsSince >= 0);
+    const trigger = day?.triggers[index];
+    const startsAt = trigger ? etToInstant(day.dateEt, trigger.at) : null;
+    if (!trigger || startsAt === null) return [];
+    const endsAt = startsAt + trigger.windowSeconds * 1000 + 999;
+    return [{ name: `${key} ${at}`, dateEt: day.dateEt, trigger, startsAt, endsAt }];
+  });
+}
+
+/**
+ * Returns from when on each set time counts. What has passed doesn't while there was nothing to exit, or
+ * during a pause. An edit may rename a time, or move it a little back.
+ */
+export function followSetTimes(
+  setTimes: readonly SetTime[],
+  { setTimes: known, stoppedAt = Infinity }: SavedState,
+  { now, since, canExit }: { now: number; since: number; canExit: boolean },
+): SetTimes | undefined {
+  /** An edit may have renamed it. */
+  const findKnown = (name: string, at = name.slice(name.lastIndexOf(' '))) =>
+    known?.[name] ?? Object.entries(known ?? {}).find(([other]) => other.endsWith(at))?.[1];
+  const found = setTimes.map(({ name, startsAt, endsAt }): [string, number] => {
+    const from = findKnown(name) ?? (known ? now - MAX_EDIT_MS : since);
+    const isSkipped = !canExit || startsAt >= stoppedAt;
+    return [name, isSkipped && from <= endsAt && endsAt < now ? now : from];
+  });
+  const changed = found.filter(([name, from]) => known?.[name] !== from);
+  return changed.length > 0 ? { ...known, ...Object.fromEntries(changed) } : known;
+}
+
+/** Returns the set times that have come, and at which the strategy hasn't run yet. */
+export const listOpen = (
+  setTimes: readonly SetTime[],
+  { setTimes: known }: SavedState,
+  since: number,
+): SetTime[] => setTimes.filter(({ name, endsAt }) => endsAt >= (known?.[name] ?? since));
+
+/** Whether the strategy may still run at a set time, perhaps late, or has missed it. */
+export function isMissed(
+  { dateEt, trigger }: SetTime,
+  { symbol, schedule: { dateEt: today, currentSecondsEt } }: StrategyContext,
+): boolean {
+  if (dateEt !== today) return true;
+  if (!isLate(trigger) || isCryptoPair(symbol)) return false;
+  const minutes = (currentSecondsEt ?? 0) / 60;
+  return hasSessionClosed(dateEt, minutes - trigger.secondsSince / 60, minutes);
+}
+
+/** At a set time that is still to be run, its flag comes from another one with the same key. */
+export function forgetFlag(
+  state: State,
+  dateEt: string,
+  trigger: StrategyTriggerMoment | null,
+): State {
+  const { [triggerFlag(dateEt, trigger?.key ?? '')]: _, ...others } = state;
+  return trigger ? others : state;
+}
+
+/**
+ * Returns which set times a run ends for today: its own, and those that its code has marked as done. A time
+ * with the same key is another one.
+ */
+export function endSetTimes(
+  setTimes: readonly SetTime[],
+  current: SetTime | undefined,
+  { dateEt }: StrategyContext['schedule'],
+  changedKeys: readonly string[],
+): SetTimes {
+  const tomorrow = etToInstant(addDays(dateEt, 1))!;
+  const ended = setTimes.filter(
+    (one) =>
+      one === current ||
+      (one.trigger.key !== current?.trigger.key &&
+        changedKeys.includes(triggerFlag(dateEt, one.trigger.key))),
+  );
+  return Object.fromEntries(ended.map(({ name }) => [name, tomorrow]));
+}
