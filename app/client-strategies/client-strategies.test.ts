@@ -245,6 +245,24 @@ test('the exit of a half that two windows ask for is sent once, however late the
   await send('1 min|100.03', time(2));
 });
 
+test('an evaluation may lead to an exit in each account', async () => {
+  let now = Date.parse(time(1));
+  const log = createExecutionLog({ file: newFile(), now: () => now });
+  const payload = { intent: 'exit', side: 'sell', quantity: 50 } as never;
+  const exitAt = (broker: 'ib' | 'alpaca') =>
+    line({
+      status: 'submitting',
+      evaluationKey: 'scheduled|2026-03-02|flat|15:55',
+      payload,
+      account: { broker, brokerLabel: broker, tradingMode: 'paper' },
+    });
+  await log.append(exitAt('ib'));
+  now += 61_000;
+  await log.append(exitAt('alpaca'));
+  now += 61_000;
+  await expect(log.append(exitAt('ib'))).rejects.toMatchObject({ code: 'ORDER_SENT_BEFORE' });
+});
+
 test('a repeated exit gets the code ORDER_SENT_BEFORE, unless it would close more shares', async () => {
   const log = createExecutionLog({ file: newFile(), ...clock });
   const terms = { intent: 'exit', side: 'sell', orderRef: 'first' };

@@ -8,7 +8,12 @@ import { AppError, NotFoundError } from '../shared/errors';
 import { parseJsonRecord } from '../shared/json';
 import { etDateOf } from '../shared/market-time';
 import type { StrategyExecutionLogEntry } from '../shared/strategy-executions';
-import { coversExit, isCoolingDown, repeatsExit } from '../shared/strategy-order-rules';
+import {
+  coversExit,
+  isCoolingDown,
+  isExitElsewhere,
+  repeatsExit,
+} from '../shared/strategy-order-rules';
 import { isSameSymbol } from '../shared/symbols';
 import { readText } from '../shared/value-readers';
 import { EXECUTIONS_FILE } from './config';
@@ -113,6 +118,7 @@ function refuseSecondOrder(lines: string[], order: Entry): void {
     const isOfEvaluation =
       evaluationKey &&
       evaluationKey === earlier.evaluationKey &&
+      !isExitElsewhere(earlier, order) &&
       day === etDateOf(earlier.createdAt);
     const isUsed =
       isOfEvaluation ||

@@ -1,4 +1,5 @@
 /** Rules for strategy orders that server and page share. */
+import { isSameAccount } from './account-names';
 import type { BrokerExecution, BrokerId, BrokerOrder } from './broker-records';
 import { brokerTraits } from './broker-traits';
 import type { ManualOrderRequest } from './manual-orders';
@@ -51,9 +52,16 @@ export function sumFills(
   return sums;
 }
 
-type Exit = Partial<Pick<StrategyExecutionRecord, 'payload' | 'position' | 'asksOnce'>>;
+type Exit = Partial<Pick<StrategyExecutionRecord, 'account' | 'payload' | 'position' | 'asksOnce'>>;
+
+/** Whether an exit is for shares in another account than an earlier order. Neither stands for the other. */
+export const isExitElsewhere = (earlier: Exit, later: Exit): boolean =>
+  later.payload?.intent === 'exit' &&
+  Boolean(earlier.account && later.account) &&
+  !isSameAccount(earlier.account, later.account);
 
 const isSameSide = (earlier: Exit, later: Exit) =>
+  !isExitElsewhere(earlier, later) &&
   [earlier, later].every(({ payload }) => payload?.intent === 'exit') &&
   earlier.payload?.side === later.payload?.side;
 

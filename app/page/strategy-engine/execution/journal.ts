@@ -8,7 +8,7 @@ import type {
   StrategyExecutionRecord,
 } from '../../../shared/strategy-executions';
 import { groupBy } from '../../../shared/group-by';
-import { isCoolingDown } from '../../../shared/strategy-order-rules';
+import { isCoolingDown, isExitElsewhere } from '../../../shared/strategy-order-rules';
 import { explain } from '../../../shared/strategy-outcomes';
 import type { ExecutionApi } from './execution-api';
 import {
@@ -142,6 +142,7 @@ export function createJournal({ log, now, onChange }: JournalOptions) {
           (one.record.account !== null || record.account === null) &&
           (one.record.status !== 'expired' || one.record.strategyRules === record.strategyRules) &&
           one.record.evaluationKey === record.evaluationKey &&
+          !isExitElsewhere(one.record, record) &&
           evaluationOfDay(one.record) === evaluationOfDay(record),
       )?.record;
     },
