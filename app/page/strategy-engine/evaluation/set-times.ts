@@ -98,8 +98,9 @@ export function forgetFlag(
   dateEt: string,
   trigger: StrategyTriggerMoment | null,
 ): State {
-  const { [triggerFlag(dateEt, trigger?.key ?? '')]: _, ...others } = state;
-  return trigger ? others : state;
+  const flag = triggerFlag(dateEt, trigger?.key ?? '');
+  if (!trigger || !(flag in state)) return state;
+  return Object.fromEntries(Object.entries(state).filter(([key]) => key !== flag));
 }
 
 /**
