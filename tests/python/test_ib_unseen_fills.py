@@ -39,10 +39,10 @@ class Market:
 
 
 class UnseenFills(unittest.TestCase):
-    def estimate(self, prices, held=0, orders=(TARGET, STOP), listed=(), sold=0):
+    def estimate(self, prices, held=0, orders=(TARGET, STOP), listed=(), sold=0, cost=100):
         reading = {"orders": orders, "held": {"1": [100, 100]}, "at": at("02T15:55")}
         note_fill(reading, SHARE, -sold)
-        now = {"1": [held, 100]} if held else {}
+        now = {"1": [held, cost]} if held else {}
         found = asyncio.run(estimate_unseen_fills(Market(prices), reading, list(listed), now))
         return [(one["side"], one["price"], one["time"], profit) for one, profit in found]
 
@@ -66,6 +66,9 @@ class UnseenFills(unittest.TestCase):
             "the Gateway lists the fill": self.estimate(rise, sold=100),
             "the orders are still open": self.estimate(rise, listed=[TARGET, STOP]),
             "too few shares have gone": self.estimate(rise, held=50),
+            "a split has put shares together": self.estimate(
+                rise, held=33, cost=300, orders=[order(1, "SELL", "LMT", 110, remaining=50)]
+            ),
             "either exit may have filled": self.estimate(None),
         }.items():
             self.assertEqual(found, [], name)

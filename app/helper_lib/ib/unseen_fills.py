@@ -61,13 +61,16 @@ async def estimate_unseen_fills(
     found = []
     for contract in {str(one["conId"]) for one in gone}:
         before, cost = reading["held"].get(contract, _NOTHING_HELD)
-        unseen = held.get(contract, _NOTHING_HELD)[0] - before
+        now, cost_now = held.get(contract, _NOTHING_HELD)
+        unseen = now - before
+        # A split changes what each share has cost, but not the sum. A part of a share is paid out.
+        is_split = cost_now != cost and abs(now * cost_now - before * cost) < cost_now
         orders = [
             one
             for one in gone
             if str(one["conId"]) == contract and (one["action"] == "BUY") == (unseen > 0)
         ]
-        if not unseen or not orders:
+        if not unseen or not orders or is_split:
             continue
         for reached_at, order in await _when_reached(client, orders, reading["at"]):
             if order in orders and order["remaining"] <= abs(unseen):
