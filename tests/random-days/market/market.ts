@@ -8,6 +8,7 @@ import type { MarketBar } from '../../../app/shared/market-bars';
 import { etDateOf, etMinutesOfDay, etToInstant } from '../../../app/shared/market-time';
 import { isCryptoPair } from '../../../app/shared/symbols';
 import {
+  isRegularSession,
   isTradingDay,
   latestTradingDay,
   regularCloseOn,
@@ -69,14 +70,11 @@ function makeBar(time: number, price: number, volume: number): MarketBar {
 }
 
 function findSession(symbol: string, time: number): boolean {
-  if (isCryptoPair(symbol)) return true;
-  const date = etDateOf(time)!;
+  if (isCryptoPair(symbol) || isRegularSession(time)) return true;
   const minutes = etMinutesOfDay(time)!;
-  const { premarketOpen, regularOpen, extendedClose } = sessionMinutes;
-  const [open, close] = QUIET_SYMBOLS.includes(symbol)
-    ? [regularOpen, regularCloseOn(date)]
-    : [premarketOpen, extendedClose];
-  return minutes >= open && minutes < close && isTradingDay(date);
+  const { premarketOpen, extendedClose } = sessionMinutes;
+  const isExtended = minutes >= premarketOpen && minutes < extendedClose;
+  return isExtended && !QUIET_SYMBOLS.includes(symbol) && isTradingDay(etDateOf(time)!);
 }
 
 /** Finds what belongs to the key once. */

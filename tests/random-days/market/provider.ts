@@ -1,10 +1,11 @@
 import type { MarketDataProvider, RealtimeStreamHandlers } from '../../../app/market_data';
 import { createEmptyPayload } from '../../../app/market_data/historical-payloads';
+import { reportOn } from '../../../app/market_data/providers/self-report';
 import { barSizeToSeconds } from '../../../app/shared/bar-sizes';
 import type { HistoricalBarsRequest } from '../../../app/shared/historical-bars';
 import { etToInstant } from '../../../app/shared/market-time';
-import { isDailyBar } from '../../../app/shared/session-window';
-import { isCryptoPair, normalizeSymbol } from '../../../app/shared/symbols';
+import { barClockWindow, REGULAR_SESSION } from '../../../app/shared/session-window';
+import { normalizeSymbol } from '../../../app/shared/symbols';
 import { isRegularSession } from '../../../app/shared/trading-calendar';
 import { TICK_MS, type Market } from './market';
 import type { ClockGlobals } from '../world/clock';
@@ -20,58 +21,40 @@ export function createDayProvider(
   time: ClockGlobals,
   onPrice: OnPrice,
 ): MarketDataProvider {
-  const about = {
+  return {
     id: 'yf',
     label: 'YF',
     capabilities: ['realtime', 'historical', 'delayed'],
     dataMode: 'realtime',
     dataDelay: 0,
-  } satisfies Partial<MarketDataProvider>;
 
-  return {
-    ...about,
-    health: () => ({
-      ...about,
-      provider: about.id,
-      available: true,
-      missingCredentials: [],
-      missingFiles: [],
-    }),
+    health() {
+      return reportOn(this);
+    },
 
     async getHistoricalBars(request: HistoricalBarsRequest) {
-      if (market.findFeedFault(time.Date.now()) === 'away') throw new Error('YF can’t be reached.');
+      const { barSize = '', startDate = '', endDate = '', extendedHours = false } = request;
+      const now = time.Date.now();
+      if (market.findFeedFault(now) === 'away') throw new Error('YF can’t be reached.');
       const symbol = normalizeSymbol(request.symbol);
-      const barSeconds = barSizeToSeconds(request.barSize) ?? 60;
-      const period = findPeriod(symbol, request);
+      const hours = barClockWindow(symbol, barSize, extendedHours);
+      const period = {
+        from: etToInstant(startDate, request.startTime || hours.startTime)!,
+        to: etToInstant(endDate, request.endTime || hours.endTime)! - 1,
+      };
+      const hasAllHours = hours.startTime < REGULAR_SESSION.sessionStart;
       const data = market
-        .barsOf(symbol, barSeconds, period, time.Date.now())
-        .filter(({ date }) => hasAllHours(symbol, request) || isRegularSession(date));
+        .barsOf(symbol, barSizeToSeconds(barSize) ?? 60, period, now)
+        .filter(({ date }) => hasAllHours || isRegularSession(date));
       return {
         ...createEmptyPayload(request, data.length > 0 ? '' : 'YF returned no bars.'),
         data,
         count: data.length,
-        timestamp: new Date(time.Date.now()).toISOString(),
+        timestamp: new Date(now).toISOString(),
       };
     },
 
     createRealtimeStream: (handlers) => createStream(market, time, onPrice, handlers),
-  };
-}
-
-/** Whether a series has more bars than those of the regular sessions. */
-const hasAllHours = (symbol: string, { extendedHours, barSize }: HistoricalBarsRequest) =>
-  extendedHours || isDailyBar(barSize ?? '') || isCryptoPair(symbol);
-
-function findPeriod(symbol: string, request: HistoricalBarsRequest) {
-  const { startDate = '', endDate = '', startTime, endTime, extendedHours } = request;
-  const [open, close] = isCryptoPair(symbol)
-    ? ['00:00', '23:59:59']
-    : extendedHours
-      ? ['04:00', '20:00']
-      : ['09:30', '16:00'];
-  return {
-    from: etToInstant(startDate, startTime || open)!,
-    to: etToInstant(endDate, endTime || close)! - 1,
   };
 }
 

@@ -1,59 +1,34 @@
-import { etMinutesOfDay, etDateOf } from '../../../app/shared/market-time';
-import { regularCloseOn, sessionMinutes } from '../../../app/shared/trading-calendar';
+import { isRegularSession } from '../../../app/shared/trading-calendar';
 import type { Market as StandInMarket } from '../../../stand-ins/market-feed';
 import type { Market } from './market';
 
 const HALF_SPREAD = 0.01;
 
-/** The day's market in the form that the brokers' stand-ins read. */
+/** The day's market, as far as the stand-in for Alpaca reads one. */
 export function toStandInMarket(market: Market): StandInMarket {
-  const adapted: Pick<StandInMarket, 'alwaysOpen' | 'find' | 'phaseNow' | 'quote'> = {
+  const adapted = {
     alwaysOpen: false,
 
-    find: (symbol) => ({
-      symbol,
-      name: symbol,
-      kind: 'stock',
-      price: 100,
-      dailyDeviation: 0.01,
-      // So little that larger orders fill in parts.
-      dailyVolume: 100_000,
-      seed: 1,
-    }),
+    // So little trades that larger orders fill in parts.
+    find: (symbol: string) => ({ symbol, kind: 'stock', dailyVolume: 100_000 }),
 
-    phaseNow({ symbol }, now) {
+    phaseNow({ symbol }: { symbol: string }, now: number) {
       if (!market.isTrading(symbol, now)) return null;
-      const minutes = etMinutesOfDay(now)!;
-      if (minutes < sessionMinutes.regularOpen) return 'pre';
-      return minutes < regularCloseOn(etDateOf(now)!) ? 'regular' : 'post';
+      return isRegularSession(now) ? 'regular' : 'post';
     },
 
-    quote({ symbol }, now) {
+    quote({ symbol }: { symbol: string }, now: number) {
       const price = market.latestPrice(symbol, now);
       const previousClose = market.previousClose(symbol, now);
       return {
-        trade: {
-          price,
-          size: 100,
-          at: now,
-          phase: adapted.phaseNow({ symbol } as never, now) ?? 'post',
-        },
+        trade: { price },
         bid: price - HALF_SPREAD,
         ask: price + HALF_SPREAD,
-        dayVolume: 0,
         // Read at midnight, when the last session is that of the day before.
-        session: {
-          startsAt: 0,
-          open: previousClose,
-          high: previousClose,
-          low: previousClose,
-          close: previousClose,
-          volume: 0,
-        },
+        session: { close: previousClose },
         previousClose,
-        changeBase: previousClose,
       };
     },
   };
-  return adapted as StandInMarket;
+  return adapted as never;
 }
