@@ -166,7 +166,7 @@ export const initialDirection = {
   horizonMinutes: 5 as 5 | 10 | 15 | 30,
   /** As typed. */
   targetPercent: '0.5',
-  isLoading: false,
+  loading: false,
   failure: null as { message: string; httpStatus: number | null; details: string | null } | null,
   predictions: {} as Readonly<Record<string, StoredDirectionPrediction>>,
 };
@@ -176,15 +176,15 @@ export const initialNews = {
   items: [] as RealtimeNewsFeedItem[],
   brief: null as RealtimeNewsFeedBrief | null,
   updatedAt: null as string | null,
-  /** During the first load; later ones set `isRefreshing`. */
-  isLoading: false,
-  isRefreshing: false,
+  /** During the first load; later ones set `refreshing`. */
+  loading: false,
+  refreshing: false,
   /** Why the last request failed. */
   errorCode: null as string | null,
   errorReason: '',
   setup: null as RealtimeNewsSetupStatus | null,
-  isSetupBusy: false,
-  publishers: [] as { id: string; label: string }[],
+  setupBusy: false,
+  publisherOptions: [] as { id: string; label: string }[],
   /** Empty for all publishers. */
   selectedPublisherId: '',
 };

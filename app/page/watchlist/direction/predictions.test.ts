@@ -122,7 +122,7 @@ describe('requestDirectionPredictions', () => {
     expect(generate.mock.calls[1]).toMatchObject([
       { symbol: 'SPY', provider: 'claude', targetPercent: 0.5, contextMode: 'bars_only_ohlcv' },
     ]);
-    expect(desk.direction.get()).toMatchObject({ isLoading: false, failure: null });
+    expect(desk.direction.get()).toMatchObject({ loading: false, failure: null });
     expect(shown()).toEqual(['codex', 'claude']);
 
     desk.direction.set({ horizonMinutes: 10 });
@@ -186,7 +186,7 @@ describe('requestDirectionPredictions', () => {
     const request = requestDirectionPredictions(desk, 'en', t);
     desk.list.set({ selectedSymbol: 'QQQ' });
     await request;
-    expect(desk.direction.get()).toMatchObject({ isLoading: false, failure: null });
+    expect(desk.direction.get()).toMatchObject({ loading: false, failure: null });
   });
 
   test.each(['abc', '0', '-1', ''])('rejects the target %j', async (targetPercent) => {

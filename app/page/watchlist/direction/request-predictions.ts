@@ -107,10 +107,10 @@ export async function requestDirectionPredictions(
   t: Translate,
 ): Promise<void> {
   const { direction, list } = desk;
-  const { provider, horizonMinutes, targetPercent: text, isLoading } = direction.get();
+  const { provider, horizonMinutes, targetPercent: text, loading } = direction.get();
   const context = readDirectionContext(desk);
   const symbol = list.get().selectedSymbol;
-  if (!symbol || !context || isLoading) return;
+  if (!symbol || !context || loading) return;
 
   const targetPercent = readTargetPercent(text);
   if (!(targetPercent > 0 && Number.isFinite(targetPercent))) {
@@ -119,7 +119,7 @@ export async function requestDirectionPredictions(
     direction.set({ failure: { message, httpStatus: 400, details } });
     return;
   }
-  direction.set({ isLoading: true, failure: null });
+  direction.set({ loading: true, failure: null });
   const parameters = { symbol, context, language, horizonMinutes, targetPercent } as const;
   const outcomes = await Promise.allSettled(
     providersOf(provider).map((one) => {
@@ -143,7 +143,7 @@ export async function requestDirectionPredictions(
       beginTracking(reply),
     );
   }
-  direction.set({ isLoading: false });
+  direction.set({ loading: false });
   if (reasons.length === 0) return;
 
   logger.error('Failed to generate AI direction prediction:', reasons[0]);

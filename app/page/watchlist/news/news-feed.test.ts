@@ -27,12 +27,12 @@ it('collects all publishers seen so far, sorted by name', async () => {
   await fetchRealtimeNewsFeed(desk);
   expect(desk.news.get()).toMatchObject({
     items: [{ sourceId: 'a' }],
-    publishers: [
+    publisherOptions: [
       { id: 'a', label: 'Alpha News' },
       { id: 'z', label: 'Zeta' },
     ],
-    isLoading: false,
-    isRefreshing: false,
+    loading: false,
+    refreshing: false,
   });
 });
 
@@ -46,7 +46,7 @@ it('loads once more for calls during a load, and drops news of another publisher
   resolveRefresh(reply([item('a')]));
   await reading;
   expect(read.mock.calls).toEqual([[{ limit: 36, sourceId: 'b' }]]);
-  expect(desk.news.get().publishers).toEqual([{ id: 'b', label: 'b' }]);
+  expect(desk.news.get().publisherOptions).toEqual([{ id: 'b', label: 'b' }]);
 });
 
 it('loads the headlines that a refresh stored even though X failed', async () => {
@@ -72,7 +72,7 @@ it('keeps its news when a load fails, and applies the X setup from the reply', a
   signIn.mockRejectedValueOnce(refusal({ error: 'Failed', details: 'Opened\nWindow closed' }));
   await connectNewsXLogin(desk, ['@a']);
   const notSignedIn = { errorCode: 'x_login_failed', errorReason: 'Window closed' };
-  expect(desk.news.get()).toMatchObject({ ...notSignedIn, isSetupBusy: false, setup });
+  expect(desk.news.get()).toMatchObject({ ...notSignedIn, setupBusy: false, setup });
   signIn.mockResolvedValueOnce({ setup: { state: 'connected' } } as never);
   read.mockResolvedValueOnce(reply([]));
   await connectNewsXLogin(desk, ['@a']);

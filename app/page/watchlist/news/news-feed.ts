@@ -31,9 +31,9 @@ function describeFailure(error: unknown, fallbackCode: string): Partial<NewsStat
  * Adds to the publishers seen so far, sorted by name, since choosing one must not hide the others.
  */
 function addPublishers(
-  known: NewsState['publishers'],
+  known: NewsState['publisherOptions'],
   items: readonly RealtimeNewsFeedItem[],
-): NewsState['publishers'] {
+): NewsState['publisherOptions'] {
   const labels = new Map(known.map(({ id, label }) => [id, label]));
   for (const { sourceId, sourceName, sourceHandle } of items) {
     if (sourceId.trim()) labels.set(sourceId.trim(), sourceName || sourceHandle || sourceId);
@@ -45,7 +45,7 @@ function addPublishers(
 
 async function readFeed({ news }: Desk, runFetcher: boolean): Promise<void> {
   const { selectedPublisherId, updatedAt } = news.get();
-  news.set({ isLoading: updatedAt === null, isRefreshing: updatedAt !== null });
+  news.set({ loading: updatedAt === null, refreshing: updatedAt !== null });
   const query = { limit: SHOWN_ITEMS, sourceId: selectedPublisherId || undefined };
   let change: Partial<NewsState>;
 
@@ -57,7 +57,7 @@ async function readFeed({ news }: Desk, runFetcher: boolean): Promise<void> {
       brief,
       setup,
       updatedAt: refreshedAt ?? reply.updatedAt,
-      publishers: addPublishers(news.get().publishers, items),
+      publisherOptions: addPublishers(news.get().publisherOptions, items),
       errorCode: null,
     };
   }
@@ -78,7 +78,7 @@ async function readFeed({ news }: Desk, runFetcher: boolean): Promise<void> {
   }
   // Drop the news if the user has chosen another publisher meanwhile.
   const isWanted = news.get().selectedPublisherId === selectedPublisherId;
-  news.set({ ...(isWanted && change), isLoading: false, isRefreshing: false });
+  news.set({ ...(isWanted && change), loading: false, refreshing: false });
 }
 
 const running = new WeakMap<Desk, { isDueAgain: boolean }>();
@@ -118,13 +118,13 @@ async function changeSetup(
   fallbackCode: string,
   send: () => Promise<RealtimeNewsSetupStatus>,
 ): Promise<boolean> {
-  news.set({ isSetupBusy: true, errorCode: null });
+  news.set({ setupBusy: true, errorCode: null });
   try {
-    news.set({ setup: await send(), isSetupBusy: false });
+    news.set({ setup: await send(), setupBusy: false });
     return true;
   } catch (error) {
     logger.error('Failed to set up the X news:', error);
-    news.set({ ...describeFailure(error, fallbackCode), isSetupBusy: false });
+    news.set({ ...describeFailure(error, fallbackCode), setupBusy: false });
     return false;
   }
 }

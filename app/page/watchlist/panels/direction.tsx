@@ -16,14 +16,10 @@ export function Direction() {
   if (!symbol) return null;
   return (
     <AiDirectionPanel
+      {...direction}
       symbol={symbol}
-      loading={direction.isLoading}
-      failure={direction.failure}
-      provider={direction.provider}
       onProviderChange={(provider) => choosePredictionProvider(desk, provider)}
-      horizonMinutes={direction.horizonMinutes}
       onHorizonChange={(horizonMinutes) => desk.direction.set({ horizonMinutes })}
-      targetPercent={direction.targetPercent}
       onTargetPercentChange={(targetPercent) => desk.direction.set({ targetPercent })}
       predictions={findShownPredictions(direction, symbol, language)}
       onGenerate={() => void requestDirectionPredictions(desk, language, t)}

@@ -18,16 +18,7 @@ export function News() {
   useEffect(() => void fetchRealtimeNewsFeed(desk), [desk, selectedPublisherId]);
   return (
     <RealtimeNewsPanel
-      items={news.items}
-      loading={news.isLoading}
-      refreshing={news.isRefreshing}
-      errorCode={news.errorCode}
-      errorReason={news.errorReason}
-      brief={news.brief}
-      setup={news.setup}
-      setupBusy={news.isSetupBusy}
-      publisherOptions={news.publishers}
-      selectedPublisherId={selectedPublisherId}
+      {...news}
       onPublisherChange={(id) => changeNewsPublisher(desk, id)}
       onRefresh={() => void fetchRealtimeNewsFeed(desk, { runFetcher: true })}
       onSetupSave={(handles) => void saveNewsSetup(desk, handles)}

@@ -18,11 +18,8 @@ export function Snapshot({ symbol }: { symbol: string }) {
   const session = useMemo(() => readSessionPrices(symbol, bars), [symbol, bars]);
   return (
     <WatchlistSnapshotPanel
+      {...quote}
       symbol={symbol}
-      lastPrice={quote.lastPrice}
-      change={quote.change}
-      changePercent={quote.changePercent}
-      previousClose={quote.previousClose}
       volume={sumVolume(bars)}
       isDayOver={!isCryptoPair(symbol) && currentTradingDate(symbol) === lastCompletedSessionDate()}
       sessionOpen={session?.open}
