@@ -125,7 +125,6 @@ export interface GeminiPromptOptions {
   sandbox?: boolean;
 }
 
-/** Builds the arguments for a single prompt. */
 export function buildGeminiCliPromptArgs(options: GeminiPromptOptions): string[] {
   const { prompt, model = '', timeoutMs = 0, logFile, workspaceDirs = [] } = options;
   const { dangerouslySkipPermissions = true, sandbox = false } = options;

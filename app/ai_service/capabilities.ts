@@ -2,7 +2,6 @@ import type { AiProviderId } from '../shared/ai-providers';
 
 export interface AiCapability {
   description: string;
-  /** The allowed providers. */
   providers: readonly AiProviderId[];
   output: 'text' | 'markdown' | 'json' | 'markdown_or_json';
 }

@@ -58,7 +58,6 @@ export function createIdleController(options: IdleControllerOptions) {
 
   const readClock = (): string | null => safeIsoDate(now());
 
-  /** Starts or restarts the idle timeout. */
   function scheduleIdle(reason: IdleReason): void {
     if (isDestroyed || state.status === 'idle') return;
     clearTimeout(timer);

@@ -18,7 +18,6 @@ export interface IbProbeQuestion {
   signal?: AbortSignal;
 }
 
-/** The script's result. */
 interface ScriptAnswer {
   success: boolean;
   /** Why the test failed. */

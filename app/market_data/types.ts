@@ -14,7 +14,6 @@ import type {
   RealtimeSelection,
 } from '../shared/market-data-providers';
 
-/** One source of market data. */
 export interface MarketDataProvider {
   readonly id: MarketDataProviderId;
   /** Display name, also at the start of messages about the provider. */

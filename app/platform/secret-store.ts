@@ -3,7 +3,6 @@ import { AppError, errorMessage } from '../shared/errors';
 
 /** Named secrets. Every operation throws when the store refuses it. */
 export interface SecretStore {
-  /** Returns null when there is no such secret. */
   get(name: string): string | null;
   set(name: string, secret: string): void;
   /** Does nothing when there is no such secret. */

@@ -5,7 +5,6 @@ import type { Logger } from './logger';
 
 export interface StoredListOptions<Item> {
   file: string;
-  /** Identifies an item. */
   keyOf: (item: Item) => string;
   logger: Logger;
 }

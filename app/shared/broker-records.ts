@@ -194,7 +194,6 @@ export interface BrokerPosition extends Traded {
   dailyPnLPercent?: number | null;
 }
 
-/** The account with its open positions. */
 export interface AccountSnapshot extends BrokerMeta, AccountName {
   success: true;
   positions: BrokerPosition[];

@@ -80,7 +80,6 @@ export interface PortfolioCashDraft extends PortfolioDraft {
   cashBalance: number | null;
 }
 
-/** An alert proposed by the copilot. */
 export interface CopilotAlertDraft {
   symbol: string;
   title: string;
@@ -139,7 +138,6 @@ export interface CopilotAnswer {
   provider: AiProviderId;
 }
 
-/** The progress events of a streamed answer. */
 export type AnswerProgressEvent =
   | { type: 'status'; content: string; source?: 'provider_progress' | 'provider_retry' }
   /** `replaces`: what was shown so far is void, since its request was broken off and repeated. */

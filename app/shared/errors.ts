@@ -36,7 +36,6 @@ export class AppError extends Error {
   }
 }
 
-/** The caller's input is invalid. */
 export class InvalidInputError extends AppError {
   override name = 'InvalidInputError';
 

@@ -14,7 +14,6 @@ export interface RunScopeOptions {
 
 type ScopedStrategy = Pick<ClientStrategyDocument, 'runScope' | 'symbols'>;
 
-/** Returns the symbols on which a strategy should run. */
 export function resolveRunScopeSymbols(
   { runScope, symbols }: ScopedStrategy,
   { selectedSymbol, watchlistSymbols }: RunScopeOptions = {},

@@ -4,7 +4,6 @@ import type { StrategyContext } from './strategy-context';
 
 export type StrategySignalDirection = 'long' | 'short' | 'exit';
 
-/** An action that a strategy requests. */
 export interface StrategyAction {
   type:
     | 'alert'
@@ -95,7 +94,6 @@ export interface StrategyProblem {
  */
 export type EvaluationCadence = 'bar_close' | 'bar_update' | 'tick' | 'scheduled';
 
-/** When a strategy is evaluated. */
 export interface StrategyTiming {
   cadence: EvaluationCadence;
   barSize: string;

@@ -107,7 +107,6 @@ export interface BenchmarkChange {
   changePct: number;
 }
 
-/** The result of syncing the trade store. */
 export interface TradeSyncResult {
   success: boolean;
   skipped?: boolean;

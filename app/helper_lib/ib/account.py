@@ -148,7 +148,6 @@ class Account:
         return self.ledger.trades(listed, ended)
 
     async def executions(self, client: IbClient) -> List[Record]:
-        """Returns all fills that are known."""
         await self._read_fills(client)
         for _ in range(5):
             # They follow the fills.

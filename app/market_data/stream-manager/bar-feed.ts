@@ -30,7 +30,6 @@ export class BarFeed {
   private readonly aggregator: RealtimeBarAggregator;
   private readonly ticks: Throttle<LiveTickEvent>;
   private readonly partialBars: Throttle<LiveBarEvent>;
-  /** Start of the bar in progress. */
   private currentBarStart = '';
   private hasNewSource = false;
 

@@ -36,6 +36,5 @@ export const buildSettings = {
   getStartedVideo: given['VITE_GET_STARTED_VIDEO'],
   /** Where the help center is hosted, when not by the app itself. */
   helpCenterBaseUrl: given['VITE_HELP_CENTER_BASE_URL'],
-  /** The link of the support chat. */
   supportChatUrl: given['VITE_SUPPORT_CHAT_URL'],
 };

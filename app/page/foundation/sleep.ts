@@ -1,4 +1,3 @@
-/** Resolves after the delay. */
 export function sleep(delayMs: number): Promise<void> {
   return new Promise((resolve) => setTimeout(resolve, delayMs));
 }

@@ -2,7 +2,6 @@ import { useEffect } from 'react';
 import { useLocation } from 'react-router';
 import { trackEvent } from '../foundation/telemetry';
 
-/** Tracks screen views. */
 export function ScreenViewTracker() {
   const { pathname } = useLocation();
   useEffect(() => {

@@ -24,7 +24,6 @@ export function isMarketClosed(symbol: string, now = Date.now()): boolean {
   return !isTradingDay(date) || minutes < premarketOpen || minutes >= extendedClose;
 }
 
-/** The last trading day before a date. */
 export const previousSessionDate = (date: string): string => latestTradingDay(addDays(date, -1));
 
 /** The latest day whose regular session has ended; today from its close on. */

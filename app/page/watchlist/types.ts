@@ -58,7 +58,6 @@ export interface RegularSessionSummary {
   regularSessionDate: string | null;
 }
 
-/** A row of the watchlist. */
 export interface WatchlistItem extends RegularSessionSummary {
   /** Normalized, and unique in the list. */
   symbol: string;

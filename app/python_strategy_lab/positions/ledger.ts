@@ -207,7 +207,6 @@ function startNewDay(ledger: Ledger, { date, earlierFills }: Reading): Ledger {
   return { ...past, date, opening: currentBalance(past), fills: [], trades: listTrades(past) };
 }
 
-/** Returns the ledger as of a new reading of the account. */
 export function followAccount(earlier: Ledger, now: Reading): Ledger {
   const { date, resting, averageCost } = now;
   const isNewDay = date !== earlier.date;

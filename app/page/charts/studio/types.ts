@@ -15,7 +15,6 @@ export interface ChartQuery {
   mode: ChartMode;
 }
 
-/** The configuration of the live feed. */
 export interface ChartLiveConfig {
   symbol: string;
   barSize: string;

@@ -3,7 +3,6 @@ import { createContext, use } from 'react';
 import type { firebaseWebConfig } from '../firebase';
 
 export interface AuthContextValue {
-  /** Null when signed out. */
   user: User | null;
   /** True until the sign-in state is known. */
   loading: boolean;

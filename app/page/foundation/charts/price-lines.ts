@@ -5,7 +5,6 @@ import type { ChartSeries } from './series';
 type LineOptions = Parameters<ChartSeries['createPriceLine']>[0];
 
 export interface PriceLines<Key> {
-  /** The lines on the chart, by key. */
   lines: ReadonlyMap<Key, IPriceLine>;
   /**
    * Shows exactly the given lines. Existing lines are updated in place, so that they don't flicker.

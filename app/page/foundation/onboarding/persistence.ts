@@ -27,7 +27,6 @@ function choose<Value extends string>(
   return isOneOf(list, value) ? value : fallback;
 }
 
-/** The named fields that the record has. */
 function pick(record: StoredRecord, names: readonly string[]): object {
   const present = names.filter((name) => record[name] !== undefined && record[name] !== null);
   return Object.fromEntries(present.map((name) => [name, record[name]]));

@@ -83,7 +83,6 @@ export function removeStored(key: string, scope: StorageScope = 'local'): void {
   }
 }
 
-/** Returns the keys in local storage that start with the prefix. */
 export function listStoredKeys(prefix: string): string[] {
   try {
     return Object.keys(localStorage).filter((key) => key.startsWith(prefix));

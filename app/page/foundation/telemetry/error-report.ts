@@ -11,7 +11,6 @@ export interface ErrorReportOptions {
   context?: TelemetryParams;
 }
 
-/** The payload of an error report. */
 export interface ErrorReport {
   source: string;
   severity: string;

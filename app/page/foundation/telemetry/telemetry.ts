@@ -24,7 +24,6 @@ export interface TelemetryServices {
 
 interface Running {
   config: TelemetryRuntimeConfig;
-  /** Null when analytics is unavailable. */
   analytics: Analytics | null;
 }
 

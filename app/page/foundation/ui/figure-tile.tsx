@@ -10,7 +10,6 @@ interface FigureTileProps {
   children?: ReactNode;
 }
 
-/** A labelled figure. */
 export function FigureTile({ label, value, color, children }: FigureTileProps) {
   return (
     <dl className="flex min-w-0 flex-col items-start rounded-sm bg-white/3 px-3 py-2">

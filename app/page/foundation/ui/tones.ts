@@ -1,6 +1,5 @@
 import { isFigure, type Figure } from '../format';
 
-/** The text colour of each tone. */
 export const toneText = {
   neutral: 'text-soft',
   accent: 'text-accent',

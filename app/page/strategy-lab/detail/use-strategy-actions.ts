@@ -13,7 +13,6 @@ import {
 } from '../../foundation/api';
 import { runOnce, type RunOutcome } from '../common/run-once';
 
-/** The changed fields of a strategy. */
 export type StrategyChange = Partial<PythonStrategyMeta> & { id: string };
 
 export interface StrategyListeners {

@@ -33,7 +33,6 @@ export function lastPriceTime(start: string, barSize: string, now: number): stri
 
 interface Slot {
   index: number;
-  /** The existing bar of that time. */
   existing?: MarketBar;
 }
 

@@ -6,7 +6,6 @@ import type { BrokerState } from '../desk/states';
 import { currentTradingDate, hasSessionBegun } from '../market-day';
 import { isOutdated } from '../quotes/is-outdated';
 
-/** Returns the account's position in the symbol. */
 export const findPosition = ({ account }: Pick<BrokerState, 'account'>, symbol: string | null) =>
   account?.positions.find((held) => isSameSymbol(held.symbol, symbol ?? ''));
 

@@ -7,7 +7,6 @@ interface NoteDialogProps {
   onClose: () => void;
 }
 
-/** Dialog for the text of a chart note. */
 export function NoteDialog({ onAdd, onClose }: NoteDialogProps) {
   const { t } = useI18n();
   const [text, setText] = useState('');

@@ -13,7 +13,6 @@ export function setRailCollapsed({ panels }: Desk, isRailCollapsed: boolean): vo
   saveRailCollapsed(isRailCollapsed);
 }
 
-/** Expands the rail and selects a tab. */
 function openRail(desk: Desk, railTab: PanelsState['railTab']): void {
   desk.panels.set({ railTab });
   setRailCollapsed(desk, false);

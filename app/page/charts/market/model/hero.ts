@@ -26,7 +26,6 @@ function measureGroup(rows: MarketRow[], matches: (row: MarketRow) => boolean) {
   return { net: meanOf(members, (row) => row.changePercent), count: members.length };
 }
 
-/** Null when no regime fits. */
 function detectRegime(rows: MarketRow[]): MarketRegime | null {
   // Signals follow the trend, so a single day's turn doesn't change them.
   const isFalling = shareOf(rows, (row) => row.changePercent < 0) > 0.5;

@@ -22,7 +22,6 @@ export interface MarketClimate {
   widestIndexMove: number;
   /** The share of advancing stocks; before the open, of sectors that rose in the last session. */
   advancingPct: number;
-  /** Null when no regime fits. */
   regime: MarketRegime | null;
   /** Whether growth stocks fell, and defensive ones did better. */
   defensivesLead: boolean;

@@ -50,7 +50,6 @@ function LoadingOverlay({ state }: { state: StudioState }) {
   );
 }
 
-/** All messages shown over the chart. */
 export function ChartMessages({ state }: { state: StudioState }) {
   const { error, coverageNotice, loading } = state;
   if (loading) return <LoadingOverlay state={state} />;

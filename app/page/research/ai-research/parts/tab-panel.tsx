@@ -10,7 +10,6 @@ interface TabPanelProps {
   children: ReactNode;
 }
 
-/** The card of a research tab. */
 export function TabPanel({ icon: Icon, title, subtitle, actions, children }: TabPanelProps) {
   return (
     <section aria-label={title} className="rounded-md border border-line bg-card shadow-card">
