@@ -10,7 +10,7 @@ from unittest import mock
 sys.path.insert(0, str(Path(__file__).resolve().parents[2] / "app"))
 
 from helper_lib.bar_cache import FILE_NAME, BarCache, CachedDay, Series  # noqa: E402
-from helper_lib.bar_sources import SourceError, ib_connection, longest_divisor  # noqa: E402
+from helper_lib.bar_sources import BarSource, SourceError, ib_connection  # noqa: E402
 from helper_lib.bar_sources.alpaca import AlpacaSource  # noqa: E402
 from helper_lib.bar_sources.interactive_brokers import IbSource  # noqa: E402
 from helper_lib.bars import bar_seconds, make_bar, write_bars  # noqa: E402
@@ -27,13 +27,13 @@ def at(text):
     return datetime.fromisoformat(f"{text}-05:00").timestamp()
 
 
-class Source:
+class Source(BarSource):
     """Half-hourly prices that grow each day from 670 to 1030. `asked` keeps each call's days."""
 
     label = "Source"
     cache_name = "source"
     only_trades = True
-    backup_sizes = ()
+    sizes = (86400, 1800)
 
     def __init__(self, days_at_once=100, kept=None):
         self.asked = []
@@ -45,9 +45,6 @@ class Source:
         self.refused_size = None
         self._days_at_once = days_at_once
         self._kept = kept
-
-    def own_size(self, seconds):
-        return longest_divisor([86400, 1800], seconds)
 
     def days_kept(self, seconds):
         return self._kept
@@ -73,9 +70,6 @@ class Source:
             if day not in self.untraded
             for start in range(4 * 60, 20 * 60, 30)
         ]
-
-    def close(self):
-        pass
 
 
 class HistoryTest(unittest.TestCase):

@@ -4,7 +4,7 @@ from __future__ import annotations
 
 import os
 from datetime import date
-from typing import List, NamedTuple, Optional, Protocol, Tuple
+from typing import Iterable, List, NamedTuple, Optional, Tuple
 
 from ..bars import Bar
 
@@ -26,8 +26,7 @@ class Wanted(NamedTuple):
     around_the_clock: bool
 
 
-class BarSource(Protocol):
-    # The display name.
+class BarSource:
     label: str
     # The source's cache key. It includes the settings that affect prices.
     cache_name: str
@@ -35,10 +34,13 @@ class BarSource(Protocol):
     only_trades: bool
     # Intraday sizes from which to rebuild a daily bar that the source has lost, finest first. Empty
     # if a day without bars means that nothing was traded.
-    backup_sizes: Tuple[int, ...]
+    backup_sizes: Tuple[int, ...] = ()
+    # The native bar sizes in seconds, longest first.
+    sizes: Iterable[int]
 
     def own_size(self, seconds: int) -> Optional[int]:
         """Returns the largest native bar size that aggregates to the requested one, or None."""
+        return next((size for size in self.sizes if seconds % size == 0), None)
 
     def days_kept(self, seconds: int) -> Optional[int]:
         """Returns how many days of history exist, including today; None for no limit."""
@@ -49,12 +51,8 @@ class BarSource(Protocol):
     def fetch(self, wanted: Wanted, first: date, last: date) -> List[Bar]:
         """Returns these days' bars, unsorted and possibly with extras. Raises SourceError."""
 
-    def close(self) -> None: ...
-
-
-def longest_divisor(sizes: List[int], seconds: int) -> Optional[int]:
-    """Returns the largest of the sizes, given in descending order, that divides the length."""
-    return next((size for size in sizes if seconds % size == 0), None)
+    def close(self) -> None:
+        pass
 
 
 def open_source(

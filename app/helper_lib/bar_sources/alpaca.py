@@ -8,7 +8,7 @@ from urllib.parse import quote
 
 from ..bars import Bar, day_stamp, make_bar
 from ..eastern_time import DAY_SECONDS, eastern_date, eastern_instant, iso_time
-from . import SourceError, Wanted, longest_divisor
+from . import BarSource, SourceError, Wanted
 from .web import ask
 
 DEFAULT_BASE = "https://data.alpaca.markets"
@@ -21,10 +21,10 @@ TIMEFRAMES = {
 MAX_BARS = 10_000
 
 
-class AlpacaSource:
+class AlpacaSource(BarSource):
     label = "Alpaca"
     only_trades = True
-    backup_sizes = ()
+    sizes = TIMEFRAMES
 
     def __init__(self, settings: Mapping[str, str]) -> None:
         def setting(name: str, default: str = "") -> str:
@@ -38,12 +38,6 @@ class AlpacaSource:
         self._feed = setting("FEED", "iex")
         self._adjustment = setting("ADJUSTMENT", "split")
         self.cache_name = f"alpaca {self._feed} {self._adjustment}"
-
-    def own_size(self, seconds: int) -> Optional[int]:
-        return longest_divisor(list(TIMEFRAMES), seconds)
-
-    def days_kept(self, seconds: int) -> Optional[int]:
-        return None
 
     def days_at_once(self, wanted: Wanted) -> int:
         """About one page of bars, so that a failure midway loses little."""
@@ -83,9 +77,6 @@ class AlpacaSource:
         for key in filter(None, self._keys.values()):
             message = message.replace(key, "***")
         return message or None
-
-    def close(self) -> None:
-        pass
 
     def _read(self, record: Dict[str, object], wanted: Wanted) -> Optional[Bar]:
         time = datetime.fromisoformat(str(record["t"]).replace("Z", "+00:00")).timestamp()

@@ -9,7 +9,7 @@ from typing import TYPE_CHECKING, Any, Dict, List, Optional
 from ..bars import Bar, day_stamp, make_bar
 from ..eastern_time import eastern_instant
 from ..trading_calendar import session
-from . import Wanted, longest_divisor
+from . import BarSource, Wanted
 
 if TYPE_CHECKING:
     from .ib_connection import IbConnection
@@ -30,19 +30,16 @@ OTHER_DAYS_AT_ONCE = 60
 SHORT_BARS_DAYS_KEPT = 180
 
 
-class IbSource:
+class IbSource(BarSource):
     label = "Interactive Brokers"
     only_trades = False
-    backup_sizes = ()
+    sizes = BAR_SIZES
 
     def __init__(self, host: str, port: int, client_id: int, what_to_show: str) -> None:
         self._address = (host, port, client_id)
         self._what_to_show = what_to_show
         self.cache_name = f"ib {what_to_show}"
         self._connection: Optional[IbConnection] = None
-
-    def own_size(self, seconds: int) -> Optional[int]:
-        return longest_divisor(list(BAR_SIZES), seconds)
 
     def days_kept(self, seconds: int) -> Optional[int]:
         return SHORT_BARS_DAYS_KEPT if seconds in SECONDS_AT_ONCE else None

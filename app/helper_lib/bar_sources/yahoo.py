@@ -11,7 +11,7 @@ from urllib.parse import quote
 from ..bars import Bar, day_stamp, join_bars, make_bar
 from ..eastern_time import DAY_SECONDS, EPOCH, eastern_date, eastern_instant
 from ..yahoo_quotes import shortest_float, yahoo_id
-from . import SourceError, UnsupportedSymbol, Wanted, longest_divisor
+from . import BarSource, SourceError, UnsupportedSymbol, Wanted
 from .web import ask
 
 DEFAULT_BASE = "https://query1.finance.yahoo.com/v8/finance/chart"
@@ -46,18 +46,16 @@ def _price(value: object) -> object:
     return shortest_float(packed) if struct.unpack("<f", packed)[0] == value else value
 
 
-class YahooSource:
+class YahooSource(BarSource):
     label = "YF"
     cache_name = "yf"
     only_trades = True
+    sizes = INTERVALS
 
     def __init__(self, base: Optional[str]) -> None:
         self._base = (base or DEFAULT_BASE).rstrip("/")
         # Some finished days come with null prices, or not at all.
         self.backup_sizes: Tuple[int, ...] = (300, 3600)
-
-    def own_size(self, seconds: int) -> Optional[int]:
-        return longest_divisor(list(INTERVALS), seconds)
 
     def days_kept(self, seconds: int) -> Optional[int]:
         return None if seconds >= DAY_SECONDS else DAYS_KEPT.get(seconds, OTHER_DAYS_KEPT)
@@ -94,9 +92,6 @@ class YahooSource:
             return self._read(answer, wanted)
         except (LookupError, TypeError, ValueError, AttributeError):
             raise SourceError(f"{self.label} sent an answer that can't be read.") from None
-
-    def close(self) -> None:
-        pass
 
     def _read(self, answer: Dict[str, object], wanted: Wanted) -> List[Bar]:
         result = answer["chart"]["result"][0]  # type: ignore[index]
