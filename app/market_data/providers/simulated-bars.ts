@@ -1,13 +1,5 @@
+import { hashToNumber } from '../../shared/hash-text';
 import type { MarketBar } from '../../shared/market-bars';
-
-function hashOf(symbol: string): number {
-  let hash = 0;
-  for (let index = 0; index < symbol.length; index += 1) {
-    // Truncates to 32 bits.
-    hash = (hash * 31 + symbol.charCodeAt(index)) | 0;
-  }
-  return Math.abs(hash);
-}
 
 function round(price: number): number {
   return Number(price.toFixed(4));
@@ -18,7 +10,7 @@ function round(price: number): number {
  * 269, which depends on the symbol.
  */
 export function createSimulatedBars(symbol: string): (index: number, time: number) => MarketBar {
-  const hash = hashOf(symbol);
+  const hash = hashToNumber(symbol);
   const priceAt = (index: number) => {
     const wave = Math.sin((index + (hash % 97)) / 7) * 1.8;
     const drift = Math.cos((index + (hash % 53)) / 19) * 0.7;
