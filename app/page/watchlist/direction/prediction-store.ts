@@ -16,8 +16,11 @@ export function putPrediction(
 /** Normalizes the target: 0.50 is the same as 0.5. */
 export const formatTargetPercent = (target: number) => String(Number(target.toFixed(3)));
 
-/** NaN if the text doesn't start with a number. */
-export const readTargetPercent = (text: string) => Number.parseFloat(text);
+/** Null unless the text starts with a number above 0. */
+export function readTargetPercent(text: string): number | null {
+  const typed = Number.parseFloat(text);
+  return typed > 0 && Number.isFinite(typed) ? typed : null;
+}
 
 export interface PredictionKind {
   symbol: string;

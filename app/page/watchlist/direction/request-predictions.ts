@@ -43,8 +43,7 @@ export function findShownPredictions(
   language: Language,
 ): StoredDirectionPrediction[] {
   if (!symbol) return [];
-  const typed = readTargetPercent(text);
-  const targetPercent = typed > 0 && Number.isFinite(typed) ? typed : 0.5;
+  const targetPercent = readTargetPercent(text) ?? 0.5;
   return providersOf(provider)
     .map((one) => ({ symbol, language, provider: one, horizonMinutes, targetPercent }))
     .map((kind) => predictions[predictionKey(kind)])
@@ -113,7 +112,7 @@ export async function requestDirectionPredictions(
   if (!symbol || !context || loading) return;
 
   const targetPercent = readTargetPercent(text);
-  if (!(targetPercent > 0 && Number.isFinite(targetPercent))) {
+  if (targetPercent === null) {
     const message = t('aiDirection.error.invalidTarget');
     const details = t('aiDirection.error.invalidTargetHint');
     direction.set({ failure: { message, httpStatus: 400, details } });
