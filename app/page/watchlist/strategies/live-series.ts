@@ -1,39 +1,32 @@
 /** Merges live data into the bars that strategies and alerts read. */
-import type { LiveBarEvent, LiveTickEvent } from '../../../shared/live-bars';
+import type { LiveBarEvent, LiveBarsRequest, LiveTickEvent } from '../../../shared/live-bars';
 import type { MarketBar } from '../../../shared/market-bars';
 import { liveBarLimit, mergeLiveBar, mergeLivePrice } from '../bars/live-bars';
 import type { StrategiesState } from '../desk/states';
 import type { BarSeries } from '../types';
+import { changeSeries } from './strategy-series';
 
-type Change = (bars: MarketBar[], barSize: string) => MarketBar[];
-
-/** Changes existing series only, since their history is loaded elsewhere. */
-function changeExisting(
+function changeBars(
   series: BarSeries,
-  symbol: string,
-  isAffected: (barSize: string) => boolean,
-  change: Change,
+  pair: LiveBarsRequest,
+  change: (bars: MarketBar[]) => MarketBar[],
 ): BarSeries {
-  const changed = Object.entries(series[symbol] ?? {})
-    .filter(([barSize]) => isAffected(barSize))
-    .map(
-      ([barSize, one]) =>
-        [barSize, { ...one, isInterrupted: false, bars: change(one.bars, barSize) }] as const,
-    );
-  return changed.length === 0
-    ? series
-    : { ...series, [symbol]: { ...series[symbol], ...Object.fromEntries(changed) } };
+  const bars = change(series[pair.symbol]?.[pair.barSize]?.bars ?? []);
+  return changeSeries(series, pair, {
+    isInterrupted: false,
+    bars: bars.slice(-liveBarLimit(pair.barSize)),
+  });
 }
 
-export function applyLiveBar({ strategyBars }: StrategiesState, event: LiveBarEvent) {
-  const isAffected = (barSize: string) => barSize === event.barSize;
-  const change: Change = (bars, barSize) => mergeLiveBar(bars, event).slice(-liveBarLimit(barSize));
-  return { strategyBars: changeExisting(strategyBars, event.symbol, isAffected, change) };
-}
+export const applyLiveBar = ({ strategyBars }: StrategiesState, event: LiveBarEvent) => ({
+  strategyBars: changeBars(strategyBars, event, (bars) => mergeLiveBar(bars, event)),
+});
 
 /** For a price that belongs to no bar: it updates the bars of every size. */
 export function applyLivePrice({ strategyBars }: StrategiesState, { symbol, tick }: LiveTickEvent) {
-  const change: Change = (bars, barSize) =>
-    mergeLivePrice(bars, { symbol, barSize, tick }).slice(-liveBarLimit(barSize));
-  return { strategyBars: changeExisting(strategyBars, symbol, () => true, change) };
+  const update = (series: BarSeries, barSize: string) =>
+    changeBars(series, { symbol, barSize }, (bars) =>
+      mergeLivePrice(bars, { symbol, barSize, tick }),
+    );
+  return { strategyBars: Object.keys(strategyBars[symbol] ?? {}).reduce(update, strategyBars) };
 }
