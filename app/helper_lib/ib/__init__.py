@@ -10,12 +10,3 @@ Failures are `IbError` with the Gateway's text and code. Rate limits are handled
 from .client import IbClient, connect_with_free_id, stock
 from .errors import IbError, IbNotConnected
 from .session import IbSession
-
-__all__ = [
-    "IbClient",
-    "IbError",
-    "IbNotConnected",
-    "IbSession",
-    "connect_with_free_id",
-    "stock",
-]

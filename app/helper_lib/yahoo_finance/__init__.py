@@ -18,26 +18,3 @@ from .endpoints import (
     search,
 )
 from .values import Record, dig, number, positive, records, rounded, text
-
-__all__ = [
-    "NotFound",
-    "RateLimited",
-    "Record",
-    "YahooClient",
-    "YahooError",
-    "dig",
-    "fetch_bars",
-    "fetch_closes",
-    "fetch_largest_stocks",
-    "fetch_peg_ratio",
-    "fetch_quotes",
-    "fetch_screener",
-    "fetch_summary",
-    "number",
-    "positive",
-    "records",
-    "rounded",
-    "run_parallel",
-    "search",
-    "text",
-]
