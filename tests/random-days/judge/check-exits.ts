@@ -62,21 +62,15 @@ export const checkExits: Check = (evidence) => {
 
     const held = ledger.holdings.get(symbol)?.quantity ?? 0;
     const { all, stops } = countOpenExits(evidence, symbol, held < 0 ? 'buy' : 'sell');
-    const size = Math.abs(held);
     // Strategies and people may hold it in both directions, of which the account shows the difference.
-    const taken = [...returnable.values()].reduce((sum, shares) => sum + shares, 0);
-    if (all - taken > size)
-      faults.push(`Open exits would trade ${all} ${symbol}, but ${held} are held.`);
-    // Those of an entry that goes on filling wait for that, and some are for shares that these hide.
+    const owned = [...returnable.values()].reduce((sum, shares) => sum + shares, Math.abs(held));
+    if (all > owned) faults.push(`Open exits would trade ${all} ${symbol}, but ${held} are held.`);
+    // Those of an entry that goes on filling wait for that.
     const named = trades
       .missingExits!.filter((exit) => exit.symbol === symbol && exit.role === 'stop-loss')
       .filter(({ cause, action }) => cause !== 'entry' && (action === 'BUY') === held < 0)
       .reduce((sum, exit) => sum + exit.quantity, 0);
-    // Shares that others hide may lack theirs, too. Python strategies know their own.
-    const ofStrategies = (trades.strategyShares ?? [])
-      .filter((one) => isHere(one) && one.shares * held > 0)
-      .reduce((sum, { shares }) => sum + Math.abs(shares), 0);
-    if (named > Math.max(0, Math.max(size + taken, ofStrategies) - stops))
+    if (named > Math.max(0, owned - stops))
       faults.push(
         `${named} ${symbol} are said to lack a stop-loss, but ${stops} of ${held} have one.`,
       );
