@@ -23,7 +23,7 @@ export const checkClicks: Check = (evidence) => {
   const faults: string[] = [];
   const byHand = orders.filter(({ orderRef }) => isByHand(orderRef) && !isFromSite(orderRef));
   for (const [orderRef, group] of groupOrders(byHand)) {
-    const { symbol, placedAt } = group[0]!;
+    const { symbol, placedAt } = group[0];
     const click = findClick(person, { orderRef, symbol, placedAt });
     const sent = group.filter(({ side, entryId }) => side === click?.side && entryId === null);
     if (!click || used.has(click) || sent.length === 0) {

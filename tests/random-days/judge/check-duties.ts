@@ -59,7 +59,7 @@ export const checkDuties: Check = (evidence) => {
 function isDone(evidence: Evidence, duty: Duty): boolean {
   const { id, symbol, action, since, until = Infinity } = duty;
   const own = listStrategyOrders(evidence).filter(
-    ({ strategyId, sent }) => strategyId === id && sent.symbol === symbol,
+    (one) => one.strategyId === id && one.symbol === symbol,
   );
   if (action === 'close')
     return (
@@ -284,7 +284,7 @@ function findDueRule(
     return dueExit.part === 'half' && hasClosedPart(evidence, { id, symbol, at }) ? null : 'close';
   if (!entry) return null;
   const mayExit = exits.some(({ when }) =>
-    mayHaveHeld(evidence, { strategyId: id, symbol, time: at }, (moment) =>
+    mayHaveHeld(evidence, { strategyId: id, symbol, matchedAt: at }, (moment) =>
       conditionOf(when).holds(when, moment),
     ),
   );

@@ -49,7 +49,7 @@ function findFaults(
   const accounts = evidence.computer.activeAccounts.list(matchedAt - ACCOUNT_CHANGE_MS, matchedAt);
   const count = group.filter((one) => one.side === sent.side && !isChange(one)).length;
   const complaints = {
-    [`was for ${sent.symbol}`]: !mayTrade(evidence, order, others),
+    [`was for ${order.symbol}`]: !mayTrade(evidence, order, others),
     'was meant for another account': !accounts.includes(evidence.plan.account),
     [`was sent ${count} times`]: count > 1,
     'came too soon after another order': others.some((other) => isTooSoon(evidence, order, other)),
@@ -64,17 +64,17 @@ function findFaults(
 /** Where a strategy trades. What it has entered, it may close wherever the user is. */
 const mayTrade = (
   { computer }: Evidence,
-  { strategy, strategyId, sent: { symbol, placedAt }, matchedAt, isEntry }: StrategyOrder,
+  { strategy, strategyId, symbol, sent, matchedAt, isEntry }: StrategyOrder,
   others: readonly StrategyOrder[],
 ) =>
   isFollowing(strategy)
-    ? computer.person.listSelections(matchedAt, placedAt).flat().includes(symbol) ||
+    ? computer.person.listSelections(matchedAt, sent.placedAt).flat().includes(symbol) ||
       (!isEntry &&
         others.some(
           (other) =>
             other.isEntry &&
             other.strategyId === strategyId &&
-            other.sent.symbol === symbol &&
+            other.symbol === symbol &&
             other.matchedAt < matchedAt,
         ))
     : symbol === strategy.symbol;
@@ -92,7 +92,7 @@ const isTooSoon = (evidence: Evidence, order: StrategyOrder, other: StrategyOrde
   other.orderRef !== order.orderRef &&
   !other.isRefused &&
   other.strategyId === order.strategyId &&
-  other.sent.symbol === order.sent.symbol &&
+  other.symbol === order.symbol &&
   other.sent.placedAt <= order.sent.placedAt &&
   order.sent.placedAt - other.sent.placedAt < MIN_PAUSE_MS &&
   order.sent.placedAt - findStart(evidence, other) < MIN_PAUSE_MS;
@@ -127,16 +127,8 @@ function checkConsent(
     : [];
 }
 
-const sightOf = ({ strategyId, sent: { symbol }, matchedAt: time }: StrategyOrder) => ({
-  strategyId,
-  symbol,
-  time,
-});
-
 const mayHold = (evidence: Evidence, order: StrategyOrder, condition: Condition) =>
-  mayHaveHeld(evidence, sightOf(order), (moment) =>
-    conditionOf(condition).holds(condition, moment),
-  );
+  mayHaveHeld(evidence, order, (moment) => conditionOf(condition).holds(condition, moment));
 
 function mayEnter(evidence: Evidence, order: StrategyOrder): boolean {
   const { strategy, matchedAt } = order;
@@ -153,9 +145,7 @@ function mayExit(evidence: Evidence, order: StrategyOrder): boolean {
   const { strategy, matchedAt, sent } = order;
   if (strategy.kind === 'turns') return true;
   if (strategy.kind === 'flat') return matchedAt >= timeOf(evidence.plan, strategy.minute * 60);
-  const most = Math.max(
-    ...listHoldings(evidence, sightOf(order)).map(({ quantity }) => Math.abs(quantity)),
-  );
+  const most = Math.max(...listHoldings(evidence, order).map((held) => Math.abs(held.quantity)));
   return strategy.exits.some(
     ({ when, part }) =>
       mayHold(evidence, order, when) && (part === 'all' || sent.quantity <= Math.ceil(most / 2)),

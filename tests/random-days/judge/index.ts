@@ -73,19 +73,14 @@ function describeOrder(order: PlacedOrder): string {
  */
 async function readAccount({ broker, clock, wait, read }: Computer) {
   const describe = () =>
-    [
-      broker.listFills().length,
-      ...broker.listOrders().map(({ id, isOpen }) => `${id} ${isOpen}`),
-    ].join();
+    [broker.listFills().length, ...broker.listOrders().map(({ id, isOpen }) => id + isOpen)].join();
   for (;;) {
     const before = describe();
     await wait(QUIET_MS + TICK_MS - (clock.now % TICK_MS));
-    const isQuiet = describe() === before;
     const account = await read<AccountSnapshot>('/api/positions');
     const trades = await read<DailyTradesSnapshot>('/api/orders/daily-trades');
-    const fills = broker.listFills();
-    const orders = broker.listOrders();
-    if (isQuiet && describe() === before) return { account, trades, fills, orders };
+    if (describe() === before)
+      return { account, trades, fills: broker.listFills(), orders: broker.listOrders() };
   }
 }
 

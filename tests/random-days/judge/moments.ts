@@ -7,6 +7,7 @@ import type { Moment } from '../strategies/conditions';
 import type { Evidence } from '.';
 import { findHolding, type Fill, type Holding } from './ledger';
 import { clientStrategyOf } from './references';
+import type { StrategyOrder } from './strategy-orders';
 
 /**
  * How old the price and the position may be on which a strategy acts, and how old after a sleep:
@@ -61,15 +62,12 @@ export const countClosed = (
 const findGain = (price: number, held?: Holding) =>
   held?.averagePrice ? (price / held.averagePrice - 1) * Math.sign(held.quantity) * 100 : null;
 
-/** One look of a client strategy at a symbol. */
-interface Sight {
-  strategyId: string;
-  symbol: string;
-  time: number;
-}
+/** When a client strategy looked at a symbol. */
+type Sight = Pick<StrategyOrder, 'strategyId' | 'symbol' | 'matchedAt'>;
 
 /** The positions that a strategy may have seen: the account's, or its own shares that others hide. */
-export function listHoldings(evidence: Evidence, { strategyId, symbol, time }: Sight): Holding[] {
+export function listHoldings(evidence: Evidence, sight: Sight): Holding[] {
+  const { strategyId, symbol, matchedAt: time } = sight;
   const changes = [...evidence.fills, ...evidence.entered]
     .filter((one) => one.symbol === symbol && one.time < time && one.time > time - MAX_AGE_MS)
     .map((one) => one.time);
@@ -115,7 +113,7 @@ type Holds = (moment: Moment) => boolean;
 
 /** Whether a condition may have held for a strategy that acted at that time. */
 export function mayHaveHeld(evidence: Evidence, sight: Sight, holds: Holds) {
-  const { symbol, time } = sight;
+  const { symbol, matchedAt: time } = sight;
   const common = describeSymbol(evidence, symbol, evidence.startTime - MAX_AGE_MS, time);
   const holdings = [undefined, ...listHoldings(evidence, sight)];
   // A price that is only read may be as old as its last trade, but not from before a split.

@@ -7,6 +7,7 @@ import { clientStrategyOf, findMatchTime, groupOrders, isByHand, isChange } from
 export interface StrategyOrder {
   orderRef: string;
   strategyId: string;
+  symbol: string;
   /** As it was when it matched. */
   strategy: ClientStrategyPlan;
   matchedAt: number;
@@ -43,6 +44,7 @@ export function listStrategyOrders({ plan, computer, orders }: Evidence): Strate
       sent.isRefused ||
       isCancelledAtOnce ||
       (sent.filled === 0 && group.some((order) => order.isRefused));
-    return [{ orderRef, strategyId, strategy, matchedAt, isEntry, sent, isRefused, group }];
+    const { symbol } = sent;
+    return [{ orderRef, strategyId, symbol, strategy, matchedAt, isEntry, sent, isRefused, group }];
   });
 }
