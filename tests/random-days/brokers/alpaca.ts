@@ -50,13 +50,6 @@ export class DayAlpaca implements DayBroker {
     this.changes = new UnorderedChanges({ listFills: this.listFills, split, hold }, market, clock);
   }
 
-  /** Fills orders as the prices move, from the first request on. */
-  private startLooking(): void {
-    this.isLooking = true;
-    const untilNext = LOOK_EVERY_MS - (this.clock.now % LOOK_EVERY_MS);
-    this.clock.repeat(LOOK_EVERY_MS, this.account.look, untilNext);
-  }
-
   listFills = (): Fill[] =>
     this.account.fills.map(({ order, ...fill }) => {
       const { symbol, side, id: orderId } = order;
@@ -115,7 +108,9 @@ export class DayAlpaca implements DayBroker {
 
   /** Rejects like `fetch` if it can't be reached or doesn't answer. */
   async handle(request: HttpRequest): Promise<HttpReply> {
-    if (!this.isLooking) this.startLooking();
+    // Fills orders as the prices move, from now on.
+    if (!this.isLooking) this.clock.repeat(LOOK_EVERY_MS, this.account.look);
+    this.isLooking = true;
     if (this.clock.now < this.awayUntil) throw connectionRefused();
     const reply = await exchange(this.account.application, request);
     if (this.isLate)

@@ -10,7 +10,6 @@ type History = Parameters<Stores['appendHistory']>[0];
 
 /** The stored account of the simulation, which outlasts the server. Stored as text, like its file. */
 export class DaySimulation implements DayBroker, Stores {
-  readonly environment;
   readonly folders = { account: 'in memory', trades: 'in memory' };
   /** The latest price of each symbol that the running server has received live. The rest are stored. */
   readonly prices = new Map<string, number>();
@@ -23,10 +22,12 @@ export class DaySimulation implements DayBroker, Stores {
   constructor(
     private readonly clock: DayClock,
     private readonly feePerShare: number,
-  ) {
-    this.environment = {
+  ) {}
+
+  get environment() {
+    return {
       BROKER_PROFILE: 'simulation',
-      SIM_COMMISSION_PER_SHARE: String(feePerShare),
+      SIM_COMMISSION_PER_SHARE: String(this.feePerShare),
     };
   }
 
@@ -100,14 +101,11 @@ export class DaySimulation implements DayBroker, Stores {
   listFills(): Fill[] {
     const fills = [...this.history, this.readAccount()].flatMap((part) => part?.executions ?? []);
     return fills.map((execution) => ({
-      symbol: execution.symbol,
+      ...execution,
       side: execution.action === 'BUY' ? 'buy' : 'sell',
-      quantity: execution.quantity,
-      price: execution.price,
       fee: Math.round(execution.quantity * this.feePerShare * 100) / 100,
       time: Date.parse(execution.execTime),
       orderId: String(execution.orderId),
-      orderRef: execution.orderRef,
     }));
   }
 }

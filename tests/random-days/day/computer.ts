@@ -36,8 +36,6 @@ const realRandom = Math.random;
 export class Computer {
   readonly windows: DayWindow[] = [];
   readonly person: Person;
-  /** The active account's. */
-  broker: DayBroker;
   readonly alpaca: DayAlpaca;
   readonly ib: DayIb;
   readonly strategies: StrategyBook;
@@ -79,13 +77,17 @@ export class Computer {
       ibOther: new DayIb(market, clock, { port: 4001, accountId: 'DU7654321' }),
     };
     this.person = new Person(clock);
-    this.broker = this.accounts[plan.account];
     this.activeAccounts.change(plan.account, clock.now);
     this.strategies = new StrategyBook(plan, market);
     this.storage.write('trading_watchlist', JSON.stringify(SYMBOLS.map((symbol) => ({ symbol }))));
     const { trades, loss } = plan.limits;
     const limits = { maxTradesPerDay: trades, maxDailyLoss: loss };
     this.storage.write('pre_live_risk_limits_v1', JSON.stringify(limits));
+  }
+
+  /** The active account's. */
+  get broker(): DayBroker {
+    return this.accounts[this.activeAccounts.latest!];
   }
 
   private notePresence(isBreak = false): void {
@@ -118,7 +120,7 @@ export class Computer {
 
   async chooseAccount(id: AccountId): Promise<void> {
     await this.accounts[id].open?.();
-    this.noteChoice(id);
+    this.activeAccounts.change(id, this.clock.now);
     this.changeSettings(this.broker.environment);
   }
 
@@ -132,12 +134,7 @@ export class Computer {
     const ports = logins.map(({ gateway }) => gateway.port);
     for (const { gateway } of logins) await gateway.logOut();
     for (const { gateway } of logins) await gateway.logIn(ports.pop());
-    this.noteChoice(this.broker === this.ib ? 'ibOther' : 'ib');
-  }
-
-  private noteChoice(id: AccountId): void {
-    this.broker = this.accounts[id];
-    this.activeAccounts.change(id, this.clock.now);
+    this.activeAccounts.change(this.broker === this.ib ? 'ibOther' : 'ib', this.clock.now);
   }
 
   /** Returns the accounts that have been active. */
@@ -157,14 +154,15 @@ export class Computer {
 
   /** Rejects like `fetch` if the broker can't be reached. */
   askBroker = (request: HttpRequest): Promise<HttpReply> =>
-    this.travel(() => {
-      const asked = this.list(DayAlpaca).find((one) => one.isAsked(request));
-      return asked!.handle(request);
-    });
+    this.travel(() =>
+      this.list(DayAlpaca)
+        .find((one) => one.isAsked(request))!
+        .handle(request),
+    );
 
   connect: Connect = (port, events) =>
     this.list(DayIb)
-      .map((one) => one.connect(port, events))
+      .map((one) => one.network.connect(port, events))
       .find(Boolean) ?? null;
 
   private list = <Broker extends DayBroker>(type: new (...given: never[]) => Broker): Broker[] =>

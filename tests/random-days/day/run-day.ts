@@ -21,7 +21,7 @@ export async function runDay(plan: DayPlan): Promise<string[]> {
   const computer = new Computer(plan, market, clock);
   try {
     await computer.start();
-    clock.repeat(MINUTE_MS, computer.look, MINUTE_MS);
+    clock.repeat(MINUTE_MS, computer.look);
     for (let stretch = 0; stretch <= plan.nights.length; stretch += 1) {
       if (stretch > 0) await spendNight(computer, stretch);
       for (const happening of plan.happenings) {

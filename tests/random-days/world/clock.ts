@@ -99,8 +99,8 @@ export class DayClock {
     return () => this.remove(timer);
   }
 
-  /** Calls back outside, first after the delay and then again and again. */
-  repeat(periodMs: number, run: () => void, delayMs: number): void {
+  /** Calls back outside, again and again: by default, whenever a period of that length ends. */
+  repeat(periodMs: number, run: () => void, delayMs = periodMs - (this.now % periodMs)): void {
     this.add(delayMs, { run, isOutside: true, periodMs });
   }
 

@@ -37,11 +37,9 @@ const idOf = ({ orderId, permId }: Order) => String(orderId > 0 ? orderId : -per
 
 /** The stand-in for IB Gateway, on the day's market and clock. */
 export class DayIb implements DayBroker {
-  readonly connect;
   readonly network;
   gateway!: IbGatewayStandIn;
   private opened: Promise<void> | null = null;
-  private exitRefusal: Refusal | null = null;
   changes!: UnorderedChanges;
 
   constructor(
@@ -50,7 +48,6 @@ export class DayIb implements DayBroker {
     private readonly login = { port: 4002, accountId: 'DU1234567' },
   ) {
     this.network = new GatewayNetwork(clock);
-    this.connect = this.network.connect;
   }
 
   get environment() {
@@ -79,26 +76,15 @@ export class DayIb implements DayBroker {
     });
     const { split, hold } = this.gateway;
     this.changes = new UnorderedChanges({ listFills: this.listFills, split, hold }, market, clock);
-    const trade = () => {
-      if (this.exitRefusal) this.refuseExit(this.exitRefusal);
+    clock.repeat(TICK_MS, () => {
       for (const symbol of SYMBOLS) this.gateway.setPrice(symbol, priceOf(symbol), closeOf(symbol));
-    };
-    clock.repeat(TICK_MS, trade, TICK_MS - (clock.now % TICK_MS));
+    });
     const restart = () => {
       void this.gateway.restart(RESTART_MS);
       this.gateway.startNewDay();
     };
     const restartsAt = etToInstant(etDateOf(clock.now)!, RESTART_TIME)!;
     clock.repeat(DAY_MS, restart, restartsAt - clock.now);
-  }
-
-  private refuseExit(refusal: Refusal): void {
-    const exit = this.gateway.orders.find(
-      ({ parentId, status }) => parentId && /Submitted$/.test(status),
-    );
-    if (!exit) return;
-    this.exitRefusal = null;
-    this.gateway.refuseNow(exit.orderRef, refusal);
   }
 
   /** A correction takes the place of its fill. */
@@ -145,24 +131,23 @@ export class DayIb implements DayBroker {
 
   listOrders = (): PlacedOrder[] =>
     this.gateway.orders.map((order) => ({
+      ...order,
       id: idOf(order),
-      symbol: order.symbol,
       side: order.action === 'BUY' ? 'buy' : 'sell',
       quantity: order.totalQuantity,
-      filled: order.filled,
       isOpen: /Submitted$/.test(order.status),
-      isRefused: order.isRefused,
       stopPrice: order.orderType.startsWith('STP') ? order.auxPrice : null,
       limitPrice: order.orderType.endsWith('LMT') ? order.lmtPrice : null,
       entryId: order.parentId ? String(order.parentId) : null,
-      orderRef: order.orderRef,
-      placedAt: order.placedAt,
     }));
 
   /** The portfolio's prices are older than the market's. */
   findPrice = () => undefined;
 
-  refuseOpenExit = (refusal: Refusal) => void (this.exitRefusal = refusal);
+  refuseOpenExit(refusal: Refusal): void {
+    const exit = this.listOrders().find(({ entryId, isOpen }) => entryId && isOpen);
+    if (exit) this.gateway.refuseNow(exit.orderRef!, refusal);
+  }
 
   /** Sends the last fill once more, as IB does when something about it was wrong. */
   correctFill(isListedFirst: boolean): void {
