@@ -1,5 +1,6 @@
 import type { StrategyExecutionRecord } from '../../../app/shared/strategy-executions';
 import type { PlacedOrder } from '../brokers/broker';
+import { PAIR, SYMBOLS } from '../day/symbols';
 import type { Check, Evidence } from '.';
 import type { Bared } from '../people/person';
 import { mergeByTime, type EnteredPosition, type Fill } from './ledger';
@@ -29,12 +30,7 @@ export const checkExits: Check = (evidence) => {
     if (!open || open.quantity - open.filled <= quantity)
       faults.push(`Exit ${order.orderId} is said to be too large, which isn't true.`);
   }
-  const symbols = new Set([
-    ...ledger.holdings.keys(),
-    ...fills.map((fill) => fill.symbol),
-    ...orders.map((one) => one.symbol),
-  ]);
-  for (const symbol of symbols) {
+  for (const symbol of [...SYMBOLS, PAIR]) {
     const isHere = (one: { symbol: string }) => one.symbol === symbol;
     const own = fills.filter(isHere);
     const events = mergeByTime(own, [...entered, ...bared].filter(isHere));

@@ -3,7 +3,7 @@ import fc from 'fast-check';
 import type { ClientStrategyDocument } from '../../../app/shared/client-strategies';
 import { SYMBOLS } from '../day/symbols';
 import type { DayPlan } from '../day/plan';
-import { startOf, STRETCH_SECONDS } from '../day/times';
+import { STRETCH_SECONDS } from '../day/times';
 import type { Market } from '../market/market';
 import { anyOf, percents, type ValueOf, type VariantOf } from '../variants';
 import { entryConditions, exitConditions } from './conditions';
@@ -102,7 +102,6 @@ export function toDocument(
   day: DayPlan,
   market: Market,
 ): ClientStrategyDocument {
-  const time = new Date(startOf(day, 0)).toISOString();
   // Whoever sells what was bought before midnight has to remember it.
   const horizon = plan.kind === 'turns' ? 'swing' : 'intraday';
   return {
@@ -125,8 +124,5 @@ export function toDocument(
         percentOffset: -2,
       },
     },
-    createdAt: time,
-    updatedAt: time,
-    version: 1,
   };
 }
