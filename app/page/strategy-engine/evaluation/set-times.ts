@@ -59,19 +59,22 @@ export function listSetTimes(
  */
 export function followSetTimes(
   setTimes: readonly SetTime[],
-  { setTimes: known, stoppedAt = Infinity }: SavedState,
+  { setTimes: known, stop }: SavedState,
   { now, since, canExit }: { now: number; since: number; canExit: boolean },
 ): SetTimes | undefined {
-  /** An edit may have renamed it. */
-  const findKnown = (name: string, at = name.slice(name.lastIndexOf(' '))) =>
-    known?.[name] ?? Object.entries(known ?? {}).find(([other]) => other.endsWith(at))?.[1];
+  const names = setTimes.map(({ name }) => name);
+  const timeOf = (name: string) => name.slice(name.lastIndexOf(' '));
+  const others = Object.entries(known ?? {}).filter(([name]) => !names.includes(name));
   const found = setTimes.map(({ name, startsAt, endsAt }): [string, number] => {
-    const from = findKnown(name) ?? (known ? now - MAX_EDIT_MS : since);
-    const isSkipped = !canExit || startsAt >= stoppedAt;
+    const renamed = others.find(([other]) => timeOf(other) === timeOf(name));
+    if (known?.[name] === undefined && renamed) others.splice(others.indexOf(renamed), 1);
+    const from = known?.[name] ?? renamed?.[1] ?? (known ? now - MAX_EDIT_MS : since);
+    const wasStopped = stop && startsAt >= stop.from && startsAt <= (stop.until ?? now);
+    const isSkipped = !canExit || wasStopped;
     return [name, isSkipped && from <= endsAt && endsAt < now ? now : from];
   });
-  const changed = found.filter(([name, from]) => known?.[name] !== from);
-  return changed.length > 0 ? { ...known, ...Object.fromEntries(changed) } : known;
+  const isSame = found.every(([name, from]) => known?.[name] === from);
+  return isSame ? known : Object.fromEntries([...others, ...found]);
 }
 
 /** Returns the set times that have come, and at which the strategy hasn't run yet. */

@@ -66,8 +66,8 @@ export function renewState(saved: SavedState, present: Present): SavedState {
   // What is held now may have been bought since a set time.
   const canExit = now !== null && (!now || !saved.setTimes || saved.holding !== null);
   const times = followSetTimes
-    ? { setTimes: followSetTimes(saved, canExit), stoppedAt: undefined }
-    : { setTimes: saved.setTimes, stoppedAt: saved.stoppedAt };
+    ? { setTimes: followSetTimes(saved, canExit), stop: undefined }
+    : { setTimes: saved.setTimes, stop: saved.stop };
   const followed = follow(saved, present);
   const { holding } = followed;
   const isInvolved = Boolean(saved.holding ?? holding) || saved.enteredOn === today;
@@ -82,6 +82,6 @@ export function renewState(saved: SavedState, present: Present): SavedState {
   const isSame =
     followed.rules === firstRules &&
     followed.setTimes === times.setTimes &&
-    followed.stoppedAt === times.stoppedAt;
+    followed.stop === times.stop;
   return isSame ? followed : { ...followed, ...times, rules: firstRules };
 }

@@ -49,8 +49,8 @@ export interface SavedState {
   state: State;
   lastRun?: SavedRun | undefined;
   setTimes?: SetTimes | undefined;
-  /** Since when the strategy is paused, or runs elsewhere, in milliseconds since 1970. */
-  stoppedAt?: number | undefined;
+  /** When the strategy was last paused, or ran elsewhere, in milliseconds since 1970. */
+  stop?: { from: number; until?: number } | undefined;
   /** Hash of the code and parameters. While shares are held: of those at the beginning. */
   rules?: string;
   holding: Holding | null;

@@ -273,20 +273,20 @@ export function createStateMemory(storage?: StateStorage, now: () => number = Da
         write({ ...stored, accounts: accounts.map((saved) => ({ ...saved, isLeft: true })) });
     },
 
-    /** Call it when strategies are paused, or run elsewhere: set times that pass until they are back don't count. */
+    /** Call it with each change of what runs: set times that pass while a strategy doesn't are over. */
     noteStops(plans: readonly StrategyPlan[], at: number): void {
       const running = new Set(
         plans.flatMap(({ strategy, symbols }) =>
           symbols.map((symbol) => keyOf(strategy.id, symbol)),
         ),
       );
-      for (const stateKey of listKeys().filter((key) => !running.has(key))) {
+      for (const stateKey of listKeys()) {
         const stored = load(stateKey);
-        const isNew = stored?.accounts.some(({ setTimes, stoppedAt }) => setTimes && !stoppedAt);
-        if (!stored || !isNew) continue;
-        const accounts = stored.accounts.map((saved) => ({
+        const isRunning = running.has(stateKey);
+        if (!stored || (isRunning && !stored.accounts.some(({ stop }) => stop))) continue;
+        const accounts = stored.accounts.map(({ stop, ...saved }) => ({
           ...saved,
-          stoppedAt: saved.stoppedAt ?? at,
+          stop: isRunning ? stop && { until: at, ...stop } : { from: stop?.from ?? at },
         }));
         write({ ...stored, accounts });
       }

@@ -52,6 +52,11 @@ it.each([
     [`heldElsewhere AAPL,MSFT  ${elsewhere.text}`, 'missed MSFT 2026-02-27 15:55 null'],
   ],
   [
+    'tells of a time that can’t be read',
+    [wait('QUIET', time, null, codedText('TIME_UNREADABLE', { time: '3:55 PM' }))],
+    [expect.stringContaining('badTime QUIET  "3:55 PM"')],
+  ],
+  [
     'keeps reporting a missed run',
     [{ ...wait('AAPL', time, missed), waitsFor: null }],
     ['missed AAPL 2026-02-27 15:55 null'],

@@ -18,6 +18,7 @@ type Kind =
   | 'failed'
   | 'waiting'
   | 'heldElsewhere'
+  | 'badTime'
   | 'late'
   | 'lateForAccount'
   | 'missed'
@@ -55,6 +56,7 @@ function* findWaits(run: ClientStrategyEvaluation, series: BarSeries): Generator
   const error = unloaded.find((one) => one.error)?.error ?? null;
   const isHeldElsewhere = waitsFor?.code === 'HELD_ELSEWHERE';
   if (isHeldElsewhere) yield { kind: 'heldElsewhere', error: waitsFor };
+  if (waitsFor?.code === 'TIME_UNREADABLE') yield { kind: 'badTime', error: waitsFor };
   for (const { dateEt, at, isMissed } of passedTimes) {
     if (isMissed) yield { kind: 'missed', at: `${dateEt} ${at}` };
     else if (waitsFor?.code?.startsWith('ACCOUNT_')) yield { kind: 'lateForAccount', at };

@@ -65,8 +65,8 @@ export const strategySignalsTexts = defineTexts({
     he: 'האסטרטגיה "{{strategy}}" הייתה אמורה לפעול ב-\u2066{{time}} ET\u2069, אבל ממתינה למחירים של {{symbols}}. השאירו את Nimbrel פתוח: היא תפעל מיד כשהם יגיעו, ואז רק תסגור פוזיציות.',
   },
   'strategyNotices.missed': {
-    en: 'The strategy "{{strategy}}" didn’t run on {{symbols}} at {{time}} ET: Nimbrel was closed, this computer asleep, or its prices or your positions didn’t load before the close. Check whether its position is still open.',
-    he: 'האסטרטגיה "\u2068{{strategy}}\u2069" לא פעלה ב-\u2066{{symbols}}\u2069 בשעה \u2066{{time}} ET\u2069: Nimbrel היה סגור, המחשב הזה היה במצב שינה, או שהמחירים או הפוזיציות שלכם לא נטענו לפני הסגירה. בדקו אם הפוזיציה שלה עדיין פתוחה.',
+    en: 'The strategy "{{strategy}}" didn’t run on {{symbols}} at {{time}} ET: Nimbrel was closed, this computer asleep, its code failed, or prices or your positions didn’t load before the close. Check whether its position is still open.',
+    he: 'האסטרטגיה "\u2068{{strategy}}\u2069" לא פעלה ב-\u2066{{symbols}}\u2069 בשעה \u2066{{time}} ET\u2069: Nimbrel היה סגור, המחשב הזה היה במצב שינה, הקוד שלה נכשל, או שהמחירים או הפוזיציות שלכם לא נטענו לפני הסגירה. בדקו אם הפוזיציה שלה עדיין פתוחה.',
   },
   'strategyNotices.lateForAccount': {
     en: 'The strategy "{{strategy}}" was due at {{time}} ET, but your positions haven’t loaded. Keep Nimbrel open: the strategy runs as soon as they load, and then only closes positions.',
@@ -79,6 +79,10 @@ export const strategySignalsTexts = defineTexts({
   'strategyNotices.heldElsewhere': {
     en: 'The strategy "{{strategy}}" waits on {{symbols}}.',
     he: 'האסטרטגיה "\u2068{{strategy}}\u2069" ממתינה ב-\u2066{{symbols}}\u2069.',
+  },
+  'strategyNotices.badTime': {
+    en: 'A set time of the strategy "{{strategy}}" never comes.',
+    he: 'אחת השעות שנקבעו לאסטרטגיה "\u2068{{strategy}}\u2069" לעולם לא תגיע.',
   },
   'strategyNotices.tradeHere': { en: 'Trade here instead', he: 'לסחור כאן במקום' },
   'strategyNotices.changed': {
