@@ -21,12 +21,14 @@ export interface SetTime {
   trigger: StrategyTriggerMoment;
   /** Milliseconds since 1970. */
   startsAt: number;
-  /** The last moment of its window. */
+  /** The last moment of its window, on the same day. */
   endsAt: number;
 }
 
 /** An edit that sets a time further back than this is meant for the next day. */
 const MAX_EDIT_MS = 600_000;
+
+const startOfNextDay = (dateEt: string) => etToInstant(addDays(dateEt, 1))!;
 
 export function listSetTimes(
   spec: StrategyScheduleSpec | undefined,
@@ -48,7 +50,10 @@ export function listSetTimes(
     const trigger = day?.triggers[index];
     const startsAt = trigger ? etToInstant(day.dateEt, trigger.at) : null;
     if (!trigger || startsAt === null) return [];
-    const endsAt = startsAt + trigger.windowSeconds * 1000 + 999;
+    const endsAt = Math.min(
+      startsAt + trigger.windowSeconds * 1000 + 999,
+      startOfNextDay(day.dateEt) - 1,
+    );
     return [{ name: `${key} ${at}`, dateEt: day.dateEt, trigger, startsAt, endsAt }];
   });
 }
@@ -116,7 +121,7 @@ export function endSetTimes(
   { dateEt }: StrategyContext['schedule'],
   changedKeys: readonly string[],
 ): SetTimes {
-  const tomorrow = etToInstant(addDays(dateEt, 1))!;
+  const tomorrow = startOfNextDay(dateEt);
   const ended = setTimes.filter(
     (one) =>
       one === current ||

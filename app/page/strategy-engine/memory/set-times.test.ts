@@ -237,6 +237,16 @@ describe('each set time counts for itself', () => {
       [{ key: 'buy', at: '09:35', windowSeconds: 23_400 }, flat],
     ],
     [
+      'once a day, however long its window',
+      [
+        ['05T15:55:01', 'run 1'],
+        ['05T15:55:02', 'run 1'],
+        ['06T09:30:00', 'run 1'],
+      ],
+      [{ ...flat, windowSeconds: 86_400 }],
+      `return { summary: 'run ' + (sdk.state.runs = (sdk.state.runs ?? 0) + 1) };`,
+    ],
+    [
       'unless another one has marked it as done',
       [
         ['05T09:35:01', '09:35'],
