@@ -311,6 +311,19 @@ describe('each set time counts for itself', () => {
   });
 });
 
+test('a set time isn’t repeated while the account’s orders aren’t known', () => {
+  const { open } = createBrowser(
+    counts,
+    `exports.metadata = { schedule: { triggers: [{ key: 'buy', at: '10:00' }] } };`,
+  );
+  const window = open(swing);
+  const see = (second: number) => {
+    const now = `2026-01-05T10:00:0${second}-05:00`;
+    return window(50, { ...holds(0), openOrders: undefined, now })[0]!.report?.result.summary;
+  };
+  expect([see(1), see(2)]).toEqual(['1', '1']);
+});
+
 test('two windows never run in the same moment, which identifies an order', () => {
   const { open } = createBrowser(
     `const summary = sdk.state.half ? 'rest' : 'half'; sdk.state.half = true; return { summary };`,

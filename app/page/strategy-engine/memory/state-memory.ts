@@ -164,13 +164,6 @@ export function createStateMemory(storage?: StateStorage, now: () => number = Da
     return changed;
   }
 
-  /** Returns what these strategies hold and remember, of all symbols. */
-  const listOf = (strategyIds: readonly string[]): StoredStates[] =>
-    listKeys()
-      .map(load)
-      .filter((stored) => stored !== null)
-      .filter(({ strategyId }) => strategyIds.includes(strategyId));
-
   listKeys().forEach(noteStored);
 
   return {
@@ -184,8 +177,9 @@ export function createStateMemory(storage?: StateStorage, now: () => number = Da
     },
 
     /**
-     * Returns what the strategy holds and remembers. While it holds shares in another account only,
-     * it has to wait for that one; `elsewhere` is also what it held before the account got lost. If the page is behind another window, that one knows better what to do.
+     * Returns what the strategy holds and remembers. While it holds shares in another account only
+     * (`elsewhere`), it has to wait for that one. Without an account, those are what it held before. If the
+     * page is behind another window, that one knows better what to do.
      */
     recall(
       owner: StateOwner,
@@ -226,16 +220,13 @@ export function createStateMemory(storage?: StateStorage, now: () => number = Da
       return isMeant ? saved.lastRun : { ...saved.lastRun, report: null };
     },
 
-    /** Stores a run, what it has changed, and the set times that it ends. */
+    /** Stores a run, the set times that it ends, and what it has changed. */
     endRun(
       owner: StateOwner,
       day: string,
       lastRun: SavedRun,
-      {
-        changedKeys,
-        after,
-        ended,
-      }: { changedKeys: readonly string[]; after: State; ended: SetTimes },
+      ended: SetTimes,
+      { changedKeys, after }: { changedKeys: readonly string[]; after: State },
     ): void {
       change(owner, day, (saved) => {
         const state = { ...saved.state };
@@ -243,7 +234,7 @@ export function createStateMemory(storage?: StateStorage, now: () => number = Da
           if (after[key] === undefined) delete state[key];
           else state[key] = after[key];
         }
-        const setTimes = saved.setTimes && { ...saved.setTimes, ...ended };
+        const setTimes = isEmpty(ended) ? saved.setTimes : { ...saved.setTimes, ...ended };
         return { ...saved, rules: saved.rules ?? lastRun.rules, day, state, lastRun, setTimes };
       });
     },
@@ -269,8 +260,11 @@ export function createStateMemory(storage?: StateStorage, now: () => number = Da
      * never be opened again. If it is, the strategy goes on with them there.
      */
     leaveOtherAccounts(strategyId: string): void {
-      for (const { accounts, ...stored } of listOf([strategyId]))
-        write({ ...stored, accounts: accounts.map((saved) => ({ ...saved, isLeft: true })) });
+      for (const stored of listKeys().map(load)) {
+        if (stored?.strategyId !== strategyId) continue;
+        const accounts = stored.accounts.map((saved) => ({ ...saved, isLeft: true }));
+        write({ ...stored, accounts });
+      }
     },
 
     /** Call it with each change of what runs: set times that pass while a strategy doesn't are over. */
