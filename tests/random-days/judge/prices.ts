@@ -36,13 +36,18 @@ export function areAt(
   { stop, target }: Record<'stop' | 'target', number | null>,
   person: Person,
 ): boolean {
+  const isExitAt = (exit: PlacedOrder | undefined, prices: Prices | null) =>
+    exit && prices ? isAt(exit, prices, person) : !exit && !prices;
+  const isStop = ({ stopPrice }: PlacedOrder) => stopPrice !== null;
   const sign = exits[0]?.side === 'buy' ? -1 : 1;
-  const expected: Prices[] = [
-    ...(stop === null ? [] : [{ stopPrice: stop, limitPrice: stop - sign * roomOf(stop) }]),
-    ...(target === null ? [] : [{ stopPrice: null, limitPrice: target }]),
-  ];
   return (
-    exits.length === expected.length &&
-    expected.every((prices) => exits.some((exit) => isAt(exit, prices, person)))
+    isExitAt(
+      exits.find(isStop),
+      stop === null ? null : { stopPrice: stop, limitPrice: stop - sign * roomOf(stop) },
+    ) &&
+    isExitAt(
+      exits.find((exit) => !isStop(exit)),
+      target === null ? null : { stopPrice: null, limitPrice: target },
+    )
   );
 }
