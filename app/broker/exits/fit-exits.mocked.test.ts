@@ -30,7 +30,7 @@ async function leave(left: number, { soldAt = now(), seconds = 10 } = {}) {
   const sale = { symbol: 'ETH-USD', action: 'SELL', quantity: 6 - left } as const;
   broker.executions = [{ ...sale, execTime }];
   await read();
-  const stopLooking = lookAfterExits({ router, protection, now });
+  const stopLooking = lookAfterExits({ router, protection });
   await vi.advanceTimersByTimeAsync(5_000);
   // The broker may still do it itself.
   expect(broker.calls).toEqual([]);
@@ -68,7 +68,7 @@ test('so it does after a sale that it has outlived', async () => {
   broker.position = 6;
   await router.readAccount();
   broker.position = 0;
-  const stopLooking = lookAfterExits({ router, protection, now });
+  const stopLooking = lookAfterExits({ router, protection });
   await vi.advanceTimersByTimeAsync(300_000);
   expect(broker.calls).toEqual([]);
 
@@ -109,7 +109,7 @@ test('so is that of an entry that still fills', async () => {
   const entry = makeOrder('entry', { action: 'BUY', parentId: null, filled: 4, remaining: 2 });
   Object.assign(broker, { position: 4, openOrders: [entry, target, stop] });
   await router.readAccount();
-  const stopLooking = lookAfterExits({ router, protection, now });
+  const stopLooking = lookAfterExits({ router, protection });
   broker.position = 0;
   await vi.advanceTimersByTimeAsync(900_000);
   stopLooking();
@@ -123,9 +123,12 @@ test('so is that of an entry that still fills', async () => {
   );
 });
 
-test('a stop-loss is reduced also at a broker that isn’t the active one any more', async () => {
+test.each([
+  ['soon after a sale', { seconds: 180 }],
+  ['some 10 minutes after its shares are gone without one', { soldAt: earlier, seconds: 720 }],
+])('at a broker that isn’t the active one any more, a stop-loss is reduced %s', async (_, gone) => {
   broker.profile = 'alpaca';
-  await leave(4, { seconds: 180 });
+  await leave(4, gone);
   expect(broker.calls).toEqual(['stop for 4']);
 });
 
@@ -135,7 +138,7 @@ test('a stop-loss is cancelled also if nobody else looks after its shares were s
   const router = openRouter(protection);
   broker.openOrders = [{ ...stop, parentId: null }];
   await router.readAccount();
-  const stopLooking = lookAfterExits({ router, protection, now });
+  const stopLooking = lookAfterExits({ router, protection });
   const execTime = new Date(now()).toISOString();
   broker.executions = [{ symbol: 'ETH-USD', action: 'SELL', quantity: 6, execTime }];
   broker.position = 0;
@@ -156,7 +159,7 @@ test('the user is told of a stop-loss that has always been for more than is held
   const router = openRouter(protection);
   Object.assign(broker, { position: 4, openOrders: [{ ...stop, parentId: null, orderRef: null }] });
   await router.readAccount();
-  const stopLooking = lookAfterExits({ router, protection, now });
+  const stopLooking = lookAfterExits({ router, protection });
   await vi.advanceTimersByTimeAsync(900_000);
   stopLooking();
   expect((await router.readAccount()).trades).toMatchObject({ leftoverExits: [{ quantity: 4 }] });
@@ -187,7 +190,7 @@ test('the exits of an entry that still fills become smaller, too, after a sale b
   ];
   broker.position = 3;
   await router.readAccount();
-  const stopLooking = lookAfterExits({ router, protection, now });
+  const stopLooking = lookAfterExits({ router, protection });
   await vi.advanceTimersByTimeAsync(10_000);
   await vi.waitFor(() => expect(broker.calls).toEqual(['cancel entry', 'sell 3 at 95']));
   stopLooking();

@@ -21,13 +21,13 @@ const CALM_LOOKS = 12;
 const RESTORE_AFTER_MS = 30_000;
 
 /**
- * In how many looks an exit must have been too large before it changes. A broker reduces the other leg of
- * a bracket itself, a moment later.
+ * How long an exit must have been too large before it changes: for two looks. A broker reduces the other
+ * leg of a bracket itself, a moment later.
  */
-const LOOKS_AFTER_SALE = 2;
+const FIT_AFTER_SALE_MS = LOOK_EVERY_MS / 2;
 /** A broker may have lost a position for some minutes, and a split changes the orders later than the shares. */
-const LOOKS_WITHOUT_SALE = 120;
-const LOOKS_AFTER_REFUSAL = 12;
+const FIT_WITHOUT_SALE_MS = 600_000;
+const RETRY_AFTER_MS = 60_000;
 
 const nameOf = ({ order: { orderId, remaining }, quantity }: Reduction) =>
   [orderId, remaining, quantity].join(' ');
@@ -44,7 +44,7 @@ export function lookAfterExits({
 }): () => void {
   let timer: NodeJS.Timeout | undefined;
   let looks = 0;
-  /** In how many looks each exit that is too large has been found, by account. */
+  /** Since when each exit has been found too large, by account. */
   const found = new Map<string, Map<string, number>>();
 
   /** The server may have died while exits gave way, or the outcome of the order is unknown. */
@@ -75,18 +75,16 @@ export function lookAfterExits({
     const trades = (await router.readAccount(account).catch(() => null))?.trades;
     if (!trades?.success || !isSameAccount(trades, account)) return;
     const leftovers = protection.findLeftovers(account);
-    const ids = leftovers.map(({ order }) => order.orderId);
-    const unclear = protection
-      .findLeftovers(account, true)
-      .filter(({ order }) => !ids.includes(order.orderId));
+    const unclear = protection.findLeftovers(account, true);
     for (const leftover of [...leftovers, ...unclear]) {
       const { order } = leftover;
       const name = nameOf(leftover);
-      const count = (before?.get(name) ?? 0) + 1;
-      current.set(name, count);
+      const since = before?.get(name) ?? now();
+      current.set(name, since);
       const isUnclear = unclear.includes(leftover);
       const isSold = !isUnclear && isExplained(leftover, trades.executions);
-      if (count < (isSold ? LOOKS_AFTER_SALE : LOOKS_WITHOUT_SALE) || isChanging(order)) continue;
+      const waitMs = isSold ? FIT_AFTER_SALE_MS : FIT_WITHOUT_SALE_MS;
+      if (now() - since < waitMs || isChanging(order)) continue;
       if (isUnclear) {
         protection.reportLeftover(order.orderId);
         continue;
@@ -97,7 +95,7 @@ export function lookAfterExits({
         .catch((error: unknown) => {
           if (outcomeOf(error) === 'refused') {
             protection.reportLeftover(order.orderId);
-            current.set(name, count - LOOKS_AFTER_REFUSAL);
+            current.set(name, now() + RETRY_AFTER_MS - waitMs);
           }
           const reason = errorMessage(error, 'no reason');
           logger.warn(`Order ${order.orderId} is too large, and stays so:`, reason);

@@ -198,6 +198,10 @@ export function followAccount(
         // The broker may go on to list a refusal until the day ends.
         refusedOrders.some(({ orderId }) => orderId === exit.order.orderId),
     );
+  const today = etDateOf(now);
+  const exits = known.exits?.filter(
+    ({ orderRef, date }) => date === today || openOrders.some((one) => one.orderRef === orderRef),
+  );
   const next: ProtectedAccount = {
     account: known.account,
     positions: positions.map(({ symbol, position, averageCost }) => ({
@@ -213,13 +217,14 @@ export function followAccount(
         ...order,
         // Interactive Brokers doesn't say when an order was placed.
         orderTime: order.orderTime ?? before?.orderTime ?? new Date(now).toISOString(),
-        closes: countMeantFor(order, same, reading),
+        closes: countMeantFor(order, same, { ...reading, exits }),
         outlived: same?.outlived,
       };
     }),
     lost,
+    exits,
     strategyShares: reading.strategyShares,
-    endedEntries: known.endedEntries?.filter(({ date }) => date === etDateOf(now)),
+    endedEntries: known.endedEntries?.filter(({ date }) => date === today),
   };
   const leftovers = findLeftovers(next).map(({ order }) => order.orderId);
   const follow = (order: KnownOrder): KnownOrder =>

@@ -139,9 +139,9 @@ export function createProtection({
       const next = isWhole ? followAccount(known, reading, now()) : known;
       change(known, next);
       const missingExits = listMissing(next, { positions, openOrders: trades.openOrders });
-      const leftoverExits = findLeftovers(next, true).filter(({ order }) =>
-        unchangeable.has(order.orderId),
-      );
+      const leftoverExits = [false, true]
+        .flatMap((areUnclear) => findLeftovers(next, areUnclear))
+        .filter(({ order }) => unchangeable.has(order.orderId));
       const { completedOrders } = trades;
       const cancelledEntries = next.endedEntries
         // They may have gone on filling until they were cancelled.
@@ -177,7 +177,10 @@ export function createProtection({
           const listed = { ...order, ...terms, parentId, ...sizes } as Partial<BrokerOrder>;
           return listed as BrokerOrder;
         });
-        const meant = sent.map((one) => ({ ...one, closes: countMeantFor(one, undefined, known) }));
+        const meant = sent.map((one) => ({
+          ...one,
+          closes: countMeantFor(one, undefined, known),
+        }));
         change(known, { openOrders: [...known.openOrders, ...meant] });
       };
     },
@@ -216,6 +219,13 @@ export function createProtection({
 
     displace,
 
+    /** Call it before an order is sent that is to close shares. */
+    noteExit(account: AccountName, { orderRef, quantity }: ManualOrderPayload): void {
+      const known = find(account);
+      const exit = { orderRef, quantity, date: etDateOf(now()) };
+      change(known, { exits: [...(known.exits ?? []), exit] });
+    },
+
     /** Returns the accounts that may have open orders, with one exit for each position whose fate is open. */
     listInCare: () =>
       stored.get().flatMap((known) => {
@@ -234,8 +244,8 @@ export function createProtection({
       }),
 
     /** Returns the exits that are too large, as the account was last read, with what would fit. */
-    findLeftovers: (account: AccountName, areUnclearToo = false) =>
-      findLeftovers(find(account), areUnclearToo),
+    findLeftovers: (account: AccountName, areUnclear = false) =>
+      findLeftovers(find(account), areUnclear),
 
     /** From now on, the user is told of it. */
     reportLeftover: (orderId: OrderId) => void unchangeable.add(orderId),

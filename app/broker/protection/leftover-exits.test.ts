@@ -8,8 +8,13 @@ import { startAccount, type ProtectedAccount } from './records';
 const account = { broker: 'ib', tradingMode: 'paper' } as const;
 const bracket = [target, stop];
 const alone = { parentId: null };
-const ownStop = { ...stop, ...alone, orderId: 'own stop', orderRef: null, role: 'parent' as const };
-const sale = makeOrder('sale', { ...alone, orderRef: null });
+/** Sent to close shares. */
+const byHand = { ...alone, orderRef: 'MANUAL-1', role: 'parent' as const };
+const ownStop = { ...stop, ...byHand, orderId: 'own stop' };
+const sale = makeOrder('sale', byHand);
+/** From the broker's own site, or meant to open a position. */
+const unknownSale = makeOrder('unknown sale', { ...alone, orderRef: null });
+const unknownStop = { ...ownStop, orderId: 'unknown stop', orderRef: null };
 const grown = { ...sale, remaining: 9, totalQuantity: 9 };
 const reduced = { ...sale, remaining: 4, totalQuantity: 4 };
 const purchase = makeOrder('purchase', { ...alone, action: 'BUY' });
@@ -19,7 +24,7 @@ const far = { ...ownStop, orderId: 'far', auxPrice: 80, remaining: 3, totalQuant
 const ofSignal = bracket.map((order) => ({ ...order, orderRef: 'PYSTRAT-1' }));
 const shortStop = { ...stop, action: 'BUY' as const, orderId: 'short stop', parentId: 'sale' };
 const short = [{ ...shortStop, orderRef: 'PYSTRAT-2', parentId: 'short' }];
-const breakout = { ...ownStop, action: 'BUY' as const, orderId: 'breakout' };
+const breakout = { ...unknownStop, action: 'BUY' as const, orderId: 'breakout' };
 const farOfSignal = { ...far, role: 'stop-loss' as const, orderRef: 'PYSTRAT-1' };
 
 const read = (position: number, openOrders: BrokerOrder[], strategies: number[] = []) => ({
@@ -42,8 +47,6 @@ test.each<[string, number[], BrokerOrder[], string, BrokerOrder[]?, number[]?]>(
   ['a sale that was reduced while its position ended', [6, 0], [sale], 'sale to 0', [reduced]],
   ['nothing of a purchase that waits', [6, 0], [purchase], ''],
   ['nothing of a second purchase', [6, 12], [purchase], ''],
-  ['nothing of a sale that opens a short position', [0, -6], [sale], ''],
-  ['nothing of a sale that was to reverse the position', [4, 0], [sale], ''],
   ['nothing while the entry fills', [0, 4], [entry(0), ...bracket], '', [entry(4), ...bracket]],
   ['nothing that other shares hide from its strategy', [6, -6], ofSignal, '', ofSignal, [6]],
   [
@@ -67,10 +70,11 @@ test.each<[string, number[], BrokerOrder[], string, BrokerOrder[]?, number[]?]>(
   ['nothing of an entry with exits of its own', [6, 0], [sale, shortStop], ''],
   ['the user’s exits, not a strategy’s', [9, 3], [farOfSignal, ownStop], 'own stop to 0'],
 ])('finds %s', (_, positions, orders, expected, lastOrders = orders, strategies = []) => {
+  const exits = [{ orderRef: 'MANUAL-1', quantity: 9, date: null }];
   const known = positions.reduce<ProtectedAccount>(
     (before, position, index) =>
       followAccount(before, read(position, index ? lastOrders : orders, strategies), 0),
-    startAccount(account),
+    { ...startAccount(account), exits },
   );
   const found = findLeftovers(known).map(
     ({ order, quantity }) => `${order.orderId} to ${quantity}`,
@@ -79,18 +83,46 @@ test.each<[string, number[], BrokerOrder[], string, BrokerOrder[]?, number[]?]>(
   if (expected) expect(hasCrowdedExits(known)).toBe(true);
 });
 
-test('nobody is told to cancel a breakout entry that has filled in part', () => {
-  const known = [0, 2].reduce<ProtectedAccount>((before, filled) => {
-    const order = { ...breakout, filled, remaining: 6 - filled };
-    return followAccount(before, read(filled, [order]), 0);
-  }, startAccount(account));
-  expect(findLeftovers(known, true)).toEqual([]);
+/** Each reading with its position. */
+test.each<[string, [number, BrokerOrder[]][], string]>([
+  [
+    'a stop-loss once its shares are gone',
+    [6, 0].map((held) => [held, [unknownStop]]),
+    'stop to 0',
+  ],
+  ['one whose shares came later', [0, 6, 0].map((held) => [held, [unknownStop]]), 'stop to 0'],
+  ['one that is for more than is held', [[4, [unknownStop]]], 'stop to 4'],
+  ['a take-profit', [6, 2].map((held) => [held, [unknownSale]]), 'sale to 2'],
+  ['no sale that opens a short position', [0, -6].map((held) => [held, [unknownSale]]), ''],
+  ['no sale that was to reverse the position', [4, 0].map((held) => [held, [unknownSale]]), ''],
+  [
+    'no breakout entry that has filled in part',
+    [0, 2].map((filled) => [filled, [{ ...breakout, filled, remaining: 6 - filled }]]),
+    '',
+  ],
+  [
+    'no breakout entry beside the exits of shares that were just sold',
+    [
+      [6, [breakout, ...bracket]],
+      [0, [breakout, ...bracket]],
+      [0, [breakout]],
+    ],
+    '',
+  ],
+])('of orders that may be exits, the user is told of %s', (_, readings, expected) => {
+  const known = readings.reduce<ProtectedAccount>(
+    (before, [held, orders]) => followAccount(before, read(held, orders), 0),
+    startAccount(account),
+  );
+  const found = findLeftovers(known, true).map(
+    ({ order, quantity }) => `${order.orderId} to ${quantity}`,
+  );
+  expect(found.join()).toBe(expected && `unknown ${expected}`);
+  // None is changed.
+  expect(findLeftovers(known).filter(({ order }) => order.orderRef === null)).toEqual([]);
 });
 
-test.each([
-  ['a purchase that waits', purchase, false],
-  ['a stop-loss that waits for its shares', ownStop, true],
-])('whether exits of %s need looking after', (_, order, expected) => {
-  const known = followAccount(startAccount(account), read(0, [order]), 0);
-  expect(hasCrowdedExits(known)).toBe(expected);
+test('an entry that waits needs no frequent look', () => {
+  const known = followAccount(startAccount(account), read(0, [purchase, breakout]), 0);
+  expect(hasCrowdedExits(known)).toBe(false);
 });

@@ -19,17 +19,27 @@ import { canonicalSymbol, isSameSymbol } from '../../shared/symbols';
 import { toMilliseconds } from '../../shared/value-readers';
 import type { KnownOrder, ProtectedAccount } from './records';
 
+/** Whether the order is there to close shares, and for nothing else: otherwise it may be an entry. */
+export const isExit = ({ exits = [] }: Pick<ProtectedAccount, 'exits'>, order: BrokerOrder) =>
+  isLeg(order) ||
+  exits.some(
+    ({ orderRef, quantity }) => orderRef === order.orderRef && order.totalQuantity <= quantity,
+  );
+
 /**
- * Returns how many shares an order was there to close. A bracket's leg protects also those that come later,
- * and a stop-loss those that nothing else protects; any other order may have been placed to open a position.
+ * Returns how many shares an order has been there to close. An exit is also for those that its entry has
+ * still to open. Any other order has only stood beside the shares that the account shows.
  */
-export function countMeantFor(order: BrokerOrder, before: KnownOrder | undefined, now: Holdings) {
-  const cover = coverOf(now, order.symbol, sideOf(order));
-  const held = cover.held + order.filled;
-  const earlier = before?.closes ?? held;
-  const arriving = (cover.owned > 0 && findEntry(order, now.openOrders)?.remaining) || 0;
-  if (isLeg(order)) return Math.max(earlier, cover.owned + arriving + order.filled);
-  return isStopOrder(order) ? Math.max(earlier, countFor(order, cover) + order.filled) : earlier;
+export function countMeantFor(
+  order: BrokerOrder,
+  before: KnownOrder | undefined,
+  now: Holdings & Pick<ProtectedAccount, 'exits'>,
+): number {
+  const { held, owned } = coverOf(now, order.symbol, sideOf(order));
+  const earlier = before?.closes ?? held + order.filled;
+  const arriving = (owned > 0 && findEntry(order, now.openOrders)?.remaining) || 0;
+  if (isExit(now, order)) return Math.max(earlier, owned + arriving + order.filled);
+  return isStopOrder(order) ? Math.max(earlier, held + order.filled) : earlier;
 }
 
 /** Counts the shares that were sold since an exit was placed. */
@@ -64,25 +74,27 @@ const listClosings = ({ openOrders }: ProtectedAccount) =>
 export const hasCrowdedExits = (account: ProtectedAccount): boolean =>
   listClosings(account).some((order) => {
     const { held, exits } = coverOf(account, order.symbol, sideOf(order));
-    const mayClose = (one: KnownOrder) => isLeg(one) || isStopOrder(one) || one.closes !== 0;
-    return countShares(exits.filter(mayClose)) > held;
+    return countShares(exits.filter((one: KnownOrder) => one.closes !== 0)) > held;
   });
 
 /**
  * Returns the exits that have become too large since something else has closed a part of their shares.
- * With `areUnclearToo`, also those that were too large from the beginning: nobody knows whether that is meant.
+ * With `areUnclear`, the orders that may be such exits: nobody knows what they were placed for.
  */
-export const findLeftovers = (account: ProtectedAccount, areUnclearToo = false): Reduction[] =>
+export const findLeftovers = (account: ProtectedAccount, areUnclear = false): Reduction[] =>
   listClosings(account).flatMap(({ symbol, action }) => {
     const { legsAwaitWholeEntry } = brokerTraits[account.account.broker];
     const { owned, exits } = coverOf(account, symbol, sideOf({ action }));
-    const leftovers = exits.filter((order: KnownOrder) => {
-      const { closes = 0, totalQuantity, filled } = order;
-      const wasMeant = closes >= (isLeg(order) ? 1 : totalQuantity) && closes > owned + filled;
-      // What a stop order has opened, it wasn't there to close.
-      const isUnclear = closes > filled && isStopOrder(order) && !isOfStrategy(order);
-      const isInactive = legsAwaitWholeEntry && findEntry(order, account.openOrders);
-      return (wasMeant || (areUnclearToo && isUnclear)) && !isInactive;
-    });
-    return shrinkExits(owned, sortByProtection(leftovers));
+    const working = exits.filter(
+      (order) => !(legsAwaitWholeEntry && findEntry(order, account.openOrders)),
+    );
+    const isLeftover = ({ closes = 0, ...order }: KnownOrder) =>
+      isExit(account, order) && closes > owned + order.filled;
+    if (!areUnclear) return shrinkExits(owned, sortByProtection(working.filter(isLeftover)));
+    // What an order has opened, it wasn't there to close.
+    const mayClose = ({ closes = 0, filled, totalQuantity, ...order }: KnownOrder) =>
+      closes > filled && (isStopOrder(order) || closes >= totalQuantity);
+    return working
+      .filter((order) => !isLeftover(order) && !isOfStrategy(order) && mayClose(order))
+      .flatMap((order) => shrinkExits(owned, [order]));
   });

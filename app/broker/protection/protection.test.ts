@@ -283,12 +283,15 @@ test('a stop-loss is left over also if its shares were sold before anybody has l
   await open().look(100);
   const exits = createProtection({ file, now: () => clock.time });
   const terms = { symbol: 'BRK.B', side: 'sell', orderType: 'stop', stopPrice: 95, quantity: 100 };
-  const stop = exit({ parentId: null, role: 'parent', totalQuantity: 100 });
+  const { payload } = buildManualOrderRequest(terms, clock.time);
+  const { orderRef } = payload;
+  const stop = exit({ parentId: null, role: 'parent', totalQuantity: 100, orderRef });
   const sent = {
     ...paper,
     orders: [{ ...stop, type: 'STP LMT' }],
   } as unknown as BrokerSubmitResult;
-  exits.followSubmission(buildManualOrderRequest(terms, clock.time).payload)(sent);
+  exits.noteExit(paper as AccountName, payload);
+  exits.followSubmission(payload)(sent);
   const trades = { ...paper, openOrders: [stop], executions: [] } as unknown as DailyTradesReply;
   const account = { ...paper, positions: [] } as unknown as AccountReply;
   await exits.watch(async () => ({ account, trades }));

@@ -28,7 +28,7 @@ export interface LostExit extends Pick<MissingExit, 'role' | 'cause' | 'reason'>
 }
 
 export interface KnownOrder extends BrokerOrder {
-  /** How many shares it was there to close when it was first seen. */
+  /** How many shares it has been there to close. */
   closes?: number;
   /** How many shares had been sold since it was placed when it last wasn't too large. */
   outlived?: number;
@@ -40,6 +40,8 @@ export interface ProtectedAccount {
   positions: readonly Pick<BrokerPosition, 'symbol' | 'position' | 'averageCost'>[];
   openOrders: readonly KnownOrder[];
   lost: readonly LostExit[];
+  /** The orders that were sent to close shares, since the broker doesn't tell. */
+  exits?: readonly { orderRef: string; quantity: number; date: string | null }[];
   strategyShares?: DailyTradesSnapshot['strategyShares'];
   /** Today's entries of which the server has cancelled the rest. */
   endedEntries?: readonly { order: BrokerOrder; date: string | null }[];
