@@ -124,6 +124,10 @@ export const orderTexts = defineTexts({
     en: 'Check the exits of your position: some of them have been cancelled.',
     he: 'בדקו את פקודות היציאה של הפוזיציה: חלקן בוטלו.',
   },
+  EXIT_SENT_UNSEEN: {
+    en: "The account couldn't be read. Its stop-loss and take-profit orders weren't adjusted, and may have closed the position already.",
+    he: 'לא היה אפשר לקרוא את החשבון. פקודות הסטופ-לוס והטייק-פרופיט לא הותאמו, וייתכן שהן כבר סגרו את הפוזיציה.',
+  },
   EXIT_NOT_LOGGED: {
     en: "The log can't be written, so this exit is missing in it.",
     he: 'אי אפשר לכתוב ליומן, ולכן היציאה הזו חסרה בו.',
