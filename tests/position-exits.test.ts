@@ -41,8 +41,8 @@ async function openAccount(broker: 'ib' | 'alpaca', env: NodeJS.ProcessEnv) {
     return { position: positions[0]?.position ?? 0, orders: openOrders.map(describe) };
   }
   return {
-    async buy(quantity: number, filled = quantity) {
-      const exits = { takeProfitPrice: 900, stopLossTriggerPrice: 5, stopLossLimitPrice: 4.9 };
+    async buy(quantity: number, filled = quantity, takeProfitPrice = 900) {
+      const exits = { takeProfitPrice, stopLossTriggerPrice: 5, stopLossLimitPrice: 4.9 };
       const terms = { quantity, referencePrice: 100, orderRef: `entry-${quantity}` };
       const entry = { ...order, side: 'buy', ...terms, ...exits };
       expect(await post('/api/manual-orders', entry)).toMatchObject({ success: true });
@@ -149,6 +149,26 @@ test('a part that is sold while its entry fills ends that, and the rest keeps a 
     expect(await sold).toMatchObject({ success: true });
     await expect.poll(account.read).toEqual({ position: 3, orders: ['STP LMT 5 3'] });
   }
+});
+
+test('Alpaca: a part is sold after the take-profit has sold some', async () => {
+  const alpaca = await startAlpacaStandIn({ alwaysOpen: true });
+  onTestFinished(() => alpaca.stop());
+  const account = await openAccount('alpaca', alpaca.environment);
+  alpaca.setLiquidity(0);
+  const bought = account.buy(4, 2, 10);
+  await expect.poll(async () => (await account.read()).orders.length).toBeGreaterThan(0);
+  alpaca.look();
+  alpaca.setLiquidity(2);
+  // Of the second half, the take-profit sells as much.
+  alpaca.look();
+  alpaca.look();
+  alpaca.setLiquidity(0);
+  await bought;
+  await expect.poll(account.read).toEqual({ position: 2, orders: ['LMT  2', 'STP LMT 5 2'] });
+  alpaca.setLiquidity(1000);
+  expect(await account.order({ ...sale, quantity: 1 })).toMatchObject({ success: true });
+  await expect.poll(account.read).toEqual({ position: 1, orders: ['STP LMT 5 1'] });
 });
 
 test('Alpaca: a stop-loss gives way to a purchase at market, and comes back', async () => {

@@ -1,8 +1,7 @@
 import type { Express } from 'express';
 import { createLogger } from '../platform/logger';
 import { AppError, outcomeOf, toApiErrorReply } from '../shared/errors';
-import { closeByHand } from './exits/close-by-hand';
-import type { ExitTools } from './exits/close-position';
+import { closeByHand, type ExitTools } from './exits/close-position';
 import { enterPosition } from './exits/enter-position';
 import { buildManualOrderRequest, withoutExits } from './manual-order';
 import { buildManualOrderResponse } from './manual-order-reply';

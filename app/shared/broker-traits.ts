@@ -18,8 +18,6 @@ export interface BrokerTraits {
   pricesPositions: boolean;
   /** Orders for a day end with it. */
   endsDayOrders: boolean;
-  /** A bracket's legs start only once its entry has filled completely. */
-  legsAwaitWholeEntry: boolean;
   /** Cancelling one leg of a bracket cancels the other, too. */
   cancelsLegsTogether: boolean;
   /** Refuses an order to close shares that another open one is to close. */
@@ -38,7 +36,6 @@ export const brokerTraits: Readonly<Record<BrokerId, BrokerTraits>> = {
     hasExtendedBrackets: true,
     pricesPositions: false,
     endsDayOrders: false,
-    legsAwaitWholeEntry: false,
     cancelsLegsTogether: false,
     reservesShares: false,
     refusesWashTrades: false,
@@ -51,7 +48,6 @@ export const brokerTraits: Readonly<Record<BrokerId, BrokerTraits>> = {
     hasExtendedBrackets: true,
     pricesPositions: true,
     endsDayOrders: true,
-    legsAwaitWholeEntry: false,
     cancelsLegsTogether: false,
     reservesShares: false,
     refusesWashTrades: false,
@@ -64,7 +60,6 @@ export const brokerTraits: Readonly<Record<BrokerId, BrokerTraits>> = {
     hasExtendedBrackets: false,
     pricesPositions: true,
     endsDayOrders: true,
-    legsAwaitWholeEntry: true,
     cancelsLegsTogether: true,
     reservesShares: true,
     refusesWashTrades: true,

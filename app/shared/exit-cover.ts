@@ -84,7 +84,7 @@ export const wholePosition = (shares: number) =>
   shares < 0 ? 0 - wholeShares(-shares) : wholeShares(shares);
 
 /** Names the one-cancels-other group of a bracket's legs. */
-const groupOf = ({ parentId, orderId }: BrokerOrder) => parentId ?? orderId;
+export const groupOf = ({ parentId, orderId }: BrokerOrder) => parentId ?? orderId;
 
 /** Only one of a bracket's legs can fill, so they count once. */
 export function countShares(exits: readonly BrokerOrder[]): number {

@@ -1,8 +1,9 @@
 import { mkdirSync } from 'node:fs';
 import { expect, test, vi } from 'vitest';
+import type { DailyTradesSnapshot } from '../../shared/broker-records';
 import { codedText } from '../../shared/coded-texts';
 import { AppError } from '../../shared/errors';
-import { broker, file, openExits, readFile, setUpBroker } from './fixtures/exit-broker';
+import { broker, file, openExits, openRouter, readFile, setUpBroker } from './fixtures/exit-broker';
 import { makeOrder, stop, target } from './fixtures/orders';
 
 setUpBroker();
@@ -77,6 +78,49 @@ test('Alpaca gets no exit that it would refuse beside a purchase', async () => {
   };
   expect(await close()).toMatchObject(refusal);
   expect(broker.calls).toEqual(['sell 6']);
+});
+
+test('Alpaca takes a part only once all entries that still fill have ended', async () => {
+  const entries = [1, 2].flatMap((orderId) => {
+    const terms = { parentId: null, action: 'BUY', filled: 2, remaining: 4 } as const;
+    return [makeOrder(orderId, terms), { ...stop, orderId: `${orderId}-SL`, parentId: orderId }];
+  });
+  for (const [openOrders, cancelled] of [
+    // Two shares have no stop-loss.
+    [entries.slice(0, 2), ['cancel 1', 'cancel 1-SL']],
+    [entries, ['cancel 1', 'cancel 2', 'cancel 1-SL', 'cancel 2-SL']],
+  ] as const) {
+    Object.assign(broker, { position: 4, openOrders, calls: [] });
+    const close = await openExits([], undefined, 'alpaca');
+    expect(await close({ quantity: 1 })).toMatchObject({ outcome: 'sent' });
+    expect(broker.calls.slice(0, cancelled.length + 1)).toEqual([...cancelled, 'sell 1']);
+  }
+});
+
+test('Alpaca reduces no exits of which one has filled in part, so they are cancelled', async () => {
+  const openOrders = [
+    { ...target, filled: 2, remaining: 4 },
+    { ...stop, totalQuantity: 4, remaining: 4 },
+  ];
+  Object.assign(broker, { position: 4, openOrders });
+  const close = await openExits([], undefined, 'alpaca');
+  await close({ quantity: 1 });
+  expect(broker.calls).toEqual(['cancel target', 'cancel stop', 'sell 1']);
+});
+
+test('an entry that was ended is named also if the broker takes long to cancel it', async () => {
+  const entry = makeOrder('entry', { action: 'BUY', parentId: null, filled: 4, remaining: 2 });
+  const orderRef = 'MANUAL-1';
+  const openOrders = [entry, stop].map((order) => ({ ...order, orderRef }));
+  Object.assign(broker, { position: 4, openOrders, isSlow: true });
+  const readNames = async () => {
+    const { trades } = await openRouter().readAccount();
+    return (trades as DailyTradesSnapshot).cancelledEntries?.map(({ orderId }) => orderId);
+  };
+  expect(await (await openExits())()).toMatchObject({ code: 'EXITS_NOT_CANCELLED' });
+  expect(await readNames()).toEqual([]);
+  broker.openOrders = [];
+  expect(await readNames()).toEqual(['entry']);
 });
 
 test('an account that takes no orders keeps its exits', async () => {

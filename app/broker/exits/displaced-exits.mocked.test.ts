@@ -132,10 +132,10 @@ test.each([
   // At first, another program has locked the file.
   renameSync(file, `${file}.locked`);
   mkdirSync(file);
-  const later = () => now() + laterMs;
-  const protection = openProtection(later);
+  vi.setSystemTime(now() + laterMs);
+  const protection = openProtection(Date.now);
   const router = openRouter(protection);
-  const stopLooking = lookAfterExits({ router, protection, now: later });
+  const stopLooking = lookAfterExits({ router, protection });
   await vi.advanceTimersByTimeAsync(15_000);
   rmdirSync(file);
   renameSync(`${file}.locked`, file);

@@ -1,16 +1,8 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import type { DailyTradesSnapshot } from '../../shared/broker-records';
 import { AppError } from '../../shared/errors';
-import {
-  broker,
-  fill,
-  now,
-  openProtection,
-  openRouter,
-  readFile,
-  setUpBroker,
-} from './fixtures/exit-broker';
-import { makeOrder, stop, target } from './fixtures/orders';
+import { broker, fill, now, openProtection, openRouter, setUpBroker } from './fixtures/exit-broker';
+import { makeOrder, stop } from './fixtures/orders';
 import { lookAfterExits } from './look-after-exits';
 
 setUpBroker();
@@ -94,34 +86,15 @@ test.each([
     await leave(left, { soldAt: earlier, seconds: 900 });
     expect(broker.calls).toEqual([call]);
     await openRouter().readAccount();
-    broker.position = 6;
-    await openRouter().readAccount();
+    for (const position of [left + 1, 6]) {
+      broker.position = position;
+      await openRouter().readAccount();
+    }
     const earlierStops = [{ quantity, stopPrice: 95 }];
     const { trades } = await openRouter().readAccount();
     expect(trades).toMatchObject({ missingExits: [{ quantity, earlierStops }] });
   },
 );
-
-test('so is that of an entry that still fills', async () => {
-  vi.useFakeTimers({ now: now() });
-  const protection = openProtection();
-  const router = openRouter(protection);
-  const entry = makeOrder('entry', { action: 'BUY', parentId: null, filled: 4, remaining: 2 });
-  Object.assign(broker, { position: 4, openOrders: [entry, target, stop] });
-  await router.readAccount();
-  const stopLooking = lookAfterExits({ router, protection });
-  broker.position = 0;
-  await vi.advanceTimersByTimeAsync(900_000);
-  stopLooking();
-  expect(broker.calls).toEqual(['cancel entry']);
-  await vi.waitFor(() => expect(readFile()).toContain('missing stop-loss 0'));
-  broker.position = 4;
-  await router.readAccount();
-  const { trades } = await router.readAccount();
-  expect((trades as DailyTradesSnapshot).missingExits).toContainEqual(
-    expect.objectContaining({ role: 'stop-loss', quantity: 4 }),
-  );
-});
 
 test.each([
   ['soon after a sale', { seconds: 180 }],
@@ -176,27 +149,21 @@ test('the user is told of one that the broker doesn’t let us change', async ()
   expect(broker.calls).toEqual(['stop for 4']);
 });
 
-test('the exits of an entry that still fills become smaller, too, after a sale beside them', async () => {
+test('the exits of an entry that still fills stay until they work', async () => {
   vi.useFakeTimers({ now: now() });
   const protection = openProtection();
   const router = openRouter(protection);
   const entry = makeOrder('entry', { action: 'BUY', parentId: null, filled: 4, remaining: 2 });
-  Object.assign(broker, { position: 4, openOrders: [entry, target, stop] });
+  Object.assign(broker, { position: 4, openOrders: [entry, stop] });
   await router.readAccount();
   const execTime = new Date(now()).toISOString();
-  broker.executions = [
-    { ...fill('BUY', 4), orderId: 'entry' },
-    { ...fill('SELL', 1), execTime },
-  ];
+  broker.executions = [{ ...fill('SELL', 1), execTime }];
   broker.position = 3;
-  await router.readAccount();
   const stopLooking = lookAfterExits({ router, protection });
   await vi.advanceTimersByTimeAsync(10_000);
-  await vi.waitFor(() => expect(broker.calls).toEqual(['cancel entry', 'sell 3 at 95']));
+  expect(broker.calls).toEqual([]);
+  Object.assign(broker, { position: 5, openOrders: [stop] });
+  await vi.advanceTimersByTimeAsync(120_000);
+  expect(broker.calls).toEqual(['stop for 5']);
   stopLooking();
-  const { trades } = await router.readAccount();
-  expect(trades).toMatchObject({
-    missingExits: [{ role: 'take-profit', quantity: 3 }],
-    cancelledEntries: [{ orderId: 'entry' }],
-  });
 });

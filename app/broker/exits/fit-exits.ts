@@ -4,12 +4,8 @@
  * direction.
  */
 import { createLogger } from '../../platform/logger';
-import type { BrokerOrder } from '../../shared/broker-records';
-import { findEntry, type Reduction } from '../../shared/exit-cover';
 import { readWhole, type NamedAccount } from '../open-account';
-import { isExplained, type Protection } from '../protection';
-import { cancelOrders } from './give-way';
-import { restoreExits } from './restore-exits';
+import { isExplained, type Leftover, type Protection } from '../protection';
 
 const logger = createLogger('PositionExits');
 
@@ -17,36 +13,18 @@ const logger = createLogger('PositionExits');
 export async function fitExits(
   account: NamedAccount,
   protection: Protection,
-  isMeant: (leftover: Reduction, isSold: boolean) => boolean,
+  isMeant: (leftover: Leftover, isSold: boolean) => boolean,
 ): Promise<void> {
-  const { executions, openOrders } = (await readWhole(account)).trades;
+  const { executions } = (await readWhole(account)).trades;
   for (const leftover of protection.findLeftovers(account)) {
     const { order, quantity } = leftover;
     const isSold = isExplained(leftover, executions);
     if (!isMeant(leftover, isSold)) continue;
-    const entry = findEntry(order, openOrders);
-    const legs = entry ? openOrders.filter((one) => findEntry(one, [entry])) : [order];
-    if (entry) await endEntry(account, entry, legs, protection);
-    else if (quantity > 0) await account.modifyOrder(order.orderId, { quantity });
+    if (quantity > 0) await account.modifyOrder(order.orderId, { quantity });
     else await account.cancelOrder(order.orderId);
-    if (!isSold) protection.abandon(account, legs);
-    // The next look finds the others.
-    if (entry) return;
+    if (!isSold) protection.abandon(account, order);
     logger.info(
       `Order ${order.orderId} is for ${quantity} ${order.symbol} now: others have filled.`,
     );
   }
-}
-
-/** The exits of an entry that still fills can't be reduced: the stop-loss is placed anew for what is left. */
-async function endEntry(
-  account: NamedAccount,
-  entry: BrokerOrder,
-  legs: readonly BrokerOrder[],
-  protection: Protection,
-): Promise<void> {
-  protection.displace(account, legs);
-  await cancelOrders(account, [entry]);
-  protection.reportEntries(account, [entry]);
-  await restoreExits(account, legs[0]!, protection);
 }

@@ -36,11 +36,9 @@ const nameOf = ({ order: { orderId, remaining }, quantity }: Reduction) =>
 export function lookAfterExits({
   router,
   protection,
-  now = Date.now,
 }: {
   router: BrokerRouter;
   protection: Protection;
-  now?: () => number;
 }): () => void {
   let timer: NodeJS.Timeout | undefined;
   let looks = 0;
@@ -51,7 +49,7 @@ export function lookAfterExits({
   async function restore({ account, displaced }: AccountInCare): Promise<void> {
     for (const closing of displaced) {
       // An operation may still be running.
-      if (isRecent(closing.displacedAt, RESTORE_AFTER_MS, now())) continue;
+      if (isRecent(closing.displacedAt, RESTORE_AFTER_MS, Date.now())) continue;
       const { symbol } = closing;
       try {
         const state = await router.takeTurn(symbol, toChoice(account), (open) =>
@@ -68,23 +66,20 @@ export function lookAfterExits({
   }
 
   async function fit({ account, key }: AccountInCare): Promise<void> {
-    const before = found.get(key);
-    const current = new Map<string, number>();
-    found.set(key, current);
     // The broker may be away.
     const trades = (await router.readAccount(account).catch(() => null))?.trades;
     if (!trades?.success || !isSameAccount(trades, account)) return;
-    const leftovers = protection.findLeftovers(account);
-    const unclear = protection.findLeftovers(account, true);
-    for (const leftover of [...leftovers, ...unclear]) {
-      const { order } = leftover;
+    const before = found.get(key);
+    const current = new Map<string, number>();
+    found.set(key, current);
+    for (const leftover of protection.findLeftovers(account)) {
+      const { order, isUnclear } = leftover;
       const name = nameOf(leftover);
-      const since = before?.get(name) ?? now();
+      const since = before?.get(name) ?? Date.now();
       current.set(name, since);
-      const isUnclear = unclear.includes(leftover);
-      const isSold = !isUnclear && isExplained(leftover, trades.executions);
+      const isSold = isExplained(leftover, trades.executions);
       const waitMs = isSold ? FIT_AFTER_SALE_MS : FIT_WITHOUT_SALE_MS;
-      if (now() - since < waitMs || isChanging(order)) continue;
+      if (Date.now() - since < waitMs || isChanging(order)) continue;
       if (isUnclear) {
         protection.reportLeftover(order.orderId);
         continue;
@@ -95,7 +90,7 @@ export function lookAfterExits({
         .catch((error: unknown) => {
           if (outcomeOf(error) === 'refused') {
             protection.reportLeftover(order.orderId);
-            current.set(name, now() + RETRY_AFTER_MS - waitMs);
+            current.set(name, Date.now() + RETRY_AFTER_MS - waitMs);
           }
           const reason = errorMessage(error, 'no reason');
           logger.warn(`Order ${order.orderId} is too large, and stays so:`, reason);

@@ -2,7 +2,7 @@ import type { BrokerOrder } from '../../shared/broker-records';
 import { brokerTraits } from '../../shared/broker-traits';
 import { codedText } from '../../shared/coded-texts';
 import { AppError } from '../../shared/errors';
-import { isLeg } from '../../shared/exit-cover';
+import { findEntry, isLeg, isOnSide } from '../../shared/exit-cover';
 import type { ManualOrderPayload, ManualOrderSummary } from '../../shared/manual-orders';
 import type { PositionExitRequest } from '../../shared/position-exits';
 import { readSignalReference } from '../../shared/python-strategy-signals';
@@ -10,7 +10,7 @@ import { isOrderOf } from '../../shared/strategy-order-rules';
 import { isSameSymbol } from '../../shared/symbols';
 import { readWhole } from '../open-account';
 import type { BrokerAccount } from '../types';
-import { isEntryAgainst, type ExitPlan } from './give-way';
+import { addCancels, endFixed, isEntryAgainst, type ExitPlan } from './give-way';
 import { countWanted } from './count-wanted';
 import { planPositionExit } from './plan-position-exit';
 import { planSignalExit, type StrategyTools } from './plan-signal-exit';
@@ -26,31 +26,36 @@ export interface PositionExit extends Pick<PositionExitRequest, 'account' | 'exe
   isByHand?: boolean;
 }
 
-export interface PlanOptions {
-  canFillAtOnce: boolean;
-  /** Those that have given way already; null before any has. */
-  cancelled: readonly BrokerOrder[] | null;
-}
-
-/** Reads the account afresh and plans the exit, as if the cancelled orders were gone. */
+/**
+ * Reads the account afresh and plans the exit, as if the orders that have given way already were gone. Null
+ * means that none has yet.
+ */
 export async function planExit(
   account: BrokerAccount,
   exit: PositionExit,
-  { canFillAtOnce, cancelled }: PlanOptions,
+  canFillAtOnce: boolean,
+  cancelled: readonly BrokerOrder[] | null,
   { readSignals, countStrategyShares }: StrategyTools,
 ): Promise<ExitPlan> {
-  const { symbol, orderRef } = exit.payload;
+  const { symbol, side, orderRef } = exit.payload;
   const reading = await readWhole(account);
   const { positions, trades } = reading;
-  const openOrders = trades.openOrders.filter(
+  const { reservesShares, refusesWashTrades } = brokerTraits[account.broker];
+  const working = trades.openOrders.filter(
     (order) =>
       isSameSymbol(order.symbol, symbol) &&
       // Interactive Brokers may still list one that has just filled.
       order.remaining > 0 &&
       !cancelled?.some(({ orderId }) => orderId === order.orderId),
   );
+  // Alpaca takes no exit at market beside an entry that still fills, so that ends with its own exits.
+  const isEnding = (order: BrokerOrder) =>
+    refusesWashTrades &&
+    canFillAtOnce &&
+    isOnSide(order, side) &&
+    (findEntry(order, working)?.filled ?? 0) > 0;
+  const openOrders = working.filter((order) => !isEnding(order));
   const holdings = { positions, openOrders, strategyShares: trades.strategyShares };
-  const { reservesShares, refusesWashTrades } = brokerTraits[account.broker];
   const quantity = countWanted(exit, trades);
   const standsBeside = exit.isByHand === true;
   const terms = { ...exit.payload, quantity, canFillAtOnce, standsBeside, reservesShares };
@@ -70,15 +75,15 @@ export async function planExit(
       strategyId !== undefined && isOrderOf(strategyId, order.orderRef) && !isOtherPart(order);
     planned = planPositionExit(terms, holdings, isOwn);
   }
-  if (planned.changes.length === 0) return planned;
+  const replaced = addCancels(working.filter(isEnding), planned.changes);
+  const changes = endFixed(replaced, working, reservesShares);
+  if (changes.length === 0) return planned;
   // The exit would be refused, so the shares keep what protects them.
   if (reading.tradingBlock) throw new AppError(reading.tradingBlock, { outcome: 'refused' });
   const isAgainst = openOrders.some(
-    (order) =>
-      isEntryAgainst(order, terms.side) &&
-      !planned.changes.some((change) => change.order === order),
+    (order) => isEntryAgainst(order, side) && !changes.some((change) => change.order === order),
   );
   if (isAgainst && refusesWashTrades)
     throw new AppError(codedText('ALPACA_WASH_TRADE'), { outcome: 'notSent' });
-  return planned;
+  return { ...planned, changes };
 }

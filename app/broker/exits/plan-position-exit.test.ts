@@ -1,6 +1,7 @@
 import { describe, expect, test } from 'vitest';
 import type { BrokerOrder } from '../../shared/broker-records';
 import { describePlan, makeOrder, market, stop, target } from './fixtures/orders';
+import { endFixed } from './give-way';
 import { planPositionExit, type ExitTerms } from './plan-position-exit';
 
 describe('the plan of an exit', () => {
@@ -17,7 +18,6 @@ describe('the plan of an exit', () => {
   };
   const atNight = { ...all, canFillAtOnce: false };
   const two = { ...all, quantity: 2 };
-  const atAlpaca = { ...two, reservesShares: true };
   const both = [
     makeOrder('entry', { action: 'BUY', parentId: null, filled: 4, remaining: 2 }),
     stop,
@@ -109,13 +109,6 @@ describe('the plan of an exit', () => {
     ],
     ['of a part rather reduces another bracket than theirs', two, 7, both, '2, near for 1'],
     [
-      'of a part ends that entry at Alpaca, which takes no exit beside it',
-      atAlpaca,
-      7,
-      both,
-      '2 instead of entry stop',
-    ],
-    [
       'cancels the rest of its entry',
       all,
       2,
@@ -149,7 +142,10 @@ describe('the plan of an exit', () => {
   ])('%s', (_, terms, position, openOrders, expected) => {
     const isOwn = ({ orderId }: BrokerOrder) => orderId === 'own';
     const positions = [{ symbol: 'ETH-USD', position, marketPrice: null }];
-    const plan = () => planPositionExit(terms, { positions, openOrders }, isOwn);
+    const plan = () => {
+      const { quantity, changes } = planPositionExit(terms, { positions, openOrders }, isOwn);
+      return { quantity, changes: endFixed(changes, openOrders, false) };
+    };
     expect(describePlan(plan)).toBe(expected);
   });
 

@@ -11,7 +11,7 @@ import {
   type Holdings,
 } from '../../shared/exit-cover';
 import type { ManualOrderPayload } from '../../shared/manual-orders';
-import { addCancels, endEntries, exitObstacle, isEntryAgainst, type ExitPlan } from './give-way';
+import { addCancels, exitObstacle, isEntryAgainst, type ExitPlan } from './give-way';
 
 export interface ExitTerms extends Pick<
   ManualOrderPayload,
@@ -68,11 +68,9 @@ export function planPositionExit(
       ? openOrders.filter((order) => isOwn(order) && isEntryAgainst(order, side))
       : [];
   const others = sortByProtection(resting.filter((order) => !own.includes(order)));
-  // The legs of an entry that still fills can't be reduced. Alpaca takes no exit beside that entry.
-  const isFilling = (order: BrokerOrder) => findEntry(order, openOrders) !== undefined;
-  const filling = others.filter(isFilling);
-  const settled = others.filter((order) => !isFilling(order));
-  const yielding = reservesShares ? [...filling, ...settled] : [...settled, ...filling];
+  // The legs of an entry that still fills can't be reduced.
+  const isFilling = (order: BrokerOrder) => Number(findEntry(order, openOrders) !== undefined);
+  const yielding = others.toSorted((one, other) => isFilling(one) - isFilling(other));
   const kept = Math.max(0, Math.min(countShares(own), left) - wanted);
   // Whoever closes all that the account shows wants nothing to open it again.
   const closesAll = wanted === left && held === shown;
@@ -82,5 +80,8 @@ export function planPositionExit(
     ...shrinkExits(staying - kept, yielding, reservesShares),
   ];
   if (changes.length > 0 && !canFillAtOnce) throw exitObstacle('EXITS_IN_THE_WAY');
-  return { quantity: wanted, changes: addCancels(ownEntries, endEntries(changes, openOrders)) };
+  return {
+    quantity: wanted,
+    changes: addCancels(ownEntries, changes),
+  };
 }

@@ -12,7 +12,7 @@ import type { AccountReading } from '../../shared/python-strategy-feeds';
 import type { StrategySignal } from '../../shared/python-strategy-signals';
 import { createSignalFinder } from '../../shared/signal-fills';
 import { hasEndedEarly } from '../../shared/submitted-orders';
-import { addCancels, endEntries, exitObstacle, type ExitPlan } from './give-way';
+import { addCancels, exitObstacle, type ExitPlan } from './give-way';
 import type { ExitTerms } from './plan-position-exit';
 
 /** How the broker learns what Python strategies hold. */
@@ -86,7 +86,7 @@ export function planSignalExit(
       reservesShares,
     ),
   ];
-  const changes = addCancels(kept > 0 ? [] : ownOrders, endEntries(reduced, open));
+  const changes = addCancels(kept > 0 ? [] : ownOrders, reduced);
   if (changes.length > 0 && !canFillAtOnce) throw exitObstacle('EXITS_IN_THE_WAY');
   return { quantity, changes };
 }

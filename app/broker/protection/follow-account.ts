@@ -1,8 +1,8 @@
 /** Counts how many of the shares that were to have a stop-loss or take-profit lack it. */
 import type {
-  BrokerExecution,
+  AccountSnapshot,
   BrokerOrder,
-  BrokerPosition,
+  DailyTradesSnapshot,
   RefusedOrder,
 } from '../../shared/broker-records';
 import {
@@ -28,13 +28,9 @@ import type { KnownOrder, LostExit, ProtectedAccount } from './records';
 /** How long the shares of an abandoned exit may come back. */
 const DAY_MS = 86_400_000;
 
-interface Reading {
-  positions: readonly BrokerPosition[];
-  openOrders: readonly BrokerOrder[];
-  refusedOrders?: readonly RefusedOrder[];
-  executions: readonly BrokerExecution[];
-  strategyShares?: ProtectedAccount['strategyShares'];
-}
+/** What an account holds, and its orders. */
+export type Reading = Pick<AccountSnapshot, 'positions'> &
+  Pick<DailyTradesSnapshot, 'openOrders' | 'refusedOrders' | 'executions' | 'strategyShares'>;
 
 type Kind = Pick<LostExit, 'role' | 'order'>;
 
@@ -76,10 +72,8 @@ export function followAccount(
   now: number,
 ): ProtectedAccount {
   const { positions, openOrders, refusedOrders = [], executions } = reading;
-  const findOrder = (id: unknown, list = openOrders) => list.find(({ orderId }) => orderId === id);
-
-  const findKnown = ({ orderId }: BrokerOrder) =>
-    known.openOrders.find((order) => order.orderId === orderId);
+  const findOrder = (id: unknown, list: readonly BrokerOrder[] = openOrders) =>
+    list.find(({ orderId }) => orderId === id);
 
   /** Whether the order was to close shares by the end of the day. In a halted stock, it may not. */
   const closesToday = ({ orderId, symbol, parentId, tif }: BrokerOrder) =>
@@ -134,7 +128,8 @@ export function followAccount(
     if (abandonedAt) return order.remaining;
     const entry = findEntry(order, known.openOrders);
     if (!displacedAt) return entry ? order.remaining : quantity;
-    const remainingIn = (orders = openOrders) => findOrder(order.orderId, orders)?.remaining ?? 0;
+    const remainingIn = (orders: readonly BrokerOrder[] = openOrders) =>
+      findOrder(order.orderId, orders)?.remaining ?? 0;
     const meant = entry ? order.remaining : quantity + remainingIn(known.openOrders);
     const gone = Math.max(0, meant - remainingIn());
     if (!entry || findOrder(entry.orderId)) return gone;
@@ -179,7 +174,8 @@ export function followAccount(
             ? { ...exit.order, auxPrice: roundToTick(auxPrice / factor) }
             : exit.order;
         const stillDisplaced = displacedAt && isCurrent(displacedAt) && { displacedAt };
-        const stillAbandoned = quantity === 0 && abandonedAt && { abandonedAt };
+        // The others may come back later.
+        const stillAbandoned = quantity < exit.order.remaining && abandonedAt && { abandonedAt };
         return { ...lost, order, quantity, ...stillDisplaced, ...stillAbandoned };
       });
   }
@@ -198,10 +194,7 @@ export function followAccount(
         // The broker may go on to list a refusal until the day ends.
         refusedOrders.some(({ orderId }) => orderId === exit.order.orderId),
     );
-  const today = etDateOf(now);
-  const exits = known.exits?.filter(
-    ({ orderRef, date }) => date === today || openOrders.some((one) => one.orderRef === orderRef),
-  );
+  const isOfToday = ({ date }: { date: string | null }) => date === etDateOf(now);
   const next: ProtectedAccount = {
     account: known.account,
     positions: positions.map(({ symbol, position, averageCost }) => ({
@@ -210,21 +203,21 @@ export function followAccount(
       averageCost,
     })),
     openOrders: openOrders.map((order) => {
-      const before = findKnown(order);
-      // A larger one was placed for other shares, too.
-      const same = before && before.totalQuantity >= order.totalQuantity ? before : undefined;
+      const before = known.openOrders.find(({ orderId }) => orderId === order.orderId);
       return {
         ...order,
         // Interactive Brokers doesn't say when an order was placed.
         orderTime: order.orderTime ?? before?.orderTime ?? new Date(now).toISOString(),
-        closes: countMeantFor(order, same, { ...reading, exits }),
-        outlived: same?.outlived,
+        closes: countMeantFor(order, before, { ...reading, exits: known.exits }),
+        outlived: before?.outlived,
       };
     }),
     lost,
-    exits,
+    exits: known.exits?.filter(
+      (exit) => isOfToday(exit) || openOrders.some(({ orderRef }) => orderRef === exit.orderRef),
+    ),
     strategyShares: reading.strategyShares,
-    endedEntries: known.endedEntries?.filter(({ date }) => date === today),
+    endedEntries: known.endedEntries?.filter(isOfToday),
   };
   const leftovers = findLeftovers(next).map(({ order }) => order.orderId);
   const follow = (order: KnownOrder): KnownOrder =>

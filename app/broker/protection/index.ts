@@ -25,13 +25,7 @@ import { toMilliseconds } from '../../shared/value-readers';
 import type { WholeReading } from '../open-account';
 import type { AccountReading } from '../types';
 import { followAccount, roleOf } from './follow-account';
-import {
-  countMeantFor,
-  findLeftovers,
-  hasCrowdedExits,
-  onePerPosition,
-  type Closing,
-} from './leftover-exits';
+import { findLeftovers, hasCrowdedExits, onePerPosition, type Closing } from './leftover-exits';
 import { listMissing } from './missing-exits';
 import {
   keyOf,
@@ -41,7 +35,7 @@ import {
   type ProtectedAccount,
 } from './records';
 
-export { isExplained, type Closing } from './leftover-exits';
+export { isExplained, type Closing, type Leftover } from './leftover-exits';
 export type { LostExit } from './records';
 
 const logger = createLogger('Protection');
@@ -139,14 +133,18 @@ export function createProtection({
       const next = isWhole ? followAccount(known, reading, now()) : known;
       change(known, next);
       const missingExits = listMissing(next, { positions, openOrders: trades.openOrders });
-      const leftoverExits = [false, true]
-        .flatMap((areUnclear) => findLeftovers(next, areUnclear))
-        .filter(({ order }) => unchangeable.has(order.orderId));
-      const { completedOrders } = trades;
+      const leftoverExits = findLeftovers(next).filter(({ order }) =>
+        unchangeable.has(order.orderId),
+      );
+      const { completedOrders, openOrders } = trades;
       const cancelledEntries = next.endedEntries
         // They may have gone on filling until they were cancelled.
         ?.map(({ order }) => completedOrders.find((one) => one.orderId === order.orderId) ?? order)
-        .filter(({ remaining }) => remaining > 0);
+        // The broker may take its time to cancel them.
+        .filter(
+          (one) =>
+            one.remaining > 0 && !openOrders.some((open) => isSame(open.orderId, one.orderId)),
+        );
       const reports = { missingExits, leftoverExits, cancelledEntries, strategyShares };
       return { account, trades: { ...trades, ...reports } };
     },
@@ -177,11 +175,7 @@ export function createProtection({
           const listed = { ...order, ...terms, parentId, ...sizes } as Partial<BrokerOrder>;
           return listed as BrokerOrder;
         });
-        const meant = sent.map((one) => ({
-          ...one,
-          closes: countMeantFor(one, undefined, known),
-        }));
-        change(known, { openOrders: [...known.openOrders, ...meant] });
+        change(known, { openOrders: [...known.openOrders, ...sent] });
       };
     },
 
@@ -244,23 +238,19 @@ export function createProtection({
       }),
 
     /** Returns the exits that are too large, as the account was last read, with what would fit. */
-    findLeftovers: (account: AccountName, areUnclear = false) =>
-      findLeftovers(find(account), areUnclear),
+    findLeftovers: (account: AccountName) => findLeftovers(find(account)),
 
     /** From now on, the user is told of it. */
     reportLeftover: (orderId: OrderId) => void unchangeable.add(orderId),
 
-    /** Call it once exits were cancelled or reduced because their shares are gone without a trade. */
-    abandon(account: AccountName, orders: readonly BrokerOrder[]): void {
+    /** Call it once an exit was cancelled or reduced because its shares are gone without a trade. */
+    abandon(account: AccountName, order: BrokerOrder): void {
       const known = find(account);
-      const abandoned = orders.map((order): LostExit => {
-        const exit = { role: roleOf(order), order, quantity: 0, reason: null };
-        return { ...exit, cause: 'exit', abandonedAt: now() };
-      });
-      change(known, { lost: [...known.lost, ...abandoned] });
+      const exit = { role: roleOf(order), order, quantity: 0, reason: null };
+      change(known, { lost: [...known.lost, { ...exit, cause: 'exit', abandonedAt: now() }] });
     },
 
-    /** Today, the user is told of them. */
+    /** Call it before entries are cancelled. Today, the user is told of them. */
     reportEntries(account: AccountName, orders: readonly BrokerOrder[]): void {
       const known = find(account);
       const ended = orders.map((order) => ({ order, date: etDateOf(now()) }));

@@ -76,9 +76,9 @@ test.each<[string, number[], BrokerOrder[], string, BrokerOrder[]?, number[]?]>(
       followAccount(before, read(position, index ? lastOrders : orders, strategies), 0),
     { ...startAccount(account), exits },
   );
-  const found = findLeftovers(known).map(
-    ({ order, quantity }) => `${order.orderId} to ${quantity}`,
-  );
+  const found = findLeftovers(known)
+    .filter(({ isUnclear }) => !isUnclear)
+    .map(({ order, quantity }) => `${order.orderId} to ${quantity}`);
   expect(found.join(', ')).toBe(expected);
   if (expected) expect(hasCrowdedExits(known)).toBe(true);
 });
@@ -114,12 +114,10 @@ test.each<[string, [number, BrokerOrder[]][], string]>([
     (before, [held, orders]) => followAccount(before, read(held, orders), 0),
     startAccount(account),
   );
-  const found = findLeftovers(known, true).map(
-    ({ order, quantity }) => `${order.orderId} to ${quantity}`,
-  );
-  expect(found.join()).toBe(expected && `unknown ${expected}`);
-  // None is changed.
-  expect(findLeftovers(known).filter(({ order }) => order.orderRef === null)).toEqual([]);
+  const found = findLeftovers(known)
+    .filter(({ order }) => !bracket.includes(order))
+    .map(({ order, quantity, isUnclear }) => [isUnclear, order.orderId, 'to', quantity].join(' '));
+  expect(found.join()).toBe(expected && `true unknown ${expected}`);
 });
 
 test('an entry that waits needs no frequent look', () => {

@@ -1,8 +1,6 @@
 /** Finds the exits that could trade more shares than are left to close. */
 import type { BrokerExecution, BrokerOrder } from '../../shared/broker-records';
-import { brokerTraits } from '../../shared/broker-traits';
 import {
-  countFor,
   countShares,
   coverOf,
   findEntry,
@@ -19,12 +17,17 @@ import { canonicalSymbol, isSameSymbol } from '../../shared/symbols';
 import { toMilliseconds } from '../../shared/value-readers';
 import type { KnownOrder, ProtectedAccount } from './records';
 
-/** Whether the order is there to close shares, and for nothing else: otherwise it may be an entry. */
-export const isExit = ({ exits = [] }: Pick<ProtectedAccount, 'exits'>, order: BrokerOrder) =>
-  isLeg(order) ||
-  exits.some(
-    ({ orderRef, quantity }) => orderRef === order.orderRef && order.totalQuantity <= quantity,
-  );
+/**
+ * Returns how many shares an order was sent to close; 0 for a bracket's leg. Null if it may be there to open
+ * a position.
+ */
+function countSentFor(
+  order: BrokerOrder,
+  { exits = [] }: Pick<ProtectedAccount, 'exits'>,
+): number | null {
+  const sent = exits.find(({ orderRef }) => orderRef === order.orderRef)?.quantity ?? 0;
+  return isLeg(order) || order.totalQuantity <= sent ? sent : null;
+}
 
 /**
  * Returns how many shares an order has been there to close. An exit is also for those that its entry has
@@ -38,7 +41,8 @@ export function countMeantFor(
   const { held, owned } = coverOf(now, order.symbol, sideOf(order));
   const earlier = before?.closes ?? held + order.filled;
   const arriving = (owned > 0 && findEntry(order, now.openOrders)?.remaining) || 0;
-  if (isExit(now, order)) return Math.max(earlier, owned + arriving + order.filled);
+  const sentFor = countSentFor(order, now);
+  if (sentFor !== null) return Math.max(earlier, sentFor, owned + arriving + order.filled);
   return isStopOrder(order) ? Math.max(earlier, held + order.filled) : earlier;
 }
 
@@ -51,9 +55,10 @@ export const countSold = (order: BrokerOrder, fills: readonly BrokerExecution[])
 
 /** Whether the fills since an exit last fitted tell why it is too large now. */
 export function isExplained(
-  { order, quantity }: { order: KnownOrder; quantity: number },
+  { order, quantity, isUnclear }: Omit<Leftover, 'order'> & { order: KnownOrder },
   fills: readonly BrokerExecution[],
 ): boolean {
+  if (isUnclear) return false;
   const gone = Math.min(order.remaining, order.remaining + order.filled - quantity);
   return Math.ceil(countSold(order, fills) - (order.outlived ?? 0)) >= gone;
 }
@@ -77,24 +82,26 @@ export const hasCrowdedExits = (account: ProtectedAccount): boolean =>
     return countShares(exits.filter((one: KnownOrder) => one.closes !== 0)) > held;
   });
 
-/**
- * Returns the exits that have become too large since something else has closed a part of their shares.
- * With `areUnclear`, the orders that may be such exits: nobody knows what they were placed for.
- */
-export const findLeftovers = (account: ProtectedAccount, areUnclear = false): Reduction[] =>
+export interface Leftover extends Reduction {
+  /** Nobody knows what the order was placed for, so only the user changes it. */
+  isUnclear: boolean;
+}
+
+/** Returns the exits that have become too large since something else has closed a part of their shares. */
+export const findLeftovers = (account: ProtectedAccount): Leftover[] =>
   listClosings(account).flatMap(({ symbol, action }) => {
-    const { legsAwaitWholeEntry } = brokerTraits[account.account.broker];
     const { owned, exits } = coverOf(account, symbol, sideOf({ action }));
-    const working = exits.filter(
-      (order) => !(legsAwaitWholeEntry && findEntry(order, account.openOrders)),
-    );
+    // A bracket's exits work only once its entry has filled completely.
+    const working = exits.filter((order) => !findEntry(order, account.openOrders));
     const isLeftover = ({ closes = 0, ...order }: KnownOrder) =>
-      isExit(account, order) && closes > owned + order.filled;
-    if (!areUnclear) return shrinkExits(owned, sortByProtection(working.filter(isLeftover)));
+      countSentFor(order, account) !== null && closes > owned + order.filled;
     // What an order has opened, it wasn't there to close.
-    const mayClose = ({ closes = 0, filled, totalQuantity, ...order }: KnownOrder) =>
-      closes > filled && (isStopOrder(order) || closes >= totalQuantity);
-    return working
-      .filter((order) => !isLeftover(order) && !isOfStrategy(order) && mayClose(order))
-      .flatMap((order) => shrinkExits(owned, [order]));
+    const isUnclear = ({ closes = 0, filled, totalQuantity, ...order }: KnownOrder) =>
+      closes > filled && (isStopOrder(order) || closes >= totalQuantity) && !isOfStrategy(order);
+    const leftovers = working.filter(isLeftover);
+    const unclear = working.filter((order) => !leftovers.includes(order) && isUnclear(order));
+    return [
+      ...shrinkExits(owned, sortByProtection(leftovers)),
+      ...unclear.flatMap((order) => shrinkExits(owned, [order])),
+    ].map((one) => ({ ...one, isUnclear: unclear.includes(one.order) }));
   });

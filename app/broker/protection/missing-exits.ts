@@ -1,5 +1,4 @@
-import type { BrokerOrder, BrokerPosition, MissingExit } from '../../shared/broker-records';
-import { brokerTraits } from '../../shared/broker-traits';
+import type { BrokerOrder, MissingExit } from '../../shared/broker-records';
 import {
   countShares,
   coverOf,
@@ -8,13 +7,10 @@ import {
   sideOf,
   wholeShares,
 } from '../../shared/exit-cover';
-import { kindOf } from './follow-account';
+import { kindOf, type Reading } from './follow-account';
 import type { LostExit, ProtectedAccount } from './records';
 
-interface Holdings {
-  positions: readonly BrokerPosition[];
-  openOrders: readonly BrokerOrder[];
-}
+type Holdings = Pick<Reading, 'positions' | 'openOrders'>;
 
 /** Whether the price has jumped over a stop-limit order, which then waits beyond its limit. */
 function isJumpedOver(
@@ -27,12 +23,11 @@ function isJumpedOver(
     : price >= auxPrice && price > lmtPrice;
 }
 
-/** Returns the stop-losses that are open, but can't fill now. */
-function listIdle(legsAwaitWholeEntry: boolean, holdings: Holdings): LostExit[] {
+/** Returns the stop-losses that are open, but can't fill now. At any broker, they await the whole entry. */
+function listIdle(holdings: Holdings): LostExit[] {
   return holdings.positions.flatMap(({ symbol, marketPrice }) => {
     const { held, exits } = coverOf(holdings, symbol);
-    const awaitsEntry = (order: BrokerOrder) =>
-      legsAwaitWholeEntry && findEntry(order, holdings.openOrders) !== undefined;
+    const awaitsEntry = (order: BrokerOrder) => findEntry(order, holdings.openOrders) !== undefined;
     const isIdle = (order: BrokerOrder) => awaitsEntry(order) || isJumpedOver(order, marketPrice);
     const stops = exits.filter(isStopOrder);
     // They may be for more shares than are left, or for some that others protect.
@@ -50,15 +45,11 @@ function listIdle(legsAwaitWholeEntry: boolean, holdings: Holdings): LostExit[] 
  * Returns the shares that lack an exit: one record for each position, kind of exit and cause. Those that a
  * market order is selling, perhaps at the next open, need none.
  */
-export function listMissing(
-  { account, lost }: ProtectedAccount,
-  holdings: Holdings,
-): MissingExit[] {
-  const idle = listIdle(brokerTraits[account.broker].legsAwaitWholeEntry, holdings);
+export function listMissing({ lost }: ProtectedAccount, holdings: Holdings): MissingExit[] {
   const missing = new Map<string, MissingExit>();
   /** By kind of exit. */
   const leaving = new Map<string, number>();
-  for (const exit of [...lost, ...idle]) {
+  for (const exit of [...lost, ...listIdle(holdings)]) {
     const { order, role, cause, reason, displacedAt } = exit;
     if (displacedAt || exit.quantity === 0) continue;
     const { symbol, instrument, action } = order;

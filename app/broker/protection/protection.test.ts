@@ -130,9 +130,9 @@ test('remembers the missing exits of each account until their shares are covered
   expect(await restarted.look(100, { refusedOrders: [refused(3)] })).toBe('3: 100');
   clock.time += 86_400_000;
   expect(await open().look(100)).toBe('3: 100');
-  // A new bracket covers its own shares alone.
-  const entry = entryOf({ filled: 40, remaining: 60 });
-  expect(await open().look(140, { openOrders: [entry, exit({ orderId: 8 })] })).toBe('3: 100');
+  // A new bracket covers its own shares alone, and none before it has bought all of them.
+  const openOrders = [entryOf({ filled: 40, remaining: 60 }), exit({ orderId: 8 })];
+  expect(await open().look(140, { openOrders })).toBe('3: 100, 8: 40');
   expect(await open().look(100, { openOrders: [exit({ orderId: 8 })] })).toBe('');
 });
 
@@ -334,12 +334,10 @@ test('reports a stop-loss that the price has jumped over, as long as it is there
   expect(await exits.look(100, both)).toBe('1: 30');
 });
 
-test('names the shares whose stop-loss Alpaca starts only with the last fill', async () => {
+test('names the shares whose stop-loss starts only with the last fill of their entry', async () => {
   const entry = entryOf({ filled: 40, remaining: 60 });
-  const openOrders = [entry, exit()];
-  expect(await open().look(40, { openOrders })).toBe('');
-  expect(await open().look(40, { openOrders, broker: 'alpaca' })).toBe('1: 40');
-  expect(await open().look(100, { openOrders: [exit()], broker: 'alpaca' })).toBe('');
+  expect(await open().look(40, { openOrders: [entry, exit()] })).toBe('1: 40');
+  expect(await open().look(100, { openOrders: [exit()] })).toBe('');
 });
 
 test.each([
