@@ -164,6 +164,14 @@ test('shares that are being sold aren’t sold again', async () => {
   expect(broker.calls).toEqual([]);
 });
 
+test('of shares with and without a stop-loss, those without are sold first', async () => {
+  const entry = makeOrder('entry', { action: 'BUY', parentId: null, filled: 4, remaining: 2 });
+  Object.assign(broker, { position: 7, openOrders: [entry, stop] });
+  broker.executions = [{ ...fill('BUY', 4), orderId: 'entry' }];
+  await close({ quantity: 4 });
+  expect(broker.calls).toEqual(['cancel entry', 'cancel stop', 'sell 4', 'sell 3 at 95']);
+});
+
 test('isn’t sent beside exits of which nobody knows whether they have filled', async () => {
   const router = openRouter();
   let isAway = false;

@@ -157,7 +157,7 @@ export async function closePosition(
     if (changes.length === 0) return next;
     const exits = changes.flatMap(({ order }) => (isOnSide(order, payload.side) ? order : []));
     displaced.push(...exits);
-    protection.displace(account, exits);
+    protection.displace(account, exits, exit.isByHand);
     const isReduced = ({ quantity }: Reduction) => quantity > 0;
     const cancelled = changes.flatMap((one) => (isReduced(one) ? [] : one.order));
     await reduceOrders(account, changes.filter(isReduced));

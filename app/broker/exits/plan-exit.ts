@@ -26,10 +26,7 @@ export interface PositionExit extends Pick<PositionExitRequest, 'account' | 'exe
   isByHand?: boolean;
 }
 
-/**
- * Reads the account afresh and plans the exit, as if the orders that have given way already were gone. Null
- * means that none has yet.
- */
+/** Reads the account afresh and plans the exit, as if the cancelled orders were gone. Null: none has given way. */
 export async function planExit(
   account: BrokerAccount,
   exit: PositionExit,

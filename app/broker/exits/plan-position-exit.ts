@@ -80,8 +80,5 @@ export function planPositionExit(
     ...shrinkExits(staying - kept, yielding, reservesShares),
   ];
   if (changes.length > 0 && !canFillAtOnce) throw exitObstacle('EXITS_IN_THE_WAY');
-  return {
-    quantity: wanted,
-    changes: addCancels(ownEntries, changes),
-  };
+  return { quantity: wanted, changes: addCancels(ownEntries, changes) };
 }

@@ -143,8 +143,10 @@ export function followAccount(
     const factor = findPositionSplit(before, after);
     const entries = new Set(exits.flatMap(({ order }) => findEntry(order, known.openOrders) ?? []));
     const bought = [...entries].reduce((sum, entry) => sum + countFilled(entry) - entry.filled, 0);
-    // A lost exit can't fill any more, so what is sold since are free shares first.
-    const sold = exits.every((exit) => known.lost.includes(exit) && !exit.displacedAt)
+    // What the broker has no more can't fill, so what is sold since are free shares first.
+    const isGone = ({ displacedAt, isByHand, order }: LostExit) =>
+      !displacedAt || (isByHand && !findOrder(order.orderId, known.openOrders));
+    const sold = exits.every((exit) => known.lost.includes(exit) && isGone(exit))
       ? Math.max(0, before.quantity * factor + bought - after.quantity)
       : 0;
     const free = Math.max(

@@ -96,7 +96,7 @@ export function createProtection({
   }
 
   /** Call it before an exit of ours takes the place of these orders, wholly or in part. */
-  function displace(account: AccountName, orders: readonly BrokerOrder[]): void {
+  function displace(account: AccountName, orders: readonly BrokerOrder[], isByHand = false): void {
     const known = find(account);
     const displaced = orders.map((order): LostExit => {
       const isSameOrder = ({ orderId }: ExitTerms) => orderId === order.orderId;
@@ -106,7 +106,8 @@ export function createProtection({
       const listed = known.openOrders.find(isSameOrder) ?? order;
       const quantity = before?.quantity ?? 0;
       const exit = { role: roleOf(order), order: listed, quantity, reason: null };
-      return { ...exit, cause: 'exit', displacedAt: now() };
+      const act = { displacedAt: now(), isByHand: isByHand || before?.isByHand };
+      return { ...exit, cause: 'exit', ...act };
     });
     const isOther = ({ order, displacedAt }: LostExit) =>
       !displacedAt || displaced.every((exit) => exit.order.orderId !== order.orderId);

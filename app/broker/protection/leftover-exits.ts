@@ -17,14 +17,10 @@ import { canonicalSymbol, isSameSymbol } from '../../shared/symbols';
 import { toMilliseconds } from '../../shared/value-readers';
 import type { KnownOrder, ProtectedAccount } from './records';
 
-/**
- * Returns how many shares an order was sent to close; 0 for a bracket's leg. Null if it may be there to open
- * a position.
- */
-function countSentFor(
-  order: BrokerOrder,
-  { exits = [] }: Pick<ProtectedAccount, 'exits'>,
-): number | null {
+type SentExits = Pick<ProtectedAccount, 'exits'>;
+
+/** Returns how many shares an order was sent to close; 0 for a bracket's leg. Null if it may open a position. */
+function countSentFor(order: BrokerOrder, { exits = [] }: SentExits): number | null {
   const sent = exits.find(({ orderRef }) => orderRef === order.orderRef)?.quantity ?? 0;
   return isLeg(order) || order.totalQuantity <= sent ? sent : null;
 }
@@ -36,7 +32,7 @@ function countSentFor(
 export function countMeantFor(
   order: BrokerOrder,
   before: KnownOrder | undefined,
-  now: Holdings & Pick<ProtectedAccount, 'exits'>,
+  now: Holdings & SentExits,
 ): number {
   const { held, owned } = coverOf(now, order.symbol, sideOf(order));
   const earlier = before?.closes ?? held + order.filled;

@@ -23,6 +23,8 @@ export interface LostExit extends Pick<MissingExit, 'role' | 'cause' | 'reason'>
    * still list it.
    */
   displacedAt?: number;
+  /** The act was a person's, who sells shares without an exit first. A strategy sells its own. */
+  isByHand?: boolean;
   /** When the server cancelled it because its shares were gone. Without a trade, they may come back. */
   abandonedAt?: number;
 }
