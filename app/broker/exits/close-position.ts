@@ -131,11 +131,12 @@ export async function closePosition(
     return plan(null, false);
   }
 
+  const startedAt = now();
   const warnings: CodedText[] = [];
   /** An account that can't be read keeps no person from getting out, unless orders are closing these shares. */
-  async function planUnseen(error: unknown, mayRetry: boolean): Promise<ExitPlan> {
+  async function planUnseen(error: unknown, mayRetry = true): Promise<ExitPlan> {
     if (!exit.isByHand || !(error instanceof UnreadableAccountError)) throw error;
-    if (mayRetry) {
+    if (mayRetry && now() - startedAt <= RETRY_AFTER_MS) {
       await wait(RETRY_AFTER_MS);
       return plan(null).catch((again: unknown) => planUnseen(again, false));
     }
@@ -144,10 +145,7 @@ export async function closePosition(
     return { quantity: payload.quantity, changes: [] };
   }
 
-  const startedAt = now();
-  const planned = await plan(null).catch((error: unknown) =>
-    planUnseen(error, now() - startedAt <= RETRY_AFTER_MS),
-  );
+  const planned = await plan(null).catch(planUnseen);
   const wasAnnounced = await announceExit(execution, logExecution, warnings);
   const displaced: BrokerOrder[] = [];
   const cancelledOrders: BrokerOrder[] = [];

@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import type { DailyTradesSnapshot } from '../../shared/broker-records';
+import type { BrokerOrder, DailyTradesSnapshot } from '../../shared/broker-records';
 import { AppError } from '../../shared/errors';
 import { broker, fill, now, openProtection, openRouter, setUpBroker } from './fixtures/exit-broker';
 import { makeOrder, stop } from './fixtures/orders';
@@ -9,13 +9,17 @@ setUpBroker();
 
 afterEach(() => void vi.useRealTimers());
 
+const ownStop: BrokerOrder = { ...stop, parentId: null };
+/** Nobody knows what it was placed for. */
+const fromSite: BrokerOrder = { ...ownStop, role: 'parent', orderRef: null };
+
 /** Something else may sell a part of the six shares. Returns what the user is told of the stop-loss. */
-async function leave(left: number, { soldAt = now(), seconds = 10 } = {}) {
+async function leave(left: number, { soldAt = now(), seconds = 10, order = ownStop } = {}) {
   vi.useFakeTimers({ now: now() });
   const protection = openProtection();
   const router = openRouter(protection);
   const read = () => router.readAccount({ broker: 'simulation' });
-  broker.openOrders = [{ ...stop, parentId: null }];
+  broker.openOrders = [order];
   await read();
   broker.position = left;
   const execTime = new Date(soldAt).toISOString();
@@ -136,6 +140,11 @@ test('the user is told of a stop-loss that has always been for more than is held
   await vi.advanceTimersByTimeAsync(900_000);
   stopLooking();
   expect((await router.readAccount()).trades).toMatchObject({ leftoverExits: [{ quantity: 4 }] });
+  expect(broker.calls).toEqual([]);
+});
+
+test('the user is told of a stop order from elsewhere soon after the shares beside it were sold', async () => {
+  expect(await leave(0, { order: fromSite })).toMatchObject([{ quantity: 0 }]);
   expect(broker.calls).toEqual([]);
 });
 

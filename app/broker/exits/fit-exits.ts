@@ -17,9 +17,9 @@ export async function fitExits(
 ): Promise<void> {
   const { executions } = (await readWhole(account)).trades;
   for (const leftover of protection.findLeftovers(account)) {
-    const { order, quantity } = leftover;
+    const { order, quantity, isUnclear } = leftover;
     const isSold = isExplained(leftover, executions);
-    if (!isMeant(leftover, isSold)) continue;
+    if (isUnclear || !isMeant(leftover, isSold)) continue;
     if (quantity > 0) await account.modifyOrder(order.orderId, { quantity });
     else await account.cancelOrder(order.orderId);
     if (!isSold) protection.abandon(account, order);

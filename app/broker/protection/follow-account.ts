@@ -71,9 +71,9 @@ export function followAccount(
   reading: Reading,
   now: number,
 ): ProtectedAccount {
-  const { positions, openOrders, refusedOrders = [], executions } = reading;
-  const findOrder = (id: unknown, list: readonly BrokerOrder[] = openOrders) =>
-    list.find(({ orderId }) => orderId === id);
+  const { positions, refusedOrders = [], executions } = reading;
+  const openOrders: readonly BrokerOrder[] = reading.openOrders;
+  const findOrder = (id: unknown, list = openOrders) => list.find(({ orderId }) => orderId === id);
 
   /** Whether the order was to close shares by the end of the day. In a halted stock, it may not. */
   const closesToday = ({ orderId, symbol, parentId, tif }: BrokerOrder) =>
@@ -128,8 +128,7 @@ export function followAccount(
     if (abandonedAt) return order.remaining;
     const entry = findEntry(order, known.openOrders);
     if (!displacedAt) return entry ? order.remaining : quantity;
-    const remainingIn = (orders: readonly BrokerOrder[] = openOrders) =>
-      findOrder(order.orderId, orders)?.remaining ?? 0;
+    const remainingIn = (orders = openOrders) => findOrder(order.orderId, orders)?.remaining ?? 0;
     const meant = entry ? order.remaining : quantity + remainingIn(known.openOrders);
     const gone = Math.max(0, meant - remainingIn());
     if (!entry || findOrder(entry.orderId)) return gone;

@@ -138,14 +138,13 @@ export function createProtection({
         unchangeable.has(order.orderId),
       );
       const { completedOrders, openOrders } = trades;
+      const isOpen = (order: BrokerOrder) =>
+        openOrders.some((one) => isSame(one.orderId, order.orderId));
       const cancelledEntries = next.endedEntries
         // They may have gone on filling until they were cancelled.
         ?.map(({ order }) => completedOrders.find((one) => one.orderId === order.orderId) ?? order)
         // The broker may take its time to cancel them.
-        .filter(
-          (one) =>
-            one.remaining > 0 && !openOrders.some((open) => isSame(open.orderId, one.orderId)),
-        );
+        .filter((order) => order.remaining > 0 && !isOpen(order));
       const reports = { missingExits, leftoverExits, cancelledEntries, strategyShares };
       return { account, trades: { ...trades, ...reports } };
     },

@@ -51,10 +51,9 @@ export const countSold = (order: BrokerOrder, fills: readonly BrokerExecution[])
 
 /** Whether the fills since an exit last fitted tell why it is too large now. */
 export function isExplained(
-  { order, quantity, isUnclear }: Omit<Leftover, 'order'> & { order: KnownOrder },
+  { order, quantity }: { order: KnownOrder; quantity: number },
   fills: readonly BrokerExecution[],
 ): boolean {
-  if (isUnclear) return false;
   const gone = Math.min(order.remaining, order.remaining + order.filled - quantity);
   return Math.ceil(countSold(order, fills) - (order.outlived ?? 0)) >= gone;
 }
