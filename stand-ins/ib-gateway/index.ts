@@ -6,7 +6,7 @@
 import type { FundamentalsMode } from './fundamentals';
 import { Gateway, type ReceivedMessage } from './gateway';
 import { createGeneratedMarket } from './generated-market';
-import { createStillMarket } from './market';
+import { createStillMarket, type Market } from './market';
 import type { OrderList } from './order-messages';
 import { isOpen, type Execution, type Order, type OrderTerms, type Refusal } from './orders';
 import { exchangeHours, longHours, noHours } from './trading-hours';
@@ -18,6 +18,8 @@ export interface IbGatewayOptions {
   port?: number;
   /** Fixed prices, which only `setPrice` changes. Defaults to the generated market. */
   prices?: Record<string, number>;
+  /** The past of fixed prices. By default, they have always been the same. */
+  bars?: Market['bars'];
   /** Seed of the generated market. */
   seed?: number;
   /** Defaults to true with fixed prices, else to false. */
@@ -35,6 +37,7 @@ export interface IbGatewayOptions {
 export async function startIbGatewayStandIn({
   port = 0,
   prices,
+  bars,
   seed,
   alwaysOpen = prices !== undefined,
   accountId = 'DU1234567',
@@ -45,7 +48,7 @@ export async function startIbGatewayStandIn({
   lines = 100,
   now = Date.now,
 }: IbGatewayOptions = {}) {
-  const stillMarket = prices && createStillMarket(prices);
+  const stillMarket = prices && { ...createStillMarket(prices), ...(bars && { bars }) };
   const market = stillMarket ?? createGeneratedMarket({ seed, alwaysOpen });
   const longestHours = stillMarket ? noHours : longHours;
   const gateway = new Gateway({

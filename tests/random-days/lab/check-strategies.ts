@@ -16,6 +16,8 @@ import { LAB_PATH, type LabStrategy } from './lab-book';
 const TOLERANCE = 0.02;
 /** For each share: brokers round the average prices of its entry and its exit to four digits. */
 const PRICE_TOLERANCE = 0.0001;
+/** Of the bars in which the product looks for the fills that nobody saw. */
+const PRICES_MS = 5 * 60_000;
 /** Until an active strategy has looked at its account. */
 const LOOK_MS = 60_000;
 
@@ -39,26 +41,15 @@ function checkScoreboard(
 }
 
 /**
- * IB forgets its fills overnight. Of several that no strategy has looked at, only the sum can be
- * known, and of a split in the same night not even that.
+ * IB forgets its fills overnight. Its prices tell which exit has filled meanwhile, but not for the five
+ * minutes in which the app has ended.
  */
-function isKnown(symbol: string, computer: Computer): boolean {
-  const { clock, market } = computer;
-  if (computer.broker !== computer.ib) return true;
-  const runs = computer.lab.strategies
-    .filter((one) => one.symbol === symbol)
-    .flatMap((one) => one.runs);
-  const forgotten = computer.ib.listFills().filter((fill) => {
-    const midnight = etToInstant(addDays(etDateOf(fill.time)!, 1))!;
-    const isSeen = runs.some(({ from, until }) => {
-      const [start, end] = [Math.max(from, fill.time), Math.min(until, midnight)];
-      return start < end && clock.countAwakeMs(start, end) >= LOOK_MS;
-    });
-    return fill.symbol === symbol && !isSeen;
-  });
-  const isSplit = market.splits.some((split) => split.symbol === symbol);
-  return forgotten.length <= (isSplit ? 0 : 1);
-}
+const isKnown = (symbol: string, { clock, ib, broker }: Computer) =>
+  broker !== ib ||
+  ib
+    .listFills()
+    .filter((fill) => fill.symbol === symbol && clock.countAwakeMs(fill.time, fill.time + 1) === 0)
+    .every(({ time }) => clock.countAwakeMs(time - PRICES_MS, time) === 0);
 
 /**
  * Whether an exit fell due, at any time since the entry, and nobody is asked for it now. The user may

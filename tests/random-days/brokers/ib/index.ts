@@ -70,6 +70,10 @@ export class DayIb implements DayBroker {
     this.gateway = await startIbGatewayStandIn({
       ...this.login,
       prices: Object.fromEntries(SYMBOLS.map((symbol) => [symbol, priceOf(symbol)])),
+      bars: (symbol, from, to, barMs) =>
+        market
+          .barsOf(symbol, barMs / 1000, { from, to: to - 1 }, clock.now)
+          .map((bar) => ({ ...bar, startsAt: Date.parse(bar.date) })),
       alwaysOpen: false,
       portfolioLagMs: PORTFOLIO_LAG_MS,
       cash: STARTING_CASH,
