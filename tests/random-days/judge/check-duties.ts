@@ -126,8 +126,7 @@ function couldWork({ computer, clock, market, plan }: Evidence, since: number, u
     clock.countAwakeMs(since, until) === until - since &&
     // A broker that fails or answers late may hold them up.
     accounts.every((account) => account === plan.account && account === 'simulation') &&
-    !market.findFeedFault(since) &&
-    !market.findFeedFault(until)
+    market.feedFaults.every(({ from, to }) => to <= since || from >= until)
   );
 }
 
