@@ -4,8 +4,6 @@ import type {
   PythonStrategyMeta,
   StrategyActivityReply,
 } from '../../../app/shared/python-strategies';
-import { addDays } from '../../../app/shared/calendar-dates';
-import { etDateOf, etToInstant } from '../../../app/shared/market-time';
 import { isRegularSession } from '../../../app/shared/trading-calendar';
 import type { StrategySignal } from '../../../app/shared/python-strategy-signals';
 import type { Computer } from '../day/computer';
