@@ -92,21 +92,9 @@ export const brokerTexts = defineTexts({
     en: '{{filled}} shares of this order are filled already, and Alpaca could fill them again after a change. Cancel it and send the rest as a new order.',
     he: 'כבר בוצעו {{filled}} מניות מהפקודה הזו, ואחרי שינוי Alpaca עלולה לבצע אותן שוב. בטלו אותה ושלחו את היתרה כפקודה חדשה.',
   },
-  ALPACA_ORDER_BY_AMOUNT: {
-    en: "Alpaca can't change an order by amount. Cancel it and send a new order.",
-    he: 'Alpaca לא יכולה לשנות פקודה לפי סכום. בטלו אותה ושלחו פקודה חדשה.',
-  },
-  ALPACA_PART_OF_SHARE: {
-    en: "Alpaca can't change an order for a part of a share. Cancel it and send a new order.",
-    he: 'Alpaca לא יכולה לשנות פקודה על חלק ממניה. בטלו אותה ושלחו פקודה חדשה.',
-  },
-  ALPACA_TRAILING_STOP: {
-    en: "A trailing stop moves by itself, and only Alpaca's own site can change its distance. Cancel it and send a new order.",
-    he: 'סטופ נגרר זז מעצמו, ורק באתר של Alpaca אפשר לשנות את המרחק שלו. בטלו אותו ושלחו פקודה חדשה.',
-  },
-  ALPACA_CHANGE_IT_THERE: {
-    en: 'This order can only be changed at Alpaca. Cancel it and send a new order.',
-    he: 'את הפקודה הזו אפשר לשנות רק באתר של Alpaca. בטלו אותה ושלחו פקודה חדשה.',
+  ALPACA_NOT_CHANGEABLE: {
+    en: "This order can't be changed here. Cancel it and send a new one.",
+    he: 'אי אפשר לשנות את הפקודה הזו כאן. בטלו אותה ושלחו פקודה חדשה.',
   },
   ALPACA_CHANGE_REFUSED: {
     en: 'Alpaca has refused the change. The order stays as it was.',

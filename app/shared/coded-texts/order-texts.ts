@@ -39,8 +39,8 @@ export const orderTexts = defineTexts({
     he: 'פקודה קודמת באותו סימול נמשכה זמן רב מדי. דבר לא נשלח.',
   },
   MAY_HAVE_REACHED_BROKER: {
-    en: '{{reason}}. It may have reached the broker all the same. Check your open orders before you send it again.',
-    he: '{{reason}}. ייתכן שהבקשה הגיעה לברוקר בכל זאת: בדקו את הפקודות הפתוחות לפני שליחה חוזרת.',
+    en: '{{reason}}. It may have reached the broker all the same. Check your position and open orders before you send it again.',
+    he: '{{reason}}. ייתכן שהבקשה הגיעה לברוקר בכל זאת: בדקו את הפוזיציה ואת הפקודות הפתוחות לפני שליחה חוזרת.',
   },
   /** What became of an order, one thing after the other. */
   SENTENCES: { en: '{{first}}. {{next}}.', he: '{{first}}.\n{{next}}.' },

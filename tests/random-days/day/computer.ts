@@ -35,7 +35,7 @@ const realRandom = Math.random;
 
 export class Computer {
   readonly windows: DayWindow[] = [];
-  readonly person: Person;
+  readonly person = new Person(this);
   readonly alpaca: DayAlpaca;
   readonly ib: DayIb;
   readonly strategies: StrategyBook;
@@ -76,7 +76,6 @@ export class Computer {
       ib: this.ib,
       ibOther: new DayIb(market, clock, { port: 4001, accountId: 'DU7654321' }),
     };
-    this.person = new Person(clock);
     this.activeAccounts.change(plan.account, clock.now);
     this.strategies = new StrategyBook(plan, market);
     this.storage.write('trading_watchlist', JSON.stringify(SYMBOLS.map((symbol) => ({ symbol }))));

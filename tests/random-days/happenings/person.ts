@@ -53,15 +53,13 @@ export const personHappenings = {
     details: { place },
     run(scene, details) {
       const order = findOrder(scene, details.place);
-      if (order) scene.computer.person.cancel(scene.window!, order, scene.computer.broker);
+      if (order) scene.computer.person.cancel(scene.window!, order);
     },
   }),
-  'person sets an ended stop-loss again': defineHappening({
+  'person does what the notices say': defineHappening({
     weight: 2,
     async run({ computer: { person }, window }) {
-      if (!window?.setStopAgain()) return;
-      await person.look();
-      await person.click(window);
+      if (window && (await person.follow(window, window.readNotices()))) await person.click(window);
     },
   }),
 };

@@ -42,7 +42,7 @@ export const siteHappenings = {
       const order = pick(open, details.place);
       if (!order || !broker.site) return;
       if (isCancelled) {
-        person.noteCancel(order, broker);
+        person.noteCancel(order);
         return broker.site.cancel(order.id);
       }
       const move = (price: number | null) => price && Math.round(price * (100 + percent)) / 100;

@@ -1,11 +1,13 @@
 /** The person of a day, who remembers what was clicked and which warnings were shown. */
 import type { BrokerOrder } from '../../../app/shared/broker-records';
 import type { StrategyExecutionRecord } from '../../../app/shared/strategy-executions';
-import type { DayBroker, PlacedOrder } from '../brokers/broker';
+import type { PlacedOrder } from '../brokers/broker';
+import type { Computer } from '../day/computer';
 import { Timeline } from '../day/timeline';
 import type { DayWindow } from '../page';
 import type { ShownTicket, TicketEntries } from '../page/screen/types';
 import type { DayClock } from '../world/clock';
+import { followAdvice } from './advice';
 
 /** Time to look and to move the pointer. */
 const LOOK_MS = 1_000;
@@ -13,6 +15,7 @@ const LOOK_MS = 1_000;
 /** Until live prices have come. */
 const WAKE_MS = 12_000;
 const DOUBLE_CLICK_MS = 150;
+const MAX_ANSWER_MS = 60_000;
 
 /** A click, or a double click, on the ticket's button. */
 export interface Click extends ShownTicket {
@@ -58,7 +61,16 @@ export class Person {
   /** What each window has selected: nothing, once it is closed. */
   private readonly selections = new Map<string, Timeline<string | null>>();
 
-  constructor(readonly clock: DayClock) {}
+  constructor(private readonly computer: Computer) {}
+
+  get clock(): DayClock {
+    return this.computer.clock;
+  }
+
+  /** Every other day, the person does whatever the ticket advises. */
+  private get isObedient(): boolean {
+    return this.computer.plan.seed % 2 === 0;
+  }
 
   listenTo = (window: string) => ({
     onWarning: (symbol: string, text: string) =>
@@ -90,7 +102,7 @@ export class Person {
 
   async send(
     window: DayWindow,
-    order: { symbol: string; entries: TicketEntries; isDoubleClick?: boolean },
+    order: { symbol: string; entries: Partial<TicketEntries>; isDoubleClick?: boolean },
   ): Promise<void> {
     await this.wake(window);
     window.selectSymbol(order.symbol);
@@ -110,7 +122,7 @@ export class Person {
     window.editOrder(order, 'price' in change ? change.price : undefined);
     await this.look();
     if ('quantity' in change) {
-      window.enterQuantity(change.quantity);
+      window.enter(change);
       await this.look();
     }
     if ('quantity' in change && order.auxPrice)
@@ -118,30 +130,48 @@ export class Person {
     await this.click(window);
   }
 
-  async click(window: DayWindow, isDoubleClick = false): Promise<void> {
+  /** Returns once the order has an answer, if the person is to follow that. */
+  async click(window: DayWindow, isDoubleClick = false, isAgain = false): Promise<void> {
+    if (this.isObedient) await this.follow(window, window.readTicket()?.hints ?? []);
     const ticket = window.readTicket();
     if (!ticket) return;
     const { editedId: orderId } = ticket;
     if (orderId) this.noteEdit({ ...ticket, orderId });
     else this.clicks.push({ ...ticket, at: this.clock.now });
     window.clickSend(1);
-    if (!isDoubleClick) return;
-    await this.look(DOUBLE_CLICK_MS);
-    window.clickSend(2);
+    if (isDoubleClick) {
+      await this.look(DOUBLE_CLICK_MS);
+      window.clickSend(2);
+    }
+    if (!this.isObedient || isAgain) return;
+    const until = this.clock.now + MAX_ANSWER_MS;
+    do await this.look();
+    while (!window.readMessage() && this.clock.now < until);
+    if (await this.follow(window, window.readMessage() ?? []))
+      await this.click(window, false, true);
   }
 
-  cancel(window: DayWindow, listed: BrokerOrder, broker: DayBroker): void {
-    const order = broker.listOrders().find(({ id }) => id === String(listed.orderId));
-    if (order) this.noteCancel(order, broker);
+  /** Does what the texts advise. Returns whether the ticket's order is to be sent then. */
+  async follow(window: DayWindow, texts: readonly string[]): Promise<boolean> {
+    const isReady = await followAdvice({ person: this, window }, texts);
+    if (isReady) await this.look();
+    return isReady;
+  }
+
+  /** Whoever cancels a stop-loss because the app says so still wants one. */
+  cancel(window: DayWindow, listed: BrokerOrder, { isAdvised = false } = {}): void {
+    const order = this.computer.broker.listOrders().find(({ id }) => id === String(listed.orderId));
+    if (order) this.noteCancel(order, isAdvised);
     window.cancelOrder(listed);
   }
 
   noteEdit = (edit: Omit<Edit, 'at'>) => void this.edits.push({ ...edit, at: this.clock.now });
 
-  noteCancel(order: PlacedOrder, { cancelsExitsTogether = false }: DayBroker): void {
+  noteCancel(order: PlacedOrder, isAdvised = false): void {
+    const { cancelsExitsTogether = false } = this.computer.broker;
     this.cancels.push({ at: this.clock.now, orderId: order.id, symbol: order.symbol });
     const endsStop = order.stopPrice !== null || (cancelsExitsTogether && order.entryId !== null);
-    if (endsStop) this.bare(order.symbol, order.quantity - order.filled);
+    if (endsStop && !isAdvised) this.bare(order.symbol, order.quantity - order.filled);
   }
 
   private bare(symbol: string, bared: number): void {

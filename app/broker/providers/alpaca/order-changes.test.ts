@@ -106,9 +106,9 @@ test.each([
     { status: 'pending_cancel', confirmedAt: Infinity },
     'is being cancelled',
   ],
-  ['for a fractional quantity', { quantity: 1.5, status: 'new' }, 'a part of a share'],
-  ['by dollar amount', { notional: 1000 }, "can't change an order by amount"],
-  ['with a trailing stop', { type: 'trailing_stop' }, 'A trailing stop moves by itself'],
+  ['for a fractional quantity', { quantity: 1.5, status: 'new' }, "can't be changed here"],
+  ['by dollar amount', { notional: 1000 }, "can't be changed here"],
+  ['with a trailing stop', { type: 'trailing_stop' }, "can't be changed here"],
 ])('modifying an order %s is rejected and leaves it unchanged', async (_name, state, message) => {
   // While the market is closed, the stand-in neither fills nor updates orders.
   account.clock.now = Date.parse('2026-12-16T22:00:00Z');

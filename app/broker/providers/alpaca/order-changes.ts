@@ -11,7 +11,7 @@ import type { AlpacaOrder } from './records';
 /** Throws for an order that Alpaca can't modify, or whose filled shares it could fill again. */
 export function assertChangeable(order: AlpacaOrder, isInPlace: boolean): void {
   const { notional, type, status } = order;
-  const quantity = toFiniteNumberOrNull(order.qty);
+  const hasPartOfShare = (toFiniteNumberOrNull(order.qty) ?? 0) % 1 !== 0;
   const filled = countFilled(order);
   const refusal =
     (filled > 0 && isOpen(order) && codedText('ALPACA_PARTLY_FILLED', { filled })) ||
@@ -20,9 +20,8 @@ export function assertChangeable(order: AlpacaOrder, isInPlace: boolean): void {
     // Alpaca replaces only an order that has reached the market.
     (isInPlace && status === 'accepted' && codedText('ALPACA_WAITS_FOR_OPEN')) ||
     (isInPlace && status === 'pending_new' && codedText('ALPACA_ORDER_ON_ITS_WAY')) ||
-    (notional != null && codedText('ALPACA_ORDER_BY_AMOUNT')) ||
-    (quantity !== null && quantity % 1 !== 0 && codedText('ALPACA_PART_OF_SHARE')) ||
-    (type === 'trailing_stop' && codedText('ALPACA_TRAILING_STOP'));
+    ((notional != null || hasPartOfShare || type === 'trailing_stop') &&
+      codedText('ALPACA_NOT_CHANGEABLE'));
   if (refusal) throw new AppError(refusal);
 }
 
@@ -38,7 +37,7 @@ const ownTypes: Record<string, OrderType> = {
 
 export function changeTerms(order: AlpacaOrder, price: number): NewTerms {
   const orderType = ownTypes[order.type ?? ''];
-  if (!orderType) throw new AppError(codedText('ALPACA_CHANGE_IT_THERE'));
+  if (!orderType) throw new AppError(codedText('ALPACA_NOT_CHANGEABLE'));
   const side = order.side as OrderSide;
   const stopPrice = toFiniteNumberOrNull(order.stop_price);
   const limitPrice = toFiniteNumberOrNull(order.limit_price);

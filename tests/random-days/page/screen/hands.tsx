@@ -8,6 +8,7 @@ import {
   readStoredCopilotAlerts,
 } from '../../../../app/page/foundation/copilot/alert-store';
 import { useI18n } from '../../../../app/page/foundation/i18n';
+import { createTranslate } from '../../../../app/page/foundation/i18n/translate';
 import {
   answerSignal,
   followPendingSignals,
@@ -27,15 +28,17 @@ import {
 } from '../../../../app/page/trading/order-ticket/use-order-ticket';
 import { useSinglePress } from '../../../../app/page/trading/order-ticket/use-single-press';
 import { markOrderCancelled } from '../../../../app/page/watchlist/broker/daily-trades';
-import { listEarlierStops } from '../../../../app/page/watchlist/broker/earlier-stops';
+import { listOrderNotices } from '../../../../app/page/watchlist/broker/order-notices';
 import type { Desk } from '../../../../app/page/watchlist/desk/desk';
 import { selectSymbol } from '../../../../app/page/watchlist/list/select-symbol';
 import { useTicketHost } from '../../../../app/page/watchlist/panels/ticket-host';
 import { editOrder, suggestOrder } from '../../../../app/page/watchlist/panels/workspace-actions';
+import { describeUnsentExit } from '../../../../app/page/watchlist/strategies/record-error';
 import type { Hands, ScreenOptions } from './types';
 
 interface RenderedTicket extends OrderTicket {
   symbol: string;
+  lastPrice: number | null;
   held: number | null;
   button: ReturnType<typeof useSinglePress>;
 }
@@ -58,11 +61,14 @@ export function Ticket({ desk, onRender, onWarning, onSelect }: TicketProps) {
   });
   useEffect(() => warn(), [message]);
   useEffect(() => onSelect(symbol), [symbol, onSelect]);
-  onRender({ ...orderTicket, symbol, held: host.openPositionQuantity, button });
+  const { lastPrice, openPositionQuantity: held } = host;
+  onRender({ ...orderTicket, symbol, lastPrice, held, button });
   return null;
 }
 
-const writePercent = (percent: number | null = null) => ({
+const t = createTranslate('en');
+
+const writePercent = (percent: number | null) => ({
   isOn: percent !== null,
   percent: String(percent ?? ''),
 });
@@ -84,6 +90,8 @@ export function createHands(desk: Desk, getTicket: () => RenderedTicket): Hands 
     const isShown = shown?.broker === broker && shown.tradingMode === tradingMode;
     return { broker, tradingMode, accountKey: isShown ? shown.accountKey : null };
   }
+
+  const listNotices = () => listOrderNotices(t, desk.broker.get().trades);
 
   followPendingSignals();
 
@@ -112,25 +120,26 @@ export function createHands(desk: Desk, getTicket: () => RenderedTicket): Hands 
       ).id,
     findFiring: (alertId) =>
       toMilliseconds(readStoredCopilotAlerts().find(({ id }) => id === alertId)?.firedAt),
-    enter(entries) {
-      const { change, ticket, figures, held } = getTicket();
-      const { orderType = 'market', pricePercent = 0, locksPrice = false } = entries;
-      const price = (figures.price ?? 0) * (1 + pricePercent / 100);
+    enter({ side, quantity, pricePercent, stopLossPercent, takeProfitPercent, ...choices }) {
+      const { change, ticket, lastPrice, held } = getTicket();
+      const { orderType } = { ...ticket, ...choices };
+      const price = (lastPrice ?? 0) * (1 + (pricePercent ?? 0) / 100);
       change({
-        orderType,
-        locksPrice,
-        ...chooseSide(entries.side, held),
-        ...enterQuantity(String(entries.quantity)),
-        ...(orderType !== 'market' &&
+        ...choices,
+        ...(side && chooseSide(side, held)),
+        ...(quantity !== undefined && enterQuantity(String(quantity))),
+        ...(pricePercent !== undefined &&
+          orderType !== 'market' &&
           enterPrice({ orderType, prices: ticket.prices }, price.toFixed(2))),
-        stopLoss: writePercent(entries.stopLossPercent),
-        takeProfit: writePercent(entries.takeProfitPercent),
+        ...(stopLossPercent !== undefined && { stopLoss: writePercent(stopLossPercent) }),
+        ...(takeProfitPercent !== undefined && { takeProfit: writePercent(takeProfitPercent) }),
       });
+      return true;
     },
     readTicket() {
-      const { symbol, ticket, figures, account, button, warnings: hints } = getTicket();
+      const { symbol, ticket, figures, account, button, takesOrder, warnings } = getTicket();
       const { quantity, price, stopLoss, takeProfit } = figures;
-      if (button.busy || !figures.isComplete || price === null) return null;
+      if (button.busy || !takesOrder || !figures.isComplete || price === null) return null;
       return {
         symbol,
         side: ticket.side,
@@ -144,7 +153,7 @@ export function createHands(desk: Desk, getTicket: () => RenderedTicket): Hands 
         account: nameShownAccount(account),
         orderRef: ticket.orderRef,
         isSignalExit: ticket.exitSide === ticket.side,
-        hints,
+        hints: warnings,
       };
     },
     clickSend(detail) {
@@ -157,7 +166,6 @@ export function createHands(desk: Desk, getTicket: () => RenderedTicket): Hands 
       open(order.symbol);
       editOrder(desk, edit);
     },
-    enterQuantity: (quantity) => getTicket().change(enterQuantity(String(quantity))),
     cancelOrder: (order) => void cancel(order),
     listSignals: () =>
       pendingSignals.get().signals.filter(({ expiresAt }) => Date.parse(expiresAt) > Date.now()),
@@ -165,8 +173,18 @@ export function createHands(desk: Desk, getTicket: () => RenderedTicket): Hands 
       suggestOrder(desk, buildOrderPrefill(signal));
       answerSignal(signal.id, 'approved');
     },
+    readMessage: () => getTicket().ticket.message?.write(t).split('\n') ?? null,
+    readNotices: () => [
+      ...listNotices().map(({ title, reason, stops }) =>
+        [title, reason, stops?.length && t('portfolio.refused.fillTicket')].join(' '),
+      ),
+      ...(desk.strategies.get().orders?.failedRecords ?? []).map((record) => {
+        const { quantity, symbol } = record.payload;
+        return `${quantity} ${symbol} ${describeUnsentExit(t, record) ?? ''}`;
+      }),
+    ],
     setStopAgain() {
-      const [stop] = listEarlierStops(desk.broker.get().trades?.missingExits ?? []);
+      const [stop] = listNotices().flatMap(({ stops = [] }) => stops);
       if (stop) suggestOrder(desk, stop);
       return stop !== undefined;
     },

@@ -9,14 +9,13 @@ import type { PriceAlert } from '../../people/person';
 export interface TicketEntries {
   side: OrderSide;
   quantity: number;
-  /** At market, unless the ticket is told otherwise. */
-  orderType?: OrderType;
+  orderType: OrderType;
   /** From the current price. */
-  pricePercent?: number;
+  pricePercent: number;
   /** Sends a market order as a limit order. */
-  locksPrice?: boolean;
-  stopLossPercent?: number | null;
-  takeProfitPercent?: number | null;
+  locksPrice: boolean;
+  stopLossPercent: number | null;
+  takeProfitPercent: number | null;
 }
 
 /** What the order ticket says that its button does. */
@@ -51,20 +50,23 @@ export interface Hands {
   armAlert: (alert: Omit<PriceAlert, 'at' | 'id'>) => string;
   /** Null while it waits. */
   findFiring: (alertId: string) => number | null;
-  enter: (entries: TicketEntries) => void;
+  enter: (entries: Partial<TicketEntries>) => true;
   /** Null while the button can't be pressed. */
   readTicket: () => ShownTicket | null;
   /** `detail` counts the clicks of a double click, as in a browser. */
   clickSend: (detail: 1 | 2) => void;
   /** Opens an order in the ticket, at another price if it was dragged there on the chart. */
   editOrder: (order: BrokerOrder, price?: number) => void;
-  enterQuantity: (quantity: number) => void;
   cancelOrder: (order: BrokerOrder) => void;
   /** Python strategies' signals that wait for an answer, newest first. */
   listSignals: () => readonly StrategySignal[];
   /** Opens its order in the ticket. */
   approveSignal: (signal: StrategySignal) => void;
   dismissSignal: (signal: StrategySignal) => void;
+  /** What the ticket says about the last order. Null while that is on its way. */
+  readMessage: () => string[] | null;
+  /** What the screen says about refused orders, missing exits, and exits of strategies that weren't sent. */
+  readNotices: () => string[];
   /** Clicks on a stop-loss that has ended, which fills the ticket. Returns whether there is one. */
   setStopAgain: () => boolean;
 }

@@ -1,0 +1,110 @@
+/** What the user has to know about orders that were refused or cancelled, and about exits. */
+import type {
+  BrokerOrder,
+  MissingExit,
+  OrderId,
+  RefusedOrder,
+} from '../../../shared/broker-records';
+import { sideOf, type Reduction } from '../../../shared/exit-cover';
+import { instrumentName } from '../../../shared/instruments';
+import type { DailyTradesView } from '../../foundation/api';
+import type { Translate } from '../../foundation/i18n';
+import type { OrderPrefill } from '../../trading';
+
+export interface NoticeText {
+  /** Changes with what the notice reports, so that a dismissed one returns with news. */
+  id: OrderId;
+  title: string;
+  reason: string;
+  /** The orders that set lost stop-losses again, as far as their triggers are known. */
+  stops?: (OrderPrefill & { quantity: number; stopPrice: number })[];
+}
+
+export const countText = (quantity: number) => quantity.toLocaleString('en-US');
+
+const termsOf = (t: Translate, order: BrokerOrder | RefusedOrder, quantity: number) => ({
+  side: t(order.action === 'BUY' ? 'portfolio.action.buy' : 'portfolio.action.sell'),
+  symbol: instrumentName(order),
+  count: countText(quantity),
+});
+
+/** The ticket trades no other instruments. */
+const listEarlierStops = ({ instrument, symbol, action, earlierStops }: MissingExit) =>
+  instrument
+    ? []
+    : earlierStops.map((stop) => ({
+        ...{ symbol, side: sideOf({ action }), orderType: 'stop' as const },
+        ...stop,
+      }));
+
+function describeMissing(t: Translate, exit: MissingExit): NoticeText {
+  const { role, cause, reason, quantity } = exit;
+  const id = `${cause} ${exit.id}`;
+  const terms = { symbol: instrumentName(exit), count: countText(quantity) };
+  if (role === 'take-profit' && cause === 'day') {
+    const title = t('portfolio.refused.notClosed', terms);
+    return { id, title, reason: t('portfolio.refused.stillOpen') };
+  }
+  const title = t(`portfolio.refused.${role}`, terms);
+  const texts = {
+    refused: 'noReason',
+    exit: role === 'take-profit' ? 'targetGaveWay' : 'stopGone',
+    day: 'setAgain',
+    gap: 'jumpedOver',
+    entry: 'awaitsEntry',
+  } as const;
+  const explained = reason ?? t(`portfolio.refused.${texts[cause]}`);
+  return { id, title, reason: explained, stops: listEarlierStops(exit) };
+}
+
+/** One notice for all positions: at some brokers, every stop-loss ends with its day. */
+function describeEnded(t: Translate, exits: readonly MissingExit[]): NoticeText {
+  const names = exits
+    .filter((exit) => listEarlierStops(exit).length === 0)
+    .map((exit) => `${instrumentName(exit)} (${countText(exit.quantity)})`);
+  return {
+    id: exits.map(({ id }) => id).join(' '),
+    title: [t('portfolio.refused.endedWithDay'), names.join(', ')].filter(Boolean).join(': '),
+    reason: t('portfolio.refused.setAgain'),
+    stops: exits.flatMap(listEarlierStops),
+  };
+}
+
+function describeLeftover(t: Translate, { order, quantity }: Reduction): NoticeText {
+  return {
+    id: `leftover ${order.orderId}`,
+    title: t('portfolio.leftover', termsOf(t, order, order.remaining)),
+    reason:
+      quantity > 0
+        ? t('portfolio.leftover.reduce', { count: countText(quantity - order.filled) })
+        : t('portfolio.leftover.cancel'),
+  };
+}
+
+/** Lists the entries that were refused or cancelled, and the exits that are missing or too large. */
+export function listOrderNotices(t: Translate, trades: DailyTradesView | null): NoticeText[] {
+  const {
+    refusedOrders = [],
+    missingExits = [],
+    leftoverExits = [],
+    cancelledEntries = [],
+  } = trades ?? {};
+  const ended = missingExits.filter(({ role, cause }) => role === 'stop-loss' && cause === 'day');
+  return [
+    ...refusedOrders
+      .filter(({ role }) => role === 'parent')
+      .map((order) => ({
+        id: order.orderId,
+        title: t('portfolio.refused.parent', termsOf(t, order, order.quantity)),
+        reason: order.reason ?? t('portfolio.refused.noReason'),
+      })),
+    ...cancelledEntries.map((order) => ({
+      id: order.orderId,
+      title: t('portfolio.entryCancelled', termsOf(t, order, order.remaining)),
+      reason: t('portfolio.entryCancelled.reason'),
+    })),
+    ...missingExits.filter((exit) => !ended.includes(exit)).map((exit) => describeMissing(t, exit)),
+    ...(ended.length > 0 ? [describeEnded(t, ended)] : []),
+    ...leftoverExits.map((exit) => describeLeftover(t, exit)),
+  ];
+}
