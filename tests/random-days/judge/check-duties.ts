@@ -149,7 +149,7 @@ function listDueRules(evidence: Evidence, id: string, look: Look, isLast: boolea
         strategyId === id &&
         isEntry &&
         sent.symbol === symbol &&
-        sent.filled > 0 &&
+        evidence.fills.some(({ orderId, time }) => orderId === sent.id && time <= since) &&
         evidence.fills
           .filter((fill) => fill.symbol === symbol && fill.time >= sent.placedAt && fill.time <= at)
           .every(({ time }) => countHeld(evidence, symbol, time) >= 1),
@@ -227,14 +227,15 @@ const listTurns = (evidence: Evidence, id: string, { barMinutes }: PlanOf<'turns
     .filter(({ strategy }) => strategy.mode === 'live')
     // A split takes from its state what it has bought.
     .filter(({ matchedAt }) => evidence.market.splits.every(({ at }) => at < matchedAt))
-    .map(({ matchedAt, sent: { id: orderId, symbol, placedAt } }, index, entries) => {
+    .map(({ matchedAt, sent: { id: orderId, symbol } }, index, entries) => {
       const barMs = barMinutes * MINUTE_MS;
       const since = (Math.floor(matchedAt / barMs) + 1) * barMs;
       // What is bought before the market opens comes later, and its code doesn't know of that.
       const filled = evidence.fills
         .filter((fill) => fill.orderId === orderId && fill.time <= since)
         .reduce((sum, { quantity }) => sum + quantity, 0);
-      const closed = countClosed(evidence, symbol, { from: placedAt, to: since });
+      // Its code may have counted shares that others had just closed.
+      const closed = countClosed(evidence, symbol, { from: matchedAt - NEWS_MS, to: since });
       // No bar begins without a trade. Where others have sold more short, nothing is left to close.
       const shares = evidence.market.isTrading(symbol, since)
         ? Math.min(filled - closed, countHeld(evidence, symbol, since))
