@@ -3,6 +3,7 @@ import type { PlacedOrder } from '../brokers/broker';
 import type { Click } from '../people/person';
 import type { Check, Evidence } from '.';
 import { findHolding } from './ledger';
+import { hasJustChanged } from './moments';
 import { areAt, describePrices, isAt, roomOf, type Prices } from './prices';
 import { findClick, groupOrders, isByHand, isChange, isFromSite, NEWS_MS } from './references';
 
@@ -79,13 +80,10 @@ export const checkClicks: Check = (evidence) => {
 /** Returns what the ticket said wrongly about an order, though nothing had changed for a while. */
 function findFalseHint(evidence: Evidence, { at, symbol, hints }: Click, isWhole: boolean) {
   const { quantity = 0 } = findHolding(symbol, at, evidence) ?? {};
-  const times = [
-    ...evidence.fills,
-    ...evidence.orders.map((one) => ({ ...one, time: one.placedAt })),
-  ]
-    .filter((one) => one.symbol === symbol)
-    .map(({ time }) => time - at);
-  if (times.some((time) => time > -NEWS_MS && time < 0)) return undefined;
+  const hasJustOrdered = evidence.orders.some(
+    (one) => one.symbol === symbol && one.placedAt < at && one.placedAt > at - NEWS_MS,
+  );
+  if (hasJustOrdered || hasJustChanged(evidence, symbol, at)) return undefined;
   const held = ` position of ${Math.abs(Math.trunc(quantity))} `;
   return hints.find((hint) =>
     / refuses a market order | takes no second order /.test(hint)

@@ -11,7 +11,7 @@ import { conditionOf, type Condition } from '../strategies/conditions';
 import type { Computer } from '../day/computer';
 import type { Check, Evidence } from '.';
 import { findHolding } from './ledger';
-import { countClosed, countHeld, hasHeldSince, mayHaveHeld } from './moments';
+import { countClosed, countHeld, hasHeldSince, hasJustChanged, mayHaveHeld } from './moments';
 import { ownPriceOf } from './prices';
 import { NEWS_MS } from './references';
 import { listStrategyOrders } from './strategy-orders';
@@ -245,20 +245,14 @@ const listTurns = (evidence: Evidence, id: string, { barMinutes }: PlanOf<'turns
 
 /** Whether the strategy ran at that time or soon after it, and knew what was held. */
 function couldAct(evidence: Evidence, id: string, symbol: string, since: number): boolean {
-  const { computer, clock, fills } = evidence;
+  const { computer, clock } = evidence;
   const around = [since - MAX_EDIT_NEWS_MS, since + NEWS_MS] as const;
-  const isNews = fills.some(
-    (fill) =>
-      fill.symbol === symbol &&
-      fill.time <= since &&
-      clock.countAwakeMs(fill.time, since) < NEWS_MS,
-  );
   return (
     // Another account may have been active at the time.
     computer.listChosen().length === 1 &&
     clock.countAwakeMs(since, clock.now) > PERIOD_MS &&
     computer.strategies.list(id, ...around).every(({ status }) => status === 'active') &&
-    !isNews
+    !hasJustChanged(evidence, symbol, since)
   );
 }
 

@@ -4,7 +4,7 @@ import type { StrategyExecutionLogEntry } from '../../../app/shared/strategy-exe
 import type { Check, Evidence } from '.';
 import { listLosses } from './check-limits';
 import type { Fill } from './ledger';
-import { countClosed, countHeld } from './moments';
+import { countClosed, countHeld, hasJustChanged } from './moments';
 import { NEWS_MS } from './references';
 
 /** A minute, and some time on the way. */
@@ -63,11 +63,7 @@ const reasons: Record<string, IsTrue> = {
       countClosed(evidence, symbol, period, isOwn) >= payload!.quantity
     );
   },
-  POSITION_CHANGED: ({ entry, at }, { fills, entered, clock }) =>
-    [...fills, ...entered].some(
-      ({ symbol, time }) =>
-        symbol === entry.symbol && time <= at && clock.countAwakeMs(time, at) < NEWS_MS,
-    ),
+  POSITION_CHANGED: ({ entry, at }, evidence) => hasJustChanged(evidence, entry.symbol!, at),
   'risk-max-trades-hit': ({ entry, at, log }, { plan, computer }) => {
     const sent = log.filter(
       (other) =>

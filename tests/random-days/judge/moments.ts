@@ -6,7 +6,7 @@ import { sidesOf } from '../strategies';
 import type { Moment } from '../strategies/conditions';
 import type { Evidence } from '.';
 import { findHolding, type Fill, type Holding } from './ledger';
-import { clientStrategyOf } from './references';
+import { clientStrategyOf, NEWS_MS } from './references';
 import type { StrategyOrder } from './strategy-orders';
 
 /**
@@ -44,6 +44,17 @@ export function countHeld(evidence: Evidence, symbol: string, time: number): num
   const { quantity } = findHolding(symbol, time, evidence) ?? { quantity: 0 };
   return evidence.plan.direction === 'long' ? quantity : -quantity;
 }
+
+/** Whether a position has changed so shortly before that a window may not know it yet. */
+export const hasJustChanged = (
+  { fills, entered, clock }: Evidence,
+  symbol: string,
+  time: number,
+): boolean =>
+  [...fills, ...entered].some(
+    (one) =>
+      one.symbol === symbol && one.time <= time && clock.countAwakeMs(one.time, time) < NEWS_MS,
+  );
 
 /** How many such shares fills have closed in a period. */
 export const countClosed = (
