@@ -111,7 +111,10 @@ export class DayAlpaca implements DayBroker {
     // Fills orders as the prices move, from now on.
     if (!this.isLooking) this.clock.repeat(LOOK_EVERY_MS, this.account.look);
     this.isLooking = true;
-    if (this.clock.now < this.awayUntil) throw connectionRefused();
+    if (this.clock.now < this.awayUntil) {
+      const code = 'ECONNREFUSED';
+      throw new TypeError('fetch failed', { cause: Object.assign(new Error(code), { code }) });
+    }
     const reply = await exchange(this.account.application, request);
     if (this.isLate)
       await new Promise<void>((resolve) => this.clock.after(LATE_MS, resolve, { isOutside: true }));
@@ -128,9 +131,4 @@ function unlessRefused(act: () => unknown): void {
   } catch (error) {
     if (!(error instanceof AlpacaError)) throw error;
   }
-}
-
-function connectionRefused(): TypeError {
-  const code = 'ECONNREFUSED';
-  return new TypeError('fetch failed', { cause: Object.assign(new Error(code), { code }) });
 }

@@ -5,15 +5,7 @@ import type { Check, Evidence } from '.';
 import type { Bared } from '../people/person';
 import { mergeByTime, type EnteredPosition, type Fill } from './ledger';
 import { ownPriceOf } from './prices';
-import {
-  clientStrategyOf,
-  findClick,
-  isByHand,
-  isExit,
-  isFromSite,
-  isOfSignal,
-  rootOf,
-} from './references';
+import { clientStrategyOf, findClick, isByHand, isExit, isFromSite, rootOf } from './references';
 
 /** The server looks every 5 seconds, waits for another look, and then for the broker. */
 const FIT_MS = 20_000;
@@ -95,7 +87,7 @@ function followExits(events: readonly (Fill | EnteredPosition | Bared)[], eviden
    */
   const returnable = new Map<string, number>();
   const hidesOthers = (reference: string) =>
-    isOfSignal(reference) ||
+    reference.startsWith('PYSTRAT-') ||
     evidence.orders.some(
       ({ entryId, orderRef }) => entryId !== null && rootOf(orderRef) === reference,
     );

@@ -31,9 +31,6 @@ export const isFromSite = (orderRef: string | null) =>
 export const isByHand = (orderRef: string | null) =>
   /^(MANUAL|PYSTRAT)-/.test(orderRef ?? '') || isFromSite(orderRef);
 
-/** Whether a person has sent the order for a Python strategy's signal. */
-export const isOfSignal = (orderRef: string) => orderRef.startsWith('PYSTRAT-');
-
 /** Returns the id of the client strategy that has sent the order. */
 export const clientStrategyOf = (orderRef: string | null): string | undefined =>
   /^strategy:(s\d+):/.exec(orderRef ?? '')?.[1];

@@ -2,7 +2,6 @@
 import fs from 'node:fs';
 import { createRequire } from 'node:module';
 import path from 'node:path';
-import type { ClockGlobals } from '../world/clock';
 import { EventHub } from '../world/events';
 import { createFetch } from '../world/fetch';
 import { exchange, type HttpReply, type HttpRequest } from '../world/http-exchange';
@@ -33,21 +32,6 @@ const promptFiles = Object.fromEntries(
   }),
 );
 
-function createRequireFor(
-  { spawn }: ReturnType<typeof createHelpers>,
-  { setTimeout, setImmediate }: ClockGlobals,
-): NodeJS.Require {
-  const replaced: Record<string, unknown> = {
-    'node:child_process': { spawn },
-    'node:fs/promises': promptFiles,
-    'node:timers/promises': {
-      setTimeout: (delayMs: number) => new Promise((resolve) => setTimeout(resolve, delayMs)),
-      setImmediate: () => new Promise((resolve) => setImmediate(resolve)),
-    },
-  };
-  return ((name: string): unknown => replaced[name] ?? realRequire(name)) as NodeJS.Require;
-}
-
 export type DayServer = Awaited<ReturnType<typeof startDayServer>>;
 
 export async function startDayServer(computer: Computer) {
@@ -60,10 +44,18 @@ export async function startDayServer(computer: Computer) {
     HOME: folder,
     QELT_PYTHON_RUNNER: PYTHON,
   };
+  const replaced: Record<string, unknown> = {
+    'node:child_process': { spawn: helpers.spawn },
+    'node:fs/promises': promptFiles,
+    'node:timers/promises': {
+      setTimeout: (delayMs: number) => new Promise((resolve) => time.setTimeout(resolve, delayMs)),
+      setImmediate: () => new Promise((resolve) => time.setImmediate(resolve)),
+    },
+  };
   const run = await loadProgram();
   const { startServer } = run({
     ...time,
-    require: createRequireFor(helpers, time),
+    require: (name: string) => replaced[name] ?? (realRequire(name) as unknown),
     process: Object.create(process, {
       env: { value: env },
       on: { value: () => undefined },

@@ -24,8 +24,6 @@ const common: BuildOptions = {
   logLevel: 'error',
   // Loaded once for all, since they keep nothing.
   external: ['acorn', 'zod'],
-  // Names of functions make a failure readable.
-  minify: false,
 };
 
 /** Returns a function that builds the program once, when it is first needed. */

@@ -71,18 +71,17 @@ export interface Hands {
   setStopAgain: () => boolean;
 }
 
-export interface ShownPosition {
+type Figures<Name extends string> = Record<Name, number | null>;
+
+export interface ShownPosition extends Figures<
+  'averageCost' | 'marketPrice' | 'unrealizedPnL' | 'dailyPnL'
+> {
   symbol: string;
   quantity: number;
-  averageCost: number | null;
-  marketPrice: number | null;
-  unrealizedPnL: number | null;
-  dailyPnL: number | null;
 }
 
-export type ShownAccount = Record<
-  'netLiquidation' | 'cashBalance' | 'realizedPnL' | 'unrealizedPnL' | 'dailyPnL',
-  number | null
+export type ShownAccount = Figures<
+  'netLiquidation' | 'cashBalance' | 'realizedPnL' | 'unrealizedPnL' | 'dailyPnL'
 >;
 
 export interface ShownStrategies {
