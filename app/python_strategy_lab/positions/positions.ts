@@ -100,7 +100,10 @@ export async function listMissedFills(
 ): Promise<BrokerExecution[] | undefined> {
   const date = readLedgers()[placeOf(symbol ?? '', account)]?.date;
   if (!date || date === etDateOf(Date.now())) return undefined;
-  return getFills?.(etToInstant(date)!).catch(() => undefined);
+  const since = etToInstant(date)!;
+  const fills = await getFills?.(since).catch(() => undefined);
+  // IB repeats what was found out later about the days before, which the ledger has explained already.
+  return fills?.filter(({ execTime }) => Date.parse(execTime) >= since);
 }
 
 /** Stores what the account says of a strategy's symbol, and returns the key of its ledger. */

@@ -95,6 +95,9 @@ test('a stop that filled on the day before is logged once', async () => {
   Object.assign(day, { executions: [], completedOrders: [] });
   vi.setSystemTime(nextMorning('10:01'));
   await nextDay.tick();
+  // IB also lists on later days what it has found out about a night.
+  vi.setSystemTime(etToInstant('2026-03-04', '10:01')!);
+  await nextDay.tick();
   expect(readActivity('s').match(/broker fill recorded.*/g)).toEqual([
     'broker fill recorded — broker_stop_loss long 100 @ 100',
   ]);
