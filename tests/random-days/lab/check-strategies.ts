@@ -4,9 +4,12 @@ import type {
   PythonStrategyMeta,
   StrategyActivityReply,
 } from '../../../app/shared/python-strategies';
+import { addDays } from '../../../app/shared/calendar-dates';
+import { etDateOf, etToInstant } from '../../../app/shared/market-time';
 import { isRegularSession } from '../../../app/shared/trading-calendar';
 import type { StrategySignal } from '../../../app/shared/python-strategy-signals';
 import type { Computer } from '../day/computer';
+import type { Fill } from '../judge/ledger';
 import { divideShares, USER, type ClosedTrade } from './divide-shares';
 import { LAB_PATH, type LabStrategy } from './lab-book';
 
@@ -39,15 +42,21 @@ function checkScoreboard(
 }
 
 /**
- * IB forgets its fills overnight. Its prices tell which exit has filled meanwhile, but not for the five
- * minutes in which the app has ended.
+ * IB forgets its fills overnight. Of several that nobody has looked at, only the sum can be known, and of a
+ * split in the same night not even that. Its prices tell which exit has filled, but not for the five minutes
+ * in which the app has ended.
  */
-const isKnown = (symbol: string, { clock, ib, broker }: Computer) =>
-  broker !== ib ||
-  ib
-    .listFills()
-    .filter((fill) => fill.symbol === symbol && clock.countAwakeMs(fill.time, fill.time + 1) === 0)
-    .every(({ time }) => clock.countAwakeMs(time - PRICES_MS, time) === 0);
+function isKnown(symbol: string, { broker, ib, clock, market }: Computer): boolean {
+  if (broker !== ib) return true;
+  const forgotten = ib.listFills().filter((fill) => {
+    const midnight = etToInstant(addDays(etDateOf(fill.time)!, 1))!;
+    return fill.symbol === symbol && clock.countAwakeMs(fill.time, midnight) < LOOK_MS;
+  });
+  const isInDoubt = ({ time, orderRef }: Fill) =>
+    /-(SL|TP)$/.test(orderRef!) && clock.countAwakeMs(time - PRICES_MS, time) > 0;
+  const isSplit = market.splits.some((split) => split.symbol === symbol);
+  return forgotten.length <= (isSplit ? 0 : 1) && !forgotten.some(isInDoubt);
+}
 
 /**
  * Whether an exit fell due, at any time since the entry, and nobody is asked for it now. The user may
