@@ -202,7 +202,11 @@ it('prepares the order that closes the position until the user changes it', () =
   expect(followHost(open(), background)).toMatchObject({ side: 'sell', quantity: '60' });
 
   const own = { ...long, quantity: '5', followsPosition: false };
-  expect(hold(own, null)).toMatchObject({ side: 'sell', quantity: '5' });
+  expect(hold(own, 5)).toMatchObject({ side: 'sell', quantity: '5' });
+  // A stop-loss is closing the shares that the user's order is to close.
+  expect(hold(own, 3)).toMatchObject({ side: 'sell', quantity: '3' });
+  expect(hold(own, null)).toMatchObject({ side: 'sell', quantity: '' });
+  expect(hold({ ...own, quantity: '70' }, 3)).toMatchObject({ quantity: '70' });
   // A side that the user has chosen outlasts the symbol, unless it was to close a position.
   const short = { ...emptyTicket, ...chooseSide('sell', null) };
   expect(hold(short, null, 'MSFT')).toMatchObject({ side: 'sell', quantity: '100' });

@@ -50,6 +50,8 @@ export interface Ticket {
   quantity: string;
   /** True until the user, an edited order or a prefill sets a side or quantity. */
   followsPosition: boolean;
+  /** The position as the ticket last saw it, in whole shares. Below 0 is short. */
+  held: number;
   prices: Record<Exclude<OrderType, 'market'>, string>;
   /** True until the user, an edited order or a prefill sets a price. */
   followsMarket: boolean;
@@ -94,6 +96,7 @@ export const emptyTicket: Ticket = {
   orderType: 'limit',
   quantity: String(DEFAULT_QUANTITY),
   followsPosition: true,
+  held: 0,
   prices: { limit: '', stop: '' },
   followsMarket: true,
   isPriceFocused: false,
@@ -230,7 +233,7 @@ function prepareType(ticket: Ticket, host: TicketHost): Partial<Ticket> {
  * click meant for the order that was there would do the opposite.
  */
 function followPosition(ticket: Ticket, host: TicketHost, isSeen: boolean): Ticket {
-  const held = wholePosition(host.openPositionQuantity ?? 0);
+  const { held } = ticket;
   const closingSide = closingSideOf(held);
   if (isSeen && closingSide !== ticket.givenSide) {
     return ticket.quantity === '' ? ticket : { ...ticket, quantity: '' };
@@ -247,9 +250,23 @@ function followPosition(ticket: Ticket, host: TicketHost, isSeen: boolean): Tick
   return isPrepared ? ticket : { ...ticket, ...prepared };
 }
 
+/**
+ * An order that was to close shares closes those that are left, once a stop-loss or another window has closed
+ * some of them. Otherwise the next click would open a position in the opposite direction.
+ */
+function followSale(ticket: Ticket, held: number): Ticket {
+  const { side, quantity, edit, orderRef } = ticket;
+  const countClosable = (shares: number) => (side === closingSideOf(shares) ? Math.abs(shares) : 0);
+  const [before, left] = [countClosable(ticket.held), countClosable(held)];
+  const size = readQuantity(quantity);
+  const isTooLarge = !edit && orderRef === null && size <= before && size > left;
+  return { ...ticket, held, quantity: isTooLarge ? String(left || '') : quantity };
+}
+
 /** Applies the host's props to the ticket. Returns the same object when nothing changed. */
 export function followHost(ticket: Ticket, host: TicketHost): Ticket {
   const { symbol, lastPrice } = host;
+  const held = wholePosition(host.openPositionQuantity ?? 0);
   const isSeen = host.isShown && ticket.symbol === symbol;
   let next = ticket;
   if (next.symbol !== symbol) {
@@ -257,7 +274,7 @@ export function followHost(ticket: Ticket, host: TicketHost): Ticket {
     const prices = { limit: price, stop: price };
     // A message about an edited order doesn't apply to another symbol.
     const message = next.edit ? null : next.message;
-    const untouched = { prices, followsMarket: true, followsPosition: true };
+    const untouched = { prices, followsMarket: true, followsPosition: true, held };
     next = { ...next, symbol, ...untouched, ...noSignal, message, edit: null };
   }
   const hasSeenOutage = next.message !== null && (next.hasSeenOutage || host.isBrokerAway === true);
@@ -265,6 +282,7 @@ export function followHost(ticket: Ticket, host: TicketHost): Ticket {
   // What the outage has stopped can be sent now.
   if (hasSeenOutage && !host.isBrokerAway && next.message?.isNotSent)
     next = { ...next, message: null };
+  if (next.held !== held) next = followSale(next, held);
   if (next.followsPosition) next = followPosition(next, host, isSeen);
   // An edit or prefill for another symbol waits until that symbol is shown.
   const edit =

@@ -139,8 +139,8 @@ export function useOrderTicket(host: OrderTicketProps) {
       setTicket((current) =>
         current.orderRef === ticket.orderRef ? consumeSignal(current) : current,
       );
-      // A second click would open the opposite position.
-      if (closable > 0 && request.quantity >= closable) change({ quantity: '' });
+      // A second click would close more than is left.
+      if (closable > 0 && 2 * request.quantity > closable) change({ quantity: '' });
     }
     return message;
   }
