@@ -207,6 +207,10 @@ it('prepares the order that closes the position until the user changes it', () =
   expect(hold(own, 3)).toMatchObject({ side: 'sell', quantity: '3' });
   expect(hold(own, null)).toMatchObject({ side: 'sell', quantity: '' });
   expect(hold({ ...own, quantity: '70' }, 3)).toMatchObject({ quantity: '70' });
+  // A strategy has sold short: the purchase would only close that, without its own stop-loss.
+  const purchase = hold({ ...open(), followsPosition: false }, 5);
+  expect(purchase).toMatchObject({ side: 'buy', quantity: '100' });
+  expect(hold(purchase, -5)).toMatchObject({ side: 'buy', quantity: '' });
   // A side that the user has chosen outlasts the symbol, unless it was to close a position.
   const short = { ...emptyTicket, ...chooseSide('sell', null) };
   expect(hold(short, null, 'MSFT')).toMatchObject({ side: 'sell', quantity: '100' });

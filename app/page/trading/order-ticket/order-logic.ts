@@ -251,16 +251,18 @@ function followPosition(ticket: Ticket, host: TicketHost, isSeen: boolean): Tick
 }
 
 /**
- * An order that was to close shares closes those that are left, once a stop-loss or another window has closed
- * some of them. Otherwise the next click would open a position in the opposite direction.
+ * A click never does the opposite of what the order was entered for. One that was to close shares closes those
+ * that are left, once a stop-loss or another window has closed some; one that was to open shares closes none.
  */
-function followSale(ticket: Ticket, held: number): Ticket {
+function keepPurpose(ticket: Ticket, held: number): Ticket {
   const { side, quantity, edit, orderRef } = ticket;
   const countClosable = (shares: number) => (side === closingSideOf(shares) ? Math.abs(shares) : 0);
   const [before, left] = [countClosable(ticket.held), countClosable(held)];
   const size = readQuantity(quantity);
-  const isTooLarge = !edit && orderRef === null && size <= before && size > left;
-  return { ...ticket, held, quantity: isTooLarge ? String(left || '') : quantity };
+  const isKept = before > 0 ? size > before || size <= left : left === 0;
+  return isKept || edit || orderRef !== null
+    ? { ...ticket, held }
+    : { ...ticket, held, quantity: String(Math.min(before, left) || '') };
 }
 
 /** Applies the host's props to the ticket. Returns the same object when nothing changed. */
@@ -282,7 +284,7 @@ export function followHost(ticket: Ticket, host: TicketHost): Ticket {
   // What the outage has stopped can be sent now.
   if (hasSeenOutage && !host.isBrokerAway && next.message?.isNotSent)
     next = { ...next, message: null };
-  if (next.held !== held) next = followSale(next, held);
+  if (next.held !== held) next = keepPurpose(next, held);
   if (next.followsPosition) next = followPosition(next, host, isSeen);
   // An edit or prefill for another symbol waits until that symbol is shown.
   const edit =
