@@ -6,9 +6,13 @@ import type { BacktestReply, BacktestTrade } from '../../../app/shared/python-st
 import type { StrategySignal } from '../../../app/shared/python-strategy-signals';
 import type { Computer } from '../day/computer';
 import { startOf } from '../day/times';
+import { TICK_MS } from '../market/market';
 import { absences } from '../happenings/absences';
 import { LAB_PATH } from './lab-book';
 import { MARGIN_SECONDS } from './sessions';
+
+/** The histories are read again after three minutes without a price, which may arrive 20 seconds late. */
+const MAX_GAP_MS = 200_000;
 
 /** Compares the live signals of the only strategy with a backtest of the same days. */
 export async function checkBacktest(computer: Computer): Promise<string[]> {
@@ -40,6 +44,15 @@ export async function checkBacktest(computer: Computer): Promise<string[]> {
   const isBackLate = plan.happenings.some(
     (one) => one.kind in absences && 'seconds' in one && one.second + one.seconds > closesAt,
   );
+  const isSilent = (time: number) =>
+    ['missing', 'away'].includes(computer.market.findFeedFault(time) ?? '');
+  const findPrice = (time: number, step: number): number =>
+    isSilent(time) ? findPrice(time + step, step) : time;
+  /** Without its last prices, a bar leads to other levels. */
+  const isCut = (entry: string) => {
+    const last = Date.parse(entry.split(': ')[0]!) + barSeconds * 1000 - TICK_MS;
+    return isSilent(last) && findPrice(last, TICK_MS) - findPrice(last, -TICK_MS) <= MAX_GAP_MS;
+  };
   return [
     ...live
       .filter((signal) => isAlwaysThere && !tested.flat().includes(signal))
@@ -48,7 +61,8 @@ export async function checkBacktest(computer: Computer): Promise<string[]> {
       const index = live.indexOf(entry);
       // After an absence, they may hold different positions. Those that both have entered end alike.
       const isAwaited = isBackLate && index === live.length - 1;
-      const isSame = index < 0 ? !isAlwaysThere : !exit || isAwaited || live[index + 1] === exit;
+      const isSame =
+        index < 0 ? !isAlwaysThere : !exit || isAwaited || isCut(entry) || live[index + 1] === exit;
       return isSame
         ? []
         : [`The backtest has ${entry}, then ${exit}; live ${live.slice(index, index + 2).join()}.`];

@@ -4,9 +4,6 @@ import type { DayFetch } from '../world/fetch';
 
 class Node extends EventTarget {
   nodeType = 1;
-  nodeName = 'MAIN';
-  tagName = 'MAIN';
-  namespaceURI = 'http://www.w3.org/1999/xhtml';
   style = { setProperty() {} };
   dataset = {};
   ownerDocument: unknown = null;
@@ -15,9 +12,7 @@ class Node extends EventTarget {
 
 function createDocument() {
   const document = Object.assign(new Node(), {
-    hidden: false,
     documentElement: new Node(),
-    body: new Node(),
     getElementById: () => null,
     createElement: () => Object.assign(new Node(), { ownerDocument: document }),
     hasFocus: () => true,
@@ -109,7 +104,6 @@ export function createBrowserWindow(parts: BrowserParts): EventTarget & Record<s
     self: window,
     globalThis: window,
     document: createDocument(),
-    innerWidth: 1440,
     HTMLIFrameElement: class {},
     location: new URL('http://127.0.0.1:5020/'),
     navigator: { locks: locks.openFor(window) },
