@@ -317,14 +317,11 @@ export function createStrategyEvaluator(memory: StateMemory, now: () => number) 
         compilationError: error,
         waitsFor,
         waitsSince: entry.waitsSince,
-        passedTimes: [
-          ...missed.map(({ dateEt: day, trigger: { at } }) => ({
-            dateEt: day,
-            at,
-            isMissed: true,
-          })),
-          ...late.map(({ trigger: { at } }) => ({ dateEt, at, isMissed: false })),
-        ],
+        passedTimes: [...missed, ...late].map((one) => ({
+          dateEt: one.dateEt,
+          at: one.trigger.at,
+          isMissed: missed.includes(one),
+        })),
         lastEvaluatedAt: entry.lastEvaluatedAt,
         // The key of the report, even if the current one has changed: it identifies the match.
         evaluationKey: entry.evaluationKey ?? evaluationKey,

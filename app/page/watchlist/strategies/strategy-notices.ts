@@ -67,10 +67,10 @@ function* findWaits(run: ClientStrategyEvaluation, series: BarSeries): Generator
   if (waitsFor && unloaded.length > 0 && waitedMs >= MIN_WAIT_MS) yield { kind: 'waiting', error };
 }
 
-/** A run that took too long is repeated in a moment. */
+/** A run that took too long is repeated in a moment, and at a set time after five seconds. */
 function isRepeatedSoon({ report, lastEvaluatedAt, context }: ClientStrategyEvaluation): boolean {
   const ageMs = Date.parse(context.runtime.generatedAt) - Date.parse(lastEvaluatedAt ?? '');
-  return report?.isStopped === true && ageMs < 1_000;
+  return report?.isStopped === true && ageMs < 6_000;
 }
 
 function* findAll(run: ClientStrategyEvaluation, series: BarSeries): Generator<Finding> {
