@@ -28,6 +28,8 @@ export interface SetTime {
 /** An edit that sets a time further back than this is meant for the next day. */
 const MAX_EDIT_MS = 600_000;
 
+const DAY_SECONDS = 86_400;
+
 const startOfNextDay = (dateEt: string) => etToInstant(addDays(dateEt, 1))!;
 
 export function listSetTimes(
@@ -35,26 +37,25 @@ export function listSetTimes(
   { symbol, schedule: { dateEt: today, currentSecondsEt } }: StrategyContext,
 ): SetTime[] {
   const written = listTriggers(spec, null);
-  if (written.length === 0) return [];
+  if (written.length === 0 || currentSecondsEt === null) return [];
   const isPair = isCryptoPair(symbol);
   const yesterday = addDays(today, -1);
   const days = [today, isPair ? yesterday : latestTradingDay(yesterday)]
     // "Flat at 15:55" is about a session.
     .filter((dateEt) => isPair || isTradingDay(dateEt))
     .map((dateEt) => {
-      const seconds = dateEt === today ? currentSecondsEt : Infinity;
-      return { dateEt, triggers: listTriggers(followEarlyClose(spec, symbol, dateEt), seconds) };
+      const seconds = dateEt === today ? currentSecondsEt : DAY_SECONDS;
+      const triggers = listTriggers(followEarlyClose(spec, symbol, dateEt), seconds);
+      return { dateEt, seconds, triggers, end: startOfNextDay(dateEt) };
     });
   return written.flatMap(({ key, at }, index) => {
     const day = days.find(({ triggers }) => triggers[index]!.secondsSince >= 0);
-    const trigger = day?.triggers[index];
-    const startsAt = trigger ? etToInstant(day.dateEt, trigger.at) : null;
-    if (!trigger || startsAt === null) return [];
-    const endsAt = Math.min(
-      startsAt + trigger.windowSeconds * 1000 + 999,
-      startOfNextDay(day.dateEt) - 1,
-    );
-    return [{ name: `${key} ${at}`, dateEt: day.dateEt, trigger, startsAt, endsAt }];
+    if (!day) return [];
+    const { dateEt, seconds, triggers, end } = day;
+    const trigger = triggers[index]!;
+    const startsAt = end - (DAY_SECONDS - seconds + trigger.secondsSince) * 1000;
+    const endsAt = Math.min(startsAt + trigger.windowSeconds * 1000 + 999, end - 1);
+    return [{ name: `${key} ${at}`, dateEt, trigger, startsAt, endsAt }];
   });
 }
 

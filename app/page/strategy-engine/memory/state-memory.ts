@@ -277,7 +277,8 @@ export function createStateMemory(storage?: StateStorage, now: () => number = Da
       for (const stateKey of listKeys()) {
         const stored = load(stateKey);
         const isRunning = running.has(stateKey);
-        if (!stored || (isRunning && !stored.accounts.some(({ stop }) => stop))) continue;
+        const isConcerned = ({ setTimes, stop }: SavedState) => (isRunning ? stop : setTimes);
+        if (!stored?.accounts.some(isConcerned)) continue;
         const accounts = stored.accounts.map(({ stop, ...saved }) => ({
           ...saved,
           stop: isRunning ? stop && { until: at, ...stop } : { from: stop?.from ?? at },
