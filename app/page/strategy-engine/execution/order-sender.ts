@@ -31,7 +31,8 @@ function fail(
 
 /**
  * Returns the function that sends a strategy's order and returns its outcome. It never rejects. For an
- * entry without approval, `recheck` runs before anything is sent, and throws to stop the order.
+ * entry without approval, `recheck` runs before anything is sent: it throws to stop the order, and
+ * returns the position that the account is still to have.
  */
 export function createOrderSender({
   api,
