@@ -39,15 +39,16 @@ function dropNumbers(state: State): State {
 function follow(saved: SavedState, { holding: now, today, convert }: Present): SavedState {
   const { holding: before } = saved;
   if (now === undefined) return saved;
+  // Whatever the last run asked for wasn't about the shares of another position.
+  const lastRun = saved.lastRun && { ...saved.lastRun, report: null };
   if (now === null) {
-    const lastRun = saved.lastRun && { ...saved.lastRun, report: null };
     const nothing = { enteredOn: undefined, split: undefined, lastRun };
     // The fill of an entry may not show before the next reading.
     const hasEnded = before !== null || (saved.enteredOn ?? today) < today;
     return hasEnded ? { ...saved, holding: null, ...nothing } : saved;
   }
   if (before?.quantity === now.quantity && before.averageCost === now.averageCost) return saved;
-  const followed = { ...saved, holding: { ...now, since: today } };
+  const followed = { ...saved, holding: { ...now, since: today }, ...(!before && { lastRun }) };
   const factor = before ? findSplit(before, now, today) : 1;
   if (factor === 1) return followed;
   const converted = convert(saved.state, factor);

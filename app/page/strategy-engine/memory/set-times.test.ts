@@ -39,6 +39,12 @@ describe('a set time at which the app was closed', () => {
     ],
     ['isn’t repeated', [10, 10], ['05T15:55:05', '05T15:57:00'], ['1,false,', '1,false,']],
     ['was for other shares', [0, 10], ['05T15:50:00', '05T15:57:00'], [',,', ',,']],
+    [
+      'isn’t for shares that come after its run',
+      [0, 10],
+      ['05T15:55:05', '05T15:57:00'],
+      ['1,false,', ',,'],
+    ],
     ['is over without shares', [10, 0], ['05T15:50:00', '05T15:57:00'], [',,', ',,']],
     [
       'is missed the next day, until it comes again',
