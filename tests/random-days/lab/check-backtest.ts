@@ -11,8 +11,8 @@ import { absences } from '../happenings/absences';
 import { LAB_PATH } from './lab-book';
 import { MARGIN_SECONDS } from './sessions';
 
-/** The histories are read again after three minutes without a price, which may arrive 20 seconds late. */
-const MAX_GAP_MS = 200_000;
+/** After so long without a price, the history is read again. */
+const MAX_GAP_MS = 180_000;
 
 /** Compares the live signals of the only strategy with a backtest of the same days. */
 export async function checkBacktest(computer: Computer): Promise<string[]> {
@@ -46,12 +46,10 @@ export async function checkBacktest(computer: Computer): Promise<string[]> {
   );
   const isSilent = (time: number) =>
     ['missing', 'away'].includes(computer.market.findFeedFault(time) ?? '');
-  const findPrice = (time: number, step: number): number =>
-    isSilent(time) ? findPrice(time + step, step) : time;
   /** Without its last prices, a bar leads to other levels. */
   const isCut = (entry: string) => {
     const last = Date.parse(entry.split(': ')[0]!) + barSeconds * 1000 - TICK_MS;
-    return isSilent(last) && findPrice(last, TICK_MS) - findPrice(last, -TICK_MS) <= MAX_GAP_MS;
+    return isSilent(last) && !isSilent(last - MAX_GAP_MS);
   };
   return [
     ...live
