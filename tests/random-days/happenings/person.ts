@@ -2,6 +2,7 @@
 import fc from 'fast-check';
 import { ORDER_TYPES } from '../../../app/shared/manual-orders';
 import { symbol } from '../day/symbols';
+import { followAdvice } from '../people/advice';
 import type { TicketEntries } from '../page/screen/types';
 import { percents } from '../variants';
 import { defineHappening, pick, place, type Scene } from './happening';
@@ -59,7 +60,8 @@ export const personHappenings = {
   'person does what the notices say': defineHappening({
     weight: 2,
     async run({ computer: { person }, window }) {
-      if (window && (await person.follow(window, window.readNotices()))) await person.click(window);
+      if (window && (await followAdvice(person, window, window.readNotices())))
+        await person.click(window);
     },
   }),
 };

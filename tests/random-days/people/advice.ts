@@ -101,34 +101,22 @@ const advice = {
   'portfolio.refused.fillTicket': ({ window }) => window.setStopAgain(),
   'portfolio.refused.jumpedOver': closeNamed,
   'strategyApprovals.exitNotSent': closeNamed,
-  'portfolio.leftover.cancel'({ person, window, text }) {
-    const order = findLeftover(window, text);
-    if (order) person.cancel(window, order, { isAdvised: true });
-    return false;
-  },
-  async 'portfolio.leftover.reduce'({ person, window, text }) {
-    const order = findLeftover(window, text);
-    if (order) await person.edit(window, order, { quantity: figuresIn(text)[1]! });
-    return false;
-  },
 } satisfies Partial<Record<keyof typeof texts, Follow>>;
-
-const findLeftover = (window: DayWindow, text: string) =>
-  window
-    .listOrders()
-    .find(({ symbol, remaining }) => symbol === symbolIn(text) && remaining === figuresIn(text)[0]);
 
 const isText = (key: keyof typeof advice, text: string) =>
   texts[key].en.split(/\{\{.*?\}\}/).every((words) => text.includes(words));
 
-/** Follows what the screen says, up to an order that is to be sent. Returns whether there is one. */
+/** Does what the screen says, until the ticket has an order that is to be sent. Returns whether it has. */
 export async function followAdvice(
-  reader: Omit<Advice, 'text'>,
+  person: Person,
+  window: DayWindow,
   shown: readonly string[],
 ): Promise<boolean> {
   for (const text of shown) {
     const key = (Object.keys(advice) as (keyof typeof advice)[]).find((one) => isText(one, text));
-    if (key && (await advice[key]({ ...reader, text }))) return true;
+    if (!key || !(await advice[key]({ person, window, text }))) continue;
+    await person.look();
+    return true;
   }
   return false;
 }

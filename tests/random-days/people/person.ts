@@ -15,7 +15,8 @@ const LOOK_MS = 1_000;
 /** Until live prices have come. */
 const WAKE_MS = 12_000;
 const DOUBLE_CLICK_MS = 150;
-const MAX_ANSWER_MS = 60_000;
+/** Until most orders have an answer. */
+const ANSWER_MS = 10_000;
 
 /** A click, or a double click, on the ticket's button. */
 export interface Click extends ShownTicket {
@@ -130,32 +131,23 @@ export class Person {
     await this.click(window);
   }
 
-  /** Returns once the order has an answer, if the person is to follow that. */
   async click(window: DayWindow, isDoubleClick = false, isAgain = false): Promise<void> {
-    if (this.isObedient) await this.follow(window, window.readTicket()?.hints ?? []);
+    if (this.isObedient) await followAdvice(this, window, window.readTicket()?.hints ?? []);
     const ticket = window.readTicket();
     if (!ticket) return;
     const { editedId: orderId } = ticket;
     if (orderId) this.noteEdit({ ...ticket, orderId });
     else this.clicks.push({ ...ticket, at: this.clock.now });
+    const sentAt = this.clock.now;
     window.clickSend(1);
     if (isDoubleClick) {
       await this.look(DOUBLE_CLICK_MS);
       window.clickSend(2);
     }
     if (!this.isObedient || isAgain) return;
-    const until = this.clock.now + MAX_ANSWER_MS;
-    do await this.look();
-    while (!window.readMessage() && this.clock.now < until);
-    if (await this.follow(window, window.readMessage() ?? []))
-      await this.click(window, false, true);
-  }
-
-  /** Does what the texts advise. Returns whether the ticket's order is to be sent then. */
-  async follow(window: DayWindow, texts: readonly string[]): Promise<boolean> {
-    const isReady = await followAdvice({ person: this, window }, texts);
-    if (isReady) await this.look();
-    return isReady;
+    await this.look(ANSWER_MS);
+    const answers = this.warnings.filter(({ at }) => at >= sentAt).map(({ text }) => text);
+    if (await followAdvice(this, window, answers)) await this.click(window, false, true);
   }
 
   /** Whoever cancels a stop-loss because the app says so still wants one. */

@@ -7,7 +7,6 @@ import {
   armCopilotAlert,
   readStoredCopilotAlerts,
 } from '../../../../app/page/foundation/copilot/alert-store';
-import { useI18n } from '../../../../app/page/foundation/i18n';
 import { createTranslate } from '../../../../app/page/foundation/i18n/translate';
 import {
   answerSignal,
@@ -36,6 +35,8 @@ import { editOrder, suggestOrder } from '../../../../app/page/watchlist/panels/w
 import { describeUnsentExit } from '../../../../app/page/watchlist/strategies/record-error';
 import type { Hands, ScreenOptions } from './types';
 
+const t = createTranslate('en');
+
 interface RenderedTicket extends OrderTicket {
   symbol: string;
   lastPrice: number | null;
@@ -53,7 +54,6 @@ export function Ticket({ desk, onRender, onWarning, onSelect }: TicketProps) {
   const host = useTicketHost(desk, symbol);
   const orderTicket = useOrderTicket(host);
   const button = useSinglePress(orderTicket.submitOrderTicket);
-  const { t } = useI18n();
   const { message } = orderTicket.ticket;
   const warn = useEffectEvent(() => {
     if (message && message.tone !== 'success')
@@ -65,8 +65,6 @@ export function Ticket({ desk, onRender, onWarning, onSelect }: TicketProps) {
   onRender({ ...orderTicket, symbol, lastPrice, held, button });
   return null;
 }
-
-const t = createTranslate('en');
 
 const writePercent = (percent: number | null) => ({
   isOn: percent !== null,
@@ -173,7 +171,6 @@ export function createHands(desk: Desk, getTicket: () => RenderedTicket): Hands 
       suggestOrder(desk, buildOrderPrefill(signal));
       answerSignal(signal.id, 'approved');
     },
-    readMessage: () => getTicket().ticket.message?.write(t).split('\n') ?? null,
     readNotices: () => [
       ...listNotices().map(({ title, reason, stops }) =>
         [title, reason, stops?.length && t('portfolio.refused.fillTicket')].join(' '),

@@ -50,6 +50,7 @@ export interface Hands {
   armAlert: (alert: Omit<PriceAlert, 'at' | 'id'>) => string;
   /** Null while it waits. */
   findFiring: (alertId: string) => number | null;
+  /** Changes these fields of the ticket. Returns true, since it has an order then. */
   enter: (entries: Partial<TicketEntries>) => true;
   /** Null while the button can't be pressed. */
   readTicket: () => ShownTicket | null;
@@ -63,8 +64,6 @@ export interface Hands {
   /** Opens its order in the ticket. */
   approveSignal: (signal: StrategySignal) => void;
   dismissSignal: (signal: StrategySignal) => void;
-  /** What the ticket says about the last order. Null while that is on its way. */
-  readMessage: () => string[] | null;
   /** What the screen says about refused orders, missing exits, and exits of strategies that weren't sent. */
   readNotices: () => string[];
   /** Clicks on a stop-loss that has ended, which fills the ticket. Returns whether there is one. */
