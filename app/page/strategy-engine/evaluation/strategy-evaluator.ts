@@ -3,11 +3,7 @@ import type { ClientStrategyDocument } from '../../../shared/client-strategies';
 import { codedText, type CodedText } from '../../../shared/coded-texts';
 import { parseClock } from '../../../shared/market-time';
 import { isRecent } from '../../../shared/recency';
-import type {
-  StrategyContext,
-  StrategySchedule,
-  StrategyTriggerMoment,
-} from '../../../shared/strategy-context';
+import type { StrategyContext, StrategySchedule } from '../../../shared/strategy-context';
 import type {
   ClientStrategyEvaluation,
   EvaluationCadence,
@@ -54,7 +50,7 @@ import {
   type SetTime,
 } from './set-times';
 import { createTimeoutGuard } from './timeout-guard';
-import { canTrade, findAccountGap, findMissingPrice, type AccountGap } from './waits';
+import { canTrade, findMissingAccount, findMissingPrice } from './waits';
 
 export interface PreparedStrategy extends CachedModule, Pick<StrategyPlan, 'exitsOnly'> {
   symbols: ReadonlySet<string>;
@@ -153,8 +149,7 @@ export function createStrategyEvaluator(memory: StateMemory, now: () => number) 
       convert: (state, factor) => convertAfterSplit(module, state, factor),
     });
     if (isKnown) entry.knownAt = now;
-    const accountGap = findAccountGap(strategy, context, elsewhere);
-    const open = listOpen(setTimes, (accountGap && elsewhere) ?? saved, since);
+    const open = listOpen(setTimes, (canTrade(strategy) && elsewhere) || saved, since);
     const due = open.filter((one) => !isMissed(one, context));
     // An alert of yesterday is of no use today. While the account loads, the position may be gone.
     const isTold = ({ dateEt }: SetTime) =>
@@ -166,22 +161,7 @@ export function createStrategyEvaluator(memory: StateMemory, now: () => number) 
     // One that waits for a price holds up no other.
     const setTime =
       ready.find(({ trigger }) => !findMissingPrice(strategy, context, trigger)) ?? ready[0];
-    return { saved, isBehind, accountGap, setTimes, missed, setTime };
-  }
-
-  /** Returns why the strategy has to wait, if it has to. */
-  function findWait(
-    { compiled: { strategy }, requiredBarSizes }: PreparedStrategy,
-    context: StrategyContext,
-    accountGap: AccountGap | null,
-    trigger: StrategyTriggerMoment | null,
-  ): CodedText | null {
-    const isStopped = accountGap && (trigger || !accountGap.isOnlyAtTriggers);
-    return (
-      (isStopped ? accountGap.reason : null) ??
-      findMissingBars(context, strategy.contextSymbols ?? [], requiredBarSizes) ??
-      findMissingPrice(strategy, context, trigger)
-    );
+    return { saved, elsewhere, isBehind, setTimes, missed, setTime };
   }
 
   function addEvents(
@@ -233,11 +213,8 @@ export function createStrategyEvaluator(memory: StateMemory, now: () => number) 
       for (const [stateKey, entry] of entries) {
         const strategy = listed.get(entry.strategyId);
         if (!strategy) entries.delete(stateKey);
-        // Keeps the evaluation key, so that the last bar of the evening isn't evaluated again.
-        else if (isIntradayStrategy(strategy)) {
-          const { evaluationKey } = entry;
-          Object.assign(entry, { ...noRun, ...noWait, evaluationKey, consoleEvents: [] });
-        }
+        else if (isIntradayStrategy(strategy))
+          Object.assign(entry, noRun, noWait, { consoleEvents: [] });
       }
     },
 
@@ -255,7 +232,7 @@ export function createStrategyEvaluator(memory: StateMemory, now: () => number) 
       if (!isConcerned) Object.assign(entry, noRun);
 
       const recalled = recall(prepared, entry, owner, context, isConcerned);
-      const { saved, isBehind, accountGap, setTimes, missed, setTime } = recalled;
+      const { saved, elsewhere, isBehind, setTimes, missed, setTime } = recalled;
       const { lastRun } = saved;
       const { dateEt } = context.schedule;
       const trigger = setTime?.trigger ?? null;
@@ -264,7 +241,10 @@ export function createStrategyEvaluator(memory: StateMemory, now: () => number) 
       const schedule = resolveStrategySchedule(spec, context, state, trigger);
       const triggerTimes = listTriggers(spec, null).map(({ at }) => at);
       const unreadable = triggerTimes.find((at) => parseClock(at) === null);
-      const wait = findWait(prepared, context, accountGap, trigger);
+      const wait =
+        findMissingAccount(strategy, context, elsewhere, trigger) ??
+        findMissingBars(context, strategy.contextSymbols ?? [], prepared.requiredBarSizes) ??
+        findMissingPrice(strategy, context, trigger);
       // The others run.
       const waitsFor =
         wait ?? (unreadable ? codedText('TIME_UNREADABLE', { time: unreadable }) : null);

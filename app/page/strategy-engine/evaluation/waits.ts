@@ -12,35 +12,24 @@ import { isLate } from './schedule';
 export const canTrade = ({ definition }: ClientStrategyDocument) =>
   isRecord(definition) && definition.executionMode !== 'alert';
 
-export interface AccountGap {
-  reason: CodedText;
-  /**
-   * At its other evaluations, the strategy goes on with the positions that it knows. Without any, it
-   * only alerts, with a state of its own.
-   */
-  isOnlyAtTriggers: boolean;
-}
-
 /**
- * Returns why a strategy can't trade the active account. It would mistake a held position for none,
- * and never exit it. `elsewhere` is what it holds in another account.
+ * Returns why a strategy has to wait for an account. It would mistake a held position for none, and never
+ * exit it. `elsewhere` is what it holds in another account.
  */
-export function findAccountGap(
+export function findMissingAccount(
   strategy: ClientStrategyDocument,
   { accountStatus, accountName, symbol }: StrategyContext,
   elsewhere: SavedState | undefined,
-): AccountGap | null {
-  if (accountStatus === 'loading') {
-    return { reason: codedText('ACCOUNT_LOADING'), isOnlyAtTriggers: false };
-  }
+  trigger: StrategyTriggerMoment | null,
+): CodedText | null {
+  if (accountStatus === 'loading') return codedText('ACCOUNT_LOADING');
   if (!canTrade(strategy)) return null;
   if (elsewhere && accountName) {
     const account = elsewhere.account?.brokerLabel ?? '';
-    const reason = codedText('HELD_ELSEWHERE', { symbol, account });
-    return { reason, isOnlyAtTriggers: false };
+    return codedText('HELD_ELSEWHERE', { symbol, account });
   }
-  if (accountStatus === 'loaded') return null;
-  return { reason: codedText('ACCOUNT_UNREADABLE'), isOnlyAtTriggers: true };
+  // At its other evaluations, it goes on with the positions that it knows. Without any, it only alerts.
+  return accountStatus === 'loaded' || !trigger ? null : codedText('ACCOUNT_UNREADABLE');
 }
 
 /**
