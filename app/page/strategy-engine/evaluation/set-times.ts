@@ -90,7 +90,7 @@ export const listOpen = (
   since: number,
 ): SetTime[] => setTimes.filter(({ name, endsAt }) => endsAt >= (known?.[name] ?? since));
 
-/** Whether the strategy may still run at a set time, perhaps late, or has missed it. */
+/** Whether it is too late to run at a set time that has come: its session has ended. */
 export function isMissed(
   { dateEt, trigger }: SetTime,
   { symbol, schedule: { dateEt: today, currentSecondsEt } }: StrategyContext,
