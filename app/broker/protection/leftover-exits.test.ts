@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
-import type { BrokerOrder, BrokerPosition } from '../../shared/broker-records';
+import type { BrokerExecution, BrokerOrder, BrokerPosition } from '../../shared/broker-records';
 import { makeOrder, stop, target } from '../exits/fixtures/orders';
 import { followAccount } from './follow-account';
-import { findLeftovers, hasCrowdedExits } from './leftover-exits';
+import { findLeftovers, hasCrowdedExits, isExplained } from './leftover-exits';
 import { startAccount, type ProtectedAccount } from './records';
 
 const account = { broker: 'ib', tradingMode: 'paper' } as const;
@@ -81,6 +81,21 @@ test.each<[string, number[], BrokerOrder[], string, BrokerOrder[]?, number[]?]>(
     .map(({ order, quantity }) => `${order.orderId} to ${quantity}`);
   expect(found.join(', ')).toBe(expected);
   if (expected) expect(hasCrowdedExits(known)).toBe(true);
+});
+
+test('a stop-loss that has filled explains why a sale beside a take-profit is too large', () => {
+  const orders = [...bracket, { ...sale, remaining: 12, totalQuantity: 12 }];
+  const exits = [{ orderRef: 'MANUAL-1', quantity: 12, date: null }];
+  const known = [12, 6].reduce<ProtectedAccount>(
+    (before, position) => followAccount(before, read(position, orders), 0),
+    { ...startAccount(account), exits },
+  );
+  const [leftover] = findLeftovers(known);
+  const execTime = new Date(0).toISOString();
+  const sold = { symbol: 'ETH-USD', action: 'SELL', quantity: 6, execTime } as BrokerExecution;
+  expect(leftover?.order.orderId).toBe('sale');
+  expect(isExplained(leftover!, [sold])).toBe(true);
+  expect(isExplained(leftover!, [{ ...sold, quantity: 5 }])).toBe(false);
 });
 
 /** Each reading with its position. */

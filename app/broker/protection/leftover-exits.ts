@@ -49,12 +49,18 @@ export const countSold = (order: BrokerOrder, fills: readonly BrokerExecution[])
     .filter(({ execTime }) => toMilliseconds(execTime)! >= (toMilliseconds(order.orderTime) ?? 0))
     .reduce((sum, { quantity }) => sum + quantity, 0);
 
+export interface Leftover extends Reduction {
+  /** How many of the shares that it was to close are gone. */
+  gone: number;
+  /** Nobody knows what the order was placed for, so only the user changes it. */
+  isUnclear: boolean;
+}
+
 /** Whether the fills since an exit last fitted tell why it is too large now. */
 export function isExplained(
-  { order, quantity }: { order: KnownOrder; quantity: number },
+  { order, gone }: Pick<Leftover, 'gone'> & { order: KnownOrder },
   fills: readonly BrokerExecution[],
 ): boolean {
-  const gone = Math.min(order.remaining, order.remaining + order.filled - quantity);
   return Math.ceil(countSold(order, fills) - (order.outlived ?? 0)) >= gone;
 }
 
@@ -77,11 +83,6 @@ export const hasCrowdedExits = (account: ProtectedAccount): boolean =>
     return countShares(exits.filter((one: KnownOrder) => one.closes !== 0)) > held;
   });
 
-export interface Leftover extends Reduction {
-  /** Nobody knows what the order was placed for, so only the user changes it. */
-  isUnclear: boolean;
-}
-
 /** Returns the exits that have become too large since something else has closed a part of their shares. */
 export const findLeftovers = (account: ProtectedAccount): Leftover[] =>
   listClosings(account).flatMap(({ symbol, action }) => {
@@ -95,8 +96,14 @@ export const findLeftovers = (account: ProtectedAccount): Leftover[] =>
       closes > filled && (isStopOrder(order) || closes >= totalQuantity) && !isOfStrategy(order);
     const leftovers = working.filter(isLeftover);
     const unclear = working.filter((order) => !leftovers.includes(order) && isUnclear(order));
+    // Those that stood beside each other for the same shares shrink by more than what is gone.
+    const countGone = ({ closes = 0, filled, remaining }: KnownOrder, quantity: number) =>
+      Math.min(remaining, remaining + filled - quantity, closes - owned - filled);
     return [
       ...shrinkExits(owned, sortByProtection(leftovers)),
       ...unclear.flatMap((order) => shrinkExits(owned, [order])),
-    ].map((one) => ({ ...one, isUnclear: unclear.includes(one.order) }));
+    ].map(({ order, quantity }) => ({
+      ...{ order, quantity, gone: countGone(order, quantity) },
+      isUnclear: unclear.includes(order),
+    }));
   });
