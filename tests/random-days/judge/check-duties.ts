@@ -1,9 +1,4 @@
-import {
-  etDateOf,
-  etTimeOf,
-  etToInstant,
-  formatEtTimestamp,
-} from '../../../app/shared/market-time';
+import { etTimeOf, formatEtTimestamp } from '../../../app/shared/market-time';
 import { SYMBOLS } from '../day/symbols';
 import { timeOf } from '../day/times';
 import { isFollowing, sidesOf, type PlanOf } from '../strategies';
@@ -185,19 +180,17 @@ function listTimedExits(evidence: Evidence, id: string): Duty[] {
     })
     .filter(
       ({ since: from, until: to, shares, look }) =>
-        (plan.kind !== 'flat' || isOver(from, look.at)) &&
+        (plan.kind !== 'flat' || isOver(evidence, from, look.at)) &&
         shares - countClosed(evidence, symbol, { from, to }) >= 1,
     )
     .map(({ shares: _, ...exit }) => ({ id, symbol, action: 'close', ...exit }));
 }
 
-/**
- * In the night when clocks are set back, an hour comes twice. A set time is in the first one, or in the
- * second one if it was missed.
- */
-const isOver = (setTime: number, now: number) =>
-  etToInstant(etDateOf(setTime)!, etTimeOf(setTime)!.slice(0, 5)) === setTime &&
-  formatEtTimestamp(now)! > formatEtTimestamp(setTime)!;
+/** As clocks show it: when they are set back, what was missed comes again an hour later. */
+function isOver({ startTime }: Evidence, setTime: number, now: number): boolean {
+  const [start, set, end] = [startTime, setTime, now].map((time) => formatEtTimestamp(time)!);
+  return start! < set! && set! < end!;
+}
 
 /**
  * Returns the shares that are held at a set time. None if no window was open since the position began: the
