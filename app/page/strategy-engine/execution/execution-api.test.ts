@@ -1,8 +1,13 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { apiHttp, fetchPositions } from '../../foundation/api';
+import { makeMatch, paperAccount } from '../fixtures/make-match';
 import { executionApi } from './execution-api';
+import { makeRecord } from './records';
 
-afterEach(() => vi.restoreAllMocks());
+afterEach(() => {
+  vi.restoreAllMocks();
+  vi.unstubAllGlobals();
+});
 
 test('an entry sees the position of this moment, not the one that the page has just loaded', async () => {
   const account = { broker: 'simulation', brokerLabel: 'Demo', tradingMode: 'simulation' } as const;
@@ -14,4 +19,32 @@ test('an entry sees the position of this moment, not the one that the page has j
   await fetchPositions();
   position = 10.5;
   expect(await executionApi.readPosition('BRK-B', account)).toBe(10);
+});
+
+test('an exit is still known if the page ends before the server has answered', async () => {
+  const storage = Object.create({
+    getItem: (key: string) => storage[key] ?? null,
+    setItem: (key: string, text: string) => void (storage[key] = text),
+    removeItem: (key: string) => void delete storage[key],
+  }) as Record<string, string>;
+  vi.stubGlobal('localStorage', storage);
+  vi.spyOn(apiHttp, 'get').mockResolvedValue({ executions: [] });
+  const post = vi.spyOn(apiHttp, 'post').mockResolvedValue({ success: true });
+  const order = { symbol: 'AAPL', side: 'sell', orderType: 'market', quantity: 10 } as const;
+  const execution = makeRecord(makeMatch(), 'one', { ...order, intent: 'exit' });
+  const exit = { ...order, account: paperAccount, execution };
+  const listPostedOnLoad = async () => {
+    post.mockClear();
+    await executionApi.loadHistory(10);
+    return post.mock.calls.map(([, record]) => record);
+  };
+
+  await executionApi.closePosition(exit);
+  expect(await listPostedOnLoad()).toEqual([]);
+
+  post.mockReturnValueOnce(new Promise(() => undefined));
+  void executionApi.closePosition(exit);
+  const unsent = { id: 'one', status: 'error', outcome: 'notSent', isRetried: true };
+  expect(await listPostedOnLoad()).toEqual([expect.objectContaining(unsent)]);
+  expect(await listPostedOnLoad()).toEqual([]);
 });

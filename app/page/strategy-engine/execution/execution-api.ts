@@ -1,6 +1,8 @@
 import { isSameAccount } from '../../../shared/account-names';
 import type { BrokerExecution, OrderId } from '../../../shared/broker-records';
+import { codedText } from '../../../shared/coded-texts';
 import { wholePosition } from '../../../shared/exit-cover';
+import type { PositionExitReply, PositionExitRequest } from '../../../shared/position-exits';
 import type {
   StrategyAccount,
   StrategyExecutionLogEntry,
@@ -27,10 +29,11 @@ import {
   writeStored,
 } from '../../foundation/store';
 import { OtherAccountError, readStrategyAccount, type AccountSource } from '../strategy-account';
+import { refuse } from './records';
 
 /** Changes whenever a window has written to the log. */
 const LOGGED_KEY = 'client_strategy_logged_at';
-/** Begins the keys of what the server couldn't log. The next page load has to know it, too. */
+/** Begins the keys of what the server may not have logged. The next page load has to know it, too. */
 const UNLOGGED_PREFIX = 'client_strategy_unlogged:';
 const ANNOUNCE_TIMEOUT_MS = 10_000;
 
@@ -50,10 +53,9 @@ export const executionApi = {
   /** Appends to the log, if need be later. Never rejects: the page keeps the record either way. */
   async log(record: StrategyExecutionRecord): Promise<void> {
     const key = UNLOGGED_PREFIX + record.id;
-    if (await postStrategyExecution(record)) {
-      writeStored(key, record);
-      return;
-    }
+    // First, since the page may end before the server answers.
+    writeStored(key, record);
+    if (await postStrategyExecution(record)) return;
     removeStored(key);
     writeStored(LOGGED_KEY, performance.timeOrigin + performance.now());
   },
@@ -71,8 +73,21 @@ export const executionApi = {
   /** Rejects if the order may still fill. */
   cancelOrder: (orderId: OrderId, account: StrategyAccount | null): Promise<unknown> =>
     cancelOrder(orderId, nameAccount(account)),
-  /** Logs and sends an exit. The server decides how much there is to close. */
-  closePosition,
+  /**
+   * Logs and sends an exit. The server decides how much there is to close. If the page ends before it has
+   * answered, the next one tries again. What the user has approved still waits for them then.
+   */
+  async closePosition(
+    exit: PositionExitRequest & { execution: StrategyExecutionRecord },
+  ): Promise<PositionExitReply> {
+    const { execution } = exit;
+    const key = UNLOGGED_PREFIX + execution.id;
+    const unsent = { ...refuse(execution, codedText('ORDER_NOT_SENT')), isRetried: true };
+    if (!execution.isApproved) writeStored(key, unsent);
+    const reply = await closePosition(exit);
+    removeStored(key);
+    return reply;
+  },
   /**
    * Returns the broker's current position in whole shares; negative is short. Rejects with an
    * `OtherAccountError` unless the account is the active one.

@@ -61,6 +61,18 @@ describe('after a reload', () => {
     expect(server.orders).toHaveLength(1);
   });
 
+  test('an order that was sent isn’t in doubt because an earlier timeout is logged late', async () => {
+    await (await openPage()).evaluate([{}]);
+    server.lines.push({
+      ...server.lines.at(-1)!,
+      status: 'error',
+      outcome: 'unknown',
+      error: 'Lost.',
+    });
+    await vi.advanceTimersByTimeAsync(90_000);
+    expect((await openPage()).getView()).toMatchObject({ failedRecords: [], sentRecords: [{}] });
+  });
+
   test('an approval whose order was sent isn’t restored, and its cooldown continues', async () => {
     const first = await openPage();
     await first.evaluate([manual]);

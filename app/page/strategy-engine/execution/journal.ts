@@ -62,8 +62,10 @@ function readExecution(lines: readonly Entry[], now: number): Execution {
     const { status, isWithdrawn = false } = line;
     // Another window may refuse what this one has sent, or ask for it again.
     const isRefusal = hasNoOrder(restoreRecord(line));
+    // What the server couldn't log at once comes late.
+    const isOutdated = status === 'error' && last.status === 'live_submitted';
     const isRequest = status === 'pending_manual' && last.status !== status;
-    if (!isWithdrawn && ((isSent && isRefusal) || isRequest)) continue;
+    if (!isWithdrawn && ((isSent && isRefusal) || isOutdated || isRequest)) continue;
     isSent = !isWithdrawn && (isSent || status === 'submitting' || status === 'live_submitted');
     last = line;
   }

@@ -29,6 +29,8 @@ beforeEach(() => {
   const brokerResponse = { orders: [] };
   reply = { success: true, executions: [], orderRef: 'r', brokerResponse, ...account };
   posts.length = 0;
+  // The previous page may have ended before its last records were logged.
+  localStorage.clear();
   vi.stubGlobal('fetch', async (address: string, { method, body }: RequestInit) => {
     const { status, side, quantity } = JSON.parse((body as string) ?? '{}') as Partial<
       Record<'status' | 'side' | 'quantity', string>

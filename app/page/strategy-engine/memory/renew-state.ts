@@ -64,8 +64,9 @@ function follow(saved: SavedState, { holding: now, today, convert }: Present): S
  */
 export function renewState(saved: SavedState, present: Present): SavedState {
   const { today, isIntraday, rules, holding: now, followSetTimes } = present;
-  // What is held now may have been bought since a set time.
-  const canExit = now !== null && (!now || !saved.setTimes || saved.holding !== null);
+  // What is held now may have been bought since a set time, unless the strategy had entered before.
+  const isKnown = saved.holding !== null || saved.enteredOn !== undefined;
+  const canExit = now !== null && (!now || !saved.setTimes || isKnown);
   const times = followSetTimes
     ? { setTimes: followSetTimes(saved, canExit), stop: undefined }
     : { setTimes: saved.setTimes, stop: saved.stop };

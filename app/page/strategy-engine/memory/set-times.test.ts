@@ -1,4 +1,4 @@
-import { describe, expect, it, test } from 'vitest';
+import { describe, expect, it, test, vi } from 'vitest';
 import type { ClientStrategyDocument } from '../../../shared/client-strategies';
 import type { ClientStrategyEvaluation } from '../../../shared/strategy-evaluations';
 import { createEvaluationEngine } from '../evaluation/engine';
@@ -54,6 +54,21 @@ describe('a set time at which the app was closed', () => {
     ],
   ])('%s', (_, held, times, expected) => {
     expect(play(held, ...times.map((time) => `2026-01-${time}`))).toEqual(expected);
+  });
+
+  it('comes late for shares that the strategy bought just before', () => {
+    const { open } = createBrowser(counts, more);
+    const see = (window: ReturnType<typeof open>, time: string, shares: number) => {
+      const now = `2026-01-05T${time}-05:00`;
+      const watchItem = { lastPrice: 100, lastUpdate: now, status: 'streaming' };
+      return window(50, { ...holds(shares), now, watchItem })[0]!;
+    };
+    vi.useFakeTimers({ now: Date.parse('2026-01-05T15:54:00-05:00'), toFake: ['Date'] });
+    const first = open(swing);
+    const { strategy, context } = see(first, '15:54:00', 0);
+    first.memory.noteEntry({ strategy, symbol: 'AAPL', account: context.accountName });
+    vi.useRealTimers();
+    expect(see(open(swing), '15:57:00', 10).report?.isLate).toBe(true);
   });
 });
 
