@@ -35,7 +35,6 @@ export function followDay(
     pending = [];
     kept.set(({ bars }) => ({
       bars: changes.reduce((changed, change) => change(changed), bars),
-      liveStatus: 'streaming',
       lastRealtimeUpdate: newestAt,
     }));
   }
@@ -51,7 +50,8 @@ export function followDay(
     date: string,
     change: Change,
   ): void {
-    kept.set({ provider });
+    // At once, since the stream may fail before the price is applied.
+    kept.set({ provider, liveStatus: 'streaming' });
     newestAt = date;
     pending.push(change);
     schedule();

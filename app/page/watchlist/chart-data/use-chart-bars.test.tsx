@@ -110,6 +110,12 @@ it('merges live bars into the day, including those received while it loads', asy
   await wait(250);
   expect(closes()).toEqual([10, 11, 12]);
   expect(desk.chart.get()).toMatchObject({ liveStatus: 'streaming', provider: 'yf' });
+
+  sendBar(bar('15:30:00', 13));
+  receive('live-bar-status', { symbol: 'SPY', barSize: '1 min', status: 'error' });
+  await wait(250);
+  expect(closes()).toEqual([10, 11, 13]);
+  expect(desk.chart.get().liveStatus).toBe('error');
 });
 
 it('subscribes to the served bar size if the server lacks the requested one', async () => {

@@ -15,6 +15,7 @@ export function createQuoteQueue({ list, recentPrices }: Desk) {
   let flushedAt = -Infinity;
 
   function flush(): void {
+    clearTimeout(timer);
     timer = undefined;
     flushedAt = performance.now();
     const updates = pending;
@@ -36,6 +37,8 @@ export function createQuoteQueue({ list, recentPrices }: Desk) {
       const wait = BETWEEN_FLUSHES_MS - (performance.now() - flushedAt);
       timer ??= setTimeout(flush, Math.max(0, wait));
     },
+    /** Applies the pending prices at once. */
+    flush,
     /** Drops the pending prices. */
     stop: () => clearTimeout(timer),
   };

@@ -47,7 +47,9 @@ export function useLiveQuotes(desk: Desk): void {
     const queue = createQuoteQueue(desk);
     const onBar = (event: LiveBarEvent) => queue.add(readLiveBar(event));
     const onTick = (event: LiveTickEvent) => queue.add(readLiveTick(event));
-    const onStatus = ({ symbol, status, ...source }: LiveBarStatusEvent) =>
+    const onStatus = ({ symbol, status, ...source }: LiveBarStatusEvent) => {
+      // A price from before an outage would seem to end it.
+      queue.flush();
       changeItem(list, symbol, (item) => ({
         ...item,
         status: toLiveStatus(status),
@@ -56,6 +58,7 @@ export function useLiveQuotes(desk: Desk): void {
         marketDataMode: source.dataMode ?? item.marketDataMode,
         marketDataDelay: source.dataDelay ?? item.marketDataDelay,
       }));
+    };
     const stop = listen(socket, {
       'live-bar': onBar,
       'live-tick': onTick,
