@@ -3,6 +3,7 @@ import type { AccountSnapshot, BrokerPosition } from '../../../shared/broker-rec
 import type { ClientStrategyEvaluation } from '../../../shared/strategy-evaluations';
 import { makeContext } from '../fixtures/make-context';
 import { counts, evaluates, makeStrategy, startEngine } from '../fixtures/start-engine';
+import { listSetTimes, type SetTime } from './set-times';
 
 describe('a strategy with missing bars at its trigger time', () => {
   const triggers = `[{ key: 'buy', at: '10:00' }, { key: 'sell', at: '15:55' }]`;
@@ -171,4 +172,13 @@ describe('a strategy with missing bars at its trigger time', () => {
     const outcomes = { '15:55:05?': '', '15:57:00-': 'sell,true' };
     expect(play(outcomes, { definition: { executionMode: 'alert' } })).toEqual(outcomes);
   });
+});
+
+it.each([
+  ['2026-03-08', '01:00', '2026-03-08T06:00:00.000Z'],
+  ['2026-11-01', '00:30', '2026-11-01T04:30:00.000Z'],
+])('on %s, a set time before the change of the clocks comes at its time', (day, at, expected) => {
+  const context = makeContext(50, { symbol: 'BTC-USD', now: `${day}T12:00:00-05:00` });
+  const [{ startsAt }] = listSetTimes({ triggers: [{ key: 'flat', at }] }, context) as [SetTime];
+  expect(new Date(startsAt).toISOString()).toBe(expected);
 });

@@ -45,16 +45,18 @@ export function listSetTimes(
     .filter((dateEt) => isPair || isTradingDay(dateEt))
     .map((dateEt) => {
       const seconds = dateEt === today ? currentSecondsEt : DAY_SECONDS;
-      const triggers = listTriggers(followEarlyClose(spec, symbol, dateEt), seconds);
-      return { dateEt, seconds, triggers, end: startOfNextDay(dateEt) };
+      return { dateEt, triggers: listTriggers(followEarlyClose(spec, symbol, dateEt), seconds) };
     });
   return written.flatMap(({ key, at }, index) => {
     const day = days.find(({ triggers }) => triggers[index]!.secondsSince >= 0);
     if (!day) return [];
-    const { dateEt, seconds, triggers, end } = day;
+    const { dateEt, triggers } = day;
     const trigger = triggers[index]!;
-    const startsAt = end - (DAY_SECONDS - seconds + trigger.secondsSince) * 1000;
-    const endsAt = Math.min(startsAt + trigger.windowSeconds * 1000 + 999, end - 1);
+    const startsAt = etToInstant(dateEt, trigger.at)!;
+    const endsAt = Math.min(
+      startsAt + trigger.windowSeconds * 1000 + 999,
+      startOfNextDay(dateEt) - 1,
+    );
     return [{ name: `${key} ${at}`, dateEt, trigger, startsAt, endsAt }];
   });
 }
