@@ -137,7 +137,10 @@ test('the user is told of a stop-loss that has always been for more than is held
   Object.assign(broker, { position: 4, openOrders: [{ ...stop, parentId: null, orderRef: null }] });
   await router.readAccount();
   const stopLooking = lookAfterExits({ router, protection });
-  await vi.advanceTimersByTimeAsync(900_000);
+  // The rest of its shares may still come.
+  await vi.advanceTimersByTimeAsync(300_000);
+  expect((await router.readAccount()).trades).toMatchObject({ leftoverExits: [] });
+  await vi.advanceTimersByTimeAsync(600_000);
   stopLooking();
   expect((await router.readAccount()).trades).toMatchObject({ leftoverExits: [{ quantity: 4 }] });
   expect(broker.calls).toEqual([]);

@@ -209,7 +209,7 @@ export function followAccount(
         ...order,
         // Interactive Brokers doesn't say when an order was placed.
         orderTime: order.orderTime ?? before?.orderTime ?? new Date(now).toISOString(),
-        closes: countMeantFor(order, before, { ...reading, exits: known.exits }),
+        closes: countMeantFor(order, { ...reading, exits: known.exits }, before?.closes),
         outlived: before?.outlived,
       };
     }),

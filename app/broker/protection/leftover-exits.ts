@@ -29,13 +29,9 @@ function countSentFor(order: BrokerOrder, { exits = [] }: SentExits): number | n
  * Returns how many shares an order has been there to close. An exit is also for those that its entry has
  * still to open. Any other order has only stood beside the shares that the account shows.
  */
-export function countMeantFor(
-  order: BrokerOrder,
-  before: KnownOrder | undefined,
-  now: Holdings & SentExits,
-): number {
+export function countMeantFor(order: BrokerOrder, now: Holdings & SentExits, before?: number) {
   const { held, owned } = coverOf(now, order.symbol, sideOf(order));
-  const earlier = before?.closes ?? held + order.filled;
+  const earlier = before ?? held + order.filled;
   const arriving = (owned > 0 && findEntry(order, now.openOrders)?.remaining) || 0;
   const sentFor = countSentFor(order, now);
   if (sentFor !== null) return Math.max(earlier, sentFor, owned + arriving + order.filled);
@@ -57,11 +53,9 @@ export interface Leftover extends Reduction {
 }
 
 /** Whether the fills since an exit last fitted tell why it is too large now. */
-export function isExplained(
-  { order, gone }: Pick<Leftover, 'gone'> & { order: KnownOrder },
-  fills: readonly BrokerExecution[],
-): boolean {
-  return Math.ceil(countSold(order, fills) - (order.outlived ?? 0)) >= gone;
+export function isExplained({ order, gone }: Leftover, fills: readonly BrokerExecution[]): boolean {
+  const { outlived = 0 }: KnownOrder = order;
+  return gone > 0 && Math.ceil(countSold(order, fills) - outlived) >= gone;
 }
 
 /** Names a position by the orders that close it. */
@@ -96,14 +90,13 @@ export const findLeftovers = (account: ProtectedAccount): Leftover[] =>
       closes > filled && (isStopOrder(order) || closes >= totalQuantity) && !isOfStrategy(order);
     const leftovers = working.filter(isLeftover);
     const unclear = working.filter((order) => !leftovers.includes(order) && isUnclear(order));
-    // Those that stood beside each other for the same shares shrink by more than what is gone.
-    const countGone = ({ closes = 0, filled, remaining }: KnownOrder, quantity: number) =>
-      Math.min(remaining, remaining + filled - quantity, closes - owned - filled);
     return [
       ...shrinkExits(owned, sortByProtection(leftovers)),
       ...unclear.flatMap((order) => shrinkExits(owned, [order])),
-    ].map(({ order, quantity }) => ({
-      ...{ order, quantity, gone: countGone(order, quantity) },
-      isUnclear: unclear.includes(order),
-    }));
+    ].map((one) => {
+      const { closes = 0, filled, remaining }: KnownOrder = one.order;
+      // Those that stood beside each other for the same shares shrink by more than what is gone.
+      const gone = Math.min(remaining, remaining + filled - one.quantity, closes - owned - filled);
+      return { ...one, gone, isUnclear: unclear.includes(one.order) };
+    });
   });
