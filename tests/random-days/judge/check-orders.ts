@@ -143,9 +143,11 @@ function mayEnter(evidence: Evidence, order: StrategyOrder): boolean {
 
 function mayExit(evidence: Evidence, order: StrategyOrder): boolean {
   const { strategy, matchedAt, sent } = order;
+  const most = Math.max(0, ...listHoldings(evidence, order).map((held) => Math.abs(held.quantity)));
+  // It was to close what there was then.
+  if (most < 1) return false;
   if (strategy.kind === 'turns') return true;
   if (strategy.kind === 'flat') return matchedAt >= timeOf(evidence.plan, strategy.minute * 60);
-  const most = Math.max(...listHoldings(evidence, order).map((held) => Math.abs(held.quantity)));
   return strategy.exits.some(
     ({ when, part }) =>
       mayHold(evidence, order, when) && (part === 'all' || sent.quantity <= Math.ceil(most / 2)),

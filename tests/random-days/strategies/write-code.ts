@@ -24,7 +24,7 @@ const closePosition = `{
       actions: [{
         type: 'close_position',
         summary: 'Closes all.',
-        payload: { orderPayload: { orderType: 'market', intent: 'exit', quantity: held } },
+        payload: { orderPayload: { orderType: 'market', intent: 'exit' } },
       }],
     }`;
 
@@ -135,8 +135,8 @@ function writeFlat({ minute, entersBefore }: PlanOf<'flat'>, day: DayPlan): stri
     ${writeHeld(direction)}
     if (sdk.schedule.isTrigger('enter'))
       return ${writeMayEnter(direction)} ? ${writeEntry(VISIT, direction)} : undefined;
-    if (held <= 0) return { matched: false, title: 'Flat', summary: 'Holds nothing.', actions: [] };
-    return ${closePosition};
+    // Many people's code closes without a look whether there is anything.
+    return held < 0 ? undefined : ${closePosition};
   },
 };`;
 }
