@@ -45,6 +45,13 @@ export function toStopReference(reference: string): string {
   return reference.endsWith(RESTORED_STOP_ENDING) ? reference : reference + RESTORED_STOP_ENDING;
 }
 
+const BESIDE_ENDING = '-BESIDE';
+
+/** Returns the reference of an exit that is for the same shares as others of its kind. */
+export const toBesideReference = (reference: string) => reference + BESIDE_ENDING;
+
+const isBeside = ({ orderRef }: BrokerOrder) => orderRef?.endsWith(BESIDE_ENDING) ?? false;
+
 /** Whether the order can't be meant to open a position: a bracket's leg, or a stop-loss put back alone. */
 export const isLeg = ({ role, orderRef }: Pick<BrokerOrder, 'role' | 'orderRef'>): boolean =>
   role !== 'parent' || (orderRef?.endsWith(RESTORED_STOP_ENDING) ?? false);
@@ -157,9 +164,12 @@ export function coverOf(
   };
 }
 
-/** A take-profit may stand beside a stop-loss for the same shares, so each kind counts by itself. */
+/**
+ * A take-profit may stand beside a stop-loss for the same shares, and a person's order beside both, so each
+ * kind counts by itself.
+ */
 export const isSameKind = (one: BrokerOrder, other: BrokerOrder) =>
-  isStopOrder(one) === isStopOrder(other);
+  isStopOrder(one) === isStopOrder(other) && isBeside(one) === isBeside(other);
 
 /**
  * Returns the shares that no other order of the same kind closes. Both legs of a bracket are for the same

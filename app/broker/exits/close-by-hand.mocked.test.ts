@@ -54,6 +54,25 @@ test('a part leaves a stop-loss and a take-profit that have nothing to do with e
   expect(broker.calls).toEqual(['own target for 4', 'stop for 4', 'sell 2']);
 });
 
+test('exits that stood beside each other for the same shares go on doing so', async () => {
+  const submitOrder: BrokerAccount['submitOrder'] = async ({ orderRef }) => {
+    broker.openOrders.push(makeOrder('sale', { parentId: null, orderRef, lmtPrice: 102 }));
+    return { orders: [{ role: 'parent', status: 'Submitted', filled: 0 }] } as never;
+  };
+  await close({ orderType: 'limit', limitPrice: 102 }, { submitOrder });
+  await close({ quantity: 1 });
+  const calls = ['target for 5', 'stop for 5', 'sale for 5', 'sell 1'];
+  expect(broker.calls.toSorted()).toEqual(calls.toSorted());
+
+  // So they do after shares were sold elsewhere.
+  await lookLater();
+  expect(broker.calls).toHaveLength(4);
+  broker.position = 3;
+  broker.executions.push({ ...fill('SELL', 2), execTime: new Date(now()).toISOString() });
+  await lookLater();
+  expect(broker.calls.slice(4).toSorted()).toEqual(['sale for 3', 'stop for 3', 'target for 3']);
+});
+
 test('a part leaves the stop-loss of shares that a Python strategy’s short position hides', async () => {
   Object.assign(broker, {
     position: 4,

@@ -5,7 +5,7 @@ import type { BrokerOrder } from '../../shared/broker-records';
 import { brokerTraits } from '../../shared/broker-traits';
 import { codedText, type CodedText } from '../../shared/coded-texts';
 import { AppError, errorMessage, errorText, outcomeOf } from '../../shared/errors';
-import { isOnSide, isStopOrder, type Reduction } from '../../shared/exit-cover';
+import { isOnSide, isStopOrder, toBesideReference, type Reduction } from '../../shared/exit-cover';
 import type { ManualOrderReply } from '../../shared/manual-orders';
 import {
   describeFailedExit,
@@ -87,11 +87,12 @@ async function announceExit(
 async function sendExit(
   account: NamedAccount,
   { payload, summary }: PositionExit,
-  quantity: number,
+  { quantity, isBeside }: ExitPlan,
   warnings: readonly CodedText[],
   protection: Protection,
 ) {
-  const order = { ...payload, quantity };
+  const orderRef = isBeside ? toBesideReference(payload.orderRef) : payload.orderRef;
+  const order = { ...payload, quantity, orderRef };
   protection.noteExit(account, order);
   try {
     const answer = await account.submitOrder(order);
@@ -171,7 +172,7 @@ export async function closePosition(
     if (left.changes.length > 0 && !mayRepeat) throw exitObstacle('EXITS_NOT_CANCELLED');
     return makeWay(left, false);
   }
-  const send = ({ quantity }: ExitPlan) => sendExit(account, exit, quantity, warnings, protection);
+  const send = (final: ExitPlan) => sendExit(account, exit, final, warnings, protection);
   const sent = await makeWay(planned).catch(stayBeside).then(send, failBefore);
 
   const hasFailed = 'error' in sent;

@@ -19,6 +19,8 @@ const PAUSES_MS = [0, 250, 250, 500, 1_000, 1_000, 1_000, 1_000];
 export interface ExitPlan {
   quantity: number;
   changes: readonly Reduction[];
+  /** Whether resting exits of its kind are for the same shares. */
+  isBeside?: boolean;
 }
 
 /** Why an exit isn't sent. Orders that are in its way now may be gone later. */

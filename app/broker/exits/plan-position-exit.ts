@@ -5,6 +5,7 @@ import {
   fillsFirst,
   findEntry,
   isMarketOrder,
+  isStopOrder,
   shrinkExits,
   sortByProtection,
   wholeShares,
@@ -60,7 +61,10 @@ export function planPositionExit(
       order.remaining >= wanted,
   );
   if (wanted === 0 || isRepeated) throw exitObstacle('ALREADY_EXITING');
-  if (!canFillAtOnce && standsBeside) return { quantity: wanted, changes: [] };
+  if (!canFillAtOnce && standsBeside) {
+    const ofKind = resting.filter((order) => isStopOrder(order) === (exit.orderType === 'stop'));
+    return { quantity: wanted, changes: [], isBeside: countShares(ofKind) + wanted > left };
+  }
 
   const own = resting.filter(isOwn);
   const ownEntries =

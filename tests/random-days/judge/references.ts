@@ -11,9 +11,9 @@ const MAX_WAY_MS = 10_000;
 /** Until every window shows another account, and its strategies see that. */
 export const ACCOUNT_CHANGE_MS = 90_000;
 
-/** A changed order and a stop-loss that was put back have endings of their own. */
+/** A changed order, an exit beside others, and a stop-loss that was put back have endings of their own. */
 export const rootOf = (orderRef: string | null) =>
-  (orderRef ?? '').replace(/~[0-9a-z]{8}$/, '').replace(/-(SL|TP)$/, '');
+  (orderRef ?? '').replace(/~[0-9a-z]{8}$/, '').replace(/(-BESIDE)?(-(SL|TP))?$/, '');
 
 /** Whether it has taken the place of an order, or of a stop-loss that gave way. */
 export const isChange = ({ orderRef }: Pick<PlacedOrder, 'orderRef'>) =>
