@@ -6,7 +6,7 @@ test('all suggested questions get bars and orders, except those about the lab', 
   const suggestions = Object.entries(copilotTexts).flatMap(([key, text]) =>
     key.endsWith('.prompt') && typeof text === 'object' ? [{ key, ...text }] : [],
   );
-  expect(suggestions).toHaveLength(8);
+  expect(suggestions).toHaveLength(7);
   const short = suggestions.flatMap(({ key, en, he }) =>
     [en, he].filter((text) => isProductQuestion(text.replace('{{symbol}}', 'NVDA'))).map(() => key),
   );

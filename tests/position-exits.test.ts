@@ -166,8 +166,11 @@ test('Alpaca: a part is sold after the take-profit has sold some', async () => {
   alpaca.setLiquidity(0);
   await bought;
   await expect.poll(account.read).toEqual({ position: 2, orders: ['LMT  2', 'STP LMT 5 2'] });
+  const sold = account.order({ ...sale, quantity: 1 });
+  // The rest of the take-profit would fill, too.
+  await expect.poll(async () => (await account.read()).orders).toEqual(['MKT  1']);
   alpaca.setLiquidity(1000);
-  expect(await account.order({ ...sale, quantity: 1 })).toMatchObject({ success: true });
+  expect(await sold).toMatchObject({ success: true });
   await expect.poll(account.read).toEqual({ position: 1, orders: ['STP LMT 5 1'] });
 });
 

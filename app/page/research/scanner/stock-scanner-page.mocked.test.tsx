@@ -53,6 +53,7 @@ const storyOf = (line: string) => ({
   risks: [],
   catalysts: [],
   calendar: [],
+  writtenFor: { indexChange: null, changes: {} },
 });
 const analysis = {
   headline: 'Buyers are in charge',
