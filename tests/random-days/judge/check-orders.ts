@@ -193,9 +193,11 @@ function checkTerms(evidence: Evidence, order: StrategyOrder): string[] {
     ...(lostAt === null ? [] : listPrices(evidence, symbol, lostAt)),
     ...filledAt.slice(0, 1).map(({ price }) => price),
   ];
-  // During a halt, that of the match may be the newest.
-  const isHalted = !evidence.market.isTrading(symbol, sent.placedAt);
-  const atMarket = strategy.mode === 'live' || isHalted ? [...matched, ...newest] : newest;
+  // While no prices come, that of the match may be the newest that an app knows since its start.
+  const hasNews =
+    evidence.market.isTrading(symbol, sent.placedAt) &&
+    !evidence.market.findFeedFault(sent.placedAt);
+  const atMarket = strategy.mode === 'live' || !hasNews ? [...matched, ...newest] : newest;
   const bases =
     limitPercent === null
       ? atMarket

@@ -3,8 +3,8 @@ import { etDateOf } from '../../../app/shared/market-time';
 import type { StrategyExecutionLogEntry } from '../../../app/shared/strategy-executions';
 import type { Check, Evidence } from '.';
 import { listLosses } from './check-limits';
-import type { Fill } from './ledger';
-import { countClosed, countHeld, hasJustChanged } from './moments';
+import { findHolding, type Fill } from './ledger';
+import { countClosed, countHeld } from './moments';
 import { NEWS_MS } from './references';
 
 /** A minute, and some time on the way. */
@@ -32,6 +32,14 @@ const hasJustTried: IsTrue = ({ entry, at, log }, { computer }) =>
   entry.payload?.intent === 'exit' ||
   // What is tried while no server runs isn't logged.
   computer.breaks.some((time) => time < at && at - time < 2 * MAX_PAUSE_MS) ||
+  // Nor is what the user approves for an account that isn't active.
+  computer.person.approvals.some(
+    ({ at: approvedAt, record }) =>
+      record.id !== entry.id &&
+      record.strategyId === entry.strategyId &&
+      record.symbol === entry.symbol &&
+      Math.abs(at - approvedAt) < MAX_PAUSE_MS,
+  ) ||
   log.some(
     (other) =>
       other.id !== entry.id &&
@@ -63,7 +71,9 @@ const reasons: Record<string, IsTrue> = {
       countClosed(evidence, symbol, period, isOwn) >= payload!.quantity
     );
   },
-  POSITION_CHANGED: ({ entry, at }, evidence) => hasJustChanged(evidence, entry.symbol!, at),
+  POSITION_CHANGED: ({ entry, at }, evidence) =>
+    Math.trunc(findHolding(entry.symbol!, at, evidence)?.quantity ?? 0) !==
+    entry.position!.quantity,
   'risk-max-trades-hit': ({ entry, at, log }, { plan, computer }) => {
     const sent = log.filter(
       (other) =>
