@@ -107,9 +107,11 @@ export function applyFills(opening: Balance, fills: readonly OrderFill[]) {
       continue;
     }
     // By hand, or of shares that the strategy had taken over. Only who trades more than the user's
-    // shares closes those of strategies.
+    // shares closes those of strategies. A part of a share is no position that could grow.
     const isCovered =
-      fill.hasExits || balance.user * shares > 0 || Math.abs(balance.user) >= Math.abs(shares);
+      fill.hasExits ||
+      toWholeShares(balance.user) * shares > 0 ||
+      Math.abs(balance.user) >= Math.abs(shares);
     let beyond = isCovered ? 0 : balance.user + shares;
     balance.user += shares - beyond;
     for (const id of Object.keys(strategies)) if (beyond !== 0) beyond = close(id, beyond, fill);

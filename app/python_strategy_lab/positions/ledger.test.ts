@@ -188,6 +188,15 @@ test.each<[string, Step, Step, object, unknown[][]?]>([
   expect(follow(steps, user)).toMatchObject({ held, trades });
 });
 
+test('whoever holds half a share and buys covers what a strategy has sold short', () => {
+  const short = order('short', -64, 12, { isEntry: true });
+  const fills = [short, { ...byUser(63), price: 11 }];
+  expect(follow([{ shares: -0.5, fills }], 0.5)).toMatchObject({
+    held: { a: -0.5, user: 0 },
+    trades: [['a', 63.5, 12, 11]],
+  });
+});
+
 test('an entry that filled unseen has the price that the account has paid', () => {
   const evening = { shares: 100, averageCost: 8, resting: [entry] };
   const morning = { date: TOMORROW, shares: 200, averageCost: 9.25 };
