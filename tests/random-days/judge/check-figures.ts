@@ -4,6 +4,7 @@ import { TICK_MS } from '../market/market';
 import type { ShownAccount, ShownPosition } from '../page/screen/types';
 import type { Check, Evidence } from '.';
 import { findHolding, gainOf } from './ledger';
+import { NEWS_MS } from './references';
 
 /** Amounts are rounded to cents on the way, those of positions and fills each. */
 const TOLERANCE = 0.05;
@@ -113,8 +114,8 @@ function sumDay({ fills, market, clock: { now } }: Evidence, price: number, symb
 }
 
 /**
- * Whether the result of the day can be told: no position was entered by hand, and the price from which
- * the day counts had arrived before the first trade.
+ * Whether the result of the day can be told: no position was entered by hand, the price from which the
+ * day counts had arrived before the first trade, and the app knew the terms of what has filled before.
  */
 function isDayClear(evidence: Evidence): boolean {
   const { entered, fills, market, computer, clock } = evidence;
@@ -126,11 +127,16 @@ function isDayClear(evidence: Evidence): boolean {
     : PAIR_START_MS;
   const delayOf = (symbol: string) =>
     isCryptoPair(symbol) && findHolding(symbol, midnight - 1, evidence) ? pairDelay : 0;
+  // The day of a fill that is in no list is estimated from the last terms that the app has read.
+  const isChangedUnseen = (id: string) =>
+    computer.person.edits.some(
+      ({ orderId, at }) => orderId === id && !computer.wasOpen(at, at + NEWS_MS),
+    );
   return (
     entered.length === 0 &&
     [undefined, 'late'].includes(market.findFeedFault(midnight)) &&
-    fills.every(({ symbol, time }) => {
-      if (time < midnight) return true;
+    fills.every(({ symbol, time, orderId }) => {
+      if (time < midnight) return !isChangedUnseen(orderId);
       const knownAt = time - delayOf(symbol);
       return knownAt >= midnight && computer.broker.hasPriceAt?.(symbol, knownAt) !== false;
     })
