@@ -83,13 +83,18 @@ function followExits(events: readonly (Fill | EnteredPosition | Bared)[], eviden
   let hasBared = false;
   /**
    * What entries have taken from a position in the other direction, by reference. They only hide these shares,
-   * if a Python strategy has sent them, or exits tell that theirs are still there.
+   * if a Python strategy has sent them, or exits tell that theirs are still there, or they add to shares that a
+   * Python strategy hides.
    */
   const returnable = new Map<string, number>();
-  const hidesOthers = (reference: string) =>
-    reference.startsWith('PYSTRAT-') ||
+  const isOfPython = (reference: string) => reference.startsWith('PYSTRAT-');
+  const hidesOthers = (reference: string, side: Fill['side']) =>
+    isOfPython(reference) ||
     evidence.orders.some(
       ({ entryId, orderRef }) => entryId !== null && rootOf(orderRef) === reference,
+    ) ||
+    [...returnable].some(
+      ([other, hidden]) => isOfPython(other) && hidden >= 1 && entrySides.get(other) !== side,
     );
   /**
    * An exit gives back what its own entry has taken, a client strategy's also what others of its entries have.
@@ -131,7 +136,7 @@ function followExits(events: readonly (Fill | EnteredPosition | Bared)[], eviden
     const closes = isExit(evidence, fill);
     if (!isLeg) entrySides.set(reference, side);
     if (closes && takeHidden(fill, quantity - closed) > 0) opened.push(fill);
-    if (!closes && hidesOthers(reference))
+    if (!closes && hidesOthers(reference, side))
       returnable.set(reference, (returnable.get(reference) ?? 0) + closed);
 
     held += change;
