@@ -76,15 +76,28 @@ const findGain = (price: number, held?: Holding) =>
 /** When a client strategy looked at a symbol. */
 type Sight = Pick<StrategyOrder, 'strategyId' | 'symbol' | 'matchedAt'>;
 
+/** Returns what a strategy has traded of its own shares. An exit may also close those of others. */
+function listOwn({ fills, plan }: Evidence, { strategyId, symbol }: Sight): Fill[] {
+  let held = 0;
+  return fills
+    .filter((fill) => fill.symbol === symbol && clientStrategyOf(fill.orderRef) === strategyId)
+    .map((fill) => {
+      const isEntry = fill.side === sidesOf[plan.direction][0];
+      const quantity = isEntry ? fill.quantity : Math.min(fill.quantity, held);
+      held += isEntry ? quantity : -quantity;
+      return { ...fill, quantity };
+    });
+}
+
 /** The positions that a strategy may have seen: the account's, or its own shares that others hide. */
 export function listHoldings(evidence: Evidence, sight: Sight): Holding[] {
-  const { strategyId, symbol, matchedAt: time } = sight;
+  const { symbol, matchedAt: time } = sight;
   const changes = [...evidence.fills, ...evidence.entered]
     .filter((one) => one.symbol === symbol && one.time < time && one.time > time - MAX_AGE_MS)
     .map((one) => one.time);
   // IB adds its fee to the average price some time after the fill.
   const fills = evidence.fills.map((fill) => ({ ...fill, fee: 0 }));
-  const own = fills.filter(({ orderRef }) => clientStrategyOf(orderRef) === strategyId);
+  const own = listOwn({ ...evidence, fills }, sight);
   return [time - MAX_AGE_MS, ...changes].flatMap((at) =>
     [evidence, { ...evidence, fills }, { fills: own, entered: [] }].flatMap(
       (events) => findHolding(symbol, at, events) ?? [],

@@ -38,6 +38,12 @@ test.each<[string, number, BrokerOrder[], string, number?]>([
     '31 at 101',
   ],
   [
+    'shares of another day at the cost of those that the account shows',
+    4,
+    [makeLeg('strategy:one:3', 'SELL', 11), makeLeg('MANUAL-1', 'BUY', 7)],
+    '11 at 99',
+  ],
+  [
     'its own short position beside more shares',
     40,
     [makeLeg('strategy:one:2', 'BUY', 31), makeLeg('PYSTRAT-a', 'SELL', 71)],

@@ -38,7 +38,7 @@ export function revealShares(context: StrategyContext, strategyId: string): Stra
   const own: BrokerPosition = {
     symbol,
     position: side === 'sell' ? shares : -shares,
-    averageCost: findCost(legs, context.fills ?? []),
+    averageCost: findCost(legs, context.fills ?? []) ?? (held > 0 ? position!.averageCost : null),
     marketPrice: context.price,
     marketValue: null,
     unrealizedPnL: null,
