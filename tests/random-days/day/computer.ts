@@ -46,7 +46,7 @@ export class Computer {
   readonly locks = new SharedLocks();
   /** Its data, which outlasts the server. */
   readonly folder = mkdtempSync(path.join(fastFolder, 'nimbrel-day-'));
-  private server: DayServer | null = null;
+  server: DayServer | null = null;
   private windowCount = 0;
   /** When a window or the server ended, perhaps in the middle of something. */
   readonly breaks: number[] = [];
@@ -120,10 +120,8 @@ export class Computer {
   async chooseAccount(id: AccountId): Promise<void> {
     await this.accounts[id].open?.();
     this.activeAccounts.change(id, this.clock.now);
-    this.changeSettings(this.broker.environment);
+    this.server?.changeSettings(this.broker.environment);
   }
-
-  changeSettings = (values: Record<string, string>) => this.server?.changeSettings(values);
 
   /** The two logins of Interactive Brokers change places: another account answers at the same port. */
   async changeIbLogin(): Promise<void> {
@@ -181,7 +179,6 @@ export class Computer {
 
   closeWindow(window: DayWindow): void {
     window.close();
-    this.person.noteSelection(window.name, null);
     this.windows.splice(this.windows.indexOf(window), 1);
     this.notePresence(true);
   }
@@ -222,22 +219,12 @@ export class Computer {
     }
   }
 
-  findHub = () => this.server?.events ?? null;
-
-  findApplication = () => this.server!.application;
-
-  wait = (delayMs: number) => this.clock.runUntil(this.clock.now + delayMs);
-
-  read = <Reply>(url: string): Promise<Reply> => this.letTimePass(this.call<Reply>('GET', url));
-
-  post = <Reply>(url: string, body: object) =>
-    this.letTimePass(this.call<Reply>('POST', url, body));
-
-  /** Until the server has answered, which may ask the broker first. */
-  private letTimePass = async <Reply>(asked: Promise<Reply>): Promise<Reply> => {
+  /** Reads from the server, or posts a body. Time passes until it has answered, which may ask the broker first. */
+  ask = async <Reply>(url: string, body?: object): Promise<Reply> => {
     let isAnswered = false;
+    const asked = this.call<Reply>(body ? 'POST' : 'GET', url, body);
     const reply = asked.finally(() => (isAnswered = true));
-    do await this.wait(STEP_MS);
+    do await this.clock.wait(STEP_MS);
     while (!isAnswered);
     return reply;
   };

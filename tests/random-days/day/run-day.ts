@@ -41,7 +41,7 @@ export async function runDay(plan: DayPlan): Promise<string[]> {
       window.comeHome();
       window.look();
     }
-    await clock.runUntil(clock.now + CALM_MS);
+    await clock.wait(CALM_MS);
     return await judge(computer);
   } finally {
     computer.shutDown();
@@ -56,11 +56,11 @@ async function spendNight(computer: Computer, stretch: number): Promise<void> {
     // Nobody can tell a split from an order that has just been sent.
     clock.wake();
     await computer.startServer();
-    await computer.wait(MINUTE_MS);
+    await clock.wait(MINUTE_MS);
   }
   if (app === 'is closed') computer.closeApp();
   if (app === 'is awake while shares trade') {
-    await clock.runUntil(clock.now + AWAKE_MS);
+    await clock.wait(AWAKE_MS);
     await clock.sleepThrough(morning - AWAKE_MS);
     await clock.runUntil(morning);
   } else await clock.sleepThrough(morning);

@@ -26,7 +26,7 @@ export const accountHappenings = {
     async run({ computer }, { change, ...position }) {
       const body = { positions: [position], symbols: [position.symbol] };
       await computer.startServer();
-      await computer.post(`/api/simulation-broker/${change}`, body);
+      await computer.ask(`/api/simulation-broker/${change}`, body);
     },
   }),
 };

@@ -71,14 +71,14 @@ function describeOrder(order: PlacedOrder): string {
  * The account and its orders at one moment. Nothing has traded for a while, and everybody knows the
  * latest prices.
  */
-async function readAccount({ broker, clock, wait, read }: Computer) {
+async function readAccount({ broker, clock, ask }: Computer) {
   const describe = () =>
     [broker.listFills().length, ...broker.listOrders().map(({ id, isOpen }) => id + isOpen)].join();
   for (;;) {
     const before = describe();
-    await wait(QUIET_MS + TICK_MS - (clock.now % TICK_MS));
-    const account = await read<AccountSnapshot>('/api/positions');
-    const trades = await read<DailyTradesSnapshot>('/api/orders/daily-trades');
+    await clock.wait(QUIET_MS + TICK_MS - (clock.now % TICK_MS));
+    const account = await ask<AccountSnapshot>('/api/positions');
+    const trades = await ask<DailyTradesSnapshot>('/api/orders/daily-trades');
     if (describe() === before)
       return { account, trades, fills: broker.listFills(), orders: broker.listOrders() };
   }
@@ -119,7 +119,7 @@ export async function judge(computer: Computer): Promise<string[]> {
   for (const account of accounts) {
     if (accounts.length > 1) {
       await computer.chooseAccount(account);
-      await computer.wait(ACCOUNT_CHANGE_MS);
+      await computer.clock.wait(ACCOUNT_CHANGE_MS);
     }
     faults.push(...(await judgeAccount(computer, account)));
   }

@@ -19,10 +19,10 @@ export async function checkBacktest(computer: Computer): Promise<string[]> {
   const { plan } = computer;
   const lastStart = startOf(plan, plan.nights.length);
   // Backtests read their bars from the server over a real port, while the day's clock stands still.
-  const server = createServer(computer.findApplication());
-  computer.changeSettings({ PORT: String(await listenOnLoopback(server, 0)) });
+  const server = createServer(computer.server!.application);
+  computer.server!.changeSettings({ PORT: String(await listenOnLoopback(server, 0)) });
   const { trades, error } = await computer
-    .post<Partial<BacktestReply>>(`${LAB_PATH}/lab1/backtest`, {
+    .ask<Partial<BacktestReply>>(`${LAB_PATH}/lab1/backtest`, {
       startDate: plan.opening.date,
       endDate: etDateOf(lastStart + plan.stretchSeconds * 1000),
     })

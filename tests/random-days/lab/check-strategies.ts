@@ -103,11 +103,11 @@ function isExitDue(
 
 /** All of them are active. */
 export async function checkStrategies(computer: Computer): Promise<string[]> {
-  const { broker, market, read } = computer;
+  const { broker, market, ask } = computer;
   for (const { id } of computer.lab.strategies)
-    await computer.post(`${LAB_PATH}/${id}/run-once`, {});
+    await computer.ask(`${LAB_PATH}/${id}/run-once`, {});
   const signals = await computer.lab.listSignals();
-  const { strategies } = await read<PythonStrategyListReply>(LAB_PATH);
+  const { strategies } = await ask<PythonStrategyListReply>(LAB_PATH);
   const faults: string[] = [];
   for (const strategy of computer.lab.strategies) {
     const { id, symbol } = strategy;
@@ -119,7 +119,7 @@ export async function checkStrategies(computer: Computer): Promise<string[]> {
       .filter((one) => one.symbol === symbol && !one.deployment.ignoreOpenPosition)
       .toSorted((first, next) => first.runs.at(-1)!.from - next.runs.at(-1)!.from);
     const held = Math.trunc(heir?.id === id && own * free >= 0 ? own + free : own);
-    const { activity } = await read<StrategyActivityReply>(`${LAB_PATH}/${id}/activity`);
+    const { activity } = await ask<StrategyActivityReply>(`${LAB_PATH}/${id}/activity`);
     const told = Number([...activity.matchAll(/held=(-?\d+)|broker flat/g)].at(-1)?.[1] ?? 0);
     if (told !== held) faults.push(`${id} is told that it holds ${told} ${symbol}, not ${held}.`);
     const shown = strategies.find((one) => one.id === id)!;

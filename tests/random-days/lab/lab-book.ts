@@ -29,7 +29,7 @@ export class LabBook {
     const { date } = this.computer.plan.opening;
     const code = writeLabStrategy(plan, etToInstant(date, deployment.sessionStart)!);
     const id = `lab${this.strategies.length + 1}`;
-    await this.computer.post(LAB_PATH, { id, name: id, symbol, barSize, code });
+    await this.computer.ask(LAB_PATH, { id, name: id, symbol, barSize, code });
     const strategy = { id, symbol, maxBarsHeld, deployment, runs: [] };
     this.strategies.push(strategy);
     await this.switch(strategy);
@@ -38,18 +38,18 @@ export class LabBook {
   /** Oldest first. */
   async listSignals(): Promise<StrategySignal[]> {
     const url = `${LAB_PATH}/signals?limit=${MAX_SIGNALS}`;
-    return (await this.computer.read<StrategySignalListReply>(url)).signals.toReversed();
+    return (await this.computer.ask<StrategySignalListReply>(url)).signals.toReversed();
   }
 
   /** Stops a strategy, or starts it again. */
   async switch({ id, runs, deployment }: LabStrategy): Promise<void> {
-    const { post, clock } = this.computer;
+    const { ask, clock } = this.computer;
     const last = runs.at(-1);
     const isActive = last?.until === Infinity;
     if (isActive) last.until = clock.now;
     else runs.push({ from: clock.now, until: Infinity });
     const action = isActive ? 'undeploy' : 'deploy';
-    await post(`${LAB_PATH}/${id}/${action}`, deployment);
+    await ask(`${LAB_PATH}/${id}/${action}`, deployment);
   }
 
   async startAll(): Promise<void> {

@@ -23,8 +23,8 @@ const loadProgram = defineProgram<{ openScreen: (options: ScreenOptions) => Scre
 export type DayWindow = Awaited<ReturnType<typeof openDayWindow>>;
 
 export async function openDayWindow(name: string, computer: Computer) {
-  const { clock, storage, locks, findHub, plan } = computer;
-  const listeners = computer.person.listenTo(name);
+  const { clock, storage, locks, plan } = computer;
+  const listeners = computer.person.listenTo();
   const time = clock.createGlobals();
   const sockets: PageSocket[] = [];
   const client = new AbortController();
@@ -37,6 +37,7 @@ export async function openDayWindow(name: string, computer: Computer) {
     fetch: createFetch((request) => computer.send({ ...request, client: client.signal })),
     alert: (text) => listeners.onWarning('', text),
     openSocket() {
+      const findHub = () => computer.server?.events ?? null;
       const socket = new PageSocket(`${name}-${sockets.length + 1}`, clock, findHub);
       sockets.push(socket);
       return socket;
@@ -55,6 +56,7 @@ export async function openDayWindow(name: string, computer: Computer) {
     /** Closes at once, without a chance to finish anything. */
     close(): void {
       time.stop();
+      listeners.onSelect(null);
       client.abort();
       sockets.forEach((socket) => socket.disconnect());
       storage.closeFor(window);

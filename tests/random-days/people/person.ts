@@ -60,7 +60,7 @@ export class Person {
   readonly cancels: { at: number; orderId: string; symbol: string }[] = [];
 
   /** What each window has selected: nothing, once it is closed. */
-  private readonly selections = new Map<string, Timeline<string | null>>();
+  private readonly selections: Timeline<string | null>[] = [];
 
   constructor(private readonly computer: Computer) {}
 
@@ -73,25 +73,24 @@ export class Person {
     return this.computer.plan.seed % 2 === 0;
   }
 
-  listenTo = (window: string) => ({
-    onWarning: (symbol: string, text: string) =>
-      void this.warnings.push({ at: this.clock.now, symbol, text }),
-    onSelect: (symbol: string) => this.noteSelection(window, symbol),
-  });
-
-  noteSelection(window: string, symbol: string | null): void {
-    const selections = this.selections.get(window) ?? new Timeline();
-    this.selections.set(window, selections);
-    selections.change(symbol, this.clock.now);
+  /** Begins to follow a new window. */
+  listenTo() {
+    const selections = new Timeline<string | null>();
+    this.selections.push(selections);
+    return {
+      onWarning: (symbol: string, text: string) =>
+        void this.warnings.push({ at: this.clock.now, symbol, text }),
+      onSelect: (symbol: string | null) => selections.change(symbol, this.clock.now),
+    };
   }
 
   /** Returns what each window had selected in the period, without those that were opened later. */
   listSelections = (from: number, to: number): (string | null)[][] =>
-    [...this.selections.values()]
+    this.selections
       .map((selections) => selections.list(from, to))
       .filter((list) => list.length > 0);
 
-  look = (delayMs = LOOK_MS) => this.clock.runUntil(this.clock.now + delayMs);
+  look = (delayMs = LOOK_MS) => this.clock.wait(delayMs);
 
   /** The pointer wakes a window that nobody has used so far, and that saves data. */
   private async wake(window: DayWindow): Promise<void> {

@@ -62,6 +62,8 @@ export class DayClock {
     this.now = Math.max(this.now, time);
   }
 
+  wait = (delayMs: number) => this.runUntil(this.now + delayMs);
+
   /** The computer sleeps. What is due there meanwhile runs late, after it has woken up. */
   sleepUntil(time: number): void {
     this.wake();
