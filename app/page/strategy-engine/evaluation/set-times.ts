@@ -15,7 +15,7 @@ import { isLate, listTriggers } from './schedule';
 
 /** The last time at which a trigger has come, today or on the trading day before. */
 export interface SetTime {
-  /** Its key and time. */
+  /** Its time, with the number of others at the same one before it: an edit may rename its key. */
   name: string;
   dateEt: string;
   trigger: StrategyTriggerMoment;
@@ -37,7 +37,7 @@ export function listSetTimes(
   { symbol, schedule: { dateEt: today, currentSecondsEt } }: StrategyContext,
 ): SetTime[] {
   const written = listTriggers(spec, null);
-  if (written.length === 0 || currentSecondsEt === null) return [];
+  if (written.length === 0) return [];
   const isPair = isCryptoPair(symbol);
   const yesterday = addDays(today, -1);
   const days = [today, isPair ? yesterday : latestTradingDay(yesterday)]
@@ -47,7 +47,7 @@ export function listSetTimes(
       const seconds = dateEt === today ? currentSecondsEt : DAY_SECONDS;
       return { dateEt, triggers: listTriggers(followEarlyClose(spec, symbol, dateEt), seconds) };
     });
-  return written.flatMap(({ key, at }, index) => {
+  return written.flatMap(({ at }, index) => {
     const day = days.find(({ triggers }) => triggers[index]!.secondsSince >= 0);
     if (!day) return [];
     const { dateEt, triggers } = day;
@@ -57,32 +57,28 @@ export function listSetTimes(
       startsAt + trigger.windowSeconds * 1000 + 999,
       startOfNextDay(dateEt) - 1,
     );
-    return [{ name: `${key} ${at}`, dateEt, trigger, startsAt, endsAt }];
+    const before = written.slice(0, index).filter((one) => one.at === at);
+    return [{ name: `${at} ${before.length}`, dateEt, trigger, startsAt, endsAt }];
   });
 }
 
 /**
  * Returns from when on each set time counts. What has passed doesn't while there was nothing to exit, or
- * during a pause. An edit may rename a time, or move it a little back.
+ * during a pause. An edit may move a time a little back.
  */
 export function followSetTimes(
   setTimes: readonly SetTime[],
   { setTimes: known, stop }: SavedState,
   { now, since, canExit }: { now: number; since: number; canExit: boolean },
 ): SetTimes | undefined {
-  const names = setTimes.map(({ name }) => name);
-  const timeOf = (name: string) => name.slice(name.lastIndexOf(' '));
-  const others = Object.entries(known ?? {}).filter(([name]) => !names.includes(name));
   const found = setTimes.map(({ name, startsAt, endsAt }): [string, number] => {
-    const renamed = others.find(([other]) => timeOf(other) === timeOf(name));
-    if (known?.[name] === undefined && renamed) others.splice(others.indexOf(renamed), 1);
-    const from = known?.[name] ?? renamed?.[1] ?? (known ? now - MAX_EDIT_MS : since);
+    const from = known?.[name] ?? (known ? now - MAX_EDIT_MS : since);
     const wasStopped = stop && startsAt >= stop.from && startsAt <= (stop.until ?? now);
     const isSkipped = !canExit || wasStopped;
     return [name, isSkipped && from <= endsAt && endsAt < now ? now : from];
   });
   const isSame = found.every(([name, from]) => known?.[name] === from);
-  return isSame ? known : Object.fromEntries([...others, ...found]);
+  return isSame ? known : { ...known, ...Object.fromEntries(found) };
 }
 
 /** Returns the set times that have come, and at which the strategy hasn't run yet. */
@@ -109,8 +105,7 @@ export function forgetFlag(
   dateEt: string,
   trigger: StrategyTriggerMoment | null,
 ): State {
-  const flag = triggerFlag(dateEt, trigger?.key ?? '');
-  if (!trigger || !(flag in state)) return state;
+  const flag = trigger && triggerFlag(dateEt, trigger.key);
   return Object.fromEntries(Object.entries(state).filter(([key]) => key !== flag));
 }
 
