@@ -4,20 +4,11 @@ import { createExecutionDesk } from './execution-desk';
 import type { ExecutionInputs } from './types';
 
 /** Turns strategy matches into approvals and orders while the component is mounted. */
-export function useClientStrategyExecution({
-  runs,
-  riskLimits,
-  fills,
-  strategies,
-  findPrice,
-  noteEntry,
-}: ExecutionInputs) {
+export function useClientStrategyExecution(inputs: ExecutionInputs) {
   const [desk] = useState(() => createExecutionDesk(executionApi));
   useEffect(() => desk.open(), [desk]);
-  useEffect(
-    () => desk.update({ runs, riskLimits, fills, strategies, findPrice, noteEntry }),
-    [desk, runs, riskLimits, fills, strategies, findPrice, noteEntry],
-  );
+  // The desk compares them itself.
+  useEffect(() => desk.update(inputs));
   const view = useSyncExternalStore(desk.subscribe, desk.getView);
   return useMemo(() => {
     const { approveRecord, rejectRecord, consumePreparedRecord } = desk;
