@@ -193,8 +193,8 @@ function isOver({ startTime }: Evidence, setTime: number, now: number): boolean 
 }
 
 /**
- * Returns the shares that are held at a set time. None if no window was open since the position began: the
- * next one can't tell whether that was before the set time.
+ * Returns the shares that are held at a set time. None if no window has read the account since the position
+ * began: the next one can't tell whether that was before the set time.
  */
 function countSeen(evidence: Evidence, symbol: string, setTime: number): number {
   const { computer, fills, startTime } = evidence;
@@ -205,9 +205,11 @@ function countSeen(evidence: Evidence, symbol: string, setTime: number): number 
       !findHolding(symbol, fill.time - 1, evidence),
   );
   const openedAt = opening?.time ?? startTime;
-  const isSeen = [openedAt, ...computer.looks.map(({ at }) => at)].some(
-    (from) =>
-      from >= openedAt && from + NEWS_MS <= setTime && computer.wasOpen(from, from + NEWS_MS),
+  const isSeen = computer.looks.some(
+    ({ at, windows }) =>
+      at >= openedAt + NEWS_MS &&
+      at <= setTime &&
+      windows.some(({ runs }) => runs.some(({ context }) => context.accountStatus === 'loaded')),
   );
   return isSeen ? countHeld(evidence, symbol, setTime) : 0;
 }
