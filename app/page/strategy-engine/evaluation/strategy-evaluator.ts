@@ -83,6 +83,7 @@ interface Entry extends LastRun {
 
 /** The bar, price or trigger for which a strategy runs. */
 interface Occasion {
+  strategy: ClientStrategyDocument;
   owner: StateOwner;
   context: StrategyContext;
   schedule: StrategySchedule;
@@ -108,7 +109,7 @@ export function createStrategyEvaluator(memory: StateMemory, now: () => number) 
   function findEntry(owner: StateOwner, rules: string, now: number): Entry {
     const stateKey = stateKeyOf(owner);
     const entry = entries.get(stateKey) ?? {
-      strategyId: owner.strategy.id,
+      strategyId: owner.strategyId,
       rules,
       consoleEvents: [],
       knownAt: now,
@@ -176,8 +177,8 @@ export function createStrategyEvaluator(memory: StateMemory, now: () => number) 
 
   /** Runs the strategy, and remembers what it has changed. */
   function run(entry: Entry, module: StrategyModule, occasion: Occasion): void {
-    const { owner, context, schedule, cadence, evaluationKey, state, setTimes, setTime } = occasion;
-    const { strategy, account } = owner;
+    const { strategy, owner, context, schedule, cadence, evaluationKey, state } = occasion;
+    const { setTimes, setTime } = occasion;
     const { generatedAt: at } = context.runtime;
     const report = runStrategy(strategy, module, context, schedule, state);
     const { ok, isStopped = false, nextState: after } = report;
@@ -195,7 +196,7 @@ export function createStrategyEvaluator(memory: StateMemory, now: () => number) 
       memory.endRun(owner, schedule.dateEt, lastRun, ended, { changedKeys, after });
     }
     if (!ok && setTime) entry.failedAt = { ...entry.failedAt, [setTime.name]: Date.parse(at) };
-    const lacksAccount = canTrade(strategy) && !account;
+    const lacksAccount = canTrade(strategy) && !owner.account;
     Object.assign(entry, { report, evaluationKey, lacksAccount, lastEvaluatedAt: at });
     const events = evaluationEvents(strategy, context, schedule, report, state, changedKeys);
     addEvents(entry, strategy, context, events);
@@ -223,7 +224,8 @@ export function createStrategyEvaluator(memory: StateMemory, now: () => number) 
       const { strategy, module, error = null } = compiled;
       const context = revealShares(shared, strategy.id);
       const { symbol } = context;
-      const owner = { strategy, symbol, account: canTrade(strategy) ? context.accountName : null };
+      const account = canTrade(strategy) ? context.accountName : null;
+      const owner = { strategyId: strategy.id, symbol, account };
       const { generatedAt } = context.runtime;
       const entry = findEntry(owner, rules, Date.parse(generatedAt));
       const isExitOnly = exitsOnly.includes(symbol);
@@ -278,8 +280,8 @@ export function createStrategyEvaluator(memory: StateMemory, now: () => number) 
         restore(earlier, evaluationKey, generatedAt);
         // The moment identifies an order: another window has run the strategy in the same one.
       } else if (isDue && lastRun?.at !== generatedAt) {
-        const occasion = { owner, context, schedule, cadence, evaluationKey, state };
-        run(entry, module, { ...occasion, setTimes, setTime });
+        const moment = { context, schedule, cadence, evaluationKey, setTimes, setTime };
+        run(entry, module, { ...moment, strategy, owner, state });
       } else if (!module) {
         addEvents(entry, strategy, context, [compileFailureEvent(strategy, error ?? '')]);
       } else if (waitsFor && isNewWait) {

@@ -12,11 +12,10 @@ test('a strategy also watches what it has bought in another window', () => {
   const { open } = createBrowser('');
   const [first, second] = [open(swing), open(swing)];
   for (const window of [first, second]) window(50, holds(0));
-  const strategy = { ...swing, id: 'one' } as const;
   let changes = 0;
   second.memory.entered.subscribe(() => (changes += 1));
   first.memory.noteEntry({
-    strategy,
+    strategyId: 'one',
     symbol: 'AAPL',
     account: makeContext(50, holds(0)).accountName,
   });
@@ -70,7 +69,8 @@ test('a strategy goes on watching what it has bought, and enters only where it r
   };
   expect(select('AAPL', 50, holds(0))).toEqual(['buy']);
   expect(select('MSFT', 51, holds(0))).toEqual([]);
-  memory.noteEntry({ strategy, symbol: 'AAPL', account: makeContext(50, holds(0)).accountName });
+  const account = makeContext(50, holds(0)).accountName;
+  memory.noteEntry({ strategyId: 'one', symbol: 'AAPL', account });
   // In another account, the shares aren't its own.
   expect(select('MSFT', 52, holds(5, { account: { broker: 'ib' } }))).toEqual(['nothing']);
   expect(select('MSFT', 52, holds(0))).toEqual(['nothing']);
@@ -91,7 +91,8 @@ test('shares that the user buys after an entry that came to nothing aren’t the
     code: 'exports.evaluate = () => null;',
   };
   const plans = planStrategies([strategy]);
-  memory.noteEntry({ strategy, symbol: 'AAPL', account: makeContext(50, holds(0)).accountName });
+  const account = makeContext(50, holds(0)).accountName;
+  memory.noteEntry({ strategyId: 'one', symbol: 'AAPL', account });
   expect(memory.entered.get()).toEqual({ one: ['AAPL'] });
   // The app was closed until its stop-loss had filled.
   now += 86_400_000;

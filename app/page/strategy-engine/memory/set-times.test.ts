@@ -65,8 +65,8 @@ describe('a set time at which the app was closed', () => {
     };
     vi.useFakeTimers({ now: Date.parse('2026-01-05T15:54:00-05:00'), toFake: ['Date'] });
     const first = open(swing);
-    const { strategy, context } = see(first, '15:54:00', 0);
-    first.memory.noteEntry({ strategy, symbol: 'AAPL', account: context.accountName });
+    const { context } = see(first, '15:54:00', 0);
+    first.memory.noteEntry({ strategyId: 'one', symbol: 'AAPL', account: context.accountName });
     vi.useRealTimers();
     expect(see(open(swing), '15:57:00', 10).report?.isLate).toBe(true);
   });

@@ -44,16 +44,14 @@ export interface StateStorage {
 
 /** A strategy on a symbol, in the account that is active. */
 export interface StateOwner {
-  strategy: ClientStrategyDocument;
+  strategyId: string;
   symbol: string;
   /** Null for a strategy that only alerts, and while it isn't known. */
   account: StrategyAccount | null;
 }
 
-const keyOf = (strategyId: string, symbol: string) => `${strategyId}:${symbol}`;
-
-export const stateKeyOf = ({ strategy, symbol }: Omit<StateOwner, 'account'>) =>
-  keyOf(strategy.id, symbol);
+export const stateKeyOf = ({ strategyId, symbol }: Omit<StateOwner, 'account'>) =>
+  `${strategyId}:${symbol}`;
 
 const isEmpty = (state: State) => Object.keys(state).length === 0;
 
@@ -130,7 +128,7 @@ export function createStateMemory(storage?: StateStorage, now: () => number = Da
   const listKeys = () => [...new Set([...known.keys(), ...(storage?.list() ?? [])])];
 
   function write(states: StoredStates): void {
-    const stateKey = keyOf(states.strategyId, states.symbol);
+    const stateKey = stateKeyOf(states);
     const stored = { ...states, accounts: states.accounts.filter((saved) => !isBlank(saved)) };
     if (stored.accounts.length === 0) storage?.remove(stateKey);
     else storage?.write(stateKey, writeStates(stored));
@@ -157,10 +155,10 @@ export function createStateMemory(storage?: StateStorage, now: () => number = Da
   ): SavedState {
     const accounts = list(owner);
     const saved = find(accounts, owner, day);
-    const { strategy, symbol, account } = owner;
+    const { strategyId, symbol, account } = owner;
     const changed = { ...edit(saved), account, isLeft: undefined };
     const others = accounts.filter((one) => one !== saved);
-    write({ strategyId: strategy.id, symbol, accounts: [changed, ...others] });
+    write({ strategyId, symbol, accounts: [changed, ...others] });
     return changed;
   }
 
@@ -271,7 +269,7 @@ export function createStateMemory(storage?: StateStorage, now: () => number = Da
     noteStops(plans: readonly StrategyPlan[], at: number): void {
       const running = new Set(
         plans.flatMap(({ strategy, symbols }) =>
-          symbols.map((symbol) => keyOf(strategy.id, symbol)),
+          symbols.map((symbol) => stateKeyOf({ strategyId: strategy.id, symbol })),
         ),
       );
       for (const stateKey of listKeys()) {

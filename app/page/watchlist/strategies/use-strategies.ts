@@ -1,6 +1,5 @@
-import { useCallback, useEffect, useMemo, useState } from 'react';
+import { useEffect, useMemo, useState } from 'react';
 import type { ClientStrategyEvaluation } from '../../../shared/strategy-evaluations';
-import type { StrategyExecutionRecord } from '../../../shared/strategy-executions';
 import { normalizeSymbolList } from '../../../shared/symbols';
 import { useStore } from '../../foundation/store';
 import {
@@ -37,27 +36,14 @@ export function useStrategies(desk: Desk, addSignal: (...event: SignalEvent) => 
   const strategies = useStore(desk.strategies, ({ documents, isPulled }) =>
     isPulled ? documents : undefined,
   );
-  const findPrice = useCallback(
-    (symbol: string) => readQuote(desk, symbol).lastPrice ?? null,
-    [desk],
-  );
-  /** The strategy goes on watching what it has bought, whatever the user selects. */
-  const noteEntry = useCallback(
-    ({ strategyId, symbol, account }: StrategyExecutionRecord) => {
-      const strategy = desk.strategies.get().documents.find(({ id }) => id === strategyId);
-      return strategy
-        ? desk.strategyMemory.noteEntry({ strategy, symbol, account })
-        : () => undefined;
-    },
-    [desk],
-  );
   const execution = useClientStrategyExecution({
     runs,
     riskLimits,
     fills,
     strategies,
-    findPrice,
-    noteEntry,
+    findPrice: (symbol) => readQuote(desk, symbol).lastPrice ?? null,
+    // The strategy goes on watching what it has bought, whatever the user selects.
+    noteEntry: (record) => desk.strategyMemory.noteEntry(record),
   });
   const { records } = execution;
 
