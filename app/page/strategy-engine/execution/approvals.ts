@@ -34,8 +34,6 @@ function atPrice(order: StrategyOrderIntent, price: number | null): StrategyOrde
 
 interface ApprovalsOptions extends DeskParts {
   listPending: () => readonly Execution[];
-  /** Returns the newest price of the order's symbol that the page has seen. */
-  findPrice: (record: Execution) => number | null;
 }
 
 /** Holds orders until the user approves or rejects them, at most until the end of the day. */
@@ -44,7 +42,6 @@ export function createApprovals({
   sendOrder,
   listPending,
   log,
-  findPrice,
   getInputs,
   now,
 }: ApprovalsOptions) {
@@ -121,7 +118,7 @@ export function createApprovals({
       expireOutdated();
       const approval = listPending().find((one) => one.id === id);
       if (!approval) return;
-      const price = findPrice(approval);
+      const price = getInputs().findPrice?.(approval.symbol) ?? null;
       const payload = atPrice(approval.payload, price);
       const passedStop = describePassedStop(payload, price);
       if (passedStop) {

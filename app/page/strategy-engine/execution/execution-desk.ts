@@ -47,7 +47,6 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
   const approvals = createApprovals({
     ...shared,
     listPending: () => view.get().pendingManualRecords,
-    findPrice: ({ symbol }) => inputs.findPrice?.(symbol) ?? null,
   });
   const handleMatch = createMatchHandler({ ...shared, liveOrders, approvals });
   const view = createStore(makeView());

@@ -132,7 +132,7 @@ export function createJournal({ log, now, onChange }: JournalOptions) {
   return {
     /** In the order in which they were asked for. */
     list: (): Execution[] => [...executions.values()],
-    find: (id: string) => executions.get(id)?.record,
+    find: (id: string) => executions.get(id),
 
     /**
      * Returns the last one that the same evaluation has led to. Without an account, that was nothing; nor

@@ -57,7 +57,7 @@ export function createLiveOrders({ askUser, ...parts }: LiveOrdersOptions) {
   /** Another window has sent the exit. Under an id of its own, only we know that ours is over. */
   async function endWaiting(outcome: Execution): Promise<void> {
     const entries = await log.load().catch(() => null);
-    const known = journal.list().find(({ record }) => record.id === outcome.id);
+    const known = journal.find(outcome.id);
     if (entries && known && !known.isSent && hasNoOrder(known.record))
       journal.note({ ...outcome, status: 'expired' });
   }
@@ -66,7 +66,7 @@ export function createLiveOrders({ askUser, ...parts }: LiveOrdersOptions) {
     const isSoonOver = isRefusedFor(outcome, 'ORDER_TOO_SOON', 'SAFETY_BLOCKED');
     const isRetried = outcome.isRetried === true && exitRetries.schedule(record, isSoonOver);
     if (!isRetried) exitRetries.cancel(record);
-    const wasRetried = journal.find(record.id)?.isRetried === true;
+    const wasRetried = journal.find(record.id)?.record.isRetried === true;
 
     if (isRefusedFor(outcome, 'APPROVAL_NEEDED')) return askUser(record);
     if (isRefusedFor(outcome, 'ORDER_SENT_BEFORE')) {
