@@ -67,28 +67,31 @@ function describeOrder(order: PlacedOrder): string {
   return `  ${id}: ${side} ${filled}/${quantity} ${symbol} at ${describePrices(order)}, ${state}`;
 }
 
-/**
- * The account and its orders at one moment. Nothing has traded for a while, and everybody knows the
- * latest prices.
- */
-async function readAccount({ broker, clock, ask }: Computer) {
+/** Reads at one moment: nothing has traded for a while, and everybody knows the latest prices. */
+async function readInPeace<Reading>(
+  { broker, clock }: Computer,
+  read: () => Promise<Reading>,
+): Promise<Reading> {
   const describe = () =>
     [broker.listFills().length, ...broker.listOrders().map(({ id, isOpen }) => id + isOpen)].join();
   for (;;) {
     const before = describe();
     await clock.wait(QUIET_MS + TICK_MS - (clock.now % TICK_MS));
-    const account = await ask<AccountSnapshot>('/api/positions');
-    const trades = await ask<DailyTradesSnapshot>('/api/orders/daily-trades');
-    if (describe() === before)
-      return { account, trades, fills: broker.listFills(), orders: broker.listOrders() };
+    const reading = await read();
+    if (describe() === before) return reading;
   }
 }
 
 /** Returns a line for each fault, followed by what was traded. */
 async function judgeAccount(computer: Computer, account: AccountId): Promise<string[]> {
-  const reading = await readAccount(computer);
+  const { clock, market, broker, ask } = computer;
+  const reading = await readInPeace(computer, async () => ({
+    account: await ask<AccountSnapshot>('/api/positions'),
+    trades: await ask<DailyTradesSnapshot>('/api/orders/daily-trades'),
+    fills: broker.listFills(),
+    orders: broker.listOrders(),
+  }));
   computer.look();
-  const { clock, market, broker } = computer;
   const plan = { ...computer.plan, account };
   const { fills } = reading;
   const entered = broker.changes.list;
@@ -113,7 +116,9 @@ export async function judge(computer: Computer): Promise<string[]> {
   const { plan } = computer;
   // Only Python strategies have traded.
   if (plan.strategies.length === 0)
-    return plan.account === 'none' ? checkBacktest(computer) : checkStrategies(computer);
+    return plan.account === 'none'
+      ? checkBacktest(computer)
+      : readInPeace(computer, () => checkStrategies(computer));
   const accounts = computer.listChosen();
   const faults: string[] = [];
   for (const account of accounts) {

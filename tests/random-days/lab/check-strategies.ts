@@ -124,7 +124,7 @@ export async function checkStrategies(computer: Computer): Promise<string[]> {
     if (told !== held) faults.push(`${id} is told that it holds ${told} ${symbol}, not ${held}.`);
     const shown = strategies.find((one) => one.id === id)!;
     faults.push(...checkScoreboard(shown, trades, computer));
-    if (own !== 0 && isExitDue(computer, strategy, signals))
+    if (Math.abs(own) >= 1 && isExitDue(computer, strategy, signals))
       faults.push(`${id} was to close its ${own} ${symbol}, but no signal came.`);
   }
   return faults;
