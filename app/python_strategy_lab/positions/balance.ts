@@ -87,15 +87,14 @@ export function applyFills(opening: Balance, fills: readonly OrderFill[]) {
   function open(strategyId: string, signalId: string, shares: number, fill: OrderFill): void {
     const own = strategies[strategyId];
     const { price, time } = fill;
-    if (own && (own.signalId === signalId || Math.abs(own.shares) >= 1)) {
+    // A reverse split may have left none.
+    if (own?.shares) {
       const total = own.shares + shares;
       if (own.price !== null && price !== null)
         own.price = (own.price * own.shares + price * shares) / total;
       own.shares = total;
       return;
     }
-    // A part of a share is no position.
-    balance.user += own?.shares ?? 0;
     strategies[strategyId] = { shares, price, openedAt: time, signalId };
   }
 
@@ -107,12 +106,11 @@ export function applyFills(opening: Balance, fills: readonly OrderFill[]) {
       continue;
     }
     // By hand, or of shares that the strategy had taken over. Only who trades more than the user's
-    // shares closes those of strategies. A part of a share is no position that could grow.
-    const isCovered =
-      fill.hasExits ||
-      toWholeShares(balance.user) * shares > 0 ||
-      Math.abs(balance.user) >= Math.abs(shares);
-    let beyond = isCovered ? 0 : balance.user + shares;
+    // shares closes those of strategies, and parts of shares stay the user's.
+    const own = toWholeShares(balance.user);
+    const traded = toWholeShares(shares);
+    const isCovered = fill.hasExits || own * traded > 0 || Math.abs(own) >= Math.abs(traded);
+    let beyond = isCovered ? 0 : own + traded;
     balance.user += shares - beyond;
     for (const id of Object.keys(strategies)) if (beyond !== 0) beyond = close(id, beyond, fill);
     balance.user += beyond;

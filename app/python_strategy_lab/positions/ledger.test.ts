@@ -180,6 +180,13 @@ test.each<[string, Step, Step, object, unknown[][]?]>([
     { user: 300 },
     [['a', 100, 10, 7.9]],
   ],
+  [
+    'a stop of a short position that had hidden the shares of the user',
+    { fills: [order('short', -100, 10, { isEntry: true })], resting: [order('stop', 100, 10.5)] },
+    { shares: 100, averageCost: 10.5 },
+    { user: 100 },
+    [['a', 100, 10, 10.5]],
+  ],
   ['no order, but the user bought', {}, { shares: 50, averageCost: 9 }, { user: 50 }],
 ])('overnight, %s filled', (_, evening, morning, held, trades = []) => {
   const { shares: before = 0, fills = [] } = evening;
@@ -192,8 +199,8 @@ test('whoever holds half a share and buys covers what a strategy has sold short'
   const short = order('short', -64, 12, { isEntry: true });
   const fills = [short, { ...byUser(63), price: 11 }];
   expect(follow([{ shares: -0.5, fills }], 0.5)).toMatchObject({
-    held: { a: -0.5, user: 0 },
-    trades: [['a', 63.5, 12, 11]],
+    held: { a: -1, user: 0.5 },
+    trades: [['a', 63, 12, 11]],
   });
 });
 

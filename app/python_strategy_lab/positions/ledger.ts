@@ -90,7 +90,8 @@ function findSplit(
 ): number {
   const held = countAll(ledger.opening);
   const earlierCost = findCost(ledger);
-  if (!earlierCost || !averageCost) return 1;
+  // A position that others had hidden, or that has turned around, comes from orders.
+  if (!earlierCost || !averageCost || held * shares <= 0) return 1;
   const factor = toSplitRatio(earlierCost / averageCost);
   const isPartlySold =
     isCostCurrent &&

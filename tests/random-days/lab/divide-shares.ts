@@ -33,11 +33,13 @@ export function divideShares(
     // opens a position beside those.
     const others = hasExits(orderId) ? [] : owners.keys();
     for (const owner of isEntry ? [sender] : new Set([sender, USER, ...others])) {
+      // A part of a share, which only the user can have, stays theirs.
+      const held = Math.trunc(sharesOf(owner));
       // Who already has such shares only gets more of them.
-      if (owner === USER && sharesOf(USER) * left > 0) break;
+      if (owner === USER && held * left > 0) break;
       const own = owners.get(owner);
-      if (!own || own.quantity * left >= 0) continue;
-      const closed = Math.sign(left) * Math.min(Math.abs(left), Math.abs(own.quantity));
+      if (!own || held * left >= 0) continue;
+      const closed = Math.sign(left) * Math.min(Math.abs(left), Math.abs(held));
       const { averagePrice } = own;
       const pnl = (averagePrice - price) * closed;
       const cost = Math.abs(closed) * averagePrice;
