@@ -181,6 +181,20 @@ test.each<[string, Step, Step, object, unknown[][]?]>([
     [['a', 100, 10, 7.9]],
   ],
   [
+    'the stops of a long and of a larger short position',
+    {
+      shares: -20,
+      fills: [entry, order('short', -120, 11, { owner: 'b', isEntry: true })],
+      resting: [order('stop', -100, 8), order('stop of b', 120, 12, { owner: 'b' })],
+    },
+    {},
+    { user: 0 },
+    [
+      ['a', 100, 10, 8],
+      ['b', 120, 11, 12],
+    ],
+  ],
+  [
     'a stop of a short position that had hidden the shares of the user',
     { fills: [order('short', -100, 10, { isEntry: true })], resting: [order('stop', 100, 10.5)] },
     { shares: 100, averageCost: 10.5 },

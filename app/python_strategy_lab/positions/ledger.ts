@@ -135,7 +135,7 @@ function split(ledger: Ledger, factor: number): Ledger {
 
 /**
  * Explains shares that came or went while nobody looked, as when an order fills after the app was
- * closed: by the orders of that time, best by one of just that size.
+ * closed: by the orders of that time, best by one of just that size, or by two that trade it together.
  */
 function explain(missing: number, ledger: Ledger, earlier: Ledger, now: Reading): OrderFill[] {
   if (Math.abs(missing) < MIN_SHARES) return [];
@@ -151,28 +151,35 @@ function explain(missing: number, ledger: Ledger, earlier: Ledger, now: Reading)
   const cost = (now.averageCost ?? 0) * now.shares - findCost(ledger) * countAll(ledger.opening);
   const isCostKnown = now.fills.length === 0 && cost / missing > 0;
   // Either exit of a bracket may have closed the position.
-  const rankOf = ({ cause, reason, shares }: OrderFill) => {
+  const rankOf = ({ cause, reason }: OrderFill) => {
     const isThis = (order: Reading['filled'][number]) =>
       order.cause?.signalId === cause?.signalId && order.reason === reason;
-    const rank = now.filled.some(isThis) ? 0 : reason === 'broker_take_profit' ? 2 : 1;
-    return shares === missing ? rank : rank + 3;
+    return now.filled.some(isThis) ? 0 : reason === 'broker_take_profit' ? 2 : 1;
   };
-  const orders = [...ledger.resting, ...justSent].sort(
-    (first, next) => rankOf(first) - rankOf(next),
-  );
   // At the latest: a deployment of this morning doesn't count the night's trades.
   const midnight = new Date(etToInstant(now.date)!).toISOString();
   const time = now.date === earlier.date ? now.time : midnight;
-  const fills: OrderFill[] = [];
-  let left = missing;
-  for (const order of orders) {
-    const listed = [...now.resting, ...now.fills].filter(isSameOrder(order));
-    const ended = order.shares - sumFills(listed);
+  const ended = [...ledger.resting, ...justSent]
+    .toSorted((first, next) => rankOf(first) - rankOf(next))
+    .map((order) => {
+      const listed = [...now.resting, ...now.fills].filter(isSameOrder(order));
+      const price = order.cause?.isEntry && isCostKnown ? cost / missing : order.price;
+      return { ...order, shares: order.shares - sumFills(listed), price, time };
+    });
+  const pairs = ended.flatMap((one, index) =>
+    ended
+      .slice(index + 1)
+      .filter(({ cause }) => !cause || cause.signalId !== one.cause?.signalId)
+      .map((other) => [one, other]),
+  );
+  const fills =
+    [...ended.map((one) => [one]), ...pairs].find((set) => sumFills(set) === missing) ?? [];
+  let left = missing - sumFills(fills);
+  for (const order of ended) {
     const direction = Math.sign(left);
-    const shares = direction * toWholeShares(Math.min(Math.abs(left), direction * ended));
+    const shares = direction * toWholeShares(Math.min(Math.abs(left), direction * order.shares));
     if (shares * direction <= 0) continue;
-    const price = order.cause?.isEntry && isCostKnown ? cost / missing : order.price;
-    fills.push({ ...order, shares, price, time });
+    fills.push({ ...order, shares });
     left -= shares;
   }
   const byHand = { orderId: `unknown ${time}`, price: null, reason: 'broker_exit' };
