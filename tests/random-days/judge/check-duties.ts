@@ -5,7 +5,7 @@ import { isFollowing, sidesOf, type PlanOf } from '../strategies';
 import { conditionOf, type Condition } from '../strategies/conditions';
 import type { Computer } from '../day/computer';
 import type { Check, Evidence } from '.';
-import { findHolding } from './ledger';
+import { findHolding, mergeByTime } from './ledger';
 import { countClosed, countHeld, hasHeldSince, hasJustChanged, mayHaveHeld } from './moments';
 import { ownPriceOf } from './prices';
 import { NEWS_MS } from './references';
@@ -197,12 +197,10 @@ function isOver({ startTime }: Evidence, setTime: number, now: number): boolean 
  * began: the next one can't tell whether that was before the set time.
  */
 function countSeen(evidence: Evidence, symbol: string, setTime: number): number {
-  const { computer, fills, startTime } = evidence;
-  const opening = fills.findLast(
-    (fill) =>
-      fill.symbol === symbol &&
-      fill.time <= setTime &&
-      !findHolding(symbol, fill.time - 1, evidence),
+  const { computer, fills, entered, startTime } = evidence;
+  const opening = mergeByTime(fills, entered).findLast(
+    (one) =>
+      one.symbol === symbol && one.time <= setTime && !findHolding(symbol, one.time - 1, evidence),
   );
   const openedAt = opening?.time ?? startTime;
   const isSeen = computer.looks.some(
