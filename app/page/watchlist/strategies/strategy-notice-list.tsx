@@ -13,14 +13,14 @@ export function StrategyNoticeList() {
   return useStrategyNotices(desk).map((notice) => (
     <Notice
       key={notice.id}
-      tone={['waiting', 'heldElsewhere', 'changed'].includes(notice.kind) ? 'warn' : 'loss'}
+      tone={['waiting', 'changed'].includes(notice.kind) ? 'warn' : 'loss'}
       className="flex items-start gap-3"
     >
       <div className="min-w-0 flex-1">
         <p className="font-medium">{describeNotice(t, notice)}</p>
         {notice.error && <BidiText>{translateCodedText(t, notice.error)}</BidiText>}
       </div>
-      {notice.kind === 'heldElsewhere' && (
+      {notice.error?.code === 'HELD_ELSEWHERE' && (
         <Button onClick={() => desk.strategyMemory.leaveOtherAccounts(notice.strategyId)}>
           {t('strategyNotices.tradeHere')}
         </Button>

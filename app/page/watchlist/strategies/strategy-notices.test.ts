@@ -2,22 +2,20 @@ import { expect, it } from 'vitest';
 import { codedText, type CodedText } from '../../../shared/coded-texts';
 import type { ClientStrategyEvaluation } from '../../../shared/strategy-evaluations';
 import { makeMatch } from '../../strategy-engine/fixtures/make-match';
-import type { StrategySeries } from '../types';
 import { findStrategyNotices } from './strategy-notices';
 
 const time = '2026-03-02T20:56:00.000Z';
-const failed: StrategySeries = { bars: [], history: 'failed', error: { text: 'HTTP 429' } };
-const empty: StrategySeries = { bars: [], history: 'empty', error: null };
-const series = {
-  AAPL: { '1 min': failed },
-  MSFT: { '1 min': failed },
-  QUIET: { '1 min': empty },
-};
+const morning = '2026-03-02T14:31:00.000Z';
+const failed = codedText('HISTORY_FAILED', {
+  symbol: 'AAPL',
+  barSize: '1 min',
+  reason: [{ text: 'HTTP 429' }],
+});
 const wait = (
   symbol: string,
   since: string,
   passed: ClientStrategyEvaluation['passedTimes'][number] | null = null,
-  waitsFor: CodedText = { text: 'Bars.' },
+  waitsFor: CodedText = failed,
 ) => ({
   ...makeMatch({ symbol, time }),
   waitsFor,
@@ -32,24 +30,27 @@ it.each([
   [
     'lists a strategy once, with its symbols',
     [wait('AAPL', '2026-03-02T20:55:00.000Z'), wait('MSFT', '2026-03-02T20:55:00.000Z')],
-    ['waiting AAPL,MSFT  HTTP 429'],
+    [`waiting AAPL,MSFT HISTORY_FAILED ${failed.text}`],
   ],
   [
     'skips a history that was requested moments ago',
     [wait('AAPL', '2026-03-02T20:55:55.000Z')],
     [],
   ],
-  ['skips a symbol without trades', [wait('QUIET', '2026-03-02T14:00:00.000Z')], []],
-  ['reports a late run at once', [wait('QUIET', time, late)], ['late QUIET 15:55 null']],
   [
-    'reports no failed history while the account is missing',
+    'skips a symbol without trades',
+    [wait('QUIET', morning, null, codedText('HISTORY_EMPTY', { symbol: 'QUIET' }))],
+    [],
+  ],
+  [
+    'reports a late run at once, with what it waits for',
     [wait('AAPL', time, late, codedText('ACCOUNT_LOADING'))],
-    ['lateForAccount AAPL 15:55 null'],
+    ['late AAPL 15:55 Your account is loading.'],
   ],
   [
     'reports late runs in another account only once they are missed',
-    [wait('AAPL', time, late, elsewhere), wait('MSFT', time, missed, elsewhere)],
-    [`heldElsewhere AAPL,MSFT  ${elsewhere.text}`, 'missed MSFT 2026-02-27 15:55 null'],
+    [wait('AAPL', morning, late, elsewhere), wait('MSFT', morning, missed, elsewhere)],
+    [`waiting AAPL,MSFT HELD_ELSEWHERE ${elsewhere.text}`, 'missed MSFT 2026-02-27 15:55 null'],
   ],
   [
     'tells of a time that can’t be read',
@@ -74,7 +75,7 @@ it.each([
     ['failed AAPL  Unexpected token (line 2)', 'changed AAPL x null', 'split AAPL 2026-03-02 null'],
   ],
 ])('%s', (_, runs, expected) => {
-  const waits = findStrategyNotices(runs, series);
+  const waits = findStrategyNotices(runs);
   expect(
     waits.map(
       ({ kind, symbols, at, error }) => `${kind} ${symbols.join()} ${at} ${error?.text ?? null}`,

@@ -8,11 +8,7 @@ import { findStrategyNotices, listSymbols, type StrategyNotice } from './strateg
 /** Returns the notices about strategies that fail, wait, ran late or not at all, or go on in another way. */
 export function useStrategyNotices({ strategies }: Desk): StrategyNotice[] {
   const runs = useStore(strategies, (state) => state.runs);
-  // Read without subscribing: the bars change with every price, hundreds of times a second.
-  const notices = useMemo(
-    () => findStrategyNotices(runs, strategies.get().strategyBars),
-    [runs, strategies],
-  );
+  const notices = useMemo(() => findStrategyNotices(runs), [runs]);
   const isClosed = useClosedCards();
   return notices.filter(({ id }) => !isClosed(id));
 }

@@ -57,28 +57,20 @@ export const strategySignalsTexts = defineTexts({
   'strategyApprovals.close': { en: 'Close', he: 'סגירה' },
 
   'strategyNotices.waiting': {
-    en: 'The strategy "{{strategy}}" waits for the price history of {{symbols}}.',
-    he: 'האסטרטגיה "{{strategy}}" ממתינה להיסטוריית המחירים של {{symbols}}.',
+    en: 'The strategy "{{strategy}}" waits on {{symbols}}.',
+    he: 'האסטרטגיה "\u2068{{strategy}}\u2069" ממתינה ב-\u2066{{symbols}}\u2069.',
   },
   'strategyNotices.late': {
-    en: 'The strategy "{{strategy}}" was due at {{time}} ET, but waits for the prices of {{symbols}}. Keep Nimbrel open: the strategy runs as soon as they arrive, and then only closes positions.',
-    he: 'האסטרטגיה "{{strategy}}" הייתה אמורה לפעול ב-\u2066{{time}} ET\u2069, אבל ממתינה למחירים של {{symbols}}. השאירו את Nimbrel פתוח: היא תפעל מיד כשהם יגיעו, ואז רק תסגור פוזיציות.',
+    en: 'The strategy "{{strategy}}" was due on {{symbols}} at {{time}} ET. Keep Nimbrel open: it runs as soon as it can, and then only closes positions.',
+    he: 'האסטרטגיה "\u2068{{strategy}}\u2069" הייתה אמורה לפעול ב-\u2066{{symbols}}\u2069 בשעה \u2066{{time}} ET\u2069. השאירו את Nimbrel פתוח: היא תפעל ברגע שתוכל, ואז רק תסגור פוזיציות.',
   },
   'strategyNotices.missed': {
     en: 'The strategy "{{strategy}}" didn’t run on {{symbols}} at {{time}} ET: Nimbrel was closed, this computer asleep, its code failed, or prices or your positions didn’t load before the close. Check whether its position is still open.',
     he: 'האסטרטגיה "\u2068{{strategy}}\u2069" לא פעלה ב-\u2066{{symbols}}\u2069 בשעה \u2066{{time}} ET\u2069: Nimbrel היה סגור, המחשב הזה היה במצב שינה, הקוד שלה נכשל, או שהמחירים או הפוזיציות שלכם לא נטענו לפני הסגירה. בדקו אם הפוזיציה שלה עדיין פתוחה.',
   },
-  'strategyNotices.lateForAccount': {
-    en: 'The strategy "{{strategy}}" was due at {{time}} ET, but your positions haven’t loaded. Keep Nimbrel open: the strategy runs as soon as they load, and then only closes positions.',
-    he: 'האסטרטגיה "{{strategy}}" הייתה אמורה לפעול ב-\u2066{{time}} ET\u2069, אבל הפוזיציות שלכם עוד לא נטענו. השאירו את Nimbrel פתוח: היא תפעל מיד כשהן ייטענו, ואז רק תסגור פוזיציות.',
-  },
   'strategyNotices.failed': {
     en: 'The strategy "{{strategy}}" fails on {{symbols}}. It sends no orders, and doesn’t close positions either.',
     he: 'האסטרטגיה "\u2068{{strategy}}\u2069" נכשלת ב-\u2066{{symbols}}\u2069. היא לא שולחת פקודות, וגם לא סוגרת פוזיציות.',
-  },
-  'strategyNotices.heldElsewhere': {
-    en: 'The strategy "{{strategy}}" waits on {{symbols}}.',
-    he: 'האסטרטגיה "\u2068{{strategy}}\u2069" ממתינה ב-\u2066{{symbols}}\u2069.',
   },
   'strategyNotices.badTime': {
     en: 'A set time of the strategy "{{strategy}}" never comes.',
