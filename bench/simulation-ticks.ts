@@ -26,7 +26,7 @@ const TURN_MS = 10;
 
 const folder = await mkdtemp(path.join(tmpdir(), 'nimbrel-bench-'));
 Object.assign(process.env, { QELT_DATA_ROOT: folder, BROKER_PROFILE: 'simulation' });
-const { createBrokerRouter, getBrokerConfig, SimulationBrokerProvider } =
+const { createBrokerRouter, createProtection, getBrokerConfig, SimulationBrokerProvider } =
   await import('../app/broker');
 const { readSimulationFolders } = await import('../app/broker/providers/simulation/config');
 const { createDefaultState } = await import('../app/broker/providers/simulation/state');
@@ -75,7 +75,7 @@ await stores.saveAccount(state);
 
 let saves = 0;
 const simulation = new SimulationBrokerProvider({ onStateChanged: () => (saves += 1) });
-const router = createBrokerRouter({ providers: { simulation } });
+const router = createBrokerRouter({ providers: { simulation }, protection: createProtection() });
 await router.readAccount();
 
 let prices = 0;

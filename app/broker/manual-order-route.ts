@@ -2,7 +2,6 @@ import type { Express } from 'express';
 import { createLogger } from '../platform/logger';
 import { AppError, outcomeOf, toApiErrorReply } from '../shared/errors';
 import { closeByHand, type ExitTools } from './exits/close-position';
-import { enterPosition } from './exits/enter-position';
 import { buildManualOrderRequest, withoutExits } from './manual-order';
 import { buildManualOrderResponse } from './manual-order-reply';
 import type { BrokerPush } from './push';
@@ -27,7 +26,7 @@ export function registerManualOrderRoute(
       const sent = closesOnly
         ? router.takeTurn(payload.symbol, choice, (account) => closeByHand(account, order, tools))
         : router
-            .submitOrder(payload, choice, (account) => enterPosition(account, payload, tools))
+            .submitOrder(payload, choice)
             .then((result) => buildManualOrderResponse(payload, summary, result));
       // Also after a failure: an order whose response was lost may still be open at the broker.
       const answer = await sent.finally(() => push.schedule());

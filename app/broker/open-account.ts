@@ -13,11 +13,6 @@ import type { Protection } from './protection';
 import type { BrokerAccount, BrokerConfig, BrokerProvider } from './types';
 import { forgetZeroCosts } from './unknown-costs';
 
-export type ProtectionWatch = Pick<
-  Protection,
-  'watch' | 'followSubmission' | 'keepStops' | 'forget'
->;
-
 export type NamedAccount = BrokerAccount & AccountName;
 
 /** An account with its orders and fills. */
@@ -73,7 +68,7 @@ function warnIfUnknown(error: unknown): never {
 export async function openAccount(
   provider: BrokerProvider,
   config: BrokerConfig,
-  protection: ProtectionWatch,
+  protection: Protection,
 ): Promise<NamedAccount> {
   const account = await provider.openAccount(config);
   const { broker, accountKey } = account;

@@ -15,8 +15,10 @@ import { readText } from '../shared/value-readers';
 import { readBrokerMeta } from './broker-meta';
 import { getBrokerConfig } from './config';
 import { assertChangeFits, assertStopLossFits } from './exit-size';
+import { enterPosition } from './exits/enter-position';
 import { createLatestPrices } from './latest-prices';
-import { assertMeant, openAccount, type NamedAccount, type ProtectionWatch } from './open-account';
+import { assertMeant, openAccount, type NamedAccount } from './open-account';
+import type { Protection } from './protection';
 import type { SimulationBrokerProvider } from './providers/simulation/provider';
 import { createTurns } from './turns';
 import type { AccountReading, BrokerConfig, BrokerProvider, OrderChange } from './types';
@@ -33,7 +35,7 @@ export interface BrokerRouterOptions {
   getConfig?: () => BrokerConfig;
   /** Throws while the settings, which name the active broker, can't be read. */
   assertSettings?: () => void;
-  protection?: ProtectionWatch;
+  protection: Protection;
   now?: () => number;
 }
 
@@ -44,13 +46,6 @@ export interface BrokerChoice {
   /** An `AccountName`. While another account is active, nothing is sent, changed or cancelled. */
   account?: unknown;
 }
-
-const noWatch: ProtectionWatch = {
-  watch: (read) => read(),
-  followSubmission: () => () => undefined,
-  keepStops: () => undefined,
-  forget: () => () => undefined,
-};
 
 /**
  * Routes every call to a broker. It caches no settings, so changes apply from the next call, and it
@@ -68,7 +63,7 @@ export class BrokerRouter {
     providers,
     getConfig = getBrokerConfig,
     assertSettings = () => undefined,
-    protection = noWatch,
+    protection,
     now = Date.now,
   }: BrokerRouterOptions) {
     this.options = { providers, getConfig, assertSettings, protection, now };
@@ -170,13 +165,12 @@ export class BrokerRouter {
 
   async submitOrder(
     payload: ManualOrderPayload,
-    choice: BrokerChoice = {},
-    submit = (account: NamedAccount) => account.submitOrder(payload),
+    choice: BrokerChoice,
   ): Promise<BrokerSubmitResult> {
     return this.takeTurn(payload.symbol, choice, async (account) => {
       this.latestPrices.assertStopHolds(payload, this.options.now());
       await assertStopLossFits(account, payload);
-      return submit(account);
+      return enterPosition(account, payload, this.options);
     });
   }
 

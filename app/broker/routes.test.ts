@@ -7,7 +7,7 @@ import type { MarketPriceEvent } from '../shared/live-bars';
 import { readBrokerMeta } from './broker-meta';
 import { getBrokerConfig } from './config';
 import { AlpacaBrokerProvider } from './providers/alpaca/provider';
-import { createProtection } from './protection';
+import { createProtection, type Protection } from './protection';
 import type { SimulationBrokerProvider } from './providers/simulation/provider';
 import { BrokerRouter } from './router';
 import { registerBrokerRoutes } from './routes';
@@ -52,7 +52,15 @@ function scriptBroker(id: BrokerId): SimulationBrokerProvider {
   } as Partial<SimulationBrokerProvider> as SimulationBrokerProvider;
 }
 
+/** These replies are too short to be followed. */
+const protection = {
+  watch: (read) => read(),
+  followSubmission: () => () => undefined,
+  keepStops: () => undefined,
+  forget: () => () => undefined,
+} as Partial<Protection> as Protection;
 const router = new BrokerRouter({
+  protection,
   providers: {
     ib: scriptBroker('ib'),
     alpaca: new AlpacaBrokerProvider(),
@@ -383,6 +391,8 @@ test('the simulation receives every price and can be reset, whichever broker is 
     ['[SimulationBroker]', 'Market price hook failed:', 'store is damaged'],
   ]);
   expect(() =>
-    new BrokerRouter({ providers: {} }).onMarketPrice({ symbol: 'QQQ' } as MarketPriceEvent),
+    new BrokerRouter({ providers: {}, protection }).onMarketPrice({
+      symbol: 'QQQ',
+    } as MarketPriceEvent),
   ).not.toThrow();
 });

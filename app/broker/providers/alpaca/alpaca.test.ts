@@ -11,6 +11,7 @@ import {
 import type { FailedOutcome } from '../../../shared/api';
 import { outcomeOf } from '../../../shared/errors';
 import { getBrokerConfig } from '../../config';
+import { createProtection } from '../../protection';
 import { BrokerRouter } from '../../router';
 import { buildOrderBody } from './order-body';
 
@@ -225,6 +226,7 @@ describe('Alpaca trading API', () => {
     });
     let { environment } = account.alpaca;
     const router = new BrokerRouter({
+      protection: createProtection(),
       providers: { alpaca: account.provider },
       getConfig: () => getBrokerConfig({ BROKER_PROFILE: 'alpaca', ...environment }),
     });

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { serveRoutes } from '../../../../tests/helpers/area-routes';
 import { openDemoAccount } from '../../../../tests/helpers/simulation-account';
+import { createProtection } from '../../protection';
 import { BrokerRouter } from '../../router';
 import { registerSimulationRoutes } from './routes';
 
@@ -13,7 +14,11 @@ beforeEach(async () => {
   const { broker, config } = account;
   // These routes use the simulation, whichever broker is active.
   const getConfig = () => ({ ...config, activeBroker: 'alpaca' as const });
-  const router = new BrokerRouter({ providers: { simulation: broker }, getConfig });
+  const router = new BrokerRouter({
+    providers: { simulation: broker },
+    protection: createProtection(),
+    getConfig,
+  });
   server = await serveRoutes('/api/simulation-broker/', (application) =>
     registerSimulationRoutes(application, router),
   );
