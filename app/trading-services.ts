@@ -105,7 +105,6 @@ export function createTradingServices({
         router: brokers,
         push: brokerPush,
         ib,
-        protection,
         readSignals: () => listSignals(),
         countStrategyShares: countClosableShares,
         logExecution,

@@ -189,6 +189,8 @@ test('closing a position cancels the strategy’s orders that would open another
   const account = openDemoAccount();
   const { clock, config } = account;
   const openOrders = async () => (await account.getTrades()).openOrders;
+  const file = path.join(server.folder, 'exits.json');
+  const known = { tradingMode: 'simulation', protection: createProtection({ file }) } as const;
   const desk = await createDesk(
     {
       followLog: () => () => undefined,
@@ -203,8 +205,7 @@ test('closing a position cancels the strategy’s orders that would open another
       readPosition: async () => (await account.getPositions()).positions[0]?.position ?? 0,
       readFills: async () => (await account.getTrades()).executions,
       closePosition: async (exit: object) =>
-        closePosition({ ...(await account.open()), tradingMode: 'simulation' }, readExit(exit, 0), {
-          protection: createProtection({ file: path.join(server.folder, 'exits.json') }),
+        closePosition({ ...(await account.open()), ...known }, readExit(exit, 0), {
           readSignals: () => [],
           countStrategyShares: () => 0,
           logExecution: async () => {},

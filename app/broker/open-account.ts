@@ -13,7 +13,7 @@ import type { Protection } from './protection';
 import type { BrokerAccount, BrokerConfig, BrokerProvider } from './types';
 import { forgetZeroCosts } from './unknown-costs';
 
-export type NamedAccount = BrokerAccount & AccountName;
+export type NamedAccount = BrokerAccount & AccountName & { protection: Protection };
 
 /** An account with its orders and fills. */
 export type WholeReading = AccountSnapshot & { trades: DailyTradesSnapshot };
@@ -86,6 +86,7 @@ export async function openAccount(
 
   return {
     ...accountName,
+    protection,
     read,
     async submitOrder(payload) {
       const follow = protection.followSubmission(payload);

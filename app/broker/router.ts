@@ -170,7 +170,7 @@ export class BrokerRouter {
     return this.takeTurn(payload.symbol, choice, async (account) => {
       this.latestPrices.assertStopHolds(payload, this.options.now());
       await assertStopLossFits(account, payload);
-      return enterPosition(account, payload, this.options);
+      return enterPosition(account, payload, this.options.now);
     });
   }
 

@@ -7,7 +7,7 @@ import type { MarketPriceEvent } from '../shared/live-bars';
 import { readBrokerMeta } from './broker-meta';
 import { getBrokerConfig } from './config';
 import { AlpacaBrokerProvider } from './providers/alpaca/provider';
-import { createProtection, type Protection } from './protection';
+import type { Protection } from './protection';
 import type { SimulationBrokerProvider } from './providers/simulation/provider';
 import { BrokerRouter } from './router';
 import { registerBrokerRoutes } from './routes';
@@ -88,7 +88,6 @@ const { call, stop } = await serveRoutes('/api/', (application) => {
     router,
     push,
     ib,
-    protection: createProtection(),
     readSignals: () => [],
     countStrategyShares: () => 0,
     logExecution: async () => undefined,

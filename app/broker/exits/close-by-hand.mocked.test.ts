@@ -5,15 +5,7 @@ import type { ManualOrderRequest } from '../../shared/manual-orders';
 import { buildManualOrderRequest } from '../manual-order';
 import type { BrokerAccount } from '../types';
 import { closeByHand } from './close-position';
-import {
-  broker,
-  fill,
-  lookLater,
-  now,
-  openProtection,
-  openRouter,
-  setUpBroker,
-} from './fixtures/exit-broker';
+import { broker, fill, lookLater, now, openRouter, setUpBroker } from './fixtures/exit-broker';
 import { makeOrder, stop } from './fixtures/orders';
 
 setUpBroker();
@@ -22,10 +14,9 @@ setUpBroker();
 vi.mock('node:timers/promises', () => ({ setTimeout: async () => {} }));
 
 function close(terms: Partial<ManualOrderRequest> = {}, changes: Partial<BrokerAccount> = {}) {
-  const protection = openProtection();
-  const tools = { protection, now, readSignals: () => [], countStrategyShares: () => 0 };
+  const tools = { now, readSignals: () => [], countStrategyShares: () => 0 };
   const order = { symbol: 'ETH-USD', side: 'sell', orderType: 'market', quantity: 6, ...terms };
-  return openRouter(protection).takeTurn('ETH-USD', {}, (account) =>
+  return openRouter().takeTurn('ETH-USD', {}, (account) =>
     closeByHand({ ...account, ...changes }, buildManualOrderRequest(order, now()), {
       ...tools,
       logExecution: async () => {},

@@ -19,7 +19,6 @@ import { hasEndedEarly, judgeSubmission } from '../../shared/submitted-orders';
 import { isSameSymbol } from '../../shared/symbols';
 import { buildManualOrderResponse } from '../manual-order-reply';
 import { UnreadableAccountError, type NamedAccount } from '../open-account';
-import type { Protection } from '../protection';
 import { fitExits } from './fit-exits';
 import {
   cancelOrders,
@@ -39,7 +38,6 @@ const logger = createLogger('PositionExits');
 const RETRY_AFTER_MS = 2_000;
 
 export interface ExitTools extends StrategyTools {
-  protection: Protection;
   /** Writes a client strategy's exit to the execution log. Throws if it mustn't be `submitting`. */
   logExecution: (record: StrategyExecutionRecord) => Promise<void>;
   now: () => number;
@@ -89,11 +87,10 @@ async function sendExit(
   { payload, summary }: PositionExit,
   { quantity, isBeside }: ExitPlan,
   warnings: readonly CodedText[],
-  protection: Protection,
 ) {
   const orderRef = isBeside ? toBesideReference(payload.orderRef) : payload.orderRef;
   const order = { ...payload, quantity, orderRef };
-  protection.noteExit(account, order);
+  account.protection.noteExit(account, order);
   try {
     const answer = await account.submitOrder(order);
     const result = { ...answer, warnings: [...(answer.warnings ?? []), ...warnings] };
@@ -114,9 +111,10 @@ async function sendExit(
 export async function closePosition(
   account: NamedAccount,
   exit: PositionExit,
-  { protection, logExecution, now, ...strategies }: ExitTools,
+  { logExecution, now, ...strategies }: ExitTools,
 ): Promise<PositionExitReply> {
   const { payload, execution } = exit;
+  const { protection } = account;
   // Decided once: the session may end while the replaced orders are being cancelled.
   const canFillAtOnce = fillsAtOnce(payload, account.broker, now());
   const plan = (cancelled: readonly BrokerOrder[] | null, mayReplace = canFillAtOnce) =>
@@ -172,21 +170,20 @@ export async function closePosition(
     if (left.changes.length > 0 && !mayRepeat) throw exitObstacle('EXITS_NOT_CANCELLED');
     return makeWay(left, false);
   }
-  const send = (final: ExitPlan) => sendExit(account, exit, final, warnings, protection);
+  const send = (final: ExitPlan) => sendExit(account, exit, final, warnings);
   const sent = await makeWay(planned).catch(stayBeside).then(send, failBefore);
 
   const hasFailed = 'error' in sent;
   const isOver = hasFailed ? sent.outcome !== 'unknown' : sent.isOver;
   const [closing] = displaced;
   const restored =
-    closing && isOver ? await restoreExits(account, closing, protection).catch(() => null) : null;
+    closing && isOver ? await restoreExits(account, closing).catch(() => null) : null;
   // Without a result, the exit may still fill, so the server looks again later.
   const stopLoss = restored ?? (displaced.some(isStopOrder) ? 'missing' : 'kept');
   // Those beside which it has filled could do so, too. What fails here is made good by the next look.
   if (!canFillAtOnce && !hasFailed && isOver)
     await fitExits(
       account,
-      protection,
       ({ order }, isSold) => isSold && isSameSymbol(order.symbol, payload.symbol),
     ).catch(() => null);
   const effects = { stopLoss, cancelledOrders, wasAnnounced };

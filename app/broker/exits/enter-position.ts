@@ -5,7 +5,6 @@ import type { ManualOrderPayload } from '../../shared/manual-orders';
 import { fillsAtOnce } from '../../shared/strategy-order-rules';
 import { isSameSymbol } from '../../shared/symbols';
 import { readWhole, type NamedAccount } from '../open-account';
-import type { ExitTools } from './close-position';
 import { cancelOrders, isEntryAgainst, waitUntilGone } from './give-way';
 import { restoreExits } from './restore-exits';
 
@@ -16,7 +15,7 @@ import { restoreExits } from './restore-exits';
 export async function enterPosition(
   account: NamedAccount,
   payload: ManualOrderPayload,
-  { protection, now }: Pick<ExitTools, 'protection' | 'now'>,
+  now: () => number,
 ): Promise<BrokerSubmitResult> {
   const submit = () => account.submitOrder(payload);
   const isInSymbol = (order: BrokerOrder) => isSameSymbol(order.symbol, payload.symbol);
@@ -34,7 +33,7 @@ export async function enterPosition(
       stop && coverOf({ positions, openOrders: [] }, stop.symbol, sideOf(stop)).held > 0;
     if (!isHeld || !against.every(isStopOrder)) throw refusal;
 
-    protection.displace(account, against);
+    account.protection.displace(account, against);
     try {
       await cancelOrders(account, against);
       const result = await submit();
@@ -44,7 +43,7 @@ export async function enterPosition(
       return result;
     } finally {
       // What fails here is made good half a minute later.
-      await restoreExits(account, stop, protection).catch(() => null);
+      await restoreExits(account, stop).catch(() => null);
     }
   }
   return submit().catch(submitAlone);

@@ -5,16 +5,16 @@
  */
 import { createLogger } from '../../platform/logger';
 import { readWhole, type NamedAccount } from '../open-account';
-import { isExplained, type Leftover, type Protection } from '../protection';
+import { isExplained, type Leftover } from '../protection';
 
 const logger = createLogger('PositionExits');
 
 /** Changes the exits that have become too large, as far as they are meant. Must have their symbol's turn. */
 export async function fitExits(
   account: NamedAccount,
-  protection: Protection,
   isMeant: (leftover: Leftover, isSold: boolean) => boolean,
 ): Promise<void> {
+  const { protection } = account;
   const { executions } = (await readWhole(account)).trades;
   for (const leftover of protection.findLeftovers(account)) {
     const { order, quantity, isUnclear } = leftover;

@@ -53,7 +53,7 @@ export function lookAfterExits({
       const { symbol } = closing;
       try {
         const state = await router.takeTurn(symbol, toChoice(account), (open) =>
-          restoreExits(open, closing, protection),
+          restoreExits(open, closing),
         );
         if (state && state !== 'kept') logger.warn(`The stop-loss of ${symbol} is ${state}.`);
       } catch (error) {
@@ -86,7 +86,7 @@ export function lookAfterExits({
       }
       const isSame = (one: Reduction) => nameOf(one) === name;
       await router
-        .takeTurn(order.symbol, toChoice(account), (open) => fitExits(open, protection, isSame))
+        .takeTurn(order.symbol, toChoice(account), (open) => fitExits(open, isSame))
         .catch((error: unknown) => {
           if (outcomeOf(error) === 'refused') {
             protection.reportLeftover(order.orderId);

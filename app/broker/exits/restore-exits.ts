@@ -17,9 +17,9 @@ import { STOP_ROOM_PERCENT } from '../../shared/price-decimals';
 import { judgeSubmission } from '../../shared/submitted-orders';
 import { isSameSymbol } from '../../shared/symbols';
 import { buildManualOrderRequest } from '../manual-order';
-import { readWhole } from '../open-account';
+import { readWhole, type NamedAccount } from '../open-account';
 import { computeDirectionalStopLoss } from '../order-prices';
-import type { Closing, LostExit, Protection } from '../protection';
+import type { Closing, LostExit } from '../protection';
 import type { BrokerAccount } from '../types';
 import { isChanging } from './give-way';
 
@@ -79,9 +79,8 @@ const hasSameTerms = (one: BrokerOrder, { order }: LostExit) =>
  * still close the shares: look again later.
  */
 export async function restoreExits(
-  account: BrokerAccount,
+  account: NamedAccount,
   closing: Closing,
-  protection: Protection,
 ): Promise<StopLossState | null> {
   const reading = await readWhole(account);
   const { positions, trades } = reading;
@@ -120,6 +119,7 @@ export async function restoreExits(
   }
 
   const missing: LostExit[] = [];
+  const { protection } = account;
   for (const exit of protection.countDisplaced(reading, closing)) {
     const quantity = exit.quantity - (await restore(exit));
     // An entry that still works may buy more shares for it.

@@ -4,8 +4,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { createHttpApplication, parseJsonBodies } from '../../platform/http-application';
 import { AppError } from '../../shared/errors';
 import type { StrategyExecutionRecord } from '../../shared/strategy-executions';
-import { createProtection } from '../protection';
-import { broker, file, now, openRouter, setUpBroker } from './fixtures/exit-broker';
+import { broker, now, openRouter, setUpBroker } from './fixtures/exit-broker';
 import { registerPositionExitRoute } from './route';
 
 setUpBroker();
@@ -15,7 +14,6 @@ const exit = { symbol: 'ETH-USD', side: 'sell', orderType: 'market', quantity: 6
 /** Asks for a strategy's exit, and ends the page while the broker works on it. Returns the log. */
 async function leaveDuring(answer: () => void, changes: Partial<StrategyExecutionRecord> = {}) {
   const page = new AbortController();
-  const protection = createProtection({ file, now });
   const lines: StrategyExecutionRecord[] = [];
   const { application } = createHttpApplication();
   application.use(parseJsonBodies(), (_request, reply, next) => {
@@ -27,9 +25,8 @@ async function leaveDuring(answer: () => void, changes: Partial<StrategyExecutio
     next();
   });
   registerPositionExitRoute(application, {
-    router: openRouter(protection),
+    router: openRouter(),
     push: { schedule: () => undefined, handleIbEvent: () => undefined },
-    protection,
     readSignals: () => [],
     countStrategyShares: () => broker.position,
     logExecution: async (record) => void lines.push(record),
