@@ -39,7 +39,6 @@ export function planSignalExit(
     signal: StrategySignal;
     /** Of all strategies: they tell whose the orders are. */
     signals: StrategySignal[];
-    /** What the exit may close of the strategy's shares. */
     ownShares: number;
   },
 ): ExitPlan {

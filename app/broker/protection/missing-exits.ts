@@ -51,7 +51,7 @@ export function listMissing({ lost }: ProtectedAccount, holdings: Holdings): Mis
   const leaving = new Map<string, number>();
   for (const exit of [...lost, ...listIdle(holdings)]) {
     const { order, role, cause, reason, displacedAt } = exit;
-    if (displacedAt || exit.quantity === 0) continue;
+    if (displacedAt) continue;
     const { symbol, instrument, action } = order;
     const kind = kindOf(exit);
     const sold = leaving.get(kind) ?? coverOf(holdings, symbol, sideOf(order)).leaving;

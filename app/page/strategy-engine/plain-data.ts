@@ -49,3 +49,7 @@ export function freezeDeep<Value>(value: Value): Value {
   }
   return value;
 }
+
+export function haveSameItems(first: readonly unknown[], second: readonly unknown[]): boolean {
+  return first.length === second.length && first.every((item, index) => item === second[index]);
+}

@@ -26,7 +26,6 @@ export type BarFigures = Pick<
 >;
 
 interface Source {
-  /** The context itself. */
   context: StrategyContext;
   chartBarSize: string;
   lastRealtimeUpdate: string | null;

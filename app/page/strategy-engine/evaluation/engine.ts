@@ -2,6 +2,7 @@ import { compareBarSizes } from '../../../shared/bar-sizes';
 import type { StrategyContext } from '../../../shared/strategy-context';
 import type { ClientStrategyEvaluation } from '../../../shared/strategy-evaluations';
 import { createStateMemory, type StateMemory } from '../memory/state-memory';
+import { haveSameItems } from '../plain-data';
 import type { StrategyPlan } from '../types';
 import { consoleLengthFor } from './console-events';
 import { isIntradayStrategy, resolveEvaluationBarSize } from './keys';
@@ -14,10 +15,6 @@ export interface EvaluationInputs {
   contexts: readonly StrategyContext[];
   /** Of all stored strategies: the states of others are dropped. */
   plans: readonly StrategyPlan[];
-}
-
-function haveSameItems(first: readonly unknown[], second: readonly unknown[]): boolean {
-  return first.length === second.length && first.every((item, index) => item === second[index]);
 }
 
 export interface EngineOptions {
@@ -82,14 +79,14 @@ export function createEvaluationEngine(
   }
 }
 
-/** Compiles the strategy if it is active and runs anywhere. */
+/** Compiles the strategy if it runs anywhere. */
 function prepare(
   plan: StrategyPlan,
   modules: ModuleCache,
   runsEachMinute: boolean,
 ): PreparedStrategy[] {
   const { strategy, exitsOnly } = plan;
-  if (strategy.status !== 'active' || plan.symbols.length === 0) return [];
+  if (plan.symbols.length === 0) return [];
   const cached = modules.compile(strategy);
   const { module } = cached.compiled;
   const barSize = resolveEvaluationBarSize(strategy, module);

@@ -175,7 +175,6 @@ export function createStrategyEvaluator(memory: StateMemory, now: () => number) 
     entry.consoleEvents = appendEvents(consoleEvents, added, strategy, context, consoleLength);
   }
 
-  /** Runs the strategy, and remembers what it has changed. */
   function run(entry: Entry, module: StrategyModule, occasion: Occasion): void {
     const { strategy, owner, context, schedule, cadence, evaluationKey, state } = occasion;
     const { setTimes, setTime } = occasion;
@@ -203,7 +202,6 @@ export function createStrategyEvaluator(memory: StateMemory, now: () => number) 
   }
 
   return {
-    /** Limits the console of each strategy on each symbol. */
     limitConsoles(maxEvents: number): void {
       consoleLength = maxEvents;
     },

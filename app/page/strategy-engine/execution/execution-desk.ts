@@ -8,6 +8,7 @@ import type {
   StrategyExecutionRecord,
 } from '../../../shared/strategy-executions';
 import { createStore } from '../../foundation/store';
+import { haveSameItems } from '../plain-data';
 import { createApprovals } from './approvals';
 import { listRecords } from './desk-view';
 import type { ExecutionApi } from './execution-api';
@@ -23,10 +24,9 @@ import type { ExecutionInputs, ExecutionView } from './types';
 const EXPIRY_CHECK_MS = 60_000;
 
 /** Whether a value of the view is the same, or a list of the same records. */
-function isSame(first: unknown, second: unknown): boolean {
-  if (!Array.isArray(first) || !Array.isArray(second)) return first === second;
-  return first.length === second.length && first.every((item, index) => item === second[index]);
-}
+const isSame = (first: unknown, second: unknown): boolean =>
+  first === second ||
+  (Array.isArray(first) && Array.isArray(second) && haveSameItems(first, second));
 
 export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.now) {
   let inputs: ExecutionInputs = { runs: [], riskLimits: null, fills: null };

@@ -14,7 +14,6 @@ import { toPositive } from './position-cash';
 import { readSide } from './order-words';
 import { currentPriceOf, positionOf } from './position';
 
-/** The order for a match. */
 export interface StrategyOrder {
   /** Its quantity is 0 if the position cash doesn't buy one share. */
   intent: StrategyOrderIntent;

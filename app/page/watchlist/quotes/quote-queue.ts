@@ -37,7 +37,6 @@ export function createQuoteQueue({ list, recentPrices }: Desk) {
       const wait = BETWEEN_FLUSHES_MS - (performance.now() - flushedAt);
       timer ??= setTimeout(flush, Math.max(0, wait));
     },
-    /** Applies the pending prices at once. */
     flush,
     /** Drops the pending prices. */
     stop: () => clearTimeout(timer),

@@ -19,7 +19,6 @@ const MIN_RELOAD_MS = 5_000;
 
 const logger = createLogger('WatchList');
 
-/** The latest request for a pair's history. */
 export interface HistoryRequest {
   day: string;
   startedAt: number;
