@@ -1,4 +1,4 @@
-type Computed<Source, Fields> = { [Key in keyof Fields]: (source: Source) => Fields[Key] };
+export type Computed<Source, Fields> = { [Key in keyof Fields]: (source: Source) => Fields[Key] };
 
 /**
  * Defines fields that are computed on first read, from a source that each object gets. All objects

@@ -24,6 +24,7 @@ export function appendEvents(
   context: StrategyContext,
   maxEvents: number,
 ): StrategyConsoleEvent[] {
+  if (added.length === 0) return events;
   const timestamp = context.runtime.generatedAt;
   const timestampEt = context.schedule.currentTimeEt;
   const { symbol } = context;
@@ -40,10 +41,6 @@ export function appendEvents(
   }));
   const all = [...events, ...complete];
   return all.length > maxEvents ? all.slice(-maxEvents) : all;
-}
-
-export function compileFailureEvent({ version }: ClientStrategyDocument, error: string): NewEvent {
-  return { level: 'error', label: 'COMPILE', message: error, details: { version } };
 }
 
 /** Describes an evaluation from its start to its result. */

@@ -6,7 +6,7 @@ import type {
   StrategySymbolContext,
 } from '../../../shared/strategy-context';
 import type { BarFigures } from '../context/bar-figures';
-import { createLazyFields } from '../lazy-fields';
+import { createLazyFields, type Computed } from '../lazy-fields';
 import { freezeDeep } from '../plain-data';
 
 interface Original {
@@ -69,17 +69,7 @@ function copySeriesBySymbol(original: Original): Record<string, StrategyBarSerie
 }
 
 /** Read from the page's context only if the strategy reads them. */
-type LazyField =
-  | 'latestBar'
-  | 'recentBars'
-  | 'bars'
-  | 'barSeries'
-  | 'symbols'
-  | 'barsBySymbol'
-  | 'symbolBars'
-  | keyof BarFigures;
-
-const lazyFields: { [Key in LazyField]: (original: Original) => StrategyContext[Key] } = {
+const lazyFields = {
   latestBar: ({ context }) => copyLatest(context),
   recentBars: ({ context, copyList }) => copyList(context.recentBars),
   bars: ({ context, copyList }) => copyList(context.recentBars),
@@ -94,8 +84,10 @@ const lazyFields: { [Key in LazyField]: (original: Original) => StrategyContext[
   indicators: ({ context }) => freezeDeep(context.indicators),
   priceLevels: ({ context }) => freezeDeep(context.priceLevels),
   recentBarsCsv: ({ context }) => context.recentBarsCsv,
-};
-const defineLazyFields = createLazyFields<Original, Pick<StrategyContext, LazyField>>(lazyFields);
+} satisfies Partial<Computed<Original, StrategyContext>> & Computed<Original, BarFigures>;
+const defineLazyFields = createLazyFields<Original, Pick<StrategyContext, keyof typeof lazyFields>>(
+  lazyFields,
+);
 
 /** The other, read-only fields. All strategies on the symbol share them, so they are built once. */
 const sharedFields = new WeakMap<StrategyContext, Partial<StrategyContext>>();

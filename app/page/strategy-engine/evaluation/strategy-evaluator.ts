@@ -20,12 +20,7 @@ import {
 } from '../memory/state-memory';
 import { positionOf } from '../orders/position';
 import type { StrategyModule, StrategyPlan } from '../types';
-import {
-  appendEvents,
-  compileFailureEvent,
-  evaluationEvents,
-  type NewEvent,
-} from './console-events';
+import { appendEvents, evaluationEvents, type NewEvent } from './console-events';
 import { followEarlyClose } from './early-close';
 import {
   buildEvaluationKey,
@@ -165,17 +160,8 @@ export function createStrategyEvaluator(memory: StateMemory, now: () => number) 
     return { saved, elsewhere, isBehind, setTimes, missed, setTime };
   }
 
-  function addEvents(
-    entry: Entry,
-    strategy: ClientStrategyDocument,
-    context: StrategyContext,
-    added: NewEvent[],
-  ): void {
-    const { consoleEvents } = entry;
-    entry.consoleEvents = appendEvents(consoleEvents, added, strategy, context, consoleLength);
-  }
-
-  function run(entry: Entry, module: StrategyModule, occasion: Occasion): void {
+  /** Returns what the console is to tell of the run. */
+  function run(entry: Entry, module: StrategyModule, occasion: Occasion): NewEvent[] {
     const { strategy, owner, context, schedule, cadence, evaluationKey, state } = occasion;
     const { setTimes, setTime } = occasion;
     const { generatedAt: at } = context.runtime;
@@ -197,8 +183,7 @@ export function createStrategyEvaluator(memory: StateMemory, now: () => number) 
     if (!ok && setTime) entry.failedAt = { ...entry.failedAt, [setTime.name]: Date.parse(at) };
     const lacksAccount = canTrade(strategy) && !owner.account;
     Object.assign(entry, { report, evaluationKey, lacksAccount, lastEvaluatedAt: at });
-    const events = evaluationEvents(strategy, context, schedule, report, state, changedKeys);
-    addEvents(entry, strategy, context, events);
+    return evaluationEvents(strategy, context, schedule, report, state, changedKeys);
   }
 
   return {
@@ -274,18 +259,21 @@ export function createStrategyEvaluator(memory: StateMemory, now: () => number) 
         !timeoutGuard.isSuspended(strategy);
 
       const earlier = isDue && !trigger ? memory.findRun(owner, evaluationKey) : undefined;
+      let events: NewEvent[] = [];
       if (earlier) {
         restore(earlier, evaluationKey, generatedAt);
         // The moment identifies an order: another window has run the strategy in the same one.
       } else if (isDue && lastRun?.at !== generatedAt) {
         const moment = { context, schedule, cadence, evaluationKey, setTimes, setTime };
-        run(entry, module, { ...moment, strategy, owner, state });
+        events = run(entry, module, { ...moment, strategy, owner, state });
       } else if (!module) {
-        addEvents(entry, strategy, context, [compileFailureEvent(strategy, error ?? '')]);
+        const details = { version: strategy.version };
+        events = [{ level: 'error', label: 'COMPILE', message: error ?? '', details }];
       } else if (waitsFor && isNewWait) {
-        const event = { level: 'warn', label: 'WAIT', message: waitsFor.text } as const;
-        addEvents(entry, strategy, context, [event]);
+        events = [{ level: 'warn', label: 'WAIT', message: waitsFor.text }];
       }
+      const { consoleEvents } = entry;
+      entry.consoleEvents = appendEvents(consoleEvents, events, strategy, context, consoleLength);
 
       const late = wait && setTime && isLate(setTime.trigger) ? [setTime] : [];
       return {

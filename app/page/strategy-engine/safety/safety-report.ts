@@ -73,7 +73,7 @@ export function buildPreLiveSafetyReport({
   };
 }
 
-/** Checks that block entries but not exits. */
+/** Checks that block entries but not exits, like all about risk. */
 const entryOnlyChecks: readonly PreLiveSafetyCheck['id'][] = [
   'broker-no-buying-power',
   'market-other-stream-inactive',
@@ -83,17 +83,6 @@ const entryOnlyChecks: readonly PreLiveSafetyCheck['id'][] = [
   'strategy-no-code',
   // The exit may have been decided before an edit.
   'strategy-compile-error',
-  'risk-no-stop-loss',
-  'risk-stop-loss-in-words',
-  'risk-invalid-cash',
-  'risk-cash-exceeds-buying-power',
-  'risk-max-daily-loss-required',
-  'risk-strategy-history-loading',
-  'risk-daily-loss-unknown',
-  'risk-max-daily-loss-hit',
-  'risk-max-trades-required',
-  'risk-trades-history-loading',
-  'risk-max-trades-hit',
 ];
 
 /** Blockers that refuse every entry until the user does something about them. */
@@ -116,5 +105,7 @@ export function findBlockers(
   { blockers }: PreLiveSafetyReport,
   isExit: boolean,
 ): PreLiveSafetyCheck[] {
-  return isExit ? blockers.filter(({ id }) => !entryOnlyChecks.includes(id)) : blockers;
+  const blocksExits = ({ id, category }: PreLiveSafetyCheck) =>
+    category !== 'risk' && !entryOnlyChecks.includes(id);
+  return isExit ? blockers.filter(blocksExits) : blockers;
 }
