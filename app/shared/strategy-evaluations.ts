@@ -4,17 +4,20 @@ import type { StrategyContext } from './strategy-context';
 
 export type StrategySignalDirection = 'long' | 'short' | 'exit';
 
+export const actionTypes = [
+  'alert',
+  'signal',
+  'manual_approval',
+  'paper_order',
+  'live_order',
+  'order',
+  'cancel_order',
+  'close_position',
+  'log',
+] as const;
+
 export interface StrategyAction {
-  type:
-    | 'alert'
-    | 'signal'
-    | 'manual_approval'
-    | 'paper_order'
-    | 'live_order'
-    | 'order'
-    | 'cancel_order'
-    | 'close_position'
-    | 'log';
+  type: (typeof actionTypes)[number];
   summary: string;
   payload?: Record<string, unknown>;
   signal?: StrategySignalDirection;
@@ -125,6 +128,9 @@ export interface ClientStrategyEvaluation {
   isExitOnly: boolean;
   /** Identifies the code if it, or its parameters, has changed since the account holds these shares. */
   newRules: string | null;
-  /** The last split at which the strategy forgot the numbers that it had noted. */
+  /**
+   * The last split at which the strategy forgot the numbers that it had noted. `factor` is 2 for two new
+   * shares in place of an old one; the date is in Eastern Time.
+   */
   split: { factor: number; date: string } | null;
 }

@@ -1,6 +1,7 @@
-import type {
-  StrategyAction,
-  StrategyEvaluationResult,
+import {
+  actionTypes,
+  type StrategyAction,
+  type StrategyEvaluationResult,
 } from '../../../shared/strategy-evaluations';
 import {
   isRecord,
@@ -11,18 +12,6 @@ import {
 import { isSignalDirection } from '../sdk/actions';
 
 type Fields = Record<string, unknown>;
-
-const actionTypes: readonly StrategyAction['type'][] = [
-  'alert',
-  'signal',
-  'manual_approval',
-  'paper_order',
-  'live_order',
-  'order',
-  'cancel_order',
-  'close_position',
-  'log',
-];
 
 function isAction(value: Fields): value is Fields & StrategyAction {
   return actionTypes.some((type) => type === value['type']) && typeof value['summary'] === 'string';

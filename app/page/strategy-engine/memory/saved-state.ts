@@ -1,6 +1,9 @@
 /** What a strategy holds and remembers of a symbol, as it is stored. */
 import { isSameAccount } from '../../../shared/account-names';
-import type { StrategyEvaluationReport } from '../../../shared/strategy-evaluations';
+import type {
+  ClientStrategyEvaluation,
+  StrategyEvaluationReport,
+} from '../../../shared/strategy-evaluations';
 import type { StrategyAccount } from '../../../shared/strategy-executions';
 import { isRecord, readRecord, readText } from '../../../shared/value-readers';
 import { isJsonSafe } from '../plain-data';
@@ -13,14 +16,6 @@ export interface Holding {
   averageCost: number | null;
   /** YYYY-MM-DD, Eastern Time: its last change. */
   since: string;
-}
-
-/** Numbers that a strategy lost at a split. */
-export interface SplitNotice {
-  /** 2 for two new shares in place of an old one. */
-  factor: number;
-  /** YYYY-MM-DD, Eastern Time. */
-  date: string;
 }
 
 /** The last run of a strategy on a symbol. */
@@ -56,7 +51,7 @@ export interface SavedState {
   holding: Holding | null;
   /** YYYY-MM-DD, Eastern Time: the last entry that the strategy itself has sent. */
   enteredOn?: string;
-  split?: SplitNotice;
+  split?: ClientStrategyEvaluation['split'];
   /** The user wants the strategy to trade elsewhere until this account is active again. */
   isLeft?: boolean | undefined;
 }

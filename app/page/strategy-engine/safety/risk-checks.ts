@@ -11,22 +11,17 @@ import {
   type SafetyInput,
 } from './checks';
 
-/** Summaries that only say that a rule exists, or that there is none. */
+/** Returns the summaries that only say that a rule exists, or that there is none. */
+const listEmpty = (rule: string, short: string) => [
+  `${rule} rule`,
+  `configured ${rule}`,
+  `no ${rule}`,
+  `no ${rule} configured`,
+  `no ${short}`,
+];
 const emptySummaries = {
-  stopLoss: [
-    'stop loss rule',
-    'configured stop loss',
-    'no stop loss',
-    'no stop loss configured',
-    'no sl',
-  ],
-  takeProfit: [
-    'take profit rule',
-    'configured take profit',
-    'no take profit',
-    'no take profit configured',
-    'no tp',
-  ],
+  stopLoss: listEmpty('stop loss', 'sl'),
+  takeProfit: listEmpty('take profit', 'tp'),
 };
 
 /**
