@@ -327,6 +327,18 @@ describe('each set time counts for itself', () => {
         ['06T09:31:00', '15:55, missed 15:55'],
       ],
     ],
+    [
+      'but not in an account that is opened after it',
+      [
+        ['05T15:50:00', ''],
+        ['05T15:55:01', '15:55:01'],
+        ['05T15:58:00', '15:55:01'],
+        ['05T15:58:01', '15:55:01', { account: ib }],
+        ['05T15:58:02', '15:55:01', { account: ib }],
+      ],
+      [flat],
+      'return { summary: context.schedule.currentTimeEt };',
+    ],
   ])('%s', (_, moments, triggers = buyAndFlat, body = runs) => {
     expect(play(moments, triggers, body)).toEqual(moments.map(([, seen]) => seen));
   });
