@@ -30,8 +30,8 @@ export interface SavedRun {
 }
 
 /**
- * From when on each set time of a strategy counts, in milliseconds since 1970, by its key and time. A run
- * moves that to the next day.
+ * From when on each set time of a strategy counts, in milliseconds since 1970, by its name. A run moves
+ * that to the next day.
  */
 export type SetTimes = Readonly<Record<string, number>>;
 

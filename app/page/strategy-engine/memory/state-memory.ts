@@ -196,7 +196,7 @@ export function createStateMemory(storage?: StateStorage, now: () => number = Da
       const renewed = renewState(saved, present);
       const isSettled = renewed === saved || (isBlank(saved) && isBlank(renewed));
       if (isSettled && !saved.isLeft) return { saved: renewed, elsewhere };
-      return { saved: change(owner, present.today, (one) => renewState(one, present)), elsewhere };
+      return { saved: change(owner, present.today, () => renewed), elsewhere };
     },
 
     /**
