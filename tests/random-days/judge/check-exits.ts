@@ -26,7 +26,7 @@ export const checkExits: Check = (evidence) => {
     const isHere = (one: { symbol: string }) => one.symbol === symbol;
     const own = fills.filter(isHere);
     const events = mergeByTime(own, [...entered, ...bared].filter(isHere));
-    const { opened, guarded, returnable } = followExits(events, evidence);
+    const { opened, guarded, hidden } = followExits(events, evidence);
     // An order by hand may stand beside the exits of the same shares, and shares may come without an order.
     // The server reduces those that no longer fit, a moment after one has filled.
     const isTraded =
@@ -51,7 +51,7 @@ export const checkExits: Check = (evidence) => {
     const held = ledger.holdings.get(symbol)?.quantity ?? 0;
     const { all, stops } = countOpenExits(evidence, symbol, held < 0 ? 'buy' : 'sell');
     // Strategies and people may hold it in both directions, of which the account shows the difference.
-    const owned = [...returnable.values()].reduce((sum, shares) => sum + shares, Math.abs(held));
+    const owned = Math.abs(held) + hidden;
     if (all > owned) faults.push(`Open exits would trade ${all} ${symbol}, but ${held} are held.`);
     // Those of an entry that goes on filling wait for that.
     const named = trades
@@ -71,50 +71,23 @@ export const checkExits: Check = (evidence) => {
 };
 
 /**
- * Goes through a symbol's fills. Returns those by which an exit has opened a position, and how many
- * shares of the last one were to have a stop-loss.
+ * Goes through a symbol's fills. Returns those by which an exit has opened a position, how many shares of the
+ * last one were to have a stop-loss, and how many are hidden by others in the other direction.
  */
 function followExits(events: readonly (Fill | EnteredPosition | Bared)[], evidence: Evidence) {
-  const entrySides = new Map<string, Fill['side']>();
   const opened: Fill[] = [];
   let held = 0;
   /** Below 0 if the person has taken the stop-loss from shares that their entry has still to open. */
   let guarded = 0;
   let hasBared = false;
-  /**
-   * What entries have taken from a position in the other direction, by reference. They only hide these shares,
-   * if a Python strategy has sent them, or exits tell that theirs are still there, or they add to shares that a
-   * Python strategy hides.
-   */
-  const returnable = new Map<string, number>();
-  const isOfPython = (reference: string) => reference.startsWith('PYSTRAT-');
-  const hidesOthers = (reference: string, side: Fill['side']) =>
+  /** Entries beside a position in the other direction, with what they hide of it. */
+  const hiding: { owner: string; side: Fill['side']; shares: number }[] = [];
+  const isOfPython = (owner: string) => owner.startsWith('PYSTRAT-');
+  /** Other entries close such a position, but add to shares that a Python strategy hides. */
+  const opensBeside = (reference: string, side: Fill['side']) =>
     isOfPython(reference) ||
-    evidence.orders.some(
-      ({ entryId, orderRef }) => entryId !== null && rootOf(orderRef) === reference,
-    ) ||
-    [...returnable].some(
-      ([other, hidden]) => isOfPython(other) && hidden >= 1 && entrySides.get(other) !== side,
-    );
-  /**
-   * An exit gives back what its own entry has taken, a client strategy's also what others of its entries have.
-   * Hidden shares can be closed, too. Returns how many of the shares that an exit trades are neither.
-   */
-  const takeHidden = ({ side, orderRef }: Fill, shares: number): number => {
-    const strategy = clientStrategyOf(orderRef);
-    let left = shares;
-    for (const [reference, hidden] of returnable) {
-      const isHiding = entrySides.get(reference) === side;
-      const isOwn =
-        reference === rootOf(orderRef) ||
-        (strategy !== undefined && clientStrategyOf(reference) === strategy);
-      if (left <= 0 || !(isHiding || isOwn)) continue;
-      const found = Math.min(hidden, left);
-      returnable.set(reference, hidden - found);
-      left -= found;
-    }
-    return left;
-  };
+    evidence.orders.some((one) => one.entryId !== null && rootOf(one.orderRef) === reference) ||
+    hiding.some((one) => isOfPython(one.owner) && one.side !== side && one.shares >= 1);
   for (const fill of events) {
     if ('bared' in fill) {
       guarded -= fill.bared;
@@ -128,16 +101,21 @@ function followExits(events: readonly (Fill | EnteredPosition | Bared)[], eviden
       continue;
     }
     const { side, quantity, orderRef } = fill;
-    const reference = rootOf(orderRef);
     const click = findClick(evidence.computer.person, fill);
     const change = side === 'buy' ? quantity : -quantity;
     const closed = held * change < 0 ? Math.min(Math.abs(held), quantity) : 0;
-    const isLeg = (entrySides.get(reference) ?? side) !== side;
     const closes = isExit(evidence, fill);
-    if (!isLeg) entrySides.set(reference, side);
-    if (closes && takeHidden(fill, quantity - closed) > 0) opened.push(fill);
-    if (!closes && hidesOthers(reference, side))
-      returnable.set(reference, (returnable.get(reference) ?? 0) + closed);
+    const owner = clientStrategyOf(orderRef) ?? rootOf(orderRef);
+    if (closes) {
+      let left = quantity - closed;
+      // It also closes what its owner holds beside others, and what entries on its side hide.
+      for (const one of hiding.filter((entry) => entry.owner === owner || entry.side === side)) {
+        const found = Math.min(one.shares, left);
+        one.shares -= found;
+        left -= found;
+      }
+      if (left > 0) opened.push(fill);
+    } else if (opensBeside(rootOf(orderRef), side)) hiding.push({ owner, side, shares: closed });
 
     held += change;
     // A strategy's exit takes the place of the stop-losses that cover these shares. A person's stop is one. A
@@ -149,7 +127,8 @@ function followExits(events: readonly (Fill | EnteredPosition | Bared)[], eviden
     const hasStop = click ? click.stopLossPrice !== null : !isFromSite(orderRef);
     if (!closes && hasStop) guarded += quantity - closed;
   }
-  return { opened, guarded, returnable };
+  const hidden = hiding.reduce((sum, { shares }) => sum + shares, 0);
+  return { opened, guarded, hidden };
 }
 
 /**
