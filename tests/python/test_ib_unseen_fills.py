@@ -17,10 +17,10 @@ def at(text):
     return datetime.fromisoformat(f"2026-03-{text}-05:00").timestamp()
 
 
-def order(number, action, kind, price, outside=True, remaining=100):
+def order(number, action, kind, price, outside=True, remaining=100, parent=0):
     terms = {"action": action, "orderType": kind, "price": price, "outsideRth": outside}
     amount = {"remaining": remaining, "totalQuantity": remaining}
-    return {**SHARE, **terms, **amount, "permId": number}
+    return {**SHARE, **terms, **amount, "permId": number, "parentId": parent}
 
 
 TARGET, STOP = order(1, "SELL", "LMT", 110), order(2, "SELL", "STP LMT", 95, outside=False)
@@ -79,6 +79,27 @@ class UnseenFills(unittest.TestCase):
         prices = [("02T17:05", 111), ("02T17:10", 111), ("03T10:00", 112)]
         found = [price for _, price, _, _ in self.estimate(prices, orders=halves)]
         self.assertEqual(found, [111, 112])
+
+    def test_orders_of_both_sides_may_have_filled(self):
+        stop = order(1, "SELL", "STP LMT", 95, parent=9)
+        target = order(2, "SELL", "LMT", 101, parent=9)
+        entry = order(3, "BUY", "LMT", 98, remaining=30)
+        prices = [("02T17:05", 98), ("02T17:10", 94), ("03T10:00", 102)]
+        found = [one[:2] for one in self.estimate(prices, held=30, orders=[stop, target, entry])]
+        self.assertEqual(found, [("BOT", 98), ("SLD", 95)])
+
+    def test_a_bracket_sells_its_shares_once(self):
+        legs = [
+            order(number, "SELL", kind, price, remaining=50, parent=parent)
+            for number, parent, kind, price in (
+                (1, 8, "STP LMT", 100),
+                (2, 8, "LMT", 105),
+                (3, 9, "STP LMT", 90),
+                (4, 9, "LMT", 106),
+            )
+        ]
+        found = self.estimate([("03T10:00", 99), ("03T10:05", 106)], orders=legs)
+        self.assertEqual([price for _, price, _, _ in found], [100, 106])
 
     def test_an_entry_opens_a_position_without_a_result(self):
         entry = order(3, "BUY", "LMT", 98, remaining=50)

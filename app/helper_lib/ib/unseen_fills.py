@@ -1,14 +1,14 @@
 """Estimates the fills that nobody saw: the Gateway lists only those since midnight.
 
-If shares have gone without a fill, and with them an order for as many, then it has filled: at about its
-price, when the market reached that.
+If shares have gone without a fill, and with them orders for as many, then these have filled: at about their
+prices, when the market reached them.
 """
 
 from __future__ import annotations
 
-import math
 import time
 from datetime import datetime, timezone
+from itertools import combinations
 from typing import Dict, List, Tuple
 
 from ..eastern_time import DAY_SECONDS
@@ -22,7 +22,12 @@ from .portfolio import Portfolio
 
 BAR_SECONDS = 300
 MAX_DAYS = 30
+# More of them would add up to any number.
+MAX_ORDERS = 3
 _NOTHING_HELD = (0.0, 0.0)
+
+# When the market was at the price of an order.
+Reached = Tuple[float, Record]
 
 
 def describe_reading(listed: List[Record], portfolio: Portfolio, ledger: OrderLedger) -> Record:
@@ -65,28 +70,38 @@ async def estimate_unseen_fills(
         unseen = now - before
         # A split changes what each share has cost, but not the sum. A part of a share is paid out.
         is_split = cost_now != cost and abs(now * cost_now - before * cost) < cost_now
-        orders = [
-            one
-            for one in gone
-            if str(one["conId"]) == contract and (one["action"] == "BUY") == (unseen > 0)
-        ]
-        if not unseen or not orders or is_split:
+        orders = [one for one in gone if str(one["conId"]) == contract]
+        if not unseen or is_split:
             continue
-        for reached_at, order in await _when_reached(client, orders, reading["at"]):
-            if order in orders and order["remaining"] <= abs(unseen):
-                orders.remove(order)
-                shares = math.copysign(order["remaining"], unseen)
-                unseen -= shares
-                is_exit = before * shares < 0
-                realized = (cost - order["price"]) * shares if is_exit else 0.0
-                found.append((_fill(order, reached_at), realized))
+        reached = await _when_reached(client, orders, reading["at"])
+        for reached_at, order in _find_filled(reached, unseen):
+            shares = _signed(order)
+            is_exit = before * shares < 0
+            realized = (cost - order["price"]) * shares if is_exit else 0.0
+            found.append((_fill(order, reached_at), realized))
     return found
 
 
-async def _when_reached(
-    client: IbClient, orders: List[Record], since: float
-) -> List[Tuple[float, Record]]:
-    """Returns the times at which the market was at the price of an order, the first one first."""
+def _signed(order: Record) -> float:
+    return order["remaining"] if order["action"] == "BUY" else -order["remaining"]
+
+
+def _find_filled(reached: List[Reached], unseen: float) -> Tuple[Reached, ...]:
+    """Returns the fewest orders that trade so many shares together, those first that were reached first.
+    A part of a share may have come or gone without an order.
+    """
+    for count in range(1, MAX_ORDERS + 1):
+        for some in combinations(reached, count):
+            orders = [order for _, order in some]
+            # One exit of a bracket ends the other.
+            legs = {(one["parentId"] or one["permId"], one["action"]) for one in orders}
+            if len(legs) == count and abs(sum(map(_signed, orders)) - unseen) < 1:
+                return some
+    return ()
+
+
+async def _when_reached(client: IbClient, orders: List[Record], since: float) -> List[Reached]:
+    """Returns when the market was first at the price of each order, the first one first."""
     contract = {name: orders[0][name] for name in ("conId", "symbol", "secType", "currency")}
     days = min(int((time.time() - since) / DAY_SECONDS) + 2, MAX_DAYS)
     try:
@@ -97,7 +112,12 @@ async def _when_reached(
     # The bar of the reading itself may be older than the orders, so it comes last.
     later = [bar for bar in bars if bar["time"] > since]
     own = [bar for bar in bars if bar["time"] == since]
-    return [(bar["time"], one) for bar in later + own for one in orders if _is_reached(one, bar)]
+    first: Dict[int, Reached] = {}
+    for bar in later + own:
+        for one in orders:
+            if _is_reached(one, bar):
+                first.setdefault(one["permId"], (bar["time"], one))
+    return list(first.values())
 
 
 def _is_reached(order: Record, bar: Record) -> bool:
