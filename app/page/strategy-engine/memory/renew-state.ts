@@ -48,7 +48,12 @@ function follow(saved: SavedState, { holding: now, today, convert }: Present): S
     return hasEnded ? { ...saved, holding: null, ...nothing } : saved;
   }
   if (before?.quantity === now.quantity && before.averageCost === now.averageCost) return saved;
-  const followed = { ...saved, holding: { ...now, since: today }, ...(!before && { lastRun }) };
+  const followed = {
+    ...saved,
+    holding: { ...now, since: today },
+    // Nor was it about those of an entry that was still open.
+    ...(!before?.quantity && { lastRun }),
+  };
   const factor = before ? findSplit(before, now, today) : 1;
   if (factor === 1) return followed;
   const converted = convert(saved.state, factor);

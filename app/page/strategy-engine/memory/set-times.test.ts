@@ -12,19 +12,21 @@ describe('a set time at which the app was closed', () => {
    * Reloads the page at each time in New York; `?`: without prices. Returns what the strategy has done
    * by then.
    */
-  const play = (held: number[], ...times: string[]) => {
+  const play = (held: (number | 'entry')[], ...times: string[]) => {
     const { open } = createBrowser(counts, more);
     return times.map((time, index) => {
       const now = `${time.slice(0, 19)}-05:00`;
       const missingBars = time.endsWith('?') && { missingBars: { '1 min': { text: 'Refused.' } } };
       const watchItem = { lastPrice: 100, lastUpdate: now, status: 'streaming' };
-      const moment = { ...holds(held[index]!), now, watchItem, ...missingBars };
+      const shares = held[index]!;
+      const account = shares === 'entry' ? holds(0, { entry: true }) : holds(shares);
+      const moment = { ...account, now, watchItem, ...missingBars };
       const [{ report, passedTimes }] = open(swing)(50, moment) as [ClientStrategyEvaluation];
       return [report?.result.summary, report?.isLate, passedTimes[0]?.isMissed].join();
     });
   };
 
-  it.each<[string, number[], string[], string[]]>([
+  it.each<[string, (number | 'entry')[], string[], string[]]>([
     [
       'comes late',
       [10, 10, 10],
@@ -42,6 +44,12 @@ describe('a set time at which the app was closed', () => {
     [
       'isn’t for shares that come after its run',
       [0, 10],
+      ['05T15:55:05', '05T15:57:00'],
+      ['1,false,', ',,'],
+    ],
+    [
+      'isn’t for those of an entry that fills after its run',
+      ['entry', 10],
       ['05T15:55:05', '05T15:57:00'],
       ['1,false,', ',,'],
     ],
