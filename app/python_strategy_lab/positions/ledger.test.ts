@@ -241,6 +241,14 @@ test.each([
   expect(currentBalance(ledger).strategies['a']?.price).toBeCloseTo(10 / factor);
 });
 
+test('no order has sold the part of a share that a split has left over', () => {
+  const fills = [{ ...entry, shares: 12 }];
+  const evening = { shares: 12, averageCost: 10, fills, resting: [order('stop', -12, 8)] };
+  const stop = order('stop', -1, 80);
+  const morning = { date: TOMORROW, shares: 1, averageCost: 100, resting: [stop] };
+  expect(follow([evening, morning])).toMatchObject({ held: { a: 1 }, trades: [] });
+});
+
 test('of two entries just sent, the one that the broker still lists keeps its price', () => {
   const other = order('other', 100, 11, { owner: 'b', isEntry: true });
   const morning = { date: TOMORROW, shares: 200, averageCost: 10.5 };

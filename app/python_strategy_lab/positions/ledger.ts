@@ -164,7 +164,7 @@ function explain(missing: number, ledger: Ledger, earlier: Ledger, now: Reading)
     .map((order) => {
       const listed = [...now.resting, ...now.fills].filter(isSameOrder(order));
       const price = order.cause?.isEntry && isCostKnown ? cost / missing : order.price;
-      return { ...order, shares: order.shares - sumFills(listed), price, time };
+      return { ...order, shares: toWholeShares(order.shares - sumFills(listed)), price, time };
     });
   const pairs = ended.flatMap((one, index) =>
     ended
@@ -177,7 +177,7 @@ function explain(missing: number, ledger: Ledger, earlier: Ledger, now: Reading)
   let left = missing - sumFills(fills);
   for (const order of ended) {
     const direction = Math.sign(left);
-    const shares = direction * toWholeShares(Math.min(Math.abs(left), direction * order.shares));
+    const shares = direction * Math.min(toWholeShares(Math.abs(left)), direction * order.shares);
     if (shares * direction <= 0) continue;
     fills.push({ ...order, shares });
     left -= shares;
