@@ -50,6 +50,8 @@ export class Computer {
   private windowCount = 0;
   /** When a window or the server ended, perhaps in the middle of something. */
   readonly breaks: number[] = [];
+  /** When a window was without live data, while it had its server. */
+  readonly offline: { from: number; to: number }[] = [];
   readonly activeAccounts = new Timeline<AccountId>();
   /** Whether the app runs, with a window. */
   private readonly presence = new Timeline<boolean>();

@@ -5,11 +5,16 @@ import { isFollowing, sidesOf, type PlanOf } from '../strategies';
 import { conditionOf, type Condition } from '../strategies/conditions';
 import type { Computer } from '../day/computer';
 import type { Check, Evidence } from '.';
-import { findHolding, mergeByTime } from './ledger';
-import { countClosed, countHeld, hasHeldSince, hasJustChanged, mayHaveHeld } from './moments';
+import {
+  countClosed,
+  countHeld,
+  findOpening,
+  hasHeldSince,
+  hasJustChanged,
+  mayHaveHeld,
+} from './moments';
 import { ownPriceOf } from './prices';
-import { NEWS_MS } from './references';
-import { listStrategyOrders } from './strategy-orders';
+import { clientStrategyOf, NEWS_MS } from './references';
 
 const MINUTE_MS = 60_000;
 /** At the day's end, windows have been open for longer, and strategies have run several times. */
@@ -53,9 +58,7 @@ export const checkDuties: Check = (evidence) => {
 
 function isDone(evidence: Evidence, duty: Duty): boolean {
   const { id, symbol, action, since, until = Infinity } = duty;
-  const own = listStrategyOrders(evidence).filter(
-    (one) => one.strategyId === id && one.symbol === symbol,
-  );
+  const own = evidence.sent.filter((one) => one.strategyId === id && one.symbol === symbol);
   if (action === 'close')
     return (
       own.some(({ isEntry, matchedAt }) => !isEntry && matchedAt >= since && matchedAt < until) ||
@@ -139,15 +142,12 @@ function listDueRules(evidence: Evidence, id: string, look: Look, isLast: boolea
     selections.some((list) => list.every((one) => one === symbol));
   // What it has entered and still holds, it watches wherever the user is.
   const hasEntered = (symbol: string) =>
-    listStrategyOrders(evidence).some(
-      ({ strategyId, isEntry, sent }) =>
-        strategyId === id &&
-        isEntry &&
-        sent.symbol === symbol &&
-        evidence.fills.some(({ orderId, time }) => orderId === sent.id && time <= since) &&
-        evidence.fills
-          .filter((fill) => fill.symbol === symbol && fill.time >= sent.placedAt && fill.time <= at)
-          .every(({ time }) => countHeld(evidence, symbol, time) >= 1),
+    evidence.fills.some(
+      (fill) =>
+        clientStrategyOf(fill.orderRef) === id &&
+        fill.symbol === symbol &&
+        fill.time >= findOpening(evidence, symbol, since) &&
+        fill.time <= since,
     );
   const symbols = isFollowing(plan)
     ? SYMBOLS.filter((symbol) => isSelected(symbol) || hasEntered(symbol))
@@ -197,13 +197,8 @@ function isOver({ startTime }: Evidence, setTime: number, now: number): boolean 
  * began: the next one can't tell whether that was before the set time.
  */
 function countSeen(evidence: Evidence, symbol: string, setTime: number): number {
-  const { computer, fills, entered, startTime } = evidence;
-  const opening = mergeByTime(fills, entered).findLast(
-    (one) =>
-      one.symbol === symbol && one.time <= setTime && !findHolding(symbol, one.time - 1, evidence),
-  );
-  const openedAt = opening?.time ?? startTime;
-  const isSeen = computer.looks.some(
+  const openedAt = findOpening(evidence, symbol, setTime);
+  const isSeen = evidence.computer.looks.some(
     ({ at, windows }) =>
       at >= openedAt + NEWS_MS &&
       at <= setTime &&
@@ -214,7 +209,7 @@ function countSeen(evidence: Evidence, symbol: string, setTime: number): number 
 
 /** A strategy that takes turns closes each entry on the next bar, unless others have done so before. */
 const listTurns = (evidence: Evidence, id: string, { barMinutes }: PlanOf<'turns'>) =>
-  listStrategyOrders(evidence)
+  evidence.sent
     .filter(({ strategyId, isEntry }) => strategyId === id && isEntry)
     // Its code doesn't know of an entry that is approved late.
     .filter(({ strategy }) => strategy.mode === 'live')
@@ -287,23 +282,14 @@ function findDueRule(
   return isWanted ? 'enter' : null;
 }
 
-/**
- * A half is closed once, and the code notes that it has asked. That isn't logged if others have closed
- * these shares. During a halt or for a few seconds, the code doesn't run: a position that begins then is
- * the old one to it.
- */
+/** A half is closed once, and the code notes that it has asked. That isn't logged if others have closed these shares. */
 function hasClosedPart(
   evidence: Evidence,
   { id, symbol, at }: Pick<Duty, 'id' | 'symbol'> & { at: number },
 ): boolean {
-  const openedAt =
-    evidence.fills.findLast(
-      (fill) =>
-        fill.symbol === symbol &&
-        fill.time <= at &&
-        evidence.market.isTrading(symbol, fill.time) &&
-        [1, NEWS_MS].every((age) => !findHolding(symbol, fill.time - age, evidence)),
-    )?.time ?? 0;
+  const openedAt = findOpening(evidence, symbol, at, (time) =>
+    evidence.market.isTrading(symbol, time),
+  );
   return (
     countClosed(evidence, symbol, { from: openedAt }) > 0 ||
     evidence.computer

@@ -2,13 +2,11 @@ import { etDateOf } from '../../../app/shared/market-time';
 import type { Check, Evidence } from '.';
 import { keepLedger } from './ledger';
 import { isByHand, NEWS_MS } from './references';
-import { listStrategyOrders } from './strategy-orders';
 
 /** Once a daily limit is reached, no strategy enters without approval. */
 export const checkLimits: Check = (evidence) => {
-  const { plan, clock } = evidence;
+  const { plan, clock, sent } = evidence;
   const { limits } = plan;
-  const sent = listStrategyOrders(evidence);
   return sent.flatMap(({ orderRef, strategy, isEntry, matchedAt }) => {
     if (!isEntry || strategy.mode !== 'live') return [];
     const isKnown = (time: number) => clock.countAwakeMs(time, matchedAt) >= NEWS_MS;

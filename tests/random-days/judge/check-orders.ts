@@ -9,7 +9,7 @@ import { MAX_EDIT_NEWS_MS } from './check-duties';
 import { listHoldings, listPrices, MAX_AGE_MS, mayHaveHeld } from './moments';
 import { areAt, describePrices, isAt } from './prices';
 import { ACCOUNT_CHANGE_MS, clientStrategyOf, isByHand, isChange } from './references';
-import { listStrategyOrders, type StrategyOrder } from './strategy-orders';
+import type { StrategyOrder } from './strategy-orders';
 
 /** A strategy waits a minute after each order in the same symbol. One may take a while to the broker. */
 const MIN_PAUSE_MS = 45_000;
@@ -20,8 +20,7 @@ const MAX_WAY_MS = 60_000;
 
 /** Every order of a strategy has a reason in its plan, has what it needs, and exists once. */
 export const checkOrders: Check = (evidence) => {
-  const { orders, computer } = evidence;
-  const sent = listStrategyOrders(evidence);
+  const { orders, sent, computer } = evidence;
   const strangers = orders
     .filter(({ orderRef }) => !isByHand(orderRef) && !clientStrategyOf(orderRef))
     .map(({ orderRef, symbol }) => `Nobody asked for the order ${orderRef} in ${symbol}.`);
@@ -33,26 +32,24 @@ export const checkOrders: Check = (evidence) => {
       // What matches at once after an edit has the time of its older prices.
       const versions = computer.strategies.list(strategyId, since, matchedAt + MAX_AGE_MS);
       const [fewest = []] = versions
-        .map((version) => findFaults(evidence, { ...order, strategy: version.plan }, sent))
+        .map((version) => findFaults(evidence, { ...order, strategy: version.plan }))
         .toSorted((first, next) => first.length - next.length);
       return [...fewest, ...checkConsent(evidence, order)].map((fault) => `${orderRef} ${fault}.`);
     }),
   ];
 };
 
-function findFaults(
-  evidence: Evidence,
-  order: StrategyOrder,
-  others: readonly StrategyOrder[],
-): string[] {
+function findFaults(evidence: Evidence, order: StrategyOrder): string[] {
   const { matchedAt, isEntry, group, sent } = order;
   const accounts = evidence.computer.activeAccounts.list(matchedAt - ACCOUNT_CHANGE_MS, matchedAt);
   const count = group.filter((one) => one.side === sent.side && !isChange(one)).length;
   const complaints = {
-    [`was for ${order.symbol}`]: !mayTrade(evidence, order, others),
+    [`was for ${order.symbol}`]: !mayTrade(evidence, order),
     'was meant for another account': !accounts.includes(evidence.plan.account),
     [`was sent ${count} times`]: count > 1,
-    'came too soon after another order': others.some((other) => isTooSoon(evidence, order, other)),
+    'came too soon after another order': evidence.sent.some((other) =>
+      isTooSoon(evidence, order, other),
+    ),
     'had no reason': !(isEntry ? mayEnter(evidence, order) : mayExit(evidence, order)),
   };
   return [
@@ -63,19 +60,17 @@ function findFaults(
 
 /** Where a strategy trades. What it has entered, it may close wherever the user is. */
 const mayTrade = (
-  { computer }: Evidence,
+  { computer, fills }: Evidence,
   { strategy, strategyId, symbol, sent, matchedAt, isEntry }: StrategyOrder,
-  others: readonly StrategyOrder[],
 ) =>
   isFollowing(strategy)
     ? computer.person.listSelections(matchedAt, sent.placedAt).flat().includes(symbol) ||
       (!isEntry &&
-        others.some(
-          (other) =>
-            other.isEntry &&
-            other.strategyId === strategyId &&
-            other.symbol === symbol &&
-            other.matchedAt < matchedAt,
+        fills.some(
+          (fill) =>
+            clientStrategyOf(fill.orderRef) === strategyId &&
+            fill.symbol === symbol &&
+            fill.time < matchedAt,
         ))
     : symbol === strategy.symbol;
 
@@ -154,16 +149,6 @@ function mayExit(evidence: Evidence, order: StrategyOrder): boolean {
   );
 }
 
-/** When a window lost the connection for live data that it was without at that time, or null. */
-function findConnectionLoss({ plan }: Evidence, time: number): number | null {
-  const losses = plan.happenings.flatMap((one) => {
-    const from = timeOf(plan, one.second);
-    const isLoss = one.kind === 'window loses its connection';
-    return isLoss && from <= time && time <= from + one.seconds * 1000 ? [from] : [];
-  });
-  return losses[0] ?? null;
-}
-
 /** The quantity of an entry, and the prices of its bracket. */
 function checkTerms(evidence: Evidence, order: StrategyOrder): string[] {
   const { strategy, matchedAt, sent, group } = order;
@@ -184,13 +169,10 @@ function checkTerms(evidence: Evidence, order: StrategyOrder): string[] {
   // An entry may be cancelled, or its connection lost, before all of its exits are sent.
   const isWhole = exits.length === (targetPercent === null ? 1 : 2);
   if (!isWhole && !sent.isOpen && sent.filled === 0) return faults;
-  // An order at market counts from the newest price: the server's, or else its window's. While no window is
-  // connected, both are old, and the simulation fills at them.
-  const lostAt = findConnectionLoss(evidence, sent.placedAt);
+  // An order at market counts from the newest price: the server's, or else its window's.
   const filledAt = evidence.fills.filter(({ orderRef }) => orderRef === sent.orderRef);
   const newest = [
     ...listPrices(evidence, symbol, sent.placedAt, evidence.startTime),
-    ...(lostAt === null ? [] : listPrices(evidence, symbol, lostAt)),
     ...filledAt.slice(0, 1).map(({ price }) => price),
   ];
   // While no prices come, that of the match may be the newest that an app knows since its start.

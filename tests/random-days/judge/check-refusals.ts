@@ -5,7 +5,7 @@ import type { Check, Evidence } from '.';
 import { listLosses } from './check-limits';
 import { findHolding, type Fill } from './ledger';
 import { countClosed, countHeld } from './moments';
-import { NEWS_MS } from './references';
+import { clientStrategyOf, NEWS_MS } from './references';
 
 /** A minute, and some time on the way. */
 const MAX_PAUSE_MS = 80_000;
@@ -32,24 +32,18 @@ const hasJustTried: IsTrue = ({ entry, at, log }, { computer }) =>
   entry.payload?.intent === 'exit' ||
   // What is tried while no server runs isn't logged.
   computer.breaks.some((time) => time < at && at - time < 2 * MAX_PAUSE_MS) ||
-  // Nor is what the user approves for an account that isn't active.
-  computer.person.approvals.some(
-    ({ at: approvedAt, record }) =>
-      record.id !== entry.id &&
-      record.strategyId === entry.strategyId &&
-      record.symbol === entry.symbol &&
-      Math.abs(at - approvedAt) < MAX_PAUSE_MS,
-  ) ||
-  log.some(
-    (other) =>
+  [
+    // The computer may have slept between the try and its log line.
+    ...log.map((other) => ({ other, times: [writtenAt(other), Date.parse(other.createdAt!)] })),
+    // Nor is what the user approves for an account that isn't active.
+    ...computer.person.approvals.map((one) => ({ other: one.record, times: [one.at] })),
+  ].some(
+    ({ other, times }) =>
       other.id !== entry.id &&
       other.strategyId === entry.strategyId &&
       other.symbol === entry.symbol &&
       !listCodes(other.reasons).includes('OVERLAP_GUARD') &&
-      // The computer may have slept between the try and its log line.
-      [writtenAt(other), Date.parse(other.createdAt!)].some(
-        (time) => Math.abs(at - time) < MAX_PAUSE_MS,
-      ),
+      times.some((time) => Math.abs(at - time) < MAX_PAUSE_MS),
   );
 
 const isImpossible: IsTrue = () => false;
@@ -63,7 +57,7 @@ const reasons: Record<string, IsTrue> = {
     const { strategyId, createdAt, position, payload } = entry;
     const symbol = entry.symbol!;
     const period = { from: Date.parse(createdAt!) - NEWS_MS, to: at };
-    const isOwn = ({ orderRef }: Fill) => orderRef?.startsWith(`strategy:${strategyId}:`) ?? false;
+    const isOwn = ({ orderRef }: Fill) => clientStrategyOf(orderRef) === strategyId;
     return (
       countHeld(evidence, symbol, at) < 1 ||
       // What it was to close may have gone, and other shares have taken its place.

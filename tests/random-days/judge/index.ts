@@ -22,6 +22,7 @@ import { checkStrategies } from '../lab/check-strategies';
 import { describePrices } from './prices';
 import { ACCOUNT_CHANGE_MS } from './references';
 import { keepLedger, type EnteredPosition, type Fill, type Ledger } from './ledger';
+import { listStrategyOrders, type StrategyOrder } from './strategy-orders';
 
 /** What the judge knows when the day has come to rest. */
 export interface Evidence {
@@ -32,6 +33,8 @@ export interface Evidence {
   computer: Computer;
   /** The broker's own. */
   orders: readonly PlacedOrder[];
+  /** Those of client strategies, oldest first. */
+  sent: readonly StrategyOrder[];
   fills: readonly Fill[];
   entered: readonly EnteredPosition[];
   ledger: Ledger;
@@ -97,7 +100,8 @@ async function judgeAccount(computer: Computer, account: AccountId): Promise<str
   const entered = broker.changes.list;
   const ledger = keepLedger(STARTING_CASH, fills, entered);
   const day = { plan, startTime: startOf(plan, 0), clock, market, computer };
-  const evidence = { ...day, ...reading, entered, ledger };
+  const sent = listStrategyOrders({ ...day, ...reading });
+  const evidence = { ...day, ...reading, sent, entered, ledger };
   const faults = (account === 'none' ? [checkDuties, checkAlerts] : checks).flatMap((check) =>
     check(evidence),
   );

@@ -5,7 +5,7 @@ import { TICK_MS } from '../market/market';
 import { sidesOf } from '../strategies';
 import type { Moment } from '../strategies/conditions';
 import type { Evidence } from '.';
-import { findHolding, type Fill, type Holding } from './ledger';
+import { findHolding, mergeByTime, type Fill, type Holding } from './ledger';
 import { clientStrategyOf, NEWS_MS } from './references';
 import type { StrategyOrder } from './strategy-orders';
 
@@ -19,11 +19,11 @@ export const MAX_AGE_MS = 240_000;
 const MAX_QUOTE_MS = 15_000;
 
 /**
- * Returns the prices since a time that a window may have had, latest first: while it slept, its feed
- * was down or nobody traded, it kept older ones.
+ * Returns the prices since a time that a window may have had, latest first: while it slept or was offline, its
+ * feed was down or nobody traded, it kept older ones.
  */
 export function listPrices(
-  { clock, market }: Evidence,
+  { clock, market, computer }: Evidence,
   symbol: string,
   time: number,
   since = time - MAX_AGE_MS,
@@ -33,7 +33,8 @@ export function listPrices(
   const latest = Math.floor(time / TICK_MS) * TICK_MS;
   for (let at = latest; at >= since && heardMs < MAX_AWAKE_AGE_MS; at -= TICK_MS) {
     prices.add(market.latestPrice(symbol, at));
-    const hasNews = market.isTrading(symbol, at) && !market.findFeedFault(at);
+    const isOffline = computer.offline.some(({ from, to }) => from <= at && at <= to);
+    const hasNews = !isOffline && market.isTrading(symbol, at) && !market.findFeedFault(at);
     if (hasNews) heardMs += clock.countAwakeMs(at, Math.min(at + TICK_MS, time));
   }
   return [...prices];
@@ -55,6 +56,24 @@ export const hasJustChanged = (
     (one) =>
       one.symbol === symbol && one.time <= time && clock.countAwakeMs(one.time, time) < NEWS_MS,
   );
+
+/**
+ * When the position of that time began. What follows the last one within seconds is still the old one to a
+ * strategy, and so is what begins while its code doesn't run.
+ */
+export const findOpening = (
+  evidence: Evidence,
+  symbol: string,
+  time: number,
+  hasRun: (at: number) => boolean = () => true,
+) =>
+  mergeByTime(evidence.fills, evidence.entered).findLast(
+    (one) =>
+      one.symbol === symbol &&
+      one.time <= time &&
+      hasRun(one.time) &&
+      [1, NEWS_MS].every((age) => !findHolding(symbol, one.time - age, evidence)),
+  )?.time ?? evidence.startTime;
 
 /** How many such shares fills have closed in a period. */
 export const countClosed = (

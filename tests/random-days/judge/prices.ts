@@ -36,18 +36,13 @@ export function areAt(
   { stop, target }: Record<'stop' | 'target', number | null>,
   person: Person,
 ): boolean {
-  const isExitAt = (exit: PlacedOrder | undefined, prices: Prices | null) =>
-    exit && prices ? isAt(exit, prices, person) : !exit && !prices;
   const isStop = ({ stopPrice }: PlacedOrder) => stopPrice !== null;
-  const sign = exits[0]?.side === 'buy' ? -1 : 1;
-  return (
-    isExitAt(
-      exits.find(isStop),
-      stop === null ? null : { stopPrice: stop, limitPrice: stop - sign * roomOf(stop) },
-    ) &&
-    isExitAt(
-      exits.find((exit) => !isStop(exit)),
-      target === null ? null : { stopPrice: null, limitPrice: target },
-    )
+  const room = stop && roomOf(stop) * (exits[0]?.side === 'buy' ? -1 : 1);
+  const pairs = [
+    [exits.find(isStop), stop && { stopPrice: stop, limitPrice: stop - room! }],
+    [exits.find((exit) => !isStop(exit)), target && { stopPrice: null, limitPrice: target }],
+  ] as const;
+  return pairs.every(([exit, prices]) =>
+    exit && prices ? isAt(exit, prices, person) : !exit && !prices,
   );
 }

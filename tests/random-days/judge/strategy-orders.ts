@@ -24,8 +24,11 @@ export interface StrategyOrder {
 /** How long the server may wait for the broker's word on an order. */
 const MAX_CONFIRMATION_MS = 10_000;
 
-/** Oldest first. */
-export function listStrategyOrders({ plan, computer, orders }: Evidence): StrategyOrder[] {
+export function listStrategyOrders({
+  plan,
+  computer,
+  orders,
+}: Pick<Evidence, 'plan' | 'computer' | 'orders'>): StrategyOrder[] {
   const ofStrategies = orders.filter(({ orderRef }) => !isByHand(orderRef));
   return [...groupOrders(ofStrategies)].flatMap(([orderRef, group]): StrategyOrder[] => {
     const strategyId = clientStrategyOf(orderRef) ?? '';

@@ -52,7 +52,10 @@ export async function openDayWindow(name: string, computer: Computer) {
       time.setTimeout(screen.comeHome, seconds * 1000);
     },
     /** Breaks its connection for live data, which it then looks for again. Requests still pass. */
-    loseConnection: (seconds = 1) => sockets.forEach((socket) => socket.lose(seconds * 1000)),
+    loseConnection(seconds = 1): void {
+      computer.offline.push({ from: clock.now, to: clock.now + seconds * 1000 });
+      sockets.forEach((socket) => socket.lose(seconds * 1000));
+    },
     /** Closes at once, without a chance to finish anything. */
     close(): void {
       time.stop();
