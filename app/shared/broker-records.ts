@@ -1,4 +1,3 @@
-import type { ApiErrorReply } from './api';
 import type { CodedText } from './coded-texts';
 import type { Reduction } from './exit-cover';
 
@@ -307,10 +306,9 @@ export interface BrokerSubmitResult extends BrokerMeta, OrderPrices {
   epochId?: string;
 }
 
-/** The reply to a cancel or modify request. */
-export interface BrokerActionResult
-  extends Partial<BrokerMeta>, Partial<Omit<ApiErrorReply, 'success'>> {
-  success: boolean;
+/** What cancelling or changing an order has led to. A failure rejects, or has an `ApiErrorReply`. */
+export interface BrokerActionResult extends Partial<BrokerMeta> {
+  success: true;
   message?: string;
   orderId?: OrderId;
   order?: BrokerOrder;

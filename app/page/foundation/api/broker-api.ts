@@ -1,4 +1,4 @@
-import { textOfReply } from '../../../shared/api';
+import { textOfReply, type ApiErrorReply } from '../../../shared/api';
 import type {
   AccountName,
   AccountReply,
@@ -30,8 +30,10 @@ interface ReadOptions {
   forceRefresh?: boolean;
 }
 
-/** A failed broker read also has status 200. */
-function assertRead(reply: AccountReply | DailyTradesReply): void {
+/** What has failed at the broker also has status 200. */
+function assertDone(
+  reply: AccountReply | DailyTradesReply | BrokerActionResult | ApiErrorReply,
+): void {
   if (reply.success === false) {
     throw new AppError(textOfReply(reply, 'Broker connection is unavailable'));
   }
@@ -40,7 +42,7 @@ function assertRead(reply: AccountReply | DailyTradesReply): void {
 export function fetchPositions({ forceRefresh = false }: ReadOptions = {}): Promise<AccountView> {
   const read = async () => {
     const reply = await apiHttp.get<AccountReply>('/api/positions', { timeoutMs: 15_000 });
-    assertRead(reply);
+    assertDone(reply);
     return normalizePositionsResponse(reply);
   };
   return forceRefresh ? read() : cachedRequest(positions, 'positions', SHARED_MS, read);
@@ -51,7 +53,7 @@ export function fetchDailyTrades({
 }: ReadOptions = {}): Promise<DailyTradesView> {
   const read = async () => {
     const reply = await apiHttp.get<DailyTradesReply>('/api/orders/daily-trades');
-    assertRead(reply);
+    assertDone(reply);
     return normalizeDailyTradesResponse(reply);
   };
   return forceRefresh ? read() : cachedRequest(dailyTrades, 'daily-trades', SHARED_MS, read);
@@ -61,12 +63,16 @@ export function getBrokerStatus(): Promise<BrokerStatusReport> {
   return apiHttp.get('/api/broker-status', { timeoutMs: STATUS_TIMEOUT_MS });
 }
 
-/** Cancels nothing while another account is active: an order there may have the same id. */
-export function cancelOrder(
+/**
+ * Rejects unless the broker has taken the cancel. Cancels nothing while another account is active: an order
+ * there may have the same id.
+ */
+export async function cancelOrder(
   orderId: OrderId,
   account: AccountName | undefined,
-): Promise<BrokerActionResult> {
-  return apiHttp.post(`/api/orders/${encodeURIComponent(orderId)}/cancel`, { account });
+): Promise<void> {
+  const path = `/api/orders/${encodeURIComponent(orderId)}/cancel`;
+  assertDone(await apiHttp.post<BrokerActionResult | ApiErrorReply>(path, { account }));
 }
 
 export function submitManualOrder(order: ManualOrderRequest): Promise<ManualOrderReply> {

@@ -21,6 +21,19 @@ test('an entry sees the position of this moment, not the one that the page has j
   expect(await executionApi.readPosition('BRK-B', account)).toBe(10);
 });
 
+test.each([
+  ['is still open', 'simulation', 10, 'Away.'],
+  ['has just filled', 'simulation', 0, undefined],
+  ['is in another account', 'ib', 0, 'Away.'],
+])('a cancel that was refused has failed if the order %s', async (_, broker, remaining, reason) => {
+  const account = { broker: 'simulation', brokerLabel: 'Demo', tradingMode: 'simulation' } as const;
+  const openOrders = [{ orderId: 7, remaining }];
+  vi.spyOn(apiHttp, 'get').mockResolvedValue({ ...account, broker, openOrders });
+  vi.spyOn(apiHttp, 'post').mockResolvedValue({ success: false, error: 'Away.' });
+  const failure = await executionApi.cancelOrder(7, account).catch((error: Error) => error.message);
+  expect(failure).toBe(reason);
+});
+
 test('an exit is still known if the page ends before the server has answered', async () => {
   const storage = Object.create({
     getItem: (key: string) => storage[key] ?? null,

@@ -71,8 +71,19 @@ export const executionApi = {
     }),
   submitOrder: tradingApi.submitManualOrder,
   /** Rejects if the order may still fill. */
-  cancelOrder: (orderId: OrderId, account: StrategyAccount | null): Promise<unknown> =>
-    cancelOrder(orderId, nameAccount(account)),
+  async cancelOrder(orderId: OrderId, account: StrategyAccount | null): Promise<void> {
+    try {
+      await cancelOrder(orderId, nameAccount(account));
+    } catch (error) {
+      const trades = await fetchDailyTrades({ forceRefresh: true }).catch(() => null);
+      const isWorking = trades?.openOrders.some(
+        (order) => order.orderId === orderId && order.remaining > 0,
+      );
+      // It has just filled, or another window has cancelled it.
+      if (isWorking === false && isSameAccount(trades, account)) return;
+      throw error;
+    }
+  },
   /**
    * Logs and sends an exit. The server decides how much there is to close. If the page ends before it has
    * answered, the next one tries again. What the user has approved still waits for them then.

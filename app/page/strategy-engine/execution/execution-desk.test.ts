@@ -31,6 +31,12 @@ test('cancels the strategy’s own entries when it asks for that, each once', as
   await vi.advanceTimersByTimeAsync(1000);
   await page.evaluate([{ actions, openOrders }]);
   expect([server.cancelled, server.orders]).toEqual([[1], []]);
+
+  vi.spyOn(server.api, 'cancelOrder').mockRejectedValue(new AppError('Away.'));
+  await vi.advanceTimersByTimeAsync(60_000);
+  await page.evaluate([{ actions, openOrders }]);
+  const problem = "The strategy wanted to cancel this order, but couldn't: Away";
+  expect(page.getView().failedRecords.map(({ error }) => error)).toEqual([problem]);
 });
 
 describe('a live strategy', () => {

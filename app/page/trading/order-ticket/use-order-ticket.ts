@@ -1,5 +1,5 @@
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
-import { textOfReply } from '../../../shared/api';
+import { textOfReply, type ApiErrorReply } from '../../../shared/api';
 import type { BrokerActionResult, BrokerId } from '../../../shared/broker-records';
 import { brokerTraits } from '../../../shared/broker-traits';
 import { findDayEnd } from '../../../shared/order-day-end';
@@ -60,7 +60,7 @@ async function changeOrder(
   // The ticket reads whole shares only, but an order from elsewhere may have a part of one.
   const isChanged = quantity !== readQuantity(String(edit.quantity));
   const terms = { price, account, ...(isChanged && { quantity }) };
-  const reply = await apiHttp.post<BrokerActionResult>(path, terms);
+  const reply = await apiHttp.post<BrokerActionResult | ApiErrorReply>(path, terms);
   if (reply.success) return modified(edit, price, reply.order?.totalQuantity ?? quantity);
   const failed = failure((t) => {
     const reason = translateCodedText(t, textOfReply(reply, t('tradingOrders.unknownError')));

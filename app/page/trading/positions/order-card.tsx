@@ -1,5 +1,4 @@
 import { useState } from 'react';
-import { textOfReply } from '../../../shared/api';
 import type { AccountName, BrokerOrder } from '../../../shared/broker-records';
 import { instrumentListing, instrumentName } from '../../../shared/instruments';
 import { toMilliseconds } from '../../../shared/value-readers';
@@ -73,17 +72,13 @@ export function OpenOrderCard({
     const warning = cancelsExits ? `\n\n${t('portfolio.confirmCancelPartlyFilled')}` : '';
     if (!window.confirm(question + warning)) return;
     setIsCancelling(true);
-    const reason = await cancelOrder(orderId, account).then(
-      (reply) => (reply.success ? null : textOfReply(reply)),
-      (error: unknown) => {
-        logger.error('Failed to cancel order:', error);
-        return orderErrorText(error, '');
-      },
-    );
-    if (reason === null) onCancelled();
-    else {
-      const text = translateCodedText(t, reason) || t('tradingOrders.unknownError');
-      window.alert(t('portfolio.cancelFailed', { reason: text }));
+    try {
+      await cancelOrder(orderId, account);
+      onCancelled();
+    } catch (error) {
+      logger.error('Failed to cancel order:', error);
+      const reason = orderErrorText(error, t('tradingOrders.unknownError'));
+      window.alert(t('portfolio.cancelFailed', { reason: translateCodedText(t, reason) }));
     }
     setIsCancelling(false);
   }

@@ -79,8 +79,10 @@ export function createHands(desk: Desk, getTicket: () => RenderedTicket): Hands 
 
   async function cancel({ orderId }: BrokerOrder): Promise<void> {
     const account = nameAccount(desk.broker.get().trades);
-    const reply = await cancelOrder(orderId, account).catch(() => null);
-    if (reply?.success) markOrderCancelled(desk, orderId);
+    await cancelOrder(orderId, account).then(
+      () => markOrderCancelled(desk, orderId),
+      () => undefined,
+    );
   }
 
   function nameShownAccount({ broker, kind: tradingMode }: OrderTicket['account']) {
