@@ -36,7 +36,8 @@ export async function runDay(plan: DayPlan): Promise<string[]> {
     clock.wake();
     computer.alpaca.goAway(0);
     await computer.openApp();
-    await computer.lab.startAll();
+    for (const strategy of computer.lab.strategies)
+      if (strategy.runs.at(-1)!.until < Infinity) await computer.lab.switch(strategy);
     for (const window of computer.windows) {
       window.comeHome();
       window.look();

@@ -12,7 +12,10 @@ export const ibHappenings = {
   'IB refuses a new exit': defineFault(({ ib }) =>
     ib.gateway.refuseNext({ ...refusal, isExit: true }),
   ),
-  'IB refuses an open exit': defineFault(({ ib }) => ib.refuseOpenExit(refusal)),
+  'IB refuses an open exit': defineFault(({ ib }) => {
+    const exit = ib.listOrders().find(({ entryId, isOpen }) => entryId && isOpen);
+    if (exit) ib.gateway.refuseNow(exit.orderRef!, refusal);
+  }),
   'IB fills in parts': defineLongFault(({ ib }, isOn) =>
     ib.gateway.setLiquidity(isOn ? 5 : Infinity),
   ),
@@ -21,7 +24,10 @@ export const ibHappenings = {
   'IB answers twice': defineLongFault(({ ib }, isOn) => (ib.network.repeatsOrders = isOn)),
   'IB corrects a fill': defineHappening({
     details: { isListedFirst: fc.boolean() },
-    run: ({ computer }, { isListedFirst }) => computer.ib.correctFill(isListedFirst),
+    run({ computer: { ib } }, { isListedFirst }) {
+      const last = ib.gateway.executions.at(-1);
+      if (last) ib.gateway.correctLastFill(last.price, { isListedFirst });
+    },
   }),
   'IB lists have no end': defineLongFault(({ ib }, isOn) =>
     ib.gateway.omitEnds(

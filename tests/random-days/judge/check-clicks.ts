@@ -18,7 +18,7 @@ const sizeOf = ({ isOpen, quantity, filled }: PlacedOrder) => (isOpen ? quantity
  * led to an order or a text.
  */
 export const checkClicks: Check = (evidence) => {
-  const { orders, computer } = evidence;
+  const { orders, computer, clock } = evidence;
   const { person } = computer;
   const used = new Set<Click>();
   const faults: string[] = [];
@@ -65,14 +65,19 @@ export const checkClicks: Check = (evidence) => {
       (one) => one === click || one.orderRef === (click.orderRef ?? ''),
     );
     if (isUsed || !isFor(click, evidence)) continue;
-    const { side, quantity, symbol } = click;
+    const { side, quantity, symbol, at } = click;
     const what = `A click to ${side} ${quantity} ${symbol}`;
-    const warnings = listWarnings(evidence, click);
-    const isBlocked = warnings[0]?.includes('insufficient qty');
+    const answer = person.warnings.find(
+      (one) => one.at >= at && one.at < at + MAX_ANSWER_MS && ['', symbol].includes(one.symbol),
+    );
+    const isBlocked = answer?.text.includes('insufficient qty');
     if (isBlocked && mayClose(evidence, click))
       faults.push(`${what} was refused for other orders, which should have given way.`);
-    if (warnings.length === 0 && !isInterrupted(evidence, click))
-      faults.push(`${what} led to no order, and nobody is told.`);
+    // The window or the server may have ended before the order was sent.
+    const isInterrupted =
+      computer.breaks.some((time) => Math.abs(time - at) < MAX_ANSWER_MS) ||
+      clock.countAwakeMs(at, at + MAX_ANSWER_MS) < MAX_ANSWER_MS;
+    if (!answer && !isInterrupted) faults.push(`${what} led to no order, and nobody is told.`);
   }
   return faults;
 };
@@ -128,15 +133,3 @@ const mayClose = (evidence: Evidence, click: Click) =>
   !click.isPriceLocked &&
   closesShares(evidence, click) &&
   click.quantity <= Math.abs(findHolding(click.symbol, click.at, evidence)!.quantity);
-
-/** What the person was told after a click. */
-const listWarnings = ({ computer }: Evidence, { at, symbol }: Click) =>
-  computer.person.warnings
-    .filter((warning) => warning.at >= at && warning.at < at + MAX_ANSWER_MS)
-    .filter((warning) => ['', symbol].includes(warning.symbol))
-    .map(({ text }) => text);
-
-/** Whether the window or the server may have ended before the order was sent. */
-const isInterrupted = ({ computer, clock }: Evidence, { at }: Click) =>
-  computer.breaks.some((time) => Math.abs(time - at) < MAX_ANSWER_MS) ||
-  clock.countAwakeMs(at, at + MAX_ANSWER_MS) < MAX_ANSWER_MS;

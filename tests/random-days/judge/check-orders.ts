@@ -47,9 +47,7 @@ function findFaults(evidence: Evidence, order: StrategyOrder): string[] {
     [`was for ${order.symbol}`]: !mayTrade(evidence, order),
     'was meant for another account': !accounts.includes(evidence.plan.account),
     [`was sent ${count} times`]: count > 1,
-    'came too soon after another order': evidence.sent.some((other) =>
-      isTooSoon(evidence, order, other),
-    ),
+    'came too soon after another order': evidence.sent.some((other) => isTooSoon(order, other)),
     'had no reason': !(isEntry ? mayEnter(evidence, order) : mayExit(evidence, order)),
   };
   return [
@@ -74,23 +72,15 @@ const mayTrade = (
         ))
     : symbol === strategy.symbol;
 
-/** When the server began to send it. At a slow broker, others had to be cancelled first. */
-function findStart({ computer }: Evidence, { orderRef, sent }: StrategyOrder): number {
-  const times = computer
-    .readExecutionLog()
-    .filter(({ status, payload }) => status === 'submitting' && payload?.orderRef === orderRef)
-    .map(({ serverReceivedAt }) => Date.parse(serverReceivedAt));
-  return times.findLast((time) => time <= sent.placedAt) ?? sent.placedAt;
-}
-
-const isTooSoon = (evidence: Evidence, order: StrategyOrder, other: StrategyOrder) =>
+/** It waits from the match on, or from the approval: at a slow broker, an order may arrive long after. */
+const isTooSoon = (order: StrategyOrder, other: StrategyOrder) =>
   other.orderRef !== order.orderRef &&
   !other.isRefused &&
   other.strategyId === order.strategyId &&
   other.symbol === order.symbol &&
   other.sent.placedAt <= order.sent.placedAt &&
-  order.sent.placedAt - other.sent.placedAt < MIN_PAUSE_MS &&
-  order.sent.placedAt - findStart(evidence, other) < MIN_PAUSE_MS;
+  order.sent.placedAt - (other.strategy.mode === 'live' ? other.matchedAt : other.sent.placedAt) <
+    MIN_PAUSE_MS;
 
 const hasResized = ({ computer }: Evidence, { id, quantity }: PlacedOrder) =>
   computer.person.edits.some((edit) => edit.orderId === id && edit.quantity === quantity);

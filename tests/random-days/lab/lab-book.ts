@@ -51,9 +51,4 @@ export class LabBook {
     const action = isActive ? 'undeploy' : 'deploy';
     await ask(`${LAB_PATH}/${id}/${action}`, deployment);
   }
-
-  async startAll(): Promise<void> {
-    for (const one of this.strategies)
-      if (one.runs.at(-1)!.until < Infinity) await this.switch(one);
-  }
 }

@@ -2,12 +2,7 @@ import { createRequire } from 'node:module';
 import path from 'node:path';
 import { etDateOf, etToInstant } from '../../../../app/shared/market-time';
 import type { IbGatewayStandIn, startIbGatewayStandIn } from '../../../../stand-ins/ib-gateway';
-import {
-  typedOrder,
-  type Execution,
-  type Order,
-  type Refusal,
-} from '../../../../stand-ins/ib-gateway/orders';
+import { typedOrder, type Execution, type Order } from '../../../../stand-ins/ib-gateway/orders';
 import type { Fill } from '../../judge/ledger';
 import type { Prices } from '../../judge/prices';
 import { SYMBOLS } from '../../day/symbols';
@@ -83,22 +78,19 @@ export class DayIb implements DayBroker {
     clock.repeat(TICK_MS, () => {
       for (const symbol of SYMBOLS) this.gateway.setPrice(symbol, priceOf(symbol), closeOf(symbol));
     });
-    const restart = () => {
-      void this.gateway.restart(RESTART_MS);
+    const beginDay = () => {
+      this.restart();
       this.gateway.startNewDay();
     };
     const restartsAt = etToInstant(etDateOf(clock.now)!, RESTART_TIME)!;
-    clock.repeat(DAY_MS, restart, restartsAt - clock.now);
+    clock.repeat(DAY_MS, beginDay, restartsAt - clock.now);
   }
 
-  /** A correction takes the place of its fill. */
-  private listExecutions() {
+  listFills = (): Fill[] => {
     const fillOf = ({ execId }: Execution) => execId.replace(/\.\d+$/, '');
-    return new Map(this.gateway.executions.map((one) => [fillOf(one), one])).values();
-  }
-
-  listFills = (): Fill[] =>
-    [...this.listExecutions()].map(({ order, shares, price, at }) => ({
+    // A correction takes the place of its fill.
+    const last = new Map(this.gateway.executions.map((one) => [fillOf(one), one]));
+    return [...last.values()].map(({ order, shares, price, at }) => ({
       symbol: order.symbol,
       side: order.action === 'BUY' ? 'buy' : 'sell',
       quantity: shares,
@@ -109,6 +101,7 @@ export class DayIb implements DayBroker {
       orderId: String(order.orderId),
       orderRef: order.orderRef,
     }));
+  };
 
   readonly site = {
     trade: (symbol: string, shares: number): void => {
@@ -147,17 +140,6 @@ export class DayIb implements DayBroker {
 
   /** The portfolio's prices are older than the market's. */
   findPrice = () => undefined;
-
-  refuseOpenExit(refusal: Refusal): void {
-    const exit = this.listOrders().find(({ entryId, isOpen }) => entryId && isOpen);
-    if (exit) this.gateway.refuseNow(exit.orderRef!, refusal);
-  }
-
-  /** Sends the last fill once more, as IB does when something about it was wrong. */
-  correctFill(isListedFirst: boolean): void {
-    const last = this.gateway.executions.at(-1);
-    if (last) this.gateway.correctLastFill(last.price, { isListedFirst });
-  }
 
   restart = () => void this.gateway.restart(RESTART_MS);
 }
