@@ -54,10 +54,6 @@ const waves = [
 ];
 
 interface Series {
-  symbol: string;
-  barSeconds: number;
-  /** Time between two trades that its bars contain. */
-  stepMs: number;
   /** By start. */
   bars: Map<number, MarketBar>;
   /** The time of the first trade that isn't in them yet. */
@@ -209,43 +205,19 @@ export class Market {
   ): MarketBar[] {
     const { from } = period;
     const to = Math.min(period.to, now);
+    // A sample of the trades is enough for daily bars, of which hundreds are read.
+    const stepMs = barSeconds < 86_400 ? TICK_MS : HALF_HOUR_MS;
     const key = [symbol, barSeconds, from].join();
     let series = this.series.get(key);
-    if (!series || series.next - series.stepMs > to) {
-      // A sample of the trades is enough for daily bars, of which hundreds are read.
-      const stepMs = barSeconds < 86_400 ? TICK_MS : HALF_HOUR_MS;
-      const next = Math.ceil(from / stepMs) * stepMs;
-      series = { symbol, barSeconds, stepMs, bars: new Map(), next };
+    if (!series || series.next - stepMs > to) {
+      series = { bars: new Map(), next: Math.ceil(from / stepMs) * stepMs };
       this.series.set(key, series);
     }
-    while (series.next <= to) {
-      const end = (Math.floor(series.next / HALF_HOUR_MS) + 1) * HALF_HOUR_MS;
-      if (this.isSession(symbol, series.next)) this.addTrades(series, Math.min(to + 1, end));
-      else series.next = end;
-    }
-    return [...series.bars].map(([start, bar]) => {
-      if (this.splits.length === 0) return { ...bar };
-      const rescale = (price: number) => this.rescale(symbol, price, start, now);
-      return {
-        ...bar,
-        open: rescale(bar.open),
-        high: rescale(bar.high),
-        low: rescale(bar.low),
-        close: rescale(bar.close),
-      };
-    });
-  }
-
-  /** Adds the next trades, which are all of one half hour. */
-  private addTrades(series: Series, end: number): void {
-    const { symbol, barSeconds, stepMs, bars } = series;
-    const findStart = (time: number) => findBarStart(time, barSeconds, symbol);
-    // Longer bars begin at full and half hours only.
-    const sameStart = barSeconds * 1000 < HALF_HOUR_MS ? undefined : findStart(series.next);
-    for (; series.next < end; series.next += stepMs) {
+    const { bars } = series;
+    for (; series.next <= to; series.next += stepMs) {
       const time = series.next;
-      const start = sameStart === undefined ? findStart(time) : sameStart;
-      if (start === null || this.findHalt(symbol, time)) continue;
+      const start = this.isTrading(symbol, time) ? findBarStart(time, barSeconds, symbol) : null;
+      if (start === null) continue;
       const price = this.priceAt(symbol, time);
       const volume = this.volumeAt(symbol, time);
       const bar = bars.get(start);
@@ -256,5 +228,16 @@ export class Market {
         bar.volume += volume;
       } else bars.set(start, makeBar(start, price, volume));
     }
+    return [...bars].map(([start, bar]) => {
+      if (this.splits.length === 0) return { ...bar };
+      const rescale = (price: number) => this.rescale(symbol, price, start, now);
+      return {
+        ...bar,
+        open: rescale(bar.open),
+        high: rescale(bar.high),
+        low: rescale(bar.low),
+        close: rescale(bar.close),
+      };
+    });
   }
 }
