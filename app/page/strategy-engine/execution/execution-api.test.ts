@@ -41,6 +41,10 @@ test('an exit is still known if the page ends before the server has answered', a
     removeItem: (key: string) => void delete storage[key],
   }) as Record<string, string>;
   vi.stubGlobal('localStorage', storage);
+  const claimed = new Set<string>();
+  const request = async (name: string, _: object, run: (lock: object | null) => unknown) =>
+    run(claimed.has(name) ? null : claimed.add(name));
+  vi.stubGlobal('navigator', { locks: { request } });
   vi.spyOn(apiHttp, 'get').mockResolvedValue({ executions: [] });
   const post = vi.spyOn(apiHttp, 'post').mockResolvedValue({ success: true });
   const order = { symbol: 'AAPL', side: 'sell', orderType: 'market', quantity: 10 } as const;
@@ -57,6 +61,9 @@ test('an exit is still known if the page ends before the server has answered', a
 
   post.mockReturnValueOnce(new Promise(() => undefined));
   void executionApi.closePosition(exit);
+  // Another window leaves it to its page, until that has ended.
+  expect(await listPostedOnLoad()).toEqual([]);
+  claimed.clear();
   const unsent = { id: 'one', status: 'error', outcome: 'notSent', isRetried: true };
   expect(await listPostedOnLoad()).toEqual([expect.objectContaining(unsent)]);
   expect(await listPostedOnLoad()).toEqual([]);

@@ -22,6 +22,7 @@ import {
 } from '../../foundation/api';
 import { nameAccount } from '../../foundation/api/broker-replies';
 import {
+  claim,
   listStoredKeys,
   readStored,
   removeStored,
@@ -35,6 +36,8 @@ import { refuse } from './records';
 const LOGGED_KEY = 'client_strategy_logged_at';
 /** Begins the keys of what the server may not have logged. The next page load has to know it, too. */
 const UNLOGGED_PREFIX = 'client_strategy_unlogged:';
+/** Begins the keys of exits that a page is sending. If it ends meanwhile, another one tries again. */
+const SENDING_PREFIX = 'client_strategy_sending:';
 const ANNOUNCE_TIMEOUT_MS = 10_000;
 
 function assertAccount(active: AccountSource, account: StrategyAccount | null): void {
@@ -45,8 +48,10 @@ function assertAccount(active: AccountSource, account: StrategyAccount | null): 
 export const executionApi = {
   /** The newest lines of the log, newest first, at most `limit`. */
   async loadHistory(limit: number): Promise<StrategyExecutionLogEntry[]> {
-    const unlogged = listStoredKeys(UNLOGGED_PREFIX).map(readStored).filter(isRecord);
-    for (const record of unlogged)
+    const unlogged = listStoredKeys(UNLOGGED_PREFIX);
+    // As long as its page is open, that waits for the answer.
+    for (const key of listStoredKeys(SENDING_PREFIX)) if (await claim(key)) unlogged.push(key);
+    for (const record of unlogged.map(readStored).filter(isRecord))
       await executionApi.log(record as unknown as StrategyExecutionRecord);
     return fetchStrategyExecutions(undefined, limit);
   },
@@ -55,6 +60,7 @@ export const executionApi = {
     const key = UNLOGGED_PREFIX + record.id;
     // First, since the page may end before the server answers.
     writeStored(key, record);
+    removeStored(SENDING_PREFIX + record.id);
     if (await postStrategyExecution(record)) return;
     removeStored(key);
     writeStored(LOGGED_KEY, performance.timeOrigin + performance.now());
@@ -92,8 +98,9 @@ export const executionApi = {
     exit: PositionExitRequest & { execution: StrategyExecutionRecord },
   ): Promise<PositionExitReply> {
     const { execution } = exit;
-    const key = UNLOGGED_PREFIX + execution.id;
+    const key = SENDING_PREFIX + execution.id;
     const unsent = { ...refuse(execution, codedText('ORDER_NOT_SENT')), isRetried: true };
+    void claim(key);
     if (!execution.isApproved) writeStored(key, unsent);
     const reply = await closePosition(exit);
     removeStored(key);
