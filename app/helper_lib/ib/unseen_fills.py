@@ -71,7 +71,7 @@ async def estimate_unseen_fills(
         # A split changes what each share has cost, but not the sum. A part of a share is paid out.
         is_split = cost_now != cost and abs(now * cost_now - before * cost) < cost_now
         orders = [one for one in gone if str(one["conId"]) == contract]
-        if not unseen or is_split:
+        if abs(unseen) < 1 or is_split:
             continue
         reached = await _when_reached(client, orders, reading["at"])
         for reached_at, order in _find_filled(reached, unseen):
