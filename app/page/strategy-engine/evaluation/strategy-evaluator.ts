@@ -217,7 +217,7 @@ export function createStrategyEvaluator(memory: StateMemory, now: () => number) 
       if (!isConcerned) Object.assign(entry, noRun);
 
       const recalled = recall(prepared, entry, owner, context, isConcerned);
-      const { saved, elsewhere, isBehind, setTimes, missed, setTime } = recalled;
+      const { saved, isBehind, setTimes, missed, setTime } = recalled;
       const { lastRun } = saved;
       const { dateEt } = context.schedule;
       const trigger = setTime?.trigger ?? null;
@@ -227,7 +227,7 @@ export function createStrategyEvaluator(memory: StateMemory, now: () => number) 
       const triggerTimes = listTriggers(spec, null).map(({ at }) => at);
       const unreadable = triggerTimes.find((at) => parseClock(at) === null);
       const wait =
-        findMissingAccount(strategy, context, elsewhere, trigger) ??
+        findMissingAccount(strategy, context, recalled, trigger) ??
         findMissingBars(context, strategy.contextSymbols ?? [], prepared.requiredBarSizes) ??
         findMissingPrice(strategy, context, trigger);
       // The others run.

@@ -19,7 +19,7 @@ export const canTrade = ({ definition }: ClientStrategyDocument) =>
 export function findMissingAccount(
   strategy: ClientStrategyDocument,
   { accountStatus, accountName, symbol }: StrategyContext,
-  elsewhere: SavedState | undefined,
+  { saved, elsewhere }: { saved: SavedState; elsewhere: SavedState | undefined },
   trigger: StrategyTriggerMoment | null,
 ): CodedText | null {
   if (accountStatus === 'loading') return codedText('ACCOUNT_LOADING');
@@ -29,7 +29,9 @@ export function findMissingAccount(
     return codedText('HELD_ELSEWHERE', { symbol, account });
   }
   // At its other evaluations, it goes on with the positions that it knows. Without any, it only alerts.
-  return accountStatus === 'loaded' || !trigger ? null : codedText('ACCOUNT_UNREADABLE');
+  const hasUnseenEntry = saved.enteredOn !== undefined && saved.holding === null;
+  const needsAccount = trigger !== null || hasUnseenEntry;
+  return accountStatus === 'loaded' || !needsAccount ? null : codedText('ACCOUNT_UNREADABLE');
 }
 
 /**

@@ -244,4 +244,24 @@ describe('without an account', () => {
     expect(play([52, loading], [52, unknown])).toEqual(['ACCOUNT_LOADING,', '0 none,false']);
     expect(play([52, holds(20)])).toEqual(['20 none,true']);
   });
+
+  it('a strategy waits until it sees what it has just entered', () => {
+    const window = createBrowser(
+      `return { summary: String(context.position?.position ?? 0) };`,
+    ).open(swing);
+    const see = (bars: number, moment: Partial<StrategyContextInput>) => {
+      const [run] = window(bars, moment) as [ClientStrategyEvaluation];
+      return [run, run.waitsFor?.code ?? run.report?.result.summary] as const;
+    };
+    const failed = { ...holds(0), accountStatus: 'failed' } as const;
+    const [{ context }, before] = see(50, holds(0));
+    window.memory.noteEntry({ strategyId: 'one', symbol: 'AAPL', account: context.accountName });
+    const later = [see(51, failed), see(51, holds(20)), see(52, { ...failed, ...holds(20) })];
+    expect([before, ...later.map(([, seen]) => seen)]).toEqual([
+      '0',
+      'ACCOUNT_UNREADABLE',
+      '20',
+      '20',
+    ]);
+  });
 });
