@@ -1,5 +1,4 @@
 /** The ticket's messages: about an order that another screen has passed in, and what a broker or the account says. */
-import { textOfReply, type ApiErrorReply } from '../../../shared/api';
 import type { BrokerOrder, SubmittedOrder } from '../../../shared/broker-records';
 import type { CodedText } from '../../../shared/coded-texts';
 import { outcomeOf } from '../../../shared/errors';
@@ -134,11 +133,7 @@ function describeReplyPrice(
  * Interprets the broker's reply to a new order, which may be a rejection although the call
  * succeeded.
  */
-export function judgeReply(
-  request: ManualOrderRequest,
-  reply: ManualOrderReply | ApiErrorReply,
-): TicketMessage {
-  if (!reply.success) return failure((t) => describeRefusal(t, textOfReply(reply)));
+export function judgeReply(request: ManualOrderRequest, reply: ManualOrderReply): TicketMessage {
   const { parent, status, isRefused, warnings } = judgeSubmission(reply.brokerResponse);
   if (isRefused) return failure((t) => t('ORDER_REJECTED', { status }));
   const { side, symbol } = request;
