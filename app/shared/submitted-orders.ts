@@ -14,6 +14,9 @@ const endedEarly = [
 /** Whether an order works no more, although it hasn't filled completely. */
 export const hasEndedEarly = (status: string) => endedEarly.includes(status.toLowerCase());
 
+/** Whether the broker has taken a cancel, and still has to carry it out. */
+export const isBeingCancelled = (status: string) => /^pending_?cancel$/i.test(status);
+
 /**
  * Classifies the result of a submission. A broker may accept the request but reject the order, or
  * accept the order with a warning, such as a rejected exit.

@@ -19,6 +19,7 @@ import { etDateOf } from '../../shared/market-time';
 import { findDayEnd } from '../../shared/order-day-end';
 import { isRecent } from '../../shared/recency';
 import { findPositionSplit } from '../../shared/split-ratio';
+import { isBeingCancelled } from '../../shared/submitted-orders';
 import { canonicalSymbol, isSameSymbol } from '../../shared/symbols';
 import { toMilliseconds } from '../../shared/value-readers';
 import { roundToTick } from '../order-prices';
@@ -82,7 +83,7 @@ export function followAccount(
     findOrder(orderId, coverOf(known, symbol).exits) !== undefined;
   /** Whether the cancellation was seen, or another version has taken its place. */
   const isCancelled = ({ status, orderRef, action }: BrokerOrder) =>
-    /^pending_?cancel$/i.test(status) ||
+    isBeingCancelled(status) ||
     openOrders.some(
       (one) => orderRef && one.orderRef === orderRef && one.action === action && isStopOrder(one),
     );

@@ -22,12 +22,13 @@ test('an entry sees the position of this moment, not the one that the page has j
 });
 
 test.each([
-  ['is still open', 'simulation', 10, 'Away.'],
-  ['has just filled', 'simulation', 0, undefined],
-  ['is in another account', 'ib', 0, 'Away.'],
-])('a cancel that was refused has failed if the order %s', async (_, broker, remaining, reason) => {
+  ['is still open', 'simulation', 10, 'Submitted', 'Away.'],
+  ['has just filled', 'simulation', 0, 'Submitted', undefined],
+  ['is being cancelled already', 'simulation', 10, 'pending_cancel', undefined],
+  ['is in another account', 'ib', 0, 'Submitted', 'Away.'],
+])('a cancel is refused for an order that %s', async (_, broker, remaining, status, reason) => {
   const account = { broker: 'simulation', brokerLabel: 'Demo', tradingMode: 'simulation' } as const;
-  const openOrders = [{ orderId: 7, remaining }];
+  const openOrders = [{ orderId: 7, remaining, status }];
   vi.spyOn(apiHttp, 'get').mockResolvedValue({ ...account, broker, openOrders });
   vi.spyOn(apiHttp, 'post').mockResolvedValue({ success: false, error: 'Away.' });
   const failure = await executionApi.cancelOrder(7, account).catch((error: Error) => error.message);

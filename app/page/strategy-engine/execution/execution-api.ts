@@ -8,6 +8,7 @@ import type {
   StrategyExecutionLogEntry,
   StrategyExecutionRecord,
 } from '../../../shared/strategy-executions';
+import { isBeingCancelled } from '../../../shared/submitted-orders';
 import { isSameSymbol, normalizeSymbol } from '../../../shared/symbols';
 import { isRecord } from '../../../shared/value-readers';
 import {
@@ -83,7 +84,8 @@ export const executionApi = {
     } catch (error) {
       const trades = await fetchDailyTrades({ forceRefresh: true }).catch(() => null);
       const isWorking = trades?.openOrders.some(
-        (order) => order.orderId === orderId && order.remaining > 0,
+        (order) =>
+          order.orderId === orderId && order.remaining > 0 && !isBeingCancelled(order.status),
       );
       // It has just filled, or another window has cancelled it.
       if (isWorking === false && isSameAccount(trades, account)) return;
