@@ -5,7 +5,7 @@ import { isRecent } from '../../../shared/recency';
 import { explain } from '../../../shared/strategy-outcomes';
 import { requestErrorText } from '../../foundation/api/error-texts';
 import { listPendingEntries } from '../orders/order-reference';
-import { executionKeyOf, makeRecord } from './records';
+import { makeRecord } from './records';
 import type { DeskParts } from './types';
 
 /** A broker may list an order for a while after it has accepted its cancellation. */
@@ -28,7 +28,7 @@ export function createEntryCancels({
       await api.cancelOrder(orderId, run.context.accountName);
     } catch (error) {
       const reason = [requestErrorText(error, '')];
-      const record = makeRecord(run, `${executionKeyOf(run)}:${orderId}`, {
+      const entry = {
         symbol,
         side: action === 'BUY' ? 'buy' : 'sell',
         intent: 'entry',
@@ -36,7 +36,8 @@ export function createEntryCancels({
         quantity: order.remaining,
         limitPrice,
         stopPrice,
-      });
+      } as const;
+      const record = makeRecord(run, entry, orderId);
       const explanation = explain([codedText('CANCEL_FAILED', { reason })]);
       const failed = { ...record, status: 'error', outcome: 'unknown', ...explanation } as const;
       journal.note(failed, { hasCard: true });

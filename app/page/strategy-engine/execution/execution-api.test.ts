@@ -49,7 +49,7 @@ test('an exit is still known if the page ends before the server has answered', a
   vi.spyOn(apiHttp, 'get').mockResolvedValue({ executions: [] });
   const post = vi.spyOn(apiHttp, 'post').mockResolvedValue({ success: true });
   const order = { symbol: 'AAPL', side: 'sell', orderType: 'market', quantity: 10 } as const;
-  const execution = makeRecord(makeMatch(), 'one', { ...order, intent: 'exit' });
+  const execution = makeRecord(makeMatch(), { ...order, intent: 'exit' });
   const exit = { ...order, account: paperAccount, execution };
   const listPostedOnLoad = async () => {
     post.mockClear();
@@ -65,7 +65,7 @@ test('an exit is still known if the page ends before the server has answered', a
   // Another window leaves it to its page, until that has ended.
   expect(await listPostedOnLoad()).toEqual([]);
   claimed.clear();
-  const unsent = { id: 'one', status: 'error', outcome: 'notSent', isRetried: true };
+  const unsent = { id: execution.id, status: 'error', outcome: 'notSent', isRetried: true };
   expect(await listPostedOnLoad()).toEqual([expect.objectContaining(unsent)]);
   expect(await listPostedOnLoad()).toEqual([]);
 });

@@ -31,6 +31,37 @@ describe('an exit', () => {
     ]);
   });
 
+  test.each([
+    [
+      'an order for another symbol is refused',
+      { type: 'live_order', payload: { orderPayload: { symbol: 'SH', side: 'buy', quantity: 1 } } },
+      'Order not sent. The strategy runs on AAPL, and can trade nothing else.',
+    ],
+    [
+      'a cancel fails',
+      { type: 'cancel_order' },
+      "The strategy wanted to cancel this order, but couldn't: Away",
+    ],
+  ] as const)('is sent once where %s beside it, also after a reload', async (_, other, problem) => {
+    vi.spyOn(server.api, 'cancelOrder').mockRejectedValue(new Error('Away'));
+    server.positions = { AAPL: 10 };
+    const orderPayload = { side: 'sell', intent: 'exit', quantity: 10 };
+    const match: Match = {
+      position: 10,
+      openOrders: [{ orderId: 1, role: 'parent', action: 'BUY', orderRef: 'strategy:s1:AAPL:x' }],
+      actions: [
+        { summary: 'Aside.', ...other },
+        { type: 'live_order', summary: 'Out.', payload: { orderPayload } },
+      ],
+      time: timeAt(0),
+    };
+    await (await openPage()).evaluate([match]);
+    const page = await openPage();
+    await page.evaluate([match]);
+    expect([server.orders.length, server.lastOrder]).toEqual([1, 'sell 10']);
+    expect(page.getView().failedRecords.map(({ error }) => error)).toEqual([problem]);
+  });
+
   test('isn’t counted as a trade before the server has taken it', async () => {
     const page = await openPage();
     await page.evaluate(['A', 'B', 'C', 'D'].map((symbol) => ({ symbol })));

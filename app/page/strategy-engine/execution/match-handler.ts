@@ -98,11 +98,11 @@ export function createMatchHandler({
     cancelEntries(run);
     const refused = findRefusedOrder(run, described?.intent);
     if (refused && (refused.intent.intent === 'exit' || !run.isExitOnly)) {
-      const key = order ? `${executionKey}:${refused.intent.symbol}` : executionKey;
-      reportRefusal(makeRecord(run, key, refused.intent), refused.reason);
+      const aside = order ? refused.intent.symbol : undefined;
+      reportRefusal(makeRecord(run, refused.intent, aside), refused.reason);
     }
     if (!order) return;
-    const record = makeRecord(run, executionKey, order.intent);
+    const record = makeRecord(run, order.intent);
     const isEntry = record.payload.intent !== 'exit';
     // It was meant for that time's price.
     const isTooLate = report.isLate && (isEntry || report.result.actions.some(asksToEnter));

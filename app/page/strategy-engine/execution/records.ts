@@ -115,17 +115,24 @@ export function executionKeyOf({
   return [strategy.id, context.symbol, lastEvaluatedAt ?? context.runtime.generatedAt].join(':');
 }
 
+/**
+ * `aside` names what a match asks for beside its own order. That one may go out whatever becomes of the
+ * other.
+ */
 export function makeRecord(
-  { strategy, context, report, evaluationKey, lastEvaluatedAt }: ClientStrategyEvaluation,
-  executionKey: string,
+  run: ClientStrategyEvaluation,
   payload: StrategyOrderIntent,
+  aside?: string | number,
 ): StrategyExecutionRecord {
+  const { strategy, context, report, lastEvaluatedAt } = run;
   const { symbol, fills } = context;
+  const ending = aside === undefined ? '' : `:${aside}`;
+  const executionKey = executionKeyOf(run) + ending;
   const isExit = payload.intent === 'exit';
   return {
     id: executionKey,
     executionKey,
-    evaluationKey,
+    evaluationKey: run.evaluationKey + ending,
     strategyId: strategy.id,
     strategyName: strategy.name || strategy.id,
     strategyRules: rulesOf(strategy),
