@@ -2,7 +2,7 @@ import { etTimeOf, formatEtTimestamp } from '../../../app/shared/market-time';
 import { SYMBOLS } from '../day/symbols';
 import { timeOf } from '../day/times';
 import { isFollowing, sidesOf, type PlanOf } from '../strategies';
-import { conditionOf, type Condition } from '../strategies/conditions';
+import { holds, type Condition } from '../strategies/conditions';
 import type { Computer } from '../day/computer';
 import type { Check, Evidence } from '.';
 import {
@@ -94,18 +94,15 @@ function isTold({ computer, plan }: Evidence, { id, symbol, action, look }: Duty
     ...approvals,
     // What the user has approved, and could still close shares, is asked for again.
     ...failures.filter((one) => !(isClosing && one.isApproved && one.outcome === 'notSent')),
-    ...records.filter(
-      ({ status }) => !isClosing && ['rejected', 'expired', 'error'].includes(status),
-    ),
+    ...records.filter((one) => !isClosing && ['rejected', 'expired', 'error'].includes(one.status)),
   ]);
+  const runs = look.windows.flatMap((window) => window.runs);
   return (
-    look.windows.some(({ runs }) =>
-      runs
-        .filter(({ strategy }) => strategy.id === id)
-        .some(({ waitsFor, passedTimes, report }) =>
-          // Without a broker, a strategy still says what it would do.
-          plan.account === 'none' ? report?.result.matched : (waitsFor ?? passedTimes[0]),
-        ),
+    runs.some(
+      ({ strategy, waitsFor, passedTimes, report }) =>
+        strategy.id === id &&
+        // Without a broker, a strategy still says what it would do.
+        (plan.account === 'none' ? report?.result.matched : (waitsFor ?? passedTimes[0])),
     ) ||
     [...cards, ...computer.person.rejected].some(
       (record) =>
@@ -171,19 +168,15 @@ function listTimedExits(evidence: Evidence, id: string): Duty[] {
     plan.kind === 'flat'
       ? [{ since: setTime, until: undefined, shares: countSeen(evidence, symbol, setTime) }]
       : listTurns(evidence, id, plan);
-  return exits
-    .filter(({ since }) => couldAct(evidence, id, symbol, since))
-    .map(({ since, until = Infinity, shares }) => {
-      const soon = looks.find(({ at }) => at >= since + PERIOD_MS)!;
-      const look = couldWork(evidence, since - PERIOD_MS, soon.at) ? soon : looks.at(-1)!;
-      return { since, until: Math.min(until, look.at), shares, look };
-    })
-    .filter(
-      ({ since: from, until: to, shares, look }) =>
-        (plan.kind !== 'flat' || isOver(evidence, from, look.at)) &&
-        shares - countClosed(evidence, symbol, { from, to }) >= 1,
-    )
-    .map(({ shares: _, ...exit }) => ({ id, symbol, action: 'close', ...exit }));
+  return exits.flatMap(({ since, until = Infinity, shares }): Duty[] => {
+    if (!couldAct(evidence, id, symbol, since)) return [];
+    const soon = looks.find(({ at }) => at >= since + PERIOD_MS)!;
+    const look = couldWork(evidence, since - PERIOD_MS, soon.at) ? soon : looks.at(-1)!;
+    if (plan.kind === 'flat' && !isOver(evidence, since, look.at)) return [];
+    const to = Math.min(until, look.at);
+    const isHeld = shares - countClosed(evidence, symbol, { from: since, to }) >= 1;
+    return isHeld ? [{ id, symbol, action: 'close', since, until: to, look }] : [];
+  });
 }
 
 /** As clocks show it: when they are set back, what was missed comes again an hour later. */
@@ -258,7 +251,7 @@ function findDueRule(
       evidence,
       symbol,
       { since, until: at },
-      (moment) => conditionOf(condition).holds(condition, moment) === isTrue,
+      (moment) => holds(condition)(moment) === isTrue,
     );
 
   const dueExit = held >= 1 && exits.find(({ when }) => hasBeen(true, when));
@@ -266,9 +259,7 @@ function findDueRule(
     return dueExit.part === 'half' && hasClosedPart(evidence, { id, symbol, at }) ? null : 'close';
   if (!entry) return null;
   const mayExit = exits.some(({ when }) =>
-    mayHaveHeld(evidence, { strategyId: id, symbol, matchedAt: at }, (moment) =>
-      conditionOf(when).holds(when, moment),
-    ),
+    mayHaveHeld(evidence, { strategyId: id, symbol, matchedAt: at }, holds(when)),
   );
   // Its code asks for an exit first.
   if (held > 0 && mayExit) return null;

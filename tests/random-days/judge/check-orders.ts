@@ -1,6 +1,6 @@
 import { etDateOf } from '../../../app/shared/market-time';
 import { timeOf } from '../day/times';
-import { conditionOf, type Condition } from '../strategies/conditions';
+import { holds } from '../strategies/conditions';
 import { isFollowing } from '../strategies';
 import { VISIT } from '../strategies/write-code';
 import type { PlacedOrder } from '../brokers/broker';
@@ -112,13 +112,10 @@ function checkConsent(
     : [];
 }
 
-const mayHold = (evidence: Evidence, order: StrategyOrder, condition: Condition) =>
-  mayHaveHeld(evidence, order, (moment) => conditionOf(condition).holds(condition, moment));
-
 function mayEnter(evidence: Evidence, order: StrategyOrder): boolean {
   const { strategy, matchedAt } = order;
   if (strategy.kind === 'rules') {
-    return strategy.entry !== null && mayHold(evidence, order, strategy.entry.when);
+    return strategy.entry !== null && mayHaveHeld(evidence, order, holds(strategy.entry.when));
   }
   if (strategy.kind === 'turns') return true;
   // It sells a minute later.
@@ -135,7 +132,8 @@ function mayExit(evidence: Evidence, order: StrategyOrder): boolean {
   if (strategy.kind === 'flat') return matchedAt >= timeOf(evidence.plan, strategy.minute * 60);
   return strategy.exits.some(
     ({ when, part }) =>
-      mayHold(evidence, order, when) && (part === 'all' || sent.quantity <= Math.ceil(most / 2)),
+      mayHaveHeld(evidence, order, holds(when)) &&
+      (part === 'all' || sent.quantity <= Math.ceil(most / 2)),
   );
 }
 

@@ -74,5 +74,10 @@ export const exitConditions = {
 
 export type Condition = VariantOf<typeof entryConditions> | VariantOf<typeof exitConditions>;
 
-export const conditionOf = ({ kind }: Condition) =>
+const typeOf = ({ kind }: Condition) =>
   ({ ...entryConditions, ...exitConditions })[kind] as ConditionType<Condition>;
+
+export const writeCondition = (condition: Condition) => typeOf(condition).write(condition);
+
+export const holds = (condition: Condition) => (moment: Moment) =>
+  typeOf(condition).holds(condition, moment);

@@ -4,7 +4,7 @@ import type { DayPlan } from '../day/plan';
 import { PAIR, SYMBOLS } from '../day/symbols';
 import { startOf, timeOf } from '../day/times';
 import type { Market } from '../market/market';
-import { conditionOf } from './conditions';
+import { writeCondition } from './conditions';
 
 export const VISIT_SHARES = 5;
 
@@ -70,7 +70,7 @@ function writeRules(
     [...SYMBOLS, PAIR].map((symbol) => [symbol, market.priceAt(symbol, startOf(day, 0))]),
   );
   const written = exits.map(({ when, part }, index) => {
-    const condition = conditionOf(when).write(when);
+    const condition = writeCondition(when);
     if (part === 'all') return `if (held > 0 && ${condition}) return ${closePosition};`;
     const name = `closed${index}`;
     return `
@@ -85,7 +85,7 @@ function writeRules(
     const { when, size, steps } = entry;
     written.push(`
     const size = ${'shares' in size ? size.shares : `${size.cash} / price`};
-    const isWanted = ${conditionOf(when).write(when)};
+    const isWanted = ${writeCondition(when)};
     if (isWanted && ${writeMayEnter(direction)} && held < size * ${steps - 0.5})
       return ${writeEntry(entry, direction)};
     const actions = [{ type: 'cancel_order', summary: 'Waits no longer.' }];
