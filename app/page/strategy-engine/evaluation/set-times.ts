@@ -3,7 +3,7 @@
  * Then it is missed until the same time of the next day.
  */
 import { addDays } from '../../../shared/calendar-dates';
-import { etToInstant } from '../../../shared/market-time';
+import { etToInstant, parseClock } from '../../../shared/market-time';
 import type { StrategyContext, StrategyTriggerMoment } from '../../../shared/strategy-context';
 import { isCryptoPair } from '../../../shared/symbols';
 import { hasSessionClosed, isTradingDay, latestTradingDay } from '../../../shared/trading-calendar';
@@ -15,7 +15,10 @@ import { isLate, listTriggers } from './schedule';
 
 /** The last time at which a trigger has come, today or on the trading day before. */
 export interface SetTime {
-  /** Its time, with the number of others at the same one before it: an edit may rename its key. */
+  /**
+   * Its time in seconds, with the number of others at the same one before it. An edit may rename its key, or
+   * write its time in another way.
+   */
   name: string;
   dateEt: string;
   trigger: StrategyTriggerMoment;
@@ -47,7 +50,8 @@ export function listSetTimes(
       const seconds = dateEt === today ? currentSecondsEt : DAY_SECONDS;
       return { dateEt, triggers: listTriggers(followEarlyClose(spec, symbol, dateEt), seconds) };
     });
-  return written.flatMap(({ at }, index) => {
+  const clocks = written.map(({ at }) => parseClock(at));
+  return clocks.flatMap((clock, index) => {
     const day = days.find(({ triggers }) => triggers[index]!.secondsSince >= 0);
     if (!day) return [];
     const { dateEt, triggers } = day;
@@ -57,8 +61,8 @@ export function listSetTimes(
       startsAt + trigger.windowSeconds * 1000 + 999,
       startOfNextDay(dateEt) - 1,
     );
-    const before = written.slice(0, index).filter((one) => one.at === at);
-    return [{ name: `${at} ${before.length}`, dateEt, trigger, startsAt, endsAt }];
+    const before = clocks.slice(0, index).filter((one) => one === clock);
+    return [{ name: `${clock} ${before.length}`, dateEt, trigger, startsAt, endsAt }];
   });
 }
 
