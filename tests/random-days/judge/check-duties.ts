@@ -32,7 +32,7 @@ interface Duty {
   action: 'enter' | 'close' | 'wait no longer for';
   since: number;
   /** By then it has to be done. */
-  until?: number | undefined;
+  until: number;
   /** What the windows showed then. */
   look: Look;
 }
@@ -57,7 +57,7 @@ export const checkDuties: Check = (evidence) => {
 };
 
 function isDone(evidence: Evidence, duty: Duty): boolean {
-  const { id, symbol, action, since, until = Infinity } = duty;
+  const { id, symbol, action, since, until } = duty;
   const own = evidence.sent.filter((one) => one.strategyId === id && one.symbol === symbol);
   if (action === 'close')
     return (
@@ -76,7 +76,7 @@ function isDone(evidence: Evidence, duty: Duty): boolean {
  * Whether orders at market were to close all whole shares that others haven't closed. They may wait for the
  * open, or have come too late to fill before the close.
  */
-function isClosing(evidence: Evidence, { symbol, since, until = Infinity }: Duty): boolean {
+function isClosing(evidence: Evidence, { symbol, since, until }: Duty): boolean {
   const { orders, plan } = evidence;
   const shares = orders
     .filter((order) => order.symbol === symbol && order.side === sidesOf[plan.direction][1])

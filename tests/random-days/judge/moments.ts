@@ -79,7 +79,7 @@ export const findOpening = (
 export const countClosed = (
   { fills, plan }: Evidence,
   symbol: string,
-  { from, to = Infinity }: { from: number; to?: number | undefined },
+  { from, to = Infinity }: { from: number; to?: number },
   isCounted: (fill: Fill) => boolean = () => true,
 ) =>
   fills
