@@ -7,6 +7,7 @@ import type { StrategyExecutionLogEntry } from '../../../app/shared/strategy-exe
 import { DayAlpaca } from '../brokers/alpaca';
 import { noBroker, type AccountId, type DayBroker } from '../brokers/broker';
 import { DayIb } from '../brokers/ib';
+import type { Connect } from '../brokers/ib/gateway-socket';
 import { DaySimulation } from '../brokers/simulation';
 import { LabBook } from '../lab/lab-book';
 import type { Market } from '../market/market';
@@ -17,7 +18,6 @@ import { Person } from '../people/person';
 import { startDayServer, type DayServer } from '../server';
 import { StrategyBook, type Edit } from '../strategies/book';
 import type { DayClock } from '../world/clock';
-import type { Connect } from '../world/connection';
 import type { HttpReply, HttpRequest } from '../world/http-exchange';
 import type { DayPlan } from './plan';
 import { SYMBOLS } from './symbols';

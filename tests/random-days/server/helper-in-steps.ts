@@ -4,8 +4,8 @@ import { EventEmitter } from 'node:events';
 import path from 'node:path';
 import { createInterface } from 'node:readline';
 import { PassThrough } from 'node:stream';
+import type { Connect, Connection } from '../brokers/ib/gateway-socket';
 import type { DayClock } from '../world/clock';
-import type { Connect, Connection } from '../world/connection';
 import { PYTHON } from './python';
 
 /** What `run_in_steps.py` reports after each step. */

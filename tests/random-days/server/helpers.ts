@@ -1,8 +1,8 @@
 /** The processes that a day's server starts. */
 import type { SpawnOptions } from 'node:child_process';
 import path from 'node:path';
+import type { Connect } from '../brokers/ib/gateway-socket';
 import type { DayClock } from '../world/clock';
-import type { Connect } from '../world/connection';
 import { HelperInSteps } from './helper-in-steps';
 import { startPython } from './python';
 

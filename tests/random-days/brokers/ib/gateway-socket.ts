@@ -1,6 +1,14 @@
 import { EventEmitter } from 'node:events';
 import type { DayClock } from '../../world/clock';
-import type { Connection, ConnectionEvents } from '../../world/connection';
+
+interface ConnectionEvents {
+  onData: (data: Buffer) => void;
+  /** The other side has closed it. */
+  onClose: () => void;
+}
+
+export type Connection = ReturnType<GatewaySocket['toConnection']>;
+export type Connect = GatewayNetwork['connect'];
 
 /** Whether it begins with the state of an order, which IB may send several times. */
 const isAboutOrder = (data: Buffer) => /^[35]\0/.test(data.toString('latin1', 4, 6));
@@ -34,9 +42,9 @@ export class GatewaySocket extends EventEmitter {
   destroy = () => this.end();
 
   /** What the client does with its own end. */
-  toConnection(): Connection {
+  toConnection() {
     return {
-      send: (data) => void (this.writable && this.emit('data', data)),
+      send: (data: Buffer) => void (this.writable && this.emit('data', data)),
       close: () => {
         if (!this.writable) return;
         this.writable = false;
@@ -79,6 +87,7 @@ export class GatewayNetwork {
     },
   });
 
+  /** Returns null where nothing listens. */
   connect = (port: number, events: ConnectionEvents): Connection | null => {
     if (this.listening?.port !== port) return null;
     const socket = new GatewaySocket(events, this);
