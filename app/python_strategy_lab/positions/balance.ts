@@ -53,6 +53,10 @@ export const MIN_SHARES = 1e-6;
 export const toWholeShares = (shares: number) =>
   Math.sign(shares) * Math.floor(Math.abs(shares) + MIN_SHARES);
 
+/** Returns how many of the traded shares close what is held in the other direction. */
+const countClosed = (traded: number, held: number) =>
+  traded * held < 0 ? Math.sign(traded) * Math.min(Math.abs(traded), Math.abs(held)) : 0;
+
 /** Returns what the fills, oldest first, make of a balance. */
 export function applyFills(opening: Balance, fills: readonly OrderFill[]) {
   const balance = structuredClone(opening);
@@ -62,15 +66,14 @@ export function applyFills(opening: Balance, fills: readonly OrderFill[]) {
   /** Returns the shares that are left of an order once it has closed the strategy's. */
   function close(strategyId: string, shares: number, fill: OrderFill): number {
     const own = strategies[strategyId];
-    if (!own || own.shares * shares >= 0) return shares;
-    const quantity = Math.min(Math.abs(shares), Math.abs(own.shares));
-    const closed = Math.sign(shares) * quantity;
+    const closed = countClosed(shares, own?.shares ?? 0);
+    if (!own || closed === 0) return shares;
     if (own.price !== null && fill.price !== null) {
       trades.push({
         strategyId,
         signalId: own.signalId,
         side: own.shares > 0 ? 'long' : 'short',
-        quantity,
+        quantity: Math.abs(closed),
         entryPrice: round(own.price, 6),
         exitPrice: round(fill.price, 6),
         pnl: round((own.price - fill.price) * closed, 4),
@@ -105,12 +108,14 @@ export function applyFills(opening: Balance, fills: readonly OrderFill[]) {
       if (shares !== 0) open(cause.strategyId, cause.signalId, shares, fill);
       continue;
     }
-    // By hand, or of shares that the strategy had taken over. Only who trades more than the user's
-    // shares closes those of strategies, and parts of shares stay the user's.
-    const own = toWholeShares(balance.user);
+    // By hand, or of shares that the strategy had taken over. The user's own come first, then what else
+    // the account shows. Parts of shares stay the user's.
     const traded = toWholeShares(shares);
-    const isCovered = fill.hasExits || own * traded > 0 || Math.abs(own) >= Math.abs(traded);
-    let beyond = isCovered ? 0 : own + traded;
+    const user = toWholeShares(balance.user);
+    const own = countClosed(traded, user);
+    // A bracket opens a position of its own, and its exits close just that.
+    const isBracket = fill.hasExits || (user * traded > 0 && fill.reason !== 'broker_exit');
+    let beyond = isBracket ? 0 : countClosed(traded - own, countAll({ strategies, user }) + own);
     balance.user += shares - beyond;
     for (const id of Object.keys(strategies)) if (beyond !== 0) beyond = close(id, beyond, fill);
     balance.user += beyond;

@@ -209,14 +209,23 @@ test.each<[string, Step, Step, object, unknown[][]?]>([
   expect(follow(steps, user)).toMatchObject({ held, trades });
 });
 
-test('whoever holds half a share and buys covers what a strategy has sold short', () => {
-  const short = order('short', -64, 12, { isEntry: true });
-  const fills = [short, { ...byUser(63), price: 11 }];
-  expect(follow([{ shares: -0.5, fills }], 0.5)).toMatchObject({
-    held: { a: -1, user: 0.5 },
-    trades: [['a', 63, 12, 11]],
-  });
-});
+test.each([
+  // An exit of the whole position, as the account shows it.
+  [0.5, 63, { a: -1, user: 0.5 }, 63],
+  [20, 44, { a: -20, user: 20 }, 44],
+  [20, 50, { a: -20, user: 26 }, 44],
+  [-20, 84, { user: 0 }, 64],
+])(
+  'beside %d shares of the user, a purchase of %d covers what a strategy has sold short',
+  (user, bought, held, quantity) => {
+    const short = order('short', -64, 12, { isEntry: true });
+    const fills = [short, { ...byUser(bought), price: 11 }];
+    expect(follow([{ shares: user - 64 + bought, fills }], user)).toMatchObject({
+      held,
+      trades: [['a', quantity, 12, 11]],
+    });
+  },
+);
 
 test('an entry that filled unseen has the price that the account has paid', () => {
   const evening = { shares: 100, averageCost: 8, resting: [entry] };

@@ -82,12 +82,10 @@ function followExits(events: readonly (Fill | EnteredPosition | Bared)[], eviden
   let hasBared = false;
   /** Entries beside a position in the other direction, with what they hide of it. */
   const hiding: { owner: string; side: Fill['side']; shares: number }[] = [];
-  const isOfPython = (owner: string) => owner.startsWith('PYSTRAT-');
-  /** Other entries close such a position, but add to shares that a Python strategy hides. */
-  const opensBeside = (reference: string, side: Fill['side']) =>
-    isOfPython(reference) ||
-    evidence.orders.some((one) => one.entryId !== null && rootOf(one.orderRef) === reference) ||
-    hiding.some((one) => isOfPython(one.owner) && one.side !== side && one.shares >= 1);
+  /** Other entries close such a position. */
+  const opensBeside = (reference: string) =>
+    reference.startsWith('PYSTRAT-') ||
+    evidence.orders.some((one) => one.entryId !== null && rootOf(one.orderRef) === reference);
   for (const fill of events) {
     if ('bared' in fill) {
       guarded -= fill.bared;
@@ -115,7 +113,7 @@ function followExits(events: readonly (Fill | EnteredPosition | Bared)[], eviden
         left -= found;
       }
       if (left > 0) opened.push(fill);
-    } else if (opensBeside(rootOf(orderRef), side)) hiding.push({ owner, side, shares: closed });
+    } else if (opensBeside(rootOf(orderRef))) hiding.push({ owner, side, shares: closed });
 
     held += change;
     // A strategy's exit takes the place of the stop-losses that cover these shares. A person's stop is one. A

@@ -23,23 +23,28 @@ export function divideShares(
   const sharesOf = (owner: string) => owners.get(owner)?.quantity ?? 0;
   const trades: ClosedTrade[] = [];
   const hasExits = (id: string) => broker.listOrders().some(({ entryId }) => entryId === id);
+  const isLeg = (id: string) =>
+    broker.listOrders().some((order) => order.id === id && order.entryId !== null);
+  /** A part of a share, which only the user can have, stays theirs. */
+  const wholeSharesOf = (owner: string) => Math.trunc(sharesOf(owner));
 
   function trade({ orderId, orderRef, side, quantity, price, time }: Fill): void {
     const signal = signals.find(({ id }) => orderRef?.startsWith(`PYSTRAT-${id}`));
     const isEntry = signal?.kind === 'entry' && signal.side === side;
     const sender = signal?.strategyId ?? USER;
     let left = side === 'buy' ? quantity : -quantity;
-    // What isn't the strategy's own is the user's, and only then another strategy's. What has exits of its own
-    // opens a position beside those.
-    const others = hasExits(orderId) ? [] : owners.keys();
+    // What has exits of its own opens a position beside those of others, and its exits close just that.
+    const isBracket = hasExits(orderId) || (isLeg(orderId) && wholeSharesOf(USER) * left > 0);
+    const others = isBracket ? [] : owners.keys();
     for (const owner of isEntry ? [sender] : new Set([sender, USER, ...others])) {
-      // A part of a share, which only the user can have, stays theirs.
-      const held = Math.trunc(sharesOf(owner));
-      // Who already has such shares only gets more of them.
-      if (owner === USER && held * left > 0) break;
       const own = owners.get(owner);
-      if (!own || held * left >= 0) continue;
-      const closed = Math.sign(left) * Math.min(Math.abs(left), Math.abs(held));
+      const held = wholeSharesOf(owner);
+      // What isn't the strategy's own is the user's, and only then what else the account shows.
+      const shown = [...owners.keys()].reduce((sum, one) => sum + wholeSharesOf(one), 0);
+      const isOwn = owner === sender || owner === USER;
+      if (!own || held * left >= 0 || (!isOwn && shown * left >= 0)) continue;
+      const most = isOwn ? Math.abs(held) : Math.min(Math.abs(held), Math.abs(shown));
+      const closed = Math.sign(left) * Math.min(Math.abs(left), most);
       const { averagePrice } = own;
       const pnl = (averagePrice - price) * closed;
       const cost = Math.abs(closed) * averagePrice;
