@@ -75,8 +75,7 @@ export class SharedLocks {
       ) => {
         if (this.holders.has(name)) return run(null);
         this.holders.set(name, window);
-        await run({ name });
-        this.holders.delete(name);
+        return run({ name }).finally(() => this.holders.delete(name));
       },
     };
   }

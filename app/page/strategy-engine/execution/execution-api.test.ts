@@ -42,9 +42,12 @@ test('an exit is still known if the page ends before the server has answered', a
     removeItem: (key: string) => void delete storage[key],
   }) as Record<string, string>;
   vi.stubGlobal('localStorage', storage);
-  const claimed = new Set<string>();
-  const request = async (name: string, _: object, run: (lock: object | null) => unknown) =>
-    run(claimed.has(name) ? null : claimed.add(name));
+  const locked = new Set<string>();
+  const request = async (name: string, _: object, run: (lock: object | null) => unknown) => {
+    const result = await run(locked.has(name) ? null : locked.add(name));
+    locked.delete(name);
+    return result;
+  };
   vi.stubGlobal('navigator', { locks: { request } });
   vi.spyOn(apiHttp, 'get').mockResolvedValue({ executions: [] });
   const post = vi.spyOn(apiHttp, 'post').mockResolvedValue({ success: true });
@@ -64,7 +67,7 @@ test('an exit is still known if the page ends before the server has answered', a
   void executionApi.closePosition(exit);
   // Another window leaves it to its page, until that has ended.
   expect(await listPostedOnLoad()).toEqual([]);
-  claimed.clear();
+  locked.clear();
   const unsent = { id: execution.id, status: 'error', outcome: 'notSent', isRetried: true };
   expect(await listPostedOnLoad()).toEqual([expect.objectContaining(unsent)]);
   expect(await listPostedOnLoad()).toEqual([]);

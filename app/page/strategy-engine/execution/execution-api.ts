@@ -50,7 +50,7 @@ export const executionApi = {
   /** The newest lines of the log, newest first, at most `limit`. */
   async loadHistory(limit: number): Promise<StrategyExecutionLogEntry[]> {
     const unlogged = listStoredKeys(UNLOGGED_PREFIX);
-    // As long as its page is open, that waits for the answer.
+    // Those whose page waits for the answer are locked.
     for (const key of listStoredKeys(SENDING_PREFIX)) if (await claim(key)) unlogged.push(key);
     for (const record of unlogged.map(readStored).filter(isRecord))
       await executionApi.log(record as unknown as StrategyExecutionRecord);
@@ -102,9 +102,9 @@ export const executionApi = {
     const { execution } = exit;
     const key = SENDING_PREFIX + execution.id;
     const unsent = { ...refuse(execution, codedText('ORDER_NOT_SENT')), isRetried: true };
-    void claim(key);
     if (!execution.isApproved) writeStored(key, unsent);
-    const reply = await closePosition(exit);
+    const send = () => closePosition(exit);
+    const reply = await navigator.locks.request(key, { ifAvailable: true }, send);
     removeStored(key);
     return reply;
   },
