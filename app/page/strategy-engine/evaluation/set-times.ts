@@ -76,7 +76,9 @@ export function followSetTimes(
   { now, since, canExit }: { now: number; since: number; canExit: boolean },
 ): SetTimes | undefined {
   const found = setTimes.map(({ name, startsAt, endsAt }): [string, number] => {
-    const from = known?.[name] ?? (known ? now - MAX_EDIT_MS : since);
+    // An edit may add one at the same time, also before the others.
+    const first = setTimes.find((one) => one.startsAt === startsAt)!.name;
+    const from = known?.[name] ?? known?.[first] ?? (known ? now - MAX_EDIT_MS : since);
     const wasStopped = stop && startsAt >= stop.from && startsAt <= (stop.until ?? now);
     const isSkipped = !canExit || wasStopped;
     return [name, isSkipped && from <= endsAt && endsAt < now ? now : from];

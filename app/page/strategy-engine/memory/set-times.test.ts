@@ -286,6 +286,16 @@ describe('each set time counts for itself', () => {
       `return { summary: 'run ' + (sdk.state.runs = (sdk.state.runs ?? 0) + 1) };`,
     ],
     [
+      'once, even if an edit adds one at the same time before it',
+      [
+        ['05T15:54:00', ''],
+        ['05T15:55:01', 'run 1'],
+        ['05T15:56:00', '', { triggers: [{ key: 'log', at: '15:55' }, flat] }],
+      ],
+      [flat],
+      `return { summary: 'run ' + (sdk.state.runs = (sdk.state.runs ?? 0) + 1) };`,
+    ],
+    [
       'unless another one has marked it as done',
       [
         ['05T09:35:01', '09:35'],
