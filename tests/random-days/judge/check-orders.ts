@@ -15,6 +15,7 @@ import type { StrategyOrder } from './strategy-orders';
 const MIN_PAUSE_MS = 45_000;
 /** From the server's decision until the order is at the broker: a busy one may answer late. */
 const MAX_SEND_MS = 20_000;
+const DAY_MS = 86_400_000;
 /** From the match until the order is at the broker, unless a person approves it first. */
 const MAX_WAY_MS = 60_000;
 
@@ -118,9 +119,9 @@ function mayEnter(evidence: Evidence, order: StrategyOrder): boolean {
     return strategy.entry !== null && mayHaveHeld(evidence, order, holds(strategy.entry.when));
   }
   if (strategy.kind === 'turns') return true;
-  // It sells a minute later.
+  // It sells a minute later. The same time may come again on the next day.
   const lateMs = matchedAt + 60_000 - timeOf(evidence.plan, strategy.minute * 60);
-  return strategy.entersBefore && Math.abs(lateMs) < 60_000;
+  return strategy.entersBefore && lateMs > -60_000 && (lateMs + 60_000) % DAY_MS < 120_000;
 }
 
 function mayExit(evidence: Evidence, order: StrategyOrder): boolean {
