@@ -174,12 +174,12 @@ describe('the research snapshot', () => {
   });
 
   test('keeps the cached year when Yahoo refuses the last days', async () => {
-    // Some of them are trading days, whatever the day.
+    // Some of them are trading days, whatever the day, and no other test has asked for them.
     const cachedUntil = addDays(toCalendarDate(Date.now()), -6);
     const year = `startDate=${addDays(cachedUntil, -380)}&endDate=${cachedUntil}&barSize=1 day`;
-    await get(`strategy-backtest/historical-bars/NVDA?provider=yahoo&${year}`);
+    await get(`strategy-backtest/historical-bars/AMD?provider=yahoo&${year}`);
     feed.failNext(rateLimit);
-    const { market } = await get<ResearchSnapshot>('research/NVDA/snapshot');
+    const { market } = await get<ResearchSnapshot>('research/AMD/snapshot');
     expect(market.source).toBe('yf_historical');
     expect(market.snapshot.high52Week).toBeGreaterThan(0);
   });
