@@ -84,6 +84,15 @@ test.each<[string, Step[], object, unknown[][]?]>([
     [['a', 40, 10, 12]],
   ],
   [
+    'the user sells some of the shares that have just come without an order',
+    [
+      { shares: 100, fills: [entry, byUser(-300)] },
+      { shares: 145, fills: [entry, byUser(-300), order('later', -5, 12, { owner: 'user' })] },
+      { shares: 145, time: `${TODAY}T21:01:00.000Z`, fills: [] },
+    ],
+    { a: 100, user: 45 },
+  ],
+  [
     'its exit fills further',
     [
       bought,

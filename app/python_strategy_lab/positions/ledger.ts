@@ -183,7 +183,9 @@ function explain(missing: number, ledger: Ledger, earlier: Ledger, now: Reading)
     left -= shares;
   }
   const byHand = { orderId: `unknown ${time}`, price: null, reason: 'broker_exit' };
-  return left === 0 ? fills : [...fills, { ...byHand, shares: left, time }];
+  // What has come may have been there before anything was sold today.
+  const byHandAt = left * now.shares > 0 ? midnight : time;
+  return left === 0 ? fills : [...fills, { ...byHand, shares: left, time: byHandAt }];
 }
 
 /**
@@ -219,7 +221,7 @@ export function followAccount(earlier: Ledger, now: Reading): Ledger {
   const { date, resting, averageCost } = now;
   const isNewDay = date !== earlier.date;
   let ledger = isNewDay ? startNewDay(earlier, now) : earlier;
-  const fills = mergeFills(ledger.fills, now.fills);
+  let fills = mergeFills(ledger.fills, now.fills);
   const held = now.shares - sumFills(fills);
   if (isNewDay || fills.length === 0) {
     // A purchase after the last reading changes the average cost, too, as does the user's own entry.
@@ -234,7 +236,7 @@ export function followAccount(earlier: Ledger, now: Reading): Ledger {
   } else if (sumFills(fills) !== sumFills(earlier.fills)) {
     ledger = { ...ledger, filledAt: now.time };
   } else if (!isRecent(Date.parse(ledger.filledAt ?? ''), MAX_LAG_MS, Date.parse(now.time))) {
-    fills.push(...changes());
+    fills = mergeFills([...fills, ...changes()], []);
   }
   return { ...ledger, fills, resting, averageCost };
 }
