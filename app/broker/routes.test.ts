@@ -58,6 +58,7 @@ const protection = {
   followSubmission: () => () => undefined,
   keepStops: () => undefined,
   forget: () => () => undefined,
+  findLeftovers: () => [],
 } as Partial<Protection> as Protection;
 const router = new BrokerRouter({
   protection,

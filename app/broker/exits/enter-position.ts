@@ -5,6 +5,7 @@ import type { ManualOrderPayload } from '../../shared/manual-orders';
 import { fillsAtOnce } from '../../shared/strategy-order-rules';
 import { isSameSymbol } from '../../shared/symbols';
 import { readWhole, type NamedAccount } from '../open-account';
+import { fitSoldExits } from './fit-exits';
 import { cancelOrders, isEntryAgainst, waitUntilGone } from './give-way';
 import { restoreExits } from './restore-exits';
 
@@ -46,5 +47,8 @@ export async function enterPosition(
       await restoreExits(account, stop).catch(() => null);
     }
   }
+  // Once there are shares again, an exit seems to be for them that was for others, sold a moment ago.
+  if (account.protection.findLeftovers(account).some(({ order }) => isInSymbol(order)))
+    await fitSoldExits(account, payload.symbol);
   return submit().catch(submitAlone);
 }

@@ -1,6 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import type { BrokerOrder, DailyTradesSnapshot } from '../../shared/broker-records';
 import { AppError } from '../../shared/errors';
+import { buildManualOrderRequest } from '../manual-order';
 import { broker, fill, now, openProtection, openRouter, setUpBroker } from './fixtures/exit-broker';
 import { makeOrder, stop } from './fixtures/orders';
 import { lookAfterExits } from './look-after-exits';
@@ -122,6 +123,22 @@ test('a stop-loss is cancelled also if nobody else looks after its shares were s
   await vi.advanceTimersByTimeAsync(90_000);
   stopLooking();
   expect(broker.calls).toEqual(['cancel stop']);
+});
+
+test.each([
+  ['cancelled', 0, 'cancel stop'],
+  ['reduced', 4, 'stop for 4'],
+])('a stop-loss is %s before others buy anew what was sold elsewhere', async (_, left, call) => {
+  const router = openRouter();
+  broker.openOrders = [ownStop];
+  await router.readAccount();
+  broker.executions = [{ ...fill('SELL', 6 - left), execTime: new Date(now()).toISOString() }];
+  broker.position = left;
+  await router.readAccount();
+  const entry = { symbol: 'ETH-USD', side: 'buy', orderType: 'market', quantity: 6 };
+  await router.submitOrder(buildManualOrderRequest(entry, now()).payload, {});
+  expect(broker.calls).toEqual([call, 'buy 6']);
+  expect((await router.readAccount()).trades).toMatchObject({ missingExits: [] });
 });
 
 test('a cancel that the broker hasn’t carried out yet isn’t repeated', async () => {

@@ -4,6 +4,8 @@
  * direction.
  */
 import { createLogger } from '../../platform/logger';
+import { errorMessage } from '../../shared/errors';
+import { isSameSymbol } from '../../shared/symbols';
 import { readWhole, type NamedAccount } from '../open-account';
 import { isExplained, type Leftover } from '../protection';
 
@@ -23,8 +25,20 @@ export async function fitExits(
     if (quantity > 0) await account.modifyOrder(order.orderId, { quantity });
     else await account.cancelOrder(order.orderId);
     if (!isSold) protection.abandon(account, order);
+    // Shares that are bought before the next reading haven't lost it.
+    else if (quantity === 0) protection.forget(account, order.orderId)();
     logger.info(
       `Order ${order.orderId} is for ${quantity} ${order.symbol} now: others have filled.`,
     );
   }
+}
+
+/** Changes those of a symbol of which shares were sold, as far as the broker lets us. Must have its turn. */
+export async function fitSoldExits(account: NamedAccount, symbol: string): Promise<void> {
+  const isMeant = ({ order }: Leftover, isSold: boolean) =>
+    isSold && isSameSymbol(order.symbol, symbol);
+  await fitExits(account, isMeant).catch((error: unknown) => {
+    const reason = errorMessage(error, 'no reason');
+    logger.warn(`Exits of ${symbol} may be too large still:`, reason);
+  });
 }
