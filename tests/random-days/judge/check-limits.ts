@@ -1,7 +1,7 @@
 import { etDateOf } from '../../../app/shared/market-time';
 import type { Check, Evidence } from '.';
 import { keepLedger } from './ledger';
-import { isByHand, NEWS_MS } from './references';
+import { findMatchTime, isByHand, NEWS_MS } from './references';
 
 /** Once a daily limit is reached, no strategy enters without approval. */
 export const checkLimits: Check = (evidence) => {
@@ -26,7 +26,7 @@ export const checkLimits: Check = (evidence) => {
 
 /**
  * What all strategies had lost that day: with and without the fills that a window may not have known,
- * and by the costs that it knows where shares have come meanwhile from another broker.
+ * and by the costs that it knew when it sent the order, if shares have come since from another broker.
  */
 export function listLosses({ fills, entered, ledger, clock }: Evidence, time: number): number[] {
   const losses: number[] = [];
@@ -36,14 +36,12 @@ export function listLosses({ fills, entered, ledger, clock }: Evidence, time: nu
     const isOfToday = fill.time < time && etDateOf(fill.time) === etDateOf(time);
     if (!isOfToday || isByHand(fill.orderRef)) continue;
     if (clock.countAwakeMs(fill.time, time) < NEWS_MS) losses.push(loss, knownLoss);
-    const ofOrder = fills.filter(({ orderRef }) => orderRef === fill.orderRef);
-    const hasGrown = entered.some(
-      (one) => one.isAdded && one.symbol === fill.symbol && one.time < fill.time,
+    const matchedAt = findMatchTime(fill.orderRef!);
+    const known = entered.filter(
+      (one) => !one.isAdded || clock.countAwakeMs(one.time, matchedAt) >= NEWS_MS,
     );
-    const result = ledger.results.get(fill)!;
-    loss -= result;
-    // 0 for an order that has opened nothing: its cost was known when it was sent.
-    knownLoss -= (hasGrown && keepLedger(0, ofOrder).results.get(fill)) || result;
+    loss -= ledger.results.get(fill)!;
+    knownLoss -= keepLedger(0, fills, known).results.get(fill)!;
   }
   return [...losses, loss, knownLoss];
 }
