@@ -76,7 +76,7 @@ const hasSameTerms = (one: BrokerOrder, { order }: LostExit) =>
  * Makes good what a position's displaced exits have lost, for the shares that no other order closes: a
  * reduced one grows again, and a cancelled stop-loss is placed anew. A cancelled take-profit isn't, since it
  * wouldn't end with the new stop-loss. Returns null while a market order, or one that is being cancelled, may
- * still close the shares: look again later.
+ * still close shares: look again later.
  */
 export async function restoreExits(
   account: NamedAccount,
@@ -90,18 +90,19 @@ export async function restoreExits(
   const { refusesWashTrades } = brokerTraits[account.broker];
   const isUnsettled = (order: BrokerOrder) =>
     isSameSymbol(order.symbol, symbol) &&
-    (isChanging(order) || (refusesWashTrades && isMarketOrder(order)));
-  if (cover.leaving > 0 || openOrders.some(isUnsettled)) return null;
+    (isChanging(order) ||
+      (refusesWashTrades && isMarketOrder(order) && order.action !== closing.action));
+  if (openOrders.some(isUnsettled)) return null;
 
-  let state: StopLossState = 'kept';
-  /** Returns the number of shares that have their exit back. */
-  async function restore(exit: LostExit): Promise<number> {
+  let state = 'kept' as StopLossState;
+  /** Returns how many of the shares have their exit back. */
+  async function restore(exit: LostExit, shares: number): Promise<number> {
     const reduced = cover.exits.find(
       (order) => hasSameTerms(order, exit) && !findEntry(order, openOrders),
     );
     if (reduced) {
       const room = wholeShares(countFor(reduced, cover) - reduced.remaining);
-      const grown = Math.min(exit.quantity, room);
+      const grown = Math.min(shares, room);
       const quantity = reduced.filled + reduced.remaining + grown;
       const { orderId } = reduced;
       const grow = async () => (await account.modifyOrder(orderId, { quantity })).success;
@@ -111,7 +112,7 @@ export async function restoreExits(
       }
     }
     const bare = wholeShares(cover.owned - countShares(cover.exits.filter(isStopOrder)));
-    const placed = Math.min(exit.quantity, bare);
+    const placed = Math.min(shares, bare);
     if (!(await placeStop(account, exit, placed))) return 0;
     cover.owned -= placed;
     state = 'restored';
@@ -119,13 +120,22 @@ export async function restoreExits(
   }
 
   const missing: LostExit[] = [];
+  let isBare = false;
+  // What market orders sell, perhaps at the next open, needs no stop-loss. All take-profits can wait for that.
+  const spared = { 'stop-loss': cover.leaving, 'take-profit': cover.leaving > 0 ? Infinity : 0 };
   const { protection } = account;
   for (const exit of protection.countDisplaced(reading, closing)) {
-    const quantity = exit.quantity - (await restore(exit));
+    const { role } = exit;
+    const needed = Math.max(0, exit.quantity - spared[role]);
+    spared[role] -= exit.quantity - needed;
+    const restored = await restore(exit, needed);
+    isBare ||= role === 'stop-loss' && restored < needed;
+    const quantity = exit.quantity - restored;
     // An entry that still works may buy more shares for it.
     if (quantity > 0 || findEntry(exit.order, openOrders)) missing.push({ ...exit, quantity });
   }
+  // The market orders may still be refused, and then their shares need their exits back.
+  if (cover.leaving > 0 && !isBare) return state === 'restored' ? state : null;
   protection.settle(trades, closing, missing, cover.exits);
-  const isBare = missing.some(({ role, quantity }) => role === 'stop-loss' && quantity > 0);
   return isBare ? 'missing' : state;
 }
