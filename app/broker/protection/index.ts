@@ -111,9 +111,12 @@ export function createProtection({
     });
     const isOther = ({ order, displacedAt }: LostExit) =>
       !displacedAt || displaced.every((exit) => exit.order.orderId !== order.orderId);
+    const unknown = orders.filter(
+      ({ orderId }) => !known.openOrders.some((one) => one.orderId === orderId),
+    );
     change(known, {
       // The last reading may have been left out.
-      openOrders: [...known.openOrders, ...orders],
+      openOrders: [...known.openOrders, ...unknown],
       lost: [...known.lost.filter(isOther), ...displaced],
     });
   }

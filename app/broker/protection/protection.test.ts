@@ -486,3 +486,12 @@ test('tells what strategies hold now, also if an order was sent while the accoun
   const send = () => exits.followSubmission({} as never)({ ...paper, orders: [] } as never);
   expect((await read(send)).trades).toMatchObject({ strategyShares });
 });
+
+test('a stop-loss is remembered once, however often its entry is cancelled', async () => {
+  await open().look(0, { openOrders: [entryOf(), exit()] });
+  const exits = createProtection({ file, now: () => clock.time });
+  for (let attempt = 1; attempt <= 3; attempt += 1) exits.keepStops(paper as AccountName, 7);
+  expect(JSON.parse(readFileSync(file, 'utf8'))).toMatchObject([
+    { openOrders: [{ orderId: 7 }, { orderId: 1 }], lost: [{ order: { orderId: 1 } }] },
+  ]);
+});
