@@ -38,7 +38,7 @@ test('ignores an older version', async () => {
 });
 
 test('rejects a damaged download', async () => {
-  feed.release.installer = Buffer.from(feed.release.installer).fill(0, 1000, 1001);
+  feed.release.installer = Buffer.alloc(feed.release.installer.length);
   await updater.check();
   await expect(updater.download(() => undefined)).rejects.toThrow('sha512 checksum mismatch');
 });

@@ -120,7 +120,7 @@ test('rejects an update signed by another publisher', async () => {
 });
 
 test('never installs a damaged update, and starts without it', async () => {
-  feed.release.installer = Buffer.from(feed.release.installer).fill(0, 1000, 1001);
+  feed.release.installer = Buffer.alloc(feed.release.installer.length);
   const required = await startCheck();
   await required.goesOn;
   expect(required.journal).toEqual([
