@@ -21,7 +21,7 @@ export class DayAlpaca implements DayBroker {
   readonly account: ReturnType<typeof createControlledAccount>;
   readonly changes: UnorderedChanges;
   private isLooking = false;
-  private awayUntil = 0;
+  readonly outages: { from: number; to: number }[] = [];
   isLate = false;
 
   constructor(
@@ -111,7 +111,7 @@ export class DayAlpaca implements DayBroker {
     // Fills orders as the prices move, from now on.
     if (!this.isLooking) this.clock.repeat(LOOK_EVERY_MS, this.account.look);
     this.isLooking = true;
-    if (this.clock.now < this.awayUntil) {
+    if (this.clock.now < (this.outages.at(-1)?.to ?? 0)) {
       const code = 'ECONNREFUSED';
       throw new TypeError('fetch failed', { cause: Object.assign(new Error(code), { code }) });
     }
@@ -121,7 +121,12 @@ export class DayAlpaca implements DayBroker {
     return reply;
   }
 
-  goAway = (delayMs: number) => void (this.awayUntil = this.clock.now + delayMs);
+  goAway(delayMs: number): void {
+    const from = this.clock.now;
+    const last = this.outages.at(-1);
+    if (last) last.to = Math.min(last.to, from);
+    this.outages.push({ from, to: from + delayMs });
+  }
 }
 
 /** Such as for shares that other orders are to sell. */

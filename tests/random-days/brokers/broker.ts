@@ -46,6 +46,8 @@ export interface DayBroker {
     cancel: (id: string) => void;
     change: (id: string, prices: Prices) => void;
   };
+  /** When it couldn't be reached, oldest first. */
+  outages?: readonly { from: number; to: number }[];
   /** Whether it knew a price of that day when it filled an order. */
   hasPriceAt?: (symbol: string, time: number) => boolean;
   /** The price at which it values a symbol: NaN before one has come; undefined if it has its own. */

@@ -3,7 +3,7 @@ import type { PlacedOrder } from '../brokers/broker';
 import type { Click } from '../people/person';
 import type { Check, Evidence } from '.';
 import { findHolding } from './ledger';
-import { hasJustChanged } from './moments';
+import { goBack, hasJustChanged } from './moments';
 import { areAt, describePrices, isAt, roomOf, type Prices } from './prices';
 import { findClick, groupOrders, isByHand, isChange, isFromSite, NEWS_MS } from './references';
 
@@ -85,10 +85,13 @@ export const checkClicks: Check = (evidence) => {
 /** Returns what the ticket said wrongly about an order, though nothing had changed for a while. */
 function findFalseHint(evidence: Evidence, { at, symbol, hints }: Click, isWhole: boolean) {
   const { quantity = 0 } = findHolding(symbol, at, evidence) ?? {};
+  const since = goBack(evidence, at, NEWS_MS);
   const hasJustOrdered = evidence.orders.some(
-    (one) => one.symbol === symbol && one.placedAt < at && one.placedAt > at - NEWS_MS,
+    (one) => one.symbol === symbol && one.placedAt < at && one.placedAt > since,
   );
-  if (hasJustOrdered || hasJustChanged(evidence, symbol, at)) return undefined;
+  // The day's orders end then.
+  const hasJustClosed = isRegularSession(since) && !isRegularSession(at);
+  if (hasJustOrdered || hasJustClosed || hasJustChanged(evidence, symbol, at)) return undefined;
   const held = ` position of ${Math.abs(Math.trunc(quantity))} `;
   return hints.find((hint) =>
     / refuses a market order | takes no second order /.test(hint)

@@ -46,16 +46,26 @@ export function countHeld(evidence: Evidence, symbol: string, time: number): num
   return evidence.plan.direction === 'long' ? quantity : -quantity;
 }
 
+/** Returns the time so long before, not counting while the broker couldn't be reached. */
+export const goBack = ({ computer }: Evidence, time: number, ageMs: number): number =>
+  (computer.broker.outages ?? [])
+    .filter(({ from }) => from < time)
+    .reduceRight(
+      (since, { from, to }) => (to > since ? since - (Math.min(to, time) - from) : since),
+      time - ageMs,
+    );
+
 /** Whether a position has changed so shortly before that a window may not know it yet. */
-export const hasJustChanged = (
-  { fills, entered, clock }: Evidence,
-  symbol: string,
-  time: number,
-): boolean =>
-  [...fills, ...entered].some(
+export function hasJustChanged(evidence: Evidence, symbol: string, time: number): boolean {
+  const { fills, entered, clock } = evidence;
+  const since = goBack(evidence, time, NEWS_MS);
+  return [...fills, ...entered].some(
     (one) =>
-      one.symbol === symbol && one.time <= time && clock.countAwakeMs(one.time, time) < NEWS_MS,
+      one.symbol === symbol &&
+      one.time <= time &&
+      (one.time > since || clock.countAwakeMs(one.time, time) < NEWS_MS),
   );
+}
 
 /**
  * When the position of that time began. What follows the last one within seconds is still the old one to a
@@ -111,13 +121,14 @@ function listOwn({ fills, plan }: Evidence, { strategyId, symbol }: Sight): Fill
 /** The positions that a strategy may have seen: the account's, or its own shares that others hide. */
 export function listHoldings(evidence: Evidence, sight: Sight): Holding[] {
   const { symbol, matchedAt: time } = sight;
+  const since = goBack(evidence, time, MAX_AGE_MS);
   const changes = [...evidence.fills, ...evidence.entered]
-    .filter((one) => one.symbol === symbol && one.time < time && one.time > time - MAX_AGE_MS)
+    .filter((one) => one.symbol === symbol && one.time < time && one.time > since)
     .map((one) => one.time);
   // IB adds its fee to the average price some time after the fill.
   const fills = evidence.fills.map((fill) => ({ ...fill, fee: 0 }));
   const own = listOwn({ ...evidence, fills }, sight);
-  return [time - MAX_AGE_MS, ...changes].flatMap((at) =>
+  return [since, ...changes].flatMap((at) =>
     [evidence, { ...evidence, fills }, { fills: own, entered: [] }].flatMap(
       (events) => findHolding(symbol, at, events) ?? [],
     ),
