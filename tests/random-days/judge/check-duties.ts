@@ -5,16 +5,19 @@ import { isFollowing, sidesOf, type PlanOf } from '../strategies';
 import { holds, type Condition } from '../strategies/conditions';
 import type { Computer } from '../day/computer';
 import type { Check, Evidence } from '.';
+import { findHolding } from './ledger';
 import {
   countClosed,
   countHeld,
+  countRemoved,
   findOpening,
   hasHeldSince,
   hasJustChanged,
+  listOwn,
   mayHaveHeld,
 } from './moments';
 import { ownPriceOf } from './prices';
-import { clientStrategyOf, NEWS_MS } from './references';
+import { NEWS_MS } from './references';
 
 const MINUTE_MS = 60_000;
 /** At the day's end, windows have been open for longer, and strategies have run several times. */
@@ -138,16 +141,14 @@ function listDueRules(evidence: Evidence, id: string, look: Look, isLast: boolea
   const isSelected = (symbol: string) =>
     selections.some((list) => list.every((one) => one === symbol));
   // What it has entered and still holds, it watches wherever the user is.
-  const hasEntered = (symbol: string) =>
-    evidence.fills.some(
-      (fill) =>
-        clientStrategyOf(fill.orderRef) === id &&
-        fill.symbol === symbol &&
-        fill.time >= findOpening(evidence, symbol, since) &&
-        fill.time <= since,
-    );
+  const holdsOwn = (symbol: string) => {
+    const openedAt = findOpening(evidence, symbol, since);
+    const fills = evidence.fills.filter(({ time }) => time >= openedAt);
+    const own = listOwn({ ...evidence, fills }, { strategyId: id, symbol });
+    return findHolding(symbol, since, { fills: own, entered: [] }) !== undefined;
+  };
   const symbols = isFollowing(plan)
-    ? SYMBOLS.filter((symbol) => isSelected(symbol) || hasEntered(symbol))
+    ? SYMBOLS.filter((symbol) => isSelected(symbol) || holdsOwn(symbol))
     : [plan.symbol];
   return symbols.flatMap((symbol) => {
     const entry = isLast && (!isFollowing(plan) || isSelected(symbol)) ? plan.entry : null;
@@ -174,7 +175,8 @@ function listTimedExits(evidence: Evidence, id: string): Duty[] {
     const look = couldWork(evidence, since - PERIOD_MS, soon.at) ? soon : looks.at(-1)!;
     if (plan.kind === 'flat' && !isOver(evidence, since, look.at)) return [];
     const to = Math.min(until, look.at);
-    const isHeld = shares - countClosed(evidence, symbol, { from: since, to }) >= 1;
+    const closed = countClosed(evidence, symbol, { from: since, to });
+    const isHeld = shares - closed - countRemoved(evidence, symbol, { from: since, to }) >= 1;
     return isHeld ? [{ id, symbol, action: 'close', since, until: to, look }] : [];
   });
 }

@@ -98,6 +98,17 @@ export const countClosed = (
     .filter(isCounted)
     .reduce((sum, { quantity }) => sum + quantity, 0);
 
+/** How many such shares have left the account in a period without a trade: by the user's hand, or by a split. */
+export const countRemoved = (
+  evidence: Evidence,
+  symbol: string,
+  { from, to }: { from: number; to: number },
+) =>
+  evidence.entered
+    .filter((one) => one.symbol === symbol && one.time > from && one.time <= to)
+    .map(({ time }) => countHeld(evidence, symbol, time - 1) - countHeld(evidence, symbol, time))
+    .reduce((sum, removed) => sum + Math.max(0, removed), 0);
+
 /** Null without a position, or if nobody knows its cost. In percent. */
 const findGain = (price: number, held?: Holding) =>
   held?.averagePrice ? (price / held.averagePrice - 1) * Math.sign(held.quantity) * 100 : null;
@@ -106,7 +117,10 @@ const findGain = (price: number, held?: Holding) =>
 type Sight = Pick<StrategyOrder, 'strategyId' | 'symbol' | 'matchedAt'>;
 
 /** Returns what a strategy has traded of its own shares. An exit may also close those of others. */
-function listOwn({ fills, plan }: Evidence, { strategyId, symbol }: Sight): Fill[] {
+export function listOwn(
+  { fills, plan }: Evidence,
+  { strategyId, symbol }: Omit<Sight, 'matchedAt'>,
+): Fill[] {
   let held = 0;
   return fills
     .filter((fill) => fill.symbol === symbol && clientStrategyOf(fill.orderRef) === strategyId)
