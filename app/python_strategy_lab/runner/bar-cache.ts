@@ -77,11 +77,13 @@ export class BarCache {
     const bars = rawBars.flatMap((raw) => this.accept(raw) ?? []);
     if (bars.length === 0) return;
     this.lacksHistory = hasHole;
+    // A stream that has fallen silent doesn't tell how the bar in progress ends.
+    const isSilent = requestedAt - this.heardAt > MAX_GAP_MS;
     this.heardAt = requestedAt;
     const closedUntil = findClosedUntil(requestedAt, this.barSeconds, this.request.symbol);
     for (const loaded of bars) {
       const isClosed = Date.parse(loaded.date) < closedUntil;
-      const known = isClosed ? undefined : this.cached.get(loaded.date);
+      const known = isClosed || isSilent ? undefined : this.cached.get(loaded.date);
       this.cached.set(loaded.date, { isClosed, ...known, loaded });
     }
     this.tidy();

@@ -37,9 +37,9 @@ function openFeed() {
   });
   const stream = (live: MarketBar, isFinal = true) =>
     listeners.forEach((onBar) => onBar({ bar: live, isFinal } as LiveBarEvent));
-  async function readAt(time: string) {
+  async function readAt(time: string, barSize = '1 min') {
     vi.setSystemTime(instant(time));
-    return (await feed.getBars(request)).map(({ date }) => etHhmm(date));
+    return (await feed.getBars({ ...request, barSize })).map(({ date }) => etHhmm(date));
   }
   return { feed, history, cache, listeners, stream, readAt };
 }
@@ -181,6 +181,17 @@ test('while the stream is silent, bars come from history', async () => {
     history.mockReturnValue([bar(minute)]);
     expect((await readAt(now)).at(-1)).toBe(minute);
   }
+});
+
+test('a bar that the history has while the stream is silent isn’t closed without its end', async () => {
+  const { history, stream, readAt } = openFeed();
+  history.mockReturnValue([bar('09:45')]);
+  await readAt('10:11:00', '15 mins');
+  stream(bar('10:00'), false);
+  history.mockReturnValue([bar('10:00')]);
+  for (const now of ['10:12', '10:13', '10:14', '10:14:30', '10:15:30', '10:16:30', '10:17:30'])
+    expect(await readAt(now, '15 mins')).toEqual(['09:45']);
+  expect(await readAt('10:17:40', '15 mins')).toEqual(['09:45', '10:00']);
 });
 
 test('a lost subscription is renewed, and removing a feed unsubscribes it', async () => {
