@@ -37,7 +37,7 @@ export async function checkBacktest(computer: Computer): Promise<string[]> {
       .filter(({ barDate }) => barDate! <= lastBar)
       .map(({ action, barDate }) => `${barDate}: ${action}`);
   const live = describe(await computer.lab.listSignals());
-  const tested = trades.map((trade) => describe(toSignals(trade)));
+  const tested = trades.map((trade) => describe(toSignals(trade))).filter(({ length }) => length);
   const isAlwaysThere = plan.happenings.every(({ kind }) => !(kind in absences));
   // Whoever comes back only after the close gets the last exit on the next day.
   const closesAt = plan.stretchSeconds * (plan.nights.length + 1) - MARGIN_SECONDS;
@@ -55,7 +55,7 @@ export async function checkBacktest(computer: Computer): Promise<string[]> {
     ...live
       .filter((signal) => isAlwaysThere && !tested.flat().includes(signal))
       .map((signal) => `Live alone signalled ${signal}.`),
-    ...tested.flatMap(([entry = '', exit = '']) => {
+    ...tested.flatMap(([entry = '', exit]) => {
       const index = live.indexOf(entry);
       // After an absence, they may hold different positions. Those that both have entered end alike.
       const isAwaited = isBackLate && index === live.length - 1;
