@@ -57,19 +57,22 @@ function findFaults(evidence: Evidence, order: StrategyOrder): string[] {
   ];
 }
 
-/** Where a strategy trades. What it has entered, it may close wherever the user is. */
+/**
+ * Where a strategy trades. What it has entered, it may close wherever the user is. While others hold shares
+ * there, it can't tell whether its order has filled.
+ */
 const mayTrade = (
-  { computer, fills }: Evidence,
+  { computer, orders }: Evidence,
   { strategy, strategyId, symbol, sent, matchedAt, isEntry }: StrategyOrder,
 ) =>
   isFollowing(strategy)
     ? computer.person.listSelections(matchedAt, sent.placedAt).flat().includes(symbol) ||
       (!isEntry &&
-        fills.some(
-          (fill) =>
-            clientStrategyOf(fill.orderRef) === strategyId &&
-            fill.symbol === symbol &&
-            fill.time < matchedAt,
+        orders.some(
+          (one) =>
+            clientStrategyOf(one.orderRef) === strategyId &&
+            one.symbol === symbol &&
+            one.placedAt < matchedAt,
         ))
     : symbol === strategy.symbol;
 
