@@ -48,6 +48,12 @@ const hasJustTried: IsTrue = ({ entry, at, log }, { computer }) =>
 
 const isImpossible: IsTrue = () => false;
 
+/** An exit that waits for an approval outlasts a pause or an edit of its strategy. */
+const endsApproval: IsTrue = ({ entry: { strategyId, status, payload }, at }, { computer }) =>
+  status !== 'expired' ||
+  payload?.intent !== 'exit' ||
+  computer.strategies.list(strategyId, at, at)[0]?.status === 'deleted';
+
 /** By the code of a reason: whether it may have been true. Others need no proof. */
 const reasons: Record<string, IsTrue> = {
   SAME_ORDER_COOLING_DOWN: hasJustTried,
@@ -87,6 +93,8 @@ const reasons: Record<string, IsTrue> = {
   },
   'risk-max-daily-loss-hit': ({ at }, evidence) =>
     Math.max(...listLosses(evidence, at)) >= evidence.plan.limits.loss - LOSS_TOLERANCE,
+  STRATEGY_NOT_ACTIVE: endsApproval,
+  STRATEGY_CHANGED: endsApproval,
   // Less than a share is nothing to trade.
   QUANTITY_BELOW_ONE: isImpossible,
   'risk-no-stop-loss': isImpossible,
@@ -106,12 +114,15 @@ const listCodes = (texts: readonly CodedText[] = []): string[] =>
     ),
   ]);
 
-/** An order that wasn't sent was held back for a true reason. */
+/** An order that wasn't sent was held back for a true reason, and an approved exit is asked for again. */
 export const checkRefusals: Check = (evidence) => {
   const log = evidence.computer.readExecutionLog();
   return log.flatMap((entry) => {
+    const { status, outcome, isApproved, payload } = entry;
     const isHere = entry.account?.accountKey === evidence.account.accountKey;
-    if (!isHere || !['error', 'expired'].includes(entry.status ?? '')) return [];
+    if (!isHere || !['error', 'expired'].includes(status ?? '')) return [];
+    if (isApproved && outcome === 'notSent' && payload?.intent === 'exit')
+      return [`${entry.id} was approved and not sent, and nobody is asked again.`];
     const refusal = { entry, at: writtenAt(entry), log };
     return listCodes(entry.reasons)
       .filter((code) => !(reasons[code]?.(refusal, evidence) ?? true))
