@@ -166,6 +166,8 @@ export interface BrokerExecution extends Traded {
   commission: number | null;
   realizedPnL: number | null;
   orderRef: string | null;
+  /** IB only: nobody saw it, so the price is that of its order. */
+  isEstimated?: boolean;
 }
 
 export interface BrokerPosition extends Traded {

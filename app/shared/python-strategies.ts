@@ -38,6 +38,8 @@ export interface ClosedTradeEntry {
   exitDate: string;
   /** Of the entry. */
   signalId: string;
+  /** Nobody saw the entry or the exit fill, so it counts at the price of its order. */
+  isEstimated?: boolean;
 }
 
 /** The realized P&L of a deployment. */
@@ -53,6 +55,8 @@ export interface StrategyPerformanceView {
   avgLoss: number;
   profitFactor: number | null;
   maxDrawdown: number;
+  /** Some trade is. */
+  isEstimated: boolean;
   firstTradeAt: string | null;
   lastTradeAt: string | null;
   /** Newest first. */

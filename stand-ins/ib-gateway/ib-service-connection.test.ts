@@ -127,6 +127,7 @@ test('estimates the fill of an exit that nobody saw, and that the Gateway lists 
     quantity: 100,
     price: 110,
     execId: expect.stringMatching(/^estimate-/) as string,
+    isEstimated: true,
   };
   await vi.waitFor(async () => expect(await readFills()).toMatchObject([entry, exit]));
   // The average cost may include the entry's commission.

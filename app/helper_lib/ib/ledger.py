@@ -6,6 +6,7 @@ import time
 from typing import Callable, Dict, List, Optional
 
 from ..eastern_time import eastern_date, eastern_instant
+from ..fills import ESTIMATE
 
 from .contracts import Contracts
 from .errors import IbError
@@ -223,6 +224,7 @@ class OrderLedger:
             "commission": commission.get("commission"),
             "realizedPnL": commission.get("realizedPnL"),
             "orderRef": fill["orderRef"] or None,
+            **({"isEstimated": True} if fill["execId"].startswith(ESTIMATE) else {}),
         }
 
     def _common(self, order: Record) -> Record:

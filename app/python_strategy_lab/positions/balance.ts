@@ -9,6 +9,8 @@ export interface OrderFill {
   shares: number;
   /** The average. Null if nobody knows at what price the shares came or went. */
   price: number | null;
+  /** Nobody saw it, so the price is that of its order. */
+  isEstimated?: boolean;
   /** Of the first fill. */
   time: string;
   /** Missing for what the user trades by hand. */
@@ -24,6 +26,7 @@ interface OwnShares {
   shares: number;
   /** The average. */
   price: number | null;
+  isEstimated?: boolean;
   openedAt: string;
   /** The entry that opened the position. */
   signalId: string;
@@ -80,6 +83,7 @@ export function applyFills(opening: Balance, fills: readonly OrderFill[]) {
         entryDate: own.openedAt,
         exitDate: fill.time,
         reason: fill.reason,
+        ...((own.isEstimated || fill.isEstimated) && { isEstimated: true }),
       });
     }
     own.shares += closed;
@@ -89,16 +93,17 @@ export function applyFills(opening: Balance, fills: readonly OrderFill[]) {
 
   function open(strategyId: string, signalId: string, shares: number, fill: OrderFill): void {
     const own = strategies[strategyId];
-    const { price, time } = fill;
+    const { price, time, isEstimated } = fill;
     // A reverse split may have left none.
     if (own?.shares) {
       const total = own.shares + shares;
       if (own.price !== null && price !== null)
         own.price = (own.price * own.shares + price * shares) / total;
       own.shares = total;
+      own.isEstimated ||= isEstimated;
       return;
     }
-    strategies[strategyId] = { shares, price, openedAt: time, signalId };
+    strategies[strategyId] = { shares, price, isEstimated, openedAt: time, signalId };
   }
 
   for (const fill of fills) {

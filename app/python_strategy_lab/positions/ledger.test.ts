@@ -30,7 +30,7 @@ const unexplained = ({ cause: _, ...fill }: OrderFill): OrderFill => fill;
 
 type Step = Partial<Reading>;
 
-/** What is held after the readings, and the trades as [owner, quantity, entry price, exit price]. */
+/** What is held after the readings, and the trades as [owner, quantity, entry price, exit price, 'estimated']. */
 function follow(steps: Step[], user = 0) {
   let ledger = openLedger(TODAY, user);
   for (const step of steps) {
@@ -55,6 +55,7 @@ function follow(steps: Step[], user = 0) {
       trade.quantity,
       trade.entryPrice,
       trade.exitPrice,
+      ...(trade.isEstimated ? ['estimated'] : []),
     ]),
     ledger,
   };
@@ -169,7 +170,7 @@ test.each<[string, Step, Step, object, unknown[][]?]>([
     { shares: 400, fills: [entry], resting: [order('stop', -100, 8), byUser(-300)] },
     { shares: 300 },
     { user: 300 },
-    [['a', 100, 10, 8]],
+    [['a', 100, 10, 8, 'estimated']],
   ],
   [
     'a target',
@@ -180,7 +181,7 @@ test.each<[string, Step, Step, object, unknown[][]?]>([
     },
     { shares: 300, filled: [target] },
     { user: 300 },
-    [['a', 100, 10, 12]],
+    [['a', 100, 10, 12, 'estimated']],
   ],
   [
     'a stop that the broker still lists',
@@ -199,8 +200,8 @@ test.each<[string, Step, Step, object, unknown[][]?]>([
     {},
     { user: 0 },
     [
-      ['a', 100, 10, 8],
-      ['b', 120, 11, 12],
+      ['a', 100, 10, 8, 'estimated'],
+      ['b', 120, 11, 12, 'estimated'],
     ],
   ],
   [
@@ -208,7 +209,7 @@ test.each<[string, Step, Step, object, unknown[][]?]>([
     { fills: [order('short', -100, 10, { isEntry: true })], resting: [order('stop', 100, 10.5)] },
     { shares: 100, averageCost: 10.5 },
     { user: 100 },
-    [['a', 100, 10, 10.5]],
+    [['a', 100, 10, 10.5, 'estimated']],
   ],
   ['no order, but the user bought', {}, { shares: 50, averageCost: 9 }, { user: 50 }],
 ])('overnight, %s filled', (_, evening, morning, held, trades = []) => {
@@ -284,7 +285,7 @@ test('a split is told from a stop that fills in the same night', () => {
   const morning = { date: TOMORROW, shares: 600, averageCost: 20 };
   expect(follow([evening, morning], 300)).toMatchObject({
     held: { user: 600 },
-    trades: [['a', 200, 5, 4]],
+    trades: [['a', 200, 5, 4, 'estimated']],
   });
 });
 

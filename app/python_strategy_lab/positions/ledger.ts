@@ -163,8 +163,10 @@ function explain(missing: number, ledger: Ledger, earlier: Ledger, now: Reading)
     .toSorted((first, next) => rankOf(first) - rankOf(next))
     .map((order) => {
       const listed = [...now.resting, ...now.fills].filter(isSameOrder(order));
-      const price = order.cause?.isEntry && isCostKnown ? cost / missing : order.price;
-      return { ...order, shares: toWholeShares(order.shares - sumFills(listed)), price, time };
+      const shares = toWholeShares(order.shares - sumFills(listed));
+      return order.cause?.isEntry && isCostKnown
+        ? { ...order, shares, price: cost / missing, time }
+        : { ...order, shares, isEstimated: true, time };
     });
   const pairs = ended.flatMap((one, index) =>
     ended

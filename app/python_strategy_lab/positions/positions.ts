@@ -128,9 +128,9 @@ export function followBroker(
   const known = new Set(listTrades(before).map((trade) => JSON.stringify(trade)));
   for (const trade of listTrades(ledger)) {
     if (known.has(JSON.stringify(trade))) continue;
-    const { strategyId, reason, side, quantity, exitPrice } = trade;
+    const { strategyId, reason, side, quantity, exitPrice, isEstimated } = trade;
     const line = `broker fill recorded — ${reason} ${side} ${quantity} @ ${exitPrice}`;
-    appendActivity(strategyId, line);
+    appendActivity(strategyId, isEstimated ? `${line} (estimated)` : line);
   }
   return place;
 }

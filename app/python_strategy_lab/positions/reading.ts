@@ -59,13 +59,14 @@ export function readSymbol(
   const toFills = (list: BrokerExecution[]) => {
     const fills = new Map<string, OrderFill & { price: number }>();
     for (const execution of list.filter(isOfSymbol)) {
-      const { action, price, execTime: time } = execution;
+      const { action, price, isEstimated, execTime: time } = execution;
       const shares = signed(action, execution.quantity);
       const order = describe(execution);
       const known = fills.get(order.orderId) ?? { ...order, shares: 0, price, time };
       known.shares += shares;
       known.price += ((price - known.price) * shares) / known.shares;
       if (time < known.time) known.time = time;
+      if (isEstimated) known.isEstimated = true;
       fills.set(order.orderId, known);
     }
     return [...fills.values()];

@@ -25,6 +25,7 @@ const EMPTY = {
   grossLoss: 0,
   peakEquity: 0,
   maxDrawdown: 0,
+  isEstimated: false,
   firstTradeAt: null as string | null,
   lastTradeAt: null as string | null,
   /** Oldest first. */
@@ -46,6 +47,7 @@ function add(board: Scoreboard, entry: ClosedTradeEntry): Scoreboard {
     grossLoss: round(board.grossLoss + Math.min(pnl, 0), 4),
     peakEquity,
     maxDrawdown: round(Math.max(board.maxDrawdown, peakEquity - totalPnl), 4),
+    isEstimated: board.isEstimated || entry.isEstimated === true,
     firstTradeAt: board.firstTradeAt ?? exitDate,
     lastTradeAt: exitDate,
     recent: [...board.recent, entry].slice(-MAX_RECENT),

@@ -3,7 +3,8 @@ import { formatMoney, roundHalfAwayFromZero } from '../../foundation/format';
 /** The amount without its sign: $1,234.50. */
 export const formatUsd = (amount: number) => formatMoney(Math.abs(amount));
 
-export const formatSignedUsd = (amount: number) => formatMoney(amount, true);
+export const formatSignedUsd = (amount: number, isEstimated = false) =>
+  `${isEstimated ? '≈ ' : ''}${formatMoney(amount, true)}`;
 
 /** Uses the sign of the rounded amount, so that $0.00 is neutral. */
 export function toneOfPnl(amount: number) {

@@ -39,10 +39,10 @@ export function StatCell({
   );
 }
 
-export function SignedUsd({ amount }: { amount: number }) {
+export function SignedUsd({ amount, isEstimated }: { amount: number; isEstimated?: boolean }) {
   return (
     <span className={classNames('figure font-medium', pnlColors[toneOfPnl(amount)])}>
-      {formatSignedUsd(amount)}
+      {formatSignedUsd(amount, isEstimated)}
     </span>
   );
 }

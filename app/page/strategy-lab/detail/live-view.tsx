@@ -17,7 +17,8 @@ const LOG_POLL_MS = 10_000;
 
 function Performance({ performance }: { performance: StrategyPerformanceView }) {
   const { t } = useI18n();
-  const { trades, wins, winRate, totalPnl, avgPnl, profitFactor, maxDrawdown } = performance;
+  const { trades, wins, winRate, totalPnl, avgPnl, profitFactor, maxDrawdown, isEstimated } =
+    performance;
   return (
     <div className="flex flex-col gap-2 rounded-md border border-line p-3">
       <div className="flex items-baseline justify-between gap-2">
@@ -30,14 +31,14 @@ function Performance({ performance }: { performance: StrategyPerformanceView }) 
         <dl className="grid grid-cols-3 gap-2 lg:grid-cols-6">
           <StatCell
             label={t('strategyLab.perf.netPnl')}
-            value={formatSignedUsd(totalPnl)}
+            value={formatSignedUsd(totalPnl, isEstimated)}
             tone={toneOfPnl(totalPnl)}
           />
           <StatCell label={t('strategyLab.perf.trades')} value={`${wins}/${trades}`} />
           <StatCell label={t('strategyLab.perf.winRate')} value={`${winRate}%`} />
           <StatCell
             label={t('strategyLab.perf.avgTrade')}
-            value={formatSignedUsd(avgPnl)}
+            value={formatSignedUsd(avgPnl, isEstimated)}
             tone={toneOfPnl(avgPnl)}
           />
           <StatCell
@@ -51,6 +52,7 @@ function Performance({ performance }: { performance: StrategyPerformanceView }) 
           />
         </dl>
       )}
+      {isEstimated && <p className="text-sm text-muted">{t('strategyLab.perf.estimated')}</p>}
     </div>
   );
 }

@@ -102,8 +102,8 @@ export function MonitorRow({
           {performance && performance.trades > 0 && (
             <>
               {' | '}
-              <SignedUsd amount={performance.totalPnl} /> {performance.wins}/{performance.trades}{' '}
-              {performance.winRate}%
+              <SignedUsd amount={performance.totalPnl} isEstimated={performance.isEstimated} />{' '}
+              {performance.wins}/{performance.trades} {performance.winRate}%
             </>
           )}
         </span>

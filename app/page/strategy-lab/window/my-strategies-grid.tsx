@@ -35,7 +35,7 @@ function StrategyCard({
       {description && <bdi className="line-clamp-2 text-sm text-soft">{description}</bdi>}
       {active && performance && performance.trades > 0 && (
         <span className="text-sm text-soft">
-          <SignedUsd amount={performance.totalPnl} /> ·{' '}
+          <SignedUsd amount={performance.totalPnl} isEstimated={performance.isEstimated} /> ·{' '}
           {t('strategyLab.card.perfLine', { wins: performance.wins, trades: performance.trades })}
         </span>
       )}

@@ -172,6 +172,10 @@ export const strategyLabTexts = defineTexts({
     en: 'No closed trades yet — stats appear after the first round trip.',
     he: 'עוד אין עסקאות סגורות — הנתונים יופיעו אחרי הכניסה והיציאה הראשונות.',
   },
+  'strategyLab.perf.estimated': {
+    en: '≈ An order filled while Nimbrel wasn’t connected, and counts at the price at which it was placed.',
+    he: '≈ פקודה בוצעה כש-Nimbrel לא היה מחובר, והיא נספרת לפי המחיר שנקבע בה.',
+  },
   'strategyLab.perf.size': { en: 'Position size', he: 'גודל פוזיציה' },
   'strategyLab.perf.start': { en: 'Start', he: 'התחלה' },
   'strategyLab.perf.shares': {
