@@ -80,7 +80,9 @@ export function renewState(saved: SavedState, present: Present): SavedState {
   const isInvolved = Boolean(saved.holding ?? holding) || saved.enteredOn === today;
   const hasNewRules = saved.rules !== undefined && saved.rules !== rules;
   const firstRules = (holding && saved.rules) ?? rules;
-  if ((isIntraday && saved.day < today) || (hasNewRules && !isInvolved)) {
+  // What it still holds, it goes on looking after.
+  const hasOwn = holding !== null && saved.enteredOn !== undefined;
+  if ((isIntraday && saved.day < today && !hasOwn) || (hasNewRules && !isInvolved)) {
     const enteredOn = holding ? saved.enteredOn : undefined;
     const lastRun = hasNewRules && !isInvolved ? undefined : saved.lastRun;
     const anew = { state: {}, day: today, rules: firstRules, enteredOn, lastRun };

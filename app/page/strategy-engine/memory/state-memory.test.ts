@@ -102,6 +102,18 @@ test('on a new day, only swing strategies that still exist go on', () => {
   expect(openWindow({}, { ...swing, id: 'swing' })(52, onNextDay(52))).toBe('2,2');
 });
 
+test('a strategy goes on the next day while it holds what it has entered', () => {
+  const window = createBrowser(counts).open({ definition: { executionMode: 'live' } });
+  const see = (bars: number, shares: number, changes: Partial<StrategyContextInput> = {}) => {
+    const [run] = window(bars, { ...holds(shares), ...changes });
+    return [run!.report?.result.summary, run!.context.accountName] as const;
+  };
+  const [, account] = see(50, 0);
+  window.memory.noteEntry({ strategyId: 'one', symbol: 'AAPL', account });
+  const runs = [see(51, -10), see(52, -10, onNextDay(52)), see(53, 0, onNextDay(53))];
+  expect(runs.map(([count]) => count)).toEqual(['2', '3', '4']);
+});
+
 test('a held position is remembered while a full storage hides its strategy from a new page', () => {
   const { open, openWindow } = createBrowser(counts);
   openWindow(swing)(50, holds(10));
