@@ -4,6 +4,7 @@ from __future__ import annotations
 
 import math
 import re
+from difflib import get_close_matches
 from enum import Enum
 from typing import Any, Dict, List, NamedTuple, Optional, Tuple
 
@@ -17,10 +18,10 @@ ACTIONS = ("enter_long", "enter_short", "exit", "hold")
 LEVELS = ("stop_loss", "take_profit")
 KEYS = ("action", *LEVELS, "reason", "debug", "signal_bar_date", "signal_price")
 _OLD_KEYS = ("signalBarDate", "signalPrice")
-# With the separators removed. Others, such as stop_reason and stop_percent, are no price levels.
-_LEVEL_NAMES = re.compile(
-    r"(stop(loss)?|takeprofit|profit(target)?|target|sl|tp)(price|level)?", re.IGNORECASE
-)
+# What people call a price level. Others, such as stop_reason and stop_percent, are none.
+_LEVEL_NAMES = ("stoploss", "stop", "sl", "takeprofit", "profittarget", "profit", "target", "tp")
+# Finds "stop_los" and "take_proft".
+_MIN_LIKENESS = 0.88
 
 
 class Decision(NamedTuple):
@@ -79,22 +80,30 @@ def _read(given: Record, bars: List[Record]) -> Decision:
     )
 
 
-def _describe_key(key: Any) -> Problem:
-    return Problem(f"key {key}", f'Unknown key "{key}". The keys are {", ".join(KEYS)}.')
+def _find_unknown_keys(given: Record) -> Optional[Problem]:
+    unknown = [f'"{key}"' for key in given if key not in KEYS and key not in _OLD_KEYS]
+    if not unknown:
+        return None
+    names = ", ".join(unknown)
+    return Problem(f"keys {names}", f"Unknown key: {names}. The keys are {', '.join(KEYS)}.")
+
+
+def _misspells_level(given: Record) -> bool:
+    names = [
+        re.sub(r"[\W_]|(price|level)$", "", str(key).lower())
+        for key, value in given.items()
+        if key not in KEYS and to_number(value)
+    ]
+    return any(get_close_matches(name, _LEVEL_NAMES, cutoff=_MIN_LIKENESS) for name in names)
 
 
 def _find_level_problem(
-    given: Record, decision: Decision, unknown: List[Any]
+    given: Record, decision: Decision, unknown: Optional[Problem]
 ) -> Optional[Problem]:
     """Without its stop or target, an entry would risk more than the strategy meant."""
     is_long, price = decision.action == "enter_long", decision.signal_price
-    misspelt = [
-        key
-        for key in unknown
-        if _LEVEL_NAMES.fullmatch(re.sub(r"[\W_]", "", str(key))) and to_number(given[key])
-    ]
-    if misspelt and not all(name in given for name in LEVELS):
-        return _describe_key(misspelt[0])
+    if not all(name in given for name in LEVELS) and _misspells_level(given):
+        return unknown
     for name, level in decision.levels.items():
         if given[name] is None:
             continue
@@ -119,9 +128,7 @@ def read_decision(
         text = f'Unknown action "{action}", taken as hold. The actions are {", ".join(ACTIONS)}.'
         return decision._replace(action="hold"), Problem(f"action {action}", text)
 
-    unknown = [key for key in given if key not in KEYS and key not in _OLD_KEYS]
-    # Others are harmless, as a note to oneself is.
-    problem = _describe_key(unknown[0]) if unknown and "action" not in given else None
+    problem = _find_unknown_keys(given)
     if side != "flat":
         for name, level in list(decision.levels.items()):
             if level is None and given[name] is not None:
@@ -129,7 +136,7 @@ def read_decision(
                 problem = Problem(name, text)
                 del decision.levels[name]
     elif action.startswith("enter"):
-        refusal = _find_level_problem(given, decision, unknown)
+        refusal = _find_level_problem(given, decision, problem)
         if refusal:
             refused = refusal._replace(text=f"Entry refused: {refusal.text}")
             return decision._replace(action="hold"), refused
