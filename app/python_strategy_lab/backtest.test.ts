@@ -225,8 +225,12 @@ test.each([
     'take_profit 100 must be above the price of 100 for a long entry.',
   ],
   [{ ...long, stop_loss: 'nan' }, 'Entry refused: stop_loss is nan, which is no price.'],
-  [{ action: 'enter_long', stopLoss: 95 }, 'Entry refused: Unknown key "stopLoss".'],
-  [{ acton: 'enter_long' }, 'Unknown key "acton".'],
+  [{ action: 'enter_long', stopLoss: 95 }, 'Entry refused: Unknown key: "stopLoss".'],
+  [
+    { action: 'enter_long', stop_los: 95, take_proft: 110 },
+    'Entry refused: Unknown key: "stop_los", "take_proft".',
+  ],
+  [{ acton: 'enter_long' }, 'Unknown key: "acton".'],
   [{ action: 'buy' }, 'Unknown action "buy", taken as hold.'],
 ])('the decision %j is named as a mistake and opens nothing', async (decision, problem) => {
   const plan = { 0: decision, 2: decision };
@@ -236,11 +240,12 @@ test.each([
   expect(problems[0]).toContain(problem);
 });
 
-test('unknown keys that are no price level are ignored', async () => {
+test('unknown keys that are no price level are named, and refuse no entry', async () => {
   const notes = { confidence: 0.9, stop_reason: 'Below the low', target: 'VWAP', stop_percent: 5 };
   const plan = { 0: { action: 'enter_long', stop_loss: 95, ...notes } };
   const { trades, problems } = await backtest(scripted, [100, 94].map(at), { plan });
-  expect([trades.length, problems]).toEqual([1, []]);
+  expect(trades).toHaveLength(1);
+  for (const name of Object.keys(notes)) expect(problems[0]).toContain(`"${name}"`);
 });
 
 const trailing = `
@@ -432,9 +437,10 @@ def evaluate(bars, position, params):
 
 test('a live evaluation in an endless loop is killed after its timeout', async () => {
   vi.stubEnv('PY_STRATEGY_LIVE_EVAL_TIMEOUT_MS', '500');
-  await expect(evaluateLive('while True: pass')).rejects.toThrow(
-    'live_eval produced no output. Timed out after 0.5 s.',
-  );
+  await expect(evaluateLive('while True: pass')).rejects.toMatchObject({
+    message: 'live_eval produced no output. Timed out after 0.5 s. ',
+    code: 'STRATEGY_TOO_SLOW',
+  });
 });
 
 test.each<[string, (file: string) => () => void]>([

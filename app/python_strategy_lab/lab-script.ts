@@ -1,5 +1,6 @@
 /** Runs `backtest.py` or `live_eval.py`, whose whole output is one JSON object. */
 import { runWithEachInterpreter, type InterpreterWalkOptions } from '../python-runtime';
+import type { TextCode } from '../shared/coded-texts';
 import { AppError } from '../shared/errors';
 import { parseJsonRecord } from '../shared/json';
 
@@ -26,7 +27,8 @@ export async function runLabScript(
     if (reply) return reply;
     if (output) throw new AppError(`${texts.notJson} ${output.slice(0, maxQuotedChars)}`);
     const timeout = timedOut ? `Timed out after ${options.timeoutMs / 1000} s. ` : '';
-    throw new AppError(`${texts.noOutput(exitCode)} ${timeout}${stderr.slice(0, maxQuotedChars)}`);
+    const message = `${texts.noOutput(exitCode)} ${timeout}${stderr.slice(0, maxQuotedChars)}`;
+    throw new AppError(message, timedOut ? { code: 'STRATEGY_TOO_SLOW' satisfies TextCode } : {});
   }
   throw failure;
 }

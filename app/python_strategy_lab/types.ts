@@ -27,6 +27,9 @@ export interface RunnerPosition {
   entry_signal_id?: string | null;
 }
 
+/** `barDate` is that of the bar on which the strategy's code has failed. */
+export type Problem = CodedText & { barDate?: string };
+
 /** `runtime.json`: what the runner remembers of one deployment. */
 export interface RunnerRuntimeState {
   /** The symbol and account of the latest reading, as `toHoldingKey` writes it. */
@@ -36,5 +39,5 @@ export interface RunnerRuntimeState {
   /** Null until the first tick of a deployment. */
   lastTickAt: string | null;
   /** By what keeps the strategy from its work. */
-  problems: { broker?: CodedText; prices?: CodedText; code?: CodedText };
+  problems: { broker?: Problem; prices?: Problem; code?: Problem };
 }

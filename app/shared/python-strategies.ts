@@ -152,6 +152,8 @@ export interface RunOnceReply {
   signals?: StrategySignal[];
   skipped?: string;
   error?: string;
+  /** With it, the page writes the error in the user's language. */
+  code?: string | undefined;
   kind?: 'strategy_error';
 }
 

@@ -52,7 +52,7 @@ export function snapshotPosition(
 /** Rejects when the helper gives no reply, as after its timeout. */
 export async function runLiveEval(
   request: LiveEvalRequest,
-): Promise<LiveEvalResult | { ok: false; error: string }> {
+): Promise<LiveEvalResult | { ok: false; error: string; code?: undefined }> {
   const timeoutMs = readRunnerConfig().liveEvalTimeoutMs;
   // What it can't ask in half of its time is left to the next evaluation.
   const limits = { now: Date.now() / 1000, maxSeconds: timeoutMs / 2000 };

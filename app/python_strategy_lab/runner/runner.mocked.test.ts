@@ -239,20 +239,24 @@ test('a stopped strategy keeps its pending exit', async () => {
   expect(listSignals({ status: 'pending' })).toEqual(exits);
 });
 
-test('missing bars and errors are logged, and the bar is evaluated again', async () => {
+test('missing bars and errors are logged once a bar, and the bar is evaluated again', async () => {
   expect(await tickAt('09:59')).toMatchObject({ skipped: 'no-bars' });
   expect(readActivity('s')).toContain('SOXL has no prices to check (1 min)');
   setDeployment('s', {});
   addBar('10:00', 0);
   expect(await tickAt('10:01')).toMatchObject({ kind: 'strategy_error' });
-  expect(readActivity('s')).toContain('strategy error: ZeroDivisionError');
+  expect(await tickAt('10:01:30')).toMatchObject({ kind: 'strategy_error' });
+  expect(readActivity('s').split('strategy error: ZeroDivisionError')).toHaveLength(2);
   expect(readRuntimeState('s')).toMatchObject({
     lastBarDate: null,
     lastTickAt: null,
     problems: { code: { text: expect.stringContaining('ZeroDivisionError') as string } },
   });
-  day.bars[0]!.close = 1;
+  addBar('10:01', 0);
   await tickAt('10:02');
+  expect(readActivity('s').split('strategy error: ZeroDivisionError')).toHaveLength(3);
+  day.bars[1]!.close = 1;
+  await tickAt('10:02:30');
   expect(readRuntimeState('s').problems).toEqual({});
 });
 

@@ -1,7 +1,7 @@
 /** One tick of one deployed strategy: its gates, then the evaluation. */
 import { findBarStart, findClosedUntil } from '../../shared/bar-starts';
 import { codedText, type CodedText } from '../../shared/coded-texts';
-import { errorMessage } from '../../shared/errors';
+import { errorMessage, errorText } from '../../shared/errors';
 import type { MarketBar } from '../../shared/market-bars';
 import { isDailyBar } from '../../shared/session-window';
 import { toMilliseconds } from '../../shared/value-readers';
@@ -79,17 +79,21 @@ function askStrategy(tick: TickContext, bars: MarketBar[], isForced: boolean) {
 
 /** After a failure, the next tick asks again. */
 async function evaluate(tick: TickContext, bars: MarketBar[], isForced: boolean): Promise<Outcome> {
-  const failure = (error: unknown) => ({ ok: null, error: errorMessage(error, 'run failed') });
+  const latest = bars.at(-1)!;
+  const failure = (thrown: unknown) => {
+    const { text: error, code } = errorText(thrown, 'run failed');
+    return { ok: null, error, code };
+  };
   const reply = await tick.waitFor(askStrategy(tick, bars, isForced).catch(failure));
   if (!reply.ok) {
-    const { ok, error } = reply;
+    const { ok, error, code } = reply;
     const line = `${ok === null ? 'error' : 'strategy error'}: ${error}`;
-    const problem = codedText('STRATEGY_PROBLEM', { reason: error });
-    tick.notice('code', problem, line.slice(0, MAX_ERROR_LINE_CHARS));
-    return { error, ...(ok === false && { kind: 'strategy_error' }) };
+    const problem = codedText('STRATEGY_PROBLEM', { reason: [{ text: error, code }] });
+    const barDate = latest.date;
+    tick.notice('code', { ...problem, barDate }, line.slice(0, MAX_ERROR_LINE_CHARS));
+    return { error, code, ...(ok === false && { kind: 'strategy_error' }) };
   }
 
-  const latest = bars.at(-1)!;
   const { exit, decision, problem, levels } = reply;
   if (exit) {
     const { reason, price } = exit;

@@ -18,7 +18,13 @@ import { isDeployed } from '../storage/deployments';
 import { readMeta } from '../storage/registry';
 import { readRuntimeState, writeRuntimeState } from '../storage/runtime-state';
 import { appendSignal, type SignalDraft } from '../storage/signals';
-import type { DeployedStrategy, NamedLevels, RunnerPosition, RunnerRuntimeState } from '../types';
+import type {
+  DeployedStrategy,
+  NamedLevels,
+  Problem,
+  RunnerPosition,
+  RunnerRuntimeState,
+} from '../types';
 import { feedRequestOf } from './feed-request';
 import { modelAccount } from './model-account';
 import type { TickSources } from './types';
@@ -74,10 +80,11 @@ export class TickContext {
     appendActivity(this.strategy.id, message);
   }
 
-  /** Keeps what is wrong for the strategy's card. Logs each failure of the code, and others once. */
-  notice(about: keyof RunnerRuntimeState['problems'], problem?: CodedText, line?: string): void {
+  /** Keeps what is wrong for the strategy's card. Logs it once, or once for each bar that it names. */
+  notice(about: keyof RunnerRuntimeState['problems'], problem?: Problem, line?: string): void {
     const { [about]: known, ...others } = this.state.problems;
-    if (problem && (line || problem.text !== known?.text)) this.log(line ?? problem.text);
+    const isKnown = problem?.text === known?.text && problem?.barDate === known?.barDate;
+    if (problem && !isKnown) this.log(line ?? problem.text);
     this.state.problems = problem ? { ...others, [about]: problem } : others;
     writeRuntimeState(this.strategy.id, this.state);
   }

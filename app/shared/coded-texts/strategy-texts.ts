@@ -48,6 +48,10 @@ export const strategyTexts = defineTexts({
     en: 'Problem at the last check: {{reason}}',
     he: 'בעיה בבדיקה האחרונה: \u2068{{reason}}\u2069',
   },
+  STRATEGY_TOO_SLOW: {
+    en: 'The strategy takes too long. Let it read fewer bars on each call.',
+    he: 'האסטרטגיה רצה זמן רב מדי. כתבו אותה כך שתקרא פחות נרות בכל קריאה.',
+  },
   STRATEGY_WITHOUT_BARS: {
     en: '{{symbol}} has no prices to check ({{barSize}}): look at its symbol, bar size and session.',
     he: 'אין מחירים לבדיקה של \u2068{{symbol}} ({{barSize}})\u2069: בדקו את הסימול, את גודל הנר ואת שעות המסחר.',

@@ -1,10 +1,11 @@
+import { textOfReply } from '../../../shared/api';
 import type { CodedText } from '../../../shared/coded-texts';
 import type { RunOnceReply } from '../../../shared/python-strategies';
 import { postStrategyRunOnce, requestErrorText } from '../../foundation/api';
 import { translateCodedText, type Translate } from '../../foundation/i18n';
 
 export interface RunOutcome extends Pick<RunOnceReply, 'skipped' | 'signals' | 'action'> {
-  error?: string | CodedText;
+  error?: string | CodedText | undefined;
 }
 
 export function runOnceResultText(
@@ -24,6 +25,6 @@ export function runOnceResultText(
 
 /** Evaluates a strategy now. Never rejects. */
 export const runOnce = (strategyId: string): Promise<RunOutcome> =>
-  postStrategyRunOnce(strategyId).catch((error: unknown) => ({
-    error: requestErrorText(error, 'failed'),
-  }));
+  postStrategyRunOnce(strategyId)
+    .then((reply) => ({ ...reply, error: reply.error && textOfReply(reply) }))
+    .catch((error: unknown) => ({ error: requestErrorText(error, 'failed') }));
