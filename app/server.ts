@@ -35,6 +35,7 @@ import {
   registerScannerRoutes,
   serveScannerAlerts,
 } from './opportunity_scanner_yf_service';
+import { hasAppWindow } from './platform/app-window';
 import { endAllProcesses } from './platform/child-process';
 import { createEventChannel } from './platform/event-channel';
 import { createHttpApplication, parseJsonBodies } from './platform/http-application';
@@ -87,6 +88,7 @@ const trading = createTradingServices({
   settings,
   eventChannel,
   marketDataProviders: createMarketDataProviders(),
+  hasWindow: hasAppWindow(),
 });
 const { ib, brokers, marketData, refreshRuntime } = trading;
 const aiIntegrationService = new AiIntegrationService({

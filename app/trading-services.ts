@@ -38,6 +38,8 @@ export interface TradingServicesOptions {
   settings: Pick<AppSettings, 'mergeSettings' | 'assertSettingsReadable'>;
   eventChannel: EventChannel;
   marketDataProviders: MarketDataProvider[];
+  /** Whether the app has a window of its own, which runs the strategies. */
+  hasWindow?: boolean;
   /** Where the simulation keeps its account; by default in its files. */
   simulationStores?: SimulationOptions['stores'];
 }
@@ -46,6 +48,7 @@ export function createTradingServices({
   settings,
   eventChannel,
   marketDataProviders,
+  hasWindow,
   simulationStores,
 }: TradingServicesOptions) {
   const refreshRuntime = () => liveStreams.refreshConfig();
@@ -80,7 +83,12 @@ export function createTradingServices({
     onMarketPrice: (price) => brokers.onMarketPrice(price),
     ...marketDataHooks,
   });
-  serveLiveBars(eventChannel, { streams: liveStreams, router: marketData, probeIb: ib.probe });
+  serveLiveBars(eventChannel, {
+    streams: liveStreams,
+    router: marketData,
+    probeIb: ib.probe,
+    hasWindow,
+  });
 
   const barFeed = new StrategyBarFeed({
     marketDataRouter: marketData,

@@ -1,4 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises';
+import { noteAppWindow } from '../platform/app-window';
 import { fetchServerId, servesFolder } from '../platform/server-instance';
 import { APP_DATA_ROOT, APP_FILES_ROOT } from '../python-runtime';
 import { AppError } from '../shared/errors';
@@ -34,6 +35,7 @@ export function createLocalServer({ port, load }: LocalServerOptions) {
     async ensure(): Promise<void> {
       if (await isServing()) return;
       process.env['PORT'] = port;
+      noteAppWindow();
       process.chdir(APP_FILES_ROOT);
       try {
         await load();

@@ -29,6 +29,8 @@ export interface PageToServerEvents {
 export interface ServerToPageEvents {
   /** Emitted once on each connection. */
   'test-connection': (greeting: { message: string }) => void;
+  /** Emitted once on each connection: whether the app has a window of its own. */
+  'app-window': (app: { hasWindow: boolean }) => void;
 
   // To the subscribers of the symbol and bar size.
   'live-bar': (event: LiveBarEvent) => void;

@@ -45,6 +45,7 @@ beforeEach(async () => {
     router: {
       resolveChain: (_capability, request) => (request?.symbol === 'BTC-USD' ? ['yf'] : ['ib']),
     },
+    hasWindow: true,
     probeIb: () => {
       probes += 1;
       return new Promise<void>((resolve) => (answerProbe = resolve));
@@ -61,9 +62,14 @@ afterEach(async () => {
 
 const probed = (times: number) => vi.waitFor(() => expect(probes).toBe(times));
 
-test('greets a page with the provider of its live bars', async () => {
-  const greeting = new Promise((resolve) => page.once('test-connection', resolve));
-  expect(await greeting).toEqual({ message: 'WebSocket connection established' });
+test('tells a page of the app’s window, and of the provider of its live bars', async () => {
+  const greetings = ['test-connection', 'app-window'].map(
+    (event) => new Promise((resolve) => page.once(event, resolve)),
+  );
+  expect(await Promise.all(greetings)).toEqual([
+    { message: 'WebSocket connection established' },
+    { hasWindow: true },
+  ]);
 
   const acknowledged = page.emitWithAck('subscribe-live-bars', { ...aapl, provider: 'yf' });
   await probed(1);

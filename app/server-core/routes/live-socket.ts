@@ -17,6 +17,8 @@ export interface LiveSocketOptions {
   router: Pick<RealtimeProviderSelector, 'resolveChain'>;
   /** Pings Interactive Brokers. Takes up to 18 s if it doesn't respond. */
   probeIb?: () => Promise<unknown>;
+  /** Whether the app has a window of its own, which runs the strategies. */
+  hasWindow?: boolean;
 }
 
 type Acknowledge = (reply: { success: boolean }) => void;
@@ -45,7 +47,7 @@ function createQueues() {
 
 export function serveLiveBars(
   eventChannel: EventChannel,
-  { streams, router, probeIb }: LiveSocketOptions,
+  { streams, router, probeIb, hasWindow = false }: LiveSocketOptions,
 ): void {
   async function subscribe(
     connection: EventConnection,
@@ -60,6 +62,7 @@ export function serveLiveBars(
   eventChannel.on('connection', (connection) => {
     logger.info(`Client connected: ${connection.id}`);
     connection.emit('test-connection', { message: 'WebSocket connection established' });
+    connection.emit('app-window', { hasWindow });
 
     // The page may unsubscribe while the subscribe is still waiting for Interactive Brokers.
     const enqueue = createQueues();

@@ -1,4 +1,5 @@
 import { use, useEffect, useRef } from 'react';
+import type { DesktopBridge } from '../../../shared/desktop-bridge';
 import { createApiSocket } from '../../foundation/api';
 import { IdleDataSaverContext } from '../../foundation/idle';
 import { createLogger } from '../../foundation/logger';
@@ -20,6 +21,10 @@ function openConnection({ connection, subscriptions }: Desk): () => void {
   socket.on('connect_error', (error) => {
     logger.error('Socket connection error:', error);
     connection.set({ isConnected: false, feed: 'error' });
+  });
+  socket.on('app-window', ({ hasWindow }) => {
+    const isOwnWindow = (window as Partial<DesktopBridge>).nimbrelShell !== undefined;
+    connection.set({ isGuest: hasWindow && !isOwnWindow });
   });
   const stopServing = subscriptions.serve(socket);
   connection.set({ socket });

@@ -62,7 +62,7 @@ beforeEach(() => {
     return sendOrder();
   });
   desk = createDesk();
-  desk.connection.set({ isConnected: true });
+  desk.connection.set({ isConnected: true, isGuest: false });
   desk.broker.set({
     account: normalizePositionsResponse({
       ...account,

@@ -82,12 +82,14 @@ export function useStrategySources(desk: Desk): void {
   }, [strategies]);
 
   const plans = useStrategyPlans(desk);
+  const isGuest = useStore(desk.connection, (connection) => connection.isGuest);
   const alerts = useStore(strategies, (state) => state.alerts);
   const symbol = useSymbolWithoutMinutes(desk);
   useEffect(() => {
-    const all = [...plans, ...planStrategies(alerts.map(copilotAlertToStrategyDocument))];
+    const alertPlans = planStrategies(alerts.map(copilotAlertToStrategyDocument));
+    const all = isGuest ? alertPlans : [...plans, ...alertPlans];
     strategies.set(({ strategyPairs }) => ({
       strategyPairs: findPairs(strategyPairs, all, symbol),
     }));
-  }, [strategies, plans, alerts, symbol]);
+  }, [strategies, plans, isGuest, alerts, symbol]);
 }

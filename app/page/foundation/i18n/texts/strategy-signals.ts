@@ -92,6 +92,10 @@ export const strategySignalsTexts = defineTexts({
     en: 'Run only while Nimbrel is open',
     he: 'פועלות רק כש-Nimbrel פתוח',
   },
+  'runningStrategies.inApp': {
+    en: 'Run in Nimbrel’s own window, which also shows their orders',
+    he: 'פועלות בחלון של Nimbrel עצמה, שם מוצגות גם הפקודות שלהן',
+  },
   'runningStrategies.live': { en: 'Sends orders by itself', he: 'שולחת פקודות בעצמה' },
   'runningStrategies.everyInterval': {
     en: 'Checked every {{interval}}',
