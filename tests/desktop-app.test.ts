@@ -48,7 +48,11 @@ test('a second copy uses the server of the first, and keeps running without it',
       ])`),
     ).toEqual(['0.1.0', 'active', 'development']);
 
-    await second.join();
+    // The strategies run in the first.
+    const copies = [page, await second.join()];
+    expect(
+      await Promise.all(copies.map((one) => one.evaluate('nimbrelShell.runsServer()'))),
+    ).toEqual([true, false]);
     expect(await second.closeWindow()).toBe(0);
     expect(second.getOutput()).not.toContain('Stopping Nimbrel desktop app.');
     expect(await isServed(first.origin)).toBe(true);

@@ -13,6 +13,7 @@ export interface AnswerPageOptions {
   host: DesktopHost;
   /** The app's page. */
   origin: string;
+  runsServer: () => boolean;
   mainWindow: MainWindow;
   optionalUpdate: OptionalUpdate;
   report: ReportError;
@@ -22,7 +23,7 @@ export interface AnswerPageOptions {
  * Registers the handlers of every request that the page can make. Call it before the page opens.
  */
 export function answerPage(options: AnswerPageOptions): IdleController {
-  const { host, origin, mainWindow, optionalUpdate, report } = options;
+  const { host, origin, runsServer, mainWindow, optionalUpdate, report } = options;
   host.setPermissionRule((request) => isPermitted(request, origin));
 
   const signIn = createGoogleSignIn({
@@ -31,6 +32,7 @@ export function answerPage(options: AnswerPageOptions): IdleController {
   });
   host.handle('auth:google-sign-in', signIn);
   host.handle('shell:open-external', (address) => openExternalAddress(host, address));
+  host.handle('shell:runs-server', runsServer);
   answerUpdateQuestions(host, optionalUpdate, report);
   host.handle('telemetry:get-config', () => readDesktopTelemetryConfig(host));
 

@@ -95,6 +95,7 @@ test('all handlers and settings exist before page and server start', async () =>
     'permission rule',
     'answers auth:google-sign-in',
     'answers shell:open-external',
+    'answers shell:runs-server',
     'answers app:get-version',
     'answers updater:get-pending',
     'answers updater:get-download-progress',

@@ -75,7 +75,14 @@ export async function startApp(
       return host.quit();
     }
     process.env['QELT_USER_DATA_DIR'] ||= host.userDataFolder;
-    idleController = answerPage({ host, origin, mainWindow, optionalUpdate, report });
+    idleController = answerPage({
+      host,
+      origin,
+      runsServer: server.isOurs,
+      mainWindow,
+      optionalUpdate,
+      report,
+    });
 
     const settings = readUpdateSettings();
     await checkBeforeLaunch({ host, settings, progressWindow, optionalUpdate, report });

@@ -82,6 +82,7 @@ export interface IdleControllerState {
 export interface BridgeInvocations {
   'auth:google-sign-in': (options: GoogleSignInOptions) => GoogleSignInCredential;
   'shell:open-external': (url: string) => true;
+  'shell:runs-server': () => boolean;
   'app:get-version': () => string;
   'app:restart': () => true;
   'updater:get-pending': () => PendingUpdate | null;
@@ -126,6 +127,8 @@ export interface DesktopBridge {
     /** The page draws the title bar. */
     customTitleBar: boolean;
     openExternal: Invoke<'shell:open-external'>;
+    /** False in a second copy of the app, which shows the server of the first. */
+    runsServer: Invoke<'shell:runs-server'>;
   };
   nimbrelUpdater: {
     getAppVersion: Invoke<'app:get-version'>;

@@ -1,7 +1,7 @@
 /** The bridge objects on the page's window, the same in every host. */
 export const bridgeObjects = {
   nimbrelAuth: ['startGoogleSignIn'],
-  nimbrelShell: ['platform', 'customTitleBar', 'openExternal'],
+  nimbrelShell: ['platform', 'customTitleBar', 'openExternal', 'runsServer'],
   nimbrelUpdater: [
     'getAppVersion',
     'restartApp',

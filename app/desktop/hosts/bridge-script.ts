@@ -46,7 +46,11 @@ export function createBridge(
 
   return {
     nimbrelAuth: { startGoogleSignIn: ask('auth:google-sign-in') },
-    nimbrelShell: { ...shell, openExternal: ask('shell:open-external') },
+    nimbrelShell: {
+      ...shell,
+      openExternal: ask('shell:open-external'),
+      runsServer: ask('shell:runs-server'),
+    },
     nimbrelUpdater: {
       getAppVersion: ask('app:get-version'),
       restartApp: ask('app:restart'),

@@ -10,7 +10,7 @@ import { useLiveConnection } from './use-live-connection';
 
 /** A fake socket that emits events on demand and counts reconnects. */
 const socket = vi.hoisted(() => {
-  const listeners = new Map<string, ((reason?: unknown) => void)[]>();
+  const listeners = new Map<string, ((payload?: unknown) => void)[]>();
   return {
     restarts: 0,
     on: (event: string, listener: () => void) =>
@@ -22,7 +22,8 @@ const socket = vi.hoisted(() => {
       return this as unknown as ApiSocket;
     },
     connect: () => void (socket.restarts += 1),
-    receive: (event: string) => listeners.get(event)?.forEach((listener) => listener(event)),
+    receive: (event: string, payload: unknown = event) =>
+      listeners.get(event)?.forEach((listener) => listener(payload)),
   };
 });
 vi.mock(import('../../foundation/api'), async (load) => ({
@@ -61,6 +62,7 @@ beforeEach(() => {
 afterEach(() => {
   root.unmount();
   vi.restoreAllMocks();
+  vi.unstubAllGlobals();
 });
 
 const readFeed = () => desk.connection.get().feed;
@@ -72,6 +74,19 @@ it('sets the feed state from the socket’s events', () => {
     return readFeed();
   });
   expect(feeds).toEqual(['active', 'restoring', 'error', 'active']);
+});
+
+it.each([
+  ['without a window of the app', false, undefined, false],
+  ['in another browser', true, undefined, true],
+  ['in the app’s window', true, true, false],
+  ['in a second copy of the app', true, false, true],
+])('%s, a page runs the strategies or not', async (_place, hasWindow, runsServer, isGuest) => {
+  if (runsServer !== undefined)
+    vi.stubGlobal('nimbrelShell', { runsServer: () => Promise.resolve(runsServer) });
+  expect(desk.connection.get().isGuest).toBeNull();
+  socket.receive('app-window', { hasWindow });
+  await expect.poll(() => desk.connection.get().isGuest).toBe(isGuest);
 });
 
 it('pauses while the user is idle, and reconnects once when idling ends with a wake-up', () => {

@@ -8,7 +8,14 @@ import { restoreLiveData } from './restore-live-data';
 
 const logger = createLogger('WatchList');
 
-function openConnection({ connection, subscriptions }: Desk): () => void {
+/** Finds out whether the strategies run in another window, which belongs to the app. */
+async function findGuest({ connection }: Desk, hasWindow: boolean): Promise<void> {
+  const { nimbrelShell } = window as Partial<DesktopBridge>;
+  connection.set({ isGuest: hasWindow && !(await nimbrelShell?.runsServer()) });
+}
+
+function openConnection(desk: Desk): () => void {
+  const { connection, subscriptions } = desk;
   const socket = createApiSocket();
   socket.on('connect', () => {
     logger.info('Socket connected:', socket.id);
@@ -22,10 +29,7 @@ function openConnection({ connection, subscriptions }: Desk): () => void {
     logger.error('Socket connection error:', error);
     connection.set({ isConnected: false, feed: 'error' });
   });
-  socket.on('app-window', ({ hasWindow }) => {
-    const isOwnWindow = (window as Partial<DesktopBridge>).nimbrelShell !== undefined;
-    connection.set({ isGuest: hasWindow && !isOwnWindow });
-  });
+  socket.on('app-window', ({ hasWindow }) => void findGuest(desk, hasWindow));
   const stopServing = subscriptions.serve(socket);
   connection.set({ socket });
   return () => {
