@@ -79,10 +79,13 @@ export async function openAccount(
     accountKey === null ? reply : { ...reply, accountKey };
 
   const read = () =>
-    protection.watch(async () => {
-      const reading = await account.read();
-      return { account: forgetZeroCosts(name(reading.account)), trades: name(reading.trades) };
-    });
+    protection.watch(
+      async () => {
+        const reading = await account.read();
+        return { account: forgetZeroCosts(name(reading.account)), trades: name(reading.trades) };
+      },
+      (since) => account.listFills?.(since) ?? Promise.resolve([]),
+    );
 
   return {
     ...accountName,

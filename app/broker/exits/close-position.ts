@@ -14,7 +14,7 @@ import {
 } from '../../shared/position-exits';
 import { readSignalReference } from '../../shared/python-strategy-signals';
 import type { StrategyExecutionRecord } from '../../shared/strategy-executions';
-import { fillsAtOnce, isOfStrategy } from '../../shared/strategy-order-rules';
+import { isOfStrategy } from '../../shared/strategy-order-rules';
 import { hasEndedEarly, judgeSubmission } from '../../shared/submitted-orders';
 import { isSameSymbol } from '../../shared/symbols';
 import { buildManualOrderResponse } from '../manual-order-reply';
@@ -115,9 +115,9 @@ export async function closePosition(
 ): Promise<PositionExitReply> {
   const { payload, execution } = exit;
   const { protection } = account;
-  // Decided once: the session may end while the replaced orders are being cancelled.
-  const canFillAtOnce = fillsAtOnce(payload, account.broker, now());
-  const plan = (cancelled: readonly BrokerOrder[] | null, mayReplace = canFillAtOnce) =>
+  // One that waits for the open fills then, and its shares need no exits until that.
+  const isAtMarket = payload.orderType === 'market';
+  const plan = (cancelled: readonly BrokerOrder[] | null, mayReplace = isAtMarket) =>
     planExit(account, exit, mayReplace, cancelled, strategies);
 
   /** Some exits can only be changed on the broker's own platform. They keep nobody from getting out. */
@@ -181,7 +181,7 @@ export async function closePosition(
   // Without a result, the exit may still fill, so the server looks again later.
   const stopLoss = restored ?? (displaced.some(isStopOrder) ? 'missing' : 'kept');
   // Those beside which it has filled could do so, too. What fails here is made good by the next look.
-  if (!canFillAtOnce && !hasFailed && isOver) await fitSoldExits(account, payload.symbol);
+  if (!isAtMarket && !hasFailed && isOver) await fitSoldExits(account, payload.symbol);
   const effects = { stopLoss, cancelledOrders, wasAnnounced };
   return hasFailed
     ? { success: false, ...sent, ...effects }

@@ -141,6 +141,22 @@ test.each([
   expect((await router.readAccount()).trades).toMatchObject({ missingExits: [] });
 });
 
+test('after a weekend, one stop-loss is left for shares that were sold and bought again', async () => {
+  vi.useFakeTimers({ now: now() });
+  const protection = openProtection(Date.now);
+  const router = openRouter(protection);
+  broker.openOrders = [ownStop];
+  await router.readAccount();
+  broker.openOrders.push({ ...stop, orderId: 'farther', parentId: 'filled', auxPrice: 90 });
+  const execTime = new Date(now() + 60_000).toISOString();
+  broker.earlierFills = [{ symbol: 'ETH-USD', action: 'SELL', quantity: 6, execTime }];
+  vi.setSystemTime(now() + 3 * 86_400_000);
+  const stopLooking = lookAfterExits({ router, protection });
+  await vi.advanceTimersByTimeAsync(90_000);
+  stopLooking();
+  expect(broker.calls).toEqual(['cancel farther']);
+});
+
 test('a cancel that the broker hasn’t carried out yet isn’t repeated', async () => {
   broker.isSlow = true;
   await leave(0, { seconds: 60 });

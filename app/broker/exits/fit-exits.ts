@@ -7,21 +7,20 @@ import { createLogger } from '../../platform/logger';
 import { errorMessage } from '../../shared/errors';
 import { isSameSymbol } from '../../shared/symbols';
 import { readWhole, type NamedAccount } from '../open-account';
-import { isExplained, type Leftover } from '../protection';
+import type { Leftover } from '../protection';
 
 const logger = createLogger('PositionExits');
 
 /** Changes the exits that have become too large, as far as they are meant. Must have their symbol's turn. */
 export async function fitExits(
   account: NamedAccount,
-  isMeant: (leftover: Leftover, isSold: boolean) => boolean,
+  isMeant: (leftover: Leftover) => boolean,
 ): Promise<void> {
   const { protection } = account;
-  const { executions } = (await readWhole(account)).trades;
+  await readWhole(account);
   for (const leftover of protection.findLeftovers(account)) {
-    const { order, quantity, isUnclear } = leftover;
-    const isSold = isExplained(leftover, executions);
-    if (isUnclear || !isMeant(leftover, isSold)) continue;
+    const { order, quantity, isSold, isUnclear } = leftover;
+    if (isUnclear || !isMeant(leftover)) continue;
     if (quantity > 0) await account.modifyOrder(order.orderId, { quantity });
     else await account.cancelOrder(order.orderId);
     if (!isSold) protection.abandon(account, order);
@@ -35,8 +34,7 @@ export async function fitExits(
 
 /** Changes those of a symbol of which shares were sold, as far as the broker lets us. Must have its turn. */
 export async function fitSoldExits(account: NamedAccount, symbol: string): Promise<void> {
-  const isMeant = ({ order }: Leftover, isSold: boolean) =>
-    isSold && isSameSymbol(order.symbol, symbol);
+  const isMeant = ({ order, isSold }: Leftover) => isSold && isSameSymbol(order.symbol, symbol);
   await fitExits(account, isMeant).catch((error: unknown) => {
     const reason = errorMessage(error, 'no reason');
     logger.warn(`Exits of ${symbol} may be too large still:`, reason);

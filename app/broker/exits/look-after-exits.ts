@@ -5,7 +5,7 @@ import type { AccountName } from '../../shared/broker-records';
 import { errorMessage, outcomeOf } from '../../shared/errors';
 import type { Reduction } from '../../shared/exit-cover';
 import { isRecent } from '../../shared/recency';
-import { isExplained, type AccountInCare, type Protection } from '../protection';
+import type { AccountInCare, Protection } from '../protection';
 import type { BrokerRouter } from '../router';
 import { isChanging } from './give-way';
 import { fitExits } from './fit-exits';
@@ -73,11 +73,10 @@ export function lookAfterExits({
     const current = new Map<string, number>();
     found.set(key, current);
     for (const leftover of protection.findLeftovers(account)) {
-      const { order, isUnclear } = leftover;
+      const { order, isSold, isUnclear } = leftover;
       const name = nameOf(leftover);
       const since = before?.get(name) ?? Date.now();
       current.set(name, since);
-      const isSold = isExplained(leftover, trades.executions);
       const waitMs = isSold ? FIT_AFTER_SALE_MS : FIT_WITHOUT_SALE_MS;
       if (Date.now() - since < waitMs || isChanging(order)) continue;
       if (isUnclear) {

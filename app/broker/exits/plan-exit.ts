@@ -30,7 +30,7 @@ export interface PositionExit extends Pick<PositionExitRequest, 'account' | 'exe
 export async function planExit(
   account: BrokerAccount,
   exit: PositionExit,
-  canFillAtOnce: boolean,
+  mayReplace: boolean,
   cancelled: readonly BrokerOrder[] | null,
   { readSignals, countStrategyShares }: StrategyTools,
 ): Promise<ExitPlan> {
@@ -48,14 +48,14 @@ export async function planExit(
   // Alpaca takes no exit at market beside an entry that still fills, so that ends with its own exits.
   const isEnding = (order: BrokerOrder) =>
     refusesWashTrades &&
-    canFillAtOnce &&
+    mayReplace &&
     isOnSide(order, side) &&
     (findEntry(order, working)?.filled ?? 0) > 0;
   const openOrders = working.filter((order) => !isEnding(order));
   const holdings = { positions, openOrders, strategyShares: trades.strategyShares };
   const quantity = countWanted(exit, trades);
   const standsBeside = exit.isByHand === true;
-  const terms = { ...exit.payload, quantity, canFillAtOnce, standsBeside, reservesShares };
+  const terms = { ...exit.payload, quantity, mayReplace, standsBeside, reservesShares };
   const { signalId } = readSignalReference(orderRef);
   let planned: ExitPlan;
   if (signalId) {
@@ -67,7 +67,7 @@ export async function planExit(
   } else {
     const { strategyId, asksOnce = false } = (!cancelled && exit.execution) || {};
     // "Sell 30 at 101, 30 more at 102": limit orders for further shares stand beside each other.
-    const isOtherPart = (order: BrokerOrder) => asksOnce && !canFillAtOnce && !isLeg(order);
+    const isOtherPart = (order: BrokerOrder) => asksOnce && !mayReplace && !isLeg(order);
     const isOwn = (order: BrokerOrder) =>
       strategyId !== undefined && isOrderOf(strategyId, order.orderRef) && !isOtherPart(order);
     planned = planPositionExit(terms, holdings, isOwn);

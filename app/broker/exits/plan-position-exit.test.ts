@@ -12,11 +12,11 @@ describe('the plan of an exit', () => {
     quantity: null,
     limitPrice: null,
     stopPrice: null,
-    canFillAtOnce: true,
+    mayReplace: true,
     reservesShares: false,
     standsBeside: false,
   };
-  const atNight = { ...all, canFillAtOnce: false };
+  const atNight = { ...all, mayReplace: false };
   const two = { ...all, quantity: 2 };
   const both = [
     makeOrder('entry', { action: 'BUY', parentId: null, filled: 4, remaining: 2 }),

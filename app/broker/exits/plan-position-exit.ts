@@ -21,7 +21,7 @@ export interface ExitTerms extends Pick<
   /** Null closes everything that is left. */
   quantity: number | null;
   /** Whether the exit may replace the orders that protect the position. */
-  canFillAtOnce: boolean;
+  mayReplace: boolean;
   /** Of the broker. */
   reservesShares: boolean;
   /** Whether it may stand beside them where it may not replace them. */
@@ -40,7 +40,7 @@ export function planPositionExit(
   holdings: Holdings,
   isOwn: (order: BrokerOrder) => boolean,
 ): ExitPlan {
-  const { symbol, side, quantity, canFillAtOnce, standsBeside, reservesShares } = exit;
+  const { symbol, side, quantity, mayReplace, standsBeside, reservesShares } = exit;
   const { openOrders } = holdings;
   const { held: shown, revealed, owned, exits } = coverOf(holdings, symbol, side);
   // A strategy knows its own shares, also while others' in the other direction hide them.
@@ -61,14 +61,14 @@ export function planPositionExit(
       order.remaining >= wanted,
   );
   if (wanted === 0 || isRepeated) throw exitObstacle('ALREADY_EXITING');
-  if (!canFillAtOnce && standsBeside) {
+  if (!mayReplace && standsBeside) {
     const ofKind = resting.filter((order) => isStopOrder(order) === (exit.orderType === 'stop'));
     return { quantity: wanted, changes: [], isBeside: countShares(ofKind) + wanted > left };
   }
 
   const own = resting.filter(isOwn);
   const ownEntries =
-    canFillAtOnce && wanted === left
+    mayReplace && wanted === left
       ? openOrders.filter((order) => isOwn(order) && isEntryAgainst(order, side))
       : [];
   const others = sortByProtection(resting.filter((order) => !own.includes(order)));
@@ -83,6 +83,6 @@ export function planPositionExit(
     ...shrinkExits(kept, own, reservesShares),
     ...shrinkExits(staying - kept, yielding, reservesShares),
   ];
-  if (changes.length > 0 && !canFillAtOnce) throw exitObstacle('EXITS_IN_THE_WAY');
+  if (changes.length > 0 && !mayReplace) throw exitObstacle('EXITS_IN_THE_WAY');
   return { quantity: wanted, changes: addCancels(ownEntries, changes) };
 }

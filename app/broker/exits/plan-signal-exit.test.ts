@@ -120,7 +120,7 @@ test.each<[string, Situation, string]>([
   const holdings = { positions: [{ symbol: 'BRK.B', position }], openOrders: open };
   const terms = { symbol: 'BRK-B', side: 'sell', orderType: 'market', limitPrice: null } as const;
   const signal = { ...out, quantity: signalled } as StrategySignal;
-  const exit = { ...terms, quantity: wanted, canFillAtOnce: !isLimit, reservesShares: false };
+  const exit = { ...terms, quantity: wanted, mayReplace: !isLimit, reservesShares: false };
   const plan = () => planSignalExit(exit, holdings, { signal, signals, ownShares: own });
   expect(describePlan(plan)).toBe(expected);
 });

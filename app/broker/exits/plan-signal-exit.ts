@@ -29,7 +29,7 @@ export interface StrategyTools {
  * as far as they would open a position in the opposite direction.
  */
 export function planSignalExit(
-  exit: Pick<ExitTerms, 'symbol' | 'side' | 'quantity' | 'canFillAtOnce' | 'reservesShares'>,
+  exit: Pick<ExitTerms, 'symbol' | 'side' | 'quantity' | 'mayReplace' | 'reservesShares'>,
   holdings: Holdings,
   {
     signal,
@@ -42,7 +42,7 @@ export function planSignalExit(
     ownShares: number;
   },
 ): ExitPlan {
-  const { symbol, side, quantity: requested, canFillAtOnce, reservesShares } = exit;
+  const { symbol, side, quantity: requested, mayReplace, reservesShares } = exit;
   const findSignal = createSignalFinder(signals);
   const open = holdings.openOrders.filter(({ status }) => !hasEndedEarly(status));
   const isOwn = (order: BrokerOrder, kind: StrategySignal['kind']) => {
@@ -86,6 +86,6 @@ export function planSignalExit(
     ),
   ];
   const changes = addCancels(kept > 0 ? [] : ownOrders, reduced);
-  if (changes.length > 0 && !canFillAtOnce) throw exitObstacle('EXITS_IN_THE_WAY');
+  if (changes.length > 0 && !mayReplace) throw exitObstacle('EXITS_IN_THE_WAY');
   return { quantity, changes };
 }

@@ -15,7 +15,7 @@ import {
   sideOf,
   wholeShares,
 } from '../../shared/exit-cover';
-import { etDateOf } from '../../shared/market-time';
+import { etDateOf, etToInstant } from '../../shared/market-time';
 import { findDayEnd } from '../../shared/order-day-end';
 import { isRecent } from '../../shared/recency';
 import { findPositionSplit } from '../../shared/split-ratio';
@@ -23,7 +23,7 @@ import { isBeingCancelled } from '../../shared/submitted-orders';
 import { canonicalSymbol, isSameSymbol } from '../../shared/symbols';
 import { toMilliseconds } from '../../shared/value-readers';
 import { roundToTick } from '../order-prices';
-import { countMeantFor, countSold, findLeftovers } from './leftover-exits';
+import { closesSame, countMeantFor, countSold, findLeftovers } from './leftover-exits';
 import type { KnownOrder, LostExit, ProtectedAccount } from './records';
 
 /** How long the shares of an abandoned exit may come back. */
@@ -204,14 +204,19 @@ export function followAccount(
       position,
       averageCost,
     })),
-    openOrders: openOrders.map((order) => {
-      const before = known.openOrders.find(({ orderId }) => orderId === order.orderId);
+    openOrders: openOrders.map((listed) => {
+      const before = known.openOrders.find(({ orderId }) => orderId === listed.orderId);
+      // Interactive Brokers doesn't say when an order was placed.
+      const orderTime = listed.orderTime ?? before?.orderTime ?? new Date(now).toISOString();
+      const order = { ...listed, orderTime };
+      const { fitted } = before ?? {};
+      const sold = countSold(order, executions, fitted?.midnight) - (fitted?.sold ?? 0);
       return {
         ...order,
-        // Interactive Brokers doesn't say when an order was placed.
-        orderTime: order.orderTime ?? before?.orderTime ?? new Date(now).toISOString(),
         closes: countMeantFor(order, { ...reading, exits: known.exits }, before?.closes),
-        outlived: before?.outlived,
+        fitted,
+        // The next reading may be without the fills of earlier days.
+        sold: Math.max(before?.sold ?? 0, sold),
       };
     }),
     lost,
@@ -221,10 +226,11 @@ export function followAccount(
     strategyShares: reading.strategyShares,
     endedEntries: known.endedEntries?.filter(isOfToday),
   };
-  const leftovers = findLeftovers(next).map(({ order }) => order.orderId);
+  const leftovers = findLeftovers(next).map(({ order }) => order);
+  const midnight = etToInstant(etDateOf(now)!)!;
   const follow = (order: KnownOrder): KnownOrder =>
-    leftovers.includes(order.orderId) || findEntry(order, openOrders)
+    leftovers.some((one) => closesSame(one, order)) || findEntry(order, openOrders)
       ? order
-      : { ...order, outlived: countSold(order, executions) };
+      : { ...order, fitted: { midnight, sold: countSold(order, executions, midnight) }, sold: 0 };
   return { ...next, openOrders: next.openOrders.map(follow) };
 }

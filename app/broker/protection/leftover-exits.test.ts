@@ -1,8 +1,9 @@
 import { expect, test } from 'vitest';
 import type { BrokerExecution, BrokerOrder, BrokerPosition } from '../../shared/broker-records';
+import { toBesideReference } from '../../shared/exit-cover';
 import { makeOrder, stop, target } from '../exits/fixtures/orders';
 import { followAccount } from './follow-account';
-import { findLeftovers, hasCrowdedExits, isExplained } from './leftover-exits';
+import { findLeftovers, hasCrowdedExits } from './leftover-exits';
 import { startAccount, type ProtectedAccount } from './records';
 
 const account = { broker: 'ib', tradingMode: 'paper' } as const;
@@ -16,6 +17,7 @@ const sale = makeOrder('sale', byHand);
 const unknownSale = makeOrder('unknown sale', { ...alone, orderRef: null });
 const unknownStop = { ...ownStop, orderId: 'unknown stop', orderRef: null };
 const grown = { ...sale, remaining: 9, totalQuantity: 9 };
+const grownStop = { ...ownStop, remaining: 12, totalQuantity: 12 };
 const reduced = { ...sale, remaining: 4, totalQuantity: 4 };
 const purchase = makeOrder('purchase', { ...alone, action: 'BUY' });
 const entry = (filled: number) =>
@@ -44,6 +46,7 @@ test.each<[string, number[], BrokerOrder[], string, BrokerOrder[]?, number[]?]>(
   ['the farther of two stop-losses', [9, 6], [ownStop, far], 'far to 0'],
   ['a stop-loss whose shares came after it', [0, 6, 0], [ownStop], 'own stop to 0'],
   ['a sale that has grown with its position', [6, 9, 0], [sale], 'sale to 0', [grown]],
+  ['a stop-loss that was enlarged', [6, 12, 0], [ownStop], 'own stop to 0', [grownStop]],
   ['a sale that was reduced while its position ended', [6, 0], [sale], 'sale to 0', [reduced]],
   ['nothing of a purchase that waits', [6, 0], [purchase], ''],
   ['nothing of a second purchase', [6, 12], [purchase], ''],
@@ -84,18 +87,16 @@ test.each<[string, number[], BrokerOrder[], string, BrokerOrder[]?, number[]?]>(
 });
 
 test('a stop-loss that has filled explains why a sale beside a take-profit is too large', () => {
-  const orders = [...bracket, { ...sale, remaining: 12, totalQuantity: 12 }];
-  const exits = [{ orderRef: 'MANUAL-1', quantity: 12, date: null }];
-  const known = [12, 6].reduce<ProtectedAccount>(
-    (before, position) => followAccount(before, read(position, orders), 0),
-    { ...startAccount(account), exits },
-  );
-  const [leftover] = findLeftovers(known);
+  const orderRef = toBesideReference('MANUAL-1');
+  const orders = [...bracket, { ...sale, orderRef, remaining: 12, totalQuantity: 12 }];
+  const known = { ...startAccount(account), exits: [{ orderRef, quantity: 12, date: null }] };
   const execTime = new Date(0).toISOString();
-  const sold = { symbol: 'ETH-USD', action: 'SELL', quantity: 6, execTime } as BrokerExecution;
-  expect(leftover?.order.orderId).toBe('sale');
-  expect(isExplained(leftover!, [sold])).toBe(true);
-  expect(isExplained(leftover!, [{ ...sold, quantity: 5 }])).toBe(false);
+  const fill = { symbol: 'ETH-USD', action: 'SELL', execTime } as BrokerExecution;
+  const before = followAccount(known, read(12, orders), 0);
+  const sell = (quantity: number) =>
+    followAccount(before, { ...read(6, orders), executions: [{ ...fill, quantity }] }, 0);
+  expect(findLeftovers(sell(6))).toMatchObject([{ order: { orderId: 'sale' }, isSold: true }]);
+  expect(findLeftovers(sell(5))).toMatchObject([{ isSold: false }]);
 });
 
 /** Each reading with its position. */

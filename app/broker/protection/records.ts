@@ -32,8 +32,10 @@ export interface LostExit extends Pick<MissingExit, 'role' | 'cause' | 'reason'>
 export interface KnownOrder extends BrokerOrder {
   /** How many shares it has been there to close. */
   closes?: number;
-  /** How many shares had been sold since it was placed when it last wasn't too large. */
-  outlived?: number;
+  /** The day on which it last wasn't too large, and how many shares had been sold on it by then. */
+  fitted?: { midnight: number; sold: number };
+  /** How many shares were sold since. */
+  sold?: number;
 }
 
 /** An account as it was last read, with the exits that have been sent since. */

@@ -101,8 +101,8 @@ export const orderTexts = defineTexts({
     he: 'פקודות פתוחות אצל הברוקר כבר סוגרות את המניות האלה. כדי לקבל מחיר אחר, שנו אותן.',
   },
   EXITS_IN_THE_WAY: {
-    en: 'Other orders at the broker close this position already. Only a market order without a locked price can take their place, while the market is open.',
-    he: 'פקודות אחרות אצל הברוקר כבר סוגרות את הפוזיציה הזו. רק פקודת שוק ללא נעילת מחיר יכולה לבוא במקומן, כשהשוק פתוח.',
+    en: 'Other orders at the broker close this position already. Only a market order without a locked price can take their place.',
+    he: 'פקודות אחרות אצל הברוקר כבר סוגרות את הפוזיציה הזו. רק פקודת שוק ללא נעילת מחיר יכולה לבוא במקומן.',
   },
   EXITS_NOT_CANCELLED: {
     en: 'The exits that wait at the broker could not be cancelled or reduced.',

@@ -8,7 +8,7 @@ import {
   wholePosition,
 } from '../../../shared/exit-cover';
 import { instrumentListing } from '../../../shared/instruments';
-import { fillsAtOnce, waitsForOpen } from '../../../shared/strategy-order-rules';
+import { waitsForOpen } from '../../../shared/strategy-order-rules';
 import { isSameSymbol } from '../../../shared/symbols';
 import { formatInteger } from '../../foundation/format';
 import type { Translate } from '../../foundation/i18n';
@@ -23,16 +23,16 @@ interface OrderToCheck {
 }
 
 /**
- * Finds the open orders with which the order may conflict: those that close the same shares as one that will
- * wait, and those in the other direction beside which the broker takes none at market.
+ * Finds the open orders with which the order may conflict: those that close the same shares as one at a
+ * price, and those in the other direction beside which the broker takes none at market.
  */
 function findConflict(
   host: TicketHost,
-  { ticket: { side }, figures, account }: OrderToCheck,
-  fillsNow: boolean,
+  { ticket: { side, orderType, locksPrice }, figures, account }: OrderToCheck,
+  isHeld: boolean,
 ) {
   const { reservesShares, refusesWashTrades } = brokerTraits[account.broker];
-  if (!fillsNow) {
+  if (orderType !== 'market' || locksPrice) {
     const { held, exits } = coverOfHost(host, side);
     const isClosing = !figures.takesExits && figures.quantity > 0 && figures.quantity <= held;
     if (!isClosing || countShares(exits) + figures.quantity <= held) return null;
@@ -48,8 +48,8 @@ function findConflict(
       order.parentId === null &&
       !givesWay(order),
   );
-  // A stop-loss gives way to an order that opens shares, and comes back.
-  const isRefused = figures.takesExits ? !against.every(isStopOrder) : against.length > 0;
+  // A stop-loss gives way for a moment to an order that opens shares at once.
+  const isRefused = against.some((order) => !figures.takesExits || isHeld || !isStopOrder(order));
   if (!refusesWashTrades || !isRefused) return null;
   return { text: figures.takesExits ? 'opensBeside' : 'closesBeside', orders: against } as const;
 }
@@ -69,8 +69,7 @@ export function listWarnings(
   const isTurn = !edit && !figures.takesExits && opened > 0;
   const terms = { symbol, orderType, lockCapturedPrice: locksPrice };
   const isHeld = !edit && account.kind !== null && waitsForOpen(terms, account.broker, now);
-  const fillsNow = fillsAtOnce(terms, account.broker, now);
-  const conflict = edit ? null : findConflict(host, order, fillsNow);
+  const conflict = edit ? null : findConflict(host, order, isHeld);
   return [
     foreignListing &&
       t('tradingOrders.otherSecurity', {

@@ -136,8 +136,8 @@ export const tradingOrdersTexts = defineTexts({
     he: 'פתוח על אותן מניות: {{orders}}. כל הפקודות האלה יכולות להתבצע. אחרי שאחת מהן מתבצעת, האפליקציה מקטינה או מבטלת את השאר, כל עוד היא מחוברת לחשבון הזה.',
   },
   'tradingOrders.onlyOneStands': {
-    en: '{{broker}} takes no second order for the same shares. Already open: {{orders}}. To change the price, edit it in Portfolio, under Orders. To close while the market is open, send a market order without a locked price.',
-    he: '{{broker}} לא מקבלת פקודה נוספת על אותן מניות. כבר פתוח: {{orders}}. כדי לשנות מחיר, ערכו אותו בלשונית תיק, תחת פקודות. כדי לסגור כשהשוק פתוח, שלחו פקודת מרקט ללא נעילת מחיר.',
+    en: '{{broker}} takes no second order for the same shares. Already open: {{orders}}. To change the price, edit it in Portfolio, under Orders. To close the position, send a market order without a locked price.',
+    he: '{{broker}} לא מקבלת פקודה נוספת על אותן מניות. כבר פתוח: {{orders}}. כדי לשנות מחיר, ערכו אותו בלשונית תיק, תחת פקודות. כדי לסגור את הפוזיציה, שלחו פקודת מרקט ללא נעילת מחיר.',
   },
   'tradingOrders.opensBeside': {
     en: '{{broker}} refuses a market order beside an open one in the other direction: {{orders}}. Send a limit order instead.',
