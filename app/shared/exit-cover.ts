@@ -38,11 +38,12 @@ export interface Reduction {
   quantity: number;
 }
 
-const RESTORED_STOP_ENDING = '-SL';
+const exitEndings = { 'take-profit': '-TP', 'stop-loss': '-SL' };
 
-/** Returns the reference of a stop-loss that is sent on its own, for the entry with `reference`. */
-export function toStopReference(reference: string): string {
-  return reference.endsWith(RESTORED_STOP_ENDING) ? reference : reference + RESTORED_STOP_ENDING;
+/** Returns the reference of an exit, in a bracket or sent on its own, for the entry with `reference`. */
+export function toExitReference(reference: string, role: keyof typeof exitEndings): string {
+  const ending = exitEndings[role];
+  return reference.endsWith(ending) ? reference : reference + ending;
 }
 
 const BESIDE_ENDING = '-BESIDE';
@@ -54,7 +55,7 @@ const isBeside = ({ orderRef }: BrokerOrder) => orderRef?.endsWith(BESIDE_ENDING
 
 /** Whether the order can't be meant to open a position: a bracket's leg, or a stop-loss put back alone. */
 export const isLeg = ({ role, orderRef }: Pick<BrokerOrder, 'role' | 'orderRef'>): boolean =>
-  role !== 'parent' || (orderRef?.endsWith(RESTORED_STOP_ENDING) ?? false);
+  role !== 'parent' || (orderRef?.endsWith(exitEndings['stop-loss']) ?? false);
 
 /** Any kind of stop order, trailing ones too. A market-if-touched order also has a trigger. */
 export const isStopOrder = ({ orderType }: Pick<BrokerOrder, 'orderType'>) =>

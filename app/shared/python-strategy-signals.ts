@@ -47,7 +47,7 @@ export const MAX_SIGNALS = 500;
 /** Returns the order reference that links an order and its fills to a signal. */
 export const toSignalReference = (signalId: string) => `PYSTRAT-${signalId}`;
 
-/** Interactive Brokers' bracket legs add -TP or -SL to their entry's reference. */
+/** The exits of a bracket add -TP or -SL to their entry's reference. */
 export function readSignalReference(reference: string | null | undefined) {
   const [, signalId, legEnding] =
     /^PYSTRAT-\s*(.+?)(-TP|-SL)?$/.exec(reference?.trim() ?? '') ?? [];

@@ -35,10 +35,7 @@ export const isOfStrategy = ({ orderRef }: Pick<BrokerOrder, 'orderRef'>): boole
   (orderRef?.startsWith(makeOrderRef('')) ?? false) ||
   readSignalReference(orderRef).signalId !== undefined;
 
-/**
- * Returns what each of a strategy's orders has filled today, by its reference; negative is sold. A
- * bracket's legs may share the reference of their entry.
- */
+/** Returns what each of a strategy's orders has filled today, by its reference; negative is sold. */
 export function sumFills(
   fills: readonly BrokerExecution[],
   { strategyId, symbol }: Pick<StrategyExecutionRecord, 'strategyId' | 'symbol'>,

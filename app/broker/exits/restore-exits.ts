@@ -9,7 +9,7 @@ import {
   isMarketOrder,
   isStopOrder,
   sideOf,
-  toStopReference,
+  toExitReference,
   wholeShares,
 } from '../../shared/exit-cover';
 import type { StopLossState } from '../../shared/position-exits';
@@ -60,7 +60,7 @@ async function placeStop(
     limitPrice: computeDirectionalStopLoss(side === 'sell' ? 'buy' : 'sell', null, prices)
       ?.limitPrice,
     // Keeps the order recognizable as the strategy's.
-    orderRef: toStopReference(orderRef ?? 'STOP'),
+    orderRef: toExitReference(orderRef ?? 'STOP', 'stop-loss'),
   };
   const { payload } = buildManualOrderRequest(stop, Date.now());
   return isTaken(async () => !judgeSubmission(await account.submitOrder(payload)).isRefused);

@@ -1,5 +1,6 @@
 /** Converts Alpaca's orders to the format that all brokers share. */
 import type { BrokerOrder, OrderAction, RefusedOrder } from '../../../shared/broker-records';
+import { toExitReference } from '../../../shared/exit-cover';
 import { toFiniteNumberOrNull, toMilliseconds } from '../../../shared/value-readers';
 import { describeAsset } from './instruments';
 import { readReference } from './order-reference';
@@ -80,6 +81,8 @@ export function convertOrder(
   const total = toFiniteNumberOrNull(order.qty) ?? estimate;
   const type = order.type ?? '';
   const orderClass = order.order_class;
+  const reference = readReference(first.client_order_id ?? '') || null;
+  const role = !entry ? 'parent' : isStop(order) ? 'stop-loss' : 'take-profit';
   return {
     orderId: order.id,
     brokerOrderId: order.id,
@@ -99,11 +102,11 @@ export function convertOrder(
     tif: (order.time_in_force ?? 'day').toUpperCase(),
     outsideRth: order.extended_hours ?? false,
     permId: null,
-    orderRef: readReference(first.client_order_id ?? '') || null,
+    orderRef: reference && role !== 'parent' ? toExitReference(reference, role) : reference,
     execTime: isOpen(order) ? null : (order.filled_at ?? null),
     orderTime: order.submitted_at ?? order.created_at ?? null,
     orderClass: orderClass === 'bracket' || orderClass === 'oto' ? orderClass : null,
-    role: !entry ? 'parent' : isStop(order) ? 'stop-loss' : 'take-profit',
+    role,
   };
 }
 

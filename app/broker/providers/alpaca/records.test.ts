@@ -49,7 +49,7 @@ test('a changed leg that is listed on its own still belongs to its entry', async
     },
   ]);
   expect(openOrders).toMatchObject([
-    { orderId: '3', parentId: '1', role: 'stop-loss', orderRef: 'mine' },
+    { orderId: '3', parentId: '1', role: 'stop-loss', orderRef: 'mine-SL' },
   ]);
 });
 

@@ -2,6 +2,7 @@
 import type { ManualOrderPayload } from '../../../shared/manual-orders';
 import { codedText } from '../../../shared/coded-texts';
 import { InvalidInputError } from '../../../shared/errors';
+import { toExitReference } from '../../../shared/exit-cover';
 import { normalizeSymbol } from '../../../shared/symbols';
 import { assertBuyingPower } from './buying-power';
 import { LOWEST_PRICE } from './figures';
@@ -57,13 +58,20 @@ function addOrders(state: SimulationState, payload: ManualOrderPayload, time: st
     orderClass: takeProfitPrice !== null && stopLossTriggerPrice !== null ? 'bracket' : 'oto',
   };
   if (takeProfitPrice !== null) {
-    const prices = { limitPrice: takeProfitPrice, stopPrice: null };
-    add({ ...exit, ...prices, role: 'take-profit', orderType: 'limit' });
+    add({
+      ...exit,
+      role: 'take-profit',
+      orderRef: toExitReference(orderRef, 'take-profit'),
+      orderType: 'limit',
+      limitPrice: takeProfitPrice,
+      stopPrice: null,
+    });
   }
   if (stopLossTriggerPrice !== null)
     add({
       ...exit,
       role: 'stop-loss',
+      orderRef: toExitReference(orderRef, 'stop-loss'),
       orderType: 'stop',
       quantity: payload.stopLossQuantity || quantity,
       stopPrice: stopLossTriggerPrice,

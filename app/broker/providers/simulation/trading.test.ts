@@ -47,6 +47,8 @@ test('computes fills, cash and P&L of a trading day to the cent', async () => {
   await account.price('AAPL', 104.5);
 
   const { executions } = await account.getTrades();
+  // An exit's reference begins with that of its entry.
+  expect(executions[2]!.orderRef).toBe(`${executions[1]!.orderRef}-TP`);
   expect(
     executions.map(({ action, quantity, price, commission, realizedPnL }) =>
       [action, quantity, price, commission, realizedPnL].join(' '),

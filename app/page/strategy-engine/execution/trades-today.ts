@@ -8,7 +8,7 @@ import type { Execution } from './journal';
 import { referenceOf } from './records';
 import type { ExecutionInputs } from './types';
 
-/** IB appends these to the references of bracket exits; other brokers repeat the entry's. */
+/** The exits of a bracket append these to its reference. */
 const exitEndings = ['', '-TP', '-SL'];
 
 const sumOf = (results: readonly (number | null | undefined)[]) =>
