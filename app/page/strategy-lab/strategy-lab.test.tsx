@@ -77,7 +77,8 @@ describe('signal toasts', () => {
     vi.stubGlobal('nimbrelNotifications', { show: notify });
     for (const id of ['A', 'LOUD']) setSignalSoundEnabled(id, true);
     const expired = signal('OLD', { expiresAt: '2020-01-01T00:00:00Z' });
-    const signals = [expired, ...['A', 'B', 'C', 'D', 'E', 'F'].map((id) => signal(id))];
+    const entries = ['A', 'B', 'C', 'D', 'E'].map((id) => signal(id));
+    const signals = [expired, ...entries, signal('OUT', { kind: 'exit' })];
     replies['GET /signals'] = { signals };
     const onApprove = vi.fn();
     onTestFinished(followPendingSignals());
@@ -90,11 +91,12 @@ describe('signal toasts', () => {
     await expect.element(page.getByText('6 pending')).toBeVisible();
     await expect.element(page.getByText('+2 more')).toBeInTheDocument();
 
+    // The exit is the oldest.
     await userEvent.dblClick(button('Review order').first(), { delay: 50 });
-    expect(onApprove.mock.calls).toMatchObject([[{ strategySignalId: 'A', kind: 'entry' }]]);
-    await expect.poll(() => posted).toEqual({ '/signals/A/ack': { status: 'approved' } });
+    expect(onApprove.mock.calls).toMatchObject([[{ strategySignalId: 'OUT', kind: 'exit' }]]);
+    await expect.poll(() => posted).toEqual({ '/signals/OUT/ack': { status: 'approved' } });
 
-    // The acknowledgement failed, so the server still lists A.
+    // The acknowledgement failed, so the server still lists it.
     const createdAt = new Date(Date.now() + 1000).toISOString();
     const created = ['LOUD', 'QUIET'].map((id) => signal(id, { createdAt }));
     replies['GET /signals'] = { signals: [...created, ...signals] };

@@ -6,13 +6,15 @@ import { createStore, useStore } from '../store';
 const POLL_MS = 60_000;
 const MAX_SIGNALS = 20;
 
-/** Newest first. */
+/** Exits first, since what is held can lose money, then the newest. */
 export const pendingSignals = createStore<{ signals: StrategySignal[] }>({ signals: [] });
 /** Those that the user has answered in this window. */
 const answeredIds = new Set<string>();
 
 function show(signals: StrategySignal[]): void {
-  const open = signals.filter(({ id }) => !answeredIds.has(id));
+  const open = signals
+    .filter(({ id }) => !answeredIds.has(id))
+    .toSorted((one, other) => Number(other.kind === 'exit') - Number(one.kind === 'exit'));
   pendingSignals.set({ signals: open.slice(0, MAX_SIGNALS) });
 }
 

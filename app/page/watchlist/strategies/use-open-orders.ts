@@ -6,9 +6,11 @@ import type { Desk } from '../desk/desk';
 import { useClosedCards } from './closed-cards';
 import { isHeldUntilOpen } from './record-error';
 
+const isExit = ({ payload }: StrategyExecutionRecord) => payload.intent === 'exit';
+
 /**
- * Returns the orders of strategies that the user has to see, oldest first: those that wait for approval
- * or are being sent, and until the user closes them, those that have failed or were sent unasked.
+ * Returns the orders of strategies that the user has to see, exits first, then the oldest: those that wait
+ * for approval or are being sent, and until the user closes them, those that have failed or were sent unasked.
  */
 export function useOpenOrders({ strategies }: Desk): readonly StrategyExecutionRecord[] {
   const orders = useStore(strategies, (state) => state.orders);
@@ -24,5 +26,8 @@ export function useOpenOrders({ strategies }: Desk): readonly StrategyExecutionR
       (record) => !isClosed(record.id) && !isOutdated(record),
     ),
     ...pendingManualRecords,
-  ].sort((first, second) => first.createdAt.localeCompare(second.createdAt));
+  ].sort(
+    (one, other) =>
+      Number(isExit(other)) - Number(isExit(one)) || one.createdAt.localeCompare(other.createdAt),
+  );
 }
