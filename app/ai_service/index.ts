@@ -1,7 +1,12 @@
 export { prepareGeminiRun } from './gemini-run';
 export { extractStderrTail } from './output-tail';
 export { findReportedError, readErrorMessage, type ToolOutput } from './failure-reason';
-export { describeToolFailure, readToolFailure, type ToolFailure } from './tool-failure';
+export {
+  describeStartFailure,
+  describeToolFailure,
+  readToolFailure,
+  type ToolFailure,
+} from './tool-failure';
 export { registerAiServiceRoutes } from './routes';
 export { AiIntegrationService } from './service';
 export { withTemporaryFolder } from './temporary-folder';

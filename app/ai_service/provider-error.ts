@@ -1,3 +1,4 @@
+import type { CodedText } from '../shared/coded-texts';
 import { AppError, type AppErrorOptions } from '../shared/errors';
 import { extractStderrTail } from './output-tail';
 
@@ -24,7 +25,7 @@ export class AiProviderError extends AppError {
   readonly timedOut: boolean;
   readonly aborted: boolean;
 
-  constructor(message: string, options: AiProviderErrorOptions = {}) {
+  constructor(message: string | CodedText, options: AiProviderErrorOptions = {}) {
     super(message, options);
     this.provider = options.provider || null;
     this.model = options.model || null;

@@ -14,6 +14,7 @@ import { installAgentToolStandIns, type AgentToolStandIns } from '../../stand-in
 import { isProcessAlive } from '../../tests/helpers/is-process-alive';
 import { createManualTimeout, MANUAL_TIMEOUT_MS } from '../../tests/helpers/manual-timeout';
 import { APP_FILES_ROOT } from '../python-runtime';
+import { explainFailure } from '../shared/errors';
 import { AiIntegrationService } from './service';
 import type { AiPromptRequest, AiRunRecord } from './types';
 
@@ -303,6 +304,12 @@ test('rejects with the command and the system error if a tool cannot be started'
     details: `spawn ${command} EACCES. Tried command: ${command}`,
     httpStatus: 500,
   });
+  for (const name of ['QELT_CLAUDE_CLI', 'QELT_CLAUDE_CODE_CLI', 'PATH'])
+    vi.stubEnv(name, path.join(folder, 'missing'));
+  const missing = await ask('claude').catch(explainFailure);
+  expect(missing).toBe(
+    "Claude Code isn't installed on this computer. Install it, or choose another AI.",
+  );
 });
 
 test('rotates a long run log only once when several runs end together', async () => {

@@ -1,5 +1,7 @@
 /** Describes a failed run of an agent tool in a sentence or two that the user can act on. */
 import { agentDisplayNames, type AiProviderId } from '../shared/ai-providers';
+import { codedText, type CodedText } from '../shared/coded-texts';
+import { errorMessage } from '../shared/errors';
 import {
   findLastPlainLine,
   findReportedError,
@@ -30,6 +32,14 @@ export interface ToolFailure {
   reason: string;
   /** When a usage limit resets, ISO 8601. */
   retryAt?: string | null;
+}
+
+/** Use this if the tool couldn't be started. */
+export function describeStartFailure(provider: AiProviderId, error: unknown): CodedText {
+  const agent = agentDisplayNames[provider];
+  if ((error as NodeJS.ErrnoException).code === 'ENOENT')
+    return codedText('AGENT_NOT_INSTALLED', { agent });
+  return { text: `Failed to start ${agent} CLI: ${errorMessage(error, 'unknown reason')}` };
 }
 
 /** Use this if the tool exited with an error. */

@@ -4,7 +4,7 @@ import { agentDisplayNames, type AiProviderId } from '../../shared/ai-providers'
 import { errorMessage } from '../../shared/errors';
 import { findReportedError } from '../failure-reason';
 import { AiProviderError } from '../provider-error';
-import { describeToolFailure, readToolFailure } from '../tool-failure';
+import { describeStartFailure, describeToolFailure, readToolFailure } from '../tool-failure';
 import type { AiPromptRequest } from '../types';
 
 type ErrorParser = NonNullable<AiPromptRequest['parseProcessError']>;
@@ -50,11 +50,12 @@ export async function runTool(run: ToolRun): Promise<RunResult> {
         aborted: true,
       });
     }
-    const reason = errorMessage(error, 'unknown reason');
-    throw new AiProviderError(`Failed to start ${agentDisplayNames[provider]} CLI: ${reason}`, {
+    const failure = describeStartFailure(provider, error);
+    const details = `${errorMessage(error, 'unknown reason')}. Tried command: ${command}`;
+    throw new AiProviderError(failure, {
       provider,
       model,
-      details: `${reason}. Tried command: ${command}`,
+      ...(!failure.code && { details }),
       cause: error,
     });
   }

@@ -3,7 +3,12 @@ import { existsSync } from 'node:fs';
 import { mkdir, mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
-import { findReportedError, readToolFailure, resolveCliCommand } from '../../ai_service';
+import {
+  describeStartFailure,
+  findReportedError,
+  readToolFailure,
+  resolveCliCommand,
+} from '../../ai_service';
 import { readTextFile } from '../../platform/files';
 import { createLogger } from '../../platform/logger';
 import { runToCompletion, type RunResult } from '../../platform/run-to-completion';
@@ -69,8 +74,7 @@ async function runCodex(
       },
     );
   } catch (error) {
-    const reason = errorMessage(error, 'unknown reason');
-    throw new AppError(`Failed to start Codex CLI: ${reason}`, { cause: error });
+    throw new AppError(describeStartFailure('codex', error), { cause: error });
   }
 }
 

@@ -150,7 +150,7 @@ test.each([
   async (provider, trait, status, reason) => {
     if (trait === 'hang') vi.stubEnv('AI_DIRECTION_TIMEOUT_MS', '1500');
     analysis.agents.behave(provider, trait, 'leave-child');
-    expect(await ask({ provider })).toEqual({
+    expect(await ask({ provider })).toMatchObject({
       status,
       body: {
         success: false,

@@ -1,7 +1,7 @@
 import type { Express } from 'express';
 import { createLogger } from '../../platform/logger';
 import { sendFailure } from '../../platform/send-failure';
-import { explainFailure } from '../../shared/errors';
+import { errorText, explainFailure } from '../../shared/errors';
 import { predictDirection, type DirectionServices } from './predict';
 import { readDirectionRequest } from './request';
 
@@ -20,10 +20,11 @@ export function registerDirectionRoute(application: Express, services: Direction
       logger.info(`Request completed ${elapsed()}: ${description}`);
     } catch (failure) {
       const error = 'Failed to generate AI direction prediction';
+      const { code, values } = errorText(failure, error);
       sendFailure(reply, failure, {
         logger,
         title: `Request failed ${elapsed()}: ${description}:`,
-        body: { error, details: explainFailure(failure) },
+        body: { error, code, values, details: explainFailure(failure) },
       });
     }
   });

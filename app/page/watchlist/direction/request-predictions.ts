@@ -5,9 +5,14 @@ import type {
 } from '../../../shared/direction-predictions';
 import { formatEtTimestamp } from '../../../shared/market-time';
 import { readRecord, toMilliseconds } from '../../../shared/value-readers';
-import { ApiRequestError, tradingApi } from '../../foundation/api';
+import { ApiRequestError, requestErrorText, tradingApi } from '../../foundation/api';
 import { saveAiAuthoringProvider } from '../../foundation/agents';
-import type { Language, Translate } from '../../foundation/i18n';
+import {
+  isTextKey,
+  translateCodedText,
+  type Language,
+  type Translate,
+} from '../../foundation/i18n';
 import { createLogger } from '../../foundation/logger';
 import type { Desk } from '../desk/desk';
 import type { DirectionState } from '../desk/states';
@@ -80,7 +85,11 @@ function beginTracking(reply: DirectionPredictionReply): StoredDirectionPredicti
 
 const readText = (value: unknown) => (typeof value === 'string' && value.trim()) || null;
 
-function describeFailure(reason: unknown, fallback: string): Failure {
+function describeFailure(reason: unknown, t: Translate): Failure {
+  const fallback = t('aiDirection.error.generateFailed');
+  const cause = requestErrorText(reason, fallback);
+  if (cause.code && isTextKey(cause.code))
+    return { message: fallback, httpStatus: null, details: translateCodedText(t, cause) };
   const { status = null, body } = reason instanceof ApiRequestError ? reason : {};
   const reply = readRecord(body);
   const replyDetails = readText(reply['details']);
@@ -146,7 +155,7 @@ export async function requestDirectionPredictions(
   if (reasons.length === 0) return;
 
   logger.error('Failed to generate AI direction prediction:', reasons[0]);
-  const failure = describeFailure(reasons[0], t('aiDirection.error.generateFailed'));
+  const failure = describeFailure(reasons[0], t);
   const now = direction.get();
   const isStillSelected =
     list.get().selectedSymbol === symbol &&
