@@ -106,7 +106,6 @@ async function openPage() {
     return reply.body as Reply;
   }
   const desk = await createDesk({
-    followLog: () => () => undefined,
     loadHistory: async (limit: number) =>
       (await call<StrategyExecutionListReply>(`${executions}?limit=${limit}`)).executions,
     log: (record: object) => call(executions, record).catch(() => undefined),
@@ -193,7 +192,6 @@ test('closing a position cancels the strategy’s orders that would open another
   const known = { tradingMode: 'simulation', protection: createProtection({ file }) } as const;
   const desk = await createDesk(
     {
-      followLog: () => () => undefined,
       loadHistory: async () => [],
       log: async () => {},
       announce: async () => {},

@@ -232,19 +232,6 @@ test('an entry that two windows ask for is sent once, however late the second ap
   await approve('1 min|100.03', time(2));
 });
 
-test('the exit of a half that two windows ask for is sent once, however late the second try', async () => {
-  let now = Date.parse(time(1));
-  const log = createExecutionLog({ file: newFile(), now: () => now });
-  const payload = { intent: 'exit', side: 'sell', quantity: 50 } as never;
-  const half = { payload, position: { quantity: 100, averageCost: 1 }, asksOnce: true };
-  const send = (evaluationKey: string, createdAt = time(0)) =>
-    log.append(line({ status: 'submitting', evaluationKey, createdAt, ...half }));
-  await send('1 min|100.01');
-  now += 61_000;
-  await expect(send('1 min|100.02')).rejects.toMatchObject({ code: 'ORDER_SENT_BEFORE' });
-  await send('1 min|100.03', time(2));
-});
-
 test('an evaluation may lead to an exit in each account', async () => {
   let now = Date.parse(time(1));
   const log = createExecutionLog({ file: newFile(), now: () => now });

@@ -51,7 +51,7 @@ const joinLines = (lines: string[]) => lines.map((line) => `${line}\n`).join('')
 /** The longest day, on which daylight saving time ends. */
 const MAX_DAY_MS = 25 * 3_600_000;
 
-/** With `ORDER_SENT_BEFORE`, a page knows that another one has sent this order. */
+/** With `ORDER_SENT_BEFORE`, a page knows that an earlier one has sent this order. */
 function refuseOrder(
   reason: 'SIGNAL_USED' | 'ORDER_TOO_SOON',
   isSameExit: boolean,
@@ -64,7 +64,7 @@ function refuseOrder(
 }
 
 /**
- * Whether the strategy has entered since it asked for this entry. Each window asks for approval by
+ * Whether the strategy has entered since it asked for this entry. Another page asks for approval by
  * itself, with a price that may be a moment older or newer.
  */
 function hasEnteredSince(order: Entry, intent: string | undefined, sentAt: number): boolean {
@@ -74,26 +74,10 @@ function hasEnteredSince(order: Entry, intent: string | undefined, sentAt: numbe
   return isSince && intent === order.payload?.intent && intent !== 'exit';
 }
 
-/** Windows decide at the same moment, each by a price of its own. */
-const SAME_MOMENT_MS = 1_000;
-
-/** Whether another window has asked for the same exit. That of a half would sell the other half, too. */
-function isSameExit(earlier: Entry, order: Entry): boolean {
-  const [first = NaN, second = NaN] = [earlier, order].map((one) =>
-    Date.parse(one.createdAt ?? ''),
-  );
-  return (
-    repeatsExit(earlier, order) &&
-    earlier.payload?.quantity === order.payload?.quantity &&
-    earlier.position?.quantity === order.position?.quantity &&
-    Math.abs(first - second) < SAME_MOMENT_MS
-  );
-}
-
 /**
  * Throws when this would be a second order for the same signal. An order is sent only after its
- * `submitting` line is written, so this also covers several windows, and a page that was reloaded
- * while an order was being submitted. A withdrawn line doesn't count.
+ * `submitting` line is written, so this also covers a page that was reloaded while an order was
+ * being submitted. A withdrawn line doesn't count.
  */
 function refuseSecondOrder(lines: string[], order: Entry): void {
   const { status, strategyId, symbol, evaluationKey } = order;
@@ -120,10 +104,7 @@ function refuseSecondOrder(lines: string[], order: Entry): void {
       evaluationKey === earlier.evaluationKey &&
       !isExitElsewhere(earlier, order) &&
       day === etDateOf(earlier.createdAt);
-    const isUsed =
-      isOfEvaluation ||
-      isSameExit(earlier, order) ||
-      hasEnteredSince(order, earlier.payload?.intent, sentAt);
+    const isUsed = isOfEvaluation || hasEnteredSince(order, earlier.payload?.intent, sentAt);
     if (isUsed) refuseOrder('SIGNAL_USED', repeatsExit(earlier, order), order);
     if (isCoolingDown(sentAt, now)) {
       const known = { ...earlier, payload: sent.get(earlier.id) ?? earlier.payload };

@@ -62,26 +62,42 @@ export class SharedStorage {
   }
 }
 
+interface Claim {
+  name: string;
+  window: EventTarget;
+  start: () => void;
+}
+
 /** The locks that all windows share. A closed window gives its locks back. */
 export class SharedLocks {
-  private readonly holders = new Map<string, EventTarget>();
+  /** The first of each name has the lock, the others wait for it. */
+  private claims: Claim[] = [];
 
   openFor(window: EventTarget) {
     return {
       request: async (
         name: string,
-        _options: object,
+        { ifAvailable = false }: { ifAvailable?: boolean },
         run: (lock: object | null) => Promise<unknown>,
       ) => {
-        if (this.holders.has(name)) return run(null);
-        this.holders.set(name, window);
-        return run({ name }).finally(() => this.holders.delete(name));
+        const isFree = this.claims.every((claim) => claim.name !== name);
+        if (!isFree && ifAvailable) return run(null);
+        const claim: Claim = { name, window, start: () => undefined };
+        this.claims.push(claim);
+        if (!isFree) await new Promise<void>((start) => Object.assign(claim, { start }));
+        return run({ name }).finally(() => this.remove((one) => one === claim));
       },
     };
   }
 
   closeFor(window: EventTarget): void {
-    for (const [name, holder] of this.holders) if (holder === window) this.holders.delete(name);
+    this.remove((claim) => claim.window === window);
+  }
+
+  private remove(isGone: (claim: Claim) => boolean): void {
+    this.claims = this.claims.filter((claim) => !isGone(claim));
+    for (const name of new Set(this.claims.map((claim) => claim.name)))
+      this.claims.find((claim) => claim.name === name)?.start();
   }
 }
 

@@ -13,3 +13,4 @@ export {
 export { createStore, type Store } from './store';
 export { createStoredValue, useStoredValue } from './stored-value';
 export { useStore } from './use-store';
+export { useTurn } from './use-turn';

@@ -47,7 +47,7 @@ export function toSavedReport({
 /** An entry that the page didn't send before it ended is for the price of its time. */
 const MAX_ENTRY_DELAY_MS = 120_000;
 
-/** Returns the report of a run before the page was started, or in another window. */
+/** Returns the report of a run before the page was started. */
 export function restoreReport(
   { report, rules: oldRules, at }: SavedRun,
   { id, name = id }: ClientStrategyDocument,

@@ -134,7 +134,7 @@ export function createStrategyEvaluator(memory: StateMemory, now: () => number) 
     const holding =
       canTrade(strategy) && isConcerned ? findHolding(strategy.id, context) : undefined;
     const isKnown = module !== undefined && (holding !== undefined || !canTrade(strategy));
-    const { saved, elsewhere, isBehind } = memory.recall(owner, {
+    const { saved, elsewhere } = memory.recall(owner, {
       today: context.schedule.dateEt,
       isIntraday: isIntradayStrategy(strategy),
       rules,
@@ -157,7 +157,7 @@ export function createStrategyEvaluator(memory: StateMemory, now: () => number) 
     // One that waits for a price holds up no other.
     const setTime =
       ready.find(({ trigger }) => !findMissingPrice(strategy, context, trigger)) ?? ready[0];
-    return { saved, elsewhere, isBehind, setTimes, missed, setTime };
+    return { saved, elsewhere, setTimes, missed, setTime };
   }
 
   /** Returns what the console is to tell of the run. */
@@ -217,7 +217,7 @@ export function createStrategyEvaluator(memory: StateMemory, now: () => number) 
       if (!isConcerned) Object.assign(entry, noRun);
 
       const recalled = recall(prepared, entry, owner, context, isConcerned);
-      const { saved, isBehind, setTimes, missed, setTime } = recalled;
+      const { saved, setTimes, missed, setTime } = recalled;
       const { lastRun } = saved;
       const { dateEt } = context.schedule;
       const trigger = setTime?.trigger ?? null;
@@ -252,7 +252,6 @@ export function createStrategyEvaluator(memory: StateMemory, now: () => number) 
         module !== undefined &&
         !wait &&
         isConcerned &&
-        !isBehind &&
         schedule.shouldEvaluate &&
         (trigger || evaluationKey !== entry.evaluationKey || entry.report?.isStopped) &&
         isDueToday(context, schedule, barSize, cadence) &&
@@ -262,8 +261,7 @@ export function createStrategyEvaluator(memory: StateMemory, now: () => number) 
       let events: NewEvent[] = [];
       if (earlier) {
         restore(earlier, evaluationKey, generatedAt);
-        // The moment identifies an order: another window has run the strategy in the same one.
-      } else if (isDue && lastRun?.at !== generatedAt) {
+      } else if (isDue) {
         const moment = { context, schedule, cadence, evaluationKey, setTimes, setTime };
         events = run(entry, module, { ...moment, strategy, owner, state });
       } else if (!module) {

@@ -113,7 +113,7 @@ export function createApprovals({
     },
 
     async approve(id: string): Promise<void> {
-      // Another window may have sent this order. With a damaged log, the server refuses ours.
+      // The last page may have sent this order. With a damaged log, the server refuses ours.
       await log.load().catch(() => []);
       expireOutdated();
       const approval = listPending().find((one) => one.id === id);

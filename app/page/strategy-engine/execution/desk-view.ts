@@ -1,12 +1,10 @@
 /** What the user sees of strategy orders. */
-import { isSameAccount } from '../../../shared/account-names';
 import type { StrategyExecutionRecord } from '../../../shared/strategy-executions';
 import { isAnswered, isHidden, type Execution } from './journal';
 import {
   hasNoOrder,
   hasOrder,
   isSameEtDayRecord,
-  orderIntentKey,
   pendingIntentKey,
   strategySymbolKey,
 } from './records';
@@ -14,23 +12,12 @@ import {
 type Record = StrategyExecutionRecord;
 
 const MAX_RECORDS = 50;
-/** Open windows evaluate a strategy at almost the same time, and each asks for its approval. */
-const MAX_WINDOW_DELAY_MS = 5_000;
 
-const isSameIntent = (one: Record, other: Record) =>
-  pendingIntentKey(one) === pendingIntentKey(other);
+const isSameIntent = (one: Execution, other: Execution) =>
+  pendingIntentKey(one.record) === pendingIntentKey(other.record);
 
 const isSentUnasked = ({ status, isApproved }: Record) =>
   status === 'live_submitted' && !isApproved;
-
-function isOfOtherWindow(one: Record, other: Record): boolean {
-  const delay = Math.abs(Date.parse(one.createdAt) - Date.parse(other.createdAt));
-  return (
-    delay < MAX_WINDOW_DELAY_MS &&
-    orderIntentKey(one) === orderIntentKey(other) &&
-    isSameAccount(one.account, other.account)
-  );
-}
 
 export function listRecords(executions: readonly Execution[], now: number) {
   const byTime = executions.toSorted((first, next) => first.changedAt - next.changedAt);
@@ -47,23 +34,16 @@ export function listRecords(executions: readonly Execution[], now: number) {
 
   const isPending = ({ record }: Execution) => record.status === 'pending_manual';
 
-  const isSameRequest = (one: Execution, other: Execution) =>
-    isSameIntent(one.record, other.record) || isOfOtherWindow(one.record, other.record);
-
   const pending = select(
     (one) => isPending(one) && (one.isOwn || isOfToday(one)),
-    (newer, one) =>
-      (!one.isOwn || (!newer.isOwn && isAnswered(newer))) && isSameRequest(newer, one),
+    (newer, one) => (!one.isOwn || (!newer.isOwn && isAnswered(newer))) && isSameIntent(newer, one),
   ).filter(
-    (one, _index, all) => one.isOwn || !all.some((own) => own.isOwn && isSameRequest(own, one)),
+    (one, _index, all) => one.isOwn || !all.some((own) => own.isOwn && isSameIntent(own, one)),
   );
   const failed = select(
     ({ hasCard, record }) => hasCard && record.error !== null,
-    (newer, { record }) =>
-      hasNoOrder(record) &&
-      (((newer.hasCard || isPending(newer)) && isSameIntent(newer.record, record)) ||
-        // The user has answered there.
-        isOfOtherWindow(newer.record, record)),
+    (newer, one) =>
+      hasNoOrder(one.record) && (newer.hasCard || isPending(newer)) && isSameIntent(newer, one),
   );
   const sent = select(
     (one) => isSentUnasked(one.record) && isOfToday(one),

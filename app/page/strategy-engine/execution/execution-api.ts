@@ -27,14 +27,11 @@ import {
   listStoredKeys,
   readStored,
   removeStored,
-  subscribeOtherWindows,
   writeStored,
 } from '../../foundation/store';
 import { OtherAccountError, readStrategyAccount, type AccountSource } from '../strategy-account';
 import { refuse } from './records';
 
-/** Changes whenever a window has written to the log. */
-const LOGGED_KEY = 'client_strategy_logged_at';
 /** Begins the keys of what the server may not have logged. The next page load has to know it, too. */
 const UNLOGGED_PREFIX = 'client_strategy_unlogged:';
 /** Begins the keys of exits that a page is sending. If it ends meanwhile, another one tries again. */
@@ -62,12 +59,8 @@ export const executionApi = {
     // First, since the page may end before the server answers.
     writeStored(key, record);
     removeStored(SENDING_PREFIX + record.id);
-    if (await postStrategyExecution(record)) return;
-    removeStored(key);
-    writeStored(LOGGED_KEY, performance.timeOrigin + performance.now());
+    if (!(await postStrategyExecution(record))) removeStored(key);
   },
-  /** Calls back when another window has written to the log. Returns the unsubscribe function. */
-  followLog: (onLogged: () => void) => subscribeOtherWindows(LOGGED_KEY, onLogged),
   /**
    * Logs on the server that an entry is about to be sent. Rejects if that fails or if the
    * evaluation already produced an order; the entry must not be sent then.

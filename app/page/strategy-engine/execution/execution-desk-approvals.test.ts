@@ -8,12 +8,10 @@ import {
   openPage,
   riskLimits,
   server,
-  settle,
   setUpServerAndClock,
   timeAt,
 } from '../fixtures/desk-page';
 import { makeMatch, completeDefinition } from '../fixtures/make-match';
-import { createExecutionDesk } from './execution-desk';
 
 setUpServerAndClock();
 
@@ -69,52 +67,6 @@ describe('an approval', () => {
       'pending_manual',
       'expired',
     ]);
-  });
-
-  test('has a card in every window, until it is answered in one', async () => {
-    server.hasOpenWindows = true;
-    const other = createExecutionDesk(server.api);
-    const close = other.open();
-    const page = await openPage();
-    const list = () => [page, other].map((desk) => desk.getView().pendingManualRecords.length);
-    const runs = [makeMatch({ ...manual, time: timeAt(0) })];
-    page.update({ runs, riskLimits, fills: [] });
-    await settle();
-    expect(list()).toEqual([1, 1]);
-    // Both may ask at the same moment.
-    for (const [index, desk] of [page, other].entries()) {
-      const run = makeMatch({ ...manual, symbol: 'MSFT', time: timeAt(index / 10) });
-      desk.update({ runs: [run], riskLimits, fills: [] });
-    }
-    await settle();
-    expect(list()).toEqual([2, 2]);
-    await vi.advanceTimersByTimeAsync(1000);
-    for (const desk of [other, page]) {
-      desk.rejectRecord(desk.getView().pendingManualRecords.at(-1)!.id);
-      await settle();
-    }
-    expect(list()).toEqual([0, 0]);
-    close();
-  });
-
-  test('isn’t asked for by a hidden window, whose timers are late, once another has sent it', async () => {
-    const page = await openPage();
-    const other = createExecutionDesk(server.api);
-    const close = other.open();
-    await settle();
-    const run = makeMatch({ ...manual, time: timeAt(0) });
-    other.update({ runs: [run], riskLimits, fills: [] });
-    await other.approveRecord(other.getView().pendingManualRecords[0]!.id);
-    expect(server.orders).toHaveLength(1);
-    close();
-
-    page.update({ runs: [], riskLimits, fills: [{ symbol: 'AAPL' } as BrokerExecution] });
-    // Runs no timers.
-    for (let turn = 0; turn < 20; turn += 1) await Promise.resolve();
-    const { evaluationKey } = run;
-    const late = { ...makeMatch({ ...manual, time: timeAt(37) }), evaluationKey };
-    page.update({ runs: [late], riskLimits, fills: [] });
-    expect(page.getView().pendingManualRecords).toEqual([]);
   });
 
   test('comes again if an edited strategy still matches on the same bar', async () => {
@@ -239,23 +191,6 @@ describe('an approval', () => {
     expect(server.orders).toHaveLength(1);
     expect(second.getView().failedRecords).toMatchObject(cards);
     expect((await openPage()).getView()).toMatchObject({ liveTradesToday: 1, failedRecords: [] });
-  });
-
-  test('of an exit is sent once, although each window asks for it', async () => {
-    const [first, second] = [await openPage(), await openPage()];
-    const entry = { enabled: true, side: 'close', quantity: 50 } as const;
-    const definition = { ...manual.definition, entry };
-    server.positions = { AAPL: 100 };
-    for (const page of [first, second]) {
-      await page.evaluate([{ definition, position: 100, asksOnce: true }]);
-      await vi.advanceTimersByTimeAsync(500);
-    }
-    const [{ id }] = second.getView().pendingManualRecords as [StrategyExecutionRecord];
-    await first.approveRecord(first.getView().pendingManualRecords[0]!.id);
-    await vi.advanceTimersByTimeAsync(3_600_000);
-    await second.approveRecord(id);
-    expect(server.orders).toHaveLength(1);
-    expect(second.getView()).toMatchObject({ pendingManualRecords: [], failedRecords: [] });
   });
 
   test('isn’t refused because of an order that another window sent long ago', async () => {
@@ -395,17 +330,6 @@ describe('an approval', () => {
         });
       },
     );
-
-    test('isn’t reported the next day if another window has answered', async () => {
-      const [first, second] = [await openPage(), await openPage()];
-      for (const page of [first, second]) {
-        await page.evaluate([exit]);
-        await vi.advanceTimersByTimeAsync(500);
-      }
-      await first.approveRecord(pendingIds(first)[0]!);
-      vi.setSystemTime('2026-03-03T15:00:00.000Z');
-      expect((await openPage()).getView().failedRecords).toEqual([]);
-    });
   });
 
   test('from yesterday is never sent, even if clicked before the expiry timer runs', async () => {

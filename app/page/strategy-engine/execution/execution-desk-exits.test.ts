@@ -186,18 +186,6 @@ describe('an exit', () => {
     expect(server.lastOrder).toBe('sell 100');
   });
 
-  test('that waits has no card any more once another window has sent it', async () => {
-    const page = await openPage();
-    server.positions = { AAPL: 100 };
-    server.exitFailure = { outcome: 'notSent' };
-    await page.evaluate([{ ...leave, asksOnce: true }]);
-    expect(page.getView().failedRecords).toHaveLength(1);
-    server.exitFailure = { outcome: 'refused', code: 'ORDER_SENT_BEFORE' };
-    await vi.advanceTimersByTimeAsync(60_000);
-    expect(page.getView().failedRecords).toEqual([]);
-    expect((await openPage()).getView().failedRecords).toEqual([]);
-  });
-
   test('isn’t tried again after the close', async () => {
     vi.setSystemTime('2026-03-02T20:59:00.000Z');
     const page = await openPage();

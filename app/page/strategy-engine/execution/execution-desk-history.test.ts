@@ -372,18 +372,6 @@ describe('the daily P&L', () => {
     expect(page.getView().strategyDailyPnlToday).toBe(-1000);
   });
 
-  test('counts the fills of another window’s orders', async () => {
-    const page = await openPage();
-    const other = createExecutionDesk(server.api);
-    other.update({ runs: [makeMatch({ time: timeAt(0) })], riskLimits, fills: [] });
-    const close = other.open();
-    await settle();
-    expect(server.orders).toHaveLength(1);
-    await page.evaluate([], [fill('AAPL', -200)]);
-    expect(page.getView().strategyDailyPnlToday).toBe(-200);
-    close();
-  });
-
   test('is checked with the orders that another window has sent', async () => {
     const page = await openPage();
     const sent = ['A', 'B', 'C', 'D', 'E'].map((symbol) => ({ symbol }));

@@ -82,7 +82,7 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
     matches.clear();
   }
 
-  /** Restores the state of other windows and earlier page loads. */
+  /** Restores the state of earlier page loads. */
   function restore(entries: readonly StrategyExecutionLogEntry[]): void {
     journal.restore(entries, (record) => liveOrders.resumeRetries(record));
   }
@@ -104,10 +104,8 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
     /** Loads the log and starts the expiry timer. Returns the stop function. */
     open(): () => void {
       log.open();
-      const unfollow = api.followLog(() => log.readNow());
       const clock = setInterval(expireOutdated, EXPIRY_CHECK_MS);
       return () => {
-        unfollow();
         log.close();
         clearInterval(clock);
         liveOrders.stop();
@@ -120,8 +118,6 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
       inputs = changed;
       if (changed.strategies !== strategies) approvals.expireOutdated();
       handleMatches();
-      // Another window may have sent the order, whose result counts here as well.
-      if (changed.fills?.length !== fills?.length) log.readNow();
       if (changed.fills !== fills) publish();
     },
 

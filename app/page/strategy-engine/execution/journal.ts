@@ -1,6 +1,6 @@
 /**
- * What has become of each match that asked for an order. Those of other windows and earlier page loads
- * come from the server's log. All that decides on the next order is read from here.
+ * What has become of each match that asked for an order. Those of earlier page loads come from the
+ * server's log. All that decides on the next order is read from here.
  */
 import { codedText } from '../../../shared/coded-texts';
 import type {
@@ -50,7 +50,7 @@ const MAX_CARD_AGE_MS = 7 * 86_400_000;
 
 export const outcomeUnknown = codedText('OUTCOME_UNKNOWN');
 
-/** Whether an order, maybe from another window, may still be on its way to the broker. */
+/** Whether an order, maybe of an earlier page, may still be on its way to the broker. */
 export const isInFlight = (entry: Entry, now: number): boolean =>
   entry.status === 'submitting' && isCoolingDown(loggedAt(entry), now);
 
@@ -60,7 +60,7 @@ function readExecution(lines: readonly Entry[], now: number): Execution {
   let isSent = false;
   for (const line of lines) {
     const { status, isWithdrawn = false } = line;
-    // Another window may refuse what this one has sent, or ask for it again.
+    // A page may refuse what an earlier one has sent, or ask for it again.
     const isRefusal = hasNoOrder(restoreRecord(line));
     // What the server couldn't log at once comes late.
     const isOutdated = status === 'error' && last.status === 'live_submitted';
@@ -195,7 +195,7 @@ export function createJournal({ log, now, onChange }: JournalOptions) {
         const read = readExecution(ofOne, now());
         if (known?.isUnderway) continue;
         const status = known?.record.status;
-        // Another window may have sent what this one has refused, and have seen another position.
+        // An earlier page may have sent what this one has refused, and have seen another position.
         const isOfOther =
           !known?.isSent &&
           (read.isSent ||

@@ -54,14 +54,6 @@ export function createLiveOrders({ askUser, ...parts }: LiveOrdersOptions) {
     settle(record, refuse(record, codedText('NO_POSITION_LEFT')));
   }
 
-  /** Another window has sent the exit. Under an id of its own, only we know that ours is over. */
-  async function endWaiting(outcome: Execution): Promise<void> {
-    const entries = await log.load().catch(() => null);
-    const known = journal.find(outcome.id);
-    if (entries && known && !known.isSent && hasNoOrder(known.record))
-      journal.note({ ...outcome, status: 'expired' });
-  }
-
   function settle(record: Execution, outcome: Execution): void {
     const isSoonOver = isRefusedFor(outcome, 'ORDER_TOO_SOON', 'SAFETY_BLOCKED');
     const isRetried = outcome.isRetried === true && exitRetries.schedule(record, isSoonOver);
@@ -69,11 +61,7 @@ export function createLiveOrders({ askUser, ...parts }: LiveOrdersOptions) {
     const wasRetried = journal.find(record.id)?.record.isRetried === true;
 
     if (isRefusedFor(outcome, 'APPROVAL_NEEDED')) return askUser(record);
-    if (isRefusedFor(outcome, 'ORDER_SENT_BEFORE')) {
-      log.readNow();
-      if (wasRetried) void endWaiting(outcome);
-      return;
-    }
+    if (isRefusedFor(outcome, 'ORDER_SENT_BEFORE')) return log.readNow();
     if (isClosedOtherwise(outcome)) {
       // Or the next page load would go on trying.
       if (wasRetried) journal.note({ ...outcome, status: 'expired' });

@@ -19,7 +19,7 @@ interface LogReaderOptions {
   onRead: () => void;
 }
 
-/** Reads the server's log at the start, after a failure, and when another window may have sent an order. */
+/** Reads the server's log at the start, after a failure, and when an order was sent before. */
 export function createLogReader({ api, now, restore, onRead }: LogReaderOptions) {
   let state: 'loading' | 'failed' | 'loaded' = 'loading';
   let isOpen = false;
@@ -59,7 +59,7 @@ export function createLogReader({ api, now, restore, onRead }: LogReaderOptions)
     isOpen: () => isOpen,
     /** Takes up the present log. Rejects if it can't be read. */
     load,
-    /** Takes up what another window has logged. Without a timer, since those of a hidden window are late. */
+    /** Takes up the order that the server knows already. */
     readNow(): void {
       clearTimeout(nextReading);
       if (isOpen) void read();

@@ -34,7 +34,7 @@ export function createMatchHandler({
   const lastProcessed = new Map<string, string>();
 
   /**
-   * Checks again with the current log and fills: another window may have traded, or a stop-loss
+   * Checks again with the current log and fills: an earlier page may have traded, or a stop-loss
    * filled. Returns the position that the account is still to have.
    */
   async function recheck(run: ClientStrategyEvaluation, record: Execution): Promise<number> {

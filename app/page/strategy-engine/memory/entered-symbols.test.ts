@@ -1,4 +1,4 @@
-import { expect, onTestFinished, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import type { ClientStrategyDocument } from '../../../shared/client-strategies';
 import type { StrategyContextInput } from '../context/context-input';
 import { createEvaluationEngine } from '../evaluation/engine';
@@ -8,48 +8,21 @@ import { buildStrategyOrder } from '../orders/build-order';
 import { planStrategies } from '../plan-strategies';
 import { createStateMemory } from './state-memory';
 
-test('a strategy also watches what it has bought in another window', () => {
+test('the next window watches what a strategy has bought in the last one', () => {
   const { open } = createBrowser('');
-  const [first, second] = [open(swing), open(swing)];
-  for (const window of [first, second]) window(50, holds(0));
+  const [first, next] = [open(swing), open(swing)];
   let changes = 0;
-  second.memory.entered.subscribe(() => (changes += 1));
+  next.memory.entered.subscribe(() => (changes += 1));
+  first(50, holds(0));
   first.memory.noteEntry({
     strategyId: 'one',
     symbol: 'AAPL',
     account: makeContext(50, holds(0)).accountName,
   });
   first(51, holds(5));
-  expect([changes, second.memory.entered.get()]).toEqual([1, { one: ['AAPL'] }]);
-  // Its account may show the shares a moment later.
-  second(51, holds(0));
-  second(51, holds(5));
-  expect(second.memory.entered.get()).toEqual({ one: ['AAPL'] });
-  second(52, holds(0));
-  expect(second.memory.entered.get()).toEqual({ one: [] });
-});
-
-test('a window that doesn’t show the shares of another yet leaves the next bar to that one', () => {
-  vi.useFakeTimers();
-  onTestFinished(() => void vi.useRealTimers());
-  const { open } = createBrowser('return { summary: context.position ? "holds" : "buys" };');
-  const [first, second] = [open(swing), open(swing)];
-  const see = (window: typeof first, bars: number, position: number) =>
-    window(bars, holds(position))[0]!.report?.result.summary;
-  for (const window of [first, second]) see(window, 50, 0);
-  see(first, 50, 5);
-  expect([see(second, 51, 0), see(first, 51, 5), see(second, 51, 5)]).toEqual([
-    'buys',
-    'holds',
-    'holds',
-  ]);
-  // They may also be gone, if the other window was closed meanwhile.
-  const third = open(swing);
-  see(third, 51, 0);
-  see(first, 51, 5);
-  see(third, 52, 0);
-  vi.advanceTimersByTime(60_000);
-  expect(see(third, 52, 0)).toBe('buys');
+  expect([changes, next.memory.entered.get()]).toEqual([1, { one: ['AAPL'] }]);
+  next(52, holds(0));
+  expect(next.memory.entered.get()).toEqual({ one: [] });
 });
 
 test('a strategy goes on watching what it has bought, and enters only where it runs', () => {

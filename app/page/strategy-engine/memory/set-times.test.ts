@@ -384,20 +384,3 @@ test('a set time isn’t repeated while the account’s orders aren’t known', 
   };
   expect([see(1), see(2)]).toEqual(['1', '1']);
 });
-
-test('two windows never run in the same moment, which identifies an order', () => {
-  const { open } = createBrowser(
-    `const summary = sdk.state.half ? 'rest' : 'half'; sdk.state.half = true; return { summary };`,
-    `exports.metadata = { evaluationCadence: 'tick' };`,
-  );
-  const [first, second] = [open(swing), open(swing)];
-  const see = (window: typeof first, lastPrice: number, milliseconds: number) => {
-    const now = `2026-01-05T10:00:00.00${milliseconds}-05:00`;
-    return window(50, { ...holds(10), now, watchItem: { lastPrice } })[0]!.report?.result.summary;
-  };
-  expect([see(first, 100, 1), see(second, 101, 1), see(second, 101, 2)]).toEqual([
-    'half',
-    undefined,
-    'rest',
-  ]);
-});

@@ -5,7 +5,6 @@
 import { addDays } from '../../../shared/calendar-dates';
 import type { ClientStrategyDocument } from '../../../shared/client-strategies';
 import { etDateOf } from '../../../shared/market-time';
-import { isRecent } from '../../../shared/recency';
 import type { StrategyAccount } from '../../../shared/strategy-executions';
 import { createStore } from '../../foundation/store/store';
 import { isIntradayStrategy, isOfEarlierBar } from '../evaluation/keys';
@@ -28,9 +27,6 @@ import {
  * doesn't know the newest ones before the server answers.
  */
 const DAYS_WITHOUT_STRATEGY = 30;
-
-/** Pages read the account every 10 seconds, or as soon as they hear of a change. */
-const MAX_ACCOUNT_DELAY_MS = 15_000;
 
 /** A part of the browser's storage, by state key. Nothing here throws. */
 export interface StateStorage {
@@ -87,22 +83,6 @@ export function createStateMemory(storage?: StateStorage, now: () => number = Da
     const stored = parseStates(text);
     known.set(stateKey, { stored, text });
     return stored;
-  }
-
-  /** Where this page has last seen no shares, and since when another window has. */
-  const withoutShares = new Map<string, number | null>();
-
-  /** Whether another window knows of shares that this one's account doesn't show yet. */
-  function isBehind(owner: StateOwner, known: SavedState, { holding }: Present): boolean {
-    const place = JSON.stringify([stateKeyOf(owner), owner.account]);
-    const before = withoutShares.get(place);
-    if (holding === null) {
-      const since = known.holding && before !== undefined ? (before ?? now()) : null;
-      withoutShares.set(place, since);
-      return since !== null && isRecent(since, MAX_ACCOUNT_DELAY_MS, now());
-    }
-    if (holding) withoutShares.delete(place);
-    return false;
   }
 
   /** The symbols where each strategy itself has entered, in any window, and may still hold shares. */
@@ -176,13 +156,9 @@ export function createStateMemory(storage?: StateStorage, now: () => number = Da
 
     /**
      * Returns what the strategy holds and remembers. While it holds shares in another account only
-     * (`elsewhere`), it has to wait for that one. Without an account, those are what it held before. If the
-     * page is behind another window, that one knows better what to do.
+     * (`elsewhere`), it has to wait for that one. Without an account, those are what it held before.
      */
-    recall(
-      owner: StateOwner,
-      present: Present,
-    ): { saved: SavedState; elsewhere?: SavedState; isBehind?: boolean } {
+    recall(owner: StateOwner, present: Present): { saved: SavedState; elsewhere?: SavedState } {
       const { account } = owner;
       const accounts = list(owner);
       const saved = find(accounts, owner, present.today);
@@ -192,7 +168,6 @@ export function createStateMemory(storage?: StateStorage, now: () => number = Da
             (one) => one !== saved && one.holding && !one.isLeft && !isGone(one, account),
           );
       if (elsewhere && account) return { saved, elsewhere };
-      if (isBehind(owner, saved, present)) return { saved, isBehind: true };
       const renewed = renewState(saved, present);
       const isSettled = renewed === saved || (isBlank(saved) && isBlank(renewed));
       if (isSettled && !saved.isLeft) return { saved: renewed, elsewhere };

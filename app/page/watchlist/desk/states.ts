@@ -150,6 +150,8 @@ export const initialStrategies = {
   isPulled: false,
   /** Why the server can't read them. Those that it has read before go on. */
   documentsError: null as CodedText | null,
+  /** The only window that runs them, and shows their orders. Null until it is known. */
+  place: null as 'here' | 'otherWindow' | 'app' | null,
   alerts: [] as CopilotAlert[],
   /** The live bars that the active strategies and alerts read, and panels beside the chart. */
   strategyPairs: [] as StrategySubscriptionPair[],

@@ -30,10 +30,10 @@ interface RowProps {
   plan: StrategyPlan;
   /** Its evaluation on each symbol. */
   runs: readonly ClientStrategyEvaluation[];
-  isGuest: boolean;
+  isHere: boolean;
 }
 
-function Row({ plan: { strategy, symbols }, runs, isGuest }: RowProps) {
+function Row({ plan: { strategy, symbols }, runs, isHere }: RowProps) {
   const { t } = useI18n();
   const isLive = strategy.definition?.executionMode === 'live';
   const held = isLive ? runs.filter(({ context }) => context.position?.position) : [];
@@ -50,7 +50,7 @@ function Row({ plan: { strategy, symbols }, runs, isGuest }: RowProps) {
         <span className="figure">{listSymbols(runs.map(({ context }) => context.symbol))}</span>
         {!problem && (
           <span className="text-sm text-muted">
-            {symbols.length === 0 && !isGuest && t('runningStrategies.nowhere')}
+            {isHere && symbols.length === 0 && t('runningStrategies.nowhere')}
             {wait
               ? t('runningStrategies.waits', { reason: translateCodedText(t, wait) })
               : runs[0] && <Timing timing={runs[0].timing} />}
@@ -77,22 +77,18 @@ function Row({ plan: { strategy, symbols }, runs, isGuest }: RowProps) {
 
 /**
  * Lists the active strategies: when each is checked in this window, what is wrong with it, and which
- * shares a live one may sell. A guest only learns where they run.
+ * shares a live one may sell. Other windows only say where they run.
  */
 export function RunningStrategies() {
   const { t } = useI18n();
   const desk = useDesk();
   const runs = useStore(desk.strategies, (state) => state.runs);
   const error = useStore(desk.strategies, (state) => state.documentsError);
-  const isGuest = useStore(desk.connection, (connection) => connection.isGuest === true);
+  const place = useStore(desk.strategies, (state) => state.place) ?? 'here';
   const active = useStrategyPlans(desk).filter(({ strategy }) => strategy.status === 'active');
   if (active.length === 0 && !error) return null;
   return (
-    <Panel
-      flush
-      title={t('runningStrategies.title')}
-      note={t(isGuest ? 'runningStrategies.inApp' : 'runningStrategies.whileOpen')}
-    >
+    <Panel flush title={t('runningStrategies.title')} note={t(`runningStrategies.${place}`)}>
       {error && (
         <div className="border-b border-line px-4 py-2 text-sm break-words text-loss">
           <p>{t('runningStrategies.unreadable')}</p>
@@ -104,7 +100,7 @@ export function RunningStrategies() {
           <Row
             key={plan.strategy.id}
             plan={plan}
-            isGuest={isGuest}
+            isHere={place === 'here'}
             runs={runs.filter((run) => run.strategy.id === plan.strategy.id)}
           />
         ))}

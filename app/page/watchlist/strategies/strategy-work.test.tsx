@@ -62,7 +62,8 @@ beforeEach(() => {
     return sendOrder();
   });
   desk = createDesk();
-  desk.connection.set({ isConnected: true, isGuest: false });
+  desk.connection.set({ isConnected: true });
+  desk.strategies.set({ place: 'here' });
   desk.broker.set({
     account: normalizePositionsResponse({
       ...account,

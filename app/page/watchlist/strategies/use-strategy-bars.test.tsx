@@ -89,6 +89,7 @@ beforeEach(async () => {
   localStorage.setItem(storageKey, JSON.stringify([strategy]));
   desk = createDesk();
   desk.connection.set({ socket, isConnected: true, isShown: true });
+  desk.strategies.set({ place: 'here' });
   root = createRoot(document.createElement('div'));
   act(() => root.render(<Work />));
   await settle();

@@ -3,7 +3,6 @@ import { joinSentences } from '../../../shared/coded-texts';
 import type { StrategyExecutionRecord } from '../../../shared/strategy-executions';
 import { useI18n, type Translate } from '../../foundation/i18n';
 import { showBellEntries } from '../../foundation/notifications';
-import { claim } from '../../foundation/store';
 import { showDesktopNotification } from '../../trading';
 import { playAlertTone } from '../alerts/play-tone';
 import type { Desk } from '../desk/desk';
@@ -23,10 +22,6 @@ function describeOrder(t: Translate, record: StrategyExecutionRecord): string {
     ? t('strategyApprovals.hasProblem', { ...order, reason })
     : t('strategyApprovals.hasSent', order);
 }
-
-/** Open windows ask for the same approval, each by a record of its own. */
-const nameOf = ({ strategyId, symbol, evaluationKey, status }: StrategyExecutionRecord) =>
-  ['strategy-order', strategyId, symbol, evaluationKey, status].join(' ');
 
 /**
  * Tells of strategies on every screen: the bell lists their notices, and the orders that need the user.
@@ -50,18 +45,15 @@ export function useStrategyNews(desk: Desk): void {
       entries.map(({ id, strategyName: title, text }) => ({ id, title, text, path: '/watchlist' })),
     );
 
-    async function notify(record: StrategyExecutionRecord, name: string): Promise<void> {
-      if (!(await claim(name))) return;
-      void playAlertTone('confirmed');
-      const body = describeOrder(t, record);
-      void showDesktopNotification({ title: record.strategyName, body, tag: name, silent: true });
-    }
     for (const record of orders) {
-      const name = nameOf(record);
+      const { id, status, strategyName: title } = record;
+      const tag = `strategy-order ${id} ${status}`;
       const isOld = Date.parse(record.createdAt) < openedAt;
-      if (record.status === 'submitting' || isOld || known.has(name)) continue;
-      known.add(name);
-      void notify(record, name);
+      if (status === 'submitting' || isOld || known.has(tag)) continue;
+      known.add(tag);
+      void playAlertTone('confirmed');
+      void showDesktopNotification({ title, body: describeOrder(t, record), tag, silent: true });
     }
   }, [notices, orders, openedAt, known, t]);
+  useEffect(() => () => showBellEntries('strategies', []), []);
 }

@@ -82,14 +82,14 @@ export function useStrategySources(desk: Desk): void {
   }, [strategies]);
 
   const plans = useStrategyPlans(desk);
-  const isGuest = useStore(desk.connection, (connection) => connection.isGuest);
+  const isHere = useStore(strategies, ({ place }) => place === 'here');
   const alerts = useStore(strategies, (state) => state.alerts);
   const symbol = useSymbolWithoutMinutes(desk);
   useEffect(() => {
     const alertPlans = planStrategies(alerts.map(copilotAlertToStrategyDocument));
-    const all = isGuest ? alertPlans : [...plans, ...alertPlans];
+    const all = isHere ? [...plans, ...alertPlans] : alertPlans;
     strategies.set(({ strategyPairs }) => ({
       strategyPairs: findPairs(strategyPairs, all, symbol),
     }));
-  }, [strategies, plans, isGuest, alerts, symbol]);
+  }, [strategies, plans, isHere, alerts, symbol]);
 }

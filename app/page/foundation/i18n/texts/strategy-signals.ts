@@ -88,11 +88,15 @@ export const strategySignalsTexts = defineTexts({
 
   'runningStrategies.title': { en: 'Rule strategies', he: 'אסטרטגיות כללים' },
   'runningStrategies.waits': { en: 'Waiting. {{reason}}', he: 'ממתינה. {{reason}}' },
-  'runningStrategies.whileOpen': {
+  'runningStrategies.here': {
     en: 'Run only while Nimbrel is open',
     he: 'פועלות רק כש-Nimbrel פתוח',
   },
-  'runningStrategies.inApp': {
+  'runningStrategies.otherWindow': {
+    en: 'Run in another window of this browser, which also shows their orders',
+    he: 'פועלות בחלון אחר של הדפדפן הזה, שם מוצגות גם הפקודות שלהן',
+  },
+  'runningStrategies.app': {
     en: 'Run in Nimbrel’s own window, which also shows their orders',
     he: 'פועלות בחלון של Nimbrel עצמה, שם מוצגות גם הפקודות שלהן',
   },
