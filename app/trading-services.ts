@@ -23,10 +23,10 @@ import {
 } from './market_data';
 import type { EventChannel } from './platform/event-channel';
 import {
+  bookAccount,
   countClosableShares,
   createPythonStrategyRunner,
   listSignals,
-  listStrategyShares,
   registerPythonStrategyLab,
   StrategyBarFeed,
 } from './python_strategy_lab';
@@ -61,7 +61,7 @@ export function createTradingServices({
   const marketDataHooks = followMarketData(ib);
   const marketData = createMarketDataRouter({ providers: marketDataProviders, ...marketDataHooks });
 
-  const protection = createProtection({ listStrategyShares });
+  const protection = createProtection({ bookAccount });
   const brokers = createBrokerRouter({
     protection,
     assertSettings: () => settings.assertSettingsReadable(),

@@ -9,9 +9,11 @@ import type {
 import { codedText } from '../shared/coded-texts';
 import { AppError, errorText, outcomeOf } from '../shared/errors';
 import { readRecord } from '../shared/value-readers';
+import { readStrategyRunnerLimits } from './config';
 import type { Protection } from './protection';
 import type { BrokerAccount, BrokerConfig, BrokerProvider } from './types';
 import { forgetZeroCosts } from './unknown-costs';
+import { within } from './within';
 
 export type NamedAccount = BrokerAccount & AccountName & { protection: Protection };
 
@@ -78,14 +80,16 @@ export async function openAccount(
   const name = <Reply extends object>(reply: Reply): Reply =>
     accountKey === null ? reply : { ...reply, accountKey };
 
+  const listFills = async (since: number) => {
+    const { brokerTimeoutMs } = readStrategyRunnerLimits();
+    const fills = account.listFills?.(since) ?? Promise.resolve([]);
+    return within(brokerTimeoutMs, 'The list of fills', fills);
+  };
   const read = () =>
-    protection.watch(
-      async () => {
-        const reading = await account.read();
-        return { account: forgetZeroCosts(name(reading.account)), trades: name(reading.trades) };
-      },
-      (since) => account.listFills?.(since) ?? Promise.resolve([]),
-    );
+    protection.watch(async () => {
+      const reading = await account.read();
+      return { account: forgetZeroCosts(name(reading.account)), trades: name(reading.trades) };
+    }, listFills);
 
   return {
     ...accountName,

@@ -1,6 +1,5 @@
 import type {
   BrokerActionResult,
-  BrokerExecution,
   BrokerId,
   BrokerStatusReport,
   BrokerSubmitResult,
@@ -128,12 +127,6 @@ export class BrokerRouter {
       this.symbolsOfOrders.set(`${provider.id} ${orderId}`, symbol);
     }
     return reading;
-  }
-
-  async listFills(since: number): Promise<BrokerExecution[]> {
-    const [provider, config] = this.resolve({});
-    const account = await provider.openAccount(config);
-    return account.listFills?.(since) ?? [];
   }
 
   /** Runs a task of several steps in one symbol, which nothing else trades meanwhile. */

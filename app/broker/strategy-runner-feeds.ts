@@ -8,24 +8,10 @@ import { isRecent } from '../shared/recency';
 import { readStrategyRunnerLimits } from './config';
 import { readWhole } from './open-account';
 import type { BrokerRouter } from './router';
+import { within } from './within';
 
 /** How long a reading of the account, or its error, is cached. */
 const SHARED_MS = 5_000;
-
-/** A timeout of 0 means none. A late result is dropped. */
-async function within<Answer>(
-  timeoutMs: number,
-  subject: string,
-  answer: Promise<Answer>,
-): Promise<Answer> {
-  if (timeoutMs <= 0) return answer;
-  let timer: NodeJS.Timeout | undefined;
-  const limit = new Promise<never>((_resolve, reject) => {
-    const end = () => reject(new Error(`${subject} timed out after ${timeoutMs}ms`));
-    timer = setTimeout(end, timeoutMs).unref();
-  });
-  return Promise.race([answer, limit]).finally(() => clearTimeout(timer));
-}
 
 export function createStrategyRunnerFeeds({
   barFeed,
@@ -61,8 +47,5 @@ export function createStrategyRunnerFeeds({
       latest = readAccount().finally(() => (endedAt = Date.now()));
       return latest;
     },
-
-    getFills: (since) =>
-      within(brokerTimeoutMs, 'Strategy runner broker fills check', router.listFills(since)),
   };
 }

@@ -1,4 +1,5 @@
-export { countClosableShares, listStrategyShares } from './positions/positions';
+export { bookAccount } from './positions/book';
+export { countClosableShares } from './positions/positions';
 export { assertStrategyLoads } from './backtest';
 export { registerPythonStrategyLab } from './routes';
 export { StrategyBarFeed } from './runner/bar-feed';

@@ -8,6 +8,7 @@ import type {
   PythonStrategyReply,
 } from '../shared/python-strategies';
 import { SIGNALS_FILE, STRATEGIES_ROOT } from './config';
+import { bookReading } from './positions/book';
 import { createPythonStrategyRunner, registerPythonStrategyLab } from './index';
 import { openLedger } from './positions/ledger';
 import { writeLedgers } from './positions/ledgers';
@@ -17,11 +18,13 @@ import { dataRoot } from '../../tests/helpers/own-data-root';
 let held = 0;
 const runner = createPythonStrategyRunner({
   getBars: () => Promise.resolve([]),
-  getAccount: async () => ({
-    accountId: 'DU1',
-    positions: [{ symbol: 'SOXL', position: held, averageCost: 10 }],
-    trades: { broker: 'ib', openOrders: [], completedOrders: [], executions: [] },
-  }),
+  async getAccount() {
+    const positions = [{ symbol: 'SOXL', position: held, averageCost: 10 }];
+    const trades = { openOrders: [], completedOrders: [], executions: [] };
+    const account = { accountId: 'DU1', positions, trades: { broker: 'ib' as const, ...trades } };
+    bookReading(account);
+    return account;
+  },
 });
 const { call, stop } = await serveRoutes('/api/python-strategies', (app) =>
   registerPythonStrategyLab({ app, runner }),

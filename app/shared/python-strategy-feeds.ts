@@ -1,5 +1,5 @@
 /** What running Python strategies read: recent bars, and the broker's account. */
-import type { BrokerExecution, BrokerPosition, DailyTradesSnapshot } from './broker-records';
+import type { BrokerPosition, DailyTradesSnapshot } from './broker-records';
 import type { MarketBar } from './market-bars';
 
 /** Deployments with the same four values share their bars. */
@@ -23,6 +23,4 @@ export interface StrategyFeeds {
   getBars: (request: StrategyFeedRequest) => Promise<MarketBar[]>;
   /** Returns null while no broker is set up, and rejects when it can't be read. */
   getAccount: () => Promise<AccountReading | null>;
-  /** Lists the fills since then, as far as the broker still knows them. */
-  getFills: (since: number) => Promise<BrokerExecution[]>;
 }

@@ -474,7 +474,7 @@ test('an account that can’t be read changes nothing', async () => {
 
 test('tells what strategies hold now, also if an order was sent while the account was read', async () => {
   let strategyShares = [{ symbol: 'BRK.B', shares: 50 }];
-  const exits = createProtection({ file, listStrategyShares: () => strategyShares });
+  const exits = createProtection({ file, bookAccount: async () => strategyShares });
   const account = { ...paper, positions: [], openOrders: [], executions: [] };
   const read = (meanwhile = () => {}) =>
     exits.watch(async () => {

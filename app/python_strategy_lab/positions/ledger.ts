@@ -55,6 +55,13 @@ export const openLedger = (date: string, user = 0): Ledger => ({
   positions: {},
 });
 
+/** Whether nothing would be lost without it. */
+export const isEmpty = ({ opening, fills, resting, trades, positions }: Ledger) =>
+  Math.abs(opening.user) < MIN_SHARES &&
+  [opening.strategies, fills, resting, trades, positions].every(
+    (records) => Object.keys(records).length === 0,
+  );
+
 /** Returns what is held now, and the trades of the ledger's day. */
 const settle = ({ opening, fills }: Ledger) => applyFills(opening, fills);
 

@@ -1,6 +1,7 @@
 /** `data/python_strategy_positions.json`: a ledger for each symbol of each account. */
 import { DamagedFileError } from '../../platform/files';
 import { parseJsonRecord } from '../../shared/json';
+import type { AccountReading } from '../../shared/python-strategy-feeds';
 import { toHoldingKey } from '../../shared/python-strategy-signals';
 import { POSITIONS_FILE } from '../config';
 import { readLatestText, saveText } from '../storage/unsaved-files';
@@ -23,7 +24,15 @@ export function writeLedgers(ledgers: Ledgers): void {
   saveText(POSITIONS_FILE, JSON.stringify(ledgers));
 }
 
-export const modelAccountId = (strategyId: string | null) => `model of ${strategyId}`;
+/** Returns the key of the account's ledger for a symbol, or of its own. */
+export const placeOf = ({ accountId, trades }: AccountReading, symbol = '') =>
+  toHoldingKey({ broker: trades.broker, accountId }, symbol);
+
+const MODEL = 'model of ';
+
+export const modelAccountId = (strategyId: string | null) => MODEL + strategyId;
+
+export const isModel = ({ accountId }: AccountReading) => accountId?.startsWith(MODEL) ?? false;
 
 /** Where a strategy holds what it would have traded, while no broker is set up. */
 export const modelPlaceOf = (strategyId: string, symbol: string) =>

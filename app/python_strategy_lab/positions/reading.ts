@@ -1,10 +1,10 @@
-/** Reads from the broker's orders and fills what each strategy has traded in one symbol. */
+/** Reads from the broker's orders and fills what each strategy has traded. */
 import type { BrokerExecution, BrokerOrder, OrderAction } from '../../shared/broker-records';
 import { etDateOf } from '../../shared/market-time';
 import { readSignalReference, type StrategySignal } from '../../shared/python-strategy-signals';
 import { createSignalFinder } from '../../shared/signal-fills';
 import { hasEndedEarly } from '../../shared/submitted-orders';
-import { isSameSymbol } from '../../shared/symbols';
+import { canonicalSymbol } from '../../shared/symbols';
 import type { AccountReading } from '../../shared/python-strategy-feeds';
 import { positiveOr } from '../numbers';
 import { listSignals } from '../storage/signals';
@@ -28,20 +28,34 @@ function causeOf(
   return { cause: { signalId, strategyId, isEntry } };
 }
 
-/** `earlier` lists fills of days that nobody has followed to their end. */
-export function readSymbol(
-  symbol: string,
+/** Returns the lookup of the records that are about a symbol. */
+function groupBySymbol<One extends { symbol: string | null }>(list: readonly One[]) {
+  const groups = new Map<string, One[]>();
+  for (const one of list) {
+    const symbol = canonicalSymbol(one.symbol ?? '');
+    const group = groups.get(symbol);
+    if (group) group.push(one);
+    else groups.set(symbol, [one]);
+  }
+  return (symbol: string): readonly One[] => groups.get(symbol) ?? [];
+}
+
+/**
+ * Returns what the account says about a symbol, by its canonical form. `earlier` lists fills of days that
+ * nobody has followed to their end.
+ */
+export function readAccount(
   { positions, trades }: AccountReading,
-  earlier: BrokerExecution[] = [],
-): Reading {
-  const isOfSymbol = (one: { symbol: string | null }) => isSameSymbol(one.symbol ?? '', symbol);
+  earlier: readonly BrokerExecution[],
+): (symbol: string) => Reading {
   const signals = listSignals();
   const findSignal = createSignalFinder(signals);
   const { openOrders, completedOrders, executions } = trades;
   const orders = [...openOrders, ...completedOrders];
   const roles = new Map(orders.map(({ orderId, role }) => [String(orderId), role]));
+  const legs = new Set(orders.map(({ parentId, action }) => `${parentId} ${action}`));
   const hasExits = ({ orderId, action }: Order) =>
-    orders.some((leg) => String(leg.parentId) === String(orderId) && leg.action !== action);
+    legs.has(`${orderId} ${action === 'BUY' ? 'SELL' : 'BUY'}`);
   const describe = (order: Order) => {
     const { legEnding } = readSignalReference(order.orderRef);
     const role = roles.get(String(order.orderId));
@@ -56,46 +70,49 @@ export function readSymbol(
     };
   };
 
-  const toFills = (list: BrokerExecution[]) => {
+  const toFills = (list: readonly BrokerExecution[]) => {
     const fills = new Map<string, OrderFill & { price: number }>();
-    for (const execution of list.filter(isOfSymbol)) {
-      const { action, price, isEstimated, execTime: time } = execution;
+    for (const execution of list) {
+      const { action, price, execTime: time } = execution;
       const shares = signed(action, execution.quantity);
       const order = describe(execution);
       const known = fills.get(order.orderId) ?? { ...order, shares: 0, price, time };
       known.shares += shares;
       known.price += ((price - known.price) * shares) / known.shares;
       if (time < known.time) known.time = time;
-      if (isEstimated) known.isEstimated = true;
       fills.set(order.orderId, known);
     }
     return [...fills.values()];
   };
-  const held = positions.find(isOfSymbol);
   const now = new Date();
   const date = etDateOf(now)!;
   // A computer may have slept for a night since the broker was asked.
   const isOfToday = ({ execTime }: BrokerExecution) => etDateOf(execTime) === date;
   const listed = [...new Map([...executions, ...earlier].map((one) => [one.execId, one])).values()];
-  return {
-    time: now.toISOString(),
-    date,
-    shares: held?.position ?? 0,
-    averageCost: positiveOr(held?.averageCost, null),
-    fills: toFills(listed.filter(isOfToday)),
-    earlierFills: toFills(listed.filter((one) => !isOfToday(one))),
-    resting: openOrders
-      .filter((order) => isOfSymbol(order) && !hasEndedEarly(order.status))
-      .map((order) => ({
+  const heldIn = groupBySymbol(positions);
+  const fillsIn = groupBySymbol(listed);
+  const openIn = groupBySymbol(openOrders.filter(({ status }) => !hasEndedEarly(status)));
+  const filledIn = groupBySymbol(completedOrders.filter(({ filled }) => filled > 0));
+  const approvedIn = groupBySymbol(signals.filter(({ status }) => status === 'approved'));
+
+  return (symbol) => {
+    const [held] = heldIn(symbol);
+    const fills = fillsIn(symbol);
+    return {
+      time: now.toISOString(),
+      date,
+      shares: held?.position ?? 0,
+      averageCost: positiveOr(held?.averageCost, null),
+      fills: toFills(fills.filter(isOfToday)),
+      earlierFills: toFills(fills.filter((one) => !isOfToday(one))),
+      resting: openIn(symbol).map((order) => ({
         ...describe(order),
         shares: signed(order.action, order.remaining),
         price: order.auxPrice ?? order.lmtPrice,
         time: order.orderTime ?? '',
       })),
-    filled: completedOrders.filter((order) => isOfSymbol(order) && order.filled > 0).map(describe),
-    approved: signals
-      .filter((signal) => signal.status === 'approved' && isOfSymbol(signal))
-      .map((signal) => ({
+      filled: filledIn(symbol).map(describe),
+      approved: approvedIn(symbol).map((signal) => ({
         orderId: signal.id,
         shares: signed(actionOf(signal), signal.quantity ?? 0),
         price: signal.price,
@@ -103,5 +120,6 @@ export function readSymbol(
         reason: 'broker_exit',
         ...causeOf(signal, actionOf(signal)),
       })),
+    };
   };
 }

@@ -13,8 +13,6 @@ import {
   addBar,
   day,
   fill,
-  getAccount,
-  getBars,
   instant,
   position,
   rest,
@@ -22,7 +20,6 @@ import {
   setUpDay,
   tickAt,
 } from './fixtures/soxl-day';
-import { createPythonStrategyRunner } from './runner';
 
 setUpDay();
 
@@ -87,17 +84,12 @@ test('a stop that filled on the day before is logged once', async () => {
   const [entry, stop] = day.executions;
   day.completedOrders = [{ ...stop, role: 'stop-loss', filled: 100 } as unknown as BrokerOrder];
   await tickAt('15:03');
-  const nextDay = createPythonStrategyRunner({
-    getBars,
-    getAccount,
-    getFills: () => Promise.resolve([entry!, stop!]),
-  });
-  Object.assign(day, { executions: [], completedOrders: [] });
+  Object.assign(day, { executions: [], completedOrders: [], earlierFills: [entry, stop] });
   vi.setSystemTime(nextMorning('10:01'));
-  await nextDay.tick();
+  await runner.tick();
   // IB also lists on later days what it has found out about a night.
   vi.setSystemTime(etToInstant('2026-03-04', '10:01')!);
-  await nextDay.tick();
+  await runner.tick();
   expect(readActivity('s').match(/broker fill recorded.*/g)).toEqual([
     'broker fill recorded — broker_stop_loss long 100 @ 100',
   ]);

@@ -1,5 +1,5 @@
-import { findOpenShares } from '../positions/ledgers';
-import { followBroker, listMissedFills } from '../positions/positions';
+import { findOpenShares, placeOf } from '../positions/ledgers';
+import { updatePosition } from '../positions/positions';
 import { isDeployed } from '../storage/deployments';
 import { listPythonStrategies, readMeta } from '../storage/registry';
 import { readRuntimeState, writeRuntimeState } from '../storage/runtime-state';
@@ -10,7 +10,7 @@ import type { TickSources } from './types';
  * Follows what stopped strategies have at the broker: an entry can fill after its strategy was stopped,
  * and its shares can be sold. While the broker can't be read, nothing changes.
  */
-export async function followStoppedStrategies({ getAccount, getFills }: TickSources) {
+export async function followStoppedStrategies({ getAccount }: TickSources) {
   // An order may only now be on its way.
   const reviewed = new Set(listSignals({ status: 'approved' }).map(({ strategyId }) => strategyId));
   const mayHold = (id: string) => reviewed.has(id) || findOpenShares(id).length > 0;
@@ -19,11 +19,11 @@ export async function followStoppedStrategies({ getAccount, getFills }: TickSour
   );
   for (const strategy of stopped) {
     const account = await getAccount().catch(() => null);
-    const fills = account && (await listMissedFills(strategy, account, getFills));
     const current = readMeta(strategy.id);
     // It may have been deleted or started meanwhile.
     if (!account || !current || isDeployed(current)) continue;
-    const heldIn = followBroker(current, account, fills ?? []);
+    const heldIn = placeOf(account, current.symbol ?? '');
+    updatePosition(current, heldIn);
     writeRuntimeState(current.id, { ...readRuntimeState(current.id), heldIn });
   }
 }

@@ -4,8 +4,7 @@ import type { StrategySignal } from '../../shared/python-strategy-signals';
 import type { NamedLevels } from '../types';
 
 /** What a tick reads, and whom it notifies. */
-export interface TickSources extends Omit<StrategyFeeds, 'getFills'> {
-  getFills?: StrategyFeeds['getFills'];
+export interface TickSources extends StrategyFeeds {
   onSignal?: (signal: StrategySignal) => void;
 }
 
