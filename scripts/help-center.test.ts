@@ -27,6 +27,14 @@ describe.each(['en', 'he'])('the articles in "%s"', (language) => {
     expect(content[language]?.articleCount).toBe(18);
   });
 
+  test('have at most 450 words', () => {
+    const lengths = articlesOf(language).map(({ file }) => {
+      const [, body = ''] = bundle.get(`${language}/${file}`)!.split(/^# .*$/m);
+      return { file, words: body.trim().split(/\s+/).length };
+    });
+    expect(lengths.filter(({ words }) => words > 450)).toEqual([]);
+  });
+
   test('link only to existing articles and headings', () => {
     const links = articlesOf(language).flatMap(({ file }) => readLinks(language, file));
     expect(links).not.toEqual([]);
