@@ -29,7 +29,7 @@ function Control({ field, value, onChange }: ControlProps) {
     const offered = !value || options.includes(value) ? options : [value, ...options];
     return (
       <select {...control} className={classNames(controlClasses, 'select')}>
-        <option value="">{t('common.useDefault')}</option>
+        {!options.includes('') && <option value="">{t('common.useDefault')}</option>}
         {offered.map((option) => (
           <option key={option} value={option}>
             {labelOf(field, option)}

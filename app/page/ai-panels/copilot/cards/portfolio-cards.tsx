@@ -64,7 +64,7 @@ export function PortfolioImportDraftCard({ draft }: { draft: PortfolioImportDraf
         <tbody>
           {positions.map(({ symbol, quantity, averageCost }, index) => (
             <tr key={index} className="border-t border-line *:py-1">
-              <td className="font-medium">{symbol || '-'}</td>
+              <td className="text-start font-medium">{symbol || '-'}</td>
               <td>
                 {formatShareQuantity(quantity)}
                 <Replaced symbol={symbol} draft={draft} />
