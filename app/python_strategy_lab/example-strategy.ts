@@ -1,6 +1,7 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { createLogger } from '../platform/logger';
 import { errorMessage } from '../shared/errors';
+import { starterTexts } from '../shared/starter-texts';
 import { EXAMPLE_STRATEGY } from './config';
 import { listPythonStrategies, savePythonStrategy } from './storage/registry';
 
@@ -12,12 +13,11 @@ export function seedExampleStrategy(): void {
     if (listPythonStrategies().length > 0 || !existsSync(EXAMPLE_STRATEGY)) return;
     const { id } = savePythonStrategy({
       id: 'vwap-reclaim-demo',
-      name: 'VWAP reclaim (demo)',
+      name: starterTexts['strategyLab.starters.example.name'].en,
       symbol: 'SOXL',
       barSize: '1 min',
       params: { risk_reward: 2, stop_buffer_pct: 0.001 },
-      description:
-        'Starter example written by the lab — long when price reclaims session VWAP on a green bar.',
+      description: starterTexts['strategyLab.starters.example.description'].en,
       code: readFileSync(EXAMPLE_STRATEGY, 'utf8'),
     });
     logger.info(`Seeded example strategy "${id}".`);

@@ -6,4 +6,5 @@ export { supportedLanguages } from './languages';
 export { texts } from './texts';
 export { detectTextDirection } from './text-direction';
 export { translateCodedText } from './translate-coded-text';
+export { translateStarter } from './translate-starter';
 export { isTextKey, type TextKey, type Translate } from './translate';

@@ -10,7 +10,7 @@ import {
   type CopilotAlert,
 } from '../copilot';
 import { absentFigure, formatFixed, isFigure } from '../format';
-import { detectTextDirection, useI18n } from '../i18n';
+import { detectTextDirection, translateStarter, useI18n } from '../i18n';
 import { intentTones, type StatusSummary } from '../readouts';
 import { Badge, classNames, StatusDot, toneText } from '../ui';
 import type { BellEntry } from './bell-entries';
@@ -123,7 +123,7 @@ function SignalEntry({ signal }: { signal: StrategySignal }) {
       <span className="block truncate text-sm text-soft">
         {strategyName && (
           <>
-            <WrittenText>{strategyName}</WrittenText>
+            <WrittenText>{translateStarter(t, strategyName)}</WrittenText>
             {' · '}
           </>
         )}

@@ -1,7 +1,7 @@
 import { useEffect } from 'react';
 import type { PythonStrategyMeta } from '../../../shared/python-strategies';
 import { fetchDeployments } from '../../foundation/api';
-import { translateCodedText, useI18n } from '../../foundation/i18n';
+import { translateCodedText, translateStarter, useI18n } from '../../foundation/i18n';
 import { reloadPendingSignals } from '../../foundation/live';
 import { showBellEntries } from '../../foundation/notifications';
 import { createStore, useStore } from '../../foundation/store';
@@ -43,7 +43,14 @@ export function useDeploymentUpdates(): void {
 
   useEffect(() => {
     const entries = (deployments ?? []).flatMap(({ id, name, problem }) =>
-      problem ? { id, title: name, text: translateCodedText(t, problem), path: '/watchlist' } : [],
+      problem
+        ? {
+            id,
+            title: translateStarter(t, name),
+            text: translateCodedText(t, problem),
+            path: '/watchlist',
+          }
+        : [],
     );
     showBellEntries('lab', entries);
   }, [t, deployments]);

@@ -1,7 +1,7 @@
 import { ArrowLeft, Pencil, Sparkles, Trash2, Volume2, VolumeX } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import type { PythonStrategyMeta } from '../../../shared/python-strategies';
-import { detectTextDirection, useI18n } from '../../foundation/i18n';
+import { detectTextDirection, translateStarter, useI18n } from '../../foundation/i18n';
 import { Button, IconButton } from '../../foundation/ui';
 import { getSharedAudioContext, isSignalSoundEnabled, setSignalSoundEnabled } from '../../trading';
 import { ErrorBox } from '../common/error-box';
@@ -42,6 +42,7 @@ interface DetailHeaderProps {
 export function DetailHeader({ strategy, actions, onBack, onEditWithCopilot }: DetailHeaderProps) {
   const { t } = useI18n();
   const { id, name, symbol, hasExposure } = strategy;
+  const title = translateStarter(t, name);
   const [isConfirming, setIsConfirming] = useState(false);
 
   // The error shows here, far from the "Activate" button, so it is scrolled into view.
@@ -88,8 +89,8 @@ export function DetailHeader({ strategy, actions, onBack, onEditWithCopilot }: D
         </IconButton>
       </div>
       <div className="flex items-center gap-3">
-        <h3 dir={detectTextDirection(name)} className="truncate text-xl font-semibold">
-          {name}
+        <h3 dir={detectTextDirection(title)} className="truncate text-xl font-semibold">
+          {title}
         </h3>
         <StatusBadge strategy={strategy} />
       </div>

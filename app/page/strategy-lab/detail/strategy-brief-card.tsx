@@ -1,7 +1,7 @@
 import { BookOpen, ChartLine, Sparkles } from 'lucide-react';
 import type { BacktestReply, PythonStrategyMeta } from '../../../shared/python-strategies';
 import { absentFigure, formatBarSize } from '../../foundation/format';
-import { BidiText, detectTextDirection, useI18n } from '../../foundation/i18n';
+import { BidiText, detectTextDirection, translateStarter, useI18n } from '../../foundation/i18n';
 import { Button, Dialog } from '../../foundation/ui';
 import type { BacktestRunRecord } from '../backtest/run-backtest';
 import { ErrorBox } from '../common/error-box';
@@ -70,8 +70,9 @@ export function StrategyBriefCard({
   onInfographicSaved,
 }: StrategyBriefCardProps) {
   const { t } = useI18n();
-  const { name } = strategy;
-  const text = strategy.description.trim() || t('strategyLab.brief.noDescription');
+  const name = translateStarter(t, strategy.name);
+  const text =
+    translateStarter(t, strategy.description.trim()) || t('strategyLab.brief.noDescription');
   const infographic = useInfographic(strategy, onInfographicSaved);
   const { image, startedAt, setIsFullViewOpen } = infographic;
   const summary = backtest?.result?.summary;

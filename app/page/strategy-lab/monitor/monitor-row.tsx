@@ -1,7 +1,7 @@
 import { Check, FileText, Play, Square, X } from 'lucide-react';
 import type { PythonStrategyMeta } from '../../../shared/python-strategies';
 import { absentFigure, formatBarSize } from '../../foundation/format';
-import { useI18n } from '../../foundation/i18n';
+import { translateStarter, useI18n } from '../../foundation/i18n';
 import { useStore } from '../../foundation/store';
 import { IconButton, StatusDot } from '../../foundation/ui';
 import { ActivityLog } from '../common/activity-log';
@@ -91,7 +91,7 @@ export function MonitorRow({
         <span title={t(`strategyLab.status.${isRunning ? 'deployed' : 'draft'}`)} className="flex">
           <StatusDot tone={strategy.problem ? 'loss' : 'gain'} />
         </span>
-        <bdi className="truncate font-medium">{name}</bdi>
+        <bdi className="truncate font-medium">{translateStarter(t, name)}</bdi>
         <div className="ms-auto flex shrink-0 items-center gap-1">
           {isRunning && <RowActions monitor={monitor} id={id} />}
         </div>

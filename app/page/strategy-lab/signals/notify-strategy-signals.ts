@@ -1,5 +1,5 @@
 import type { StrategySignal } from '../../../shared/python-strategy-signals';
-import type { Translate } from '../../foundation/i18n';
+import { translateStarter, type Translate } from '../../foundation/i18n';
 import { formatSignalPrice, getSharedAudioContext, showDesktopNotification } from '../../trading';
 
 /** The gain at the end of the beep: an exponential ramp can't reach zero. */
@@ -35,7 +35,7 @@ function describe(signal: StrategySignal, t: Translate): string {
     `${direction} ${t(`strategySignals.${kind}`)}`.trim(),
     `${t('strategySignals.price')}: ${formatSignalPrice(price)}`,
     quantity != null && `${t('strategySignals.qty')}: ${quantity}`,
-    strategyName,
+    strategyName && translateStarter(t, strategyName),
     reason,
   ];
   return parts.filter(Boolean).join(' · ');

@@ -2,7 +2,7 @@ import { ArrowDownRight, ArrowUpRight, Check, Clock, Radio, X } from 'lucide-rea
 import type { MouseEvent } from 'react';
 import type { StrategySignal } from '../../../shared/python-strategy-signals';
 import { absentFigure, formatAge, isFigure } from '../../foundation/format';
-import { useI18n } from '../../foundation/i18n';
+import { translateStarter, useI18n } from '../../foundation/i18n';
 import { Badge, Button, classNames, IconButton } from '../../foundation/ui';
 import { formatSignalAge, formatSignalCountdown, formatSignalPrice } from '../../trading';
 import { StatCell } from '../common/stat-cell';
@@ -104,7 +104,7 @@ export function StrategySignalToast({
           {strategyName && (
             <>
               {' '}
-              · <bdi>{strategyName}</bdi>
+              · <bdi>{translateStarter(t, strategyName)}</bdi>
             </>
           )}{' '}
           · <bdi>{isNew ? t('strategySignals.now') : formatSignalAge(signal.createdAt, now)}</bdi>

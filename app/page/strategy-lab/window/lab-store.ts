@@ -11,6 +11,7 @@ import { reloadStrategies } from '../common/deployments';
 import type { StrategyChange } from '../detail/use-strategy-actions';
 import {
   findAddedStarter,
+  starterDescription,
   starterStrategyName,
   type StarterStrategy,
 } from '../starters/starter-strategies';
@@ -64,8 +65,9 @@ export function createLab() {
   }
 
   async function saveStarter(template: StarterStrategy, symbol: string) {
-    const { barSize, params, description, code } = template;
+    const { barSize, params, code } = template;
     const name = starterStrategyName(template, symbol);
+    const description = starterDescription(template);
     const saved = await postPythonStrategy({ name, symbol, barSize, params, description, code });
     await load();
     return saved;

@@ -1,7 +1,7 @@
 import { ArrowRight, ChartLine } from 'lucide-react';
 import type { PythonStrategyMeta } from '../../../shared/python-strategies';
 import { absentFigure, formatBarSize } from '../../foundation/format';
-import { useI18n } from '../../foundation/i18n';
+import { translateStarter, useI18n } from '../../foundation/i18n';
 import { SignedUsd } from '../common/stat-cell';
 import { StatusBadge } from '../common/status-badge';
 import { StrategyProblem } from '../common/strategy-problem';
@@ -15,7 +15,9 @@ function StrategyCard({
   onSelect: () => void;
 }) {
   const { t, language } = useI18n();
-  const { name, symbol, barSize, description, performance } = strategy;
+  const { symbol, barSize, performance } = strategy;
+  const name = translateStarter(t, strategy.name);
+  const description = translateStarter(t, strategy.description);
   const active = isActive(strategy);
   return (
     <button

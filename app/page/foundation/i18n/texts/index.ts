@@ -1,5 +1,6 @@
 import { codedTexts } from '../../../../shared/coded-texts';
 import { settingTexts } from '../../../../shared/setting-texts';
+import { starterTexts } from '../../../../shared/starter-texts';
 import { aiDirectionTexts } from './ai-direction';
 import { briefingTexts } from './briefing';
 import { commonTexts } from './common';
@@ -30,6 +31,7 @@ export const texts = {
   ...portfolioTexts,
   ...tradingOrdersTexts,
   ...strategyLabTexts,
+  ...starterTexts,
   ...strategySignalsTexts,
   ...aiDirectionTexts,
   ...stockAnalysisTexts,

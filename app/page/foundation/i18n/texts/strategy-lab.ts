@@ -255,7 +255,6 @@ export const strategyLabTexts = defineTexts({
   'strategyLab.starters.add': { en: 'Add strategy', he: 'הוספה' },
   'strategyLab.starters.adding': { en: 'Adding…', he: 'מוסיף…' },
   'strategyLab.starters.added': { en: 'Added', he: 'נוספה' },
-  'strategyLab.starters.orb.name': { en: 'Opening Range Breakout', he: 'פריצת טווח הפתיחה' },
   'strategyLab.starters.orb.tagline': {
     en: 'Buy the break above the first 15 minutes of the day.',
     he: 'קונים את הפריצה מעל 15 הדקות הראשונות של היום.',
@@ -272,7 +271,6 @@ export const strategyLabTexts = defineTexts({
     en: 'Stop under the range low, target twice the risk',
     he: 'סטופ מתחת לנמוך, יעד של פי שניים מהסיכון',
   },
-  'strategyLab.starters.vwapReclaim.name': { en: 'VWAP Reclaim', he: 'חזרה מעל VWAP' },
   'strategyLab.starters.vwapReclaim.tagline': {
     en: 'Buy when price recovers the session VWAP on a green bar.',
     he: 'קונים כשהמחיר חוזר מעל ה-VWAP היומי בנר ירוק.',
@@ -289,7 +287,6 @@ export const strategyLabTexts = defineTexts({
     en: 'Stop under the entry bar, exits early if VWAP is lost again',
     he: 'סטופ מתחת לנר הכניסה, ויציאה מוקדמת אם ה-VWAP נשבר שוב',
   },
-  'strategyLab.starters.rsiDip.name': { en: 'RSI Dip Recovery', he: 'התאוששות RSI' },
   'strategyLab.starters.rsiDip.tagline': {
     en: 'Buy the bounce out of an oversold dip.',
     he: 'קונים את הקפיצה ממצב של מכירת יתר.',
