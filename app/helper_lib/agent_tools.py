@@ -123,6 +123,8 @@ def _run(
             )
         except subprocess.TimeoutExpired as problem:
             raise AgentError(f"{tool} gave no answer within {problem.timeout:.0f} s.") from None
+        except FileNotFoundError:
+            raise AgentError(f"{tool} isn't installed on this computer. Install it, or choose another AI.") from None
         except OSError as problem:
             raise AgentError(f"{tool} can't be started: {problem}") from problem
         texts = []

@@ -1,4 +1,5 @@
 import type { AiProviderId, AiProviderSelection } from './ai-providers';
+import type { TextValues } from './coded-texts';
 import type { AnswerProgressEvent } from './copilot-messages';
 import type { Language } from './languages';
 
@@ -105,7 +106,9 @@ export type StockAnalysisStreamEvent =
       type: 'error';
       message: string;
       /** Such as `rate_limited`. */
-      code?: string;
+      code?: string | undefined;
+      /** With the code, the page writes the message in the user's language. */
+      values?: TextValues | undefined;
       /** ISO 8601: when the provider can be retried. */
       retryAt?: string;
       provider?: AiProviderId;

@@ -2,7 +2,8 @@
 import type { Response } from 'express';
 import { readRequestedSelection, type AiProviderCatalog } from '../../ai-provider-config';
 import { createLogger } from '../../platform/logger';
-import { errorMessage, InvalidInputError } from '../../shared/errors';
+import { codedText } from '../../shared/coded-texts';
+import { errorText, InvalidInputError } from '../../shared/errors';
 import type { StockAnalysisStreamEvent } from '../../shared/stock-analysis';
 import { readRecord, readText } from '../../shared/value-readers';
 import { streamAnswer, type AnswerStream } from '../answer-stream';
@@ -14,7 +15,11 @@ import {
   withGeneratedAt,
   type RequestBody,
 } from '../request';
-import { CopilotError, runWatchlistCopilotModel } from '../turns';
+import {
+  CopilotError,
+  isWatchlistCopilotMissingCliError,
+  runWatchlistCopilotModel,
+} from '../turns';
 import type { Agent } from '../types';
 import { buildStockAnalyzePrompt } from './analysis-prompt';
 import { fetchStockAnalyzeMarketAnchors } from './anchors';
@@ -99,11 +104,14 @@ export function streamStockAnalysis(
     pausesForProgress: false,
     answer,
     toErrorEvent(error) {
-      const { code, retryAt } = readRecord(error);
+      const { text: message, ...translation } = isWatchlistCopilotMissingCliError(error)
+        ? codedText('AGENT_NOT_INSTALLED', { agent: providerLabel })
+        : errorText(error, 'Stock analyze failed.');
+      const { retryAt } = readRecord(error);
       return {
         type: 'error',
-        message: errorMessage(error, 'Stock analyze failed.'),
-        ...(typeof code === 'string' && { code }),
+        message,
+        ...translation,
         ...(typeof retryAt === 'string' && { retryAt }),
         provider,
       };

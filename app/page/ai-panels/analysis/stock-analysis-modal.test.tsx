@@ -160,7 +160,11 @@ it('ignores a late result for the previous symbol', async () => {
 
 it.each([
   [[], 'Analysis ended without a structured result.', true],
-  [[{ type: 'error', message: 'Codex is missing.' }], 'Codex is missing.', true],
+  [
+    [{ type: 'error', message: '', code: 'AGENT_NOT_INSTALLED', values: { agent: 'Codex' } }],
+    "Codex isn't installed on this computer.",
+    true,
+  ],
   [[{ type: 'error', message: 'Limit reached.', code: 'rate_limited' }], 'Limit reached.', false],
 ])('shows the error when the stream contains only %j', async (events, text, canRetry) => {
   answerWith(...events);

@@ -3,21 +3,21 @@ import type {
   StockAnalysisResult,
   StockAnalysisStreamEvent,
 } from '../../../shared/stock-analysis';
+import { AppError } from '../../../shared/errors';
 import { extractServerErrorText } from '../api/error-texts';
 import { followAnswer, type AnswerStream } from './answer-stream';
 
 type FailureEvent = Extract<StockAnalysisStreamEvent, { type: 'error' }>;
 
-export class StockAnalysisStreamError extends Error {
+export class StockAnalysisStreamError extends AppError {
   override name = 'StockAnalysisStreamError';
-  readonly code: FailureEvent['code'];
   /** ISO 8601: when the provider can be retried. */
   readonly retryAt: FailureEvent['retryAt'];
   readonly provider: FailureEvent['provider'];
 
-  constructor({ message, code, retryAt, provider }: FailureEvent) {
-    super(extractServerErrorText(message, 'Stock analysis stream failed'));
-    this.code = code;
+  constructor({ message, code, values, retryAt, provider }: FailureEvent) {
+    const text = extractServerErrorText(message, 'Stock analysis stream failed');
+    super({ text, code, values });
     this.retryAt = retryAt;
     this.provider = provider;
   }

@@ -1,5 +1,5 @@
-import { requestErrorMessage } from '../api/error-texts';
-import type { Translate } from '../i18n';
+import { requestErrorText } from '../api/error-texts';
+import { translateCodedText, type Translate } from '../i18n';
 
 /** The server can't be reached, or ended in mid-answer. */
 export class ServerStoppedError extends Error {
@@ -15,5 +15,5 @@ export function throwConnectionError(cause: unknown): never {
 /** Returns the message to show for a failed stream, with what to do if the server has stopped. */
 export function explainStreamFailure(error: unknown, t: Translate, fallback: string): string {
   if (error instanceof ServerStoppedError) return t('common.serverStopped');
-  return requestErrorMessage(error, fallback);
+  return translateCodedText(t, requestErrorText(error, fallback));
 }

@@ -183,6 +183,10 @@ describe('requestDirectionPredictions', () => {
       httpStatus: null,
       details: 'client: No connection',
     });
+    const body = { error: 'Failed', code: 'AGENT_NOT_INSTALLED', values: { agent: 'Codex' } };
+    generate.mockRejectedValue(new ApiRequestError('Failed', 500, body));
+    await requestDirectionPredictions(desk, 'en', t);
+    expect(desk.direction.get().failure).toMatchObject({ details: 'AGENT_NOT_INSTALLED' });
     const request = requestDirectionPredictions(desk, 'en', t);
     desk.list.set({ selectedSymbol: 'QQQ' });
     await request;
