@@ -1,8 +1,21 @@
 import type { BrokerId, BrokerOrder } from './broker-records';
 import { brokerTraits } from './broker-traits';
 import { addDays } from './calendar-dates';
+import type { ManualOrderRequest } from './manual-orders';
 import { etDateOf, etToInstant } from './market-time';
 import { nextTradingDay, regularCloseOn, sessionMinutes } from './trading-calendar';
+
+/** What protects shares lasts until it fills or is cancelled, and so does the order that brings it. */
+export function timeInForceOf({
+  orderType,
+  closesOnly = false,
+  enableTakeProfit = false,
+  enableStopLoss = false,
+}: Pick<ManualOrderRequest, 'orderType' | 'closesOnly' | 'enableTakeProfit' | 'enableStopLoss'>):
+  'GTC' | 'DAY' {
+  const isStopLoss = orderType === 'stop' && closesOnly;
+  return enableTakeProfit || enableStopLoss || isStopLoss ? 'GTC' : 'DAY';
+}
 
 const EXTENDED_MINUTES = sessionMinutes.extendedClose - sessionMinutes.regularClose;
 

@@ -116,9 +116,9 @@ test('shares that never had a stop-loss get none after an exit that fills late',
 test.each([
   ['puts the stop-loss of a bare position back', 60_000, {}, ['sell 6 at 95']],
   ['does so after the clock was set back', -3_600_000, {}, ['sell 6 at 95']],
+  ['does so after a weekend', 3 * 86_400_000, {}, ['sell 6 at 95']],
   ['does so after the fee has raised the cost', 60_000, { averageCost: 100.9 }, ['sell 6 at 95']],
   ['leaves a new position alone', 60_000, { averageCost: 80 }, []],
-  ['leaves yesterday’s position alone', 86_400_000, {}, []],
 ])('after a lost reply or a crash, the next start %s', async (_, laterMs, change, orders) => {
   vi.useFakeTimers({ now: now() });
   vi.spyOn(console, 'error').mockReturnValue();

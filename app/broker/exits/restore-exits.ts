@@ -38,7 +38,7 @@ async function placeStop(
   { role, order }: LostExit,
   quantity: number,
 ): Promise<boolean> {
-  const { symbol, orderType, auxPrice, lmtPrice, tif, outsideRth, orderRef } = order;
+  const { symbol, orderType, auxPrice, lmtPrice, outsideRth, orderRef } = order;
   // A trailing stop can only be placed on the broker's own platform.
   const canPlace = role === 'stop-loss' && orderType?.startsWith('STP') && auxPrice;
   if (!canPlace || quantity === 0) return false;
@@ -54,7 +54,7 @@ async function placeStop(
     side,
     orderType: 'stop',
     quantity,
-    tif,
+    tif: 'GTC',
     outsideRth,
     stopPrice: auxPrice,
     limitPrice: computeDirectionalStopLoss(side === 'sell' ? 'buy' : 'sell', null, prices)

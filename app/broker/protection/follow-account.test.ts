@@ -30,6 +30,33 @@ test('names the triggers of the stop-losses that are gone', () => {
   expect(missing).toMatchObject([{ quantity: 170, earlierStops }]);
 });
 
+const alone = { ...stop, parentId: null };
+const farther = { ...alone, orderId: 'farther', auxPrice: 90 };
+
+test.each([
+  ['the farther one, once the nearer is set again', [alone, farther], [alone], 90],
+  ['the nearer one, once the farther is set again', [alone, farther], [farther], 95],
+  [
+    'that of the held shares, beside an entry that never filled',
+    [
+      alone,
+      { ...farther, parentId: 'entry' },
+      makeOrder('entry', { action: 'BUY', parentId: null }),
+    ],
+    [],
+    95,
+  ],
+])('of two lost stop-losses, names %s', (_, before, setAgain, stopPrice) => {
+  const held = setAgain.length > 0 ? 12 : 6;
+  const readings = [before, [], setAgain.map((order) => ({ ...order, orderId: 'new' }))];
+  const known = readings.reduce<ProtectedAccount>(
+    (last, openOrders) => followAccount(last, read(held, 100, openOrders), evening),
+    startAccount(account),
+  );
+  const earlierStops = [{ quantity: 6, stopPrice }];
+  expect(listMissing(known, read(held, 100, readings[2]!))).toMatchObject([{ earlierStops }]);
+});
+
 test('a split changes the triggers of the stop-losses that are gone', () => {
   const order = { ...stop, parentId: null, tif: 'DAY', remaining: 100, totalQuantity: 100 };
   const before = followAccount(startAccount(account), read(200, 90, [order]), evening);

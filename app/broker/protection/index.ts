@@ -19,9 +19,7 @@ import { errorMessage } from '../../shared/errors';
 import { findEntry, isStopOrder } from '../../shared/exit-cover';
 import type { ManualOrderPayload } from '../../shared/manual-orders';
 import { etDateOf, etToInstant } from '../../shared/market-time';
-import { findDayEnd } from '../../shared/order-day-end';
 import { judgeSubmission } from '../../shared/submitted-orders';
-import { toMilliseconds } from '../../shared/value-readers';
 import type { WholeReading } from '../open-account';
 import type { AccountReading } from '../types';
 import { followAccount, roleOf } from './follow-account';
@@ -185,7 +183,7 @@ export function createProtection({
 
     /**
      * Call it before an order is sent. Returns the function that takes what the broker has made of it:
-     * perhaps nobody looks before the day of its stop-loss ends.
+     * perhaps nobody looks before its stop-loss ends.
      */
     followSubmission(payload: ManualOrderPayload): (result: BrokerSubmitResult) => void {
       // The answer may come later than the day's end, once the computer is awake again.
@@ -258,15 +256,10 @@ export function createProtection({
     listInCare: () =>
       stored.get().flatMap((known) => {
         const { account, openOrders, lost } = known;
-        // Nobody may have read the account since its day ended.
-        const mayWork = ({ orderTime, ...order }: BrokerOrder) => {
-          const end = findDayEnd(account.broker, order, toMilliseconds(orderTime) ?? now());
-          return end === null || now() < end;
-        };
         const displaced = lost.flatMap(({ order, displacedAt }) =>
           displacedAt ? { ...order, displacedAt } : [],
         );
-        if (displaced.length === 0 && !openOrders.some(mayWork)) return [];
+        if (displaced.length === 0 && openOrders.length === 0) return [];
         const isCrowded = hasCrowdedExits(known);
         return { account, key: keyOf(account), displaced: onePerPosition(displaced), isCrowded };
       }),

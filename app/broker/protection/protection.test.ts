@@ -226,7 +226,7 @@ test('the lost stop-loss of an entry that still waits takes no shares of another
   await open().look(40, { openOrders: [held, entry, exit({ tif: 'DAY' })] });
   clock.time = MORNING;
   expect(await open().look(40, { openOrders: [entry] })).toBe('2: 40');
-  expect(await open().look(140)).toBe('1 2: 140');
+  expect(await open().look(140)).toBe('2 1: 140');
 });
 
 test('a stop-loss that goes on for fewer shares leaves the others bare', async () => {
@@ -248,8 +248,8 @@ test('shares that a stop-loss has lost stay known when it gives way again', asyn
     exits.giveWay(stop);
     await exits.look(100, { openOrders });
   }
-  clock.time = MORNING;
-  expect(await open().look(100, { openOrders })).toBe('1: 30');
+  // The user decides about a position that has changed.
+  expect(await open().look(100, { openOrders, averageCost: 80 })).toBe('1: 30');
 });
 
 test('a stop-loss that ends with its entry leaves the other missing ones reported', async () => {
@@ -296,18 +296,6 @@ test('a stop-loss is left over also if its shares were sold before anybody has l
   const account = { ...paper, positions: [] } as unknown as AccountReply;
   await exits.watch(async () => ({ account, trades }));
   expect(exits.findLeftovers(paper as AccountName)).toMatchObject([{ quantity: 0 }]);
-});
-
-test.each([
-  ['has ended at the close', '2026-03-02T21:00:30Z', {}, 'day'],
-  ['has ended while the app was closed', '2026-03-03T15:00:00Z', {}, 'day'],
-  ['is gone during the session', '2026-03-02T20:59:00Z', {}, 'exit'],
-  ['is gone after hours', '2026-03-02T21:30:00Z', { outsideRth: true }, 'exit'],
-])('says that a stop-loss %s', async (_, later, fields, cause) => {
-  await open().look(100, { openOrders: [exit({ tif: 'DAY', ...fields })] });
-  clock.time = Date.parse(later);
-  await open().look(100);
-  expect(JSON.parse(readFileSync(file, 'utf8'))).toMatchObject([{ lost: [{ cause }] }]);
 });
 
 test.each([

@@ -9,6 +9,7 @@ import type {
 } from '../../../shared/broker-records';
 import { AppError } from '../../../shared/errors';
 import type { ManualOrderReply, ManualOrderRequest } from '../../../shared/manual-orders';
+import { timeInForceOf } from '../../../shared/order-day-end';
 import type { PositionExitReply, PositionExitRequest } from '../../../shared/position-exits';
 import { apiHttp } from './api-http';
 import {
@@ -76,7 +77,7 @@ export async function cancelOrder(
 }
 
 export function submitManualOrder(order: ManualOrderRequest): Promise<ManualOrderReply> {
-  return apiHttp.post('/api/manual-orders', order);
+  return apiHttp.post('/api/manual-orders', { tif: timeInForceOf(order), ...order });
 }
 
 /** Longer than the server takes for all steps of an exit together. */
@@ -84,5 +85,6 @@ const EXIT_TIMEOUT_MS = 90_000;
 
 /** Rejects if the request is invalid, or if its outcome is unknown because the reply was lost. */
 export function closePosition(exit: PositionExitRequest): Promise<PositionExitReply> {
-  return apiHttp.post('/api/position-exits', exit, { timeoutMs: EXIT_TIMEOUT_MS });
+  const tif = timeInForceOf({ ...exit, closesOnly: true });
+  return apiHttp.post('/api/position-exits', { tif, ...exit }, { timeoutMs: EXIT_TIMEOUT_MS });
 }

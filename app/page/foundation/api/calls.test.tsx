@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import type { ManualOrderRequest } from '../../../shared/manual-orders';
 import { fetchDailyTrades, fetchPositions, tradingApi } from './index';
 
 const answer = vi.fn<typeof fetch>();
@@ -35,6 +36,24 @@ it('returns a 400 reply for historical bars, but throws on a 500', async () => {
   expect(addresses()[0]).toMatch(/^\/api\/strategy-backtest\/historical-bars\/A%26B\?/);
   answer.mockResolvedValueOnce(Response.json(refusal, { status: 500 }));
   await expect(tradingApi.getHistoricalBarsForBacktest('A', range)).rejects.toThrow('500');
+});
+
+it('an order that protects shares lasts until it is cancelled, any other for a day', async () => {
+  const order = {
+    symbol: 'SPY',
+    side: 'sell',
+    quantity: 1,
+    account: {},
+  } as never as ManualOrderRequest;
+  const account = order.account!;
+  await tradingApi.submitManualOrder({ ...order, enableStopLoss: true });
+  await tradingApi.submitManualOrder({ ...order, orderType: 'stop' });
+  await tradingApi.closePosition({ ...order, account, orderType: 'stop' });
+  await tradingApi.closePosition({ ...order, account, orderType: 'limit' });
+  const terms = answer.mock.calls.map(
+    ([, request]) => (JSON.parse(request!.body as string) as ManualOrderRequest).tif,
+  );
+  expect(terms).toEqual(['GTC', 'DAY', 'GTC', 'DAY']);
 });
 
 it('throws when a broker read fails, although the status is 200', async () => {

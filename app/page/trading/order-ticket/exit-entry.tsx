@@ -24,11 +24,7 @@ export function ExitEntryFields({ exit, ticket, figures, change }: ExitEntryFiel
   const explainer = useExplainer({
     question: t(`tradingOrders.${exit}InfoTitle`),
     heading: t(`tradingOrders.${exit}InfoHeading`),
-    paragraphs: [
-      t(`tradingOrders.${exit}InfoBody`),
-      t(`tradingOrders.${exit}InfoExample`),
-      t('tradingOrders.exitsEndWithSession'),
-    ],
+    paragraphs: [t(`tradingOrders.${exit}InfoBody`), t(`tradingOrders.${exit}InfoExample`)],
   });
   const entry = ticket[exit];
   const price = figures[exit]?.price;

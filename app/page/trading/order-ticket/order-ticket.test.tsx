@@ -392,6 +392,24 @@ it('names the exits beside which a closing order will wait, and which one stands
   await expect.element(page.getByText(refused)).toBeVisible();
 });
 
+it('says until when an order lasts, and sends it so', async () => {
+  switchAccount('ib', 'paper');
+  root.render(<Host key="reopened" held={100} />);
+  const untilCancelled = page.getByText('you cancel it');
+  await expect.element(page.getByText('Lasts until')).toBeVisible();
+  await expect.element(untilCancelled).not.toBeInTheDocument();
+  await button('Stop').click();
+  await expect.element(untilCancelled).toBeVisible();
+  await button('Route Sell Order').click();
+  await expect.poll(() => sent).toMatchObject([{ body: { tif: 'GTC' } }]);
+
+  // Nothing ties it to the first one while the app is closed.
+  root.render(<Host key="second" held={100} openOrders={[exit]} />);
+  await button('Stop').click();
+  await button('Route Sell Order').click();
+  await expect.poll(() => sent).toMatchObject([{}, { body: { tif: 'DAY' } }]);
+});
+
 it('warns of a stop-loss whose trigger the market has passed', async () => {
   await reopen(<Host held={10} />);
   await button('Stop').click();

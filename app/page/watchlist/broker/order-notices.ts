@@ -49,25 +49,12 @@ function describeMissing(t: Translate, exit: MissingExit): NoticeText {
   const texts = {
     refused: 'noReason',
     exit: role === 'take-profit' ? 'targetGaveWay' : 'stopGone',
-    day: 'setAgain',
+    day: 'stopGone',
     gap: 'jumpedOver',
     entry: 'awaitsEntry',
   } as const;
   const explained = reason ?? t(`portfolio.refused.${texts[cause]}`);
   return { id, title, reason: explained, stops: listEarlierStops(exit) };
-}
-
-/** One notice for all positions: at some brokers, every stop-loss ends with its day. */
-function describeEnded(t: Translate, exits: readonly MissingExit[]): NoticeText {
-  const names = exits
-    .filter((exit) => listEarlierStops(exit).length === 0)
-    .map((exit) => `${instrumentName(exit)} (${countText(exit.quantity)})`);
-  return {
-    id: exits.map(({ id }) => id).join(' '),
-    title: [t('portfolio.refused.endedWithDay'), names.join(', ')].filter(Boolean).join(': '),
-    reason: t('portfolio.refused.setAgain'),
-    stops: exits.flatMap(listEarlierStops),
-  };
 }
 
 function describeLeftover(t: Translate, { order, quantity }: Reduction): NoticeText {
@@ -89,7 +76,6 @@ export function listOrderNotices(t: Translate, trades: DailyTradesView | null): 
     leftoverExits = [],
     cancelledEntries = [],
   } = trades ?? {};
-  const ended = missingExits.filter(({ role, cause }) => role === 'stop-loss' && cause === 'day');
   return [
     ...refusedOrders
       .filter(({ role }) => role === 'parent')
@@ -103,8 +89,7 @@ export function listOrderNotices(t: Translate, trades: DailyTradesView | null): 
       title: t('portfolio.entryCancelled', termsOf(t, order, order.remaining)),
       reason: t('portfolio.entryCancelled.reason'),
     })),
-    ...missingExits.filter((exit) => !ended.includes(exit)).map((exit) => describeMissing(t, exit)),
-    ...(ended.length > 0 ? [describeEnded(t, ended)] : []),
+    ...missingExits.map((exit) => describeMissing(t, exit)),
     ...leftoverExits.map((exit) => describeLeftover(t, exit)),
   ];
 }

@@ -9,7 +9,7 @@ import { RefusedOrdersNotice } from './refused-orders-notice';
 
 const missing = (id: string, fields: Partial<MissingExit>) => {
   const exit = { id, symbol: 'SPY', action: 'SELL', quantity: 1200, role: 'stop-loss' };
-  return { ...exit, cause: 'day', reason: null, earlierStops: [], ...fields } as MissingExit;
+  return { ...exit, cause: 'exit', reason: null, earlierStops: [], ...fields } as MissingExit;
 };
 
 test('names refused entries and missing exits, and returns with news once it is closed', async () => {
@@ -24,7 +24,7 @@ test('names refused entries and missing exits, and returns with news once it is 
     missing('2', { symbol: 'QQQ', quantity: 10, cause: 'refused', reason: 'No stop today.' }),
     missing('3', {}),
     missing('4', { symbol: 'IBM', quantity: 5, earlierStops: [{ quantity: 5, stopPrice: 95.5 }] }),
-    missing('5', { symbol: 'F', role: 'take-profit' }),
+    missing('5', { symbol: 'F', role: 'take-profit', cause: 'day' }),
   ]);
   const host = show(
     <DeskContext value={desk}>
@@ -34,19 +34,20 @@ test('names refused entries and missing exits, and returns with news once it is 
   const close = page.getByRole('button', { name: 'Dismiss' });
   await expect.element(host).toHaveTextContent('The broker refused an order: BUY 10 QQQ');
   await expect.element(host).toHaveTextContent('QQQ: 10 shares have no stop loss.No stop today.');
-  await expect.element(host).toHaveTextContent('No stop loss any more: SPY (1,200)');
+  await expect.element(host).toHaveTextContent('SPY: 1,200 shares have no stop loss.');
   await expect
     .element(host)
     .toHaveTextContent('F: the order to close 1,200 shares ended with the day, unfilled.');
-  expect(close.all()).toHaveLength(4);
+  expect(close.all()).toHaveLength(5);
   await page.getByRole('button', { name: 'IBM 5 @ $95.50' }).click();
   const stop = { symbol: 'IBM', side: 'sell', orderType: 'stop', quantity: 5, stopPrice: 95.5 };
   expect(desk.panels.get().orderPrefill).toEqual(stop);
 
+  receive([missing('3', {})]);
   await close.last().click();
   await expect.element(host).not.toHaveTextContent('SPY');
   receive([missing('3 5', {})]);
-  await expect.element(host).toHaveTextContent('SPY (1,200)');
+  await expect.element(host).toHaveTextContent('SPY: 1,200 shares');
 
   const order = { orderId: 7, symbol: 'SPY', action: 'SELL', remaining: 9, filled: 1 };
   const leftoverExits = [{ order, quantity: 4 }];

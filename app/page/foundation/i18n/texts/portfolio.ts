@@ -80,14 +80,6 @@ export const portfolioTexts = defineTexts({
     en: 'The take profit gave way to another order, and is not put back.',
     he: 'הטייק-פרופיט פינה מקום לפקודה אחרת, והוא לא מוחזר.',
   },
-  'portfolio.refused.endedWithDay': {
-    en: 'No stop loss any more',
-    he: 'כבר אין סטופ-לוס',
-  },
-  'portfolio.refused.setAgain': {
-    en: 'At this broker a stop loss ends with the trading day. Set it again for the next one.',
-    he: 'אצל הברוקר הזה סטופ-לוס פוקע בסוף יום המסחר. הגדירו אותו מחדש ליום הבא.',
-  },
   'portfolio.refused.fillTicket': {
     en: 'A click fills the order ticket with the old one:',
     he: 'לחיצה ממלאת את טופס הפקודה לפי הקודם:',

@@ -38,10 +38,6 @@ export const tradingOrdersTexts = defineTexts({
     en: 'Buy: 2% below entry. Sell: 2% above entry. If hit, an exit order is sent.',
     he: 'בקנייה: למשל 2% מתחת לכניסה. במכירה: 2% מעליה. אם המחיר מגיע לשם, נשלחת פקודת יציאה.',
   },
-  'tradingOrders.exitsEndWithSession': {
-    en: 'At Alpaca and Interactive Brokers it ends with the day’s session: set it again for the next one.',
-    he: 'ב-Alpaca וב-Interactive Brokers היא פוקעת בסוף יום המסחר: הגדירו אותה מחדש ליום הבא.',
-  },
   'tradingOrders.stopLossLimit': { en: 'Stop loss limit', he: 'לימיט של הסטופ-לוס' },
   'tradingOrders.lastsUntil': { en: 'Lasts until', he: 'בתוקף עד' },
   'tradingOrders.untilCancelled': { en: 'you cancel it', he: 'שתבטלו אותה' },
