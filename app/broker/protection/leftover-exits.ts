@@ -39,18 +39,16 @@ export function countMeantFor(order: BrokerOrder, now: Holdings & SentExits, bef
   return isStopOrder(order) ? Math.max(earlier, held + order.filled) : earlier;
 }
 
-/** Counts the shares that were sold since an exit was placed, and not before `since`. */
-export const countSold = (
-  order: BrokerOrder,
-  fills: readonly BrokerExecution[],
-  since = 0,
-): number =>
+/** Names a position by the orders that close it. */
+export type Closing = Pick<BrokerOrder, 'symbol' | 'action'>;
+
+export const closesSame = (one: Closing, other: Closing) =>
+  one.action === other.action && isSameSymbol(one.symbol, other.symbol);
+
+/** Counts the shares of a position that were sold since then. */
+export const countSold = (closing: Closing, fills: readonly BrokerExecution[], since: number) =>
   fills
-    .filter(({ symbol, action }) => isSameSymbol(symbol, order.symbol) && action === order.action)
-    .filter(
-      ({ execTime }) =>
-        toMilliseconds(execTime)! >= Math.max(since, toMilliseconds(order.orderTime) ?? 0),
-    )
+    .filter((fill) => closesSame(fill, closing) && toMilliseconds(fill.execTime)! >= since)
     .reduce((sum, { quantity }) => sum + quantity, 0);
 
 export interface Leftover extends Reduction {
@@ -62,16 +60,10 @@ export interface Leftover extends Reduction {
   isUnclear: boolean;
 }
 
-/** Names a position by the orders that close it. */
-export type Closing = Pick<BrokerOrder, 'symbol' | 'action'>;
-
 /** Returns the last one for each position. */
 export const onePerPosition = <One extends Closing>(orders: readonly One[]): One[] => [
   ...new Map(orders.map((one) => [`${canonicalSymbol(one.symbol)} ${one.action}`, one])).values(),
 ];
-
-export const closesSame = (one: Closing, other: Closing) =>
-  one.action === other.action && isSameSymbol(one.symbol, other.symbol);
 
 /** The app doesn't trade other instruments. */
 const listClosings = ({ openOrders }: ProtectedAccount) =>
@@ -94,10 +86,7 @@ export const findLeftovers = (account: ProtectedAccount): Leftover[] =>
     // A bracket's exits work only once its entry has filled completely.
     const working: KnownOrder[] = exits.filter((order) => !findEntry(order, account.openOrders));
     const sold = Math.max(0, ...working.map((order) => order.sold ?? 0));
-    const fittedAt = working.map(
-      ({ fitted, orderTime }) => fitted?.midnight ?? toMilliseconds(orderTime)!,
-    );
-    const since = Math.min(...fittedAt);
+    const since = Math.min(...working.map(({ fitted }) => fitted?.since ?? Infinity));
     const isExit = (order: KnownOrder) => countSentFor(order, account) !== null;
     // What an order has opened, it wasn't there to close.
     const mayBeExit = ({ closes = 0, filled, totalQuantity, ...order }: KnownOrder) =>

@@ -32,9 +32,9 @@ export interface LostExit extends Pick<MissingExit, 'role' | 'cause' | 'reason'>
 export interface KnownOrder extends BrokerOrder {
   /** How many shares it has been there to close. */
   closes?: number;
-  /** The day on which it last wasn't too large, and how many shares had been sold on it by then. */
-  fitted?: { midnight: number; sold: number };
-  /** How many shares were sold since. */
+  /** How many shares had been sold when it last wasn't too large: on that day, and since it was placed. */
+  fitted?: { since: number; sold: number };
+  /** How many were sold after that. */
   sold?: number;
 }
 
