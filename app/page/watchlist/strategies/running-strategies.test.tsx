@@ -1,3 +1,4 @@
+import { flushSync } from 'react-dom';
 import { expect, it } from 'vitest';
 import type { ClientStrategyDocument } from '../../../shared/client-strategies';
 import { codedText } from '../../../shared/coded-texts';
@@ -53,4 +54,8 @@ it('tells when strategies are checked, what is wrong with them, and what a live 
     'G"^VIX" in "contextSymbols" has no live prices here. Strategies read shares, funds and pairs such as BTC-USD.',
     'HRuns on no symbol now',
   ]);
+
+  flushSync(() => desk.strategies.set({ runs: [], place: 'app' }));
+  expect(place.textContent).toContain('Run in Nimbrel’s own window');
+  expect(place.querySelector('li:last-child')!.textContent).toBe('H');
 });

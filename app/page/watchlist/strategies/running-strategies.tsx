@@ -47,10 +47,12 @@ function Row({ plan: { strategy, symbols }, runs, isHere }: RowProps) {
         <span dir={detectTextDirection(strategy.name ?? '')} className="font-medium">
           {strategy.name || strategy.id}
         </span>
-        <span className="figure">{listSymbols(runs.map(({ context }) => context.symbol))}</span>
-        {!problem && (
+        {runs.length > 0 && (
+          <span className="figure">{listSymbols(runs.map(({ context }) => context.symbol))}</span>
+        )}
+        {isHere && !problem && (
           <span className="text-sm text-muted">
-            {isHere && symbols.length === 0 && t('runningStrategies.nowhere')}
+            {symbols.length === 0 && t('runningStrategies.nowhere')}
             {wait
               ? t('runningStrategies.waits', { reason: translateCodedText(t, wait) })
               : runs[0] && <Timing timing={runs[0].timing} />}

@@ -94,11 +94,11 @@ export const strategySignalsTexts = defineTexts({
   },
   'runningStrategies.otherWindow': {
     en: 'Run in another window of this browser, which also shows their orders',
-    he: 'פועלות בחלון אחר של הדפדפן הזה, שם מוצגות גם הפקודות שלהן',
+    he: 'פועלות בחלון אחר של הדפדפן הזה, שמציג גם את הפקודות שלהן',
   },
   'runningStrategies.app': {
     en: 'Run in Nimbrel’s own window, which also shows their orders',
-    he: 'פועלות בחלון של Nimbrel עצמה, שם מוצגות גם הפקודות שלהן',
+    he: 'פועלות בחלון של אפליקציית Nimbrel, שמציג גם את הפקודות שלהן',
   },
   'runningStrategies.live': { en: 'Sends orders by itself', he: 'שולחת פקודות בעצמה' },
   'runningStrategies.everyInterval': {
