@@ -2,7 +2,7 @@
  * How much of a position its open orders close. What is missing, too large, or left to sell follows from
  * this one count.
  */
-import type { BrokerOrder, BrokerPosition, DailyTradesSnapshot } from './broker-records';
+import type { BrokerOrder, BrokerPosition, StrategyShares } from './broker-records';
 import type { ManualOrderPayload, OrderSide } from './manual-orders';
 import { isOfStrategy } from './strategy-order-rules';
 import { hasEndedEarly } from './submitted-orders';
@@ -12,7 +12,7 @@ import { isSameSymbol } from './symbols';
 export interface Holdings {
   positions: readonly Pick<BrokerPosition, 'symbol' | 'position'>[];
   openOrders: readonly BrokerOrder[];
-  strategyShares?: DailyTradesSnapshot['strategyShares'];
+  strategyShares?: readonly Pick<StrategyShares, 'symbol' | 'shares'>[];
 }
 
 export interface ExitCover {

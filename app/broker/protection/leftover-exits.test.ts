@@ -1,5 +1,10 @@
 import { expect, test } from 'vitest';
-import type { BrokerExecution, BrokerOrder, BrokerPosition } from '../../shared/broker-records';
+import type {
+  BrokerExecution,
+  BrokerOrder,
+  BrokerPosition,
+  StrategyShares,
+} from '../../shared/broker-records';
 import { toBesideReference } from '../../shared/exit-cover';
 import { makeOrder, stop, target } from '../exits/fixtures/orders';
 import { followAccount } from './follow-account';
@@ -33,7 +38,7 @@ const read = (position: number, openOrders: BrokerOrder[], strategies: number[] 
   positions: [{ symbol: 'ETH-USD', position } as BrokerPosition],
   openOrders,
   executions: [],
-  strategyShares: strategies.map((shares) => ({ symbol: 'ETH-USD', shares })),
+  strategyShares: strategies.map((shares) => ({ symbol: 'ETH-USD', shares }) as StrategyShares),
 });
 
 /** The position at each reading, with the orders; the last one may have others. Then what strategies hold. */

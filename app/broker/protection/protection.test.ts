@@ -11,6 +11,7 @@ import type {
   DailyTradesReply,
   DailyTradesSnapshot,
   RefusedOrder,
+  StrategyShares,
 } from '../../shared/broker-records';
 import type { ManualOrderPayload } from '../../shared/manual-orders';
 import { buildManualOrderRequest } from '../manual-order';
@@ -461,7 +462,7 @@ test('an account that can’t be read changes nothing', async () => {
 });
 
 test('tells what strategies hold now, also if an order was sent while the account was read', async () => {
-  let strategyShares = [{ symbol: 'BRK.B', shares: 50 }];
+  let strategyShares = [{ symbol: 'BRK.B', shares: 50 } as StrategyShares];
   const exits = createProtection({ file, bookAccount: async () => strategyShares });
   const account = { ...paper, positions: [], openOrders: [], executions: [] };
   const read = (meanwhile = () => {}) =>

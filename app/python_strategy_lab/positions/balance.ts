@@ -13,8 +13,8 @@ export interface OrderFill {
   isEstimated?: boolean;
   /** Of the first fill. */
   time: string;
-  /** Missing for what the user trades by hand. */
-  cause?: { strategyId: string; signalId: string; isEntry: boolean };
+  /** Missing for what the user trades by hand. Only signals tell entries from exits. */
+  cause?: { strategyId: string; signalId: string; isEntry?: boolean };
   /** One with exits of its own opens a position, and closes nobody's. */
   hasExits?: boolean;
   reason: 'broker_exit' | 'broker_stop_loss' | 'broker_take_profit' | (string & {});
@@ -109,7 +109,7 @@ export function applyFills(opening: Balance, fills: readonly OrderFill[]) {
   for (const fill of fills) {
     const { cause } = fill;
     const shares = cause ? close(cause.strategyId, fill.shares, fill) : fill.shares;
-    if (cause?.isEntry) {
+    if (cause && (cause.isEntry ?? fill.hasExits)) {
       if (shares !== 0) open(cause.strategyId, cause.signalId, shares, fill);
       continue;
     }
@@ -121,7 +121,11 @@ export function applyFills(opening: Balance, fills: readonly OrderFill[]) {
     // A bracket opens a position of its own, and its exits close just that.
     const isBracket = fill.hasExits || (user * traded > 0 && fill.reason !== 'broker_exit');
     let beyond = isBracket ? 0 : countClosed(traded - own, countAll({ strategies, user }) + own);
-    balance.user += shares - beyond;
+    // What is left of a client strategy's order opens its position.
+    const isOpen = cause && cause.isEntry === undefined && fill.reason === 'broker_exit';
+    const opened = isOpen ? traded - own - beyond : 0;
+    if (opened !== 0) open(cause!.strategyId, cause!.signalId, opened, fill);
+    balance.user += shares - opened - beyond;
     for (const id of Object.keys(strategies)) if (beyond !== 0) beyond = close(id, beyond, fill);
     balance.user += beyond;
   }

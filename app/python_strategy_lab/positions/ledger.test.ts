@@ -131,6 +131,26 @@ test.each<[string, Step[], object, unknown[][]?]>([
   expect(follow(steps, 300)).toMatchObject({ held, trades });
 });
 
+test.each<[string, [number, Partial<OrderFill>?][], object]>([
+  ['opens its own position beside the user’s', [[20]], { c: 20, user: 30 }],
+  ['closes that first', [[20], [-20]], { user: 30 }],
+  ['sells what the user holds if it has none', [[-20]], { user: 10 }],
+  ['sells short once the user’s are sold', [[-30], [-10]], { c: -10, user: 0 }],
+  ['sells by its stop-loss', [[20], [-20, { reason: 'broker_stop_loss' }]], { user: 30 }],
+  [
+    'sells short beside them with exits of its own',
+    [[-20, { hasExits: true }]],
+    { c: -20, user: 30 },
+  ],
+])('an order of a client strategy %s', (_, orders, held) => {
+  const cause = { strategyId: 'c', signalId: '' };
+  const fills = orders.map(([shares, more], index) => {
+    return { ...order(`${index}`, shares, 10), cause, ...more };
+  });
+  const shares = fills.reduce((sum, fill) => sum + fill.shares, 30);
+  expect(follow([{ shares, fills }], 30).held).toEqual(held);
+});
+
 test.each<[string, Step, Step, object, unknown[][]?]>([
   [
     'an entry that rested',

@@ -44,7 +44,7 @@ export interface Reading extends Pick<Ledger, 'date' | 'fills' | 'resting' | 'av
   approved: OrderFill[];
 }
 
-/** At first, all shares are the user's. */
+/** At first, all shares are the user's. Without a date, it begins before all fills that are known. */
 export const openLedger = (date: string, user = 0): Ledger => ({
   date,
   opening: { strategies: {}, user },

@@ -2,6 +2,7 @@
 import type { AccountReading } from '../../shared/python-strategy-feeds';
 import type { StrategySignal } from '../../shared/python-strategy-signals';
 import type { PythonStrategyMeta } from '../../shared/python-strategies';
+import { isClientStrategy } from '../../shared/strategy-order-rules';
 import { isSameSymbol } from '../../shared/symbols';
 import { listDeployments } from '../storage/deployments';
 import { readMeta } from '../storage/registry';
@@ -27,8 +28,10 @@ function countShares(id: string, symbol: string, { strategies, user }: Balance):
   // Older shares are of a deleted strategy that had the same id.
   const isOwn = (strategies[id]?.openedAt ?? '') >= (readMeta(id)?.createdAt ?? '');
   const own = isOwn ? (strategies[id]?.shares ?? 0) : 0;
+  const isFree = (other: string) =>
+    other === id ? !isOwn : !isClientStrategy(other) && !active.some((one) => one.id === other);
   const free = Object.entries(strategies)
-    .filter(([other]) => (other === id ? !isOwn : !active.some((one) => one.id === other)))
+    .filter(([other]) => isFree(other))
     .reduce((total, [, { shares }]) => total + shares, user);
   // Of several that take over what nobody else holds, the first one that was activated does.
   const [heir = readMeta(id)] = active

@@ -65,7 +65,10 @@ test('strategies in the same symbol each hold only the shares of their own order
   addBar('10:01', 90);
   await tickAt('10:02');
   expect([position('t').quantity, position('s').quantity]).toEqual([100, 60]);
-  expect(strategyShares).toEqual([100, 60].map((count) => ({ symbol: 'SOXL', shares: count })));
+  expect(strategyShares).toMatchObject([
+    { strategyId: 't', symbol: 'SOXL', shares: 100, averageCost: 100 },
+    { strategyId: 's', shares: 60 },
+  ]);
 
   fill(first, -100, '-SL');
   addBar('10:02', 110);

@@ -1,7 +1,8 @@
-/** Divides the shares of one symbol among the Python strategies and the user, by the broker's fills. */
+/** Divides the shares of one symbol among the strategies and the user, by the broker's fills. */
 import type { StrategySignal } from '../../../app/shared/python-strategy-signals';
 import type { DayBroker } from '../brokers/broker';
 import { mergeByTime, type Fill, type Holding } from '../judge/ledger';
+import { clientStrategyOf } from '../judge/references';
 import type { Market } from '../market/market';
 
 export interface ClosedTrade {
@@ -31,12 +32,14 @@ export function divideShares(
   function trade({ orderId, orderRef, side, quantity, price, time }: Fill): void {
     const signal = signals.find(({ id }) => orderRef?.startsWith(`PYSTRAT-${id}`));
     const isEntry = signal?.kind === 'entry' && signal.side === side;
-    const sender = signal?.strategyId ?? USER;
+    const client = clientStrategyOf(orderRef);
+    const sender = signal?.strategyId ?? client ?? USER;
     let left = side === 'buy' ? quantity : -quantity;
     // What has exits of its own opens a position beside those of others, and its exits close just that.
     const isBracket = hasExits(orderId) || (isLeg(orderId) && wholeSharesOf(USER) * left > 0);
     const others = isBracket ? [] : owners.keys();
-    for (const owner of isEntry ? [sender] : new Set([sender, USER, ...others])) {
+    const isOwnBracket = client !== undefined && hasExits(orderId);
+    for (const owner of isEntry || isOwnBracket ? [sender] : new Set([sender, USER, ...others])) {
       const own = owners.get(owner);
       const held = wholeSharesOf(owner);
       // What isn't the strategy's own is the user's, and only then what else the account shows.
@@ -54,7 +57,7 @@ export function divideShares(
       if (own.quantity === 0) owners.delete(owner);
     }
     if (left === 0) return;
-    const opener = isEntry ? sender : USER;
+    const opener = isEntry || (client !== undefined && !isLeg(orderId)) ? sender : USER;
     const before = owners.get(opener) ?? { quantity: 0, averagePrice: 0 };
     const total = before.quantity + left;
     const averagePrice = (before.quantity * before.averagePrice + left * price) / total;

@@ -1,5 +1,10 @@
 import { expect, test } from 'vitest';
-import type { BrokerExecution, BrokerOrder, BrokerPosition } from '../../../shared/broker-records';
+import type {
+  BrokerExecution,
+  BrokerOrder,
+  BrokerPosition,
+  StrategyShares,
+} from '../../../shared/broker-records';
 import { makeContext } from '../fixtures/make-context';
 import { evaluates, makeStrategy, startEngine, summaryOf } from '../fixtures/start-engine';
 
@@ -79,7 +84,7 @@ test.each<[string, number, BrokerOrder[], string, number?]>([
     { ...fill, action: 'SELL', price: 105, orderRef: 'PYSTRAT-a' },
   ] as BrokerExecution[];
   const held = { symbol: 'AAPL', position, averageCost: 99 } as BrokerPosition;
-  const strategyShares = [{ symbol: 'AAPL', shares }];
+  const strategyShares = [{ strategyId: 's', symbol: 'AAPL', shares } as StrategyShares];
   const context = makeContext(50, { position: held, openOrders, fills, strategyShares });
   expect(summaryOf(startEngine([makeStrategy({ code })])(context)[0]!)).toBe(expected);
 });
