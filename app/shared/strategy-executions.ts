@@ -50,8 +50,6 @@ export interface StrategyExecutionRecord {
   position: {
     quantity: number;
     averageCost: number | null;
-    /** The symbol's, by which a later split is known. Missing in older records. */
-    previousClose?: number | null;
     /** For an exit: what the strategy's orders had filled by then, from `sumFills`. */
     fills?: Readonly<Record<string, number>>;
   } | null;

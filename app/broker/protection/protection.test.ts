@@ -463,7 +463,10 @@ test('an account that can’t be read changes nothing', async () => {
 
 test('tells what strategies hold now, also if an order was sent while the account was read', async () => {
   let strategyShares = [{ symbol: 'BRK.B', shares: 50 } as StrategyShares];
-  const exits = createProtection({ file, bookAccount: async () => strategyShares });
+  const exits = createProtection({
+    file,
+    bookAccount: async () => ({ strategyShares, executions: [] }),
+  });
   const account = { ...paper, positions: [], openOrders: [], executions: [] };
   const read = (meanwhile = () => {}) =>
     exits.watch(async () => {

@@ -60,6 +60,29 @@ export const toWholeShares = (shares: number) =>
 const countClosed = (traded: number, held: number) =>
   traded * held < 0 ? Math.sign(traded) * Math.min(Math.abs(traded), Math.abs(held)) : 0;
 
+/** Whether an order was to open a position, as far as it tells. */
+export const isEntry = ({ cause, hasExits = false }: OrderFill) => cause?.isEntry ?? hasExits;
+
+/**
+ * Returns what each of the fills, oldest first, has earned by share against the account's average cost, and
+ * that cost after them. Null while it isn't known.
+ */
+export function followCost(held: number, cost: number | null, fills: readonly OrderFill[]) {
+  const gains = new Map<string, number | null>();
+  for (const { orderId, shares, price } of fills) {
+    const closed = countClosed(shares, held);
+    const gain =
+      cost === null || price === null ? null : ((cost - price) * closed) / Math.abs(shares);
+    gains.set(orderId, closed === 0 ? 0 : gain);
+    const before = held;
+    held += shares;
+    if (before * held <= 0) cost = price;
+    else if (closed === 0)
+      cost = cost === null || price === null ? null : (before * cost + shares * price) / held;
+  }
+  return { gains, cost };
+}
+
 /** Returns what the fills, oldest first, make of a balance. */
 export function applyFills(opening: Balance, fills: readonly OrderFill[]) {
   const balance = structuredClone(opening);
@@ -109,7 +132,7 @@ export function applyFills(opening: Balance, fills: readonly OrderFill[]) {
   for (const fill of fills) {
     const { cause } = fill;
     const shares = cause ? close(cause.strategyId, fill.shares, fill) : fill.shares;
-    if (cause && (cause.isEntry ?? fill.hasExits)) {
+    if (cause && isEntry(fill)) {
       if (shares !== 0) open(cause.strategyId, cause.signalId, shares, fill);
       continue;
     }

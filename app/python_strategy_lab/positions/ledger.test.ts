@@ -1,6 +1,13 @@
 import { expect, test } from 'vitest';
-import type { OrderFill } from './balance';
-import { currentBalance, followAccount, listTrades, openLedger, type Reading } from './ledger';
+import { sumFills, type OrderFill } from './balance';
+import {
+  currentBalance,
+  followAccount,
+  followCosts,
+  listTrades,
+  openLedger,
+  type Reading,
+} from './ledger';
 
 const TODAY = '2026-03-02';
 const TOMORROW = '2026-03-03';
@@ -278,6 +285,7 @@ test.each([
   const { ledger, ...result } = follow([evening, morning], 300);
   expect(result).toMatchObject({ held, trades: [] });
   expect(currentBalance(ledger).strategies['a']?.price).toBeCloseTo(10 / factor);
+  expect(ledger.openingCost).toBeCloseTo(40 / factor, 1);
 });
 
 test('no order has sold the part of a share that a split has left over', () => {
@@ -325,4 +333,60 @@ test.each([
   const shares = own + free;
   const morning = { date: TOMORROW, shares, averageCost: (own * 100) / shares };
   expect(follow([evening, morning]).held).toEqual({ a: own, user: free });
+});
+
+test.each<[string, Step, [number, number, number?][], Step, number | null]>([
+  [
+    'stopped out after several fills',
+    {},
+    [
+      [4, 99],
+      [6, 101.5],
+      [-10, 95.5],
+    ],
+    {},
+    -50,
+  ],
+  ['of shares from before', { shares: 15, averageCost: 105 }, [[-15, 100]], {}, -75],
+  ['of shares whose cost nobody knows', { shares: 15 }, [[-15, 100]], {}, null],
+  [
+    'after another purchase',
+    {},
+    [
+      [10, 106],
+      [10, 100],
+      [-10, 101],
+    ],
+    {},
+    -20,
+  ],
+  [
+    'after a sale and a cheaper purchase',
+    { shares: 10, averageCost: 100 },
+    [
+      [-8, 100],
+      [8, 90],
+      [-10, 90],
+    ],
+    {},
+    -20,
+  ],
+  ['that covers and buys', { shares: -10, averageCost: 100 }, [[20, 98]], {}, 20],
+  [
+    'of shares that were bought in the night',
+    { date: TODAY },
+    [[-10, 95]],
+    { date: TOMORROW, earlierFills: [{ ...entry, shares: 10, price: 100 }] },
+    -50,
+  ],
+])('the account’s result of an order %s', (_, before, orders, step, expected) => {
+  const date = step.date ?? TODAY;
+  const time = `${date}T16:00:00.000Z`;
+  const fills = orders.map(([shares, price], index) => order(`${index}`, shares, price, { time }));
+  const bought = sumFills([...fills, ...(step.earlierFills ?? [])]);
+  const shares = (before.shares ?? 0) + bought;
+  const { ledger } = follow([before, { ...step, shares, fills }], before.shares);
+  const last = fills.at(-1)!;
+  const gain = followCosts(ledger, ledger.fills).gains.get(last.orderId) ?? null;
+  expect(gain && gain * Math.abs(last.shares)).toBe(expected);
 });

@@ -6,6 +6,8 @@ import type { RunnerPosition } from '../types';
 import {
   applyFills,
   countAll,
+  followCost,
+  isEntry,
   MIN_SHARES,
   sumFills,
   toWholeShares,
@@ -24,6 +26,8 @@ export interface Ledger {
   /** What open orders may still trade, perhaps while nobody looks. */
   resting: OrderFill[];
   averageCost: number | null;
+  /** Before these fills. Earlier versions didn't keep it. */
+  openingCost?: number | null;
   /** When an order was last seen to fill. Missing before any has. */
   filledAt?: string;
   /** Of earlier days, until they are on the scoreboard. */
@@ -66,6 +70,10 @@ export const isEmpty = ({ opening, fills, resting, trades, positions }: Ledger) 
 const settle = ({ opening, fills }: Ledger) => applyFills(opening, fills);
 
 export const currentBalance = (ledger: Ledger) => settle(ledger).balance;
+
+/** Returns what the day's orders have earned by share. */
+export const followCosts = ({ opening, openingCost = null }: Ledger, fills: readonly OrderFill[]) =>
+  followCost(countAll(opening), openingCost, fills);
 
 /** Oldest first. */
 export const listTrades = (ledger: Ledger) => [...ledger.trades, ...settle(ledger).trades];
@@ -126,6 +134,7 @@ function split(ledger: Ledger, factor: number): Ledger {
   return {
     ...ledger,
     averageCost: toPrice(ledger.averageCost),
+    openingCost: toPrice(ledger.openingCost ?? null),
     opening: { strategies, user },
     resting: ledger.resting.map((order) => ({
       ...order,
@@ -208,10 +217,11 @@ function mergeFills(known: readonly OrderFill[], listed: readonly OrderFill[]): 
     // A simulation account that was reset uses its order ids again.
     return earlier?.time === fill.time ? { ...earlier, ...fill } : fill;
   });
-  const isExit = ({ cause }: OrderFill) => Number(cause?.isEntry !== true);
   // An exit may have the time of its entry.
   return [...unlisted, ...current].sort(
-    (first, next) => Date.parse(first.time) - Date.parse(next.time) || isExit(first) - isExit(next),
+    (first, next) =>
+      Date.parse(first.time) - Date.parse(next.time) ||
+      Number(isEntry(next)) - Number(isEntry(first)),
   );
 }
 
@@ -223,7 +233,9 @@ function startNewDay(ledger: Ledger, { date, earlierFills }: Reading): Ledger {
     reason: known.find(isSameOrder(fill))?.reason ?? fill.reason,
   }));
   const past = { ...ledger, fills: mergeFills(ledger.fills, listed) };
-  return { ...past, date, opening: currentBalance(past), fills: [], trades: listTrades(past) };
+  const openingCost = followCosts(past, past.fills).cost ?? ledger.averageCost;
+  const opening = currentBalance(past);
+  return { ...past, date, opening, openingCost, fills: [], trades: listTrades(past) };
 }
 
 export function followAccount(earlier: Ledger, now: Reading): Ledger {
@@ -240,12 +252,15 @@ export function followAccount(earlier: Ledger, now: Reading): Ledger {
   }
   const changes = () => explain(held - countAll(ledger.opening), ledger, earlier, now);
   if (isNewDay) {
-    const { balance, trades } = applyFills(ledger.opening, changes());
-    ledger = { ...ledger, opening: balance, trades: [...ledger.trades, ...trades] };
+    const missed = changes();
+    const { balance, trades } = applyFills(ledger.opening, missed);
+    const openingCost = followCosts(ledger, missed).cost;
+    ledger = { ...ledger, opening: balance, openingCost, trades: [...ledger.trades, ...trades] };
   } else if (sumFills(fills) !== sumFills(earlier.fills)) {
     ledger = { ...ledger, filledAt: now.time };
   } else if (!isRecent(Date.parse(ledger.filledAt ?? ''), MAX_LAG_MS, Date.parse(now.time))) {
     fills = mergeFills([...fills, ...changes()], []);
   }
-  return { ...ledger, fills, resting, averageCost };
+  const openingCost = fills.length === 0 ? averageCost : ledger.openingCost;
+  return { ...ledger, fills, resting, averageCost, openingCost };
 }

@@ -199,7 +199,7 @@ describe('the daily P&L', () => {
     const fills = [
       fill('AAPL', -80),
       fill('MSFT', -30),
-      fill('MSFT', null),
+      fill('MSFT', 0),
       fill('TSLA', -95, { orderRef: `strategy:s1:TSLA:${timeAt(0)}-SL` }),
       fill('TSLA', -500, { execTime: '2026-02-27T15:00:00Z' }),
       fill('NVDA', -500),
@@ -230,97 +230,6 @@ describe('the daily P&L', () => {
     ...completeDefinition,
     entry: { enabled: true, side: 'close', quantityMode: 'position_size' } as const,
   };
-
-  test.each([
-    // Bought and stopped out today, and sold shares that had cost 105.
-    ['is calculated if the broker reports none', 105, -125],
-    ['is unknown without the cost of the sold shares', null, null],
-    ['is unknown if these came without their cost', 0, null],
-  ])('%s', async (_, averageCost, expected) => {
-    const page = await openPage();
-    server.positions = { MSFT: 15 };
-    await page.evaluate([{}, { symbol: 'MSFT', position: 15, averageCost, definition: closeAll }]);
-    const fills = [
-      fill('AAPL', null, { quantity: 4, price: 99 }),
-      fill('AAPL', null, { quantity: 6, price: 101.5 }),
-      fill('AAPL', null, { action: 'SELL', price: 95.5 }),
-      fill('MSFT', null, { action: 'SELL', quantity: 15, price: 100 }),
-    ];
-    await page.evaluate([], fills);
-    expect(page.getView().strategyDailyPnlToday).toBe(expected);
-  });
-
-  test('of shares from several purchases is calculated from their average cost', async () => {
-    const page = await openPage();
-    await page.evaluate([{}]);
-    const fills = [
-      fill('AAPL', null, { price: 106, execTime: timeAt(7), orderRef: null }),
-      fill('AAPL', null, { price: 100, execTime: timeAt(8) }),
-      fill('AAPL', null, { action: 'SELL', price: 101 }),
-    ];
-    await page.evaluate([], fills);
-    expect(page.getView().strategyDailyPnlToday).toBe(-20);
-  });
-
-  test.each([
-    // Sold 100 at 29 that had cost 60 before a 2:1 split.
-    ['an exit that has waited for the open', 50, { quantity: 100, price: 29 }, -100],
-    // Bought 10 at 100.
-    ['a stop-loss of an earlier day', 97, { quantity: 10, price: 95 }, -50],
-  ])('counts %s', async (_, previousClose, sold, expected) => {
-    const page = await openPage();
-    const isExit = sold.quantity === 100;
-    server.positions = isExit ? { AAPL: 100 } : {};
-    await page.evaluate([isExit ? { position: 100, averageCost: 60, definition: closeAll } : {}]);
-    vi.setSystemTime('2026-03-03T15:00:00.000Z');
-    const time = '2026-03-03T14:30:00.000Z';
-    await page.evaluate(
-      [{ isMatched: false, previousClose }],
-      [fill('AAPL', null, { ...sold, action: 'SELL', execTime: time })],
-    );
-    expect(page.getView().strategyDailyPnlToday).toBe(expected);
-  });
-
-  test('takes a bad print at the order for no split', async () => {
-    const page = await openPage();
-    server.positions = { AAPL: 100 };
-    const exit = { position: 100, averageCost: 60, definition: closeAll };
-    await page.evaluate([{ ...exit, price: 30, previousClose: 61 }]);
-    vi.setSystemTime('2026-03-03T15:00:00.000Z');
-    const execTime = '2026-03-03T14:30:00.000Z';
-    await page.evaluate(
-      [{ isMatched: false, previousClose: 60 }],
-      [fill('AAPL', null, { action: 'SELL', quantity: 100, price: 59, execTime })],
-    );
-    expect(page.getView().strategyDailyPnlToday).toBe(-100);
-  });
-
-  test.each([40, 60])('counts an exit beside %s shares of a cancelled one', async (sold) => {
-    const page = await openPage();
-    const held = 100 - sold;
-    server.positions = { AAPL: held };
-    await page.evaluate([{ position: held, averageCost: 100, definition: closeAll }]);
-    const sell = { action: 'SELL', price: 90 };
-    const fills = [
-      fill('AAPL', null, { ...sell, quantity: sold, execTime: timeAt(8), orderRef: null }),
-      fill('AAPL', null, { ...sell, quantity: held }),
-    ];
-    await page.evaluate([], fills);
-    expect(page.getView().strategyDailyPnlToday).toBe(-10 * held);
-  });
-
-  test('counts an exit after some of its shares were sold, and others bought', async () => {
-    const page = await openPage();
-    server.positions = { AAPL: 10 };
-    await page.evaluate([{ position: 10, averageCost: 100, definition: closeAll }]);
-    const fills = [
-      fill('AAPL', null, { action: 'SELL', quantity: 8, execTime: timeAt(7), orderRef: null }),
-      fill('AAPL', null, { quantity: 8, price: 90, execTime: timeAt(8), orderRef: null }),
-      fill('AAPL', null, { action: 'SELL', price: 90 }),
-    ];
-    await page.evaluate([], fills);
-    expect(page.getView().strategyDailyPnlToday).toBe(-20);
-  });
 
   test('while unknown blocks entries with a card, but no exits', async () => {
     const page = await openPage();
@@ -357,19 +266,6 @@ describe('the daily P&L', () => {
     server.lines.push({ ...line, id: id!, status: 'submitting', outcome: undefined });
     await page.evaluate([{ symbol: 'MSFT' }]);
     expect(page.getView().liveTradesToday).toBe(2);
-  });
-
-  test('counts from the position that the window with the order has seen', async () => {
-    const page = await openPage();
-    server.positions = { AAPL: 20 };
-    server.exitFailure = { outcome: 'refused' };
-    await page.evaluate([{ position: 10, averageCost: 100, definition: closeAll }]);
-    const { id, ...line } = server.lines.at(-1)!;
-    const position = { quantity: 20, averageCost: 150 };
-    server.lines.push({ ...line, id: id!, status: 'submitting', outcome: undefined, position });
-    server.fills = [fill('AAPL', null, { action: 'SELL', quantity: 20 })];
-    await page.evaluate([{ symbol: 'MSFT' }], server.fills);
-    expect(page.getView().strategyDailyPnlToday).toBe(-1000);
   });
 
   test('is checked with the orders that another window has sent', async () => {

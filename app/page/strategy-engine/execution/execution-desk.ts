@@ -56,7 +56,7 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
     const account = inputs.runs[0]?.context.accountName ?? null;
     return {
       ...listRecords(executions, now()),
-      ...summarizeToday(executions, inputs, { account, now: now() }),
+      ...summarizeToday(executions, inputs.fills, { account, now: now() }),
       executionHistoryLoaded: log.isLoaded(),
     };
   }

@@ -143,7 +143,6 @@ export function makeRecord(
     position: {
       quantity: positionOf(context),
       averageCost: context.position?.averageCost ?? null,
-      previousClose: context.previousClose,
       ...(isExit && fills && { fills: sumFills(fills, { strategyId: strategy.id, symbol }) }),
     },
     status: 'pending_manual',

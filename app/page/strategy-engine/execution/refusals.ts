@@ -26,10 +26,10 @@ export function findRefusal(
   fills = getInputs().fills,
 ): Refusal | null {
   const { context, strategy } = run;
-  const { riskLimits, runs } = getInputs();
+  const { riskLimits } = getInputs();
   const now = clock();
   const riskRuntime = {
-    ...summarizeToday(journal.list(), { fills, runs }, { account, now, exceptId }),
+    ...summarizeToday(journal.list(), fills, { account, now, exceptId }),
     executionHistoryLoaded: log.isLoaded(),
     overlapCooldownSeconds: ORDER_COOLDOWN_MS / 1000,
   };

@@ -2,8 +2,6 @@
 import { isSameAccount } from '../../../shared/account-names';
 import type { AccountName } from '../../../shared/broker-records';
 import { etDateOf } from '../../../shared/market-time';
-import { isSameSymbol } from '../../../shared/symbols';
-import { computeFillResult } from './fill-result';
 import type { Execution } from './journal';
 import { referenceOf } from './records';
 import type { ExecutionInputs } from './types';
@@ -33,35 +31,25 @@ function countTrades(executions: readonly Execution[], now: number, exceptId?: s
  */
 function sumResults(
   executions: readonly Execution[],
-  { fills, runs }: Pick<ExecutionInputs, 'fills' | 'runs'>,
+  fills: ExecutionInputs['fills'],
   now: number,
 ): number | null {
   if (!fills) return null;
   const today = etDateOf(now);
-  const byReference = new Map(
+  const references = new Set(
     executions
       .filter((one) => mayStand(one) && !one.closed)
-      .flatMap(({ record }) => {
-        const reference = referenceOf(record);
-        return exitEndings.map((ending) => [reference && reference + ending, record] as const);
-      }),
+      .map(({ record }) => referenceOf(record))
+      .flatMap((reference) => exitEndings.map((ending) => reference && reference + ending)),
   );
   const ofTrades = executions
     .filter(
       ({ closed, record }) => closed && etDateOf(closed.closedAt ?? record.createdAt) === today,
     )
     .map(({ closed }) => closed!.pnl);
-  const findPreviousClose = (symbol: string) =>
-    runs.find(({ context }) => isSameSymbol(context.symbol, symbol))?.context.previousClose ?? null;
   const ofFills = fills
     .filter(({ execTime }) => etDateOf(execTime) === today)
-    .map((fill) => {
-      const order = fill.orderRef && byReference.get(fill.orderRef);
-      if (!order) return 0;
-      return (
-        fill.realizedPnL ?? computeFillResult(fill, order, fills, findPreviousClose(fill.symbol))
-      );
-    });
+    .map(({ orderRef, realizedPnL }) => (orderRef && references.has(orderRef) ? realizedPnL : 0));
   return ofFills.includes(null) ? null : sumOf(ofTrades) + sumOf(ofFills);
 }
 
@@ -71,7 +59,7 @@ function sumResults(
  */
 export function summarizeToday(
   executions: readonly Execution[],
-  inputs: Pick<ExecutionInputs, 'fills' | 'runs'>,
+  fills: ExecutionInputs['fills'],
   { account, now, exceptId }: { account: AccountName | null; now: number; exceptId?: string },
 ) {
   const ofAccount = executions.filter(
@@ -79,6 +67,6 @@ export function summarizeToday(
   );
   return {
     liveTradesToday: countTrades(ofAccount, now, exceptId),
-    strategyDailyPnlToday: sumResults(ofAccount, inputs, now),
+    strategyDailyPnlToday: sumResults(ofAccount, fills, now),
   };
 }
