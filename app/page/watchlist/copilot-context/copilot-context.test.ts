@@ -94,6 +94,7 @@ it('repeats the figures on the screen, at any hour', () => {
     regularSessionPreviousClose: 194.82,
     regularSessionChange: 193.41 - 194.82,
     regularSessionChangePercent: -0.7237,
+    regularSessionDate: '2026-03-02',
     marketHours: 'post',
   };
   const pair = { lastPrice: 118_819.55, previousClose: 123_650.1, change: -4806.48 };

@@ -1,5 +1,6 @@
 import { describe, expect, it, test } from 'vitest';
 import { createWatchlistItem } from '../list/items';
+import { lastCompletedSessionDate } from '../market-day';
 import { getQuoteDisplay } from './quote-display';
 import { quoteSessionOf } from './quote-fields';
 
@@ -51,8 +52,19 @@ describe('getQuoteDisplay', () => {
     ['in the session, by the clock', null, noon, { ...last, ...nothing }],
   ])('returns the figures %s', (_case, marketHours, now, figures) => {
     const showExtendedQuote = figures.secondaryPrice !== null;
-    const display = getQuoteDisplay({ ...item, marketHours }, now);
+    const regularSessionDate = lastCompletedSessionDate(now);
+    const display = getQuoteDisplay({ ...item, marketHours, regularSessionDate }, now);
     expect(display).toEqual({ ...figures, showExtendedQuote });
+  });
+
+  it("doesn't return an earlier session's close as the latest", () => {
+    const stored = { ...item, lastPrice: null, change: null, changePercent: null };
+    const display = getQuoteDisplay({ ...stored, regularSessionDate: '2026-01-02' }, evening);
+    expect(display).toMatchObject({
+      primaryPrice: null,
+      primaryChange: null,
+      secondaryPrice: null,
+    });
   });
 
   it('returns only the after-hours percentage while the regular close is unknown', () => {

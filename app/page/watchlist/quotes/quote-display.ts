@@ -1,4 +1,5 @@
 import { isRegularSession } from '../../../shared/trading-calendar';
+import { lastCompletedSessionDate } from '../market-day';
 import type { WatchlistItem } from '../types';
 import { quoteSessionOf } from './quote-fields';
 
@@ -15,7 +16,10 @@ export interface QuoteDisplay {
 }
 
 export function getQuoteDisplay(item: WatchlistItem, now = Date.now()): QuoteDisplay {
-  const { lastPrice, regularSessionPrice, afterHoursChange, afterHoursChangePercent } = item;
+  const { lastPrice, afterHoursChange, afterHoursChangePercent } = item;
+  // A row may have been stored before later sessions.
+  const isLatest = item.regularSessionDate === lastCompletedSessionDate(now);
+  const regularSessionPrice = isLatest ? item.regularSessionPrice : null;
   const session =
     quoteSessionOf(item.marketHours) ?? (isRegularSession(now) ? 'regular' : 'extended');
 
