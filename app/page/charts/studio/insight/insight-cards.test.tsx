@@ -26,6 +26,14 @@ it('summarizes a session that includes premarket bars', () => {
   ]);
 });
 
+it('counts only the last day in the VWAP, as the chart does', () => {
+  const days = [
+    ...barsOf([50, 50], '2025-03-03T15:00:00Z'),
+    ...barsOf([100], '2025-03-04T15:00:00Z'),
+  ];
+  expect(computeSessionStats(days)!.vwap).toBe(computeSessionStats(days.slice(2))!.vwap);
+});
+
 it('shows dashes for figures that one after-hours bar without volume doesn’t have', () => {
   const bar = { ...barsOf([100], '2025-03-04T21:00:00Z')[0]!, volume: 0 };
   expect(cardsOf([bar], 'unavailable').filter((card) => card.startsWith('--'))).toEqual([

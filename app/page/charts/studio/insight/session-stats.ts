@@ -1,7 +1,8 @@
 import { clamp } from '../../../../shared/clamp';
 import type { MarketBar } from '../../../../shared/market-bars';
 import { etDateOf, etTimeOf } from '../../../../shared/market-time';
-import { RunningAtr, RunningVwap } from '../../../strategy-engine';
+import { RunningAtr } from '../../../strategy-engine';
+import { buildSessionVwapSeries } from '../chart/indicators';
 import { rthEndTime, rthStartTime } from '../config';
 import { percentChange } from './figures';
 
@@ -24,16 +25,19 @@ function averageBarRangePct(bars: readonly MarketBar[]): number | null {
   return ratio(sum * 100, priced.length);
 }
 
-/** Summarises valid bars in time order, over all their days. Returns null when there are none. */
+/**
+ * Summarises valid bars in time order, over all their days. Only the VWAP is that of the last one, like the
+ * chart's. Returns null when there are none.
+ */
 export function computeSessionStats(bars: readonly MarketBar[]) {
   const [first, last] = [bars[0], bars.at(-1)];
   if (!first || !last) return null;
 
-  const [runningVwap, runningAtr] = [new RunningVwap(), new RunningAtr(14)];
-  let [vwap, atr14, rangeHigh, rangeLow] = [NaN, NaN, first.high, first.low];
+  const vwap = buildSessionVwapSeries(bars).findLast(Number.isFinite);
+  const runningAtr = new RunningAtr(14);
+  let [atr14, rangeHigh, rangeLow] = [NaN, first.high, first.low];
   let [bullishBars, bearishBars, totalVolume, barsWithVolume] = [0, 0, 0, 0];
   for (const bar of bars) {
-    vwap = runningVwap.add(bar);
     atr14 = runningAtr.add(bar);
     rangeHigh = Math.max(rangeHigh, bar.high);
     rangeLow = Math.min(rangeLow, bar.low);
@@ -62,7 +66,7 @@ export function computeSessionStats(bars: readonly MarketBar[]) {
     rangeAbs,
     rangePct: ratio(rangeAbs * 100, rangeLow),
     rangePositionPct: position === null ? null : clamp(position, 0, 100),
-    vwap: Number.isFinite(vwap) ? vwap : null,
+    vwap: vwap ?? null,
     vwapDistancePct: percentChange(lastPrice, vwap),
     totalVolume: totalVolume || null,
     avgVolume: ratio(totalVolume, barsWithVolume),
