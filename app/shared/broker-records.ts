@@ -287,6 +287,8 @@ export interface SubmittedOrder {
   transmit: boolean;
   filled: number;
   avgFillPrice: number | null;
+  /** Interactive Brokers only: when the order begins to work, if not at once. ISO 8601. */
+  worksFrom?: string | null;
 }
 
 /** The captured price of an order, and the terms of its exits: null for one that it doesn't have. */

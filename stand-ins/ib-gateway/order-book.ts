@@ -1,3 +1,4 @@
+import { formatEtTimestamp } from '../../app/shared/market-time';
 import { partsOf } from './contracts';
 import type { Market } from './market';
 import {
@@ -9,7 +10,7 @@ import {
   type OrderTerms,
   type Refusal,
 } from './orders';
-import type { TradingHours } from './trading-hours';
+import { findOpening, type TradingHours } from './trading-hours';
 
 /** The reason for a rejection may arrive this long after the order's new status. */
 const reasonDelayMs = 500;
@@ -227,7 +228,11 @@ export class OrderBook {
       if (this.events.lacksShares(order)) this.holdForShares(order);
       else this.activate(order);
       if (this.hours.mayTrade(order, this.now())) continue;
-      const text = `Order Message:\n${order.action} ${order.totalQuantity} ${order.symbol}\nWarning: your order will not be placed at the exchange until the market opens`;
+      const opening = formatEtTimestamp(findOpening(order, this.now()))!.replace(
+        'ET',
+        'US/Eastern',
+      );
+      const text = `Order Message:\n${order.action} ${order.totalQuantity} ${order.symbol}\nWarning: your order will not be placed at the exchange until ${opening}`;
       this.events.refused(order.clientId, order.orderId, { code: 399, text });
     }
     for (const order of group) this.tryFill(order);

@@ -1,4 +1,5 @@
-import { etDateOf, etMinutesOfDay } from '../../app/shared/market-time';
+import { addDays } from '../../app/shared/calendar-dates';
+import { etDateOf, etMinutesOfDay, etToInstant } from '../../app/shared/market-time';
 import { endOfDayOrder } from '../market-feed';
 import { shapeOfExchangeDay } from '../market-feed/day-shape';
 import type { Order } from './orders';
@@ -25,6 +26,17 @@ export const exchangeHours: TradingHours = {
     order.tif === 'DAY' &&
     now >= endOfDayOrder({ submittedAt: order.placedAt, extendedHours: tradesLong(order) }),
 };
+
+/** Returns when an order begins to work that was placed outside its hours. */
+export function findOpening(order: Order, now: number): number {
+  for (let date = etDateOf(now)!; ; date = addDays(date, 1)) {
+    const { hours } = shapeOfExchangeDay(date);
+    if (!hours) continue;
+    const minute = tradesLong(order) ? hours.premarketOpen : hours.regularOpen;
+    const opening = etToInstant(date)! + minute * 60_000;
+    if (opening > now) return opening;
+  }
+}
 
 /** Always open, but day orders still expire at the exchange's close. */
 export const longHours: TradingHours = { ...exchangeHours, mayTrade: () => true };

@@ -145,10 +145,15 @@ class Submissions(unittest.TestCase):
         self.assertEqual(gateway.received[3:], [("cancel", ENTRY)])
 
     def test_an_order_that_waits_for_the_open_is_accepted(self):
-        notice = refusal(1, 399, "Your order will not be placed until the market opens")
+        notice = refusal(
+            1,
+            399,
+            "Order Message:\nBUY 100 AAPL\nWarning: your order will not be placed at the exchange "
+            "until 2026-12-31 09:30:00 US/Eastern.",
+        )
         state = self.submit(Gateway({("place", 1): [notice, status(1, "PreSubmitted")]}))[1]
         self.assertEqual((state.accepted, state.problem), (True, None))
-        self.assertIn("until the market opens", state.notices[0])
+        self.assertEqual((state.works_from, state.notices), ("2026-12-31T14:30:00Z", []))
 
     def test_a_short_sale_that_waits_for_shares_is_accepted(self):
         notice = refusal(1, 404, "Order held while securities are located.")

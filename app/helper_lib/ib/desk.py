@@ -223,6 +223,7 @@ def _submitted(order: GroupOrder, state: OrderState) -> Record:
         "transmit": True,
         "filled": state.filled,
         "avgFillPrice": state.average_price,
+        "worksFrom": state.works_from,
     }
 
 

@@ -2,12 +2,16 @@
 
 from __future__ import annotations
 
+import re
 from dataclasses import dataclass, field
 from typing import List, Optional
 
 from .errors import ORDER_CANCELLED, SHORT_SALE_HELD, IbError, is_notice
 from .messages import Record
+from .times import iso_time
 
+# Such as "until 2026-12-31 09:30:00 US/Eastern", for an order that is sent outside its hours.
+_WORKS_LATER = re.compile(r"will not be placed at the exchange until (\d+)-(\d+)-(\d+)( [^\n.]+)")
 _WORKING = {"PreSubmitted", "Submitted"}
 _CANCELLED = {"Cancelled", "ApiCancelled"}
 # Responses to a cancel: cancelled, or no such order.
@@ -31,6 +35,8 @@ class OrderState:
     # The Gateway's error for the order; it can be set while the order is still working.
     problem: Optional[IbError] = None
     notices: List[str] = field(default_factory=list)
+    # When the order begins to work, if not at once, in ISO 8601.
+    works_from: Optional[str] = None
     # The order's fields as the Gateway last reported them.
     terms: Optional[Record] = None
     # A short sale that waits until IB has found its shares. It can fill later.
@@ -61,7 +67,10 @@ class OrderState:
             self.is_held = True
         if code in _NOT_CANCELLABLE_CODES:
             self._is_not_cancellable = True
-        if is_notice(code, text):
+        works_later = _WORKS_LATER.search(text)
+        if works_later:
+            self.works_from = iso_time("".join(works_later.groups()))
+        elif is_notice(code, text):
             self.notices.append(text)
         elif code not in _ANSWERS_TO_CANCELS or not self.problem:
             self.problem = IbError(text, code)

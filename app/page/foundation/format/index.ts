@@ -8,6 +8,7 @@ export {
   formatEtDate,
   formatEtDay,
   formatEtMinute,
+  formatEtMoment,
   formatEtPaddedDate,
   formatEtYear,
   formatMoment,

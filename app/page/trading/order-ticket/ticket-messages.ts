@@ -9,7 +9,9 @@ import type {
   OrderType,
 } from '../../../shared/manual-orders';
 import { judgeSubmission } from '../../../shared/submitted-orders';
+import { toMilliseconds } from '../../../shared/value-readers';
 import { orderErrorText, requestErrorText } from '../../foundation/api';
+import { formatEtMoment } from '../../foundation/format';
 import { isTextKey, translateCodedText, type Translate } from '../../foundation/i18n';
 import { writeOrderId } from '../order-id';
 import { formatOrderSide, writeOrderStatus } from '../order-labels';
@@ -139,15 +141,21 @@ export function judgeReply(request: ManualOrderRequest, reply: ManualOrderReply)
   const { side, symbol } = request;
   // What was left to close may have been less than the ticket said.
   const { quantity } = reply.summary;
+  const opening = toMilliseconds(parent?.worksFrom);
   const describe = (t: Translate) =>
-    t('tradingOrders.orderSubmitted', {
-      status: writeOrderStatus(t, status),
-      orderRef: reply.orderRef,
-      side: formatOrderSide(t, side),
-      quantity,
-      symbol,
-      price: describeReplyPrice(t, reply.summary.orderType, request, parent),
-    });
+    [
+      t('tradingOrders.orderSubmitted', {
+        status: writeOrderStatus(t, status),
+        orderRef: reply.orderRef,
+        side: formatOrderSide(t, side),
+        quantity,
+        symbol,
+        price: describeReplyPrice(t, reply.summary.orderType, request, parent),
+      }),
+      opening && t('tradingOrders.worksFrom', { time: formatEtMoment(opening) }),
+    ]
+      .filter(Boolean)
+      .join('\n');
   if (warnings.length === 0) return { tone: 'success', write: describe };
   return {
     tone: 'warning',

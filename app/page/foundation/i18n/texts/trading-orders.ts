@@ -119,6 +119,10 @@ export const tradingOrdersTexts = defineTexts({
     en: 'Order {{status}} ({{orderRef}}) · {{side}} {{quantity}} {{symbol}} @ {{price}}',
     he: 'הפקודה {{status}}: {{side}} {{quantity}} {{symbol}} ב-{{price}}\n{{orderRef}}',
   },
+  'tradingOrders.worksFrom': {
+    en: 'The order begins to work on {{time}}.',
+    he: 'הפקודה תיכנס לפעולה ב-{{time}}.',
+  },
   'tradingOrders.takenWithWarning': {
     en: 'The order was taken, but check your position:',
     he: 'הפקודה התקבלה, אבל בדקו את הפוזיציה:',
