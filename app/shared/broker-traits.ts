@@ -20,7 +20,7 @@ export interface BrokerTraits {
   endsDayOrders: boolean;
   /** Cancelling one leg of a bracket cancels the other, too. */
   cancelsLegsTogether: boolean;
-  /** Refuses an order to close shares that another open one is to close. */
+  /** Refuses an order to close more shares than are held and not to be closed by another open one. */
   reservesShares: boolean;
   /** Refuses an order beside an open one in the other direction, which it might trade with. */
   refusesWashTrades: boolean;

@@ -71,6 +71,7 @@ const advice = {
   'tradingOrders.stopPassed': ({ window }) => window.enter({ pricePercent: 0 }),
   'tradingOrders.turnsShort': enterNamed,
   'tradingOrders.turnsLong': enterNamed,
+  'tradingOrders.turnsInTwo': enterNamed,
   'tradingOrders.closesBeside'(named) {
     for (const order of ordersIn(named)) named.person.cancel(named.window, order);
     return tryAgain(named);

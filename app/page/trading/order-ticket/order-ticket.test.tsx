@@ -310,6 +310,11 @@ it('closes a position with an order that can’t open one, and reverses it with 
   await button('Route Sell Order').click();
   await expect.poll(() => sent).toHaveLength(2);
   expect(sent.map(({ body }) => 'closesOnly' in (body as object))).toEqual([true, false]);
+
+  switchAccount('alpaca', 'paper');
+  root.render(<Host key="Alpaca" held={10} />);
+  await page.getByLabelText('Quantity').fill('11');
+  await expect.element(page.getByText('takes two orders for this: first one of 10')).toBeVisible();
 });
 
 it.each([

@@ -69,6 +69,7 @@ export function listWarnings(
   const isTurn = !edit && !figures.takesExits && opened > 0;
   const terms = { symbol, orderType, lockCapturedPrice: locksPrice };
   const isHeld = !edit && account.kind !== null && waitsForOpen(terms, account.broker, now);
+  const { reservesShares } = brokerTraits[account.broker];
   const conflict = edit ? null : findConflict(host, order, isHeld);
   return [
     foreignListing &&
@@ -83,7 +84,8 @@ export function listWarnings(
       }),
     // Beyond the position that it closes, the order has no exits.
     isTurn &&
-      t(held > 0 ? 'tradingOrders.turnsShort' : 'tradingOrders.turnsLong', {
+      t(`tradingOrders.${reservesShares ? 'turnsInTwo' : held > 0 ? 'turnsShort' : 'turnsLong'}`, {
+        broker: account.label,
         held: formatInteger(Math.abs(held)),
         opened: formatInteger(opened),
       }),
@@ -91,6 +93,6 @@ export function listWarnings(
     isPriceOld && t('PRICE_OUTDATED', { symbol }),
     figures.isStopPassed && t('tradingOrders.stopPassed'),
     figures.isTriggerPassed && t('tradingOrders.triggerPassed'),
-    isHeld && !(conflict && brokerTraits[account.broker].reservesShares) && t('WAITS_FOR_OPEN'),
+    isHeld && !(conflict && reservesShares) && t('WAITS_FOR_OPEN'),
   ].filter((warning) => typeof warning === 'string');
 }

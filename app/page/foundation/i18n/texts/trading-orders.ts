@@ -171,6 +171,10 @@ export const tradingOrdersTexts = defineTexts({
     en: 'This closes your short position of {{held}} and opens a long one of {{opened}}, without a stop loss. To only close, enter {{held}}.',
     he: 'הפקודה סוגרת את פוזיציית השורט שלכם ({{held}}) ופותחת פוזיציית לונג של {{opened}}, ללא סטופ-לוס. כדי לסגור בלבד, הזינו {{held}}.',
   },
+  'tradingOrders.turnsInTwo': {
+    en: '{{broker}} takes two orders for this: first one of {{held}} to close your position, then one of {{opened}} to open the new one.',
+    he: 'ב-{{broker}} נדרשות לכך שתי פקודות: קודם אחת של {{held}} לסגירת הפוזיציה, ואז אחת של {{opened}} לפתיחת החדשה.',
+  },
   'tradingOrders.otherSecurity': {
     en: 'Your {{symbol}} ({{listing}}) is another security. This order is for the US share {{symbol}} and can’t close it.',
     he: 'ה-{{symbol}} שלכם ({{listing}}) הוא נייר ערך אחר. הפקודה היא למניה האמריקאית {{symbol}}, ולא תסגור אותו.',
