@@ -70,7 +70,7 @@ export interface ManualOrderRequest {
   account?: AccountName;
   /**
    * The order is to close shares, and has no exits of its own. It never opens a position, whatever others
-   * have closed meanwhile. If it can fill at once, the exits of these shares make room for it.
+   * have closed meanwhile. The exits of these shares make room for it if it is at market.
    */
   closesOnly?: boolean;
 }

@@ -96,10 +96,7 @@ type FillTerms = Pick<ManualOrderRequest, 'symbol' | 'orderType' | 'lockCaptured
 const isMarketOrder = ({ orderType, lockCapturedPrice }: FillTerms) =>
   orderType === 'market' && !lockCapturedPrice;
 
-/**
- * Whether an exit may replace the orders that protect its position. Outside the regular session most
- * brokers hold a market order until the open.
- */
+/** Outside the regular session, most brokers hold a market order until the open. */
 export function fillsAtOnce(order: FillTerms, broker: BrokerId | undefined, now: number): boolean {
   const isAlwaysOpen =
     isCryptoPair(order.symbol) ||
