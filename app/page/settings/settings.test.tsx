@@ -142,6 +142,37 @@ it('keeps what another window has saved meanwhile', async () => {
   });
 });
 
+it('names the strategies that trade by themselves in another account, once that is chosen', async () => {
+  const live = { executionMode: 'live' };
+  replies['GET /api/client-strategies'] = {
+    strategies: [
+      { id: 'a', name: 'Morning dip', status: 'active', definition: live },
+      { id: 'b', name: 'Asks first', status: 'active', definition: { executionMode: 'manual' } },
+      { id: 'c', name: 'Paused', status: 'paused', definition: live },
+    ],
+  };
+  let saved = [
+    field('BROKER_PROFILE', { type: 'select', options: ['ib', 'alpaca'], value: 'alpaca' }),
+    field('ALPACA_TRADING_MODE', { defaultValue: 'paper' }),
+    field('IB_PORT'),
+  ];
+  const save = async (key: string, value: string) => {
+    replies['GET /api/settings'] = { fields: saved };
+    saved = saved.map((one) => (one.key === key ? { ...one, value } : one));
+    replies[SAVE] = { settings: { fields: saved } };
+    await search().fill(key);
+    await page.getByRole('region').getByRole('textbox').fill(value);
+    await button('Save changes').click();
+    await main().toHaveTextContent('Settings saved.');
+  };
+  replies['GET /api/settings'] = { fields: saved };
+  open();
+  await save('IB_PORT', '4001');
+  expect(sent('GET /api/client-strategies')).toEqual([]);
+  await save('ALPACA_TRADING_MODE', 'live');
+  await expect.element(page.getByRole('alert')).toHaveTextContent(/ by themselves.*: Morning dip$/);
+});
+
 it('keeps edits made while a save is pending', async () => {
   delete replies[SAVE];
   open();

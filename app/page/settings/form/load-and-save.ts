@@ -9,6 +9,7 @@ import {
 import type { Translate } from '../../foundation/i18n';
 import { refreshWorkspaceStatus } from '../../foundation/layout';
 import type { SettingValues } from '../types';
+import { listAutomaticStrategies, readAccountChoice } from './automatic-strategies';
 import { getUpdater, offerRestart } from './restart';
 import { countUnsaved, noMessages, type SettingsForm } from './store';
 import { readValues, valuesToSave } from './values';
@@ -71,6 +72,14 @@ export async function writeSettings(form: SettingsForm): Promise<boolean> {
   return payload.restartRequired;
 }
 
+function nameAutomaticStrategies(form: SettingsForm): void {
+  listAutomaticStrategies().then(
+    (automaticStrategies) => form.set({ automaticStrategies }),
+    (error: unknown) =>
+      form.set({ errorMessage: requestErrorText(error, 'Failed to load strategies.') }),
+  );
+}
+
 /** `confirm` blocks rendering, so the page must show the saved state first. */
 function afterNextPaint(run: () => void): void {
   requestAnimationFrame(() => setTimeout(run));
@@ -78,10 +87,12 @@ function afterNextPaint(run: () => void): void {
 
 export async function saveSettings(form: SettingsForm, t: Translate): Promise<void> {
   form.set({ saving: true, ...noMessages });
+  const account = readAccountChoice(form.get().fields);
   try {
     const restartRequired = await writeSettings(form);
     form.set({ successMessage: t(restartRequired ? 'settings.savedMessage' : 'settings.saved') });
     refreshBrokerStatuses(form);
+    if (readAccountChoice(form.get().fields) !== account) nameAutomaticStrategies(form);
     if (restartRequired)
       afterNextPaint(() => {
         // The user may have made new edits meanwhile.

@@ -8,6 +8,8 @@ import { isEdited } from './values';
 export const noMessages = {
   successMessage: null as string | null,
   errorMessage: null as CodedText | null,
+  /** Those that trade by themselves in the account that was just chosen. */
+  automaticStrategies: [] as readonly string[],
 };
 
 const initialState = {

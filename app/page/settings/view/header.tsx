@@ -1,7 +1,7 @@
 import { Check, Power, RefreshCw, Settings } from 'lucide-react';
 import { supportedLanguages, translateCodedText, useI18n } from '../../foundation/i18n';
 import { useStore } from '../../foundation/store';
-import { Badge, Button, ResultLine, SelectField } from '../../foundation/ui';
+import { Badge, Button, Notice, ResultLine, SelectField } from '../../foundation/ui';
 import { loadSettings, saveSettings } from '../form/load-and-save';
 import { getUpdater, offerRestart } from '../form/restart';
 import { countUnsaved, type SettingsForm } from '../form/store';
@@ -63,7 +63,7 @@ function HeaderActions({ form }: { form: SettingsForm }) {
 /** Sticky, so that "Save changes" and the banners are always visible. */
 export function SettingsHeader({ form }: { form: SettingsForm }) {
   const { t } = useI18n();
-  const { appVersion, successMessage, errorMessage } = useStore(form);
+  const { appVersion, successMessage, errorMessage, automaticStrategies } = useStore(form);
   return (
     <header className="border-b border-line px-6 py-3.5">
       <div className="mx-auto max-w-7xl space-y-3">
@@ -83,6 +83,11 @@ export function SettingsHeader({ form }: { form: SettingsForm }) {
           <HeaderActions form={form} />
         </div>
         {successMessage && <ResultLine result="passed" text={successMessage} isBoxed />}
+        {automaticStrategies.length > 0 && (
+          <Notice tone="warn">
+            {t('settings.automaticStrategies', { strategies: automaticStrategies.join(', ') })}
+          </Notice>
+        )}
         {errorMessage && (
           <ResultLine result="failed" text={translateCodedText(t, errorMessage)} isBoxed />
         )}

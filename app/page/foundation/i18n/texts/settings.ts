@@ -38,6 +38,10 @@ export const settingsTexts = defineTexts({
     en: 'Settings saved. Restart the app to apply startup configuration changes.',
     he: 'ההגדרות נשמרו. הפעילו מחדש כדי להחיל שינויים בהגדרות ההפעלה.',
   },
+  'settings.automaticStrategies': {
+    en: 'These strategies now send orders to the chosen account by themselves, unless they still hold shares in another one: {{strategies}}',
+    he: 'מעכשיו האסטרטגיות האלה שולחות בעצמן פקודות לחשבון שנבחר, אלא אם יש להן עדיין מניות בחשבון אחר: \u2068{{strategies}}\u2069',
+  },
   'settings.searchPlaceholder': {
     en: 'Search settings - try "alpaca", "model", "gateway"...',
     he: 'חיפוש בהגדרות - למשל "alpaca", "מודל", "gateway"…',
