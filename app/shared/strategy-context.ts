@@ -188,11 +188,14 @@ export interface StrategyContext extends SymbolFigures {
   accountStatus: 'loading' | 'failed' | 'loaded';
   /** Whose position, orders and totals these are. Null while unknown. */
   accountName: StrategyAccount | null;
+  /** The account's, whoever has bought it. */
   position: StrategyPosition | null;
+  /** What the strategy's own orders have opened and not closed. */
+  ownPosition: StrategyPosition | null;
   openOrders: BrokerOrder[] | null;
   /** Today's, which the position includes. Null while unknown. */
   fills: readonly BrokerExecution[] | null;
-  /** What each Python strategy holds of the symbol; negative for a short position. */
+  /** What each strategy holds of the symbol. Missing while unknown. */
   strategyShares: DailyTradesSnapshot['strategyShares'];
   account: {
     netLiquidation: number | null;

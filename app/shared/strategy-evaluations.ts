@@ -109,7 +109,6 @@ export interface ClientStrategyEvaluation {
   strategy: ClientStrategyDocument;
   context: StrategyContext;
   /** What the account shows, in whole shares. The context has the strategy's own where others hide them. */
-  accountPosition: number;
   timing: StrategyTiming;
   /** The last run; null before the first, and when the strategy doesn't compile. */
   report: StrategyEvaluationReport | null;

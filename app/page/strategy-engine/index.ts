@@ -8,7 +8,7 @@ export { findProblem } from './evaluation/problems';
 export { listRequiredBarSizes } from './evaluation/required-bars';
 export { useClientStrategyEvaluations } from './use-client-strategy-evaluations';
 export { describePassedStop } from './orders/passed-stop';
-export { planStrategies } from './plan-strategies';
+export { listOwnSymbols, planStrategies } from './plan-strategies';
 export { isPriceCurrent } from './price-age';
 export { openStateMemory } from './memory/open-state-memory';
 export type { StrategyPlan } from './types';

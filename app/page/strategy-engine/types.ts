@@ -48,9 +48,6 @@ export interface StrategyModule {
   metadata?: StrategyModuleMetadata;
 }
 
-/** The symbols where strategies have entered themselves, by their ids. */
-export type EnteredSymbols = Readonly<Record<string, readonly string[]>>;
-
 /** A strategy, and the symbols on which it runs. */
 export interface StrategyPlan {
   strategy: ClientStrategyDocument;

@@ -1,6 +1,5 @@
 export { claim } from './claim';
 export {
-  followStoredKeys,
   listStoredKeys,
   readStored,
   readStoredText,

@@ -91,15 +91,6 @@ export function listStoredKeys(prefix: string): string[] {
   }
 }
 
-/** Calls the listener with each key with the prefix that another window changes. */
-export function followStoredKeys(prefix: string, listener: (key: string) => void): () => void {
-  const onStorage = ({ key }: StorageEvent) => {
-    if (key?.startsWith(prefix)) listener(key);
-  };
-  window.addEventListener('storage', onStorage);
-  return () => window.removeEventListener('storage', onStorage);
-}
-
 /**
  * Calls the listener with the key's new text when another window changes it (null when removed or
  * cleared). Returns the unsubscribe function.

@@ -70,6 +70,8 @@ export function buildStrategyContext(input: StrategyContextInput): StrategyConte
     accountStatus: input.accountStatus ?? 'loaded',
     accountName: readStrategyAccount(account),
     position: normalizePositionPrices(input.position),
+    // Each strategy gets its own.
+    ownPosition: null,
     openOrders: input.openOrders?.map((order) => ({ ...order })) ?? null,
     fills: input.fills?.map((fill) => ({ ...fill })) ?? null,
     strategyShares: input.strategyShares,

@@ -4,6 +4,7 @@ import { codedText, type CodedText } from '../../../shared/coded-texts';
 import { parseClock } from '../../../shared/market-time';
 import { isRecent } from '../../../shared/recency';
 import type { StrategyContext, StrategySchedule } from '../../../shared/strategy-context';
+import { isOrderOf } from '../../../shared/strategy-order-rules';
 import type {
   ClientStrategyEvaluation,
   EvaluationCadence,
@@ -18,7 +19,7 @@ import {
   type StateMemory,
   type StateOwner,
 } from '../memory/state-memory';
-import { positionOf } from '../orders/position';
+import { isEntryPending } from '../orders/order-reference';
 import type { StrategyModule, StrategyPlan } from '../types';
 import { appendEvents, evaluationEvents, type NewEvent } from './console-events';
 import { followEarlyClose } from './early-close';
@@ -30,8 +31,8 @@ import {
   resolveCadence,
 } from './keys';
 import type { CachedModule } from './module-cache';
+import { addOwnPosition } from './own-position';
 import { findMissingBars } from './required-bars';
-import { revealShares } from './reveal-shares';
 import { convertAfterSplit } from './run-evaluation';
 import { restoreReport, runStrategy, toSavedReport } from './run-strategy';
 import { isLate, listTriggers, resolveStrategySchedule } from './schedule';
@@ -139,6 +140,7 @@ export function createStrategyEvaluator(memory: StateMemory, now: () => number) 
       isIntraday: isIntradayStrategy(strategy),
       rules,
       holding,
+      hasTraded: (context.fills ?? []).some(({ orderRef }) => isOrderOf(strategy.id, orderRef)),
       followSetTimes: isKnown
         ? (known, canExit) => followSetTimes(setTimes, known, { now, since, canExit })
         : undefined,
@@ -205,7 +207,7 @@ export function createStrategyEvaluator(memory: StateMemory, now: () => number) 
     evaluate(prepared: PreparedStrategy, shared: StrategyContext): ClientStrategyEvaluation {
       const { compiled, rules, evaluationBarSize: barSize, exitsOnly } = prepared;
       const { strategy, module, error = null } = compiled;
-      const context = revealShares(shared, strategy.id);
+      const context = addOwnPosition(shared, strategy.id);
       const { symbol } = context;
       const account = canTrade(strategy) ? context.accountName : null;
       const owner = { strategyId: strategy.id, symbol, account };
@@ -213,7 +215,8 @@ export function createStrategyEvaluator(memory: StateMemory, now: () => number) 
       const entry = findEntry(owner, rules, Date.parse(generatedAt));
       const isExitOnly = exitsOnly.includes(symbol);
       // The shares that it looks after may be in another account.
-      const isConcerned = !isExitOnly || memory.hasEntered(owner);
+      const isConcerned =
+        !isExitOnly || context.ownPosition !== null || isEntryPending(context, strategy.id);
       if (!isConcerned) Object.assign(entry, noRun);
 
       const recalled = recall(prepared, entry, owner, context, isConcerned);
@@ -277,7 +280,6 @@ export function createStrategyEvaluator(memory: StateMemory, now: () => number) 
       return {
         strategy,
         context,
-        accountPosition: positionOf(shared),
         timing: { cadence, barSize, triggerTimes },
         report: entry.report,
         compilationError: error,

@@ -28,9 +28,9 @@ export function findMissingAccount(
     const account = elsewhere.account?.brokerLabel ?? '';
     return codedText('HELD_ELSEWHERE', { symbol, account });
   }
-  // At its other evaluations, it goes on with the positions that it knows. Without any, it only alerts.
-  const hasUnseenEntry = saved.enteredOn !== undefined && saved.holding === null;
-  const needsAccount = trigger !== null || hasUnseenEntry;
+  // At its other evaluations, it goes on with the position that it knows. It may have just entered one.
+  const isBlind = accountName !== null && saved.holding === null;
+  const needsAccount = trigger !== null || isBlind;
   return accountStatus === 'loaded' || !needsAccount ? null : codedText('ACCOUNT_UNREADABLE');
 }
 

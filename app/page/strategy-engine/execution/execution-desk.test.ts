@@ -238,7 +238,7 @@ describe('a live strategy', () => {
     server.positions = { AAPL: -33 };
     const payload = { orderPayload: { quantity: 5, intent: 'entry' } };
     const actions = [{ type: 'signal' as const, summary: 'More.', payload }];
-    await page.evaluate([{ position: 7, accountPosition: -33, actions }]);
+    await page.evaluate([{ position: -33, ownShares: 7, actions }]);
     expect(server.orders).toHaveLength(1);
   });
 

@@ -33,7 +33,7 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
 
   const journal = createJournal({ log: (record) => api.log(record), now, onChange: publish });
   const log = createLogReader({ api, now, restore, onRead });
-  const sendOrder = createOrderSender({ api, journal, getInputs: () => inputs, now });
+  const sendOrder = createOrderSender({ api, journal, now });
   const findRun = (record: StrategyExecutionRecord) =>
     inputs.runs.find(
       ({ strategy: { id: strategyId }, context: { symbol } }) =>

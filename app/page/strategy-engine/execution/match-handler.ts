@@ -1,5 +1,6 @@
 import { codedText, type CodedText } from '../../../shared/coded-texts';
 import { AppError } from '../../../shared/errors';
+import { wholePosition } from '../../../shared/exit-cover';
 import type { ClientStrategyEvaluation } from '../../../shared/strategy-evaluations';
 import type { StrategyExecutionRecord } from '../../../shared/strategy-executions';
 import { coversExit, repeatsExit } from '../../../shared/strategy-order-rules';
@@ -44,7 +45,7 @@ export function createMatchHandler({
     }
     const refusal = findRefusal(run, record, parts, fills);
     if (refusal) throw new AppError(refusal.reason);
-    return run.accountPosition;
+    return wholePosition(run.context.position?.position ?? 0);
   }
 
   function reportRefusal(record: Execution, reason: CodedText, hasCard = true): void {

@@ -37,14 +37,12 @@ function fail(
 export function createOrderSender({
   api,
   journal,
-  getInputs,
   now,
-}: Pick<DeskParts, 'api' | 'journal' | 'getInputs' | 'now'>) {
+}: Pick<DeskParts, 'api' | 'journal' | 'now'>) {
   async function sendEntry(record: Execution, recheck?: () => Promise<number>): Promise<Execution> {
     const startedAt = now();
     let isAnnounced = false;
     let isSubmitted = false;
-    let forgetEntry: (() => void) | undefined;
     try {
       const expected = await recheck?.();
       // The page's account data may be stale, so the broker is asked again. This comes last,
@@ -57,7 +55,6 @@ export function createOrderSender({
       isAnnounced = true;
       if (now() - startedAt > MAX_DELAY_MS) throw new AppError(codedText('HELD_UP_TOO_LONG'));
       isSubmitted = true;
-      forgetEntry = getInputs().noteEntry?.(record);
       const order = { ...record.payload, account: nameAccount(record.account) };
       const response = await api.submitOrder(order);
       const { isRefused, status, warnings } = judgeSubmission(response.brokerResponse);
@@ -67,7 +64,6 @@ export function createOrderSender({
       const fallback = fallbackFor(record);
       const outcome = isSubmitted ? outcomeOf(error) : 'notSent';
       if (outcome === 'unknown') return fail(record, outcome, [orderErrorText(error, fallback)]);
-      forgetEntry?.();
       return fail(record, outcome, [requestErrorText(error, fallback)], isAnnounced);
     }
   }

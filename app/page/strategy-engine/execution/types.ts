@@ -19,11 +19,6 @@ export interface ExecutionInputs {
   fills: readonly BrokerExecution[] | null;
   /** Returns the newest price. Not every strategy still runs where it has asked for an order. */
   findPrice?: (symbol: string) => number | null;
-  /**
-   * Called before an entry is sent, since the page may not live to see its outcome. Returns the function
-   * to call if there is no order.
-   */
-  noteEntry?: (record: StrategyExecutionRecord) => () => void;
 }
 
 /** What all parts of the desk that decide on orders use. */

@@ -1,6 +1,6 @@
 import type { StrategyContext } from '../../../shared/strategy-context';
 import { isEntryPending } from '../orders/order-reference';
-import { positionOf } from '../orders/position';
+import { findPosition, positionOf } from '../orders/position';
 import type { Holding } from './saved-state';
 
 /**
@@ -11,9 +11,11 @@ export function findHolding(
   strategyId: string,
   context: StrategyContext,
 ): Omit<Holding, 'since'> | null | undefined {
-  if (context.accountStatus !== 'loaded' || !context.accountName) return undefined;
+  const { accountStatus, accountName, openOrders, ownPosition } = context;
+  if (accountStatus !== 'loaded' || !accountName || !openOrders) return undefined;
   const quantity = positionOf(context);
-  if (quantity !== 0) return { quantity, averageCost: context.position?.averageCost ?? null };
-  if (isEntryPending(context, strategyId)) return { quantity, averageCost: null };
-  return context.openOrders ? null : undefined;
+  const isEntering = isEntryPending(context, strategyId);
+  if (quantity === 0 && !isEntering) return null;
+  const averageCost = (quantity && findPosition(context)?.averageCost) || null;
+  return { quantity, averageCost, isOwn: isEntering || ownPosition !== null };
 }

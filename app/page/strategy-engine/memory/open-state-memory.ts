@@ -1,5 +1,4 @@
 import {
-  followStoredKeys,
   listStoredKeys,
   readStoredText,
   removeStored,
@@ -17,7 +16,6 @@ export function openStateMemory(kind: 'client_strategy' | 'copilot_alert'): Stat
     list: () => listStoredKeys(prefix).map((key) => key.slice(prefix.length)),
     read: (stateKey) => readStoredText(prefix + stateKey),
     write: (stateKey, text) => writeStoredText(prefix + stateKey, text),
-    follow: (onChange) => followStoredKeys(prefix, (key) => onChange(key.slice(prefix.length))),
     remove: (stateKey) => removeStored(prefix + stateKey),
   });
 }

@@ -16,6 +16,8 @@ export interface Present {
    * that isn't known.
    */
   followSetTimes?: ((saved: SavedState, canExit: boolean) => SetTimes | undefined) | undefined;
+  /** Whether an order of the strategy has filled today. */
+  hasTraded: boolean;
   /** Undefined while the account isn't known. */
   holding: Omit<Holding, 'since'> | null | undefined;
   /** Converts a state after a split. Returns null if the strategy leaves that to us. */
@@ -41,13 +43,9 @@ function follow(saved: SavedState, { holding: now, today, convert }: Present): S
   if (now === undefined) return saved;
   // Whatever the last run asked for wasn't about the shares of another position.
   const lastRun = saved.lastRun && { ...saved.lastRun, report: null };
-  if (now === null) {
-    const nothing = { enteredOn: undefined, split: undefined, lastRun };
-    // The fill of an entry may not show before the next reading.
-    const hasEnded = before !== null || (saved.enteredOn ?? today) < today;
-    return hasEnded ? { ...saved, holding: null, ...nothing } : saved;
-  }
-  if (before?.quantity === now.quantity && before.averageCost === now.averageCost) return saved;
+  if (now === null) return before ? { ...saved, holding: null, split: undefined, lastRun } : saved;
+  if (before?.quantity === now.quantity && before.averageCost === now.averageCost)
+    return before.isOwn === now.isOwn ? saved : { ...saved, holding: { ...before, ...now } };
   const followed = {
     ...saved,
     holding: { ...now, since: today },
@@ -68,24 +66,23 @@ function follow(saved: SavedState, { holding: now, today, convert }: Present): S
  * empty state, unless the strategy has shares to look after.
  */
 export function renewState(saved: SavedState, present: Present): SavedState {
-  const { today, isIntraday, rules, holding: now, followSetTimes } = present;
+  const { today, isIntraday, rules, holding: now, followSetTimes, hasTraded } = present;
   // What is held now may have been bought since a set time, unless the strategy had entered before.
-  const isKnown = saved.holding !== null || saved.enteredOn !== undefined;
+  const isKnown = saved.holding !== null || now?.isOwn === true;
   const canExit = now !== null && (!now || !saved.setTimes || isKnown);
   const times = followSetTimes
     ? { setTimes: followSetTimes(saved, canExit), stop: undefined }
     : { setTimes: saved.setTimes, stop: saved.stop };
   const followed = follow(saved, present);
   const { holding } = followed;
-  const isInvolved = Boolean(saved.holding ?? holding) || saved.enteredOn === today;
+  const isInvolved = Boolean(saved.holding ?? holding) || hasTraded;
   const hasNewRules = saved.rules !== undefined && saved.rules !== rules;
   const firstRules = (holding && saved.rules) ?? rules;
-  // What it still holds, it goes on looking after.
-  const hasOwn = holding !== null && saved.enteredOn !== undefined;
-  if ((isIntraday && saved.day < today && !hasOwn) || (hasNewRules && !isInvolved)) {
-    const enteredOn = holding ? saved.enteredOn : undefined;
+  // What it still holds, it goes on looking after. That may only not be known yet.
+  const isOver = isIntraday && saved.day < today && !(now === undefined ? holding : now?.isOwn);
+  if (isOver || (hasNewRules && !isInvolved)) {
     const lastRun = hasNewRules && !isInvolved ? undefined : saved.lastRun;
-    const anew = { state: {}, day: today, rules: firstRules, enteredOn, lastRun };
+    const anew = { state: {}, day: today, rules: firstRules, lastRun };
     return { ...followed, ...times, ...anew };
   }
   const isSame =

@@ -14,6 +14,8 @@ export type State = Record<string, unknown>;
 export interface Holding {
   quantity: number;
   averageCost: number | null;
+  /** Whether the strategy has bought some of it itself, or is about to. */
+  isOwn?: boolean;
   /** YYYY-MM-DD, Eastern Time: its last change. */
   since: string;
 }
@@ -39,7 +41,7 @@ export type SetTimes = Readonly<Record<string, number>>;
 export interface SavedState {
   /** Null for strategies that only alert. */
   account: StrategyAccount | null;
-  /** YYYY-MM-DD, Eastern Time: the day to which the state belongs. */
+  /** YYYY-MM-DD, Eastern Time: the day on which the state began. */
   day: string;
   state: State;
   lastRun?: SavedRun | undefined;
@@ -49,8 +51,6 @@ export interface SavedState {
   /** Hash of the code and parameters. While shares are held: of those at the beginning. */
   rules?: string;
   holding: Holding | null;
-  /** YYYY-MM-DD, Eastern Time: the last entry that the strategy itself has sent. */
-  enteredOn?: string;
   split?: ClientStrategyEvaluation['split'];
   /** The user wants the strategy to trade elsewhere until this account is active again. */
   isLeft?: boolean | undefined;

@@ -66,17 +66,13 @@ describe('a set time at which the app was closed', () => {
 
   it('comes late for shares that the strategy bought just before', () => {
     const { open } = createBrowser(counts, more);
-    const see = (window: ReturnType<typeof open>, time: string, shares: number) => {
+    const see = (time: string, own: number) => {
       const now = `2026-01-05T${time}-05:00`;
       const watchItem = { lastPrice: 100, lastUpdate: now, status: 'streaming' };
-      return window(50, { ...holds(shares), now, watchItem })[0]!;
+      return open(swing)(50, { ...holds(own, { own }), now, watchItem })[0]!;
     };
-    vi.useFakeTimers({ now: Date.parse('2026-01-05T15:54:00-05:00'), toFake: ['Date'] });
-    const first = open(swing);
-    const { context } = see(first, '15:54:00', 0);
-    first.memory.noteEntry({ strategyId: 'one', symbol: 'AAPL', account: context.accountName });
-    vi.useRealTimers();
-    expect(see(open(swing), '15:57:00', 10).report?.isLate).toBe(true);
+    see('15:54:00', 0);
+    expect(see('15:57:00', 10).report?.isLate).toBe(true);
   });
 });
 

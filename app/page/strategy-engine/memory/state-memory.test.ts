@@ -102,16 +102,13 @@ test('on a new day, only swing strategies that still exist go on', () => {
   expect(openWindow({}, { ...swing, id: 'swing' })(52, onNextDay(52))).toBe('2,2');
 });
 
-test('a strategy goes on the next day while it holds what it has entered', () => {
-  const window = createBrowser(counts).open({ definition: { executionMode: 'live' } });
-  const see = (bars: number, shares: number, changes: Partial<StrategyContextInput> = {}) => {
-    const [run] = window(bars, { ...holds(shares), ...changes });
-    return [run!.report?.result.summary, run!.context.accountName] as const;
-  };
-  const [, account] = see(50, 0);
-  window.memory.noteEntry({ strategyId: 'one', symbol: 'AAPL', account });
-  const runs = [see(51, -10), see(52, -10, onNextDay(52)), see(53, 0, onNextDay(53))];
-  expect(runs.map(([count]) => count)).toEqual(['2', '3', '4']);
+test('a strategy goes on the next day until its own shares are sold', () => {
+  const window = createBrowser(counts).openWindow({ definition: { executionMode: 'live' } });
+  const short = holds(-10, { own: -10 });
+  const loading = { ...holds(0), accountStatus: 'loading', ...onNextDay(52) } as const;
+  expect([window(50, holds(0)), window(51, short), window(52, loading)]).toEqual(['1', '2', '']);
+  expect(window(52, { ...short, ...onNextDay(52) })).toBe('3');
+  expect(window(53, { ...holds(30), ...onNextDay(53) })).toBe('1');
 });
 
 test('a held position is remembered while a full storage hides its strategy from a new page', () => {
@@ -257,19 +254,17 @@ describe('without an account', () => {
     expect(play([52, holds(20)])).toEqual(['20 none,true']);
   });
 
-  it('a strategy waits until it sees what it has just entered', () => {
+  it('a strategy that held nothing waits, since it may have just entered', () => {
     const window = createBrowser(
       `return { summary: String(context.position?.position ?? 0) };`,
     ).open(swing);
     const see = (bars: number, moment: Partial<StrategyContextInput>) => {
       const [run] = window(bars, moment) as [ClientStrategyEvaluation];
-      return [run, run.waitsFor?.code ?? run.report?.result.summary] as const;
+      return run.waitsFor?.code ?? run.report?.result.summary;
     };
     const failed = { ...holds(0), accountStatus: 'failed' } as const;
-    const [{ context }, before] = see(50, holds(0));
-    window.memory.noteEntry({ strategyId: 'one', symbol: 'AAPL', account: context.accountName });
-    const later = [see(51, failed), see(51, holds(20)), see(52, { ...failed, ...holds(20) })];
-    expect([before, ...later.map(([, seen]) => seen)]).toEqual([
+    const moments = [see(50, holds(0)), see(51, failed), see(51, holds(20))];
+    expect([...moments, see(52, { ...failed, ...holds(20) })]).toEqual([
       '0',
       'ACCOUNT_UNREADABLE',
       '20',

@@ -4,12 +4,10 @@
  */
 import { addDays } from '../../../shared/calendar-dates';
 import type { ClientStrategyDocument } from '../../../shared/client-strategies';
-import { etDateOf } from '../../../shared/market-time';
 import type { StrategyAccount } from '../../../shared/strategy-executions';
-import { createStore } from '../../foundation/store/store';
 import { isIntradayStrategy, isOfEarlierBar } from '../evaluation/keys';
 import { isJsonSafe } from '../plain-data';
-import type { EnteredSymbols, StrategyPlan } from '../types';
+import type { StrategyPlan } from '../types';
 import { renewState, type Present } from './renew-state';
 import {
   isOfAccount,
@@ -34,8 +32,6 @@ export interface StateStorage {
   read: (stateKey: string) => string | null;
   write: (stateKey: string, text: string) => void;
   remove: (stateKey: string) => void;
-  /** Reports what other windows change. Returns the unsubscribe function. */
-  follow: (onChange: (stateKey: string) => void) => () => void;
 }
 
 /** A strategy on a symbol, in the account that is active. */
@@ -51,8 +47,8 @@ export const stateKeyOf = ({ strategyId, symbol }: Omit<StateOwner, 'account'>) 
 
 const isEmpty = (state: State) => Object.keys(state).length === 0;
 
-const isBlank = ({ state, lastRun, setTimes, holding, enteredOn }: SavedState) =>
-  isEmpty(state) && !lastRun && !setTimes && !holding && !enteredOn;
+const isBlank = ({ state, lastRun, setTimes, holding }: SavedState) =>
+  isEmpty(state) && !lastRun && !setTimes && !holding;
 
 /** A reset simulation is another account, and the old one never returns. */
 const isGone = ({ account }: SavedState, active: StrategyAccount | null) =>
@@ -71,7 +67,7 @@ function isSame(first: unknown, second: unknown): boolean {
 }
 
 /** Without a storage, the states last as long as the page. */
-export function createStateMemory(storage?: StateStorage, now: () => number = Date.now) {
+export function createStateMemory(storage?: StateStorage) {
   /** With the stored text, to notice when another window replaces it. */
   const known = new Map<string, { stored: StoredStates | null; text: string | null }>();
 
@@ -85,26 +81,6 @@ export function createStateMemory(storage?: StateStorage, now: () => number = Da
     return stored;
   }
 
-  /** The symbols where each strategy itself has entered, in any window, and may still hold shares. */
-  const entered = createStore<EnteredSymbols>({});
-
-  function noteHolding({ strategyId, symbol, accounts }: StoredStates): void {
-    const day = etDateOf(now());
-    const mayHold = accounts.some(
-      ({ enteredOn, holding }) =>
-        enteredOn !== undefined && (holding !== null || enteredOn === day),
-    );
-    const symbols = entered.get()[strategyId] ?? [];
-    if (symbols.includes(symbol) === mayHold) return;
-    const others = symbols.filter((one) => one !== symbol);
-    entered.set({ [strategyId]: mayHold ? [...others, symbol] : others });
-  }
-
-  function noteStored(stateKey: string): void {
-    const stored = load(stateKey);
-    if (stored) noteHolding(stored);
-  }
-
   const listKeys = () => [...new Set([...known.keys(), ...(storage?.list() ?? [])])];
 
   function write(states: StoredStates): void {
@@ -114,7 +90,6 @@ export function createStateMemory(storage?: StateStorage, now: () => number = Da
     else storage?.write(stateKey, writeStates(stored));
     // Reads it again, since a full storage keeps the old text.
     known.set(stateKey, { stored, text: storage?.read(stateKey) ?? null });
-    noteHolding(stored);
   }
 
   const list = (owner: StateOwner): readonly SavedState[] =>
@@ -142,18 +117,7 @@ export function createStateMemory(storage?: StateStorage, now: () => number = Da
     return changed;
   }
 
-  listKeys().forEach(noteStored);
-
   return {
-    /** Follow it to learn where strategies have shares to look after. */
-    entered: {
-      get: entered.get,
-      subscribe(listener: () => void): () => void {
-        const stops = [entered.subscribe(listener), storage?.follow(noteStored)];
-        return () => stops.forEach((stop) => stop?.());
-      },
-    },
-
     /**
      * Returns what the strategy holds and remembers. While it holds shares in another account only
      * (`elsewhere`), it has to wait for that one. Without an account, those are what it held before.
@@ -208,25 +172,9 @@ export function createStateMemory(storage?: StateStorage, now: () => number = Da
           else state[key] = after[key];
         }
         const setTimes = isEmpty(ended) ? saved.setTimes : { ...saved.setTimes, ...ended };
-        return { ...saved, rules: saved.rules ?? lastRun.rules, day, state, lastRun, setTimes };
+        return { ...saved, rules: saved.rules ?? lastRun.rules, state, lastRun, setTimes };
       });
     },
-
-    /**
-     * Notes that the strategy itself enters: it goes on watching those shares. Returns the function that
-     * takes it back.
-     */
-    noteEntry(owner: StateOwner): () => void {
-      const day = etDateOf(now())!;
-      const { enteredOn } = find(list(owner), owner, day);
-      change(owner, day, (saved) => ({ ...saved, enteredOn: day }));
-      return () => void change(owner, day, (saved) => ({ ...saved, enteredOn }));
-    },
-
-    hasEntered: (owner: StateOwner): boolean =>
-      list(owner).some(
-        (saved) => isOfAccount(saved, owner.account) && saved.enteredOn !== undefined,
-      ),
 
     /**
      * Lets the strategy trade in the active account although it has shares in another one, which may
@@ -242,6 +190,8 @@ export function createStateMemory(storage?: StateStorage, now: () => number = Da
 
     /** Call it with each change of what runs: set times that pass while a strategy doesn't are over. */
     noteStops(plans: readonly StrategyPlan[], at: number): void {
+      const isActive = (id: string) =>
+        plans.some(({ strategy }) => strategy.id === id && strategy.status === 'active');
       const running = new Set(
         plans.flatMap(({ strategy, symbols }) =>
           symbols.map((symbol) => stateKeyOf({ strategyId: strategy.id, symbol })),
@@ -249,10 +199,14 @@ export function createStateMemory(storage?: StateStorage, now: () => number = Da
       );
       for (const stateKey of listKeys()) {
         const stored = load(stateKey);
-        const isRunning = running.has(stateKey);
-        const isConcerned = ({ setTimes, stop }: SavedState) => (isRunning ? stop : setTimes);
-        if (!stored?.accounts.some(isConcerned)) continue;
-        const accounts = stored.accounts.map(({ stop, ...saved }) => ({
+        if (!stored) continue;
+        const { strategyId, accounts: known } = stored;
+        // Where it holds shares of its own, it goes on as soon as the account is known.
+        const isRunning =
+          running.has(stateKey) ||
+          (isActive(strategyId) && known.some(({ holding }) => holding?.isOwn));
+        if (!known.some(({ setTimes, stop }) => (isRunning ? stop : setTimes))) continue;
+        const accounts = known.map(({ stop, ...saved }) => ({
           ...saved,
           stop: isRunning ? stop && { until: at, ...stop } : { from: stop?.from ?? at },
         }));
@@ -268,11 +222,11 @@ export function createStateMemory(storage?: StateStorage, now: () => number = Da
         const stored = load(stateKey);
         const strategy = listed.get(stored?.strategyId ?? '');
         const isLasting = strategy !== undefined && !isIntradayStrategy(strategy);
-        const isNeeded = ({ day, holding }: SavedState) =>
-          day >= today || isLasting || (holding !== null && (strategy || day >= firstKept));
-        const isKept = stored?.accounts.some(isNeeded);
-        if (stored) noteHolding(isKept ? stored : { ...stored, accounts: [] });
-        if (isKept) continue;
+        const isNeeded = ({ day, holding, lastRun }: SavedState) =>
+          day >= today ||
+          isLasting ||
+          (holding !== null && (strategy || (lastRun?.at ?? day) >= firstKept));
+        if (stored?.accounts.some(isNeeded)) continue;
         known.delete(stateKey);
         storage?.remove(stateKey);
       }

@@ -1,12 +1,20 @@
 import { wholePosition } from '../../../shared/exit-cover';
 import type { OrderSide } from '../../../shared/manual-orders';
-import type { StrategyContext } from '../../../shared/strategy-context';
+import type { StrategyContext, StrategyPosition } from '../../../shared/strategy-context';
 import { isClientStrategy } from '../../../shared/strategy-order-rules';
 
-/** The symbol's position in whole shares; negative is short. Nobody can sell the part of a share. */
-export function positionOf({ position }: StrategyContext): number {
-  return wholePosition(position?.position ?? 0);
+/**
+ * Returns the position that a strategy can close: the account's, or its own, if the account shows less of it
+ * because others hold shares in the other direction.
+ */
+export function findPosition({ position, ownPosition }: StrategyContext): StrategyPosition | null {
+  const [held, own] = [position, ownPosition].map((one) => one?.position ?? 0) as [number, number];
+  return own === 0 || held / own >= 1 ? position : ownPosition;
 }
+
+/** The same in whole shares; negative is short. Nobody can sell the part of a share. */
+export const positionOf = (context: StrategyContext): number =>
+  wholePosition(findPosition(context)?.position ?? 0);
 
 export function currentPriceOf({ realtime, price }: StrategyContext): number | null {
   return realtime.price ?? price;

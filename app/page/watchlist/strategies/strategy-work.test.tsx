@@ -197,19 +197,6 @@ it('goes on watching what it has bought, although another symbol is selected', a
   await expect.poll(watched).toEqual(['QQQ', 'SPY']);
 });
 
-it('watches what it may have bought, although the page was closed before the broker answered', async () => {
-  desk.strategies.set({ documents: [strategy({ definition: completeDefinition })] });
-  setPrice('SPY', 500);
-  let answer = (_: Response) => {};
-  sendOrder = () => new Promise((resolve) => (answer = resolve));
-  show();
-  await expect.poll(() => orders).toHaveLength(1);
-  expect(createDesk().strategyMemory.entered.get()).toEqual({ s1: ['SPY'] });
-
-  answer(Response.json({ success: false, error: 'No buying power' }, { status: 400 }));
-  await expect.poll(() => createDesk().strategyMemory.entered.get()).toEqual({});
-});
-
 it('asks for an approval by a tone and a notification, and in the bell until it is answered', async () => {
   const notify = vi.fn(() => Promise.resolve({ ok: true }));
   vi.stubGlobal('nimbrelNotifications', { show: notify });

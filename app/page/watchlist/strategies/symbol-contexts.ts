@@ -153,9 +153,10 @@ function getAccountStatus({
 }
 
 /** After a change of account, its orders arrive later than its positions. */
-function findOpenOrders({ account, trades, activeOrders }: BrokerState): BrokerOrder[] | undefined {
+function findTrades({ account, trades, activeOrders }: BrokerState) {
   const isOfOther = account && !isSameAccount(trades, account);
-  return trades && !isOfOther ? activeOrders : undefined;
+  if (!trades || isOfOther) return undefined;
+  return { openOrders: activeOrders, strategyShares: trades.strategyShares };
 }
 
 /**
@@ -171,6 +172,7 @@ export function buildSymbolContext(
   contextSymbols: readonly string[] = [],
 ): StrategyContext | null {
   const broker = dropOldAccount(desk.broker.get());
+  const trades = findTrades(broker);
   const isSame = (one: { symbol: string }) =>
     isSameSymbol(normalizeSymbol(one.symbol), normalizeSymbol(symbol));
   return buildStrategyContext({
@@ -182,9 +184,9 @@ export function buildSymbolContext(
     ),
     accountStatus: getAccountStatus(broker),
     position: broker.account?.positions.find(isSame),
-    openOrders: findOpenOrders(broker)?.filter(isSame),
+    openOrders: trades?.openOrders.filter(isSame),
     fills: readFills(broker)?.filter(isSame),
-    strategyShares: broker.trades?.strategyShares.filter(isSame),
+    strategyShares: trades?.strategyShares.filter(isSame),
     portfolioSnapshot: broker.account,
   });
 }

@@ -42,8 +42,6 @@ export function useStrategies(desk: Desk, addSignal: (...event: SignalEvent) => 
     fills,
     strategies,
     findPrice: (symbol) => readQuote(desk, symbol).lastPrice ?? null,
-    // The strategy goes on watching what it has bought, whatever the user selects.
-    noteEntry: (record) => desk.strategyMemory.noteEntry(record),
   });
   const { records } = execution;
 

@@ -1,16 +1,19 @@
 import { useMemo } from 'react';
 import { useStore } from '../../foundation/store';
-import { planStrategies, type StrategyPlan } from '../../strategy-engine';
+import { listOwnSymbols, planStrategies, type StrategyPlan } from '../../strategy-engine';
 import type { Desk } from '../desk/desk';
 
 /** Returns where each of the user's strategies runs now. */
-export function useStrategyPlans({ strategies, list, strategyMemory }: Desk): StrategyPlan[] {
+export function useStrategyPlans({ strategies, list, broker }: Desk): StrategyPlan[] {
   const documents = useStore(strategies, (state) => state.documents);
   const watchlistSymbols = useStore(list, (state) => state.symbols);
   const selectedSymbol = useStore(list, (state) => state.selectedSymbol);
-  const entered = useStore(strategyMemory.entered);
-  return useMemo(
-    () => planStrategies(documents, { watchlistSymbols, selectedSymbol }, entered),
-    [documents, watchlistSymbols, selectedSymbol, entered],
+  // As a text, which seldom changes, unlike the reading of the account.
+  const own = useStore(broker, ({ trades }) =>
+    JSON.stringify(trades ? listOwnSymbols(trades) : []),
   );
+  return useMemo(() => {
+    const ownSymbols = JSON.parse(own) as ReturnType<typeof listOwnSymbols>;
+    return planStrategies(documents, { watchlistSymbols, selectedSymbol }, ownSymbols);
+  }, [documents, watchlistSymbols, selectedSymbol, own]);
 }
