@@ -93,6 +93,13 @@ interface Play {
   isStopped?: boolean;
 }
 
+const ownShares = {
+  strategyId: 'strategy:example',
+  symbol: 'AAPL',
+  averageCost: 100,
+  openedAt: '',
+};
+
 /**
  * Plays the last day to a strategy, with two prices a minute, and fills its orders at once. The page
  * is reloaded every hour. Returns orders such as "10:05 buy 10".
@@ -109,7 +116,6 @@ function play({ code, days, held, isStopped = false }: Play): string[] {
     read: (key: string) => stored.get(key) ?? null,
     write: (key: string, text: string) => void stored.set(key, text),
     remove: (key: string) => void stored.delete(key),
-    follow: () => () => undefined,
   };
   const strategy: ClientStrategyDocument = {
     id: 'example',
@@ -123,7 +129,8 @@ function play({ code, days, held, isStopped = false }: Play): string[] {
   /** What a reloaded page begins with. */
   const openPage = () => createEvaluationEngine(undefined, { memory: createStateMemory(storage) });
   let evaluate = openPage();
-  let position = held;
+  /** What the strategy itself holds. */
+  let own = 0;
   const orders: string[] = [];
   const handled = new Set<string>();
 
@@ -150,9 +157,12 @@ function play({ code, days, held, isStopped = false }: Play): string[] {
           watchItem: { lastPrice: spy.price, previousClose: spy.previousClose },
         },
       },
-      position: position
-        ? ({ symbol: 'AAPL', position, averageCost: previousClose } as BrokerPosition)
-        : null,
+      position:
+        held + own
+          ? ({ symbol: 'AAPL', position: held + own, averageCost: previousClose } as BrokerPosition)
+          : null,
+      strategyShares: own ? [{ ...ownShares, shares: own }] : [],
+      openOrders: [],
       skipCsv: true,
     })!;
     const [run] = evaluate({ contexts: [context], plans });
@@ -167,7 +177,7 @@ function play({ code, days, held, isStopped = false }: Play): string[] {
     const order = buildStrategyOrder(run, 'key')?.intent;
     if (!order) return;
     if (!isStopped || order.side === 'sell')
-      position += order.side === 'buy' ? order.quantity : -order.quantity;
+      own += order.side === 'buy' ? order.quantity : -order.quantity;
     orders.push(`${clockOf(bar)} ${order.side} ${order.quantity}`);
   }
 

@@ -1,5 +1,4 @@
 import { expect, test } from 'vitest';
-import type { BrokerOrder } from '../../shared/broker-records';
 import type { StrategyContextInput } from './context/context-input';
 import { createEvaluationEngine } from './evaluation/engine';
 import { holds, swing } from './fixtures/browser-windows';
@@ -16,7 +15,7 @@ test('a strategy goes on watching what it has bought, and enters only where it r
   /** Returns the orders on AAPL after the user has selected a symbol. */
   const select = (selectedSymbol: string, bars: number, held: Partial<StrategyContextInput>) => {
     const { openOrders = [], strategyShares } = held;
-    const orders = openOrders.map((order) => ({ ...order, symbol: 'AAPL' }) as BrokerOrder);
+    const orders = openOrders.map((order) => ({ ...order, symbol: 'AAPL' }));
     const own = listOwnSymbols({ strategyShares, openOrders: orders });
     const plans = planStrategies([strategy], { selectedSymbol }, own);
     return evaluate({ contexts: [makeContext(bars, held)], plans }).map(

@@ -1,4 +1,4 @@
-import { describe, expect, it, test, vi } from 'vitest';
+import { describe, expect, it, test } from 'vitest';
 import type { ClientStrategyDocument } from '../../../shared/client-strategies';
 import type { ClientStrategyEvaluation } from '../../../shared/strategy-evaluations';
 import { createEvaluationEngine } from '../evaluation/engine';

@@ -1,6 +1,5 @@
 /** What strategies and alerts know about a symbol. */
 import { isSameAccount } from '../../../shared/account-names';
-import type { BrokerOrder } from '../../../shared/broker-records';
 import { codedText, type CodedText } from '../../../shared/coded-texts';
 import type { MarketBar } from '../../../shared/market-bars';
 import type { StrategyContext } from '../../../shared/strategy-context';
