@@ -1,7 +1,11 @@
 /** When the events of a day happen: in one stretch, or in several with nights between them. */
 import { addDays } from '../../../app/shared/calendar-dates';
-import { etToInstant } from '../../../app/shared/market-time';
-import { nextTradingDay } from '../../../app/shared/trading-calendar';
+import { etDateOf, etMinutesOfDay, etToInstant } from '../../../app/shared/market-time';
+import {
+  nextTradingDay,
+  regularCloseOn,
+  sessionMinutes,
+} from '../../../app/shared/trading-calendar';
 import type { DayPlan } from './plan';
 
 export const STRETCH_SECONDS = 20 * 60;
@@ -22,4 +26,24 @@ export function startOf({ opening, nights }: Times, stretch: number): number {
 export function timeOf(plan: Times, second: number): number {
   const stretch = stretchOf(plan, second);
   return startOf(plan, stretch) + (second - stretch * plan.stretchSeconds) * 1000;
+}
+
+/** How long before an early close the first of the afternoon's set times comes. */
+const LAST_MINUTES = 11;
+
+function untilEarlyClose(time: number): number {
+  const close = regularCloseOn(etDateOf(time)!);
+  return close < sessionMinutes.regularClose ? close - etMinutesOfDay(time)! : NaN;
+}
+
+/** Whether strategies run now at set times that would come after an early close. */
+export function isBeforeEarlyClose(time: number): boolean {
+  const minutes = untilEarlyClose(time);
+  return minutes > 0 && minutes <= LAST_MINUTES;
+}
+
+/** Returns when a strategy runs at its set time, so many minutes after the day's start. */
+export function setTimeOf(plan: Times, minute: number): number {
+  const time = timeOf(plan, minute * 60);
+  return untilEarlyClose(time) === 0 ? time - LAST_MINUTES * 60_000 : time;
 }

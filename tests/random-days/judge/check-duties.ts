@@ -1,6 +1,6 @@
 import { etTimeOf, formatEtTimestamp } from '../../../app/shared/market-time';
 import { SYMBOLS } from '../day/symbols';
-import { timeOf } from '../day/times';
+import { setTimeOf } from '../day/times';
 import { isFollowing, sidesOf, type PlanOf } from '../strategies';
 import { holds, type Condition } from '../strategies/conditions';
 import type { Computer } from '../day/computer';
@@ -164,7 +164,7 @@ function listTimedExits(evidence: Evidence, id: string): Duty[] {
   const { plan, status } = evidence.computer.strategies.list(id, now, now)[0]!;
   if (status !== 'active' || plan.kind === 'rules') return [];
   const { symbol } = plan;
-  const setTime = plan.kind === 'flat' ? timeOf(evidence.plan, plan.minute * 60) : 0;
+  const setTime = plan.kind === 'flat' ? setTimeOf(evidence.plan, plan.minute) : 0;
   const exits =
     plan.kind === 'flat'
       ? [{ since: setTime, until: undefined, shares: countSeen(evidence, symbol, setTime) }]

@@ -1,5 +1,5 @@
 import { etDateOf } from '../../../app/shared/market-time';
-import { timeOf } from '../day/times';
+import { isBeforeEarlyClose, setTimeOf, timeOf } from '../day/times';
 import { holds } from '../strategies/conditions';
 import { isFollowing } from '../strategies';
 import { VISIT } from '../strategies/write-code';
@@ -124,7 +124,8 @@ function mayEnter(evidence: Evidence, order: StrategyOrder): boolean {
   if (strategy.kind === 'turns') return true;
   // It sells a minute later. The same time may come again on the next day.
   const lateMs = matchedAt + 60_000 - timeOf(evidence.plan, strategy.minute * 60);
-  return strategy.entersBefore && lateMs > -60_000 && (lateMs + 60_000) % DAY_MS < 120_000;
+  const isTime = lateMs > -60_000 && (lateMs + 60_000) % DAY_MS < 120_000;
+  return strategy.entersBefore && (isTime || isBeforeEarlyClose(matchedAt));
 }
 
 function mayExit(evidence: Evidence, order: StrategyOrder): boolean {
@@ -133,7 +134,8 @@ function mayExit(evidence: Evidence, order: StrategyOrder): boolean {
   // It was to close what there was then.
   if (most < 1) return false;
   if (strategy.kind === 'turns') return true;
-  if (strategy.kind === 'flat') return matchedAt >= timeOf(evidence.plan, strategy.minute * 60);
+  if (strategy.kind === 'flat')
+    return matchedAt >= setTimeOf(evidence.plan, strategy.minute) || isBeforeEarlyClose(matchedAt);
   return strategy.exits.some(
     ({ when, part }) =>
       mayHaveHeld(evidence, order, holds(when)) &&

@@ -131,8 +131,11 @@ describe('the evaluation engine', () => {
     expect(run(true)).toEqual(['Run 1', 'Run 2', 'Run 3']);
   });
 
-  it('moves triggers of the last hour with an early close, and drops those of holidays', () => {
-    const triggers = ['9:30', '14:00', '15:00:10', '15:55', '16:00'].map((at) => ({ key: at, at }));
+  it('runs what would come after an early close before it, in the same order, and nothing on holidays', () => {
+    const triggers = ['9:30', '12:45', '13:00', '14:30', '15:00', '15:55'].map((at) => ({
+      key: at,
+      at,
+    }));
     const code = `exports.metadata = { schedule: ${JSON.stringify({ triggers })} };
       exports.evaluate = (context, sdk) => ({ summary: sdk.schedule.currentTrigger().key });`;
     const runAt = (symbol: string, date: string, times: string[]) =>
@@ -143,15 +146,16 @@ describe('the evaluation engine', () => {
         );
         return run?.report?.result.summary;
       });
-    const times = ['09:30:00', '12:00:10', '12:55:00', '13:00:00', '14:00:00', '15:55:00'];
-    const moved = ['9:30', '15:00:10', '15:55', '16:00', '14:00', undefined];
-    const kept = ['9:30', undefined, undefined, undefined, '14:00', '15:55'];
-    expect(runAt('AAPL', '2026-11-27', times)).toEqual(moved);
-    expect(runAt('AAPL', '2026-11-25', times)).toEqual(kept);
-    expect(runAt('BTC-USD', '2026-11-27', times)).toEqual(kept);
+    const moved = ['09:30:00', '12:45:00', '12:49:00', '12:52:00', '12:53:00', '12:55:00'];
+    const written = triggers.map(({ at }) => `${at.padStart(5, '0')}:00`);
+    const keys = triggers.map(({ key }) => key);
+    expect(runAt('AAPL', '2026-11-27', moved)).toEqual(keys);
+    expect(runAt('AAPL', '2026-11-27', written.slice(2))).toEqual(Array(4).fill(undefined));
+    expect(runAt('AAPL', '2026-11-25', written)).toEqual(keys);
+    expect(runAt('BTC-USD', '2026-11-27', written)).toEqual(keys);
     // Thanksgiving.
-    expect(runAt('AAPL', '2026-11-26', times)).toEqual(times.map(() => undefined));
-    expect(runAt('BTC-USD', '2026-11-26', times)).toEqual(kept);
+    expect(runAt('AAPL', '2026-11-26', written)).toEqual(Array(6).fill(undefined));
+    expect(runAt('BTC-USD', '2026-11-26', written)).toEqual(keys);
   });
 
   it('evaluates once in the window of a trigger, and keeps the evaluation key afterwards', () => {
