@@ -18,6 +18,7 @@ export {
   useClientStrategyExecution,
   type StrategyOrders,
 } from './execution/use-client-strategy-execution';
+export { findReachedLimit } from './execution/refusals';
 export { usePreLiveRiskLimits } from './safety/risk-limits';
 export type { SignalDetails, SignalLogEntry } from './signal-log/signal-log';
 export { useSignalLog } from './signal-log/use-signal-log';

@@ -8,6 +8,7 @@ import {
   pendingIntentKey,
   strategySymbolKey,
 } from './records';
+import { findReachedLimit } from './refusals';
 
 type Record = StrategyExecutionRecord;
 
@@ -65,5 +66,9 @@ export function listRecords(executions: readonly Execution[], now: number) {
     failedRecords: toRecords(failed),
     /** Today's orders that nobody has approved: the newest of each strategy and symbol. */
     sentRecords: toRecords(sent),
+    /** Today's entries that a daily limit has held back. */
+    limitedRecords: toRecords(
+      executions.filter((one) => isOfToday(one) && findReachedLimit(one.record)),
+    ),
   };
 }

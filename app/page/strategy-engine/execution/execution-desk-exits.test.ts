@@ -11,6 +11,7 @@ import {
 } from '../fixtures/desk-page';
 import { completeDefinition, makeMatch, paperAccount, type Match } from '../fixtures/make-match';
 import { createExecutionDesk } from './execution-desk';
+import { findReachedLimit } from './refusals';
 
 setUpServerAndClock();
 
@@ -25,10 +26,18 @@ describe('an exit', () => {
     await page.evaluate([{ ...leave, symbol: 'F' }, { symbol: 'G' }]);
     expect(server.orders).toHaveLength(6);
     expect(server.lastOrder).toBe('sell 100');
-    expect(page.outcomes()).toContainEqual([
-      'error',
-      'Pre-Live Safety Center blocked LIVE submission: Max trades/day reached',
-    ]);
+    // The strategy's notice tells of it, also after a reload.
+    for (const { getView } of [page, await openPage()]) {
+      const { failedRecords, limitedRecords } = getView();
+      expect(failedRecords).toEqual([]);
+      expect(limitedRecords).toMatchObject([
+        {
+          symbol: 'G',
+          error: 'Pre-Live Safety Center blocked LIVE submission: Max trades/day reached',
+        },
+      ]);
+      expect(findReachedLimit(limitedRecords[0]!)?.values).toEqual({ limit: 5 });
+    }
   });
 
   test.each([
@@ -79,10 +88,11 @@ describe('an exit', () => {
     await page.evaluate([{ ...leave, symbol: 'F' }, { symbol: 'G' }], [loss as BrokerExecution]);
     expect(server.orders).toHaveLength(2);
     expect(server.lastOrder).toBe('sell 100');
-    expect(page.outcomes()).toContainEqual([
-      'error',
-      'Pre-Live Safety Center blocked LIVE submission: Max daily loss reached',
+    const { limitedRecords } = page.getView();
+    expect(limitedRecords).toMatchObject([
+      { error: 'Pre-Live Safety Center blocked LIVE submission: Max daily loss reached' },
     ]);
+    expect(findReachedLimit(limitedRecords[0]!)?.values).toEqual({ limit: 'USD 200' });
   });
 
   test('is sent after its trigger time, unlike an entry', async () => {

@@ -6,6 +6,7 @@ import type { StrategyExecutionRecord } from '../../../shared/strategy-execution
 import { ORDER_COOLDOWN_MS } from '../../../shared/strategy-order-rules';
 import { describePassedStop } from '../orders/passed-stop';
 import { currentPriceOf } from '../orders/position';
+import { moneyText } from '../safety/checks';
 import { buildPreLiveSafetyReport, findBlockers, needsUser } from '../safety/safety-report';
 import type { Execution } from './journal';
 import { hasNoOrder, strategySymbolKey } from './records';
@@ -37,13 +38,27 @@ export function findRefusal(
   const isExit = order.intent === 'exit';
   const blockers = findBlockers(buildPreLiveSafetyReport(input), isExit);
   if (blockers.length > 0) {
-    const titles = blockers.map(({ id, title }) => ({ text: title, code: id }));
+    const limits: Record<string, string | number> = {
+      'risk-max-trades-hit': riskLimits?.maxTradesPerDay ?? 0,
+      'risk-max-daily-loss-hit': moneyText(riskLimits?.maxDailyLoss, context.account.baseCurrency),
+    };
+    const titles = blockers.map(({ id, title }) => {
+      const limit = limits[id];
+      return { text: title, code: id, ...(limit !== undefined && { values: { limit } }) };
+    });
     const reason = codedText('SAFETY_BLOCKED', { titles });
     return { reason, needsCard: isExit || blockers.some(needsUser) };
   }
   const passedStop = describePassedStop(order, currentPriceOf(context));
   return passedStop && { reason: passedStop, needsCard: true };
 }
+
+/** Returns the daily limit that has held the order back, with its figure; undefined if none has. */
+export const findReachedLimit = ({ reasons = [] }: StrategyExecutionRecord) =>
+  reasons
+    .flatMap(({ values = {} }) => Object.values(values))
+    .flatMap((titles): readonly CodedText[] => (typeof titles === 'object' ? titles : []))
+    .find(({ values }) => values?.['limit'] !== undefined);
 
 /** Without its figures, which change with every price. */
 const reasonOf = ({ createdAt, payload, position, error }: StrategyExecutionRecord) =>

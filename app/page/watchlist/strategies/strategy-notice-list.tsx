@@ -3,8 +3,10 @@ import { BidiText, translateCodedText, useI18n } from '../../foundation/i18n';
 import { Button, IconButton, Notice } from '../../foundation/ui';
 import { useDesk } from '../desk/desk';
 import { closeCard } from './closed-cards';
-import { isOfPast } from './strategy-notices';
+import { isOfPast, type StrategyNotice } from './strategy-notices';
 import { describeNotice, useStrategyNotices } from './use-strategy-notices';
+
+const mild: readonly StrategyNotice['kind'][] = ['waiting', 'changed', 'tradeLimit', 'lossLimit'];
 
 /** Shows what the user has to know about strategies, beside their orders. */
 export function StrategyNoticeList() {
@@ -13,7 +15,7 @@ export function StrategyNoticeList() {
   return useStrategyNotices(desk).map((notice) => (
     <Notice
       key={notice.id}
-      tone={['waiting', 'changed'].includes(notice.kind) ? 'warn' : 'loss'}
+      tone={mild.includes(notice.kind) ? 'warn' : 'loss'}
       className="flex items-start gap-3"
     >
       <div className="min-w-0 flex-1">

@@ -2,6 +2,7 @@ import { expect, it } from 'vitest';
 import { codedText, type CodedText } from '../../../shared/coded-texts';
 import type { ClientStrategyEvaluation } from '../../../shared/strategy-evaluations';
 import { makeMatch } from '../../strategy-engine/fixtures/make-match';
+import { makeRecord, refuse } from '../../strategy-engine/execution/records';
 import { findStrategyNotices } from './strategy-notices';
 
 const time = '2026-03-02T20:56:00.000Z';
@@ -81,4 +82,32 @@ it.each([
       ({ kind, symbols, at, error }) => `${kind} ${symbols.join()} ${at} ${error?.text ?? null}`,
     ),
   ).toEqual(expected);
+});
+
+it('tells once a day of each limit that holds back a strategy, whatever it would enter', () => {
+  const limited = (symbol: string, code: string, limit: string | number, createdAt = time) => {
+    const titles = [{ text: 'Reached', code, values: { limit } }];
+    const run = makeMatch({ symbol, time: createdAt });
+    const order = {
+      symbol,
+      side: 'buy',
+      intent: 'entry',
+      orderType: 'market',
+      quantity: 1,
+    } as const;
+    return refuse(makeRecord(run, order), codedText('SAFETY_BLOCKED', { titles }));
+  };
+  const notices = findStrategyNotices(
+    [],
+    [
+      limited('AAPL', 'risk-max-trades-hit', 5),
+      limited('AAPL', 'risk-max-trades-hit', 5, morning),
+      limited('MSFT', 'risk-max-trades-hit', 5),
+      limited('MSFT', 'risk-max-daily-loss-hit', 'USD 200'),
+    ],
+  );
+  expect(notices).toMatchObject([
+    { kind: 'tradeLimit', symbols: ['AAPL', 'MSFT'], limit: 5 },
+    { kind: 'lossLimit', symbols: ['MSFT'], limit: 'USD 200' },
+  ]);
 });

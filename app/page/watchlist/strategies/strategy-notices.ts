@@ -1,7 +1,9 @@
 /** What the user has to know about strategies that can't do their work, or do it differently. */
 import type { CodedText } from '../../../shared/coded-texts';
+import { etDateOf } from '../../../shared/market-time';
 import type { ClientStrategyEvaluation } from '../../../shared/strategy-evaluations';
-import { findProblem } from '../../strategy-engine';
+import type { StrategyExecutionRecord } from '../../../shared/strategy-executions';
+import { findProblem, findReachedLimit } from '../../strategy-engine';
 
 /** What passes within seconds, such as the loading of a history, would only flicker. */
 const MIN_WAIT_MS = 10_000;
@@ -14,7 +16,16 @@ export function listSymbols(symbols: readonly string[]): string {
   return symbols.slice(0, MAX_SYMBOLS).join(', ') + (more > 0 ? ` +${more}` : '');
 }
 
-type Kind = 'failed' | 'waiting' | 'badTime' | 'late' | 'missed' | 'changed' | 'split';
+type Kind =
+  | 'failed'
+  | 'waiting'
+  | 'badTime'
+  | 'late'
+  | 'missed'
+  | 'changed'
+  | 'split'
+  | 'tradeLimit'
+  | 'lossLimit';
 
 export interface StrategyNotice {
   id: string;
@@ -24,15 +35,18 @@ export interface StrategyNotice {
   symbols: string[];
   /** The scheduled time in Eastern Time: H:MM, after the date if the run was missed. */
   at: string;
+  /** The daily limit that holds its entries back. */
+  limit: string | number;
   /** Why it fails or waits. */
   error: CodedText | null;
 }
 
 /** Whether the user closes the notice, because it tells of something that is over. */
 export const isOfPast = ({ kind }: StrategyNotice) =>
-  kind === 'missed' || kind === 'changed' || kind === 'split';
+  ['missed', 'changed', 'split', 'tradeLimit', 'lossLimit'].includes(kind);
 
-type Finding = Pick<StrategyNotice, 'kind'> & Partial<Pick<StrategyNotice, 'at' | 'error'>>;
+type Finding = Pick<StrategyNotice, 'kind'> &
+  Partial<Pick<StrategyNotice, 'at' | 'limit' | 'error'>>;
 
 function* findWaits(run: ClientStrategyEvaluation): Generator<Finding> {
   const { waitsFor: error, waitsSince, passedTimes, context } = run;
@@ -62,19 +76,38 @@ function* findAll(run: ClientStrategyEvaluation): Generator<Finding> {
   if (run.split) yield { kind: 'split', at: run.split.date };
 }
 
-/** Returns what to report to the user, once per strategy and reason. */
-export function findStrategyNotices(runs: readonly ClientStrategyEvaluation[]): StrategyNotice[] {
+function describeLimit(entry: StrategyExecutionRecord): Finding {
+  const { code, values } = findReachedLimit(entry)!;
+  const kind = code === 'risk-max-trades-hit' ? 'tradeLimit' : 'lossLimit';
+  return { kind, at: etDateOf(entry.createdAt)!, limit: values!['limit'] as string | number };
+}
+
+/**
+ * Returns what to report to the user, once per strategy and reason. `limited` are the entries that a daily
+ * limit has held back.
+ */
+export function findStrategyNotices(
+  runs: readonly ClientStrategyEvaluation[],
+  limited: readonly StrategyExecutionRecord[] = [],
+): StrategyNotice[] {
   const notices = new Map<string, StrategyNotice>();
+  function add(
+    { strategyId, strategyName }: Pick<StrategyNotice, 'strategyId' | 'strategyName'>,
+    symbol: string,
+    { kind, at = '', limit = '', error = null }: Finding,
+  ): void {
+    const id = [kind, strategyId, at].join(' ');
+    const names = { strategyId, strategyName };
+    const notice = notices.get(id) ?? { id, kind, ...names, symbols: [], at, limit, error };
+    if (!notice.symbols.includes(symbol)) notice.symbols.push(symbol);
+    notice.error ??= error;
+    notices.set(id, notice);
+  }
   for (const run of runs) {
     const { id: strategyId, name: strategyName = strategyId } = run.strategy;
-    for (const { kind, at = '', error = null } of findAll(run)) {
-      const id = [kind, strategyId, at].join(' ');
-      const names = { strategyId, strategyName };
-      const notice = notices.get(id) ?? { id, kind, ...names, symbols: [], at, error };
-      notice.symbols.push(run.context.symbol);
-      notice.error ??= error;
-      notices.set(id, notice);
-    }
+    for (const finding of findAll(run))
+      add({ strategyId, strategyName }, run.context.symbol, finding);
   }
+  for (const entry of limited) add(entry, entry.symbol, describeLimit(entry));
   return [...notices.values()];
 }

@@ -8,12 +8,13 @@ import { findStrategyNotices, listSymbols, type StrategyNotice } from './strateg
 /** Returns the notices about strategies that fail, wait, ran late or not at all, or go on in another way. */
 export function useStrategyNotices({ strategies }: Desk): StrategyNotice[] {
   const runs = useStore(strategies, (state) => state.runs);
-  const notices = useMemo(() => findStrategyNotices(runs), [runs]);
+  const limited = useStore(strategies, ({ orders }) => orders?.limitedRecords);
+  const notices = useMemo(() => findStrategyNotices(runs, limited), [runs, limited]);
   const isClosed = useClosedCards();
   return notices.filter(({ id }) => !isClosed(id));
 }
 
 export const describeNotice = (
   t: Translate,
-  { kind, strategyName: strategy, symbols, at: time }: StrategyNotice,
-) => t(`strategyNotices.${kind}`, { strategy, symbols: listSymbols(symbols), time });
+  { kind, strategyName: strategy, symbols, at: time, limit }: StrategyNotice,
+) => t(`strategyNotices.${kind}`, { strategy, symbols: listSymbols(symbols), time, limit });

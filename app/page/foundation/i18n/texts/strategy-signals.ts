@@ -81,6 +81,14 @@ export const strategySignalsTexts = defineTexts({
     en: 'The strategy "{{strategy}}" was changed while your account holds {{symbols}}. The new version looks after these shares, and remembers what the old one has noted.',
     he: 'האסטרטגיה "\u2068{{strategy}}\u2069" שונתה בזמן שבחשבון שלכם יש \u2066{{symbols}}\u2069. הגרסה החדשה מטפלת בפוזיציה הזו, וזוכרת את מה שהקודמת רשמה.',
   },
+  'strategyNotices.tradeLimit': {
+    en: 'The strategy "{{strategy}}" enters no more on {{symbols}} today: strategies send up to {{limit}} orders a day by themselves, exits included. It still closes positions.',
+    he: 'האסטרטגיה "\u2068{{strategy}}\u2069" לא תפתח היום עוד פוזיציות ב-\u2066{{symbols}}\u2069: האסטרטגיות שולחות בעצמן עד {{limit}} פקודות ביום, כולל יציאות. היא ממשיכה לסגור פוזיציות.',
+  },
+  'strategyNotices.lossLimit': {
+    en: 'The strategy "{{strategy}}" enters no more on {{symbols}} today: strategies have lost {{limit}}, the limit of a day. It still closes positions.',
+    he: 'האסטרטגיה "\u2068{{strategy}}\u2069" לא תפתח היום עוד פוזיציות ב-\u2066{{symbols}}\u2069: האסטרטגיות הגיעו להפסד היומי המרבי, \u2066{{limit}}\u2069. היא ממשיכה לסגור פוזיציות.',
+  },
   'strategyNotices.split': {
     en: '{{symbols}} has split, so the strategy "{{strategy}}" has forgotten the prices and quantities that it had noted. Check whether it still does what you want.',
     he: 'המניה \u2066{{symbols}}\u2069 פוצלה, ולכן האסטרטגיה "\u2068{{strategy}}\u2069" שכחה את המחירים והכמויות שרשמה. בדקו אם היא עדיין עושה את מה שאתם רוצים.',
