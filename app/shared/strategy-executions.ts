@@ -67,6 +67,8 @@ export interface StrategyExecutionRecord {
   isWithdrawn?: boolean;
   /** The page asks the server again for this exit until the close. */
   isRetried?: boolean;
+  /** The user has rejected the order. Since then, the strategy has no longer asked for it, so it may ask again. */
+  mayComeAgain?: boolean;
 }
 
 /** One line of the server's log. An execution has one for each change of its status. */

@@ -1,10 +1,10 @@
 import { isSameAccount } from '../../../shared/account-names';
 import { codedText, type CodedText } from '../../../shared/coded-texts';
+import type { ClientStrategyEvaluation } from '../../../shared/strategy-evaluations';
 import type {
   StrategyExecutionRecord,
   StrategyOrderIntent,
 } from '../../../shared/strategy-executions';
-import { isCoolingDown } from '../../../shared/strategy-order-rules';
 import { askAgain, explain } from '../../../shared/strategy-outcomes';
 import { findStrategyChange } from '../../../shared/strategy-rules';
 import { describePassedStop } from '../orders/passed-stop';
@@ -66,17 +66,26 @@ export function createApprovals({
     }
   }
 
-  /** Whether the user is being asked for this order, or has just decided about it. */
+  /** Returns what the user has rejected today, and strategies still ask for. */
+  const listRejected = () =>
+    journal
+      .list()
+      .map(({ record }) => record)
+      .filter(
+        (record) =>
+          record.status === 'rejected' && !record.mayComeAgain && isSameEtDayRecord(record, now()),
+      );
+
+  /** Whether the user is being asked for this order, or has decided about it. */
   function isKnown(record: Execution): boolean {
     const isExit = record.payload.intent === 'exit';
     // A strategy that matches at every price would request it again immediately.
-    const decided = journal
+    const approved = journal
       .list()
-      .filter(({ record: { status, isApproved }, isUnderway, changedAt }) =>
-        status === 'rejected' ? isCoolingDown(changedAt, now()) : isUnderway && isApproved,
-      )
+      .filter(({ record: { isApproved }, isUnderway }) => isUnderway && isApproved)
       .map((one) => one.record);
-    const related = [...listPending(), ...decided].filter(
+    const rejected = listRejected().filter((one) => one.strategyRules === record.strategyRules);
+    const related = [...listPending(), ...approved, ...rejected].filter(
       (one) =>
         strategySymbolKey(one) === strategySymbolKey(record) &&
         isSameAccount(one.account, record.account) &&
@@ -101,6 +110,25 @@ export function createApprovals({
      * positions that have been closed otherwise.
      */
     expireOutdated,
+
+    /**
+     * Call it with what each run asks for. What the user has rejected may come again once the strategy has
+     * stopped asking for it.
+     */
+    endRejections(
+      { strategy, context, lastEvaluatedAt }: ClientStrategyEvaluation,
+      order: StrategyOrderIntent | null,
+    ): void {
+      const place = strategySymbolKey({ strategyId: strategy.id, symbol: context.symbol });
+      for (const record of listRejected()) {
+        const isAsked = order && (order.intent === 'exit') === (record.payload.intent === 'exit');
+        const isOfRun =
+          strategySymbolKey(record) === place &&
+          isSameAccount(record.account, context.accountName) &&
+          Date.parse(lastEvaluatedAt ?? '') > Date.parse(record.createdAt);
+        if (isOfRun && !isAsked) journal.note({ ...record, mayComeAgain: true });
+      }
+    },
 
     request(record: Execution): void {
       // The exit of a new position would take the card of an old one for its own.

@@ -11,7 +11,7 @@ import {
   setUpServerAndClock,
   timeAt,
 } from '../fixtures/desk-page';
-import { makeMatch, completeDefinition } from '../fixtures/make-match';
+import { makeMatch, completeDefinition, type Match } from '../fixtures/make-match';
 
 setUpServerAndClock();
 
@@ -210,26 +210,50 @@ describe('an approval', () => {
     expect(server.orders).toHaveLength(2);
   });
 
-  test.each(['approveRecord', 'rejectRecord'] as const)(
-    'is not requested for a minute after %s, although the strategy keeps matching',
-    async (decide) => {
-      const page = await openPage();
+  test('is not requested for a minute after another, although the strategy keeps matching', async () => {
+    const page = await openPage();
+    await page.evaluate([manual]);
+    await page.approveRecord(page.getView().pendingManualRecords[0]!.id);
+    await vi.advanceTimersByTimeAsync(59_000);
+    await page.evaluate([manual]);
+    expect(page.getView().pendingManualRecords).toEqual([]);
+    // An exit doesn't wait for the cooldown of an entry.
+    await vi.advanceTimersByTimeAsync(500);
+    const entry = { enabled: true, side: 'close', quantity: 10 } as const;
+    const definition = { ...manual.definition, entry };
+    await page.evaluate([{ definition, position: 10 }]);
+    expect(page.getView().pendingManualRecords).toMatchObject([{ payload: { side: 'sell' } }]);
+    await vi.advanceTimersByTimeAsync(500);
+    await page.evaluate([manual]);
+    expect(page.getView().pendingManualRecords).toHaveLength(2);
+  });
+
+  const sell = { enabled: true, side: 'close', quantity: 10 } as const;
+  test.each<[string, Match | null, number]>([
+    ['while its condition holds', null, 0],
+    ['until its condition has been false', { isMatched: false }, 1],
+    [
+      'until the strategy has asked for something else',
+      { definition: { ...manual.definition, entry: sell }, position: 10 },
+      1,
+    ],
+  ])('that was rejected stays so %s, also after a reload', async (_, between, expected) => {
+    const first = await openPage();
+    await first.evaluate([manual]);
+    first.rejectRecord(first.getView().pendingManualRecords[0]!.id);
+    const listEntries = async (page: Awaited<ReturnType<typeof openPage>>) => {
+      await vi.advanceTimersByTimeAsync(300_000);
       await page.evaluate([manual]);
-      await page[decide](page.getView().pendingManualRecords[0]!.id);
-      await vi.advanceTimersByTimeAsync(59_000);
-      await page.evaluate([manual]);
-      expect(page.getView().pendingManualRecords).toEqual([]);
-      // An exit doesn't wait for the cooldown of an entry.
-      await vi.advanceTimersByTimeAsync(500);
-      const entry = { enabled: true, side: 'close', quantity: 10 } as const;
-      const definition = { ...manual.definition, entry };
-      await page.evaluate([{ definition, position: 10 }]);
-      expect(page.getView().pendingManualRecords).toMatchObject([{ payload: { side: 'sell' } }]);
-      await vi.advanceTimersByTimeAsync(500);
-      await page.evaluate([manual]);
-      expect(page.getView().pendingManualRecords).toHaveLength(2);
-    },
-  );
+      const { pendingManualRecords } = page.getView();
+      return pendingManualRecords.filter(({ payload }) => payload.side === 'buy');
+    };
+    expect(await listEntries(first)).toEqual([]);
+    await vi.advanceTimersByTimeAsync(1000);
+    if (between) await first.evaluate([{ ...manual, ...between }]);
+    expect(await listEntries(await openPage())).toHaveLength(expected);
+    vi.setSystemTime('2026-03-03T15:00:00.000Z');
+    expect(await listEntries(await openPage())).toHaveLength(1);
+  });
 
   test('of a new position isn’t held back by the card of a closed one', async () => {
     const page = await openPage();
@@ -296,23 +320,42 @@ describe('an approval', () => {
       await vi.advanceTimersByTimeAsync(5000);
       await page.evaluate([exit]);
       const [second, first] = pendingIds(page);
-      await page.approveRecord(first!);
-      await page.approveRecord(second!);
-      expect(server.orders).toHaveLength(1);
-      for (const { getView } of [page, await openPage()]) {
-        const reasons = [{ code: 'ORDER_NOT_SENT' }, { code: 'ORDER_TOO_SOON' }];
-        expect(getView()).toMatchObject({ pendingManualRecords: [{ id: second, reasons }] });
-        expect(getView().failedRecords).toEqual([]);
-      }
-      const reloaded = await openPage();
       server.exitFailure = { outcome: 'notSent', code: 'BROKER_AWAY', wasAnnounced: true };
-      await vi.advanceTimersByTimeAsync(60_000);
-      await reloaded.approveRecord(second!);
-      expect(pendingIds(reloaded)).toEqual([second]);
+      await page.approveRecord(first!);
+      for (const { getView } of [page, await openPage()]) {
+        const reasons = [{ code: 'ORDER_NOT_SENT' }, { code: 'BROKER_AWAY' }];
+        const { pendingManualRecords, failedRecords } = getView();
+        expect(pendingManualRecords.find(({ id }) => id === first)).toMatchObject({ reasons });
+        expect(failedRecords).toEqual([]);
+      }
       server.exitFailure = null;
-      await reloaded.approveRecord(second!);
-      expect(server.orders).toHaveLength(2);
-      expect(pendingIds(reloaded)).toEqual([]);
+      const reloaded = await openPage();
+      await reloaded.approveRecord(first!);
+      expect(server.orders).toHaveLength(1);
+      expect(pendingIds(reloaded)).toEqual([second]);
+    });
+
+    test.each([
+      ['waits out the minute after another one by itself', false],
+      ['comes back if the page is closed during that minute', true],
+    ])('%s', async (_, isClosed) => {
+      const page = await openPage();
+      await page.evaluate([exit]);
+      await vi.advanceTimersByTimeAsync(5000);
+      await page.evaluate([exit]);
+      const [second, first] = pendingIds(page);
+      await page.approveRecord(first!);
+      void page.approveRecord(second!);
+      await vi.advanceTimersByTimeAsync(30_000);
+      expect(server.orders).toHaveLength(1);
+      expect(page.getView().records).toContainEqual(
+        expect.objectContaining({ id: second, status: 'submitting' }),
+      );
+      const next = isClosed ? await openPage() : page;
+      await vi.advanceTimersByTimeAsync(35_000);
+      expect(server.orders).toHaveLength(isClosed ? 1 : 2);
+      expect(pendingIds(next)).toEqual(isClosed ? [second] : []);
+      expect(next.getView().failedRecords).toEqual([]);
     });
 
     test.each(['in the open page', 'while the page is closed'])(

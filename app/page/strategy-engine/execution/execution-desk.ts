@@ -33,7 +33,7 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
 
   const journal = createJournal({ log: (record) => api.log(record), now, onChange: publish });
   const log = createLogReader({ api, now, restore, onRead });
-  const sendOrder = createOrderSender({ api, journal, now });
+  const sendOrder = createOrderSender({ api, journal, log, now });
   const findRun = (record: StrategyExecutionRecord) =>
     inputs.runs.find(
       ({ strategy: { id: strategyId }, context: { symbol } }) =>
@@ -48,7 +48,7 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
     ...shared,
     listPending: () => view.get().pendingManualRecords,
   });
-  const handleMatch = createMatchHandler({ ...shared, liveOrders, approvals });
+  const handleRun = createMatchHandler({ ...shared, liveOrders, approvals });
   const view = createStore(makeView());
 
   function makeView(): ExecutionView {
@@ -72,14 +72,13 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
   /**
    * The log must load first, or a reload could repeat an order. Meanwhile, a strategy may run again.
    */
-  const matches = new Map<string, ClientStrategyEvaluation>();
+  const waitingRuns = new Map<string, ClientStrategyEvaluation>();
 
-  function handleMatches(): void {
-    for (const run of inputs.runs)
-      if (run.report?.result.matched) matches.set(executionKeyOf(run), run);
+  function handleRuns(): void {
+    for (const run of inputs.runs) if (run.report) waitingRuns.set(executionKeyOf(run), run);
     if (log.isLoading()) return;
-    matches.forEach(handleMatch);
-    matches.clear();
+    waitingRuns.forEach(handleRun);
+    waitingRuns.clear();
   }
 
   /** Restores the state of earlier page loads. */
@@ -88,7 +87,7 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
   }
 
   function onRead(): void {
-    handleMatches();
+    handleRuns();
     expireOutdated();
   }
 
@@ -117,7 +116,7 @@ export function createExecutionDesk(api: ExecutionApi, now: () => number = Date.
       const { fills, strategies } = inputs;
       inputs = changed;
       if (changed.strategies !== strategies) approvals.expireOutdated();
-      handleMatches();
+      handleRuns();
       if (changed.fills !== fills) publish();
     },
 

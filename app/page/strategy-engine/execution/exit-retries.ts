@@ -6,7 +6,8 @@ import { isCryptoPair, isSameSymbol } from '../../../shared/symbols';
 import { hasSessionClosed } from '../../../shared/trading-calendar';
 import { pendingIntentKey, strategySymbolKey } from './records';
 
-const FIRST_RETRY_MS = 5_000;
+/** How soon an exit that wasn't sent is tried again. */
+export const RETRY_MS = 5_000;
 const MAX_RETRY_MS = 60_000;
 
 /** An exit is meant for its session. Crypto has none, so there it is the day. */
@@ -72,8 +73,7 @@ export function createExitRetries(
       const key = pendingIntentKey(record);
       const last = waiting.get(key);
       clearTimeout(last?.timer);
-      const delayMs =
-        last && !isSoonOver ? Math.min(2 * last.delayMs, MAX_RETRY_MS) : FIRST_RETRY_MS;
+      const delayMs = last && !isSoonOver ? Math.min(2 * last.delayMs, MAX_RETRY_MS) : RETRY_MS;
       if (!isStillDue(record, now() + delayMs)) {
         waiting.delete(key);
         return false;

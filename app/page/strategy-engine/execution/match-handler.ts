@@ -23,7 +23,7 @@ interface MatchHandlerOptions extends DeskParts {
   approvals: Approvals;
 }
 
-/** Returns the function that turns a match into an order, an approval or a refusal, each once. */
+/** Returns the function that turns the match of a run into an order, an approval or a refusal, each once. */
 export function createMatchHandler({
   liveOrders,
   approvals,
@@ -31,7 +31,7 @@ export function createMatchHandler({
 }: MatchHandlerOptions): (run: ClientStrategyEvaluation) => void {
   const { api, journal, log, now } = parts;
   const cancelEntries = createEntryCancels({ api, journal, now });
-  /** The last processed match, by strategy and symbol. */
+  /** The last processed run, by strategy and symbol. */
   const lastProcessed = new Map<string, string>();
 
   /**
@@ -83,12 +83,16 @@ export function createMatchHandler({
     else reportRefusal(record, refusal.reason, refusal.needsCard);
   }
 
-  return function handleMatch(run: ClientStrategyEvaluation): void {
+  return function handleRun(run: ClientStrategyEvaluation): void {
     const { strategy, context, report } = run;
-    if (!report?.ok || !report.result.matched || !strategy.definition) return;
+    if (!report?.ok || !strategy.definition) return;
     const executionKey = executionKeyOf(run);
     const place = strategySymbolKey({ strategyId: strategy.id, symbol: context.symbol });
     if (lastProcessed.get(place) === executionKey) return;
+    if (!report.result.matched) {
+      lastProcessed.set(place, executionKey);
+      return approvals.endRejections(run, null);
+    }
     const described = buildStrategyOrder(run, executionKey);
     const order = described && described.intent.quantity > 0 ? described : null;
     const isLive = strategy.definition.executionMode === 'live' && !order?.needsApproval;
@@ -96,6 +100,7 @@ export function createMatchHandler({
     // An approval waits until the account is known: what it holds, and where the order would go.
     if (!isLive && !lacksAccount && !(context.accountName && isAccountKnown(context))) return;
     lastProcessed.set(place, executionKey);
+    approvals.endRejections(run, order && order.intent);
     cancelEntries(run);
     const refused = findRefusedOrder(run, described?.intent);
     if (refused && (refused.intent.intent === 'exit' || !run.isExitOnly)) {

@@ -7,6 +7,9 @@ import { judgeSubmission } from '../../../shared/submitted-orders';
 import { nameAccount } from '../../foundation/api/broker-replies';
 import { ApiRequestError } from '../../foundation/api/http-client';
 import { orderErrorText, requestErrorText } from '../../foundation/api/error-texts';
+import { sleep } from '../../foundation/sleep';
+import { isStillDue, RETRY_MS } from './exit-retries';
+import { isRefusedFor } from './records';
 import type { DeskParts } from './types';
 
 type Execution = StrategyExecutionRecord;
@@ -37,8 +40,9 @@ function fail(
 export function createOrderSender({
   api,
   journal,
+  log,
   now,
-}: Pick<DeskParts, 'api' | 'journal' | 'now'>) {
+}: Pick<DeskParts, 'api' | 'journal' | 'log' | 'now'>) {
   async function sendEntry(record: Execution, recheck?: () => Promise<number>): Promise<Execution> {
     const startedAt = now();
     let isAnnounced = false;
@@ -80,10 +84,23 @@ export function createOrderSender({
     }
   }
 
+  /** Waits out the minute after another order. If the page closes meanwhile, the next one asks again. */
+  async function sendApprovedExit(record: Execution): Promise<Execution> {
+    let outcome: Execution;
+    do {
+      outcome = await sendExit(record);
+      const isTooSoon = isRefusedFor(outcome, 'ORDER_TOO_SOON');
+      if (!isTooSoon || !isStillDue(record, now() + RETRY_MS)) return outcome;
+      await sleep(RETRY_MS);
+    } while (log.isOpen());
+    return outcome;
+  }
+
   return async (record: Execution, recheck?: () => Promise<number>): Promise<Execution> => {
     journal.begin(record);
     const isExit = record.payload.intent === 'exit';
-    const outcome = await (isExit ? sendExit(record) : sendEntry(record, recheck));
+    const exit = record.isApproved ? sendApprovedExit : sendExit;
+    const outcome = await (isExit ? exit(record) : sendEntry(record, recheck));
     journal.end(outcome);
     return outcome;
   };
