@@ -20,10 +20,10 @@ export interface ExitCover {
   held: number;
   /**
    * Also those that others' shares in the other direction hide: the legs of these tell how many, and
-   * Python strategies know their own.
+   * of strategies, the ledger.
    */
   revealed: number;
-  /** At least what Python strategies hold, whoever hides it. They may have just sold it. */
+  /** At least what strategies hold, whoever hides it. They may have just sold it. */
   owned: number;
   /** The working orders that close them. `remaining` are the shares that each can close now. */
   exits: BrokerOrder[];

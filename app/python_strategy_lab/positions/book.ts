@@ -53,7 +53,10 @@ const listShares = (symbol: string, ledger: Ledger): StrategyShares[] =>
       ...{ averageCost, openedAt },
     }));
 
-/** Returns what each strategy holds, and what the fills have earned. `earlierFills` are of days that nobody has followed to their end. */
+/**
+ * Books a reading. Returns what each strategy holds, and what the fills have earned. `earlierFills` are of days
+ * that nobody has followed to their end.
+ */
 export function bookReading(
   account: AccountReading,
   earlierFills: readonly BrokerExecution[] = [],

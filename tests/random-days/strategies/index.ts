@@ -102,15 +102,13 @@ export function toDocument(
   day: DayPlan,
   market: Market,
 ): ClientStrategyDocument {
-  // Whoever sells what was bought before midnight has to remember it.
-  const horizon = plan.kind === 'turns' ? 'swing' : 'intraday';
   return {
     id,
     name,
     status: status === 'active' ? status : 'paused',
     symbols: isFollowing(plan) ? [] : [plan.symbol],
     contextSymbols: [...SYMBOLS],
-    horizon: plan.kind === 'rules' ? plan.horizon : horizon,
+    horizon: plan.kind === 'rules' ? plan.horizon : 'intraday',
     code: writeCode(plan, day, market),
     definition: {
       executionMode: plan.mode,

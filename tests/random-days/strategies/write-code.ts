@@ -6,11 +6,9 @@ import { startOf, timeOf } from '../day/times';
 import type { Market } from '../market/market';
 import { writeCondition } from './conditions';
 
-export const VISIT_SHARES = 5;
-
 /** What a strategy enters that closes it minutes later. */
 export const VISIT: EntryTerms = {
-  size: { shares: VISIT_SHARES },
+  size: { shares: 5 },
   stopPercent: 1,
   targetPercent: null,
   limitPercent: null,
@@ -146,16 +144,14 @@ const writeTurns = ({ barMinutes }: PlanOf<'turns'>, { direction }: DayPlan): st
   metadata: { name: 'Turns', requiredBarSizes: ['${barMinutes} mins'] },
   evaluate(context, sdk) {
     ${writeHeld(direction)}
-    // Others have sold more short, and an exit would close that.
-    if (held < 0) return;
-    const { before, bought } = sdk.state;
-    if (!bought) {
-      if (!${writeMayEnter(direction)}) return;
-      Object.assign(sdk.state, { before: held, bought: ${VISIT_SHARES} });
+    if (!sdk.state.hasEntered) {
+      // Others have sold more short, and a purchase would close that.
+      if (held < 0 || !${writeMayEnter(direction)}) return;
+      sdk.state.hasEntered = true;
       return ${writeEntry(VISIT, direction)};
     }
-    sdk.state.bought = 0;
-    const orderPayload = { quantity: Math.floor(Math.min(bought, held - before)) };
+    sdk.state.hasEntered = false;
+    const orderPayload = { quantity: Math.abs(context.ownPosition?.position ?? 0) };
     return sdk.actions.signal('exit', 'Closes its own.', { orderPayload });
   },
 };`;
