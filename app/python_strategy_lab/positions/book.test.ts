@@ -1,0 +1,50 @@
+import { rmSync } from 'node:fs';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { BrokerExecution } from '../../shared/broker-records';
+import type { AccountReading } from '../../shared/python-strategy-feeds';
+import { POSITIONS_FILE } from '../config';
+import { bookAccount } from './book';
+
+const reference = 'strategy:s1:SPY:2026-02-25T15:00:00.000Z';
+
+const fill = (action: 'BUY' | 'SELL', quantity: number, price: number, execTime: string) =>
+  ({
+    ...{ execId: execTime, orderId: execTime, symbol: 'SPY', orderRef: reference },
+    ...{ action, quantity, price, execTime, realizedPnL: null },
+  }) as BrokerExecution;
+const earlier = fill('BUY', 20, 100, '2026-02-25T15:00:01.000Z');
+
+const read = (position: number, executions: BrokerExecution[] = []): AccountReading => ({
+  accountId: 'PA1',
+  positions: position ? [{ symbol: 'SPY', position, averageCost: 90 }] : [],
+  trades: { broker: 'alpaca', openOrders: [], completedOrders: [], executions },
+});
+
+beforeEach(() => {
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.parse('2026-03-02T15:00:00.000Z') });
+  rmSync(POSITIONS_FILE, { force: true });
+});
+afterEach(() => void vi.useRealTimers());
+
+test('the first reading finds what strategies have bought before, once the broker lists its fills', async () => {
+  const fail = () => Promise.reject(new Error('Too slow'));
+  await expect(bookAccount(read(70), fail)).rejects.toThrow('Too slow');
+  const { strategyShares } = await bookAccount(read(70), async () => [earlier]);
+  expect(strategyShares).toMatchObject([{ strategyId: 'strategy:s1', symbol: 'SPY', shares: 20 }]);
+});
+
+test('a fill has the result that the broker doesn’t report', async () => {
+  await bookAccount(read(70), async () => [earlier]);
+  const sale = fill('SELL', 20, 95, '2026-03-02T15:01:00.000Z');
+  const { strategyShares, executions } = await bookAccount(read(50, [sale]), async () => []);
+  expect(executions).toMatchObject([{ realizedPnL: 100 }]);
+  expect(strategyShares).toEqual([]);
+});
+
+test('shares of a symbol that wasn’t traded before are known in the morning', async () => {
+  await bookAccount(read(0), async () => []);
+  vi.setSystemTime(Date.parse('2026-03-03T15:00:00.000Z'));
+  const late = fill('BUY', 20, 100, '2026-03-02T20:59:00.000Z');
+  const { strategyShares } = await bookAccount(read(20), async () => [late]);
+  expect(strategyShares).toMatchObject([{ shares: 20, averageCost: 100 }]);
+});
