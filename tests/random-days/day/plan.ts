@@ -40,7 +40,8 @@ const night = fc.record({
     // Takes half a minute of processor time.
     [1, fc.constant('is awake while shares trade')],
   ),
-  /** When the user comes back. In Eastern Time. */
+  /** How many trading days later the user comes back, and when. In Eastern Time. */
+  days: fc.constantFrom<number>(1, 1, 3),
   until: fc.constantFrom<string>('09:28', '10:15', '14:30'),
 });
 

@@ -18,7 +18,8 @@ export const stretchOf = ({ stretchSeconds }: Times, second: number) =>
 
 export function startOf({ opening, nights }: Times, stretch: number): number {
   let { date } = opening;
-  for (let night = 0; night < stretch; night += 1) date = nextTradingDay(addDays(date, 1));
+  for (const { days } of nights.slice(0, stretch))
+    for (let day = 0; day < days; day += 1) date = nextTradingDay(addDays(date, 1));
   return etToInstant(date, nights[stretch - 1]?.until ?? opening.time)!;
 }
 

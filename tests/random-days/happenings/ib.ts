@@ -43,6 +43,15 @@ export const ibHappenings = {
   'IB Gateway drops its connections': defineFault(({ ib }) => ib.network.dropAll()),
   'IB Gateway hangs': defineLongFault(({ ib }, isOn) => ib.gateway.hang(isOn)),
   'IB Gateway restarts': defineFault(({ ib }) => ib.restart()),
+  'person logs in to IB late': defineHappening({
+    details: { seconds: fc.constantFrom(30, 300) },
+    run: (scene, { seconds }) =>
+      doForAWhile(
+        scene,
+        (isAway) => scene.computer.ib.gateway[isAway ? 'logOut' : 'logIn'](),
+        seconds * 1000,
+      ),
+  }),
   'IB ends its 5-second bars': defineFault(({ ib }) => ib.gateway.endBars()),
   'IB has no prices': defineHappening({
     details: { seconds: fc.constantFrom(60, 3600) },

@@ -50,6 +50,20 @@ export const personHappenings = {
       return scene.computer.person.edit(scene.window!, order, change);
     },
   }),
+  /** To all that is held, with one that protected less. */
+  'person enlarges a stop-loss': defineHappening({
+    details: { place },
+    run({ computer, window }, details) {
+      const cards = window?.describePositions() ?? [];
+      const stops = (window?.listOrders() ?? []).flatMap((order) => {
+        const held = cards.find(({ symbol: name }) => name === order.symbol)?.quantity ?? 0;
+        const quantity = Math.trunc(order.action === 'SELL' ? held : -held);
+        return order.auxPrice && quantity > order.totalQuantity ? [{ order, quantity }] : [];
+      });
+      const stop = pick(stops, details.place);
+      return stop && computer.person.edit(window!, stop.order, { quantity: stop.quantity });
+    },
+  }),
   'person cancels an order': defineHappening({
     details: { place },
     run(scene, details) {
