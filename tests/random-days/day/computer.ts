@@ -12,11 +12,12 @@ import { DaySimulation } from '../brokers/simulation';
 import { LabBook } from '../lab/lab-book';
 import type { Market } from '../market/market';
 import { openDayWindow, type DayWindow } from '../page';
-import { SharedLocks, SharedStorage } from '../page/browser';
+import { Browser } from '../page/browser';
 import type { ShownStrategies } from '../page/screen/types';
 import { Person } from '../people/person';
 import { startDayServer, type DayServer } from '../server';
 import { StrategyBook, type Edit } from '../strategies/book';
+import { recordRuns, type StrategyRun } from '../strategies/runs';
 import type { DayClock } from '../world/clock';
 import type { HttpReply, HttpRequest } from '../world/http-exchange';
 import type { DayPlan } from './plan';
@@ -39,11 +40,13 @@ export class Computer {
   readonly alpaca: DayAlpaca;
   readonly ib: DayIb;
   readonly strategies: StrategyBook;
+  /** Of client strategies, oldest first. */
+  readonly runs: StrategyRun[] = [];
   readonly lab = new LabBook(this);
   readonly simulation: DaySimulation;
   private readonly accounts: Record<AccountId, DayBroker>;
-  readonly storage = new SharedStorage();
-  readonly locks = new SharedLocks();
+  /** The app's own. */
+  private readonly browser = new Browser(true);
   /** Its data, which outlasts the server. */
   readonly folder = mkdtempSync(path.join(fastFolder, 'nimbrel-day-'));
   server: DayServer | null = null;
@@ -53,7 +56,7 @@ export class Computer {
   /** When a window was without live data, while it had its server. */
   readonly offline: { from: number; to: number }[] = [];
   readonly activeAccounts = new Timeline<AccountId>();
-  /** Whether the app runs, with a window. */
+  /** Whether the app runs, with a window of its own. */
   private readonly presence = new Timeline<boolean>();
 
   private readonly nextBits;
@@ -80,10 +83,12 @@ export class Computer {
     };
     this.activeAccounts.change(plan.account, clock.now);
     this.strategies = new StrategyBook(plan, market);
-    this.storage.write('trading_watchlist', JSON.stringify(SYMBOLS.map((symbol) => ({ symbol }))));
+    recordRuns(this.runs);
+    const { storage } = this.browser;
+    storage.write('trading_watchlist', JSON.stringify(SYMBOLS.map((symbol) => ({ symbol }))));
     const { trades, loss } = plan.limits;
     const limits = { maxTradesPerDay: trades, maxDailyLoss: loss };
-    this.storage.write('pre_live_risk_limits_v1', JSON.stringify(limits));
+    storage.write('pre_live_risk_limits_v1', JSON.stringify(limits));
   }
 
   /** The active account's. */
@@ -91,9 +96,11 @@ export class Computer {
     return this.accounts[this.activeAccounts.latest!];
   }
 
+  private hasWindow = () => this.windows.some(({ isOwn }) => isOwn);
+
   private notePresence(isBreak = false): void {
     if (isBreak) this.breaks.push(this.clock.now);
-    this.presence.change(this.server !== null && this.windows.length > 0, this.clock.now);
+    this.presence.change(this.server !== null && this.hasWindow(), this.clock.now);
   }
 
   /** What the windows say about client strategies, each minute. */
@@ -174,8 +181,8 @@ export class Computer {
     this.windows.forEach((window) => window.loseConnection());
   }
 
-  async openWindow(): Promise<void> {
-    this.windows.push(await openDayWindow(`window${(this.windowCount += 1)}`, this));
+  async openWindow(browser = this.browser): Promise<void> {
+    this.windows.push(await openDayWindow(`window${(this.windowCount += 1)}`, this, browser));
     this.notePresence();
   }
 
@@ -187,7 +194,7 @@ export class Computer {
 
   async openApp(): Promise<void> {
     await this.startServer();
-    if (this.windows.length > 0) return;
+    if (this.hasWindow()) return;
     for (let count = 0; count < this.plan.windows; count += 1) await this.openWindow();
   }
 

@@ -32,19 +32,10 @@ export function timeOf(plan: Times, second: number): number {
 /** How long before an early close the first of the afternoon's set times comes. */
 const LAST_MINUTES = 11;
 
-function untilEarlyClose(time: number): number {
-  const close = regularCloseOn(etDateOf(time)!);
-  return close < sessionMinutes.regularClose ? close - etMinutesOfDay(time)! : NaN;
-}
-
-/** Whether strategies run now at set times that would come after an early close. */
-export function isBeforeEarlyClose(time: number): boolean {
-  const minutes = untilEarlyClose(time);
-  return minutes > 0 && minutes <= LAST_MINUTES;
-}
-
 /** Returns when a strategy runs at its set time, so many minutes after the day's start. */
 export function setTimeOf(plan: Times, minute: number): number {
   const time = timeOf(plan, minute * 60);
-  return untilEarlyClose(time) === 0 ? time - LAST_MINUTES * 60_000 : time;
+  const close = regularCloseOn(etDateOf(time)!);
+  const isAtEarlyClose = close < sessionMinutes.regularClose && close === etMinutesOfDay(time);
+  return isAtEarlyClose ? time - LAST_MINUTES * 60_000 : time;
 }

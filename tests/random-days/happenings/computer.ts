@@ -1,4 +1,5 @@
 import fc from 'fast-check';
+import { Browser } from '../page/browser';
 import { defineHappening } from './happening';
 
 export const computerHappenings = {
@@ -17,6 +18,9 @@ export const computerHappenings = {
       if (closes && window) computer.closeWindow(window);
       return opens && computer.openWindow();
     },
+  }),
+  'person opens the app in another browser': defineHappening({
+    run: ({ computer }) => computer.openWindow(new Browser()),
   }),
   'window loses its connection': defineHappening({
     details: { seconds: fc.constantFrom(1, 1, 180) },

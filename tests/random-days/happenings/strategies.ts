@@ -21,10 +21,12 @@ export const strategyHappenings = {
   'person asks for an alert': defineHappening({
     details: { symbol, side: fc.constantFrom('above', 'below'), percent: percents(0, 0.5) },
     run({ computer, clock, market, window }, { percent, ...alert }) {
+      // Each browser has its own.
+      if (!window?.isOwn) return;
       const price = market.latestPrice(alert.symbol, clock.now);
       const level = price * (1 + (percent / 100) * (alert.side === 'above' ? 1 : -1));
-      const id = window?.armAlert({ ...alert, level });
-      if (id) computer.person.alerts.push({ ...alert, level, id, at: clock.now });
+      const id = window.armAlert({ ...alert, level });
+      computer.person.alerts.push({ ...alert, level, id, at: clock.now });
     },
   }),
   'strategy changes': defineHappening({

@@ -26,10 +26,12 @@ function findLatest(
 }
 
 /** An alert fires as soon as its price is there, whatever screen is open. */
-export const checkAlerts: Check = (evidence) =>
-  evidence.computer.person.alerts.flatMap((alert) => {
+export const checkAlerts: Check = (evidence) => {
+  const window = evidence.computer.windows.find(({ isOwn }) => isOwn)!;
+  return evidence.computer.person.alerts.flatMap((alert) => {
     const latest = findLatest(evidence, alert);
-    const firedAt = evidence.computer.windows[0]!.findFiring(alert.id) ?? evidence.clock.now;
+    const firedAt = window.findFiring(alert.id) ?? evidence.clock.now;
     const { symbol, side, level } = alert;
     return firedAt > latest ? [`Nobody was told in time that ${symbol} is ${side} ${level}.`] : [];
   });
+};

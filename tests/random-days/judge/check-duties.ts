@@ -1,8 +1,10 @@
 import { etTimeOf, formatEtTimestamp } from '../../../app/shared/market-time';
+import { isRegularSession } from '../../../app/shared/trading-calendar';
 import { SYMBOLS } from '../day/symbols';
 import { setTimeOf } from '../day/times';
-import { isFollowing, sidesOf, type PlanOf } from '../strategies';
-import { holds, type Condition } from '../strategies/conditions';
+import { TICK_MS } from '../market/market';
+import { isFollowing, sidesOf, type ClientStrategyPlan } from '../strategies';
+import type { StrategyRun } from '../strategies/runs';
 import type { Computer } from '../day/computer';
 import type { Check, Evidence } from '.';
 import { findHolding } from './ledger';
@@ -11,10 +13,8 @@ import {
   countHeld,
   countRemoved,
   findOpening,
-  hasHeldSince,
   hasJustChanged,
   listOwn,
-  mayHaveHeld,
 } from './moments';
 import { ownPriceOf } from './prices';
 import { NEWS_MS } from './references';
@@ -32,7 +32,7 @@ type Look = Computer['looks'][number];
 interface Duty {
   id: string;
   symbol: string;
-  action: 'enter' | 'close' | 'wait no longer for';
+  action: 'run on' | NonNullable<StrategyRun['ask']>['action'];
   since: number;
   /** By then it has to be done. */
   until: number;
@@ -41,15 +41,15 @@ interface Duty {
 }
 
 /**
- * A strategy does what it is to do, or a window shows why not. It closes shares in time whenever it can,
- * whatever screen is open; the rest has been done when the day ends.
+ * A strategy runs whenever it can, and what it asks for is done, or a window shows why not. Shares are closed
+ * in time, whatever screen is open; the rest has been done when the day ends.
  */
 export const checkDuties: Check = (evidence) => {
   const { looks, strategies } = evidence.computer;
   const last = looks.at(-1)!;
   const duties = strategies.ids.flatMap((id) => [
-    ...listTimedExits(evidence, id),
-    ...looks.flatMap((look) => listDueRules(evidence, id, look, look === last)),
+    ...listSingleExits(evidence, id),
+    ...looks.flatMap((look) => listDue(evidence, id, look, look === last)),
   ]);
   return duties
     .filter((duty) => !isDone(evidence, duty))
@@ -68,6 +68,7 @@ function isDone(evidence: Evidence, duty: Duty): boolean {
       isClosing(evidence, duty) ||
       isTold(evidence, duty)
     );
+  if (action === 'run on') return isTold(evidence, duty);
   const isEntryOpen = own.some(
     ({ isEntry, group, sent }) =>
       isEntry && group.some(({ side, isOpen }) => isOpen && side === sent.side),
@@ -128,50 +129,83 @@ function couldWork({ computer, clock, market, plan }: Evidence, since: number, u
   );
 }
 
-/** What a strategy's rules have asked for since a while before the look. */
-function listDueRules(evidence: Evidence, id: string, look: Look, isLast: boolean): Duty[] {
-  const { strategies, person } = evidence.computer;
-  const { at } = look;
-  const since = at - PERIOD_MS;
-  if (!isLast && !couldWork(evidence, since - PERIOD_MS, at)) return [];
-  const [latest, earlier] = strategies.list(id, since - PERIOD_MS, at);
-  const { plan, status } = latest!;
-  if (status !== 'active' || plan.kind !== 'rules' || earlier) return [];
-  const selections = person.listSelections(since, at);
-  const isSelected = (symbol: string) =>
-    selections.some((list) => list.every((one) => one === symbol));
-  // What it has entered and still holds, it watches wherever the user is.
-  const holdsOwn = (symbol: string) => {
-    const openedAt = findOpening(evidence, symbol, since);
-    const fills = evidence.fills.filter(({ time }) => time >= openedAt);
-    const own = listOwn({ ...evidence, fills }, { strategyId: id, symbol });
-    return findHolding(symbol, since, { fills: own, entered: [] }) !== undefined;
-  };
-  const symbols = isFollowing(plan)
-    ? SYMBOLS.filter((symbol) => isSelected(symbol) || holdsOwn(symbol))
-    : [plan.symbol];
-  return symbols.flatMap((symbol) => {
-    const entry = isLast && (!isFollowing(plan) || isSelected(symbol)) ? plan.entry : null;
-    const action = findDueRule(evidence, { ...plan, symbol, entry }, { id, since, at });
-    return action ? [{ id, symbol, action, since, until: at, look }] : [];
+const runsOf = ({ computer }: Evidence, id: string) =>
+  computer.runs.filter(({ strategyId }) => strategyId === id);
+
+/** Returns where the strategy surely runs: what it has entered and still holds, it watches wherever the user is. */
+function listSymbols(evidence: Evidence, id: string, plan: ClientStrategyPlan, look: Look) {
+  if (!isFollowing(plan)) return [plan.symbol];
+  const since = look.at - PERIOD_MS;
+  // It follows the window in which strategies run.
+  const selected = evidence.computer.person.listSelections(since, look.at).flat().filter(Boolean);
+  return SYMBOLS.filter((symbol) => {
+    const own = listOwn(evidence, { strategyId: id, symbol, at: since });
+    return (
+      selected.every((one) => one === symbol) ||
+      (countHeld(evidence, symbol, since) !== 0 &&
+        findHolding(symbol, since, { fills: own, entered: [] }) !== undefined)
+    );
   });
 }
 
+function isAlwaysTrading({ market }: Evidence, symbol: string, since: number, until: number) {
+  for (let time = since; time <= until; time += TICK_MS)
+    if (!isRegularSession(time) || !market.isTrading(symbol, time)) return false;
+  return true;
+}
+
+/** What a strategy has asked for all the time since a while before the look, or that it hasn't run. */
+function listDue(evidence: Evidence, id: string, look: Look, isLast: boolean): Duty[] {
+  const { at } = look;
+  const since = at - PERIOD_MS;
+  if (!isLast && !couldWork(evidence, since - PERIOD_MS, at)) return [];
+  const [latest, earlier] = evidence.computer.strategies.list(id, since - PERIOD_MS, at);
+  const { plan, status } = latest!;
+  if (status !== 'active' || plan.kind === 'flat' || earlier) return [];
+  return listSymbols(evidence, id, plan, look).flatMap((symbol): Duty[] => {
+    if (!isAlwaysTrading(evidence, symbol, since, at)) return [];
+    const runs = runsOf(evidence, id).filter(
+      (run) => run.symbol === symbol && run.at >= since && run.at <= at,
+    );
+    const duty = { id, symbol, since, until: at, look };
+    if (runs.length === 0) return plan.kind === 'turns' ? [] : [{ ...duty, action: 'run on' }];
+    const action = runs[0]!.ask?.action;
+    const isDue =
+      plan.kind === 'rules' &&
+      action !== undefined &&
+      runs.every(({ ask }) => ask?.action === action) &&
+      (action === 'close' ? countHeld(evidence, symbol, at) >= 1 : isLast);
+    return isDue ? [{ ...duty, action }] : [];
+  });
+}
+
+/** Whether the strategy has noted that it has asked, so that it won't ask again. */
+const asksOnce = ({ state, stateAfter }: StrategyRun) => {
+  const [before, after] = [state, stateAfter].map((text) => text.replace(/"high":[\d.]+/, ''));
+  return before !== after;
+};
+
 /** What was to be closed at a certain time, awake or not, and is still held. */
-function listTimedExits(evidence: Evidence, id: string): Duty[] {
+function listSingleExits(evidence: Evidence, id: string): Duty[] {
   const { looks } = evidence.computer;
   const { now } = evidence.clock;
   const { plan, status } = evidence.computer.strategies.list(id, now, now)[0]!;
-  if (status !== 'active' || plan.kind === 'rules') return [];
-  const { symbol } = plan;
+  if (status !== 'active') return [];
   const setTime = plan.kind === 'flat' ? setTimeOf(evidence.plan, plan.minute) : 0;
   const exits =
     plan.kind === 'flat'
-      ? [{ since: setTime, until: undefined, shares: countSeen(evidence, symbol, setTime) }]
-      : listTurns(evidence, id, plan);
-  return exits.flatMap(({ since, until = Infinity, shares }): Duty[] => {
+      ? [
+          {
+            symbol: plan.symbol,
+            since: setTime,
+            until: undefined,
+            shares: countSeen(evidence, plan.symbol, setTime),
+          },
+        ]
+      : listAskedOnce(evidence, id);
+  return exits.flatMap(({ symbol, since, until = Infinity, shares }): Duty[] => {
     if (!couldAct(evidence, id, symbol, since)) return [];
-    const soon = looks.find(({ at }) => at >= since + PERIOD_MS)!;
+    const soon = looks.find(({ at }) => at >= since + PERIOD_MS) ?? looks.at(-1)!;
     const look = couldWork(evidence, since - PERIOD_MS, soon.at) ? soon : looks.at(-1)!;
     if (plan.kind === 'flat' && !isOver(evidence, since, look.at)) return [];
     const to = Math.min(until, look.at);
@@ -180,6 +214,27 @@ function listTimedExits(evidence: Evidence, id: string): Duty[] {
     return isHeld ? [{ id, symbol, action: 'close', since, until: to, look }] : [];
   });
 }
+
+/** Returns the exits for which a strategy won't ask again, each until it enters anew. */
+const listAskedOnce = (evidence: Evidence, id: string) =>
+  runsOf(evidence, id)
+    .filter((run) => run.ask?.action === 'close' && asksOnce(run))
+    .map(({ symbol, at: since, ask, held }) => ({
+      symbol,
+      since,
+      until: evidence.sent.find(
+        (one) =>
+          one.isEntry &&
+          one.strategyId === id &&
+          one.symbol === symbol &&
+          one.sent.placedAt > since,
+      )?.sent.placedAt,
+      shares: Math.min(
+        ask!.order.quantity ?? Infinity,
+        Math.abs(held),
+        countHeld(evidence, symbol, since),
+      ),
+    }));
 
 /** As clocks show it: when they are set back, what was missed comes again an hour later. */
 function isOver({ startTime }: Evidence, setTime: number, now: number): boolean {
@@ -202,30 +257,6 @@ function countSeen(evidence: Evidence, symbol: string, setTime: number): number 
   return isSeen ? countHeld(evidence, symbol, setTime) : 0;
 }
 
-/** A strategy that takes turns closes each entry on the next bar, unless others have done so before. */
-const listTurns = (evidence: Evidence, id: string, { barMinutes }: PlanOf<'turns'>) =>
-  evidence.sent
-    .filter(({ strategyId, isEntry }) => strategyId === id && isEntry)
-    // Its code doesn't know of an entry that is approved late.
-    .filter(({ strategy }) => strategy.mode === 'live')
-    // A split takes from its state what it has bought.
-    .filter(({ matchedAt }) => evidence.market.splits.every(({ at }) => at < matchedAt))
-    .map(({ matchedAt, sent: { id: orderId, symbol } }, index, entries) => {
-      const barMs = barMinutes * MINUTE_MS;
-      const since = (Math.floor(matchedAt / barMs) + 1) * barMs;
-      // What is bought before the market opens comes later, and its code doesn't know of that.
-      const filled = evidence.fills
-        .filter((fill) => fill.orderId === orderId && fill.time <= since)
-        .reduce((sum, { quantity }) => sum + quantity, 0);
-      // Its code may have counted shares that others had just closed.
-      const closed = countClosed(evidence, symbol, { from: matchedAt - NEWS_MS, to: since });
-      // No bar begins without a trade. Where others have sold more short, nothing is left to close.
-      const shares = evidence.market.isTrading(symbol, since)
-        ? Math.min(filled - closed, countHeld(evidence, symbol, since))
-        : 0;
-      return { since, until: entries[index + 1]?.matchedAt, shares };
-    });
-
 /** Whether the strategy ran at that time or soon after it, and knew what was held. */
 function couldAct(evidence: Evidence, id: string, symbol: string, since: number): boolean {
   const { computer, clock } = evidence;
@@ -236,60 +267,5 @@ function couldAct(evidence: Evidence, id: string, symbol: string, since: number)
     clock.countAwakeMs(since, clock.now) > PERIOD_MS &&
     computer.strategies.list(id, ...around).every(({ status }) => status === 'active') &&
     !hasJustChanged(evidence, symbol, since)
-  );
-}
-
-function findDueRule(
-  evidence: Evidence,
-  { symbol, entry, exits }: PlanOf<'rules'>,
-  { id, since, at }: Pick<Duty, 'id' | 'since'> & { at: number },
-): Duty['action'] | null {
-  const { fills, market, plan } = evidence;
-  if (fills.some(({ symbol: name, time }) => name === symbol && time >= since && time <= at))
-    return null;
-  const held = countHeld(evidence, symbol, since);
-  const hasBeen = (isTrue: boolean, condition: Condition) =>
-    hasHeldSince(
-      evidence,
-      symbol,
-      { since, until: at },
-      (moment) => holds(condition)(moment) === isTrue,
-    );
-
-  const dueExit = held >= 1 && exits.find(({ when }) => hasBeen(true, when));
-  if (dueExit)
-    return dueExit.part === 'half' && hasClosedPart(evidence, { id, symbol, at }) ? null : 'close';
-  if (!entry) return null;
-  const mayExit = exits.some(({ when }) =>
-    mayHaveHeld(evidence, { strategyId: id, symbol, matchedAt: at }, holds(when)),
-  );
-  // Its code asks for an exit first.
-  if (held > 0 && mayExit) return null;
-  if (hasBeen(false, entry.when)) return 'wait no longer for';
-  const price = market.latestPrice(symbol, since);
-  const size = 'shares' in entry.size ? entry.size.shares : Math.floor(entry.size.cash / price);
-  // With a part of a share, its code would go on to ask for an exit.
-  const mayEnter = held === 0 || (plan.direction === 'long' && (held < 0 || held >= 1));
-  const isWanted =
-    size > 0 && mayEnter && held < size * (entry.steps - 0.5) - 1 && hasBeen(true, entry.when);
-  return isWanted ? 'enter' : null;
-}
-
-/** A half is closed once, and the code notes that it has asked. That isn't logged if others have closed these shares. */
-function hasClosedPart(
-  evidence: Evidence,
-  { id, symbol, at }: Pick<Duty, 'id' | 'symbol'> & { at: number },
-): boolean {
-  const openedAt = findOpening(evidence, symbol, at, (time) =>
-    evidence.market.isTrading(symbol, time),
-  );
-  return (
-    countClosed(evidence, symbol, { from: openedAt }) > 0 ||
-    evidence.computer
-      .readExecutionLog()
-      .some(
-        ({ strategyId, payload, createdAt }) =>
-          strategyId === id && payload?.intent === 'exit' && Date.parse(createdAt!) >= openedAt,
-      )
   );
 }

@@ -1,47 +1,37 @@
 import { etDateOf } from '../../../app/shared/market-time';
-import { isBeforeEarlyClose, setTimeOf, timeOf } from '../day/times';
-import { holds } from '../strategies/conditions';
 import { isFollowing } from '../strategies';
-import { VISIT } from '../strategies/write-code';
+import type { StrategyRun } from '../strategies/runs';
 import type { PlacedOrder } from '../brokers/broker';
 import type { Check, Evidence } from '.';
-import { MAX_EDIT_NEWS_MS } from './check-duties';
-import { listHoldings, listPrices, MAX_AGE_MS, mayHaveHeld } from './moments';
+import { listPrices } from './moments';
 import { areAt, describePrices, isAt } from './prices';
 import { ACCOUNT_CHANGE_MS, clientStrategyOf, isByHand, isChange } from './references';
+import { findFalseSights } from './sights';
 import type { StrategyOrder } from './strategy-orders';
 
 /** A strategy waits a minute after each order in the same symbol. One may take a while to the broker. */
 const MIN_PAUSE_MS = 45_000;
 /** From the server's decision until the order is at the broker: a busy one may answer late. */
 const MAX_SEND_MS = 20_000;
-const DAY_MS = 86_400_000;
 /** From the match until the order is at the broker, unless a person approves it first. */
 const MAX_WAY_MS = 60_000;
 
-/** Every order of a strategy has a reason in its plan, has what it needs, and exists once. */
+/** A strategy has asked for each of its orders, which has what it needs, and exists once. */
 export const checkOrders: Check = (evidence) => {
-  const { orders, sent, computer } = evidence;
-  const strangers = orders
+  const strangers = evidence.orders
     .filter(({ orderRef }) => !isByHand(orderRef) && !clientStrategyOf(orderRef))
     .map(({ orderRef, symbol }) => `Nobody asked for the order ${orderRef} in ${symbol}.`);
-  return [
-    ...strangers,
-    ...sent.flatMap((order) => {
-      const { strategyId, orderRef, matchedAt } = order;
-      const since = matchedAt - MAX_EDIT_NEWS_MS;
-      // What matches at once after an edit has the time of its older prices.
-      const versions = computer.strategies.list(strategyId, since, matchedAt + MAX_AGE_MS);
-      const [fewest = []] = versions
-        .map((version) => findFaults(evidence, { ...order, strategy: version.plan }))
-        .toSorted((first, next) => first.length - next.length);
-      return [...fewest, ...checkConsent(evidence, order)].map((fault) => `${orderRef} ${fault}.`);
-    }),
-  ];
+  const faults = evidence.sent.flatMap((order) =>
+    [...findFaults(evidence, order), ...checkConsent(evidence, order)].map(
+      (fault) => `${order.orderRef} ${fault}.`,
+    ),
+  );
+  return [...strangers, ...faults];
 };
 
 function findFaults(evidence: Evidence, order: StrategyOrder): string[] {
-  const { matchedAt, isEntry, group, sent } = order;
+  const { run, matchedAt, isEntry, group, sent } = order;
+  if (!run) return ['had no reason'];
   const accounts = evidence.computer.activeAccounts.list(matchedAt - ACCOUNT_CHANGE_MS, matchedAt);
   const count = group.filter((one) => one.side === sent.side && !isChange(one)).length;
   const complaints = {
@@ -49,11 +39,11 @@ function findFaults(evidence: Evidence, order: StrategyOrder): string[] {
     'was meant for another account': !accounts.includes(evidence.plan.account),
     [`was sent ${count} times`]: count > 1,
     'came too soon after another order': evidence.sent.some((other) => isTooSoon(order, other)),
-    'had no reason': !(isEntry ? mayEnter(evidence, order) : mayExit(evidence, order)),
   };
   return [
     ...Object.entries(complaints).flatMap(([complaint, isTrue]) => (isTrue ? [complaint] : [])),
-    ...(isEntry ? checkTerms(evidence, order) : []),
+    ...findFalseSights(evidence, run),
+    ...(isEntry ? checkTerms(evidence, order, run) : checkSize(run, sent)),
   ];
 }
 
@@ -116,52 +106,27 @@ function checkConsent(
     : [];
 }
 
-function mayEnter(evidence: Evidence, order: StrategyOrder): boolean {
-  const { strategy, matchedAt } = order;
-  if (strategy.kind === 'rules') {
-    return strategy.entry !== null && mayHaveHeld(evidence, order, holds(strategy.entry.when));
-  }
-  if (strategy.kind === 'turns') return true;
-  // It sells a minute later. The same time may come again on the next day.
-  const lateMs = matchedAt + 60_000 - timeOf(evidence.plan, strategy.minute * 60);
-  const isTime = lateMs > -60_000 && (lateMs + 60_000) % DAY_MS < 120_000;
-  return strategy.entersBefore && (isTime || isBeforeEarlyClose(matchedAt));
-}
-
-function mayExit(evidence: Evidence, order: StrategyOrder): boolean {
-  const { strategy, matchedAt, sent } = order;
-  const most = Math.max(0, ...listHoldings(evidence, order).map((held) => Math.abs(held.quantity)));
-  // It was to close what there was then.
-  if (most < 1) return false;
-  if (strategy.kind === 'turns') return true;
-  if (strategy.kind === 'flat')
-    return matchedAt >= setTimeOf(evidence.plan, strategy.minute) || isBeforeEarlyClose(matchedAt);
-  return strategy.exits.some(
-    ({ when, part }) =>
-      mayHaveHeld(evidence, order, holds(when)) &&
-      (part === 'all' || sent.quantity <= Math.ceil(most / 2)),
-  );
+/** An exit closes no more than its strategy has asked for. */
+function checkSize({ ask, held }: StrategyRun, { quantity }: PlacedOrder): string[] {
+  const most = ask!.order.quantity ?? Math.abs(held);
+  return quantity > most ? [`closes ${quantity} shares, not ${most}`] : [];
 }
 
 /** The quantity of an entry, and the prices of its bracket. */
-function checkTerms(evidence: Evidence, order: StrategyOrder): string[] {
-  const { strategy, matchedAt, sent, group } = order;
+function checkTerms(
+  evidence: Evidence,
+  { strategy, sent, group }: StrategyOrder,
+  { price: matched, ask }: StrategyRun,
+): string[] {
   const { symbol } = sent;
-  const terms = strategy.kind === 'rules' ? strategy.entry : VISIT;
-  if (!terms) return [];
-  const { size, stopPercent, targetPercent, limitPercent } = terms;
-  const sign = evidence.plan.direction === 'long' ? 1 : -1;
-  const matched = listPrices(evidence, symbol, matchedAt);
-  const isSized =
-    hasResized(evidence, sent) ||
-    ('shares' in size
-      ? sent.quantity === size.shares
-      : matched.some((price) => sent.quantity === Math.floor(size.cash / price)));
-  const faults = isSized ? [] : [`is for ${sent.quantity} shares, not ${JSON.stringify(size)}`];
+  const { quantity, positionCash = 0, limitPrice = null, stopLoss, takeProfit } = ask!.order;
+  const size = quantity ?? Math.floor(positionCash / matched);
+  const isSized = hasResized(evidence, sent) || sent.quantity === size;
+  const faults = isSized ? [] : [`is for ${sent.quantity} shares, not ${size}`];
 
   const exits = group.filter((one) => one.side !== sent.side && !isChange(one));
   // An entry may be cancelled, or its connection lost, before all of its exits are sent.
-  const isWhole = exits.length === (targetPercent === null ? 1 : 2);
+  const isWhole = exits.length === (takeProfit ? 2 : 1);
   if (!isWhole && !sent.isOpen && sent.filled === 0) return faults;
   // An order at market counts from the newest price: the server's, or else its window's.
   const filledAt = evidence.fills.filter(({ orderRef }) => orderRef === sent.orderRef);
@@ -173,16 +138,12 @@ function checkTerms(evidence: Evidence, order: StrategyOrder): string[] {
   const hasNews =
     evidence.market.isTrading(symbol, sent.placedAt) &&
     !evidence.market.findFeedFault(sent.placedAt);
-  const atMarket = strategy.mode === 'live' || !hasNews ? [...matched, ...newest] : newest;
-  const bases =
-    limitPercent === null
-      ? atMarket
-      : matched.map((price) => price * (1 - (sign * limitPercent) / 100));
-  const isBracketed = bases.some((price) => {
-    const limitPrice = limitPercent === null ? null : price;
+  const atMarket = strategy.mode === 'live' || !hasNews ? [matched, ...newest] : newest;
+  const sign = evidence.plan.direction === 'long' ? 1 : -1;
+  const isBracketed = (limitPrice === null ? atMarket : [limitPrice]).some((price) => {
     if (!isAt(sent, { stopPrice: null, limitPrice }, evidence.computer.person)) return false;
-    const stop = price * (1 - (sign * stopPercent) / 100);
-    const target = targetPercent === null ? null : price * (1 + (sign * targetPercent) / 100);
+    const stop = price * (1 - (sign * stopLoss!.percent) / 100);
+    const target = takeProfit ? price * (1 + (sign * takeProfit.percent) / 100) : null;
     return areAt(exits, { stop, target }, evidence.computer.person);
   });
   if (!isBracketed) faults.push(`is at ${[sent, ...exits].map(describePrices).join(', ')}`);

@@ -13,6 +13,7 @@ import { checkDuties } from './check-duties';
 import { checkExits } from './check-exits';
 import { checkFigures } from './check-figures';
 import { checkLimits } from './check-limits';
+import { checkMemory } from './check-memory';
 import { checkOpenOrders } from './check-open-orders';
 import { checkOrders } from './check-orders';
 import { checkRefusals } from './check-refusals';
@@ -57,6 +58,7 @@ const checks: Check[] = [
   checkLimits,
   checkRefusals,
   checkDuties,
+  checkMemory,
   checkAlerts,
 ];
 

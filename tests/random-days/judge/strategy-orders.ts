@@ -1,5 +1,6 @@
 import type { PlacedOrder } from '../brokers/broker';
 import { sidesOf, type ClientStrategyPlan } from '../strategies';
+import type { StrategyRun } from '../strategies/runs';
 import type { Evidence } from '.';
 import { clientStrategyOf, findMatchTime, groupOrders, isByHand, isChange } from './references';
 
@@ -11,6 +12,8 @@ export interface StrategyOrder {
   /** As it was when it matched. */
   strategy: ClientStrategyPlan;
   matchedAt: number;
+  /** The run that has asked for it. */
+  run: StrategyRun | undefined;
   isEntry: boolean;
   sent: PlacedOrder;
   /**
@@ -48,6 +51,14 @@ export function listStrategyOrders({
       isCancelledAtOnce ||
       (sent.filled === 0 && group.some((order) => order.isRefused));
     const { symbol } = sent;
-    return [{ orderRef, strategyId, symbol, strategy, matchedAt, isEntry, sent, isRefused, group }];
+    const run = computer.runs.findLast(
+      (one) =>
+        one.strategyId === strategyId &&
+        one.symbol === symbol &&
+        one.at <= matchedAt &&
+        one.ask?.action === (isEntry ? 'enter' : 'close'),
+    );
+    const known = { orderRef, strategyId, symbol, strategy, matchedAt, run, isEntry };
+    return [{ ...known, sent, isRefused, group }];
   });
 }

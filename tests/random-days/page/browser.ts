@@ -21,7 +21,7 @@ function createDocument() {
 }
 
 /** The storage that all windows share. Each hears of the others' changes. */
-export class SharedStorage {
+class SharedStorage {
   private readonly texts = new Map<string, string>();
   private readonly windows = new Map<EventTarget, (run: () => void) => void>();
 
@@ -69,7 +69,7 @@ interface Claim {
 }
 
 /** The locks that all windows share. A closed window gives its locks back. */
-export class SharedLocks {
+class SharedLocks {
   /** The first of each name has the lock, the others wait for it. */
   private claims: Claim[] = [];
 
@@ -101,10 +101,16 @@ export class SharedLocks {
   }
 }
 
+/** What all windows of one browser share. Strategies run in the app's own one only. */
+export class Browser {
+  constructor(readonly isOwn = false) {}
+  readonly storage = new SharedStorage();
+  readonly locks = new SharedLocks();
+}
+
 export interface BrowserParts {
   time: ClockGlobals;
-  storage: SharedStorage;
-  locks: SharedLocks;
+  browser: Browser;
   fetch: DayFetch;
   openSocket: () => unknown;
   alert: (text: string) => void;
@@ -112,13 +118,17 @@ export interface BrowserParts {
 
 /** The global object of one window. */
 export function createBrowserWindow(parts: BrowserParts): EventTarget & Record<string, unknown> {
-  const { time, storage, locks, ...others } = parts;
+  const { time, browser, ...others } = parts;
+  const { isOwn, storage, locks } = browser;
   const window = new EventTarget() as EventTarget & Record<string, unknown>;
   return Object.assign(window, time, others, {
     window,
     self: window,
     globalThis: window,
     document: createDocument(),
+    nimbrelShell: isOwn ? { runsServer: async () => true } : undefined,
+    // React reports what has crashed the page.
+    reportError: (error: Error) => void Promise.reject(error),
     HTMLIFrameElement: class {},
     location: new URL('http://127.0.0.1:5020/'),
     navigator: { locks: locks.openFor(window) },

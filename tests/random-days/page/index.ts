@@ -3,7 +3,7 @@ import type { Computer } from '../day/computer';
 import { PageSocket } from '../world/events';
 import { createFetch } from '../world/fetch';
 import { defineProgram } from '../world/program';
-import { createBrowserWindow } from './browser';
+import { createBrowserWindow, type Browser } from './browser';
 import type { Screen, ScreenOptions } from './screen/types';
 
 const loadProgram = defineProgram<{ openScreen: (options: ScreenOptions) => Screen }>(
@@ -22,9 +22,9 @@ const loadProgram = defineProgram<{ openScreen: (options: ScreenOptions) => Scre
 
 export type DayWindow = Awaited<ReturnType<typeof openDayWindow>>;
 
-export async function openDayWindow(name: string, computer: Computer) {
-  const { clock, storage, locks, plan } = computer;
-  const listeners = computer.person.listenTo();
+export async function openDayWindow(name: string, computer: Computer, browser: Browser) {
+  const { clock, plan } = computer;
+  const listeners = computer.person.listenTo(browser);
   const time = clock.createGlobals();
   const sockets: PageSocket[] = [];
   const client = new AbortController();
@@ -32,8 +32,7 @@ export async function openDayWindow(name: string, computer: Computer) {
   const run = await loadProgram();
   const window = createBrowserWindow({
     time,
-    storage,
-    locks,
+    browser,
     fetch: createFetch((request) => computer.send({ ...request, client: client.signal })),
     alert: (text) => listeners.onWarning('', text),
     openSocket() {
@@ -47,6 +46,7 @@ export async function openDayWindow(name: string, computer: Computer) {
   return {
     ...screen,
     name,
+    isOwn: browser.isOwn,
     lookElsewhere(seconds: number): void {
       screen.leaveHome();
       time.setTimeout(screen.comeHome, seconds * 1000);
@@ -62,8 +62,8 @@ export async function openDayWindow(name: string, computer: Computer) {
       listeners.onSelect(null);
       client.abort();
       sockets.forEach((socket) => socket.disconnect());
-      storage.closeFor(window);
-      locks.closeFor(window);
+      browser.storage.closeFor(window);
+      browser.locks.closeFor(window);
     },
   };
 }

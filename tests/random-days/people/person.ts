@@ -5,6 +5,7 @@ import type { PlacedOrder } from '../brokers/broker';
 import type { Computer } from '../day/computer';
 import { Timeline } from '../day/timeline';
 import type { DayWindow } from '../page';
+import type { Browser } from '../page/browser';
 import type { ShownTicket, TicketEntries } from '../page/screen/types';
 import type { DayClock } from '../world/clock';
 import { followAdvice } from './advice';
@@ -59,7 +60,7 @@ export class Person {
   readonly bared: Bared[] = [];
   readonly cancels: { at: number; orderId: string; symbol: string }[] = [];
 
-  /** What each window has selected: nothing, once it is closed. */
+  /** What each of the app's windows has selected: nothing, once it is closed. */
   private readonly selections: Timeline<string | null>[] = [];
 
   constructor(private readonly computer: Computer) {}
@@ -74,9 +75,9 @@ export class Person {
   }
 
   /** Begins to follow a new window. */
-  listenTo() {
+  listenTo({ isOwn }: Browser) {
     const selections = new Timeline<string | null>();
-    this.selections.push(selections);
+    if (isOwn) this.selections.push(selections);
     return {
       onWarning: (symbol: string, text: string) =>
         void this.warnings.push({ at: this.clock.now, symbol, text }),

@@ -29,7 +29,12 @@ export function startServer({ source, hasIbPrices, ...options }: ServerOptions) 
     createStream: createIbRealtimeStream,
   });
   const marketDataProviders = hasIbPrices ? [ib, source] : [source];
-  const trading = createTradingServices({ settings, marketDataProviders, ...options });
+  const trading = createTradingServices({
+    settings,
+    marketDataProviders,
+    hasWindow: true,
+    ...options,
+  });
   application.use(parseJsonBodies());
   registerClientStrategyRoutes(application);
   trading.registerRoutes(application);

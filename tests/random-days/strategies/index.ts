@@ -6,7 +6,8 @@ import type { DayPlan } from '../day/plan';
 import { STRETCH_SECONDS } from '../day/times';
 import type { Market } from '../market/market';
 import { anyOf, percents, type ValueOf, type VariantOf } from '../variants';
-import { entryConditions, exitConditions } from './conditions';
+import { entryCondition, exitCondition } from './conditions';
+import { reportRuns } from './runs';
 import { writeCode } from './write-code';
 
 export type Direction = 'long' | 'short';
@@ -15,7 +16,7 @@ export type Direction = 'long' | 'short';
 export const sidesOf = { long: ['buy', 'sell'], short: ['sell', 'buy'] } as const;
 
 const entry = fc.record({
-  when: anyOf(entryConditions),
+  when: entryCondition,
   size: fc.oneof(
     fc.record({ shares: fc.integer({ min: 1, max: 40 }) }),
     fc.record({ cash: fc.integer({ min: 500, max: 5000 }) }),
@@ -32,7 +33,7 @@ type EntryRule = ValueOf<typeof entry>;
 export type EntryTerms = Omit<EntryRule, 'when' | 'steps'>;
 
 const exit = fc.record({
-  when: anyOf(exitConditions),
+  when: exitCondition,
   /** It closes a half once, and notes that until nothing is held any more. */
   part: fc.constantFrom('half', 'all', 'all'),
 });
@@ -76,6 +77,8 @@ const createKinds = (symbols: readonly string[], stretches: number) => {
     },
     /** Buys on one bar and sells just that on the next one, beside whatever else is held. */
     turns: { weight: 2, details: { ...common, barMinutes: fc.constantFrom(2, 5) } },
+    /** Enters once a day, and remembers that only in its state. */
+    daily: { weight: 2, details: common },
   };
 };
 
@@ -109,7 +112,7 @@ export function toDocument(
     symbols: isFollowing(plan) ? [] : [plan.symbol],
     contextSymbols: [...SYMBOLS],
     horizon: plan.kind === 'rules' ? plan.horizon : 'intraday',
-    code: writeCode(plan, day, market),
+    code: reportRuns(id, writeCode(plan, day, market)),
     definition: {
       executionMode: plan.mode,
       initialCash: 10_000,

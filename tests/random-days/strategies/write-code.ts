@@ -4,7 +4,6 @@ import type { DayPlan } from '../day/plan';
 import { PAIR, SYMBOLS } from '../day/symbols';
 import { startOf, timeOf } from '../day/times';
 import type { Market } from '../market/market';
-import { writeCondition } from './conditions';
 
 /** What a strategy enters that closes it minutes later. */
 export const VISIT: EntryTerms = {
@@ -68,12 +67,11 @@ function writeRules(
     [...SYMBOLS, PAIR].map((symbol) => [symbol, market.priceAt(symbol, startOf(day, 0))]),
   );
   const written = exits.map(({ when, part }, index) => {
-    const condition = writeCondition(when);
-    if (part === 'all') return `if (held > 0 && ${condition}) return ${closePosition};`;
+    if (part === 'all') return `if (held > 0 && ${when}) return ${closePosition};`;
     const name = `closed${index}`;
     return `
     if (held <= 0) ${forgetting[forgetsBy](name)};
-    if (held > 0 && !sdk.state.get('${name}') && ${condition}) {
+    if (held > 0 && !sdk.state.get('${name}') && ${when}) {
       sdk.state.set('${name}', true);
       const orderPayload = { quantity: Math.ceil(held / 2) };
       return sdk.actions.signal('exit', 'Closes a half.', { orderPayload });
@@ -83,13 +81,13 @@ function writeRules(
     const { when, size, steps } = entry;
     written.push(`
     const size = ${'shares' in size ? size.shares : `${size.cash} / price`};
-    const isWanted = ${writeCondition(when)};
+    const isWanted = ${when};
     if (isWanted && ${writeMayEnter(direction)} && held < size * ${steps - 0.5})
       return ${writeEntry(entry, direction)};
     const actions = [{ type: 'cancel_order', summary: 'Waits no longer.' }];
     if (!isWanted) return { matched: true, title: 'Rules', summary: 'Cancels.', actions };`);
   }
-  const readsDays = entry?.when.kind === 'price has halved or doubled';
+  const readsDays = entry?.when.includes('closes');
   return `module.exports = {
   metadata: {
     name: 'Rules',
@@ -156,7 +154,26 @@ const writeTurns = ({ barMinutes }: PlanOf<'turns'>, { direction }: DayPlan): st
   },
 };`;
 
+const writeDaily = ({ direction }: DayPlan): string =>
+  `module.exports = {
+  metadata: { name: 'Daily', requiredBarSizes: ['1 min'] },
+  evaluate(context, sdk) {
+    ${writeHeld(direction)}
+    if (sdk.state.hasEntered || !${writeMayEnter(direction)}) return;
+    sdk.state.hasEntered = true;
+    return ${writeEntry(VISIT, direction)};
+  },
+};`;
+
 export function writeCode(plan: ClientStrategyPlan, day: DayPlan, market: Market): string {
-  if (plan.kind === 'rules') return writeRules(plan, day, market);
-  return plan.kind === 'flat' ? writeFlat(plan, day) : writeTurns(plan, day);
+  switch (plan.kind) {
+    case 'rules':
+      return writeRules(plan, day, market);
+    case 'flat':
+      return writeFlat(plan, day);
+    case 'turns':
+      return writeTurns(plan, day);
+    case 'daily':
+      return writeDaily(day);
+  }
 }

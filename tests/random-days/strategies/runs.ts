@@ -1,0 +1,90 @@
+/** What strategies have seen in each run, and what they asked for: their own code reports it. */
+import type { MarketBar } from '../../../app/shared/market-bars';
+import type { StrategyContext } from '../../../app/shared/strategy-context';
+import { otherThan } from '../day/symbols';
+
+/** What a strategy asks for. Its exit without a quantity closes all. */
+interface Ask {
+  action: 'enter' | 'close' | 'wait no longer for';
+  order: {
+    quantity?: number;
+    positionCash?: number;
+    limitPrice?: number;
+    stopLoss?: { percent: number };
+    takeProfit?: { percent: number };
+  };
+}
+
+export interface StrategyRun {
+  strategyId: string;
+  symbol: string;
+  at: number;
+  price: number;
+  /** Those of the last days that it has read. */
+  closes: readonly number[];
+  /** Of the share that it doesn't trade; null before one has come. */
+  otherPrice: number | null;
+  /** Less than 0 for a short position. */
+  held: number;
+  /** The account's; null while it isn't known. */
+  account: string | null;
+  averagePrice: number | null;
+  /** What it had noted before, as JSON. */
+  state: string;
+  stateAfter: string;
+  ask: Ask | null;
+}
+
+type Report = [id: string, context: StrategyContext, state: string, after: string, asked: unknown];
+
+interface Asked {
+  matched?: boolean;
+  type?: string;
+  signal?: string;
+  payload?: { orderPayload?: Ask['order'] };
+  actions?: Asked[];
+}
+
+function readAsk(asked: Asked | undefined): Ask | null {
+  if (!asked) return null;
+  const { type, signal, payload } = asked.actions?.[0] ?? asked;
+  const order = payload?.orderPayload ?? {};
+  if (type === 'cancel_order') return { action: 'wait no longer for', order };
+  return { action: type === 'close_position' || signal === 'exit' ? 'close' : 'enter', order };
+}
+
+/** Lets strategies report to the list. A process plays one day at a time. */
+export function recordRuns(runs: StrategyRun[]): void {
+  const reportRun = (...[strategyId, context, state, stateAfter, asked]: Report) => {
+    const { symbol, price, previousClose, position, schedule } = context;
+    const isEarlier = ({ date }: MarketBar) => date < schedule.dateEt;
+    const days = (context.barSeries['1 day'] ?? []).filter(isEarlier);
+    runs.push({
+      strategyId,
+      symbol,
+      at: Date.parse(context.runtime.generatedAt),
+      price: price!,
+      closes: [previousClose, ...days.slice(-5).map(({ close }) => close)].filter(
+        (close) => close !== null,
+      ),
+      otherPrice: context.symbols[otherThan(symbol)]?.price ?? null,
+      account: context.accountName?.accountKey ?? null,
+      held: position?.position ?? 0,
+      averagePrice: position?.averageCost ?? null,
+      state,
+      stateAfter,
+      ask: readAsk(asked as Asked | undefined),
+    });
+  };
+  Object.assign(globalThis, { reportRun });
+}
+
+/** The same strategy, whose code reports each of its runs. */
+export const reportRuns = (id: string, code: string) => `${code}
+const { evaluate } = module.exports;
+module.exports.evaluate = (context, sdk) => {
+  const state = JSON.stringify(sdk.state.all());
+  const asked = evaluate(context, sdk);
+  reportRun('${id}', context, state, JSON.stringify(sdk.state.all()), asked);
+  return asked;
+};`;
