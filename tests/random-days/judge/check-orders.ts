@@ -107,8 +107,8 @@ function checkConsent(
 }
 
 /** An exit closes no more than its strategy has asked for. */
-function checkSize({ ask, held }: StrategyRun, { quantity }: PlacedOrder): string[] {
-  const most = ask!.order.quantity ?? Math.abs(held);
+function checkSize({ ask, held, own }: StrategyRun, { quantity }: PlacedOrder): string[] {
+  const most = ask!.order.quantity ?? Math.max(Math.abs(held), Math.abs(own));
   return quantity > most ? [`closes ${quantity} shares, not ${most}`] : [];
 }
 

@@ -126,18 +126,16 @@ export function listOwn(evidence: Evidence, { strategyId, symbol, at }: Sight): 
     });
 }
 
-/** The positions that a strategy may have seen: the account's, or its own shares that others hide. */
-export function listHoldings(evidence: Evidence, sight: Sight): Holding[] {
-  const { symbol, at: time } = sight;
+/** The positions of the account that a strategy may have seen. */
+export function listHoldings(evidence: Evidence, symbol: string, time: number): Holding[] {
   const since = goBack(evidence, time, MAX_AGE_MS);
   const changes = [...evidence.fills, ...evidence.entered]
     .filter((one) => one.symbol === symbol && one.time < time && one.time > since)
     .map((one) => one.time);
   // IB adds its fee to the average price some time after the fill.
   const fills = evidence.fills.map((fill) => ({ ...fill, fee: 0 }));
-  const own = listOwn({ ...evidence, fills }, sight);
   return [since, ...changes].flatMap((at) =>
-    [evidence, { ...evidence, fills }, { fills: own, entered: [] }].flatMap(
+    [evidence, { ...evidence, fills }].map(
       (events) => findHolding(symbol, at, events) ?? { quantity: 0, averagePrice: 0 },
     ),
   );

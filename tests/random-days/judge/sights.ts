@@ -25,7 +25,7 @@ export function findFalseSights(evidence: Evidence, run: StrategyRun): string[] 
       const factor = close / evidence.market.previousClose(symbol, at);
       return factor < 1 / MAX_CHANGE || factor > MAX_CHANGE;
     }),
-    [`saw ${held} ${symbol} at ${averagePrice}`]: !listHoldings(evidence, run).some(
+    [`saw ${held} ${symbol} at ${averagePrice}`]: !listHoldings(evidence, symbol, at).some(
       (one) => isNear(one.quantity, held) && isNear(one.averagePrice, averagePrice ?? 0),
     ),
   };
