@@ -49,7 +49,6 @@ export const toSignalReference = (signalId: string) => `PYSTRAT-${signalId}`;
 
 /** The exits of a bracket add -TP or -SL to their entry's reference. */
 export function readSignalReference(reference: string | null | undefined) {
-  const [, signalId, legEnding] =
-    /^PYSTRAT-\s*(.+?)(-TP|-SL)?$/.exec(reference?.trim() ?? '') ?? [];
-  return { signalId, legEnding };
+  const [, signalId] = /^PYSTRAT-\s*(.+?)(-TP|-SL)?$/.exec(reference?.trim() ?? '') ?? [];
+  return { signalId };
 }

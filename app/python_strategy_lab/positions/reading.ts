@@ -1,7 +1,8 @@
 /** Reads from the broker's orders and fills what each strategy has traded. */
 import type { BrokerExecution, BrokerOrder, OrderAction } from '../../shared/broker-records';
+import { groupBy } from '../../shared/group-by';
 import { etDateOf } from '../../shared/market-time';
-import { readSignalReference, type StrategySignal } from '../../shared/python-strategy-signals';
+import type { StrategySignal } from '../../shared/python-strategy-signals';
 import { createSignalFinder } from '../../shared/signal-fills';
 import { readOwner } from '../../shared/strategy-order-rules';
 import { hasEndedEarly } from '../../shared/submitted-orders';
@@ -38,13 +39,7 @@ function findClientStrategy(orderRef: string | null): Pick<OrderFill, 'cause'> |
 
 /** Returns the lookup of the records that are about a symbol. */
 function groupBySymbol<One extends { symbol: string | null }>(list: readonly One[]) {
-  const groups = new Map<string, One[]>();
-  for (const one of list) {
-    const symbol = canonicalSymbol(one.symbol ?? '');
-    const group = groups.get(symbol);
-    if (group) group.push(one);
-    else groups.set(symbol, [one]);
-  }
+  const groups = groupBy(list, ({ symbol }) => canonicalSymbol(symbol ?? ''));
   return (symbol: string): readonly One[] => groups.get(symbol) ?? [];
 }
 
@@ -65,7 +60,7 @@ export function readAccount(
   const hasExits = ({ orderId, action }: Order) =>
     legs.has(`${orderId} ${action === 'BUY' ? 'SELL' : 'BUY'}`);
   const describe = (order: Order) => {
-    const { legEnding } = readSignalReference(order.orderRef);
+    const [legEnding] = /-(TP|SL)$/.exec(order.orderRef ?? '') ?? [];
     const role = roles.get(String(order.orderId));
     const isTarget = legEnding === '-TP' || role === 'take-profit';
     const isStop = legEnding === '-SL' || role === 'stop-loss';
