@@ -13,8 +13,12 @@ setUpBroker();
 // The broker is asked again and again without a pause.
 vi.mock('node:timers/promises', () => ({ setTimeout: async () => {} }));
 
-function close(terms: Partial<ManualOrderRequest> = {}, changes: Partial<BrokerAccount> = {}) {
-  const tools = { now, readSignals: () => [], countStrategyShares: () => 0 };
+function close(
+  terms: Partial<ManualOrderRequest> = {},
+  changes: Partial<BrokerAccount> = {},
+  clock = now,
+) {
+  const tools = { now: clock, readSignals: () => [], countStrategyShares: () => 0 };
   const order = { symbol: 'ETH-USD', side: 'sell', orderType: 'market', quantity: 6, ...terms };
   return openRouter().takeTurn('ETH-USD', {}, (account) =>
     closeByHand({ ...account, ...changes }, buildManualOrderRequest(order, now()), {
@@ -43,6 +47,18 @@ test('a part leaves a stop-loss and a take-profit that have nothing to do with e
   broker.openOrders = [target, { ...stop, parentId: null }];
   await close({ quantity: 2 });
   expect(broker.calls).toEqual(['own target for 4', 'stop for 4', 'sell 2']);
+});
+
+test('a part that is sold at the next open leaves exits for the rest, too', async () => {
+  const symbol = 'SPY';
+  Object.assign(broker, { symbol, openOrders: [{ ...stop, symbol, parentId: null }] });
+  const submitOrder: BrokerAccount['submitOrder'] = async ({ quantity }) => {
+    broker.calls.push(`waits with ${quantity}`);
+    return { orders: [{ role: 'parent', status: 'Submitted', filled: 0 }] } as never;
+  };
+  const atNight = () => Date.parse('2026-12-17T03:00:00Z');
+  await close({ symbol, quantity: 2 }, { broker: 'ib', submitOrder }, atNight);
+  expect(broker.calls).toEqual(['stop for 4', 'waits with 2']);
 });
 
 test('exits that stood beside each other for the same shares go on doing so', async () => {
