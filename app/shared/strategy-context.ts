@@ -184,8 +184,11 @@ export interface StrategyContext extends SymbolFigures {
     dataDelay: number | null;
     isStreaming: boolean;
   };
-  /** `failed` if the account couldn't be read last time: its position may be missing or outdated. */
-  accountStatus: 'loading' | 'failed' | 'loaded';
+  /**
+   * `failed` if the account couldn't be read last time: its position may be missing or outdated. `none`
+   * without any broker.
+   */
+  accountStatus: 'loading' | 'failed' | 'loaded' | 'none';
   /** Whose position, orders and totals these are. Null while unknown. */
   accountName: StrategyAccount | null;
   /** The account's, whoever has bought it. */

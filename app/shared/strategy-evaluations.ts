@@ -58,7 +58,7 @@ export interface StrategyEvaluationReport {
   isStopped?: boolean;
   /** It has changed its state, or runs once a day: it may not ask for the same again. */
   asksOnce?: boolean;
-  /** Whether it ran after its trigger window, because its bars or the account were loaded late. */
+  /** Whether it ran after its trigger window, or for a page that has ended before its order was sent. */
   isLate?: boolean;
 }
 
@@ -110,7 +110,10 @@ export interface ClientStrategyEvaluation {
   context: StrategyContext;
   /** What the account shows, in whole shares. The context has the strategy's own where others hide them. */
   timing: StrategyTiming;
-  /** The last run; null before the first, and when the strategy doesn't compile. */
+  /**
+   * The last run; null before the first, when the strategy doesn't compile, and when only a page before this
+   * one knew what the run has asked for.
+   */
   report: StrategyEvaluationReport | null;
   compilationError: string | null;
   /** Why it isn't evaluated at the moment: the account or its bar history isn't loaded yet. */

@@ -19,6 +19,7 @@ export {
   type StrategyOrders,
 } from './execution/use-client-strategy-execution';
 export { findReachedLimit } from './execution/refusals';
+export { isAccountKnown } from './safety/broker-checks';
 export { usePreLiveRiskLimits } from './safety/risk-limits';
 export type { SignalDetails, SignalLogEntry } from './signal-log/signal-log';
 export { useSignalLog } from './signal-log/use-signal-log';

@@ -4,6 +4,9 @@ import { toMilliseconds } from '../../shared/value-readers';
 /** If the last price is older, no order is sent without approval. */
 export const STALE_AFTER_SECONDS = 180;
 
+/** Enough to doubt a price, or the computer's clock. */
+export const OLD_AFTER_SECONDS = 45;
+
 /**
  * Returns the age of the last price, or null if unknown. `now` is in milliseconds since 1970. Prices
  * have the exchange's time: one from the future is new, and the computer's clock is slow.

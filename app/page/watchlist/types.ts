@@ -115,6 +115,8 @@ export interface StrategySeries {
   history: 'loading' | 'failed' | 'empty' | 'loaded';
   /** Why loading the history failed. */
   error: CodedText | null;
+  /** When the history was loaded last, in milliseconds since 1970. */
+  loadedAt?: number;
   /** Whether its stream has failed since the last live price. */
   isInterrupted?: boolean;
 }

@@ -87,6 +87,10 @@ export const strategyTexts = defineTexts({
     en: '{{symbol}} has no current price.',
     he: 'אין מחיר עדכני של {{symbol}}.',
   },
+  PREVIOUS_CLOSE_LOADING: {
+    en: 'The previous close of {{symbol}} comes with its first live price.',
+    he: 'מחיר הסגירה הקודם של {{symbol}} יגיע עם המחיר החי הראשון.',
+  },
   TIME_UNREADABLE: {
     en: '"{{time}}" is no time at which it can run. Write it as 15:55.',
     he: '"\u2068{{time}}\u2069" אינה שעה שבה אפשר להפעיל אותה. כתבו אותה כך: 15:55.',
@@ -150,8 +154,8 @@ export const strategyTexts = defineTexts({
     he: 'האסטרטגיה רצתה לבטל את הפקודה הזו, ולא הצליחה: {{reason}}',
   },
   TOO_LATE_FOR_ENTRY: {
-    en: 'The strategy ran after its set time, which is too late for an entry.',
-    he: 'האסטרטגיה פעלה אחרי השעה שנקבעה לה, וזה מאוחר מדי לכניסה.',
+    en: 'It is too late for an entry: the strategy was to run earlier.',
+    he: 'מאוחר מדי לכניסה: האסטרטגיה הייתה אמורה לפעול קודם.',
   },
   CASH_BELOW_ONE_SHARE: {
     en: "Order not sent. The position cash of {{cash}} doesn't buy one {{symbol}} at {{price}}.",

@@ -5,7 +5,6 @@ import type { StrategyEvaluationReport } from '../../../shared/strategy-evaluati
 import type { SavedRun } from '../memory/saved-state';
 import { copyPlainData, isJsonSafe } from '../plain-data';
 import type { StrategyModule } from '../types';
-import { unmatchedResult } from './result';
 import { runStrategyEvaluation } from './run-evaluation';
 import { createStrategyContext } from './strategy-context';
 
@@ -47,16 +46,14 @@ export function toSavedReport({
 /** An entry that the page didn't send before it ended is for the price of its time. */
 const MAX_ENTRY_DELAY_MS = 120_000;
 
-/** Returns the report of a run before the page was started. */
+/** Returns the report of a run before the page was started. Null if nobody knows any more what it asked for. */
 export function restoreReport(
   { report, rules: oldRules, at }: SavedRun,
-  { id, name = id }: ClientStrategyDocument,
   { rules, state, now }: { rules: string; state: Record<string, unknown>; now: string },
-): StrategyEvaluationReport {
+): StrategyEvaluationReport | null {
   // The order of an old match has the terms of its time.
-  const known = oldRules === rules ? report : null;
-  const result = unmatchedResult(name, '');
+  if (!report || oldRules !== rules) return null;
   const isOld = !isRecent(Date.parse(at), MAX_ENTRY_DELAY_MS, Date.parse(now));
-  const isLate = isOld || known?.isLate;
-  return { ok: true, durationMs: 0, logs: [], nextState: state, result, ...known, isLate };
+  const isLate = isOld || report.isLate;
+  return { ok: true, durationMs: 0, logs: [], nextState: state, ...report, isLate };
 }

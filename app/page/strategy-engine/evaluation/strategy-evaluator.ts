@@ -73,8 +73,6 @@ interface Entry extends LastRun {
   failedAt: Readonly<Record<string, number>>;
   /** When the page has last known what there is to exit, or else has first seen the strategy. */
   knownAt: number;
-  /** The last run didn't know the account, which it would trade in. */
-  lacksAccount: boolean;
 }
 
 /** The bar, price or trigger for which a strategy runs. */
@@ -110,14 +108,11 @@ export function createStrategyEvaluator(memory: StateMemory, now: () => number) 
       consoleEvents: [],
       knownAt: now,
       failedAt: {},
-      lacksAccount: false,
       ...noRun,
       ...noWait,
     };
     entries.set(stateKey, entry);
     if (entry.rules !== rules) Object.assign(entry, { rules, ...noRun, ...noWait, failedAt: {} });
-    // It may have taken a position for none.
-    if (entry.lacksAccount && owner.account) Object.assign(entry, noRun, { lacksAccount: false });
     return entry;
   }
 
@@ -172,10 +167,7 @@ export function createStrategyEvaluator(memory: StateMemory, now: () => number) 
     timeoutGuard.recordRun(strategy, isStopped);
     const changedKeys = listChangedKeys(state, after);
     report.asksOnce = changedKeys.length > 0 || setTime !== undefined;
-    // On this bar, it may have run without knowing the account, and only alerted.
-    report.isLate = setTime
-      ? isLate(setTime.trigger)
-      : memory.findRun({ ...owner, account: null }, evaluationKey) !== undefined;
+    report.isLate = setTime !== undefined && isLate(setTime.trigger);
     // The next price comes at once, and would only repeat what has changed nothing.
     if (ok && (changedKeys.length > 0 || !followsPrices(cadence))) {
       const lastRun = { evaluationKey, at, rules: entry.rules, report: toSavedReport(report) };
@@ -183,8 +175,7 @@ export function createStrategyEvaluator(memory: StateMemory, now: () => number) 
       memory.endRun(owner, schedule.dateEt, lastRun, ended, { changedKeys, after });
     }
     if (!ok && setTime) entry.failedAt = { ...entry.failedAt, [setTime.name]: Date.parse(at) };
-    const lacksAccount = canTrade(strategy) && !owner.account;
-    Object.assign(entry, { report, evaluationKey, lacksAccount, lastEvaluatedAt: at });
+    Object.assign(entry, { report, evaluationKey, lastEvaluatedAt: at });
     return evaluationEvents(strategy, context, schedule, report, state, changedKeys);
   }
 
@@ -217,7 +208,9 @@ export function createStrategyEvaluator(memory: StateMemory, now: () => number) 
       // The shares that it looks after may be in another account.
       const isConcerned =
         !isExitOnly || context.ownPosition !== null || isEntryPending(context, strategy.id);
-      if (!isConcerned) Object.assign(entry, noRun);
+      // The settings may have named another account, or the first one.
+      const isNew = context.accountStatus === 'loading';
+      if (!isConcerned || isNew) Object.assign(entry, noRun);
 
       const recalled = recall(prepared, entry, owner, context, isConcerned);
       const { saved, setTimes, missed, setTime } = recalled;
@@ -229,19 +222,13 @@ export function createStrategyEvaluator(memory: StateMemory, now: () => number) 
       const schedule = resolveStrategySchedule(spec, context, state, trigger);
       const triggerTimes = listTriggers(spec, null).map(({ at }) => at);
       const unreadable = triggerTimes.find((at) => parseClock(at) === null);
-      const wait =
-        findMissingAccount(strategy, context, recalled, trigger) ??
-        findMissingBars(context, strategy.contextSymbols ?? [], prepared.requiredBarSizes) ??
-        findMissingPrice(strategy, context, trigger);
-      // The others run.
-      const waitsFor =
-        wait ?? (unreadable ? codedText('TIME_UNREADABLE', { time: unreadable }) : null);
-      const isNewWait = waitsFor?.text !== entry.waitsFor?.text;
-      entry.waitsFor = waitsFor;
-      entry.waitsSince = waitsFor && (entry.waitsSince ?? generatedAt);
+      const cadence = resolveCadence(module, schedule);
+      const missing =
+        findMissingAccount(strategy, context, recalled, cadence) ??
+        findMissingBars(context, strategy.contextSymbols ?? [], prepared.requiredBarSizes);
 
       const restore = (run: SavedRun, evaluationKey: string, lastEvaluatedAt: string) => {
-        const report = restoreReport(run, strategy, { rules, state, now: generatedAt });
+        const report = restoreReport(run, { rules, state, now: generatedAt });
         Object.assign(entry, { report, evaluationKey, lastEvaluatedAt });
       };
       // The page may have ended before the orders of a set time went out.
@@ -249,11 +236,10 @@ export function createStrategyEvaluator(memory: StateMemory, now: () => number) 
       if (!entry.report && isConcerned && isOfToday && lastRun?.rules === rules)
         restore(lastRun, lastRun.evaluationKey, lastRun.at);
 
-      const cadence = resolveCadence(module, schedule);
       const evaluationKey = buildEvaluationKey(context, schedule, barSize, cadence);
       const isDue =
         module !== undefined &&
-        !wait &&
+        !missing &&
         isConcerned &&
         schedule.shouldEvaluate &&
         (trigger || evaluationKey !== entry.evaluationKey || entry.report?.isStopped) &&
@@ -261,10 +247,19 @@ export function createStrategyEvaluator(memory: StateMemory, now: () => number) 
         !timeoutGuard.isSuspended(strategy);
 
       const earlier = isDue && !trigger ? memory.findRun(owner, evaluationKey) : undefined;
+      const wait =
+        missing ?? (isDue && !earlier ? findMissingPrice(strategy, context, trigger) : null);
+      // The others run.
+      const waitsFor =
+        wait ?? (unreadable ? codedText('TIME_UNREADABLE', { time: unreadable }) : null);
+      const isNewWait = waitsFor?.text !== entry.waitsFor?.text;
+      entry.waitsFor = waitsFor;
+      entry.waitsSince = waitsFor && (entry.waitsSince ?? generatedAt);
+
       let events: NewEvent[] = [];
       if (earlier) {
         restore(earlier, evaluationKey, generatedAt);
-      } else if (isDue) {
+      } else if (isDue && !wait) {
         const moment = { context, schedule, cadence, evaluationKey, setTimes, setTime };
         events = run(entry, module, { ...moment, strategy, owner, state });
       } else if (!module) {

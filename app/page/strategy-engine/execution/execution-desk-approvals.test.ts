@@ -114,24 +114,10 @@ describe('an approval', () => {
     expect(page.outcomes()).toEqual([['live_submitted', null]]);
   });
 
-  test('waits until the account and its positions are known', async () => {
+  test('is requested on the same bar once there is a broker, and a card says so before', async () => {
     const page = await openPage();
     const match = makeMatch(manual);
-    const nothing = { ...match.context.account, netLiquidation: null, buyingPower: null };
-    const see = (known: Partial<StrategyContext>) => {
-      const run = { ...match, context: { ...match.context, ...known } };
-      page.update({ runs: [run], riskLimits, fills: [] });
-      return page.getView().pendingManualRecords.length;
-    };
-    expect(see({ account: nothing, accountName: null })).toBe(0);
-    expect(see({ account: nothing })).toBe(0);
-    expect(see({})).toBe(1);
-  });
-
-  test('is requested on the same bar once the account can be read, and a card says so before', async () => {
-    const page = await openPage();
-    const match = makeMatch(manual);
-    const unknown = { accountStatus: 'failed', accountName: null } as const;
+    const unknown = { accountStatus: 'none', accountName: null } as const;
     const see = (lastEvaluatedAt: string, known: Partial<StrategyContext>) => {
       const run = { ...match, lastEvaluatedAt, context: { ...match.context, ...known } };
       page.update({ runs: [run], riskLimits, fills: [] });
@@ -140,7 +126,7 @@ describe('an approval', () => {
     see(timeAt(10), unknown);
     expect(page.getView()).toMatchObject({
       pendingManualRecords: [],
-      failedRecords: [{ account: null, reasons: [{ code: 'ACCOUNT_UNREADABLE' }] }],
+      failedRecords: [{ account: null, reasons: [{ code: 'BROKER_NOT_SET_UP' }] }],
     });
     see(timeAt(20), {});
     expect(page.getView()).toMatchObject({ pendingManualRecords: [{ createdAt: timeAt(20) }] });

@@ -338,6 +338,23 @@ test('setting the clock back by hours delays no order', async () => {
   expect(server.orders).toHaveLength(3);
 });
 
+test.each([
+  [1, 1, null],
+  [9, 0, 'Order not sent. Away.'],
+])(
+  'after %i failures to read the account, %i live entries are sent',
+  async (failures, sent, error) => {
+    const page = await openPage();
+    const readFills = vi.spyOn(server.api, 'readFills');
+    for (let count = 0; count < failures; count += 1)
+      readFills.mockRejectedValueOnce(new AppError('Away.'));
+    await page.evaluate([{}]);
+    await vi.advanceTimersByTimeAsync(30_000);
+    expect(server.orders).toHaveLength(sent);
+    expect(page.getView().records[0]?.error).toBe(error);
+  },
+);
+
 describe('after a change of account', () => {
   const live = { broker: 'alpaca', brokerLabel: 'Alpaca Live', tradingMode: 'live' } as const;
 

@@ -4,12 +4,14 @@ import { wholePosition } from '../../../shared/exit-cover';
 import type { ClientStrategyEvaluation } from '../../../shared/strategy-evaluations';
 import type { StrategyExecutionRecord } from '../../../shared/strategy-executions';
 import { coversExit, repeatsExit } from '../../../shared/strategy-order-rules';
+import { sleep } from '../../foundation/sleep';
 import { asksToEnter } from '../orders/action-order';
 import { buildStrategyOrder } from '../orders/build-order';
 import { findRefusedOrder } from '../orders/refused-order';
-import { isAccountKnown } from '../safety/broker-checks';
+import { OtherAccountError } from '../strategy-account';
 import type { Approvals } from './approvals';
 import { createEntryCancels } from './entry-cancels';
+import { RETRY_MS } from './exit-retries';
 import type { LiveOrders } from './live-orders';
 import { findOverlap, isExitUnderway } from './overlap-guard';
 import { executionKeyOf, makeRecord, refuse, strategySymbolKey } from './records';
@@ -17,6 +19,8 @@ import { findRefusal, isReported, type Refusal } from './refusals';
 import type { DeskParts } from './types';
 
 type Execution = StrategyExecutionRecord;
+
+const MAX_OUTAGE_MS = 10_000;
 
 interface MatchHandlerOptions extends DeskParts {
   liveOrders: LiveOrders;
@@ -34,12 +38,27 @@ export function createMatchHandler({
   /** The last processed run, by strategy and symbol. */
   const lastProcessed = new Map<string, string>();
 
+  /** The broker may be out of reach for a moment, and the strategy doesn't ask again. */
+  async function readFills(account: Execution['account'], until: number) {
+    for (;;) {
+      try {
+        return await api.readFills(account);
+      } catch (error) {
+        if (error instanceof OtherAccountError || now() + RETRY_MS > until) throw error;
+        await sleep(RETRY_MS);
+      }
+    }
+  }
+
   /**
    * Checks again with the current log and fills: an earlier page may have traded, or a stop-loss
    * filled. Returns the position that the account is still to have.
    */
   async function recheck(run: ClientStrategyEvaluation, record: Execution): Promise<number> {
-    const [fills] = await Promise.all([api.readFills(record.account), log.load()]);
+    const [fills] = await Promise.all([
+      readFills(record.account, now() + MAX_OUTAGE_MS),
+      log.load(),
+    ]);
     if (findOverlap(journal.list(), record, now())) {
       throw new AppError(codedText('ORDER_SENT_BEFORE'));
     }
@@ -96,9 +115,6 @@ export function createMatchHandler({
     const described = buildStrategyOrder(run, executionKey);
     const order = described && described.intent.quantity > 0 ? described : null;
     const isLive = strategy.definition.executionMode === 'live' && !order?.needsApproval;
-    const lacksAccount = context.accountStatus === 'failed' && !context.accountName;
-    // An approval waits until the account is known: what it holds, and where the order would go.
-    if (!isLive && !lacksAccount && !(context.accountName && isAccountKnown(context))) return;
     lastProcessed.set(place, executionKey);
     approvals.endRejections(run, order && order.intent);
     cancelEntries(run);
@@ -112,7 +128,7 @@ export function createMatchHandler({
     const isEntry = record.payload.intent !== 'exit';
     // It was meant for that time's price.
     const isTooLate = report.isLate && (isEntry || report.result.actions.some(asksToEnter));
-    if (lacksAccount) reportRefusal(record, codedText('ACCOUNT_UNREADABLE'));
+    if (context.accountStatus === 'none') reportRefusal(record, codedText('BROKER_NOT_SET_UP'));
     else if (isTooLate || (isEntry && journal.hasEnteredBefore(record))) {
       const reason = codedText(isTooLate ? 'TOO_LATE_FOR_ENTRY' : 'SIGNAL_USED');
       if (!journal.findEarlier(record)) reportRefusal(record, reason);

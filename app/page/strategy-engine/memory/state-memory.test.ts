@@ -22,7 +22,7 @@ test('a strategy goes on after a reload, and counts the bar of the reload once',
 describe('what has run on a bar', () => {
   const at = (position: number, lastPrice = 100) => ({
     ...holds(position),
-    watchItem: { lastPrice },
+    watchItem: { lastPrice, status: 'streaming' },
   });
   /** Buys 20, and later sells what it has bought, not what the user had before. */
   const buys = `
@@ -165,7 +165,7 @@ describe('an edited strategy', () => {
 
   it.each([
     ['runs again on the bar', 0, '1'],
-    ['doesn’t, if it may have traded there', 10, ''],
+    ['doesn’t, if it may have traded there', 10, undefined],
   ])('%s', (_, held, expected) => {
     const { open } = createBrowser(counts);
     open(swing)(50, holds(held));
@@ -230,45 +230,57 @@ describe('in another account', () => {
 
 describe('without an account', () => {
   const unknown = { accountStatus: 'failed', portfolioSnapshot: null } as const;
-  const loading = { ...unknown, accountStatus: 'loading' } as const;
+  const moments = {
+    loading: { ...unknown, accountStatus: 'loading' },
+    unreadable: unknown,
+    'no broker': { ...unknown, accountStatus: 'none' },
+    'holds 10': holds(10),
+    'held 10': { ...holds(10), accountStatus: 'failed' },
+    'holds 0': holds(0),
+    'held 0': { ...holds(0), accountStatus: 'failed' },
+  } satisfies Record<string, Partial<StrategyContextInput>>;
 
-  it('a strategy only alerts, and runs again on the bar once the account is known', () => {
-    const { open } = createBrowser(`
-      const held = context.position?.position ?? 0;
-      if (sdk.state.bought && !held) sdk.state.bought = 0;
-      return { summary: held + ' ' + (sdk.state.bought ?? 'none') };`);
-    const play = (...moments: [number, Partial<StrategyContextInput>][]) => {
-      const window = open(swing);
-      return moments.map(([bars, moment]) => {
-        const [{ report, waitsFor }] = window(bars, moment) as [ClientStrategyEvaluation];
-        return [waitsFor?.code ?? report?.result.summary, report?.isLate].join();
-      });
-    };
-    expect(play([50, unknown], [50, holds(20)], [51, holds(20)])).toEqual([
-      '0 none,false',
-      '20 none,true',
-      '20 none,false',
-    ]);
-    // Also after a reload, and never with what it has noted about the account's shares.
-    expect(play([52, loading], [52, unknown])).toEqual(['ACCOUNT_LOADING,', '0 none,false']);
-    expect(play([52, holds(20)])).toEqual(['20 none,true']);
-  });
+  /** Each moment has the number of minutes before it, and what the strategy does. */
+  type Course = [bars: number, moment: keyof typeof moments, outcome: string][];
 
-  it('a strategy that held nothing waits, since it may have just entered', () => {
-    const window = createBrowser(
-      `return { summary: String(context.position?.position ?? 0) };`,
-    ).open(swing);
-    const see = (bars: number, moment: Partial<StrategyContextInput>) => {
-      const [run] = window(bars, moment) as [ClientStrategyEvaluation];
-      return run.waitsFor?.code ?? run.report?.result.summary;
-    };
-    const failed = { ...holds(0), accountStatus: 'failed' } as const;
-    const moments = [see(50, holds(0)), see(51, failed), see(51, holds(20))];
-    expect([...moments, see(52, { ...failed, ...holds(20) })]).toEqual([
-      '0',
-      'ACCOUNT_UNREADABLE',
-      '20',
-      '20',
-    ]);
+  it.each<[string, string, Course]>([
+    [
+      'a strategy waits for it, and then runs on the present bar',
+      '',
+      [
+        [50, 'loading', 'ACCOUNT_LOADING'],
+        [50, 'unreadable', 'ACCOUNT_UNREADABLE'],
+        [50, 'holds 10', '10'],
+        [51, 'held 10', 'ACCOUNT_UNREADABLE'],
+        [51, 'holds 0', '0'],
+      ],
+    ],
+    [
+      'one that follows prices goes on with the position that it knows, unless that is none',
+      atPrices,
+      [
+        [50, 'holds 10', '10'],
+        [51, 'held 10', '10'],
+        [52, 'holds 0', '0'],
+        [53, 'held 0', 'ACCOUNT_UNREADABLE'],
+      ],
+    ],
+    [
+      'a strategy runs if there is no broker, and again on the bar once there is one',
+      '',
+      [
+        [50, 'no broker', '0'],
+        [50, 'loading', 'ACCOUNT_LOADING'],
+        [50, 'holds 10', '10'],
+      ],
+    ],
+  ])('%s', (_, more, course) => {
+    const body = 'return { summary: String(context.position?.position ?? 0) };';
+    const window = createBrowser(body, more).open(swing);
+    const outcomes = course.map(([bars, moment]) => {
+      const [{ report, waitsFor }] = window(bars, moments[moment]) as [ClientStrategyEvaluation];
+      return waitsFor?.code ?? (report?.isLate ? 'late' : report?.result.summary);
+    });
+    expect(outcomes).toEqual(course.map(([, , outcome]) => outcome));
   });
 });

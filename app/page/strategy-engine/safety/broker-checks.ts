@@ -2,8 +2,12 @@ import type { StrategyContext } from '../../../shared/strategy-context';
 import { blocker, countOf, info, moneyText, pass, warning, type CheckList } from './checks';
 
 /** Whether the broker has reported the account, and therefore its positions. */
-export function isAccountKnown({ account }: StrategyContext): boolean {
-  const { netLiquidation, buyingPower, availableFunds, cashBalance } = account;
+export function isAccountKnown({
+  netLiquidation,
+  buyingPower,
+  availableFunds,
+  cashBalance,
+}: Partial<StrategyContext['account']>): boolean {
   return [netLiquidation, buyingPower, availableFunds, cashBalance].some(Number.isFinite);
 }
 
@@ -20,7 +24,7 @@ export const brokerChecks: CheckList = function* ({ context }) {
   const { netLiquidation, buyingPower, dailyPnL } = account;
   const money = (amount: number | null) => moneyText(amount, account.baseCurrency);
 
-  if (isAccountKnown(context)) {
+  if (isAccountKnown(account)) {
     yield pass(
       'broker-account-ready',
       'Account snapshot loaded',

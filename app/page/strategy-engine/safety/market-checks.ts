@@ -1,8 +1,6 @@
 import { normalizeSymbol } from '../../../shared/symbols';
-import { readPriceAgeSeconds, STALE_AFTER_SECONDS } from '../price-age';
+import { OLD_AFTER_SECONDS, readPriceAgeSeconds, STALE_AFTER_SECONDS } from '../price-age';
 import { blocker, countOf, moneyText, pass, warning, type CheckList } from './checks';
-
-const OLD_AFTER_SECONDS = 45;
 
 export const marketChecks: CheckList = function* ({ strategy, context, now }) {
   if (context?.price) {

@@ -101,7 +101,7 @@ export function readHistories({
         request.hadOldScale = true;
         throw new AppError(codedText('HISTORY_BEFORE_SPLIT'));
       }
-      change(pair, { bars, history: request.state, error: null });
+      change(pair, { bars, history: request.state, error: null, loadedAt: Date.now() });
     } catch (error) {
       if (requests.get(key) !== request) return;
       request.state = 'failed';

@@ -8,7 +8,7 @@ import { findProblem, findReachedLimit } from '../../strategy-engine';
 /** What passes within seconds, such as the loading of a history, would only flicker. */
 const MIN_WAIT_MS = 10_000;
 /** The broker's banner tells of a missing account, and a symbol without trades has nothing to load. */
-const toldWaits = ['HELD_ELSEWHERE', 'HISTORY_LOADING', 'HISTORY_FAILED'];
+const toldWaits = ['HELD_ELSEWHERE', 'HISTORY_LOADING', 'HISTORY_FAILED', 'market-clock-fast'];
 const MAX_SYMBOLS = 5;
 
 export function listSymbols(symbols: readonly string[]): string {

@@ -20,7 +20,7 @@ import { useStrategyBars } from './use-strategy-bars';
 
 const barAt = (close: number): MarketBar[] => {
   const date = new Date(Math.floor(Date.now() / 60_000) * 60_000).toISOString();
-  return [{ date, open: close, high: close, low: close, close, volume: 1 }];
+  return [{ date, open: close, high: close, low: close, close, volume: 1, prevClose: close }];
 };
 
 /** Matches at every price, and logs its symbol and price. */

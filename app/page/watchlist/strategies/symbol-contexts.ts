@@ -9,9 +9,11 @@ import { isRecent } from '../../../shared/recency';
 import { isSameSymbol, normalizeSymbol } from '../../../shared/symbols';
 import {
   buildStrategyContext,
+  isAccountKnown,
   type SymbolInput,
   type WatchItemSnapshot,
 } from '../../strategy-engine';
+import type { AccountView } from '../../foundation/api';
 import type { Desk } from '../desk/desk';
 import type { BrokerState } from '../desk/states';
 import type { StrategySeries, WatchlistItem } from '../types';
@@ -19,6 +21,10 @@ import type { StrategySeries, WatchlistItem } from '../types';
 const MINUTE_MS = 60_000;
 /** After a night, a position may be from before a split, unlike the prices. */
 const MAX_ACCOUNT_AGE_MS = 3 * 60 * MINUTE_MS;
+/** It is read every few seconds. After a sleep, the one of before may have changed. */
+const MAX_READING_AGE_MS = MINUTE_MS;
+/** A new listing has no previous close, and a quiet symbol may not trade for a while. */
+const MAX_CLOSE_WAIT_MS = 3 * MINUTE_MS;
 
 /**
  * Whether the bar's price is newer than the row's. Rows stand still while the user is idle or their
@@ -120,6 +126,9 @@ function describeSymbol(desk: Desk, symbol: string, isMain: boolean): SymbolInpu
   const quote = describeQuote(items.get(symbol), minutes);
   const isInterrupted = !isMain && kept?.['1 min']?.isInterrupted;
   const watchItem = isInterrupted ? { ...quote, status: 'error' as const } : quote;
+  const { loadedAt = 0 } = kept?.['1 min'] ?? {};
+  if (quote.previousClose === null && isRecent(loadedAt, MAX_CLOSE_WAIT_MS, Date.now()))
+    missingBars['1 min'] ??= codedText('PREVIOUS_CLOSE_LOADING', { symbol });
   return {
     symbol,
     chartBarSize: '1 min',
@@ -131,24 +140,26 @@ function describeSymbol(desk: Desk, symbol: string, isMain: boolean): SymbolInpu
   };
 }
 
+const isOfLast = (ageMs: number, { arrivedAt = Date.now() }: Partial<AccountView>) =>
+  isRecent(arrivedAt, ageMs, Date.now());
+
 /** Returns the state without its account if that is too old to trade on. */
-function dropOldAccount(broker: BrokerState): BrokerState {
-  const { arrivedAt = Date.now() } = broker.account ?? {};
-  return isRecent(arrivedAt, MAX_ACCOUNT_AGE_MS, Date.now())
-    ? broker
-    : { ...broker, account: null };
-}
+const dropOldAccount = (broker: BrokerState): BrokerState =>
+  isOfLast(MAX_ACCOUNT_AGE_MS, broker.account ?? {}) ? broker : { ...broker, account: null };
 
 function getAccountStatus({
   account,
+  accountError,
   accountFailures,
   trades,
   tradesError,
 }: BrokerState): StrategyContext['accountStatus'] {
+  if (accountError?.code === 'BROKER_NOT_SET_UP') return 'none';
   const hasFailed = accountFailures.count > 0;
   const hasReplied = (account || hasFailed) && (trades || tradesError !== null);
   if (!hasReplied) return 'loading';
-  return hasFailed ? 'failed' : 'loaded';
+  const isCurrent = account && isAccountKnown(account) && isOfLast(MAX_READING_AGE_MS, account);
+  return hasFailed || !isCurrent ? 'failed' : 'loaded';
 }
 
 /** After a change of account, its orders arrive later than its positions. */

@@ -102,7 +102,7 @@ afterEach(() => {
 
 it('loads the history of each series once, also that of the selected symbol', async () => {
   expect(takeRequests()).toEqual(['QQQ 1 min', 'QQQ 5 mins', 'SPY 1 min', 'SPY 5 mins']);
-  expect(seriesOf('SPY')).toEqual({ bars: history, history: 'loaded', error: null });
+  expect(seriesOf('SPY')).toMatchObject({ bars: history, history: 'loaded', error: null });
   await set(() => selectSymbol(desk, 'QQQ'));
   expect(takeRequests()).toEqual([]);
 

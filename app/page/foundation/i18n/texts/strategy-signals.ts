@@ -82,12 +82,12 @@ export const strategySignalsTexts = defineTexts({
     he: 'האסטרטגיה "\u2068{{strategy}}\u2069" שונתה בזמן שבחשבון שלכם יש \u2066{{symbols}}\u2069. הגרסה החדשה מטפלת בפוזיציה הזו, וזוכרת את מה שהקודמת רשמה.',
   },
   'strategyNotices.tradeLimit': {
-    en: 'The strategy "{{strategy}}" enters no more on {{symbols}} today: strategies send up to {{limit}} orders a day by themselves, exits included. It still closes positions.',
-    he: 'האסטרטגיה "\u2068{{strategy}}\u2069" לא תפתח היום עוד פוזיציות ב-\u2066{{symbols}}\u2069: האסטרטגיות שולחות בעצמן עד {{limit}} פקודות ביום, כולל יציאות. היא ממשיכה לסגור פוזיציות.',
+    en: 'The strategy "{{strategy}}" enters no more on {{symbols}} today, and goes on closing positions. Strategies have reached their daily limit of orders: {{limit}}, exits included.',
+    he: 'האסטרטגיה "\u2068{{strategy}}\u2069" לא תפתח היום עוד פוזיציות ב-\u2066{{symbols}}\u2069, ותמשיך לסגור אותן. האסטרטגיות הגיעו למספר הפקודות היומי המרבי: {{limit}}, כולל יציאות.',
   },
   'strategyNotices.lossLimit': {
-    en: 'The strategy "{{strategy}}" enters no more on {{symbols}} today: strategies have lost {{limit}}, the limit of a day. It still closes positions.',
-    he: 'האסטרטגיה "\u2068{{strategy}}\u2069" לא תפתח היום עוד פוזיציות ב-\u2066{{symbols}}\u2069: האסטרטגיות הגיעו להפסד היומי המרבי, \u2066{{limit}}\u2069. היא ממשיכה לסגור פוזיציות.',
+    en: 'The strategy "{{strategy}}" enters no more on {{symbols}} today, and goes on closing positions. Strategies have reached their daily loss limit: {{limit}}.',
+    he: 'האסטרטגיה "\u2068{{strategy}}\u2069" לא תפתח היום עוד פוזיציות ב-\u2066{{symbols}}\u2069, ותמשיך לסגור אותן. האסטרטגיות הגיעו להפסד היומי המרבי: \u2066{{limit}}\u2069.',
   },
   'strategyNotices.split': {
     en: '{{symbols}} has split, so the strategy "{{strategy}}" has forgotten the prices and quantities that it had noted. Check whether it still does what you want.',
