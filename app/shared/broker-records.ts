@@ -240,6 +240,8 @@ export interface StrategyShares {
   averageCost: number | null;
   /** ISO 8601. */
   openedAt: string;
+  /** What the user holds beside the strategies. The account shows the sum of all. */
+  userShares?: number;
 }
 
 /** The orders and fills of the day. */

@@ -12,18 +12,13 @@ import { isSameSymbol } from './symbols';
 export interface Holdings {
   positions: readonly Pick<BrokerPosition, 'symbol' | 'position'>[];
   openOrders: readonly BrokerOrder[];
-  strategyShares?: readonly Pick<StrategyShares, 'symbol' | 'shares'>[];
+  strategyShares?: readonly Pick<StrategyShares, 'symbol' | 'shares' | 'userShares'>[];
 }
 
 export interface ExitCover {
   /** The shares that an order on this side closes. Brokers take orders for whole ones: `wholeShares`. */
   held: number;
-  /**
-   * Also those that others' shares in the other direction hide: the legs of these tell how many, and
-   * of strategies, the ledger.
-   */
-  revealed: number;
-  /** At least what strategies hold, whoever hides it. They may have just sold it. */
+  /** Also those that somebody else's shares in the other direction hide. */
   owned: number;
   /** The working orders that close them. `remaining` are the shares that each can close now. */
   exits: BrokerOrder[];
@@ -131,35 +126,29 @@ export function coverOf(
 ): ExitCover {
   const position = positions.find((one) => isSameSymbol(one.symbol, symbol))?.position ?? 0;
   const side = closingSide ?? (position < 0 ? 'buy' : 'sell');
-  const listOn = (wanted: OrderSide) =>
-    openOrders
-      .filter(
-        (order) =>
-          isSameSymbol(order.symbol, symbol) &&
-          isOnSide(order, wanted) &&
-          !hasEndedEarly(order.status) &&
-          // One with exits of its own opens a position.
-          !openOrders.some((leg) => findEntry(leg, [order])),
-      )
-      .map((order) => ({
-        ...order,
-        remaining: Math.min(order.remaining, countOpened(order, openOrders)),
-      }))
-      .filter(({ remaining }) => remaining > 0);
-  const exits = listOn(side);
-  const opposite = listOn(side === 'sell' ? 'buy' : 'sell').filter(isLeg);
+  const exits = openOrders
+    .filter(
+      (order) =>
+        isSameSymbol(order.symbol, symbol) &&
+        isOnSide(order, side) &&
+        !hasEndedEarly(order.status) &&
+        // One with exits of its own opens a position.
+        !openOrders.some((leg) => findEntry(leg, [order])),
+    )
+    .map((order) => ({
+      ...order,
+      remaining: Math.min(order.remaining, countOpened(order, openOrders)),
+    }))
+    .filter(({ remaining }) => remaining > 0);
   const direction = side === 'sell' ? 1 : -1;
   const shares = direction * position;
-  const countOfStrategies = (sign: number) =>
-    strategyShares
-      .filter((one) => isSameSymbol(one.symbol, symbol))
-      .reduce((sum, one) => sum + Math.max(0, sign * one.shares), 0);
-  const hidden = Math.max(countShares(opposite), countOfStrategies(-direction));
-  const revealed = Math.max(0, shares + hidden);
+  const owners = strategyShares.filter((one) => isSameSymbol(one.symbol, symbol));
+  const hidden = [...owners.map((one) => one.shares), owners[0]?.userShares ?? 0]
+    .map((part) => Math.max(0, -direction * part))
+    .reduce((sum, part) => sum + part);
   return {
     held: Math.max(0, shares),
-    revealed,
-    owned: Math.max(revealed, countOfStrategies(direction)),
+    owned: Math.max(0, shares + hidden),
     exits,
     leaving: countShares(exits.filter(isMarketOrder)),
   };

@@ -220,12 +220,8 @@ test('a refusal tells what became of the exits', async () => {
 });
 
 test('a refusal leaves the exits as they were, also of shares that a strategy’s short hides', async () => {
-  const short = { ...stop, orderId: 'short stop', action: 'BUY' as const, remaining: 4 };
-  const openOrders = [
-    { ...stop, parentId: null },
-    { ...short, orderRef: 'PYSTRAT-1' },
-  ];
-  Object.assign(broker, { position: 2, openOrders });
+  const openOrders = [{ ...stop, parentId: null }];
+  Object.assign(broker, { position: 2, strategies: [-4], openOrders });
   broker.onSubmit = () => {
     throw new AppError('Halted');
   };

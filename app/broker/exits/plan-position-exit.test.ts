@@ -142,8 +142,12 @@ describe('the plan of an exit', () => {
   ])('%s', (_, terms, position, openOrders, expected) => {
     const isOwn = ({ orderId }: BrokerOrder) => orderId === 'own';
     const positions = [{ symbol: 'ETH-USD', position, marketPrice: null }];
+    const strategyShares = openOrders
+      .filter(({ orderId }) => orderId === 'short')
+      .map(({ symbol, remaining }) => ({ symbol, shares: -remaining }));
+    const holdings = { positions, openOrders, strategyShares };
     const plan = () => {
-      const { quantity, changes } = planPositionExit(terms, { positions, openOrders }, isOwn);
+      const { quantity, changes } = planPositionExit(terms, holdings, isOwn);
       return { quantity, changes: endFixed(changes, openOrders, false) };
     };
     expect(describePlan(plan)).toBe(expected);
@@ -152,9 +156,10 @@ describe('the plan of an exit', () => {
   test.each([
     ['sells no shares that a Python strategy has just sold', 2, 'NO_POSITION_LEFT'],
     ['sells shares that a Python strategy’s short position hides', -2, '2'],
-  ])('%s', (_, shares, expected) => {
+    ['sells shares that the user’s short position hides', 2, '2', -2],
+  ])('%s', (_, shares, expected, userShares = 0) => {
     const positions = [{ symbol: 'ETH-USD', position: 0 }];
-    const strategyShares = [{ symbol: 'ETH-USD', shares }];
+    const strategyShares = [{ symbol: 'ETH-USD', shares, userShares }];
     const holdings = { positions, openOrders: [], strategyShares };
     expect(describePlan(() => planPositionExit(two, holdings, () => false))).toBe(expected);
   });

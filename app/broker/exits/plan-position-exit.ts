@@ -42,9 +42,9 @@ export function planPositionExit(
 ): ExitPlan {
   const { symbol, side, quantity, mayReplace, standsBeside, reservesShares } = exit;
   const { openOrders } = holdings;
-  const { held: shown, revealed, owned, exits } = coverOf(holdings, symbol, side);
+  const { held: shown, owned, exits } = coverOf(holdings, symbol, side);
   // A strategy knows its own shares, also while others' in the other direction hide them.
-  const held = standsBeside ? shown : Math.max(shown, Math.min(revealed, quantity ?? 0));
+  const held = standsBeside ? shown : Math.max(shown, Math.min(owned, quantity ?? 0));
   if (wholeShares(held) === 0 || quantity === 0) throw exitObstacle('NO_POSITION_LEFT');
 
   const isAhead = (order: BrokerOrder) =>

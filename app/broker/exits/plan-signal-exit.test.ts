@@ -42,6 +42,8 @@ interface Situation {
   open?: BrokerOrder[];
   /** The strategy's shares, now and when the signal was raised. */
   own?: number;
+  /** Another strategy's. */
+  short?: number;
   signalled?: number;
   wanted?: number;
   isLimit?: boolean;
@@ -74,7 +76,7 @@ test.each<[string, Situation, string]>([
   ],
   [
     'keeps the stop-loss of shares that another strategy’s short position hides',
-    { position: 10, open: [foreign[0]!, ...ibBracket, order('short', '', { action: 'BUY' })] },
+    { position: 10, open: [foreign[0]!, ...ibBracket], short: 10 },
     '10 instead of TP SL',
   ],
   [
@@ -116,8 +118,9 @@ test.each<[string, Situation, string]>([
   ],
 ])('an exit %s', (_, situation, expected) => {
   const { position, open = [], signalled = 10, own = signalled } = situation;
-  const { wanted = signalled, isLimit = false } = situation;
-  const holdings = { positions: [{ symbol: 'BRK.B', position }], openOrders: open };
+  const { wanted = signalled, isLimit = false, short = 0 } = situation;
+  const strategyShares = [{ symbol: 'BRK.B', shares: -short }];
+  const holdings = { positions: [{ symbol: 'BRK.B', position }], openOrders: open, strategyShares };
   const terms = { symbol: 'BRK-B', side: 'sell', orderType: 'market', limitPrice: null } as const;
   const signal = { ...out, quantity: signalled } as StrategySignal;
   const exit = { ...terms, quantity: wanted, mayReplace: !isLimit, reservesShares: false };

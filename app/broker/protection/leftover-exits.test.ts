@@ -34,14 +34,15 @@ const short = [{ ...shortStop, orderRef: 'PYSTRAT-2', parentId: 'short' }];
 const breakout = { ...unknownStop, action: 'BUY' as const, orderId: 'breakout' };
 const farOfSignal = { ...far, role: 'stop-loss' as const, orderRef: 'PYSTRAT-1' };
 
-const read = (position: number, openOrders: BrokerOrder[], strategies: number[] = []) => ({
+/** Of the position, a strategy holds `shares`. */
+const read = (position: number, openOrders: BrokerOrder[], shares = 0) => ({
   positions: [{ symbol: 'ETH-USD', position } as BrokerPosition],
   openOrders,
   executions: [],
-  strategyShares: strategies.map((shares) => ({ symbol: 'ETH-USD', shares }) as StrategyShares),
+  strategyShares: [{ symbol: 'ETH-USD', shares, userShares: position - shares } as StrategyShares],
 });
 
-/** The position at each reading, with the orders; the last one may have others. Then what strategies hold. */
+/** The position at each reading, with the orders; the last one may have others. Then a strategy's part of it. */
 test.each<[string, number[], BrokerOrder[], string, BrokerOrder[]?, number[]?]>([
   ['nothing as long as all fits', [6, 6], [ownStop, sale], ''],
   ['the stop-loss once the take-profit beside it has filled', [6, 0], [ownStop], 'own stop to 0'],
@@ -56,32 +57,32 @@ test.each<[string, number[], BrokerOrder[], string, BrokerOrder[]?, number[]?]>(
   ['nothing of a purchase that waits', [6, 0], [purchase], ''],
   ['nothing of a second purchase', [6, 12], [purchase], ''],
   ['nothing while the entry fills', [0, 4], [entry(0), ...bracket], '', [entry(4), ...bracket]],
-  ['nothing that other shares hide from its strategy', [6, -6], ofSignal, '', ofSignal, [6]],
+  ['nothing that other shares hide from its strategy', [6, -6], ofSignal, '', ofSignal, [6, 6]],
   [
     'only what is sold beside a strategy’s short',
     [2, 0],
     [ownStop],
     'own stop to 4',
     [ownStop],
-    [-4],
+    [-4, -4],
   ],
-  ['nothing while a strategy is short beside them', [6, 0], ofSignal, '', [...ofSignal, ...short]],
-  ['nothing of the user while a strategy is short', [6, 2], [ownStop], '', [ownStop, ...short]],
+  ['nothing while a strategy is short beside them', [6, 0], ofSignal, '', ofSignal, [0, -6]],
   [
     'what protected hidden shares, once all are closed',
     [-4, 0],
     [...short, ...bracket],
     'target to 0, stop to 0',
     bracket,
+    [-10, 0],
   ],
   ['nothing of a stop that opens', [0, -6, 0], [breakout], 'short stop to 0', [breakout, ...short]],
   ['nothing of an entry with exits of its own', [6, 0], [sale, shortStop], ''],
   ['the user’s exits, not a strategy’s', [9, 3], [farOfSignal, ownStop], 'own stop to 0'],
-])('finds %s', (_, positions, orders, expected, lastOrders = orders, strategies = []) => {
+])('finds %s', (_, positions, orders, expected, lastOrders = orders, shares = []) => {
   const exits = [{ orderRef: 'MANUAL-1', quantity: 9, date: null }];
   const known = positions.reduce<ProtectedAccount>(
     (before, position, index) =>
-      followAccount(before, read(position, index ? lastOrders : orders, strategies), 0),
+      followAccount(before, read(position, index ? lastOrders : orders, shares[index]), 0),
     { ...startAccount(account), exits },
   );
   const found = findLeftovers(known)

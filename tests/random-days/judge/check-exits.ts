@@ -5,7 +5,7 @@ import type { Check, Evidence } from '.';
 import type { Bared } from '../people/person';
 import { mergeByTime, type EnteredPosition, type Fill } from './ledger';
 import { ownPriceOf } from './prices';
-import { clientStrategyOf, findClick, isByHand, isExit, isFromSite, rootOf } from './references';
+import { findClick, isByHand, isExit, isFromSite, rootOf } from './references';
 
 /** The server looks every 5 seconds, waits for another look, and then for the broker. */
 const FIT_MS = 20_000;
@@ -80,8 +80,8 @@ function followExits(events: readonly (Fill | EnteredPosition | Bared)[], eviden
   /** Below 0 if the person has taken the stop-loss from shares that their entry has still to open. */
   let guarded = 0;
   let hasBared = false;
-  /** Entries beside a position in the other direction, with what they hide of it. */
-  const hiding: { owner: string; side: Fill['side']; shares: number }[] = [];
+  /** Shares that are held beside as many in the other direction. */
+  let hidden = 0;
   /** Other entries close such a position. */
   const opensBeside = (reference: string) =>
     reference.startsWith('PYSTRAT-') ||
@@ -103,17 +103,11 @@ function followExits(events: readonly (Fill | EnteredPosition | Bared)[], eviden
     const change = side === 'buy' ? quantity : -quantity;
     const closed = held * change < 0 ? Math.min(Math.abs(held), quantity) : 0;
     const closes = isExit(evidence, fill);
-    const owner = clientStrategyOf(orderRef) ?? rootOf(orderRef);
     if (closes) {
-      let left = quantity - closed;
-      // It also closes what its owner holds beside others, and what entries on its side hide.
-      for (const one of hiding.filter((entry) => entry.owner === owner || entry.side === side)) {
-        const found = Math.min(one.shares, left);
-        one.shares -= found;
-        left -= found;
-      }
-      if (left > 0) opened.push(fill);
-    } else if (opensBeside(rootOf(orderRef))) hiding.push({ owner, side, shares: closed });
+      const revealed = Math.min(hidden, quantity - closed);
+      hidden -= revealed;
+      if (closed + revealed < quantity) opened.push(fill);
+    } else if (opensBeside(rootOf(orderRef))) hidden += closed;
 
     held += change;
     // A strategy's exit takes the place of the stop-losses that cover these shares. A person's stop is one. A
@@ -125,7 +119,6 @@ function followExits(events: readonly (Fill | EnteredPosition | Bared)[], eviden
     const hasStop = click ? click.stopLossPrice !== null : !isFromSite(orderRef);
     if (!closes && hasStop) guarded += quantity - closed;
   }
-  const hidden = hiding.reduce((sum, { shares }) => sum + shares, 0);
   return { opened, guarded, hidden };
 }
 
