@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { BrokerOrder } from './broker-records';
-import { countFor, countShares, coverOf, wholeShares } from './exit-cover';
+import { countRoom, countShares, coverOf, wholeShares } from './exit-cover';
 
 const order = (orderId: string, fields: Partial<BrokerOrder> = {}) =>
   ({
@@ -69,5 +69,5 @@ test('a bracket’s legs have the same room, beside another bracket’s stop-los
   const positions = [{ symbol: 'BRK.B', position: 120 }];
   const openOrders = [...bracket, stop('b', { remaining: 50 })];
   const cover = coverOf({ positions, openOrders }, 'BRK.B');
-  expect(cover.exits.map((one) => countFor(one, cover))).toEqual([70, 70, 20]);
+  expect(cover.exits.map((one) => countRoom(one, cover))).toEqual([70, 70, 20]);
 });

@@ -52,10 +52,9 @@ export function planSignalExit(
   const cover = coverOf({ ...holdings, openOrders: open }, symbol, side);
   const ownExits = cover.exits.filter((order) => isOwn(order, 'exit'));
   const othersExiting = cover.leaving - countShares(ownExits.filter(isMarketOrder));
-  // What the user or another strategy holds in the opposite direction hides the strategy's shares.
-  const visible = wholeShares(cover.held);
-  const isHidden = ownShares > visible;
-  const held = wholeShares(Math.max(visible, ownShares) - othersExiting);
+  // What others hold in the opposite direction hides the strategy's shares. Their orders may enlarge that.
+  const isHidden = ownShares > wholeShares(cover.held);
+  const held = wholeShares(Math.max(cover.held, ownShares) - othersExiting);
   const strategyShares = Math.min(ownShares, held);
   const signalled = signal.quantity ? Math.round(signal.quantity) : ownShares;
   // The user may have asked for more.
@@ -71,7 +70,7 @@ export function planSignalExit(
   const others = cover.exits.filter(
     (order) => !isMarketOrder(order) && !protecting.includes(order),
   );
-  const left = held - countShares(ownExits.filter(isMarketOrder)) - quantity;
+  const left = wholeShares(cover.owned - cover.leaving) - quantity;
   const covered = countShares(protecting);
   // Its entries may have bought more: since the signal, or what now counts as another strategy's.
   const bought = Math.min(covered - quantity, left - countShares(others));
@@ -79,11 +78,7 @@ export function planSignalExit(
   const ownOrders = open.filter((order) => isOwn(order, 'entry'));
   const reduced = [
     ...(kept > 0 ? shrinkExits(kept, protecting, reservesShares) : []),
-    ...shrinkExits(
-      isHidden ? Infinity : left - kept + cover.owned - cover.held,
-      sortByProtection(others),
-      reservesShares,
-    ),
+    ...shrinkExits(isHidden ? Infinity : left - kept, sortByProtection(others), reservesShares),
   ];
   const changes = addCancels(kept > 0 ? [] : ownOrders, reduced);
   if (changes.length > 0 && !mayReplace) throw exitObstacle('EXITS_IN_THE_WAY');

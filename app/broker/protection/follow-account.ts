@@ -23,7 +23,7 @@ import { isBeingCancelled } from '../../shared/submitted-orders';
 import { canonicalSymbol, isSameSymbol } from '../../shared/symbols';
 import { toMilliseconds } from '../../shared/value-readers';
 import { roundToTick } from '../order-prices';
-import { closesSame, countMeantFor, countSold, findLeftovers } from './leftover-exits';
+import { closesSame, countClosable, countSold, findLeftovers } from './leftover-exits';
 import type { KnownOrder, LostExit, ProtectedAccount } from './records';
 
 /** How long the shares of an abandoned exit may come back. */
@@ -121,17 +121,17 @@ export function followAccount(
     findOrder(orderId)?.filled ??
     Math.max(filled, sumShares(executions.filter((fill) => fill.orderId === orderId)));
 
-  /** Returns for how many shares the exit was, if none of them has been sold. */
-  function countMeant({ order, quantity, displacedAt, abandonedAt }: LostExit): number {
+  /** Returns how many shares lack the exit if none of them has been sold. */
+  function countUnsold({ order, quantity, displacedAt, abandonedAt }: LostExit): number {
     if (abandonedAt) return order.remaining;
     const entry = findEntry(order, known.openOrders);
     if (!displacedAt) return entry ? order.remaining : quantity;
     const remainingIn = (orders = openOrders) => findOrder(order.orderId, orders)?.remaining ?? 0;
-    const meant = entry ? order.remaining : quantity + remainingIn(known.openOrders);
-    const gone = Math.max(0, meant - remainingIn());
-    if (!entry || findOrder(entry.orderId)) return gone;
+    const before = entry ? order.remaining : quantity + remainingIn(known.openOrders);
+    const lacking = Math.max(0, before - remainingIn());
+    if (!entry || findOrder(entry.orderId)) return lacking;
     // The stop-loss of a cancelled or changed entry protects what that has bought, and no more.
-    return Math.min(gone, countFilled(entry));
+    return Math.min(lacking, countFilled(entry));
   }
 
   /**
@@ -178,7 +178,7 @@ export function followAccount(
       .toSorted((one, other) => rankOf(one) - rankOf(other) || 0)
       .map((exit) => {
         const lacking = Math.min(
-          countMeant(exit) * factor,
+          countUnsold(exit) * factor,
           countOpened(exit.order, openOrders),
           left,
         );
@@ -228,7 +228,7 @@ export function followAccount(
       return {
         ...order,
         orderTime,
-        closes: countMeantFor(order, { ...reading, exits: known.exits }, before?.closes),
+        closes: countClosable(order, { ...reading, exits: known.exits }, before?.closes),
         fitted,
         // The next reading may be without the fills of earlier days.
         sold: Math.max(before?.sold ?? 0, sold),

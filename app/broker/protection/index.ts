@@ -246,9 +246,9 @@ export function createProtection({
     displace,
 
     /** Call it before an order is sent that is to close shares. */
-    noteExit(account: AccountName, { orderRef, quantity }: ManualOrderPayload): void {
+    noteExit(account: AccountName, { orderRef }: ManualOrderPayload): void {
       const known = find(account);
-      const exit = { orderRef, quantity, date: etDateOf(now()) };
+      const exit = { orderRef, date: etDateOf(now()) };
       change(known, { exits: [...(known.exits ?? []), exit] });
     },
 

@@ -57,6 +57,13 @@ test.each<[string, number[], BrokerOrder[], string, BrokerOrder[]?, number[]?]>(
   ['nothing of a purchase that waits', [6, 0], [purchase], ''],
   ['nothing of a second purchase', [6, 12], [purchase], ''],
   ['nothing while the entry fills', [0, 4], [entry(0), ...bracket], '', [entry(4), ...bracket]],
+  [
+    'what the exits of an entry have too much once its rest is cancelled',
+    [4, 4],
+    [entry(4), ...bracket],
+    'target to 4, stop to 4',
+    bracket,
+  ],
   ['nothing that other shares hide from its strategy', [6, -6], ofSignal, '', ofSignal, [6, 6]],
   [
     'only what is sold beside a strategy’s short',
@@ -79,7 +86,7 @@ test.each<[string, number[], BrokerOrder[], string, BrokerOrder[]?, number[]?]>(
   ['nothing of an entry with exits of its own', [6, 0], [sale, shortStop], ''],
   ['the user’s exits, not a strategy’s', [9, 3], [farOfSignal, ownStop], 'own stop to 0'],
 ])('finds %s', (_, positions, orders, expected, lastOrders = orders, shares = []) => {
-  const exits = [{ orderRef: 'MANUAL-1', quantity: 9, date: null }];
+  const exits = [{ orderRef: 'MANUAL-1', date: null }];
   const known = positions.reduce<ProtectedAccount>(
     (before, position, index) =>
       followAccount(before, read(position, index ? lastOrders : orders, shares[index]), 0),
@@ -95,7 +102,7 @@ test.each<[string, number[], BrokerOrder[], string, BrokerOrder[]?, number[]?]>(
 test('a stop-loss that has filled explains why a sale beside a take-profit is too large', () => {
   const orderRef = toBesideReference('MANUAL-1');
   const orders = [...bracket, { ...sale, orderRef, remaining: 12, totalQuantity: 12 }];
-  const known = { ...startAccount(account), exits: [{ orderRef, quantity: 12, date: null }] };
+  const known = { ...startAccount(account), exits: [{ orderRef, date: null }] };
   const execTime = new Date(0).toISOString();
   const fill = { symbol: 'ETH-USD', action: 'SELL', execTime } as BrokerExecution;
   const before = followAccount(known, read(12, orders), 0);

@@ -30,7 +30,7 @@ test('the first reading finds what strategies have bought before, once the broke
   const fail = () => Promise.reject(new Error('Too slow'));
   await expect(bookAccount(read(70), fail)).rejects.toThrow('Too slow');
   const { strategyShares } = await bookAccount(read(70), async () => [earlier]);
-  expect(strategyShares).toMatchObject([{ strategyId: 'strategy:s1', symbol: 'SPY', shares: 20 }]);
+  expect(strategyShares).toMatchObject([{ strategyId: 'strategy:s1', shares: 20, userShares: 50 }]);
 });
 
 test('a fill has the result that the broker doesn’t report', async () => {
