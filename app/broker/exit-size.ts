@@ -4,7 +4,7 @@
  */
 import { codedText } from '../shared/coded-texts';
 import { InvalidInputError } from '../shared/errors';
-import { countRoom, coverOf, isLeg, sideOf, wholeShares } from '../shared/exit-cover';
+import { countBare, coverOf, isLeg, sideOf, wholeShares } from '../shared/exit-cover';
 import type { ManualOrderPayload } from '../shared/manual-orders';
 import { isOfStrategy } from '../shared/strategy-order-rules';
 import { toAmountOrNull } from '../shared/value-readers';
@@ -43,5 +43,5 @@ export async function assertChangeFits(
   if (!isLeg(order) && cover.held === 0) return;
   const arriving =
     holdings.openOrders.find((one) => one.orderId === order.parentId)?.remaining ?? 0;
-  assertExitFits(wanted, filled + wholeShares(countRoom(order, cover)) + arriving, symbol);
+  assertExitFits(wanted, filled + wholeShares(countBare(order, cover)) + arriving, symbol);
 }

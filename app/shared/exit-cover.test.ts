@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { BrokerOrder } from './broker-records';
-import { countRoom, countShares, coverOf, wholeShares } from './exit-cover';
+import { countBare, countShares, coverOf, wholeShares } from './exit-cover';
 
 const order = (orderId: string, fields: Partial<BrokerOrder> = {}) =>
   ({
@@ -69,5 +69,15 @@ test('a bracket’s legs have the same room, beside another bracket’s stop-los
   const positions = [{ symbol: 'BRK.B', position: 120 }];
   const openOrders = [...bracket, stop('b', { remaining: 50 })];
   const cover = coverOf({ positions, openOrders }, 'BRK.B');
-  expect(cover.exits.map((one) => countRoom(one, cover))).toEqual([70, 70, 20]);
+  expect(cover.exits.map((one) => countBare(one, cover))).toEqual([70, 70, 20]);
+});
+
+test('shares of the user and of a strategy that has sold short hide each other', () => {
+  const short = order('a', { filled: 30, remaining: 10 });
+  const openOrders = [short, stop('a', { action: 'BUY', remaining: 40 })];
+  const strategyShares = [{ symbol: 'BRK.B', shares: -30, userShares: 100 }];
+  const holdings = { positions: [{ symbol: 'BRK.B', position: 70 }], openOrders, strategyShares };
+  expect(coverOf(holdings, 'BRK.B', 'sell')).toMatchObject({ held: 70, owned: 100, exits: [] });
+  const exits = [{ remaining: 30 }];
+  expect(coverOf(holdings, 'BRK.B', 'buy')).toMatchObject({ held: 0, owned: 30, exits });
 });

@@ -162,10 +162,10 @@ export const isSameKind = (one: BrokerOrder, other: BrokerOrder) =>
   isStopOrder(one) === isStopOrder(other) && isBeside(one) === isBeside(other);
 
 /**
- * Returns for how many shares an exit can be: those that no other order of its kind closes. Both legs of a bracket are for the same
+ * Returns the shares that no other order of the same kind closes. Both legs of a bracket are for the same
  * shares, so the one with less room decides.
  */
-export function countRoom(order: BrokerOrder, { owned, exits }: ExitCover): number {
+export function countBare(order: BrokerOrder, { owned, exits }: ExitCover): number {
   const isTogether = (one: BrokerOrder) => groupOf(one) === groupOf(order);
   const countOthers = (leg: BrokerOrder) =>
     countShares(exits.filter((one) => !isTogether(one) && isSameKind(one, leg)));

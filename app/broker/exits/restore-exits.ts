@@ -2,7 +2,7 @@ import type { BrokerOrder } from '../../shared/broker-records';
 import { brokerTraits } from '../../shared/broker-traits';
 import { outcomeOf } from '../../shared/errors';
 import {
-  countRoom,
+  countBare,
   countShares,
   coverOf,
   findEntry,
@@ -101,7 +101,7 @@ export async function restoreExits(
       (order) => hasSameTerms(order, exit) && !findEntry(order, openOrders),
     );
     if (reduced) {
-      const room = wholeShares(countRoom(reduced, cover) - reduced.remaining);
+      const room = wholeShares(countBare(reduced, cover) - reduced.remaining);
       const grown = Math.min(shares, room);
       const quantity = reduced.filled + reduced.remaining + grown;
       const { orderId } = reduced;
