@@ -42,6 +42,8 @@ interface Situation {
   open?: BrokerOrder[];
   /** The strategy's shares, now and when the signal was raised. */
   own?: number;
+  /** Those that the ledger still counts. */
+  booked?: number;
   /** Another strategy's. */
   short?: number;
   signalled?: number;
@@ -52,6 +54,11 @@ interface Situation {
 test.each<[string, Situation, string]>([
   ['is limited to the position', { position: 4, own: 4 }, '4'],
   ['leaves the user’s own shares', { position: 60, own: 4 }, '4'],
+  [
+    'waits for the fills of a position that is gone',
+    { position: 0, own: 0, booked: 4 },
+    'NO_POSITION_LEFT',
+  ],
   ['closes nothing once the take-profit has filled', { position: 60, own: 0 }, 'NO_POSITION_LEFT'],
   ['sells more if the user asks for it', { position: 60, own: 4, wanted: 15 }, '9'],
   [
@@ -117,13 +124,14 @@ test.each<[string, Situation, string]>([
     'EXITS_IN_THE_WAY',
   ],
 ])('an exit %s', (_, situation, expected) => {
-  const { position, open = [], signalled = 10, own = signalled } = situation;
+  const { position, open = [], signalled = 10, own = signalled, booked = own } = situation;
   const { wanted = signalled, isLimit = false, short = 0 } = situation;
-  const strategyShares = [{ symbol: 'BRK.B', shares: -short }];
+  const userShares = position - own + short;
+  const strategyShares = [own, -short].map((shares) => ({ symbol: 'BRK.B', shares, userShares }));
   const holdings = { positions: [{ symbol: 'BRK.B', position }], openOrders: open, strategyShares };
   const terms = { symbol: 'BRK-B', side: 'sell', orderType: 'market', limitPrice: null } as const;
   const signal = { ...out, quantity: signalled } as StrategySignal;
   const exit = { ...terms, quantity: wanted, mayReplace: !isLimit, reservesShares: false };
-  const plan = () => planSignalExit(exit, holdings, { signal, signals, ownShares: own });
+  const plan = () => planSignalExit(exit, holdings, { signal, signals, ownShares: booked });
   expect(describePlan(plan)).toBe(expected);
 });

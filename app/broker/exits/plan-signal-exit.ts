@@ -34,7 +34,7 @@ export function planSignalExit(
   {
     signal,
     signals,
-    ownShares,
+    ownShares: booked,
   }: {
     signal: StrategySignal;
     /** Of all strategies: they tell whose the orders are. */
@@ -52,6 +52,8 @@ export function planSignalExit(
   const cover = coverOf({ ...holdings, openOrders: open }, symbol, side);
   const ownExits = cover.exits.filter((order) => isOwn(order, 'exit'));
   const othersExiting = cover.leaving - countShares(ownExits.filter(isMarketOrder));
+  // Its fills may come later than the position that they have made smaller.
+  const ownShares = Math.min(booked, wholeShares(cover.owned));
   // What others hold in the opposite direction hides the strategy's shares. Their orders may enlarge that.
   const isHidden = ownShares > wholeShares(cover.held);
   const held = wholeShares(Math.max(cover.held, ownShares) - othersExiting);
