@@ -149,7 +149,9 @@ test.each<[string, [number, BrokerOrder[]][], string]>([
   expect(found.join()).toBe(expected && `true unknown ${expected}`);
 });
 
-test('an entry that waits needs no frequent look', () => {
-  const known = followAccount(startAccount(account), read(0, [purchase, breakout]), 0);
-  expect(hasCrowdedExits(known)).toBe(false);
+test('an entry that waits needs no frequent look, but a sale whose shares are gone does', () => {
+  const known = { ...startAccount(account), exits: [{ orderRef: 'MANUAL-1', date: null }] };
+  const waiting = [purchase, breakout].map((order) => ({ ...order, orderRef: null }));
+  expect(hasCrowdedExits(followAccount(known, read(0, waiting), 0))).toBe(false);
+  expect(hasCrowdedExits(followAccount(known, read(0, [sale]), 0))).toBe(true);
 });

@@ -70,7 +70,8 @@ const listClosings = ({ openOrders }: ProtectedAccount) =>
 export const hasCrowdedExits = (account: ProtectedAccount): boolean =>
   listClosings(account).some((order) => {
     const { held, exits } = coverOf(account, order.symbol, sideOf(order));
-    return countShares(exits.filter((one: KnownOrder) => one.closes !== 0)) > held;
+    const mayClose = (one: KnownOrder) => isExit(one, account) || one.closes !== 0;
+    return countShares(exits.filter(mayClose)) > held;
   });
 
 /**
