@@ -114,8 +114,9 @@ export function bookReading(
   write();
   const closed = booked.flatMap(({ ledger }) => ledger.trades);
   if (closed.length > 0) {
-    storeTrades(closed);
-    for (const { ledger } of booked) ledger.trades = [];
+    const waiting = new Set(storeTrades(closed));
+    for (const { ledger } of booked)
+      ledger.trades = ledger.trades.filter((trade) => waiting.has(trade));
     write();
   }
   const gains = new Map(

@@ -4,6 +4,9 @@ import type {
   PythonStrategyMeta,
   StrategyPerformanceView,
 } from '../../shared/python-strategies';
+import { createLogger } from '../../platform/logger';
+import { errorMessage } from '../../shared/errors';
+import { groupBy } from '../../shared/group-by';
 import { parseJsonRecord } from '../../shared/json';
 import { round } from '../numbers';
 import { readMeta } from '../storage/registry';
@@ -11,6 +14,8 @@ import { readStrategyFile, writeStrategyFile } from '../storage/strategy-files';
 import type { ClosedTrade } from './balance';
 import { listTrades } from './ledger';
 import { readLedgers } from './ledgers';
+
+const logger = createLogger('StrategyLab');
 
 const MAX_RECENT = 20;
 
@@ -69,12 +74,18 @@ function addTrades({ id, deployment }: PythonStrategyMeta, trades: ClosedTrade[]
     .reduce(add, isCurrent ? opening : EMPTY);
 }
 
-/** Stores trades that will not change any more. */
-export function storeTrades(trades: ClosedTrade[]): void {
-  for (const id of new Set(trades.map(({ strategyId }) => strategyId))) {
-    const strategy = readMeta(id);
-    if (strategy) writeStrategyFile(id, 'performance.json', addTrades(strategy, trades));
-  }
+/** Stores trades that will not change any more. Returns those whose strategy has a locked or damaged file. */
+export function storeTrades(trades: ClosedTrade[]): ClosedTrade[] {
+  return [...groupBy(trades, ({ strategyId }) => strategyId)].flatMap(([id, own]) => {
+    try {
+      const strategy = readMeta(id);
+      if (strategy) writeStrategyFile(id, 'performance.json', addTrades(strategy, own));
+      return [];
+    } catch (error) {
+      logger.warn("Can't store the trades of", `${id}:`, errorMessage(error, 'no reason'));
+      return own;
+    }
+  });
 }
 
 export function readPerformance(strategy: PythonStrategyMeta): StrategyPerformanceView {
