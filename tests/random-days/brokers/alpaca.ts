@@ -96,6 +96,7 @@ export class DayAlpaca implements DayBroker {
       ...order,
       isOpen: isOpen(order),
       isRefused: order.status === 'rejected',
+      endsWithDay: order.timeInForce !== 'gtc',
       entryId: order.parent?.id ?? null,
       orderRef: this.referenceOf(order),
       placedAt: order.submittedAt,

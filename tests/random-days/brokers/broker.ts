@@ -11,6 +11,8 @@ export interface PlacedOrder {
   isOpen: boolean;
   /** Whether the broker has refused what it had accepted. */
   isRefused: boolean;
+  /** Whether the broker ends it at the close. */
+  endsWithDay: boolean;
   /** Where it triggers; null for an order that isn't a stop. */
   stopPrice: number | null;
   limitPrice: number | null;

@@ -77,6 +77,7 @@ export class DaySimulation implements DayBroker, Stores {
         id: order.orderId,
         isOpen: order.status === 'Submitted' || order.status === 'Held',
         isRefused: false,
+        endsWithDay: false,
         entryId: order.parentId,
         placedAt: Date.parse(order.createdAt),
       }));

@@ -6,7 +6,7 @@ import { happenings, type GroupWeights, type Happening } from '../happenings';
 import { transfers } from '../happenings/site';
 import { labStrategyDetails } from '../lab/plan';
 import { clientStrategies, type Direction } from '../strategies';
-import { weighted, type ValuesOf } from '../variants';
+import type { ValuesOf } from '../variants';
 import { PAIR, symbol, SYMBOLS } from './symbols';
 import { STRETCH_SECONDS } from './times';
 
@@ -34,12 +34,7 @@ const pairOpenings = [
 ] as const;
 
 const night = fc.record({
-  app: weighted(
-    [10, fc.constant('sleeps')],
-    [10, fc.constant('is closed')],
-    // Takes half a minute of processor time.
-    [1, fc.constant('is awake while shares trade')],
-  ),
+  app: fc.constantFrom('sleeps', 'sleeps', 'is closed', 'is closed', 'wakes up twice'),
   /** How many trading days later the user comes back, and when. In Eastern Time. */
   days: fc.constantFrom<number>(1, 1, 3),
   until: fc.constantFrom<string>('09:28', '10:15', '14:30'),

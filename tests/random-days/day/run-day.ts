@@ -10,8 +10,9 @@ import { startOf, stretchOf, timeOf } from './times';
 const MINUTE_MS = 60_000;
 /** Time enough for every order, retry and poll to come to an end. */
 const CALM_MS = 4 * MINUTE_MS;
-/** How long an app stays awake after the evening and before the morning: while shares trade. */
-const AWAKE_MS = 5.5 * 60 * MINUTE_MS;
+/** When a computer wakes up in the night: as the evening's trading ends, and as the morning's begins. */
+const NIGHT_TIMES = ['19:55', '03:55'] as const;
+const NIGHT_WORK_MS = 10 * MINUTE_MS;
 
 /** Returns what went wrong, in sentences; nothing after a good day. */
 export async function runDay(plan: DayPlan): Promise<string[]> {
@@ -60,10 +61,11 @@ async function spendNight(computer: Computer, stretch: number): Promise<void> {
     await clock.wait(MINUTE_MS);
   }
   if (app === 'is closed') computer.closeApp();
-  if (app === 'is awake while shares trade') {
-    await clock.wait(AWAKE_MS);
-    await clock.sleepThrough(morning - AWAKE_MS);
-    await clock.runUntil(morning);
-  } else await clock.sleepThrough(morning);
+  if (app === 'wakes up twice')
+    for (const [index, day] of [clock.now, morning].entries()) {
+      await clock.sleepThrough(etToInstant(etDateOf(day)!, NIGHT_TIMES[index])!);
+      await clock.wait(NIGHT_WORK_MS);
+    }
+  await clock.sleepThrough(morning);
   await computer.openApp();
 }

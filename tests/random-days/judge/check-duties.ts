@@ -141,7 +141,7 @@ function listSymbols(evidence: Evidence, id: string, plan: ClientStrategyPlan, l
   return SYMBOLS.filter((symbol) => {
     const own = listOwn(evidence, { strategyId: id, symbol, at: since });
     return (
-      selected.every((one) => one === symbol) ||
+      (selected.includes(symbol) && selected.every((one) => one === symbol)) ||
       (countHeld(evidence, symbol, since) !== 0 &&
         findHolding(symbol, since, { fills: own, entered: [] }) !== undefined)
     );

@@ -4,9 +4,14 @@ import { listPrices } from './moments';
 /** From an entry to the exits of its bracket. */
 const MAX_WAY_MS = 500;
 
-/** No entry is sent once the market has passed its stop-loss, which would sell at once. */
+/**
+ * A stop-loss outlasts the night, and no entry is sent once the market has passed its stop-loss, which would
+ * sell at once.
+ */
 export const checkStops: Check = (evidence) =>
-  evidence.orders.flatMap(({ id, side, entryId, stopPrice, placedAt }) => {
+  evidence.orders.flatMap(({ id, side, entryId, stopPrice, placedAt, endsWithDay }) => {
+    if (endsWithDay && entryId !== null && stopPrice !== null)
+      return [`The stop-loss ${id} ends with its day, and leaves its shares without one.`];
     const entry = evidence.orders.find((order) => entryId !== null && order.id === entryId);
     const isAtMarket = entry?.stopPrice === null && entry.limitPrice === null;
     // A changed order has the same id, or a new one that came later.

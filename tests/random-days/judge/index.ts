@@ -1,6 +1,7 @@
 /** Compares what the product says and did with an own ledger of what the broker executed. */
 import type { AccountSnapshot, DailyTradesSnapshot } from '../../../app/shared/broker-records';
 import { formatEtTimestamp } from '../../../app/shared/market-time';
+import type { StrategySignal } from '../../../app/shared/python-strategy-signals';
 import type { Computer } from '../day/computer';
 import type { DayPlan } from '../day/plan';
 import { TICK_MS, type Market } from '../market/market';
@@ -16,6 +17,7 @@ import { checkLimits } from './check-limits';
 import { checkMemory } from './check-memory';
 import { checkOpenOrders } from './check-open-orders';
 import { checkOrders } from './check-orders';
+import { checkOwners } from './check-owners';
 import { checkRefusals } from './check-refusals';
 import { checkStops } from './check-stops';
 import { checkBacktest } from '../lab/check-backtest';
@@ -41,6 +43,8 @@ export interface Evidence {
   ledger: Ledger;
   account: AccountSnapshot;
   trades: DailyTradesSnapshot;
+  /** Those of Python strategies. */
+  signals: StrategySignal[];
 }
 
 /** Longer than windows need to learn of a fill. */
@@ -52,6 +56,7 @@ const checks: Check[] = [
   checkFigures,
   checkOpenOrders,
   checkOrders,
+  checkOwners,
   checkClicks,
   checkExits,
   checkStops,
@@ -95,6 +100,7 @@ async function judgeAccount(computer: Computer, account: AccountId): Promise<str
     trades: await ask<DailyTradesSnapshot>('/api/orders/daily-trades'),
     fills: broker.listFills(),
     orders: broker.listOrders(),
+    signals: await computer.lab.listSignals(),
   }));
   computer.look();
   const plan = { ...computer.plan, account };

@@ -133,6 +133,7 @@ export class DayIb implements DayBroker {
       side: order.action === 'BUY' ? 'buy' : 'sell',
       quantity: order.totalQuantity,
       isOpen: /Submitted$/.test(order.status),
+      endsWithDay: order.tif === 'DAY',
       stopPrice: order.orderType.startsWith('STP') ? order.auxPrice : null,
       limitPrice: order.orderType.endsWith('LMT') ? order.lmtPrice : null,
       entryId: order.parentId ? String(order.parentId) : null,
