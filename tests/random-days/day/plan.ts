@@ -35,6 +35,8 @@ const pairOpenings = [
 
 const night = fc.record({
   app: fc.constantFrom('sleeps', 'sleeps', 'is closed', 'is closed', 'wakes up twice'),
+  /** How many seconds earlier it begins: right before the time at which strategies close. */
+  secondsEarly: fc.constantFrom<number>(0, 310, 610),
   /** How many trading days later the user comes back, and when. In Eastern Time. */
   days: fc.constantFrom<number>(1, 1, 3),
   until: fc.constantFrom<string>('09:28', '10:15', '14:30'),

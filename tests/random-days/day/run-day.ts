@@ -25,12 +25,15 @@ export async function runDay(plan: DayPlan): Promise<string[]> {
     clock.repeat(MINUTE_MS, computer.look);
     for (let stretch = 0; stretch <= plan.nights.length; stretch += 1) {
       if (stretch > 0) await spendNight(computer, stretch);
+      const { secondsEarly = 0 } = plan.nights[stretch] ?? {};
+      const end = timeOf(plan, (stretch + 1) * plan.stretchSeconds) - secondsEarly * 1000;
       for (const happening of plan.happenings) {
         if (stretchOf(plan, happening.second) !== stretch) continue;
+        if (timeOf(plan, happening.second) > end) break;
         await clock.runUntil(timeOf(plan, happening.second));
         await play(happening, computer);
       }
-      await clock.runUntil(timeOf(plan, (stretch + 1) * plan.stretchSeconds));
+      await clock.runUntil(end);
       market.calmDown(clock.now);
     }
     // In the end somebody looks, and can read the account.

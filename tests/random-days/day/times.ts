@@ -1,6 +1,7 @@
 /** When the events of a day happen: in one stretch, or in several with nights between them. */
 import { addDays } from '../../../app/shared/calendar-dates';
 import { etDateOf, etMinutesOfDay, etToInstant } from '../../../app/shared/market-time';
+import { isCryptoPair } from '../../../app/shared/symbols';
 import {
   nextTradingDay,
   regularCloseOn,
@@ -33,8 +34,9 @@ export function timeOf(plan: Times, second: number): number {
 const LAST_MINUTES = 11;
 
 /** Returns when a strategy runs at its set time, so many minutes after the day's start. */
-export function setTimeOf(plan: Times, minute: number): number {
+export function setTimeOf(plan: Times, symbol: string, minute: number): number {
   const time = timeOf(plan, minute * 60);
+  if (isCryptoPair(symbol)) return time;
   const close = regularCloseOn(etDateOf(time)!);
   const isAtEarlyClose = close < sessionMinutes.regularClose && close === etMinutesOfDay(time);
   return isAtEarlyClose ? time - LAST_MINUTES * 60_000 : time;

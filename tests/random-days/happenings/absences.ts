@@ -5,8 +5,7 @@ import { periodOf } from './market';
 
 export const absences = {
   'computer sleeps': defineHappening({
-    // The longest ones last until the day's end, and so beyond the times at which strategies close.
-    details: { seconds: fc.oneof(fc.integer({ min: 5, max: 600 }), fc.constant(1200)) },
+    details: { seconds: fc.integer({ min: 5, max: 600 }) },
     run: ({ clock }, { seconds }) => clock.sleepUntil(clock.now + seconds * 1000),
   }),
   'server ends': defineHappening({

@@ -7,14 +7,13 @@ import { isFollowing, sidesOf, type ClientStrategyPlan } from '../strategies';
 import type { StrategyRun } from '../strategies/runs';
 import type { Computer } from '../day/computer';
 import type { Check, Evidence } from '.';
-import { findHolding } from './ledger';
 import {
   countClosed,
   countHeld,
   countRemoved,
   findOpening,
   hasJustChanged,
-  listOwn,
+  holdsOwn,
 } from './moments';
 import { ownPriceOf } from './prices';
 import { NEWS_MS } from './references';
@@ -138,14 +137,11 @@ function listSymbols(evidence: Evidence, id: string, plan: ClientStrategyPlan, l
   const since = look.at - PERIOD_MS;
   // It follows the window in which strategies run.
   const selected = evidence.computer.person.listSelections(since, look.at).flat().filter(Boolean);
-  return SYMBOLS.filter((symbol) => {
-    const own = listOwn(evidence, { strategyId: id, symbol, at: since });
-    return (
+  return SYMBOLS.filter(
+    (symbol) =>
       (selected.includes(symbol) && selected.every((one) => one === symbol)) ||
-      (countHeld(evidence, symbol, since) !== 0 &&
-        findHolding(symbol, since, { fills: own, entered: [] }) !== undefined)
-    );
-  });
+      holdsOwn(evidence, { strategyId: id, symbol, at: since }),
+  );
 }
 
 function isAlwaysTrading({ market }: Evidence, symbol: string, since: number, until: number) {
@@ -191,7 +187,7 @@ function listSingleExits(evidence: Evidence, id: string): Duty[] {
   const { now } = evidence.clock;
   const { plan, status } = evidence.computer.strategies.list(id, now, now)[0]!;
   if (status !== 'active') return [];
-  const setTime = plan.kind === 'flat' ? setTimeOf(evidence.plan, plan.minute) : 0;
+  const setTime = plan.kind === 'flat' ? setTimeOf(evidence.plan, plan.symbol, plan.minute) : 0;
   const exits =
     plan.kind === 'flat'
       ? [

@@ -1,21 +1,39 @@
 import { groupBy } from '../../../app/shared/group-by';
 import { etDateOf, formatEtTimestamp } from '../../../app/shared/market-time';
-import type { Check } from '.';
+import type { StrategyRun } from '../strategies/runs';
+import type { Check, Evidence } from '.';
 import { MAX_EDIT_NEWS_MS } from './check-duties';
+import { holdsOwn } from './moments';
 
-/** What a strategy has noted in a run is there in the next one, on the same day and in the same account. */
-export const checkMemory: Check = ({ computer }) => {
-  const known = computer.runs.filter(({ account }) => account !== null);
+/** What a strategy has noted in a run is there in the next one, in the same account. */
+export const checkMemory: Check = (evidence) => {
+  const known = evidence.computer.runs.filter(({ account }) => account !== null);
   const owners = groupBy(known, (run) => [run.strategyId, run.symbol, run.account].join());
   return [...owners.values()].flatMap((runs) =>
-    runs.flatMap(({ strategyId, symbol, at, state, held }, index) => {
+    runs.flatMap((run, index) => {
       const last = runs[index - 1];
-      if (!last || last.stateAfter === state || etDateOf(last.at) !== etDateOf(at)) return [];
-      // What it has noted about shares of an earlier day ends with them.
-      if (state === '{}' && held === 0 && etDateOf(runs[0].at) !== etDateOf(at)) return [];
-      const versions = computer.strategies.list(strategyId, last.at - MAX_EDIT_NEWS_MS, at);
-      const text = `${strategyId} had forgotten about ${symbol} that ${last.stateAfter}`;
-      return versions.length > 1 ? [] : [`At ${formatEtTimestamp(at)}, ${text}: ${state}.`];
+      if (!last || last.stateAfter === run.state || mayForget(evidence, runs, last, run)) return [];
+      const { strategyId, symbol, at, state } = run;
+      const time = formatEtTimestamp(at);
+      return [
+        `At ${time}, ${strategyId} had forgotten ${last.stateAfter} about ${symbol}: ${state}.`,
+      ];
     }),
   );
 };
+
+/** Whether its code has changed, or the day, while it had no shares of its own to look after. */
+function mayForget(
+  evidence: Evidence,
+  [first]: readonly StrategyRun[],
+  last: StrategyRun,
+  run: StrategyRun,
+): boolean {
+  const { strategyId, at } = run;
+  const versions = evidence.computer.strategies.list(strategyId, last.at - MAX_EDIT_NEWS_MS, at);
+  return (
+    versions.length > 1 ||
+    (etDateOf(first!.at) !== etDateOf(at) &&
+      (evidence.market.splits.length > 0 || !holdsOwn(evidence, run)))
+  );
+}

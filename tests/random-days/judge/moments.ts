@@ -62,21 +62,12 @@ export function hasJustChanged(evidence: Evidence, symbol: string, time: number)
   );
 }
 
-/**
- * When the position of that time began. What follows the last one within seconds is still the old one to a
- * strategy, and so is what begins while its code doesn't run.
- */
-export const findOpening = (
-  evidence: Evidence,
-  symbol: string,
-  time: number,
-  hasRun: (at: number) => boolean = () => true,
-) =>
+/** When the position of that time began. What follows the last one within seconds is still the old one to a strategy. */
+export const findOpening = (evidence: Evidence, symbol: string, time: number) =>
   mergeByTime(evidence.fills, evidence.entered).findLast(
     (one) =>
       one.symbol === symbol &&
       one.time <= time &&
-      hasRun(one.time) &&
       [1, NEWS_MS].every((age) => !findHolding(symbol, one.time - age, evidence)),
   )?.time ?? evidence.startTime;
 
@@ -104,26 +95,21 @@ export const countRemoved = (
     .map(({ time }) => countHeld(evidence, symbol, time - 1) - countHeld(evidence, symbol, time))
     .reduce((sum, removed) => sum + Math.max(0, removed), 0);
 
-/** When a client strategy looked at a symbol. */
-type Sight = Pick<StrategyRun, 'strategyId' | 'symbol' | 'at'>;
-
-/**
- * Returns what a strategy has traded of its own shares since the position began. An exit may also close those
- * of others.
- */
-export function listOwn(evidence: Evidence, { strategyId, symbol, at }: Sight): Fill[] {
-  const { fills, plan } = evidence;
+/** Whether a strategy has bought shares of the position that there is at that time, and not sold them. */
+export function holdsOwn(
+  evidence: Evidence,
+  { strategyId, symbol, at }: Pick<StrategyRun, 'strategyId' | 'symbol' | 'at'>,
+): boolean {
   const openedAt = findOpening(evidence, symbol, at);
   let held = 0;
-  return fills
-    .filter((fill) => fill.symbol === symbol && fill.time >= openedAt)
-    .filter(({ orderRef }) => clientStrategyOf(orderRef) === strategyId)
-    .map((fill) => {
-      const isEntry = fill.side === sidesOf[plan.direction][0];
-      const quantity = isEntry ? fill.quantity : Math.min(fill.quantity, held);
-      held += isEntry ? quantity : -quantity;
-      return { ...fill, quantity };
-    });
+  for (const { side, quantity, orderRef, ...fill } of evidence.fills) {
+    const isCounted = fill.symbol === symbol && fill.time >= openedAt && fill.time <= at;
+    if (!isCounted || clientStrategyOf(orderRef) !== strategyId) continue;
+    // An exit may also close the shares of others.
+    const isEntry = side === sidesOf[evidence.plan.direction][0];
+    held = isEntry ? held + quantity : Math.max(0, held - quantity);
+  }
+  return held > 0 && countHeld(evidence, symbol, at) !== 0;
 }
 
 /** The positions of the account that a strategy may have seen. */

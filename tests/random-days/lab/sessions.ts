@@ -60,7 +60,10 @@ export const labSessions = fc
       ...plan,
       opening: { date, time: sessionStart },
       // Pairs also trade meanwhile.
-      nights: symbol === PAIR ? [] : [{ app: 'sleeps' as const, days: 1, until: sessionStart }],
+      nights:
+        symbol === PAIR
+          ? []
+          : [{ app: 'sleeps' as const, secondsEarly: 0, days: 1, until: sessionStart }],
       stretchSeconds: lengthMs / 1000 + MARGIN_SECONDS,
       // What lasts a minute elsewhere lasts a bar here.
       happenings: plan.happenings.map((one) =>

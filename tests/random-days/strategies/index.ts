@@ -71,8 +71,8 @@ const createKinds = (symbols: readonly string[], stretches: number) => {
         minute: fc
           .tuple(setMinute, fc.nat({ max: stretches - 1 }))
           .map(([minute, stretch]) => minute + (stretch * STRETCH_SECONDS) / 60),
-        /** Enters a minute before. */
-        entersBefore: fc.boolean(),
+        /** How many minutes before it enters. */
+        entersBefore: fc.constantFrom(null, 1, 12),
       },
     },
     /** Buys on one bar and sells just that on the next one, beside whatever else is held. */

@@ -123,7 +123,7 @@ function writeFlat({ minute, entersBefore }: PlanOf<'flat'>, day: DayPlan): stri
     schedule: {
       triggers: [
         { key: 'flat', at: '${clockOf(time)}', windowSeconds: 30 },
-        ${entersBefore ? `{ key: 'enter', at: '${clockOf(time - 60_000)}', windowSeconds: 30 },` : ''}
+        ${entersBefore ? `{ key: 'enter', at: '${clockOf(time - entersBefore * 60_000)}', windowSeconds: 30 },` : ''}
       ],
     },
   },
