@@ -110,8 +110,11 @@ test.each<[Starter, object]>([
   const id = starter.replaceAll('_', '-');
   const params = { rsi_period: 4 };
   const code = readFileSync(starterPath(starter), 'utf8');
+  // It owns what it has bought since it was created.
+  vi.useFakeTimers({ toFake: ['Date'], now: startsOf(days[0]!)[0]! });
   savePythonStrategy({ id, symbol: 'AAPL', barSize: '30 mins', code, params });
   setDeployment(id, deployment);
+  vi.useRealTimers();
 
   const { trades } = (await backtestSavedStrategy(id, {})) as unknown as BacktestReply;
   if (starter === 'opening_range_breakout') {
