@@ -9,7 +9,6 @@ export const LIVE_EVAL_SCRIPT = path.join(labFolder, 'live_eval.py');
 export const EXAMPLE_STRATEGY = path.join(labFolder, 'examples', 'vwap_reclaim.py');
 export const STRATEGIES_ROOT = resolveRuntimeDataPath('data', 'python_strategies');
 export const SIGNALS_FILE = resolveRuntimeDataPath('data', 'python_strategy_signals.json');
-export const POSITIONS_FILE = resolveRuntimeDataPath('data', 'python_strategy_positions.json');
 
 export const DEFAULT_BAR_SIZE = '1 min';
 export const BACKTEST_TIMEOUT_MS = 300_000;

@@ -7,11 +7,10 @@ import type {
   PythonStrategyInfographicReply,
   PythonStrategyReply,
 } from '../shared/python-strategies';
+import { openLedger, writeLedgers } from '../strategy-shares';
 import { SIGNALS_FILE, STRATEGIES_ROOT } from './config';
 import { bookReading } from './positions/book';
 import { createPythonStrategyRunner, registerPythonStrategyLab } from './index';
-import { openLedger } from './positions/ledger';
-import { writeLedgers } from './positions/ledgers';
 import { appendSignal, listSignals } from './storage/signals';
 import { dataRoot } from '../../tests/helpers/own-data-root';
 

@@ -4,14 +4,21 @@ import type { StrategySignal } from '../../shared/python-strategy-signals';
 import type { PythonStrategyMeta } from '../../shared/python-strategies';
 import { isClientStrategy } from '../../shared/strategy-order-rules';
 import { isSameSymbol } from '../../shared/symbols';
+import {
+  placeOf,
+  readLedgers,
+  sumFills,
+  toWholeShares,
+  writeLedgers,
+  type Balance,
+  type Ledger,
+  type OrderFill,
+  type RunnerPosition,
+} from '../../strategy-shares';
 import { listDeployments } from '../storage/deployments';
 import { readMeta } from '../storage/registry';
 import { listSignals } from '../storage/signals';
-import type { RunnerPosition } from '../types';
-import { sumFills, toWholeShares, type Balance, type OrderFill } from './balance';
 import { findOwners } from './book';
-import type { Ledger } from './ledger';
-import { placeOf, readLedgers, writeLedgers } from './ledgers';
 
 export const FLAT: Readonly<RunnerPosition> = {
   side: 'flat',

@@ -8,12 +8,10 @@ import { createLogger } from '../../platform/logger';
 import { errorMessage } from '../../shared/errors';
 import { groupBy } from '../../shared/group-by';
 import { parseJsonRecord } from '../../shared/json';
-import { round } from '../numbers';
+import { round } from '../../shared/numbers';
+import { listTrades, readLedgers, type ClosedTrade } from '../../strategy-shares';
 import { readMeta } from '../storage/registry';
 import { readStrategyFile, writeStrategyFile } from '../storage/strategy-files';
-import type { ClosedTrade } from './balance';
-import { listTrades } from './ledger';
-import { readLedgers } from './ledgers';
 
 const logger = createLogger('StrategyLab');
 

@@ -3,7 +3,7 @@ import { AppError } from '../../shared/errors';
 import type { MarketBar } from '../../shared/market-bars';
 import { formatEtTimestamp } from '../../shared/market-time';
 import { readRecord } from '../../shared/value-readers';
-import { round } from '../numbers';
+import { round } from '../../shared/numbers';
 import { hasActiveEntry, isOverdue, listSignals, type SignalDraft } from '../storage/signals';
 import { etHhmm } from './clock';
 import { describePosition, type TickContext } from './tick-context';

@@ -2,7 +2,7 @@ import { normalizeSymbol } from '../../shared/symbols';
 import { readText } from '../../shared/value-readers';
 import type { StrategyFeedRequest } from '../../shared/python-strategy-feeds';
 import { DEFAULT_BAR_SIZE } from '../config';
-import { positiveOr } from '../numbers';
+import { positiveOr } from '../../shared/numbers';
 import { defaultLookbackDays } from '../storage/lookback';
 import type { DeployedStrategy } from '../types';
 

@@ -1,8 +1,9 @@
 /** Asks a strategy for its decision, in a Python process of its own. */
 import type { MarketBar } from '../../shared/market-bars';
+import type { RunnerPosition } from '../../strategy-shares';
 import { LIVE_EVAL_SCRIPT, readRunnerConfig } from '../config';
 import { runLabScript } from '../lab-script';
-import type { NamedLevels, RunnerPosition } from '../types';
+import type { NamedLevels } from '../types';
 import type { StrategyDecision } from './types';
 
 export interface LiveEvalRequest {

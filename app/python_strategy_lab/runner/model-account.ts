@@ -1,8 +1,7 @@
 import type { BrokerExecution } from '../../shared/broker-records';
 import { toSignalReference, type StrategySignal } from '../../shared/python-strategy-signals';
 import type { AccountReading } from '../../shared/python-strategy-feeds';
-import { modelAccountId } from '../positions/ledgers';
-import type { RunnerPosition } from '../types';
+import { modelAccountId, type RunnerPosition } from '../../strategy-shares';
 
 /** Returns an account in which a signal has just been filled at its price. */
 export function modelAccount(signal: StrategySignal, position: RunnerPosition): AccountReading {

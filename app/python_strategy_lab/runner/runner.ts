@@ -3,7 +3,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import { createLogger } from '../../platform/logger';
 import { errorMessage } from '../../shared/errors';
 import { readRunnerConfig } from '../config';
-import { positiveOr } from '../numbers';
+import { positiveOr } from '../../shared/numbers';
 import { appendActivity } from '../storage/activity-log';
 import { isDeployed, listDeployments } from '../storage/deployments';
 import { readMeta, requireStrategy } from '../storage/registry';

@@ -1,4 +1,4 @@
-import { findOpenShares, placeOf } from '../positions/ledgers';
+import { findOpenShares, placeOf } from '../../strategy-shares';
 import { updatePosition } from '../positions/positions';
 import { isDeployed } from '../storage/deployments';
 import { listPythonStrategies, readMeta } from '../storage/registry';

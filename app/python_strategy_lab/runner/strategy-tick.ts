@@ -5,7 +5,7 @@ import { errorMessage, errorText } from '../../shared/errors';
 import type { MarketBar } from '../../shared/market-bars';
 import { isDailyBar } from '../../shared/session-window';
 import { toMilliseconds } from '../../shared/value-readers';
-import { round } from '../numbers';
+import { round } from '../../shared/numbers';
 import { readPerformance } from '../positions/scoreboard';
 import { signalTtlMs } from '../storage/signals';
 import { strategyCodePath } from '../storage/strategy-files';

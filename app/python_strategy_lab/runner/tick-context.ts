@@ -5,21 +5,15 @@ import { barSizeToSeconds } from '../../shared/bar-sizes';
 import type { MarketBar } from '../../shared/market-bars';
 import type { StrategySignal } from '../../shared/python-strategy-signals';
 import type { StrategyFeedRequest } from '../../shared/python-strategy-feeds';
+import { modelPlaceOf, placeOf, type RunnerPosition } from '../../strategy-shares';
 import { bookReading } from '../positions/book';
-import { modelPlaceOf, placeOf } from '../positions/ledgers';
 import { changePosition, readHolding, updatePosition, type Holding } from '../positions/positions';
 import { appendActivity } from '../storage/activity-log';
 import { isDeployed } from '../storage/deployments';
 import { readMeta } from '../storage/registry';
 import { readRuntimeState, writeRuntimeState } from '../storage/runtime-state';
 import { appendSignal, type SignalDraft } from '../storage/signals';
-import type {
-  DeployedStrategy,
-  NamedLevels,
-  Problem,
-  RunnerPosition,
-  RunnerRuntimeState,
-} from '../types';
+import type { DeployedStrategy, NamedLevels, Problem, RunnerRuntimeState } from '../types';
 import { feedRequestOf } from './feed-request';
 import { modelAccount } from './model-account';
 import type { TickSources } from './types';

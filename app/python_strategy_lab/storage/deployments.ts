@@ -5,7 +5,7 @@ import type {
 } from '../../shared/python-strategies';
 import { readText } from '../../shared/value-readers';
 import { DEFAULT_BAR_SIZE } from '../config';
-import { positiveOr } from '../numbers';
+import { positiveOr } from '../../shared/numbers';
 import { defaultSession, sessionNeedsExtendedHours } from '../../shared/session-window';
 import type { DeployedStrategy, Unchecked } from '../types';
 import { appendActivity } from './activity-log';

@@ -10,7 +10,7 @@ import type { PythonStrategyMeta, PythonStrategySaveRequest } from '../../shared
 import { isSameSymbol, isUnsupportedSymbol, normalizeSymbol } from '../../shared/symbols';
 import { isRecord, readRecord, readText } from '../../shared/value-readers';
 import { DEFAULT_BAR_SIZE, STRATEGIES_ROOT } from '../config';
-import { findOpenShares } from '../positions/ledgers';
+import { findOpenShares } from '../../strategy-shares';
 import type { Unchecked } from '../types';
 import { dropPendingEntries } from './signals';
 import {
@@ -20,7 +20,7 @@ import {
   slugifyName,
   writeStrategyFile,
 } from './strategy-files';
-import { forgetUnsaved } from './unsaved-files';
+import { forgetUnsaved } from '../../platform/unsaved-files';
 
 const MAX_NAME_CHARS = 120;
 const MAX_DESCRIPTION_CHARS = 2000;

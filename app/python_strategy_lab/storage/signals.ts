@@ -13,7 +13,7 @@ import { isCryptoPair } from '../../shared/symbols';
 import { regularCloseOn } from '../../shared/trading-calendar';
 import { isRecord } from '../../shared/value-readers';
 import { SIGNALS_FILE } from '../config';
-import { readLatestText, saveText } from './unsaved-files';
+import { readLatestText, saveText } from '../../platform/unsaved-files';
 
 const logger = createLogger('StrategyLab');
 

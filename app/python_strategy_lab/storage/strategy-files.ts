@@ -4,7 +4,7 @@ import { DamagedFileError } from '../../platform/files';
 import { parseJsonRecord } from '../../shared/json';
 import { STRATEGIES_ROOT } from '../config';
 import { toStrategySlug } from '../../shared/strategy-slug';
-import { readLatestText, saveText } from './unsaved-files';
+import { readLatestText, saveText } from '../../platform/unsaved-files';
 
 type StrategyFile =
   'strategy.py' | 'meta.json' | 'runtime.json' | 'performance.json' | 'activity.log';

@@ -1,15 +1,14 @@
 /** Reads from the broker's orders and fills what each strategy has traded. */
-import type { BrokerExecution, BrokerOrder, OrderAction } from '../../shared/broker-records';
-import { groupBy } from '../../shared/group-by';
-import { etDateOf } from '../../shared/market-time';
-import type { StrategySignal } from '../../shared/python-strategy-signals';
-import { createSignalFinder } from '../../shared/signal-fills';
-import { readOwner } from '../../shared/strategy-order-rules';
-import { hasEndedEarly } from '../../shared/submitted-orders';
-import { canonicalSymbol } from '../../shared/symbols';
-import type { AccountReading } from '../../shared/python-strategy-feeds';
-import { positiveOr } from '../numbers';
-import { listSignals } from '../storage/signals';
+import type { BrokerExecution, BrokerOrder, OrderAction } from '../shared/broker-records';
+import { groupBy } from '../shared/group-by';
+import { etDateOf } from '../shared/market-time';
+import type { StrategySignal } from '../shared/python-strategy-signals';
+import { createSignalFinder } from '../shared/signal-fills';
+import { readOwner } from '../shared/strategy-order-rules';
+import { hasEndedEarly } from '../shared/submitted-orders';
+import { canonicalSymbol } from '../shared/symbols';
+import type { AccountReading } from '../shared/python-strategy-feeds';
+import { positiveOr } from '../shared/numbers';
 import type { OrderFill } from './balance';
 import type { Reading } from './ledger';
 
@@ -50,8 +49,8 @@ function groupBySymbol<One extends { symbol: string | null }>(list: readonly One
 export function readAccount(
   { positions, trades }: AccountReading,
   earlier: readonly BrokerExecution[],
+  signals: readonly StrategySignal[],
 ): (symbol: string, since: string) => Reading {
-  const signals = listSignals();
   const findSignal = createSignalFinder(signals);
   const { openOrders, completedOrders, executions } = trades;
   const orders = [...openOrders, ...completedOrders];

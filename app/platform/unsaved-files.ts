@@ -3,10 +3,10 @@
  * succeeds, so that strategies go on with their positions, and exits reach the user.
  */
 import path from 'node:path';
-import { isDiskFull, readTextFileSync, replaceFileSync } from '../../platform/files';
-import { createLogger } from '../../platform/logger';
+import { isDiskFull, readTextFileSync, replaceFileSync } from './files';
+import { createLogger } from './logger';
 
-const logger = createLogger('StrategyLab');
+const logger = createLogger('UnsavedFiles');
 
 const unsaved = new Map<string, string>();
 

@@ -1,8 +1,7 @@
 /** Follows whose shares an account holds in one symbol, over days, nights and splits. */
-import { etDateOf, etToInstant } from '../../shared/market-time';
-import { isRecent } from '../../shared/recency';
-import { findPositionSplit, toSplitRatio } from '../../shared/split-ratio';
-import type { RunnerPosition } from '../types';
+import { etDateOf, etToInstant } from '../shared/market-time';
+import { isRecent } from '../shared/recency';
+import { findPositionSplit, toSplitRatio } from '../shared/split-ratio';
 import {
   applyFills,
   countAll,
@@ -15,6 +14,24 @@ import {
   type ClosedTrade,
   type OrderFill,
 } from './balance';
+
+/** A strategy's position. Its keys are those that strategies read. */
+export interface RunnerPosition {
+  side: 'flat' | 'long' | 'short';
+  /** Whole shares. */
+  quantity: number;
+  entry_price: number | null;
+  stop_loss: number | null;
+  take_profit: number | null;
+  /** The date of a bar. */
+  entry_date: string | null;
+  /** Bars since then. */
+  bars_held: number;
+  /** The date of the last bar among them. */
+  bars_counted_until?: string;
+  /** The entry signal whose fill opened this position; null for shares taken over from the user. */
+  entry_signal_id?: string | null;
+}
 
 /** One symbol of one account. */
 export interface Ledger {

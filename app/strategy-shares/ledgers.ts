@@ -1,12 +1,14 @@
 /** `data/python_strategy_positions.json`: a ledger for each symbol of each account. */
-import { DamagedFileError } from '../../platform/files';
-import { parseJsonRecord } from '../../shared/json';
-import type { AccountReading } from '../../shared/python-strategy-feeds';
-import { toHoldingKey } from '../../shared/python-strategy-signals';
-import { POSITIONS_FILE } from '../config';
-import { readLatestText, saveText } from '../storage/unsaved-files';
+import { DamagedFileError } from '../platform/files';
+import { readLatestText, saveText } from '../platform/unsaved-files';
+import { resolveRuntimeDataPath } from '../python-runtime';
+import { parseJsonRecord } from '../shared/json';
+import type { AccountReading } from '../shared/python-strategy-feeds';
+import { toHoldingKey } from '../shared/python-strategy-signals';
 import { toWholeShares } from './balance';
 import { currentBalance, type Ledger } from './ledger';
+
+export const POSITIONS_FILE = resolveRuntimeDataPath('data', 'python_strategy_positions.json');
 
 /** By the keys that `toHoldingKey` makes. */
 type Ledgers = Record<string, Ledger>;

@@ -1,6 +1,6 @@
 /** Whose shares an account holds in one symbol: each strategy's, by its own orders, and the user's. */
-import type { ClosedTradeEntry } from '../../shared/python-strategies';
-import { round } from '../numbers';
+import type { ClosedTradeEntry } from '../shared/python-strategies';
+import { round } from '../shared/numbers';
 
 /** What one order has traded on one day. */
 export interface OrderFill {

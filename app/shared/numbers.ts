@@ -1,4 +1,4 @@
-import { toAmountOrNull } from '../shared/value-readers';
+import { toAmountOrNull } from './value-readers';
 
 /** Rounds halves up. The epsilon absorbs floating-point error, as in 1.005. */
 export function round(value: number, decimals: number): number {
