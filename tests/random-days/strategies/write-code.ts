@@ -35,7 +35,7 @@ const writeHeld = (direction: Direction) =>
   `const held = ${direction === 'long' ? '' : '-'}(context.position?.position ?? 0);`;
 
 /** A short sale would close shares that the user holds, and can't add to a short position. */
-const writeMayEnter = (direction: Direction) => (direction === 'long' ? 'true' : 'held === 0');
+const writeMayEnter = (direction: Direction) => (direction === 'long' ? 'true' : '(held === 0)');
 
 function writeEntry(
   { size, stopPercent, targetPercent, limitPercent }: EntryTerms,
