@@ -1,4 +1,5 @@
 import { groupBy } from '../shared/group-by';
+import { round } from '../shared/numbers';
 import type {
   ClientStrategyPerformance,
   StrategyExecutionLogEntry,
@@ -7,12 +8,9 @@ import type {
 type Entry = StrategyExecutionLogEntry;
 type Trade = ClientStrategyPerformance['trades'][number];
 
-/** Rounds to cents, halves up. `toPrecision` removes floating-point error first. */
-function roundUpFromHalf(value: number): number {
-  return Math.round(Number((value * 100).toPrecision(15))) / 100 + 0;
-}
+const toCents = (value: number) => round(value, 2);
 
-const roundOrNull = (value: number | null) => (value === null ? null : roundUpFromHalf(value));
+const roundOrNull = (value: number | null) => (value === null ? null : toCents(value));
 
 const sumOf = (values: number[]) => values.reduce((sum, value) => sum + value, 0);
 
@@ -59,12 +57,12 @@ function summarizeTrades(trades: Trade[]) {
     wins: wins.length,
     losses: losses.length,
     winRate: trades.length > 0 ? wins.length / trades.length : null,
-    totalPnl: roundUpFromHalf(sumOf(results)),
-    grossProfit: roundUpFromHalf(grossProfit),
-    grossLoss: roundUpFromHalf(grossLoss),
+    totalPnl: toCents(sumOf(results)),
+    grossProfit: toCents(grossProfit),
+    grossLoss: toCents(grossLoss),
     avgWin: roundOrNull(meanOf(wins)),
     avgLoss: roundOrNull(meanOf(losses)),
-    profitFactor: grossLoss > 0 ? roundUpFromHalf(grossProfit / grossLoss) : null,
+    profitFactor: grossLoss > 0 ? toCents(grossProfit / grossLoss) : null,
     sharpeRatio: roundOrNull(sharpeRatioOf(results)),
     expectancy: roundOrNull(meanOf(results)),
     trades,

@@ -1,10 +1,13 @@
 import { toAmountOrNull } from './value-readers';
 
-/** Rounds halves up. The epsilon absorbs floating-point error, as in 1.005. */
+/** A double holds 15 significant decimal digits; any further ones are floating-point error. */
+export const removeFloatError = (value: number) => Number(value.toPrecision(15));
+
+/** Rounds halves up, also 1.005. */
 export function round(value: number, decimals: number): number {
   const scale = 10 ** decimals;
   // Adding 0 turns -0 into 0.
-  return Math.round((value + Number.EPSILON) * scale) / scale + 0;
+  return Math.round(removeFloatError(value * scale)) / scale + 0;
 }
 
 /** A number, or a text that reads as one, above 0. */

@@ -1,6 +1,6 @@
 /** The price from which each position's daily P&L is measured. */
 import { tickOf } from '../../../shared/price-decimals';
-import { removeFloatError } from './figures';
+import { removeFloatError } from '../../../shared/numbers';
 
 type BaselineSource =
   'previous_close' | 'market' | 'trade_open' | 'trade_add' | 'trade_flip' | 'import_mark';

@@ -1,5 +1,6 @@
 import { createBaseline, followAddition } from './daily-baseline';
-import { roundQuantity, removeFloatError } from './figures';
+import { removeFloatError } from '../../../shared/numbers';
+import { roundQuantity } from './figures';
 import { dateOf, type SimulationPosition } from './state';
 
 interface Trade {
