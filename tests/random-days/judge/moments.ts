@@ -1,10 +1,11 @@
 /** What strategies may have seen, and what they have surely seen. */
+import { divideShares } from '../lab/divide-shares';
 import { TICK_MS } from '../market/market';
 import { sidesOf } from '../strategies';
 import type { StrategyRun } from '../strategies/runs';
 import type { Evidence } from '.';
 import { findHolding, mergeByTime, type Fill, type Holding } from './ledger';
-import { clientStrategyOf, NEWS_MS } from './references';
+import { NEWS_MS } from './references';
 
 /**
  * How old the price and the position may be on which a strategy acts, and how old after a sleep:
@@ -95,22 +96,12 @@ export const countRemoved = (
     .map(({ time }) => countHeld(evidence, symbol, time - 1) - countHeld(evidence, symbol, time))
     .reduce((sum, removed) => sum + Math.max(0, removed), 0);
 
-/** Whether a strategy has bought shares of the position that there is at that time, and not sold them. */
-export function holdsOwn(
-  evidence: Evidence,
+/** Whether a strategy had shares of its own at that time. */
+export const holdsOwn = (
+  { computer: { broker }, market, signals }: Evidence,
   { strategyId, symbol, at }: Pick<StrategyRun, 'strategyId' | 'symbol' | 'at'>,
-): boolean {
-  const openedAt = findOpening(evidence, symbol, at);
-  let held = 0;
-  for (const { side, quantity, orderRef, ...fill } of evidence.fills) {
-    const isCounted = fill.symbol === symbol && fill.time >= openedAt && fill.time <= at;
-    if (!isCounted || clientStrategyOf(orderRef) !== strategyId) continue;
-    // An exit may also close the shares of others.
-    const isEntry = side === sidesOf[evidence.plan.direction][0];
-    held = isEntry ? held + quantity : Math.max(0, held - quantity);
-  }
-  return held > 0 && countHeld(evidence, symbol, at) !== 0;
-}
+): boolean =>
+  divideShares(symbol, { broker, market, signals, until: at }).sharesOf(strategyId) !== 0;
 
 /** The positions of the account that a strategy may have seen. */
 export function listHoldings(evidence: Evidence, symbol: string, time: number): Holding[] {

@@ -16,9 +16,17 @@ export interface ClosedTrade {
 
 export const USER = 'user';
 
+interface Accounts {
+  broker: DayBroker;
+  market: Market;
+  signals: StrategySignal[];
+  /** Leaves out what has happened later. */
+  until?: number;
+}
+
 export function divideShares(
   symbol: string,
-  { broker, market, signals }: { broker: DayBroker; market: Market; signals: StrategySignal[] },
+  { broker, market, signals, until = Infinity }: Accounts,
 ) {
   const owners = new Map<string, Holding>();
   const sharesOf = (owner: string) => owners.get(owner)?.quantity ?? 0;
@@ -65,12 +73,13 @@ export function divideShares(
   }
 
   for (const event of mergeByTime(broker.listFills(), broker.changes.list)) {
-    if (event.symbol !== symbol) continue;
+    if (event.symbol !== symbol || event.time > until) continue;
     if ('side' in event) {
       trade(event);
       continue;
     }
-    const factor = event.isAdded ? 1 : market.splits[0]!.factor;
+    // Whatever the user enters in the simulation is theirs.
+    const factor = event.isAdded ? 1 : (market.splits[0]?.factor ?? 0);
     let left = event.quantity;
     for (const [owner, own] of owners) {
       // Parts of shares, which are paid out, aren't a strategy's.
