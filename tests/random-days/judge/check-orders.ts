@@ -3,9 +3,9 @@ import { isFollowing } from '../strategies';
 import type { StrategyRun } from '../strategies/runs';
 import type { PlacedOrder } from '../brokers/broker';
 import type { Check, Evidence } from '.';
-import { listPrices } from './moments';
+import { holdsOwn, listPrices } from './moments';
 import { areAt, describePrices, isAt } from './prices';
-import { ACCOUNT_CHANGE_MS, clientStrategyOf, isByHand, isChange } from './references';
+import { clientStrategyOf, isByHand, isChange } from './references';
 import { findFalseSights } from './sights';
 import type { StrategyOrder } from './strategy-orders';
 
@@ -30,41 +30,35 @@ export const checkOrders: Check = (evidence) => {
 };
 
 function findFaults(evidence: Evidence, order: StrategyOrder): string[] {
-  const { run, matchedAt, isEntry, group, sent } = order;
+  const { run, isEntry, group, sent } = order;
   if (!run) return ['had no reason'];
-  const accounts = evidence.computer.activeAccounts.list(matchedAt - ACCOUNT_CHANGE_MS, matchedAt);
   const count = group.filter((one) => one.side === sent.side && !isChange(one)).length;
   const complaints = {
-    [`was for ${order.symbol}`]: !mayTrade(evidence, order),
-    'was meant for another account': !accounts.includes(evidence.plan.account),
+    [`was for ${order.symbol}`]: !mayTrade(evidence, order, run),
+    'was meant for another account': run.account !== evidence.account.accountKey,
     [`was sent ${count} times`]: count > 1,
     'came too soon after another order': evidence.sent.some((other) => isTooSoon(order, other)),
+    // Without a quantity, it closes all that there is by then.
+    'closes more than was asked for':
+      !isEntry && sent.quantity > (run.ask!.order.quantity ?? Infinity),
   };
   return [
     ...Object.entries(complaints).flatMap(([complaint, isTrue]) => (isTrue ? [complaint] : [])),
     ...findFalseSights(evidence, run),
-    ...(isEntry ? checkTerms(evidence, order, run) : checkSize(run, sent)),
+    ...(isEntry ? checkTerms(evidence, order, run) : []),
   ];
 }
 
-/**
- * Where a strategy trades. What it has entered, it may close wherever the user is. While others hold shares
- * there, it can't tell whether its order has filled.
- */
+/** Whether the strategy trades there. What it has entered, it closes wherever the user is. */
 const mayTrade = (
-  { computer, orders }: Evidence,
-  { strategy, strategyId, symbol, sent, matchedAt, isEntry }: StrategyOrder,
+  evidence: Evidence,
+  { strategy, sent, isEntry }: StrategyOrder,
+  run: StrategyRun,
 ) =>
   isFollowing(strategy)
-    ? computer.person.listSelections(matchedAt, sent.placedAt).flat().includes(symbol) ||
-      (!isEntry &&
-        orders.some(
-          (one) =>
-            clientStrategyOf(one.orderRef) === strategyId &&
-            one.symbol === symbol &&
-            one.placedAt < matchedAt,
-        ))
-    : symbol === strategy.symbol;
+    ? evidence.computer.person.listSelections(run.at, sent.placedAt).flat().includes(run.symbol) ||
+      (!isEntry && holdsOwn(evidence, run))
+    : run.symbol === strategy.symbol;
 
 /** It waits from the match on, or from the approval: at a slow broker, an order may arrive long after. */
 const isTooSoon = (order: StrategyOrder, other: StrategyOrder) =>
@@ -104,12 +98,6 @@ function checkConsent(
   return isEntry && sent.quantity !== quantity && !hasResized(evidence, sent)
     ? [`is for ${sent.quantity} shares, but ${quantity} were approved`]
     : [];
-}
-
-/** An exit closes no more than its strategy has asked for. */
-function checkSize({ ask, held, own }: StrategyRun, { quantity }: PlacedOrder): string[] {
-  const most = ask!.order.quantity ?? Math.max(Math.abs(held), Math.abs(own));
-  return quantity > most ? [`closes ${quantity} shares, not ${most}`] : [];
 }
 
 /** The quantity of an entry, and the prices of its bracket. */

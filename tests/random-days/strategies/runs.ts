@@ -24,9 +24,8 @@ export interface StrategyRun {
   closes: readonly number[];
   /** Of the share that it doesn't trade; null before one has come. */
   otherPrice: number | null;
-  /** In the account, and what of that is the strategy's own. Less than 0 for a short position. */
+  /** Less than 0 for a short position. */
   held: number;
-  own: number;
   /** The account's; null while it isn't known. */
   account: string | null;
   averagePrice: number | null;
@@ -57,7 +56,7 @@ function readAsk(asked: Asked | undefined): Ask | null {
 /** Lets strategies report to the list. A process plays one day at a time. */
 export function recordRuns(runs: StrategyRun[]): void {
   const reportRun = (...[strategyId, context, state, stateAfter, asked]: Report) => {
-    const { symbol, price, previousClose, position, ownPosition, schedule } = context;
+    const { symbol, price, previousClose, position, schedule } = context;
     const isEarlier = ({ date }: MarketBar) => date < schedule.dateEt;
     const days = (context.barSeries['1 day'] ?? []).filter(isEarlier);
     runs.push({
@@ -71,7 +70,6 @@ export function recordRuns(runs: StrategyRun[]): void {
       otherPrice: context.symbols[otherThan(symbol)]?.price ?? null,
       account: context.accountName?.accountKey ?? null,
       held: position?.position ?? 0,
-      own: ownPosition?.position ?? 0,
       averagePrice: position?.averageCost ?? null,
       state,
       stateAfter,
