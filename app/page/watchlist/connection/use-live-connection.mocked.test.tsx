@@ -89,6 +89,13 @@ it.each([
   await expect.poll(() => desk.connection.get().isGuest).toBe(isGuest);
 });
 
+it('asks the desktop process again if that can’t tell whether strategies run here', async () => {
+  const runsServer = vi.fn().mockResolvedValue(true).mockRejectedValueOnce(new Error('Busy.'));
+  vi.stubGlobal('nimbrelShell', { runsServer });
+  socket.receive('app-window', { hasWindow: true });
+  await expect.poll(() => desk.connection.get().isGuest).toBe(false);
+});
+
 it('pauses while the user is idle, and reconnects once when idling ends with a wake-up', () => {
   const isLive = () => isFeedLive({ ...desk.connection.get(), isShown: true });
   socket.receive('connect');

@@ -3,15 +3,25 @@ import type { DesktopBridge } from '../../../shared/desktop-bridge';
 import { createApiSocket } from '../../foundation/api';
 import { IdleDataSaverContext } from '../../foundation/idle';
 import { createLogger } from '../../foundation/logger';
+import { sleep } from '../../foundation/sleep';
 import type { Desk } from '../desk/desk';
 import { restoreLiveData } from './restore-live-data';
 
 const logger = createLogger('WatchList');
 
+const ASK_AGAIN_MS = 1_000;
+
 /** Finds out whether the strategies run in another window, which belongs to the app. */
-async function findGuest({ connection }: Desk, hasWindow: boolean): Promise<void> {
+async function findGuest(desk: Desk, hasWindow: boolean): Promise<void> {
   const { nimbrelShell } = window as Partial<DesktopBridge>;
-  connection.set({ isGuest: hasWindow && !(await nimbrelShell?.runsServer()) });
+  try {
+    desk.connection.set({ isGuest: hasWindow && !(await nimbrelShell?.runsServer()) });
+  } catch (error) {
+    // Until that is known, no strategy runs.
+    logger.error('The desktop process did not say whether strategies run here:', error);
+    await sleep(ASK_AGAIN_MS);
+    await findGuest(desk, hasWindow);
+  }
 }
 
 function openConnection(desk: Desk): () => void {
