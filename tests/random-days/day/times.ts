@@ -1,6 +1,6 @@
 /** When the events of a day happen: in one stretch, or in several with nights between them. */
 import { addDays } from '../../../app/shared/calendar-dates';
-import { etDateOf, etMinutesOfDay, etToInstant } from '../../../app/shared/market-time';
+import { etDateOf, etToInstant } from '../../../app/shared/market-time';
 import { isCryptoPair } from '../../../app/shared/symbols';
 import {
   nextTradingDay,
@@ -30,14 +30,14 @@ export function timeOf(plan: Times, second: number): number {
   return startOf(plan, stretch) + (second - stretch * plan.stretchSeconds) * 1000;
 }
 
-/** How long before an early close the first of the afternoon's set times comes. */
-const LAST_MINUTES = 11;
+/** A strategy acts so long before an early close at the latest. */
+const LAST_MINUTES = 5;
 
-/** Returns when a strategy runs at its set time, so many minutes after the day's start. */
+/** Returns when a strategy runs at the last of its set times, so many minutes after the day's start. */
 export function setTimeOf(plan: Times, symbol: string, minute: number): number {
   const time = timeOf(plan, minute * 60);
-  if (isCryptoPair(symbol)) return time;
-  const close = regularCloseOn(etDateOf(time)!);
-  const isAtEarlyClose = close < sessionMinutes.regularClose && close === etMinutesOfDay(time);
-  return isAtEarlyClose ? time - LAST_MINUTES * 60_000 : time;
+  const date = etDateOf(time)!;
+  const close = regularCloseOn(date);
+  if (isCryptoPair(symbol) || close === sessionMinutes.regularClose) return time;
+  return Math.min(time, etToInstant(date)! + (close - LAST_MINUTES) * 60_000);
 }

@@ -5,8 +5,8 @@ import type { StrategyScheduleSpec, StrategyTrigger } from '../types';
 
 /** "Flat at 15:55" means as long before the close as that, also before an early one. */
 const LAST_SECONDS = 300;
-/** Before the last minutes, each half hour of the lost afternoon becomes a minute. */
-const SHORTENING = 30;
+/** A strategy waits so long after each order: what it buys at one trigger, it may sell at the next. */
+const SECONDS_BETWEEN = 60;
 
 function writeClock(seconds: number): string {
   const parts = [Math.floor(seconds / 3600), Math.floor(seconds / 60) % 60, seconds % 60];
@@ -14,10 +14,13 @@ function writeClock(seconds: number): string {
   return clock.replace(/(?<=:\d\d):00$/, '');
 }
 
+const secondsOf = (trigger: StrategyTrigger | null) =>
+  typeof trigger?.at === 'string' ? parseClock(trigger.at) : null;
+
 /**
- * Moves the triggers that would come after an early close to the last minutes before it, in their order:
- * what a strategy was to sell in the afternoon would otherwise wait for the next open. Returns other
- * days' schedules as they are.
+ * Moves the triggers that would come after an early close before it, and others only where they would
+ * change their order: what a strategy was to sell in the afternoon would otherwise wait for the next open.
+ * Returns other days' schedules as they are.
  */
 export function followEarlyClose(
   spec: StrategyScheduleSpec | undefined,
@@ -29,12 +32,18 @@ export function followEarlyClose(
   const close = regularCloseOn(dateEt) * 60;
   if (close === usualClose) return spec;
 
-  function move(trigger: StrategyTrigger | null): StrategyTrigger | null {
-    const seconds = typeof trigger?.at === 'string' ? parseClock(trigger.at) : null;
-    if (!trigger || seconds === null || seconds < close || seconds > usualClose) return trigger;
-    const left = usualClose - seconds;
-    const before = Math.min(left, LAST_SECONDS + Math.round(left / SHORTENING));
-    return { ...trigger, at: writeClock(close - before) };
+  const moved = new Map<number | null, number>();
+  let next = { usual: usualClose, moved: close };
+  const times = spec.triggers.map(secondsOf).filter((time) => time !== null && time <= usualClose);
+  for (const usual of times.sort((one, other) => other! - one!) as number[]) {
+    const beforeClose = close - Math.min(usualClose - usual, LAST_SECONDS);
+    const beforeNext = next.moved - Math.min(next.usual - usual, SECONDS_BETWEEN);
+    next = { usual, moved: Math.min(usual, beforeClose, beforeNext) };
+    moved.set(usual, next.moved);
   }
-  return { ...spec, triggers: spec.triggers.map(move) as StrategyTrigger[] };
+  const triggers = spec.triggers.map((trigger: StrategyTrigger | null) => {
+    const seconds = moved.get(secondsOf(trigger));
+    return seconds === undefined ? trigger : { ...trigger, at: writeClock(seconds) };
+  });
+  return { ...spec, triggers: triggers as StrategyTrigger[] };
 }

@@ -132,7 +132,7 @@ describe('the evaluation engine', () => {
   });
 
   it('runs what would come after an early close before it, in the same order, and nothing on holidays', () => {
-    const triggers = ['9:30', '12:45', '13:00', '14:30', '15:00', '15:55'].map((at) => ({
+    const triggers = ['9:30', '12:45', '12:59', '13:00', '15:00', '15:55'].map((at) => ({
       key: at,
       at,
     }));
@@ -146,7 +146,7 @@ describe('the evaluation engine', () => {
         );
         return run?.report?.result.summary;
       });
-    const moved = ['09:30:00', '12:45:00', '12:49:00', '12:52:00', '12:53:00', '12:55:00'];
+    const moved = ['09:30:00', '12:45:00', '12:52:00', '12:53:00', '12:54:00', '12:55:00'];
     const written = triggers.map(({ at }) => `${at.padStart(5, '0')}:00`);
     const keys = triggers.map(({ key }) => key);
     expect(runAt('AAPL', '2026-11-27', moved)).toEqual(keys);
