@@ -95,7 +95,9 @@ function checkConsent(
   }
   if (!approval) return ['was sent without an approval'];
   const { quantity } = approval.record.payload;
-  return isEntry && sent.quantity !== quantity && !hasResized(evidence, sent)
+  // Some of an exit's shares may be sold by then.
+  const isOther = isEntry ? sent.quantity !== quantity : sent.quantity > quantity;
+  return isOther && !hasResized(evidence, sent)
     ? [`is for ${sent.quantity} shares, but ${quantity} were approved`]
     : [];
 }
