@@ -7,6 +7,9 @@ export const STALE_AFTER_SECONDS = 180;
 /** Enough to doubt a price, or the computer's clock. */
 export const OLD_AFTER_SECONDS = 45;
 
+/** An entry is for the price of its match. One that can't be sent so soon isn't sent. */
+export const MAX_ENTRY_DELAY_MS = OLD_AFTER_SECONDS * 1000;
+
 /**
  * Returns the age of the last price, or null if unknown. `now` is in milliseconds since 1970. Prices
  * have the exchange's time: one from the future is new, and the computer's clock is slow.

@@ -4,6 +4,7 @@ import type { StrategyContext, StrategySchedule } from '../../../shared/strategy
 import type { StrategyEvaluationReport } from '../../../shared/strategy-evaluations';
 import type { SavedRun } from '../memory/saved-state';
 import { copyPlainData, isJsonSafe } from '../plain-data';
+import { MAX_ENTRY_DELAY_MS } from '../price-age';
 import type { StrategyModule } from '../types';
 import { runStrategyEvaluation } from './run-evaluation';
 import { createStrategyContext } from './strategy-context';
@@ -42,9 +43,6 @@ export function toSavedReport({
 }: StrategyEvaluationReport): SavedRun['report'] {
   return isJsonSafe(result) ? { result, asksOnce, isLate } : null;
 }
-
-/** An entry that the page didn't send before it ended is for the price of its time. */
-const MAX_ENTRY_DELAY_MS = 120_000;
 
 /** Returns the report of a run before the page was started. Null if nobody knows any more what it asked for. */
 export function restoreReport(

@@ -245,7 +245,7 @@ describe('a live strategy', () => {
   test('sends no order that was delayed or couldn’t be logged', async () => {
     const page = await openPage();
     const announce = vi.spyOn(server.api, 'announce');
-    announce.mockImplementationOnce(async () => void vi.setSystemTime(Date.now() + 20_000));
+    announce.mockImplementationOnce(async () => void vi.setSystemTime(Date.now() + 50_000));
     await page.evaluate([{}]);
     announce.mockRejectedValueOnce(new Error('This signal has led to an order already.'));
     await page.evaluate([{ symbol: 'MSFT' }]);
@@ -339,8 +339,8 @@ test('setting the clock back by hours delays no order', async () => {
 });
 
 test.each([
-  [1, 1, null],
-  [9, 0, 'Order not sent. Away.'],
+  [6, 1, null],
+  [12, 0, 'Order not sent. Away.'],
 ])(
   'after %i failures to read the account, %i live entries are sent',
   async (failures, sent, error) => {
@@ -349,7 +349,7 @@ test.each([
     for (let count = 0; count < failures; count += 1)
       readFills.mockRejectedValueOnce(new AppError('Away.'));
     await page.evaluate([{}]);
-    await vi.advanceTimersByTimeAsync(30_000);
+    await vi.advanceTimersByTimeAsync(60_000);
     expect(server.orders).toHaveLength(sent);
     expect(page.getView().records[0]?.error).toBe(error);
   },

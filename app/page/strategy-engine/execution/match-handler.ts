@@ -8,6 +8,7 @@ import { sleep } from '../../foundation/sleep';
 import { asksToEnter } from '../orders/action-order';
 import { buildStrategyOrder } from '../orders/build-order';
 import { findRefusedOrder } from '../orders/refused-order';
+import { MAX_ENTRY_DELAY_MS } from '../price-age';
 import { OtherAccountError } from '../strategy-account';
 import type { Approvals } from './approvals';
 import { createEntryCancels } from './entry-cancels';
@@ -19,8 +20,6 @@ import { findRefusal, isReported, type Refusal } from './refusals';
 import type { DeskParts } from './types';
 
 type Execution = StrategyExecutionRecord;
-
-const MAX_OUTAGE_MS = 10_000;
 
 interface MatchHandlerOptions extends DeskParts {
   liveOrders: LiveOrders;
@@ -56,7 +55,7 @@ export function createMatchHandler({
    */
   async function recheck(run: ClientStrategyEvaluation, record: Execution): Promise<number> {
     const [fills] = await Promise.all([
-      readFills(record.account, now() + MAX_OUTAGE_MS),
+      readFills(record.account, now() + MAX_ENTRY_DELAY_MS),
       log.load(),
     ]);
     if (findOverlap(journal.list(), record, now())) {

@@ -8,14 +8,12 @@ import { nameAccount } from '../../foundation/api/broker-replies';
 import { ApiRequestError } from '../../foundation/api/http-client';
 import { orderErrorText, requestErrorText } from '../../foundation/api/error-texts';
 import { sleep } from '../../foundation/sleep';
+import { MAX_ENTRY_DELAY_MS } from '../price-age';
 import { isStillDue, RETRY_MS } from './exit-retries';
 import { isRefusedFor } from './records';
 import type { DeskParts } from './types';
 
 type Execution = StrategyExecutionRecord;
-
-/** An entry delayed for longer, for example by system sleep, is stale and isn't sent. */
-const MAX_DELAY_MS = 15_000;
 
 const fallbackFor = ({ isApproved }: Execution) =>
   isApproved ? 'Failed to submit manual strategy order.' : 'Failed to submit live order.';
@@ -57,7 +55,7 @@ export function createOrderSender({
       }
       await api.announce({ ...record, status: 'submitting' });
       isAnnounced = true;
-      if (now() - startedAt > MAX_DELAY_MS) throw new AppError(codedText('HELD_UP_TOO_LONG'));
+      if (now() - startedAt > MAX_ENTRY_DELAY_MS) throw new AppError(codedText('HELD_UP_TOO_LONG'));
       isSubmitted = true;
       const order = { ...record.payload, account: nameAccount(record.account) };
       const response = await api.submitOrder(order);

@@ -39,7 +39,7 @@ describe('a set time at which the app was closed', () => {
       ['05T15:50:00', '05T15:56:30?', '05T15:57:40'],
       [',,', ',,false', '1,true,'],
     ],
-    ['isn’t repeated', [10, 10], ['05T15:55:05', '05T15:57:00'], ['1,false,', '1,false,']],
+    ['isn’t repeated', [10, 10], ['05T15:55:05', '05T15:55:45'], ['1,false,', '1,false,']],
     ['was for other shares', [0, 10], ['05T15:50:00', '05T15:57:00'], [',,', ',,']],
     [
       'isn’t for shares that come after its run',
