@@ -2,12 +2,18 @@ import { rmSync } from 'node:fs';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { BrokerExecution } from '../shared/broker-records';
 import type { AccountReading } from '../shared/python-strategy-feeds';
+import type { StrategySignal } from '../shared/python-strategy-signals';
 import { createBook } from './book';
 import { POSITIONS_FILE } from './ledgers';
 
+const shortEntry = {
+  ...{ id: 'sig_1', strategyId: 'lab1', symbol: 'SPY', status: 'pending' },
+  ...{ kind: 'entry', side: 'sell' },
+} as StrategySignal;
+
 const { bookAccount } = createBook({
-  listSignals: () => [],
-  findCreation: () => undefined,
+  listSignals: () => [shortEntry],
+  findCreation: () => '',
   logTrade() {},
   storeTrades: () => [],
 });
@@ -54,4 +60,14 @@ test('shares of a symbol that wasn’t traded before are known in the morning', 
   const late = fill('BUY', 20, 100, '2026-03-02T20:59:00.000Z');
   const { strategyShares } = await bookAccount(read(20), async () => [late]);
   expect(strategyShares).toMatchObject([{ shares: 20, averageCost: 100 }]);
+});
+
+test('a signal’s order that the user has turned around is theirs, and so are its exits', async () => {
+  await bookAccount(read(0), async () => []);
+  const trades = [
+    { ...fill('BUY', 6, 100, '2026-03-02T15:01:00.000Z'), orderRef: 'PYSTRAT-sig_1' },
+    { ...fill('SELL', 4, 101, '2026-03-02T15:02:00.000Z'), orderRef: 'PYSTRAT-sig_1-TP' },
+  ];
+  const { strategyShares } = await bookAccount(read(2, trades), async () => []);
+  expect(strategyShares).toEqual([]);
 });

@@ -22,10 +22,12 @@ const actionOf = ({ side }: StrategySignal): OrderAction => (side === 'sell' ? '
 function causeOf(
   signal: StrategySignal | undefined,
   action: OrderAction,
+  isLeg = false,
 ): Pick<OrderFill, 'cause'> | undefined {
   if (!signal?.strategyId) return undefined;
   const { id: signalId, strategyId, kind } = signal;
-  const isEntry = kind === 'entry' && action === actionOf(signal);
+  // Whoever turns the signal's order around has legs on the signal's side.
+  const isEntry = kind === 'entry' && action === actionOf(signal) && !isLeg;
   return { cause: { signalId, strategyId, isEntry } };
 }
 
@@ -66,7 +68,8 @@ export function readAccount(
     return {
       orderId: String(order.orderId),
       reason: isTarget ? 'broker_take_profit' : isStop ? 'broker_stop_loss' : 'broker_exit',
-      ...(causeOf(findSignal(order), order.action) ?? findClientStrategy(order.orderRef)),
+      ...(causeOf(findSignal(order), order.action, isTarget || isStop) ??
+        findClientStrategy(order.orderRef)),
       // Its exits may have ended when the next reading comes.
       ...(hasExits(order) && { hasExits: true }),
     };
