@@ -4,8 +4,12 @@ import { ORDER_TYPES } from '../../../app/shared/manual-orders';
 import { symbol } from '../day/symbols';
 import { followAdvice } from '../people/advice';
 import type { TicketEntries } from '../page/screen/types';
+import { sidesOf } from '../strategies';
 import { percents } from '../variants';
 import { defineHappening, pick, place, type Scene } from './happening';
+
+/** Until an order at market has filled, and every window knows it. */
+const SOON_MS = 15_000;
 
 const findOrder = ({ window }: Scene, index: number) => pick(window?.listOrders() ?? [], index);
 
@@ -50,18 +54,31 @@ export const personHappenings = {
       return scene.computer.person.edit(scene.window!, order, change);
     },
   }),
-  /** To all that is held, with one that protected less. */
-  'person enlarges a stop-loss': defineHappening({
-    details: { place },
-    run({ computer, window }, details) {
-      const cards = window?.describePositions() ?? [];
-      const stops = (window?.listOrders() ?? []).flatMap((order) => {
-        const held = cards.find(({ symbol: name }) => name === order.symbol)?.quantity ?? 0;
-        const quantity = Math.trunc(order.action === 'SELL' ? held : -held);
-        return order.auxPrice && quantity > order.totalQuantity ? [{ order, quantity }] : [];
-      });
-      const stop = pick(stops, details.place);
-      return stop && computer.person.edit(window!, stop.order, { quantity: stop.quantity });
+  'person sets a stop-loss, enlarges it for more shares, and sells all': defineHappening({
+    details: { place, percent: percents(-0.1, 0.3) },
+    async run({ computer: { person }, window }, { percent, ...details }) {
+      const { symbol, quantity: held = 0 } =
+        pick(window?.describePositions() ?? [], details.place) ?? {};
+      if (!window || !symbol || Math.abs(held) < 1) return;
+      const countHeld = () => {
+        const position = window.describePositions().find((one) => one.symbol === symbol);
+        return Math.floor(Math.abs(position?.quantity ?? 0));
+      };
+      const send = async (entries: Partial<TicketEntries>) => {
+        const plain = { locksPrice: false, stopLossPercent: null, takeProfitPercent: null };
+        const order = { ...plain, quantity: countHeld(), ...entries };
+        if (order.quantity > 0) await person.send(window, { symbol, entries: order });
+        await person.look(SOON_MS);
+      };
+      const [entrySide, side] = held > 0 ? sidesOf.long : sidesOf.short;
+      await send({ side, orderType: 'stop', pricePercent: held > 0 ? -1 : 1 });
+      await send({ side: entrySide, orderType: 'market' });
+      const stop = window
+        .listOrders()
+        .find((order) => order.symbol === symbol && order.auxPrice && !order.parentId);
+      const quantity = countHeld();
+      if (stop && stop.totalQuantity < quantity) await person.edit(window, stop, { quantity });
+      await send({ side, orderType: 'limit', pricePercent: percent });
     },
   }),
   'person cancels an order': defineHappening({

@@ -3,7 +3,7 @@ import type { PlacedOrder } from '../brokers/broker';
 import { PAIR, SYMBOLS } from '../day/symbols';
 import type { Check, Evidence } from '.';
 import type { Bared } from '../people/person';
-import { mergeByTime, type EnteredPosition, type Fill } from './ledger';
+import { findHolding, mergeByTime, type EnteredPosition, type Fill } from './ledger';
 import { ownPriceOf } from './prices';
 import { findClick, isByHand, isExit, isFromSite, rootOf } from './references';
 
@@ -53,6 +53,9 @@ export const checkExits: Check = (evidence) => {
     // Strategies and people may hold it in both directions, of which the account shows the difference.
     const owned = Math.abs(held) + hidden;
     if (all > owned) faults.push(`Open exits would trade ${all} ${symbol}, but ${held} are held.`);
+    for (const { id, quantity, filled } of orders.filter(isHere))
+      if (quantity - filled > owned && isOutlived(evidence, id))
+        faults.push(`The stop-loss ${id} is for ${quantity} ${symbol}, but ${held} are held.`);
     // Those of an entry that goes on filling wait for that.
     const named = trades
       .missingExits!.filter((exit) => exit.symbol === symbol && exit.role === 'stop-loss')
@@ -69,6 +72,17 @@ export const checkExits: Check = (evidence) => {
   }
   return faults;
 };
+
+/** Whether a person's own stop-loss is still open, and was for no more than was held when it got its size. */
+function isOutlived(evidence: Evidence, id: string): boolean {
+  const { person } = evidence.computer;
+  const order = evidence.orders.find((one) => one.id === id)!;
+  const click = findClick(person, order);
+  if (!order.isOpen || order.entryId !== null || click?.orderType !== 'stop') return false;
+  const { at, quantity } = person.edits.findLast(({ orderId }) => orderId === id) ?? click;
+  const held = findHolding(order.symbol, at, evidence)?.quantity ?? 0;
+  return click.side === order.side && quantity <= (order.side === 'sell' ? held : -held);
+}
 
 /**
  * Goes through a symbol's fills. Returns those by which an exit has opened a position, how many shares of the
