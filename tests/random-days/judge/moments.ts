@@ -4,7 +4,7 @@ import { TICK_MS } from '../market/market';
 import { sidesOf } from '../strategies';
 import type { StrategyRun } from '../strategies/runs';
 import type { Evidence } from '.';
-import { findHolding, mergeByTime, type Fill, type Holding } from './ledger';
+import { findHolding, mergeByTime, type Fill } from './ledger';
 import { NEWS_MS } from './references';
 
 /**
@@ -103,17 +103,11 @@ export const holdsOwn = (
 ): boolean =>
   divideShares(symbol, { broker, market, signals, until: at }).sharesOf(strategyId) !== 0;
 
-/** The positions of the account that a strategy may have seen. */
-export function listHoldings(evidence: Evidence, symbol: string, time: number): Holding[] {
+/** How many shares of the account a strategy may have seen. */
+export function listHeld(evidence: Evidence, symbol: string, time: number): number[] {
   const since = goBack(evidence, time, MAX_AGE_MS);
   const changes = [...evidence.fills, ...evidence.entered]
     .filter((one) => one.symbol === symbol && one.time < time && one.time > since)
     .map((one) => one.time);
-  // IB adds its fee to the average price some time after the fill.
-  const fills = evidence.fills.map((fill) => ({ ...fill, fee: 0 }));
-  return [since, ...changes].flatMap((at) =>
-    [evidence, { ...evidence, fills }].map(
-      (events) => findHolding(symbol, at, events) ?? { quantity: 0, averagePrice: 0 },
-    ),
-  );
+  return [since, ...changes].map((at) => findHolding(symbol, at, evidence)?.quantity ?? 0);
 }

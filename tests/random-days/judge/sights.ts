@@ -2,18 +2,16 @@
 import { otherThan } from '../day/symbols';
 import type { StrategyRun } from '../strategies/runs';
 import type { Evidence } from '.';
-import { listHoldings, listPrices } from './moments';
+import { listHeld, listPrices } from './moments';
 
-/** Of average prices, which brokers round. */
-const TOLERANCE = 0.02;
+/** Parts of shares add up to a rounding error. */
+const TRACE = 1e-6;
 
 /** No price changes more within a few days, except by a split. */
 const MAX_CHANGE = 1.5;
 
-const isNear = (first: number, next: number) => Math.abs(first - next) < TOLERANCE;
-
 export function findFalseSights(evidence: Evidence, run: StrategyRun): string[] {
-  const { symbol, at, price, otherPrice, held, averagePrice, closes } = run;
+  const { symbol, at, price, otherPrice, held, closes } = run;
   const other = otherThan(symbol);
   const complaints = {
     [`saw ${symbol} at ${price}`]: !listPrices(evidence, symbol, at).includes(price),
@@ -25,8 +23,8 @@ export function findFalseSights(evidence: Evidence, run: StrategyRun): string[] 
       const factor = close / evidence.market.previousClose(symbol, at);
       return factor < 1 / MAX_CHANGE || factor > MAX_CHANGE;
     }),
-    [`saw ${held} ${symbol} at ${averagePrice}`]: !listHoldings(evidence, symbol, at).some(
-      (one) => isNear(one.quantity, held) && isNear(one.averagePrice, averagePrice ?? 0),
+    [`saw ${held} ${symbol}`]: !listHeld(evidence, symbol, at).some(
+      (quantity) => Math.abs(quantity - held) < TRACE,
     ),
   };
   return Object.entries(complaints).flatMap(([complaint, isTrue]) => (isTrue ? [complaint] : []));

@@ -28,7 +28,6 @@ export interface StrategyRun {
   held: number;
   /** The account's; null while it isn't known. */
   account: string | null;
-  averagePrice: number | null;
   /** What it had noted before, as JSON. */
   state: string;
   stateAfter: string;
@@ -70,7 +69,6 @@ export function recordRuns(runs: StrategyRun[]): void {
       otherPrice: context.symbols[otherThan(symbol)]?.price ?? null,
       account: context.accountName?.accountKey ?? null,
       held: position?.position ?? 0,
-      averagePrice: position?.averageCost ?? null,
       state,
       stateAfter,
       ask: readAsk(asked as Asked | undefined),
