@@ -126,20 +126,25 @@ test('a stop-loss is cancelled also if nobody else looks after its shares were s
 });
 
 test.each([
-  ['cancelled', 0, 'cancel stop'],
-  ['reduced', 4, 'stop for 4'],
-])('a stop-loss is %s before others buy anew what was sold elsewhere', async (_, left, call) => {
-  const router = openRouter();
-  broker.openOrders = [ownStop];
-  await router.readAccount();
-  broker.executions = [{ ...fill('SELL', 6 - left), execTime: new Date(now()).toISOString() }];
-  broker.position = left;
-  await router.readAccount();
-  const entry = { symbol: 'ETH-USD', side: 'buy', orderType: 'market', quantity: 6 };
-  await router.submitOrder(buildManualOrderRequest(entry, now()).payload, {});
-  expect(broker.calls).toEqual([call, 'buy 6']);
-  expect((await router.readAccount()).trades).toMatchObject({ missingExits: [] });
-});
+  ['cancelled', 0, 'cancel stop', now(), []],
+  ['reduced', 4, 'stop for 4', now(), []],
+  // They may have come back.
+  ['cancelled, and missed,', 0, 'cancel stop', earlier, [{ quantity: 6 }]],
+])(
+  'a stop-loss is %s before others buy anew what is gone',
+  async (_, left, call, soldAt, missed) => {
+    const router = openRouter();
+    broker.openOrders = [ownStop];
+    await router.readAccount();
+    broker.executions = [{ ...fill('SELL', 6 - left), execTime: new Date(soldAt).toISOString() }];
+    broker.position = left;
+    await router.readAccount();
+    const entry = { symbol: 'ETH-USD', side: 'buy', orderType: 'market', quantity: 6 };
+    await router.submitOrder(buildManualOrderRequest(entry, now()).payload, {});
+    expect(broker.calls).toEqual([call, 'buy 6']);
+    expect((await router.readAccount()).trades).toMatchObject({ missingExits: missed });
+  },
+);
 
 test('after a weekend, one stop-loss is left for shares that were sold and bought again', async () => {
   vi.useFakeTimers({ now: now() });

@@ -32,11 +32,19 @@ export async function fitExits(
   }
 }
 
-/** Changes those of a symbol of which shares were sold, as far as the broker lets us. Must have its turn. */
-export async function fitSoldExits(account: NamedAccount, symbol: string): Promise<void> {
-  const isMeant = ({ order, isSold }: Leftover) => isSold && isSameSymbol(order.symbol, symbol);
-  await fitExits(account, isMeant).catch((error: unknown) => {
-    const reason = errorMessage(error, 'no reason');
-    logger.warn(`Exits of ${symbol} may be too large still:`, reason);
-  });
+/**
+ * Changes a symbol's exits that are too large, as far as the broker lets us. Must have its turn. By default,
+ * only a sale explains one: a broker may lose a position for a moment.
+ */
+export async function fitExitsIn(
+  account: NamedAccount,
+  symbol: string,
+  isMeant = ({ isSold }: Leftover) => isSold,
+): Promise<void> {
+  await fitExits(account, (one) => isSameSymbol(one.order.symbol, symbol) && isMeant(one)).catch(
+    (error: unknown) => {
+      const reason = errorMessage(error, 'no reason');
+      logger.warn(`Exits of ${symbol} may be too large still:`, reason);
+    },
+  );
 }
