@@ -1,6 +1,6 @@
 /** Background jobs, in memory only. A job can't be cancelled. */
 import type { BriefingJob } from '../shared/briefing-jobs';
-import { explainFailure, NotFoundError } from '../shared/errors';
+import { errorText, explainFailure, NotFoundError } from '../shared/errors';
 import type { BriefingRequest, PhaseListener } from './types';
 
 /** Called after each change of a job, and once more with `end` when it is over. */
@@ -40,7 +40,8 @@ export function createJobStore<Result, Fields extends object>({ ttlMs, now }: Jo
       const result = await work((phase, phaseDetails) => update(job, { phase, phaseDetails }));
       outcome = { status: 'completed', phase: 'done', result };
     } catch (error) {
-      outcome = { status: 'failed', phase: 'error', error: explainFailure(error) };
+      const { code, values } = errorText(error, '');
+      outcome = { status: 'failed', phase: 'error', error: explainFailure(error), code, values };
     }
     update(job, { ...outcome, phaseDetails: null, completedAt: timestamp() });
     notify(job, 'end');

@@ -1,4 +1,5 @@
 import type { AiProviderId } from './ai-providers';
+import type { CodedText } from './coded-texts';
 import type { Language } from './languages';
 
 /** A background job: a briefing takes minutes, so the page follows its progress. */
@@ -14,5 +15,8 @@ export interface BriefingJob<Result> {
   updatedAt: string;
   completedAt: string | null;
   error: string | null;
+  /** With these, the page writes the error in the user's language. */
+  code?: CodedText['code'];
+  values?: CodedText['values'];
   result: Result | null;
 }

@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent, useState } from 'react';
 import type { StockAnalysis } from '../../../shared/stock-analysis';
 import { resolveCopilotProviderPreference } from '../../foundation/agents';
-import { useI18n } from '../../foundation/i18n';
+import { useI18n, WrittenText } from '../../foundation/i18n';
 import { useStore } from '../../foundation/store';
 import { Dialog, Notice } from '../../foundation/ui';
 import { SkeletonCards } from './analysis-card';
@@ -104,7 +104,7 @@ export function StockAnalysisModal(props: StockAnalysisModalProps) {
       <div className="flex flex-col gap-3">
         {state.error && (
           <Notice>
-            <bdi>{state.error}</bdi>
+            <WrittenText>{state.error}</WrittenText>
             {!state.isRateLimited && (
               <button type="button" onClick={refresh} className="mx-3 font-medium underline">
                 {t('stockAnalysis.retry')}

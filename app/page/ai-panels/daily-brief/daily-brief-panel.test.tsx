@@ -55,7 +55,9 @@ it('shows the readable parts of a brief, collapsed until the user opens it', asy
 it('forces regeneration only over a current brief, which stays visible if that fails', async () => {
   const result = { ...briefRecord, id: 'new', phase: 'morning' };
   stage.routes['jobs'] = () => ({ job: { status: 'completed', result } });
-  stage.routes['jobs/7'] = () => ({ job: { status: 'failed', error: 'Codex is signed out.' } });
+  const error = "Codex isn't there.";
+  const reason = { code: 'AGENT_NOT_INSTALLED', values: { agent: 'Codex' } };
+  stage.routes['jobs/7'] = () => ({ job: { status: 'failed', error, ...reason } });
   show();
   await expect.element(panel()).toHaveTextContent('Premarket');
   await button('Daily briefing').click();
@@ -65,7 +67,7 @@ it('forces regeneration only over a current brief, which stays visible if that f
 
   stage.routes['jobs'] = () => ({ job: { id: '7', status: 'running', phase: 'running_ai' } });
   await button('Refresh').click();
-  await expect.element(page.getByRole('alert')).toHaveTextContent('signed out');
+  await expect.element(page.getByRole('alert')).toHaveTextContent("Codex isn't installed");
   await expect.element(panel()).toHaveTextContent('Chips rally');
   expect(stage.requestsTo('jobs').map(({ body }) => body)).toMatchObject([
     { forceRefresh: false, provider: 'codex', language: 'en' },

@@ -2,7 +2,13 @@ import { ArrowUp, ChevronDown, Newspaper, RefreshCw } from 'lucide-react';
 import { useEffect, useRef, type ReactNode, type RefObject } from 'react';
 import type { AccountName } from '../../../shared/broker-records';
 import type { DailyBriefingRecord } from '../../../shared/daily-briefings';
-import { BidiText, isTextKey, localeForLanguage, useI18n } from '../../foundation/i18n';
+import {
+  BidiText,
+  isTextKey,
+  localeForLanguage,
+  useI18n,
+  WrittenText,
+} from '../../foundation/i18n';
 import { Badge, Button, classNames, Spinner } from '../../foundation/ui';
 import { BriefSections, type PortfolioFigures } from './brief-sections';
 import { moodTonePalette, readBriefing, type Briefing } from './read-briefing';
@@ -89,7 +95,9 @@ interface ActionRowProps {
 
 const ActionRow = ({ look, text, children }: ActionRowProps) => (
   <div className={classNames('flex items-center justify-between gap-3', rowLooks[look])}>
-    <p role={look === 'error' ? 'alert' : undefined}>{text}</p>
+    <p role={look === 'error' ? 'alert' : undefined}>
+      <WrittenText>{text}</WrittenText>
+    </p>
     {children}
   </div>
 );

@@ -7,7 +7,7 @@ import type {
 } from '../../../shared/daily-briefings';
 import { isRecord } from '../../../shared/value-readers';
 import { fetchLatestDailyBriefing } from '../../foundation/api';
-import { useI18n } from '../../foundation/i18n';
+import { translateCodedText, useI18n } from '../../foundation/i18n';
 import { createStore, readStored, useStore, writeStored } from '../../foundation/store';
 import { runBriefJob } from './run-brief-job';
 
@@ -76,8 +76,11 @@ export function useDailyBrief(
       () => null,
     );
     if (signal.aborted) return;
-    const record = job?.result;
-    if (!record) return brief.set({ jobPhase: null, error: job?.error || t('briefing.error') });
+    const { result: record, error, code, values } = job ?? {};
+    if (!record) {
+      const reason = { text: error || t('briefing.error'), code, values };
+      return brief.set({ jobPhase: null, error: translateCodedText(t, reason) });
+    }
     brief.set({ jobPhase: null, record, newerPhase: null, isUnseen: true });
     // The user may have closed the card meanwhile.
     saveDailyBriefingReadState({ briefingId: record.id, collapsed: brief.get().isCollapsed });

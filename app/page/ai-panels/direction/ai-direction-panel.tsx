@@ -4,7 +4,7 @@ import type {
   DirectionProvider,
 } from '../../../shared/direction-predictions';
 import { agentDisplayNames, AgentLogo } from '../../foundation/agents';
-import { useI18n } from '../../foundation/i18n';
+import { detectTextDirection, useI18n } from '../../foundation/i18n';
 import { Badge, Button, Notice, NumberField, Panel, SkeletonBar } from '../../foundation/ui';
 import { DirectionPredictionCard, type TrackedPrediction } from './prediction-card';
 
@@ -93,12 +93,13 @@ function Choices(props: AiDirectionPanelProps) {
 function Failure({ message, httpStatus, details }: NonNullable<AiDirectionPanelProps['failure']>) {
   const status = `HTTP ${httpStatus}`;
   const needsStatus = httpStatus !== null && !details?.includes(status);
+  const reason = [needsStatus && status, details].filter(Boolean).join('\n');
   return (
     <Notice>
       <p className="font-medium">{message}</p>
-      <pre dir="auto" className="font-mono text-xs whitespace-pre-wrap opacity-80">
-        {[needsStatus && status, details].filter(Boolean).join('\n')}
-      </pre>
+      <p dir={detectTextDirection(reason)} className="text-xs whitespace-pre-wrap opacity-80">
+        {reason}
+      </p>
     </Notice>
   );
 }

@@ -8,3 +8,4 @@ export { detectTextDirection } from './text-direction';
 export { translateCodedText } from './translate-coded-text';
 export { translateStarter } from './translate-starter';
 export { isTextKey, type TextKey, type Translate } from './translate';
+export { WrittenText } from './written-text';

@@ -10,7 +10,7 @@ import {
   type CopilotAlert,
 } from '../copilot';
 import { absentFigure, formatFixed, isFigure } from '../format';
-import { detectTextDirection, translateStarter, useI18n } from '../i18n';
+import { translateStarter, useI18n, WrittenText } from '../i18n';
 import { intentTones, type StatusSummary } from '../readouts';
 import { Badge, classNames, StatusDot, toneText } from '../ui';
 import type { BellEntry } from './bell-entries';
@@ -26,11 +26,6 @@ function Section({ title, children }: { title: string; children: ReactNode }) {
       <ul className="space-y-1">{children}</ul>
     </section>
   );
-}
-
-/** Text by a user or an agent, shown in its own direction regardless of the UI language. */
-function WrittenText({ children }: { children: string }) {
-  return <span dir={detectTextDirection(children)}>{children}</span>;
 }
 
 const entryClasses = 'block rounded-sm px-2 py-1.5';

@@ -1,7 +1,7 @@
 import { RefreshCw, Settings, ShieldCheck } from 'lucide-react';
 import { useTransition } from 'react';
 import { agentShortNames, saveAiAuthoringProvider } from '../../foundation/agents';
-import { useI18n } from '../../foundation/i18n';
+import { detectTextDirection, useI18n } from '../../foundation/i18n';
 import {
   aiAgentIds,
   updateOnboardingState,
@@ -97,7 +97,7 @@ export function AiAgentsStep() {
           closeLabel={t('onboarding.ai.closeInstallError')}
           onClose={setup.dismissInstallError}
         >
-          <p role="alert" dir="auto" className="text-soft">
+          <p role="alert" dir={detectTextDirection(setup.installError)} className="text-soft">
             {setup.installError}
           </p>
         </Dialog>

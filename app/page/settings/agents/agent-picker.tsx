@@ -1,6 +1,6 @@
 import { Bot, RefreshCw, SquareTerminal } from 'lucide-react';
 import type { AiProviderId } from '../../../shared/ai-providers';
-import { useI18n } from '../../foundation/i18n';
+import { useI18n, WrittenText } from '../../foundation/i18n';
 import { useAgentDetection } from '../../foundation/onboarding';
 import { Button, classNames } from '../../foundation/ui';
 import { settingsAgentIds } from '../config';
@@ -58,7 +58,7 @@ export function AiAgentPicker({ selected, onSelect }: AiAgentPickerProps) {
           )}
         >
           <SquareTerminal size={14} className="shrink-0" />
-          <bdi>{installNote.text}</bdi>
+          <WrittenText>{installNote.text}</WrittenText>
         </p>
       )}
     </div>

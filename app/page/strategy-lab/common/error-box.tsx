@@ -1,15 +1,16 @@
 import type { CodedText } from '../../../shared/coded-texts';
-import { translateCodedText, useI18n } from '../../foundation/i18n';
+import { detectTextDirection, translateCodedText, useI18n } from '../../foundation/i18n';
 import { Notice } from '../../foundation/ui';
 
 /** Renders nothing without a text. Messages from Python are in English. */
 export function ErrorBox({ text }: { text: string | CodedText | null }) {
   const { t } = useI18n();
+  const message = text && translateCodedText(t, text);
   return (
-    text && (
+    message && (
       <Notice>
-        <p dir="auto" className="whitespace-pre-wrap">
-          {translateCodedText(t, text)}
+        <p dir={detectTextDirection(message)} className="whitespace-pre-wrap">
+          {message}
         </p>
       </Notice>
     )

@@ -5,7 +5,7 @@ import { brokerTraits } from '../../../shared/broker-traits';
 import { isSameSymbol } from '../../../shared/symbols';
 import { nameAccount, type AccountView, type DailyTradesView } from '../../foundation/api';
 import { absentFigure } from '../../foundation/format';
-import { useI18n } from '../../foundation/i18n';
+import { useI18n, WrittenText } from '../../foundation/i18n';
 import { EmptyState, Spinner, Tabs } from '../../foundation/ui';
 import type { OrderEditRequest } from '../types';
 import { toEditRequest } from '../working-orders';
@@ -70,8 +70,7 @@ export function OpenPositionsPanel({
   const describeError = (title: string, error: string) => (
     <div role="alert">
       <EmptyState icon={<CircleAlert size={18} />} title={title}>
-        {/* English, from the server or the broker. */}
-        <bdi>{error}</bdi>
+        <WrittenText>{error}</WrittenText>
       </EmptyState>
     </div>
   );

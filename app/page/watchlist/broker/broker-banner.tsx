@@ -1,5 +1,5 @@
 import { RotateCw } from 'lucide-react';
-import { translateCodedText, useI18n } from '../../foundation/i18n';
+import { translateCodedText, useI18n, WrittenText } from '../../foundation/i18n';
 import { useStore } from '../../foundation/store';
 import { Button, StatusDot } from '../../foundation/ui';
 import { useDesk } from '../desk/desk';
@@ -33,7 +33,7 @@ export function BrokerBanner() {
         <p className="font-medium">{t('watchlist.brokerConnectionError')}</p>
         <p>{t('watchlist.brokerConnectionHint')}</p>
         <p title={reason} className="line-clamp-2 text-sm text-soft">
-          <bdi>{reason}</bdi>
+          <WrittenText>{reason}</WrittenText>
         </p>
         {message && <p className="text-sm text-gain">{message}</p>}
         {failure && <p className="text-sm text-warn">{failure}</p>}

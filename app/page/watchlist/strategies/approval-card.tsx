@@ -126,7 +126,7 @@ export function ApprovalCard({ record, onApprove, onReject, onClose }: ApprovalC
           </span>
         </div>
         {isForOther && (
-          <p role="alert" dir="auto" className="mt-1 text-sm text-loss">
+          <p role="alert" className="mt-1 text-sm text-loss">
             {t('strategyApprovals.otherAccount', {
               account: account?.brokerLabel ?? '',
               kind: t(`layout.${account?.tradingMode ?? 'unknown'}`),
@@ -147,7 +147,7 @@ export function ApprovalCard({ record, onApprove, onReject, onClose }: ApprovalC
           </BidiText>
         )}
         {unsentExit && (
-          <p dir="auto" className="mt-1 text-sm text-soft">
+          <p dir={detectTextDirection(unsentExit)} className="mt-1 text-sm text-soft">
             {unsentExit}
           </p>
         )}

@@ -1,7 +1,12 @@
 import { Bell, ChevronDown } from 'lucide-react';
 import { useEffect, useEffectEvent, useRef, useState, type UIEvent } from 'react';
 import { useAlertProblems, useCopilotAlerts, type CopilotAlert } from '../../../foundation/copilot';
-import { detectTextDirection, translateCodedText, useI18n } from '../../../foundation/i18n';
+import {
+  detectTextDirection,
+  translateCodedText,
+  useI18n,
+  WrittenText,
+} from '../../../foundation/i18n';
 import { MarkdownMessage } from '../../../foundation/markdown';
 import { classNames, Notice, Spinner } from '../../../foundation/ui';
 import { CopilotAlertCard } from '../cards/alert-cards';
@@ -128,6 +133,7 @@ export function MessageList() {
   const liveText = useChat((state) => state.liveText);
   const statusText = useChat((state) => state.statusText);
   const errorText = useChat((state) => state.errorText);
+  const error = errorText && translateCodedText(t, errorText);
   const showsIntro = useChat((state) => state.strategyIntroVisible);
   const hiddenAlertKeys = useChat((state) => state.hiddenAlertKeys);
   const isSending = useIsSending();
@@ -157,13 +163,13 @@ export function MessageList() {
         {isSending && statusText && (
           <p role="status" className="flex items-start gap-2 px-1 wrap-anywhere text-muted">
             <Spinner className="mt-0.5" />
-            <bdi>{statusText}</bdi>
+            <WrittenText>{statusText}</WrittenText>
           </p>
         )}
-        {errorText && (
+        {error && (
           <Notice>
-            <p dir="auto" className="whitespace-pre-line">
-              {translateCodedText(t, errorText)}
+            <p dir={detectTextDirection(error)} className="whitespace-pre-line">
+              {error}
             </p>
           </Notice>
         )}

@@ -1,4 +1,5 @@
 import { Sparkles } from 'lucide-react';
+import { WrittenText } from '../../../foundation/i18n';
 import { Button, Panel, Spinner } from '../../../foundation/ui';
 import { useScannerStrings } from '../strings';
 import type { AiRead } from './ai-reads';
@@ -25,7 +26,7 @@ export function AiReadPanel({ loading, error, analysis, cachedAtLabel, onRun }: 
           role="alert"
           className="flex items-center justify-between gap-3 text-loss not-last:mb-4"
         >
-          <bdi>{error}</bdi>
+          <WrittenText>{error}</WrittenText>
           <Button size="small" onClick={onRun}>
             {strings.retry}
           </Button>

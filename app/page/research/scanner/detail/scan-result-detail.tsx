@@ -1,5 +1,6 @@
 import { useMemo } from 'react';
 import { LiveCandleChart } from '../../../charts';
+import { detectTextDirection } from '../../../foundation/i18n';
 import { Dialog, EmptyState, Panel, Spinner } from '../../../foundation/ui';
 import { AiReadPanel } from '../ai-read/ai-read-panel';
 import { useAiRead } from '../ai-read/ai-reads';
@@ -69,7 +70,7 @@ export function ScanResultDetail({ store, result }: { store: ScannerStore; resul
         <div className="flex flex-col gap-3">
           {detail.loading && <Spinner label={strings.loadingExtended} className="text-sm" />}
           {detail.error && (
-            <p role="alert" dir="auto" className="text-sm text-loss">
+            <p role="alert" dir={detectTextDirection(detail.error)} className="text-sm text-loss">
               {detail.error}
             </p>
           )}
