@@ -4,11 +4,17 @@
  */
 import { useState } from 'react';
 import type { AiProviderId } from '../../../../shared/ai-providers';
+import type { CodedText } from '../../../../shared/coded-texts';
 import type { MarketBar } from '../../../../shared/market-bars';
 import type { ScannerRow } from '../../../../shared/scanner';
 import type { StockAnalysis, StockAnalysisRequest } from '../../../../shared/stock-analysis';
-import { requestErrorMessage } from '../../../foundation/api';
-import { pickByLanguage, useI18n, type Language } from '../../../foundation/i18n';
+import { requestErrorText } from '../../../foundation/api';
+import {
+  pickByLanguage,
+  translateCodedText,
+  useI18n,
+  type Language,
+} from '../../../foundation/i18n';
 import { createStore, useStore } from '../../../foundation/store';
 import { streamStockAnalysis } from '../../../foundation/streams';
 import { resolveScannerAiProvider, scannerAiCacheTtlMs } from '../config';
@@ -19,7 +25,7 @@ import { buildAiReadContext } from './context';
 interface AiReads {
   cache: Record<string, { analysis: StockAnalysis; storedAt: number }>;
   running: { key: string; controller: AbortController } | null;
-  failure: { key: string; message: string; failedAt: number } | null;
+  failure: { key: string; reason: CodedText; failedAt: number } | null;
 }
 
 const aiReads = createStore<AiReads>({ cache: {}, running: null, failure: null });
@@ -47,8 +53,8 @@ async function runAiStockRead(
     aiReads.set(({ cache }) => ({ cache: { ...cache, [key]: entry } }));
   } catch (error) {
     if (controller.signal.aborted) return;
-    const message = requestErrorMessage(error, strings.aiFailed);
-    aiReads.set({ failure: { key, message, failedAt: Date.now() } });
+    const reason = requestErrorText(error, strings.aiFailed);
+    aiReads.set({ failure: { key, reason, failedAt: Date.now() } });
   } finally {
     if (!controller.signal.aborted) aiReads.set({ running: null });
   }
@@ -67,7 +73,7 @@ export type AiRead = ReturnType<typeof useAiRead>;
  * disappears.
  */
 export function useAiRead(row: ScannerRow, bars: MarketBar[]) {
-  const { language } = useI18n();
+  const { t, language } = useI18n();
   const { cache, running, failure } = useStore(aiReads);
   const [openedAt] = useState(Date.now);
   const { symbol } = row;
@@ -77,7 +83,10 @@ export function useAiRead(row: ScannerRow, bars: MarketBar[]) {
   const shown = stored && openedAt - stored.storedAt <= scannerAiCacheTtlMs ? stored : null;
   return {
     loading: running?.key === key,
-    error: failure?.key === key && failure.failedAt >= openedAt ? failure.message : null,
+    error:
+      failure?.key === key && failure.failedAt >= openedAt
+        ? translateCodedText(t, failure.reason)
+        : null,
     analysis: shown?.analysis ?? null,
     cachedAtLabel: shown && describeAge(openedAt - shown.storedAt, language),
     onRun: () => {
