@@ -45,11 +45,6 @@ export const formatEtMinute = createEtFormat(
   new Intl.DateTimeFormat().resolvedOptions().locale,
 );
 
-const formatEtDayAndMinute = createEtFormat({ ...day, ...minute, hourCycle: 'h23' });
-
-/** `Jan 5, 09:31 ET`. */
-export const formatEtMoment = (time: number) => `${formatEtDayAndMinute(time)} ET`;
-
 /**
  * Formats a calendar date (`YYYY-MM-DD` or `YYYY-MM`), which is the same day in every time zone.
  * Uses the user's locale unless one is given.

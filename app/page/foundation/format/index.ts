@@ -8,7 +8,6 @@ export {
   formatEtDate,
   formatEtDay,
   formatEtMinute,
-  formatEtMoment,
   formatEtPaddedDate,
   formatEtYear,
   formatMoment,

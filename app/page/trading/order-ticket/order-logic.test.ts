@@ -268,7 +268,7 @@ it('loads an order to edit once its symbol is shown, and restores its price when
   const ticket = followHost(elsewhere, editing);
   expect(ticket).toMatchObject({ side: 'sell', orderType: 'stop', quantity: '40' });
   expect(ticket.prices.stop).toBe('95.50');
-  expect(ticket.message?.write(t)).toBe(
+  expect(ticket.message?.write(t, 'en')).toBe(
     'Order 7 ready to modify: Sell 40 AAPL @ $95.50 (was $95.00)',
   );
   const unmoved = { ...edit, newPrice: edit.originalPrice };
@@ -300,7 +300,7 @@ it('applies a whole prefill, including its exits and reference', () => {
     stopLoss: { isOn: false },
     orderRef: 'PYSTRAT-abc',
   });
-  expect(ticket.message?.write(t)).toBe('Order prepared from a strategy signal');
+  expect(ticket.message?.write(t, 'en')).toBe('Order prepared from a strategy signal');
   expect(followHost(ticket, host)).toMatchObject({ quantity: '13', orderRef: 'PYSTRAT-abc' });
   expect(followHost(ticket, { ...host, symbol: 'MSFT' }).orderRef).toBeNull();
 

@@ -48,7 +48,7 @@ function EditBanner({ edit, onCancel }: { edit: OrderEditRequest; onCancel: () =
 /** The order ticket: sends one order at a time, or changes a working one. */
 export function TradingOrdersPanel(props: OrderTicketProps & MarketReadout) {
   const { symbol, orderToEdit } = props;
-  const { t } = useI18n();
+  const { t, language } = useI18n();
   const orderTicket = useOrderTicket(props);
   const { ticket, figures, account, outsideRth, warnings, change, cancelEditing } = orderTicket;
   const { side, orderType, prices, message } = ticket;
@@ -194,7 +194,9 @@ export function TradingOrdersPanel(props: OrderTicketProps & MarketReadout) {
 
       {/* Sticky, so that warnings and the order summary are always readable above the submit button. */}
       <div className="sticky bottom-0 -mx-3 -mb-3 flex flex-col gap-2.5 border-t border-line bg-card p-3">
-        {message && <TicketMessageLine tone={message.tone} text={origin + message.write(t)} />}
+        {message && (
+          <TicketMessageLine tone={message.tone} text={origin + message.write(t, language)} />
+        )}
         {warnings.map((text) => (
           <TicketMessageLine key={text} tone="warning" text={text} />
         ))}

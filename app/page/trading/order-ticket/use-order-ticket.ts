@@ -97,7 +97,7 @@ export function useOrderTicket(host: OrderTicketProps) {
   const change = (fields: Partial<Ticket>) => setTicket((current) => ({ ...current, ...fields }));
 
   const now = useMinuteClock();
-  const { t } = useI18n();
+  const { t, language } = useI18n();
   const latestHost = useRef(host);
   useLayoutEffect(() => {
     latestHost.current = host;
@@ -212,7 +212,7 @@ export function useOrderTicket(host: OrderTicketProps) {
     if (message.isNotSent) latestHost.current.onOrderNotSent?.();
     // The user has left the ticket and would otherwise miss the failure.
     if (!latestHost.current.isShown && message.tone !== 'success')
-      window.alert(`${symbol}: ${message.write(t)}`);
+      window.alert(`${symbol}: ${message.write(t, language)}`);
   }
 
   function cancelEditing(): void {

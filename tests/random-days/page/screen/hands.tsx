@@ -57,7 +57,7 @@ export function Ticket({ desk, onRender, onWarning, onSelect }: TicketProps) {
   const { message } = orderTicket.ticket;
   const warn = useEffectEvent(() => {
     if (message && message.tone !== 'success')
-      onWarning(message.symbol ?? symbol, message.write(t));
+      onWarning(message.symbol ?? symbol, message.write(t, 'en'));
   });
   useEffect(() => warn(), [message]);
   useEffect(() => onSelect(symbol), [symbol, onSelect]);
