@@ -35,8 +35,12 @@ it('tells when strategies are checked, what is wrong with them, and what a live 
     ...runs.map(({ strategy }) => ({ ...strategy, symbols: ['AAPL'] })),
     ...others.map((one) => ({ status: 'active' as const, ...one }) as ClientStrategyDocument),
   ];
+  const onOtherSymbols = [
+    makeMatch({ symbol: 'MSFT', position: 20 }),
+    makeMatch({ symbol: 'TSLA', position: 20, ownShares: 20 }),
+  ].map(({ context }) => ({ ...runs[0]!, context }));
   const desk = createDesk();
-  desk.strategies.set({ runs, documents });
+  desk.strategies.set({ runs: [...runs, ...onOtherSymbols], documents });
   const place = show(
     <DeskContext value={desk}>
       <RunningStrategies />
@@ -44,7 +48,7 @@ it('tells when strategies are checked, what is wrong with them, and what a live 
   );
   const rows = [...place.querySelectorAll('li')].map(({ textContent }) => textContent);
   expect(rows).toEqual([
-    'AAAPLChecked every 15 minutesSends orders by itselfYour account holds 300 AAPL. This strategy may sell them all, even those that it didn’t buy.',
+    'AAAPL, MSFT, TSLAChecked every 15 minutesSends orders by itselfYour account holds 300 AAPL, 20 MSFT. This strategy may sell them all, even those that it didn’t buy.',
     'BAAPLChecked every day',
     'CAAPLChecked at every price',
     'DAAPLChecked at 9:35, 15:55 ET',

@@ -26,6 +26,16 @@ function Timing({ timing: { cadence, barSize, triggerTimes } }: { timing: Strate
   }
 }
 
+/** Names the shares that the strategy may close although others have opened them. */
+const nameOthersShares = (runs: readonly ClientStrategyEvaluation[], sign: 1 | -1) =>
+  runs
+    .flatMap(({ context: { symbol, position, ownPosition } }) => {
+      const shares = position?.position ?? 0;
+      const isOthers = shares * sign > 0 && shares !== ownPosition?.position;
+      return isOthers ? `${Math.abs(shares).toLocaleString('en-US')} ${symbol}` : [];
+    })
+    .join(', ');
+
 interface RowProps {
   plan: StrategyPlan;
   /** Its evaluation on each symbol. */
@@ -36,7 +46,7 @@ interface RowProps {
 function Row({ plan: { strategy, symbols }, runs, isHere }: RowProps) {
   const { t } = useI18n();
   const isLive = strategy.definition?.executionMode === 'live';
-  const held = isLive ? runs.filter(({ context }) => context.position?.position) : [];
+  const [held, short] = isLive ? [nameOthersShares(runs, 1), nameOthersShares(runs, -1)] : [];
   const problems = runs.map(findProblem);
   const problem =
     findSymbolProblem(strategy) ?? problems.find((one) => one?.kind === 'failed')?.reason;
@@ -65,14 +75,14 @@ function Row({ plan: { strategy, symbols }, runs, isHere }: RowProps) {
           {translateCodedText(t, problem)}
         </BidiText>
       )}
-      {held.map(({ context: { symbol, position } }) => (
-        <p key={symbol} className="mt-0.5 text-sm text-warn">
-          {t(position!.position > 0 ? 'runningStrategies.holds' : 'runningStrategies.isShort', {
-            shares: Math.abs(position!.position).toLocaleString('en-US'),
-            symbol,
-          })}
+      {held && (
+        <p className="mt-0.5 text-sm text-warn">{t('runningStrategies.holds', { shares: held })}</p>
+      )}
+      {short && (
+        <p className="mt-0.5 text-sm text-warn">
+          {t('runningStrategies.isShort', { shares: short })}
         </p>
-      ))}
+      )}
     </li>
   );
 }

@@ -127,12 +127,12 @@ export const strategySignalsTexts = defineTexts({
     he: 'Nimbrel לא מצליחה לקרוא את האסטרטגיות שלכם. הן פועלות כמו קודם, אבל לא ישלחו פקודות עד שהתקלה תתוקן.',
   },
   'runningStrategies.holds': {
-    en: 'Your account holds {{shares}} {{symbol}}. This strategy may sell them all, even those that it didn’t buy.',
-    he: 'בחשבון שלכם יש \u2066{{shares}} {{symbol}}\u2069. האסטרטגיה עשויה למכור את כולן, גם את אלה שלא היא קנתה.',
+    en: 'Your account holds {{shares}}. This strategy may sell them all, even those that it didn’t buy.',
+    he: 'בחשבון שלכם יש \u2066{{shares}}\u2069. האסטרטגיה עשויה למכור את כולן, גם את אלה שלא היא קנתה.',
   },
   'runningStrategies.isShort': {
-    en: 'Your account is short {{shares}} {{symbol}}. This strategy may buy them all back, even those that it didn’t sell.',
-    he: 'בחשבון שלכם יש שורט של \u2066{{shares}} {{symbol}}\u2069. האסטרטגיה עשויה לקנות את כולן בחזרה, גם את אלה שלא היא מכרה.',
+    en: 'Your account is short {{shares}}. This strategy may buy them all back, even those that it didn’t sell.',
+    he: 'בחשבון שלכם יש שורט של \u2066{{shares}}\u2069. האסטרטגיה עשויה לקנות את כולן בחזרה, גם את אלה שלא היא מכרה.',
   },
 
   'strategyMonitor.title': { en: 'Strategy monitor', he: 'מעקב אסטרטגיות' },
