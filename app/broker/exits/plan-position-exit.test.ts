@@ -77,8 +77,15 @@ describe('the plan of an exit', () => {
       '2, target for 4, stop for 4',
     ],
     [
-      'replaces also what protects hidden shares',
+      'of all that the account shows keeps what protects hidden shares',
       all,
+      4,
+      [target, stop, short],
+      '4, target for 2, stop for 2',
+    ],
+    [
+      'replaces also what protects hidden shares where the broker reserves them',
+      { ...all, reservesShares: true },
       4,
       [target, stop, short],
       '4 instead of target stop',

@@ -29,22 +29,25 @@ export interface ExitTerms extends Pick<
 }
 
 /**
- * Plans the exit of a client strategy, or of nobody in particular. Left as they are, the take-profit
- * and stop-loss of the same shares would sell others, or open a position in the opposite direction.
- * So they give way to the exit: those of the strategy first, then those that protect least. An exit of
- * the whole position also ends the strategy's open entries, which would open it again. `isOwn`: the
- * order protects the shares that the strategy itself has bought.
+ * Plans the exit of a strategy, or of nobody in particular. Left as they are, the take-profit and
+ * stop-loss of the same shares would sell others, or open a position in the opposite direction. So they
+ * give way to the exit: those of the strategy first, then those that protect least. An exit of all that
+ * the strategy may close also ends its open entries, which would open it again.
+ *
+ * `isOwn`: the order has bought shares for the strategy, or protects them. `ownShares`: it may close no
+ * others, or else the whole position.
  */
 export function planPositionExit(
   exit: ExitTerms,
   holdings: Holdings,
   isOwn: (order: BrokerOrder) => boolean,
+  ownShares?: number,
 ): ExitPlan {
   const { symbol, side, quantity, mayReplace, standsBeside, reservesShares } = exit;
   const { openOrders } = holdings;
   const { held: shown, owned, exits } = coverOf(holdings, symbol, side);
   // A strategy knows its own shares, also while others' in the other direction hide them.
-  const held = standsBeside ? shown : Math.max(shown, Math.min(owned, quantity ?? 0));
+  const held = standsBeside ? shown : Math.max(shown, Math.min(owned, ownShares ?? quantity ?? 0));
   if (wholeShares(held) === 0 || quantity === 0) throw exitObstacle('NO_POSITION_LEFT');
 
   const isAhead = (order: BrokerOrder) =>
@@ -68,20 +71,21 @@ export function planPositionExit(
 
   const own = resting.filter(isOwn);
   const ownEntries =
-    mayReplace && wanted === left
+    mayReplace && wanted >= Math.min(left, ownShares ?? left)
       ? openOrders.filter((order) => isOwn(order) && isEntryAgainst(order, side))
       : [];
   const others = sortByProtection(resting.filter((order) => !own.includes(order)));
   // The legs of an entry that still fills can't be reduced.
   const isFilling = (order: BrokerOrder) => Number(findEntry(order, openOrders) !== undefined);
   const yielding = others.toSorted((one, other) => isFilling(one) - isFilling(other));
-  const kept = Math.max(0, Math.min(countShares(own), left) - wanted);
-  // Whoever closes all that the account shows wants nothing to open it again.
-  const closesAll = wanted === left && held === shown;
-  const staying = closesAll ? 0 : wholeShares(owned - leaving) - wanted;
+  // A broker that reserves shares knows only those that the account shows.
+  const staying = wholeShares((reservesShares ? held : owned) - leaving) - wanted;
+  const covered = countShares(own);
+  const kept = Math.max(0, Math.min(covered, staying, (ownShares ?? covered) - wanted));
   const changes = [
     ...shrinkExits(kept, own, reservesShares),
-    ...shrinkExits(staying - kept, yielding, reservesShares),
+    // What others hold in the opposite direction hides these shares. Their orders may enlarge that.
+    ...shrinkExits(held > shown ? Infinity : staying - kept, yielding, reservesShares),
   ];
   if (changes.length > 0 && !mayReplace) throw exitObstacle('EXITS_IN_THE_WAY');
   return { quantity: wanted, changes: addCancels(ownEntries, changes) };
