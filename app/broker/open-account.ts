@@ -96,15 +96,14 @@ export async function openAccount(
     protection,
     read,
     async submitOrder(payload) {
-      const follow = protection.followSubmission(payload);
       try {
-        const result = name(await account.submitOrder(payload));
-        follow(result);
-        return result;
+        return name(await account.submitOrder(payload));
       } catch (error) {
-        // The order may be open, and perhaps nobody else looks before its stop-loss ends.
-        if (outcomeOf(error) === 'unknown') void read().catch(() => undefined);
         return warnIfUnknown(error);
+      } finally {
+        protection.noteSubmission();
+        // Perhaps nobody else looks before its stop-loss ends.
+        void read().catch(() => undefined);
       }
     },
     cancelOrder(orderId) {

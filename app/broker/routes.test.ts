@@ -55,7 +55,7 @@ function scriptBroker(id: BrokerId): SimulationBrokerProvider {
 /** These replies are too short to be followed. */
 const protection = {
   watch: (read) => read(),
-  followSubmission: () => () => undefined,
+  noteSubmission: () => undefined,
   keepStops: () => undefined,
   forget: () => () => undefined,
   findLeftovers: () => [],
@@ -317,7 +317,9 @@ test('validates an order, submits it, and returns the prices reported by the bro
       brokerResponse: outcome,
     },
   });
-  expect(asked).toEqual([['simulation', 'submit', 'AAPL']]);
+  expect(asked.filter(([, action]) => action === 'submit')).toEqual([
+    ['simulation', 'submit', 'AAPL'],
+  ]);
   expect(schedule).toHaveBeenCalledOnce();
 });
 

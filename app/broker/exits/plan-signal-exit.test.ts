@@ -129,9 +129,11 @@ test.each<[string, Situation, string]>([
   const userShares = position - own + short;
   const strategyShares = [own, -short].map((shares) => ({ symbol: 'BRK.B', shares, userShares }));
   const holdings = { positions: [{ symbol: 'BRK.B', position }], openOrders: open, strategyShares };
-  const terms = { symbol: 'BRK-B', side: 'sell', orderType: 'market', limitPrice: null } as const;
+  const prices = { limitPrice: null, stopPrice: null };
+  const terms = { symbol: 'BRK-B', side: 'sell', orderType: 'market', ...prices } as const;
   const signal = { ...out, quantity: signalled } as StrategySignal;
-  const exit = { ...terms, quantity: wanted, mayReplace: !isLimit, reservesShares: false };
+  const rules = { mayReplace: !isLimit, reservesShares: false, standsBeside: false };
+  const exit = { ...terms, ...rules, quantity: wanted };
   const plan = () => planSignalExit(exit, holdings, { signal, signals, ownShares: booked });
   expect(describePlan(plan)).toBe(expected);
 });

@@ -136,6 +136,8 @@ export async function restoreExits(
   }
   // The market orders may still be refused, and then their shares need their exits back.
   if (cover.leaving > 0 && !isBare) return state === 'restored' ? state : null;
-  protection.settle(trades, closing, missing, cover.exits);
+  // Else the shares that have their exits back would count as bare.
+  await account.read().catch(() => undefined);
+  protection.settle(trades, closing, missing);
   return isBare ? 'missing' : state;
 }
