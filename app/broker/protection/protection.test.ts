@@ -10,7 +10,6 @@ import type {
   DailyTradesReply,
   DailyTradesSnapshot,
   RefusedOrder,
-  StrategyShares,
 } from '../../shared/broker-records';
 import { buildManualOrderRequest } from '../manual-order';
 import { createProtection } from '.';
@@ -48,7 +47,7 @@ const file = path.join(folder, 'exits.json');
 interface Look extends Partial<DailyTradesSnapshot> {
   price?: number;
   averageCost?: number;
-  /** Happens while the broker answers. */
+  /** Happens while the broker answers for the first time. */
   meanwhile?: () => void;
 }
 
@@ -68,6 +67,7 @@ function open() {
       } as unknown as DailyTradesReply;
       const reading = await exits.watch(async () => {
         reply.meanwhile?.();
+        delete reply.meanwhile;
         return { account, trades };
       });
       const { missingExits = [] } = reading.trades as DailyTradesSnapshot;
@@ -336,10 +336,17 @@ test.each([
   expect(await open().look(position)).toBe('');
 });
 
-test('a reading that began before an order doesn’t make its stop-loss missing', async () => {
-  const exits = open();
-  await exits.look(100, { openOrders: [exit()] });
-  expect(await exits.look(100, { meanwhile: exits.noteSubmission })).toBe('');
+test('an account is read again if an order was sent meanwhile', async () => {
+  const exits = createProtection({ file, now: () => clock.time });
+  const account = { ...paper, positions: [], executions: [] };
+  const openOrders: BrokerOrder[] = [];
+  const reading = await exits.watch(async () => {
+    const trades = { ...account, openOrders: [...openOrders] };
+    if (openOrders.length === 0) exits.noteSubmission();
+    openOrders.push(exit());
+    return { account, trades } as never;
+  });
+  expect(reading.trades).toMatchObject({ openOrders: [{ orderId: 1 }] });
 });
 
 test('a stop-loss that gives way while the fills of earlier days are read isn’t forgotten', async () => {
@@ -419,23 +426,6 @@ test('an account that can’t be read changes nothing', async () => {
   await exits.look(100, { refusedOrders: [refused(1)] });
   await exits.look(0, { success: false as never });
   expect(await exits.look(100)).toBe('1: 100');
-});
-
-test('tells what strategies hold now, also if an order was sent while the account was read', async () => {
-  let strategyShares = [{ symbol: 'BRK.B', shares: 50 } as StrategyShares];
-  const exits = createProtection({
-    file,
-    bookAccount: async () => ({ strategyShares, executions: [] }),
-  });
-  const account = { ...paper, positions: [], openOrders: [], executions: [] };
-  const read = (meanwhile = () => {}) =>
-    exits.watch(async () => {
-      meanwhile();
-      return { account, trades: account } as never;
-    });
-  await read();
-  strategyShares = [];
-  expect((await read(exits.noteSubmission)).trades).toMatchObject({ strategyShares });
 });
 
 test('a stop-loss is remembered once, however often its entry is cancelled', async () => {
