@@ -54,8 +54,8 @@ export async function planExit(
   const openOrders = working.filter((order) => !isEnding(order));
   const holdings = { positions, openOrders, strategyShares: trades.strategyShares };
   const quantity = countWanted(exit, trades);
-  const standsBeside = exit.isByHand === true;
-  const terms = { ...exit.payload, quantity, mayReplace, standsBeside, reservesShares };
+  const { isByHand = false } = exit;
+  const terms = { ...exit.payload, quantity, isByHand, mayReplace, reservesShares };
   const { signalId } = readSignalReference(orderRef);
   let planned: ExitPlan;
   if (signalId) {

@@ -14,7 +14,7 @@ describe('the plan of an exit', () => {
     stopPrice: null,
     mayReplace: true,
     reservesShares: false,
-    standsBeside: false,
+    isByHand: false,
   };
   const atNight = { ...all, mayReplace: false };
   const two = { ...all, quantity: 2 };
@@ -28,7 +28,7 @@ describe('the plan of an exit', () => {
   const theirs = makeOrder('theirs', { remaining: 3 });
   const short = makeOrder('short', { action: 'BUY', role: 'stop-loss', remaining: 2 });
   const atLimit = { ...atNight, orderType: 'limit', limitPrice: 130 } as const;
-  const byHand = { ...atLimit, standsBeside: true };
+  const byHand = { ...atLimit, isByHand: true };
   const stopByHand = { ...byHand, orderType: 'stop', stopPrice: 95 } as const;
 
   test.each<[string, ExitTerms, number, BrokerOrder[], string]>([
@@ -99,7 +99,7 @@ describe('the plan of an exit', () => {
     ],
     [
       'by hand closes only what the account shows',
-      { ...two, standsBeside: true },
+      { ...two, isByHand: true },
       -3,
       [own, { ...short, remaining: 6 }],
       'NO_POSITION_LEFT',

@@ -24,8 +24,8 @@ export interface ExitTerms extends Pick<
   mayReplace: boolean;
   /** Of the broker. */
   reservesShares: boolean;
-  /** Whether it may stand beside them where it may not replace them. */
-  standsBeside: boolean;
+  /** A person's may stand beside them where it may not replace them. */
+  isByHand: boolean;
 }
 
 /**
@@ -43,15 +43,15 @@ export function planPositionExit(
   isOwn: (order: BrokerOrder) => boolean,
   ownShares?: number,
 ): ExitPlan {
-  const { symbol, side, quantity, mayReplace, standsBeside, reservesShares } = exit;
+  const { symbol, side, quantity, mayReplace, isByHand, reservesShares } = exit;
   const { openOrders } = holdings;
   const { held: shown, owned, exits } = coverOf(holdings, symbol, side);
   // A strategy knows its own shares, also while others' in the other direction hide them.
-  const held = standsBeside ? shown : Math.max(shown, Math.min(owned, ownShares ?? quantity ?? 0));
+  const held = isByHand ? shown : Math.max(shown, Math.min(owned, ownShares ?? quantity ?? 0));
   if (wholeShares(held) === 0 || quantity === 0) throw exitObstacle('NO_POSITION_LEFT');
 
   const isAhead = (order: BrokerOrder) =>
-    isMarketOrder(order) || (standsBeside && fillsFirst(order, exit));
+    isMarketOrder(order) || (isByHand && fillsFirst(order, exit));
   const resting = exits.filter((order) => !isAhead(order));
   const leaving = countShares(exits.filter(isAhead));
   const left = wholeShares(held - leaving);
@@ -64,7 +64,7 @@ export function planPositionExit(
       order.remaining >= wanted,
   );
   if (wanted === 0 || isRepeated) throw exitObstacle('ALREADY_EXITING');
-  if (!mayReplace && standsBeside) {
+  if (!mayReplace && isByHand) {
     const ofKind = resting.filter((order) => isStopOrder(order) === (exit.orderType === 'stop'));
     return { quantity: wanted, changes: [], isBeside: countShares(ofKind) + wanted > left };
   }

@@ -132,7 +132,7 @@ test.each<[string, Situation, string]>([
   const prices = { limitPrice: null, stopPrice: null };
   const terms = { symbol: 'BRK-B', side: 'sell', orderType: 'market', ...prices } as const;
   const signal = { ...out, quantity: signalled } as StrategySignal;
-  const rules = { mayReplace: !isLimit, reservesShares: false, standsBeside: false };
+  const rules = { mayReplace: !isLimit, reservesShares: false, isByHand: false };
   const exit = { ...terms, ...rules, quantity: wanted };
   const plan = () => planSignalExit(exit, holdings, { signal, signals, ownShares: booked });
   expect(describePlan(plan)).toBe(expected);

@@ -118,25 +118,21 @@ export async function restoreExits(
     return placed;
   }
 
-  const missing: LostExit[] = [];
   let isBare = false;
   // What market orders sell, perhaps at the next open, needs no stop-loss. All take-profits can wait for that.
   const spared = { 'stop-loss': cover.leaving, 'take-profit': cover.leaving > 0 ? Infinity : 0 };
   const { protection } = account;
   for (const exit of protection.listDisplaced(trades, closing)) {
-    const { role } = exit;
-    const needed = Math.max(0, exit.quantity - spared[role]);
-    spared[role] -= exit.quantity - needed;
+    const { role, quantity } = exit;
+    const needed = Math.max(0, quantity - spared[role]);
+    spared[role] -= quantity - needed;
     const restored = await restore(exit, needed);
     isBare ||= role === 'stop-loss' && restored < needed;
-    const quantity = exit.quantity - restored;
-    // An entry that still works may buy more shares for it.
-    if (quantity > 0 || findEntry(exit.order, openOrders)) missing.push({ ...exit, quantity });
   }
   // The market orders may still be refused, and then their shares need their exits back.
   if (cover.leaving > 0 && !isBare) return state === 'restored' ? state : null;
-  // Else the shares that have their exits back would count as bare.
+  protection.settle(trades, closing);
+  // What has its exits back lacks them no more.
   await account.read().catch(() => undefined);
-  protection.settle(trades, closing, missing);
   return isBare ? 'missing' : state;
 }

@@ -264,12 +264,12 @@ export function createProtection({
     listDisplaced: (account: AccountName, closing: Closing) =>
       find(account).lost.filter(isDisplacedAt(closing)),
 
-    /** Ends the care for a position's displaced exits. Those in `missing` are reported from now on. */
-    settle(account: AccountName, closing: Closing, missing: readonly LostExit[]): void {
+    /** Ends the care for a position's displaced exits. What they lack is reported from now on. */
+    settle(account: AccountName, closing: Closing): void {
       const known = find(account);
       const isSettled = isDisplacedAt(closing);
-      const lost = missing.map(({ displacedAt: _, ...exit }) => exit);
-      change(known, { lost: [...known.lost.filter((exit) => !isSettled(exit)), ...lost] });
+      const end = ({ displacedAt: _, ...exit }: LostExit): LostExit => exit;
+      change(known, { lost: known.lost.map((exit) => (isSettled(exit) ? end(exit) : exit)) });
     },
   };
 }

@@ -76,16 +76,11 @@ function open() {
     /** Lets a stop-loss give way to an exit. Returns the function that ends that. */
     giveWay(order: BrokerOrder) {
       exits.displace(paper as AccountName, [order]);
-      return () => exits.settle(paper as AccountName, order, []);
+      return () => exits.settle(paper as AccountName, order);
     },
     /** Returns the function that ends it. */
     startCancel: (orderId: number, broker = 'ib') =>
       exits.forget({ ...paper, broker } as never, orderId),
-    /** Takes a stop-loss away from some of its shares. */
-    reduce(quantity: number) {
-      const lost = { role: 'stop-loss', cause: 'exit', reason: null, order: exit() } as const;
-      exits.settle(paper as AccountName, exit(), [{ ...lost, quantity }]);
-    },
     noteSubmission: exits.noteSubmission,
   };
 }
@@ -214,11 +209,14 @@ test('the lost stop-loss of an entry that still waits takes no shares of another
 test('a stop-loss that goes on for fewer shares leaves the others bare', async () => {
   const exits = open();
   await exits.look(100, { openOrders: [exit()] });
-  exits.reduce(30);
-  expect(await exits.look(100, { openOrders: [exit({ remaining: 70 })] })).toMatch(/: 30$/);
-  clock.time += 60_000;
-  exits.reduce(20);
-  expect(await exits.look(100, { openOrders: [exit({ remaining: 50 })] })).toMatch(/: 50$/);
+  for (const remaining of [70, 50]) {
+    const endGivingWay = exits.giveWay(exit());
+    const openOrders = [exit({ remaining })];
+    expect(await exits.look(100, { openOrders })).toMatch(remaining === 70 ? '' : /: 30$/);
+    endGivingWay();
+    expect(await exits.look(100, { openOrders })).toMatch(`: ${100 - remaining}`);
+    clock.time += 60_000;
+  }
   expect(await exits.look(100, { openOrders: [exit()] })).toBe('');
 });
 
@@ -237,7 +235,9 @@ test('shares that a stop-loss has lost stay known when it gives way again', asyn
 test('a stop-loss that ends with its entry leaves the other missing ones reported', async () => {
   const exits = open();
   await exits.look(100, { refusedOrders: [refused(5)] });
-  exits.reduce(30);
+  const endGivingWay = exits.giveWay(exit());
+  await exits.look(100);
+  endGivingWay();
   expect(await exits.look(100)).toBe('5: 100');
 });
 
