@@ -21,13 +21,7 @@ import { etDateOf, etToInstant } from '../../shared/market-time';
 import type { WholeReading } from '../open-account';
 import type { AccountReading } from '../types';
 import { followAccount, roleOf } from './follow-account';
-import {
-  closesSame,
-  findLeftovers,
-  hasCrowdedExits,
-  onePerPosition,
-  type Closing,
-} from './leftover-exits';
+import { closesSame, findLeftovers, onePerPosition, type Closing } from './leftover-exits';
 import { listMissing } from './missing-exits';
 import {
   keyOf,
@@ -133,14 +127,7 @@ export function createProtection({
     });
     const isOther = ({ order, displacedAt }: LostExit) =>
       !displacedAt || displaced.every((exit) => exit.order.orderId !== order.orderId);
-    const unknown = orders.filter(
-      ({ orderId }) => !known.openOrders.some((one) => one.orderId === orderId),
-    );
-    change(known, {
-      // The last reading may have been left out.
-      openOrders: [...known.openOrders, ...unknown],
-      lost: [...known.lost.filter(isOther), ...displaced],
-    });
+    change(known, { lost: [...known.lost.filter(isOther), ...displaced] });
   }
 
   /** Reads an account. Adds the exits that it misses. */
@@ -236,8 +223,7 @@ export function createProtection({
           displacedAt ? { ...order, displacedAt } : [],
         );
         if (displaced.length === 0 && openOrders.length === 0) return [];
-        const isCrowded = hasCrowdedExits(known);
-        return { account, key: keyOf(account), displaced: onePerPosition(displaced), isCrowded };
+        return { account, key: keyOf(account), displaced: onePerPosition(displaced) };
       }),
 
     /** Returns the exits that are too large, as the account was last read, with what would fit. */

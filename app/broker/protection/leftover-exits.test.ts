@@ -8,7 +8,7 @@ import type {
 import { toBesideReference } from '../../shared/exit-cover';
 import { makeOrder, stop, target } from '../exits/fixtures/orders';
 import { followAccount } from './follow-account';
-import { findLeftovers, hasCrowdedExits } from './leftover-exits';
+import { findLeftovers } from './leftover-exits';
 import { startAccount, type ProtectedAccount } from './records';
 
 const account = { broker: 'ib', tradingMode: 'paper' } as const;
@@ -96,7 +96,6 @@ test.each<[string, number[], BrokerOrder[], string, BrokerOrder[]?, number[]?]>(
     .filter(({ isUnclear }) => !isUnclear)
     .map(({ order, quantity }) => `${order.orderId} to ${quantity}`);
   expect(found.join(', ')).toBe(expected);
-  if (expected) expect(hasCrowdedExits(known)).toBe(true);
 });
 
 test('a stop-loss that has filled explains why a sale beside a take-profit is too large', () => {
@@ -147,11 +146,4 @@ test.each<[string, [number, BrokerOrder[]][], string]>([
     .filter(({ order }) => !bracket.includes(order))
     .map(({ order, quantity, isUnclear }) => [isUnclear, order.orderId, 'to', quantity].join(' '));
   expect(found.join()).toBe(expected && `true unknown ${expected}`);
-});
-
-test('an entry that waits needs no frequent look, but a sale whose shares are gone does', () => {
-  const known = { ...startAccount(account), exits: [{ orderRef: 'MANUAL-1', date: null }] };
-  const waiting = [purchase, breakout].map((order) => ({ ...order, orderRef: null }));
-  expect(hasCrowdedExits(followAccount(known, read(0, waiting), 0))).toBe(false);
-  expect(hasCrowdedExits(followAccount(known, read(0, [sale]), 0))).toBe(true);
 });

@@ -1,7 +1,6 @@
 /** Finds the exits that could trade more shares than are left to close. */
 import type { BrokerExecution, BrokerOrder } from '../../shared/broker-records';
 import {
-  countShares,
   coverOf,
   findEntry,
   isLeg,
@@ -65,14 +64,6 @@ export const onePerPosition = <One extends Closing>(orders: readonly One[]): One
 /** The app doesn't trade other instruments. */
 const listClosings = ({ openOrders }: ProtectedAccount) =>
   onePerPosition(openOrders.filter(({ instrument }) => !instrument));
-
-/** Whether exits could close more than is held, if several of them fill. An order that opens shares can't. */
-export const hasCrowdedExits = (account: ProtectedAccount): boolean =>
-  listClosings(account).some((order) => {
-    const { held, exits } = coverOf(account, order.symbol, sideOf(order));
-    const mayClose = (one: KnownOrder) => isExit(one, account) || one.closes !== 0;
-    return countShares(exits.filter(mayClose)) > held;
-  });
 
 /**
  * Returns the exits that could close more than is left of their position. All that surely close it have to
