@@ -5,8 +5,28 @@ import type { Check, Evidence } from '.';
 import { MAX_EDIT_NEWS_MS } from './check-duties';
 import { holdsOwn } from './moments';
 
-/** What a strategy has noted in a run is there in the next one, in the same account. */
-export const checkMemory: Check = (evidence) => {
+/**
+ * A strategy waits for its account, since it would remember an entry that can't be sent. What it has noted in a run
+ * is there in the next one, in the same account.
+ */
+export const checkMemory: Check = (evidence) => [
+  ...listUnknowing(evidence),
+  ...listForgotten(evidence),
+];
+
+/** What follows prices goes on with the position that it knows. */
+const listUnknowing = ({ computer }: Evidence) =>
+  computer.runs
+    .filter(({ strategyId, at, knowsAccount }) => {
+      const [latest] = computer.strategies.list(strategyId, at, at);
+      return !knowsAccount && latest?.plan.kind !== 'rules';
+    })
+    .map(
+      ({ strategyId, symbol, at }) =>
+        `At ${formatEtTimestamp(at)}, ${strategyId} ran on ${symbol} without knowing the account.`,
+    );
+
+function listForgotten(evidence: Evidence): string[] {
   const known = evidence.computer.runs.filter(({ account }) => account !== null);
   const owners = groupBy(known, (run) => [run.strategyId, run.symbol, run.account].join());
   return [...owners.values()].flatMap((runs) =>
@@ -20,7 +40,7 @@ export const checkMemory: Check = (evidence) => {
       ];
     }),
   );
-};
+}
 
 /** Whether its code has changed, or the day, while it had no shares of its own to look after. */
 function mayForget(

@@ -28,6 +28,8 @@ export interface StrategyRun {
   held: number;
   /** The account's; null while it isn't known. */
   account: string | null;
+  /** Whether it knew what that holds. */
+  knowsAccount: boolean;
   /** What it had noted before, as JSON. */
   state: string;
   stateAfter: string;
@@ -68,6 +70,7 @@ export function recordRuns(runs: StrategyRun[]): void {
       ),
       otherPrice: context.symbols[otherThan(symbol)]?.price ?? null,
       account: context.accountName?.accountKey ?? null,
+      knowsAccount: context.accountStatus === 'loaded',
       held: position?.position ?? 0,
       state,
       stateAfter,
