@@ -12,7 +12,7 @@ import { isSameSymbol } from './symbols';
 export interface Holdings {
   positions: readonly Pick<BrokerPosition, 'symbol' | 'position'>[];
   openOrders: readonly BrokerOrder[];
-  strategyShares?: readonly Pick<StrategyShares, 'symbol' | 'shares' | 'userShares'>[];
+  strategyShares?: readonly Pick<StrategyShares, 'symbol' | 'shares' | 'userShares'>[] | null;
 }
 
 export interface ExitCover {
@@ -120,7 +120,7 @@ export function countOpened(
 
 /** By default, the side is the one that closes the position. */
 export function coverOf(
-  { positions, openOrders, strategyShares = [] }: Holdings,
+  { positions, openOrders, strategyShares }: Holdings,
   symbol: string,
   closingSide?: OrderSide,
 ): ExitCover {
@@ -142,7 +142,7 @@ export function coverOf(
     .filter(({ remaining }) => remaining > 0);
   const direction = side === 'sell' ? 1 : -1;
   const shares = direction * position;
-  const owners = strategyShares.filter((one) => isSameSymbol(one.symbol, symbol));
+  const owners = (strategyShares ?? []).filter((one) => isSameSymbol(one.symbol, symbol));
   const hidden = [...owners.map((one) => one.shares), owners[0]?.userShares ?? 0]
     .map((part) => Math.max(0, -direction * part))
     .reduce((sum, part) => sum + part);

@@ -198,7 +198,7 @@ export interface StrategyContext extends SymbolFigures {
   openOrders: BrokerOrder[] | null;
   /** Today's, which the position includes. Null while unknown. */
   fills: readonly BrokerExecution[] | null;
-  /** What each strategy holds of the symbol. Missing while unknown. */
+  /** What each strategy holds of the symbol. Missing while it loads, null if it can't be told. */
   strategyShares: DailyTradesSnapshot['strategyShares'];
   account: {
     netLiquidation: number | null;

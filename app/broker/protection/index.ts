@@ -164,7 +164,11 @@ export function createProtection({
       ?.map(({ order }) => completedOrders.find((one) => one.orderId === order.orderId) ?? order)
       // The broker may take its time to cancel them.
       .filter((order) => order.remaining > 0 && !isOpen(order));
-    const reports = { missingExits, leftoverExits, cancelledEntries, strategyShares };
+    const reports = {
+      ...{ missingExits, leftoverExits, cancelledEntries },
+      // By the old ones, strategies would go on selling what they have sold.
+      strategyShares: account.success && !booked ? null : strategyShares,
+    };
     return { account, trades: { ...trades, ...booked, ...reports } };
   }
 

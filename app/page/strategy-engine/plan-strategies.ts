@@ -14,10 +14,10 @@ interface OwnSymbol {
 
 /** Returns where strategies hold shares of their own, or have open orders. */
 export const listOwnSymbols = ({
-  strategyShares = [],
+  strategyShares,
   openOrders,
 }: Pick<DailyTradesSnapshot, 'strategyShares' | 'openOrders'>): OwnSymbol[] => [
-  ...strategyShares.map(({ strategyId: owner, symbol }) => ({ owner, symbol })),
+  ...(strategyShares ?? []).map(({ strategyId: owner, symbol }) => ({ owner, symbol })),
   ...openOrders.map(({ orderRef, symbol }) => ({ owner: readOwner(orderRef), symbol })),
 ];
 

@@ -83,6 +83,10 @@ export const strategyTexts = defineTexts({
     en: "Your positions can't be loaded.",
     he: 'אי אפשר לטעון את הפוזיציות שלכם.',
   },
+  STRATEGY_SHARES_UNREADABLE: {
+    en: "Nimbrel can't tell which shares the strategy holds. Its log has the reason.",
+    he: 'אי אפשר לדעת אילו מניות האסטרטגיה מחזיקה. הסיבה מופיעה ביומן של Nimbrel.',
+  },
   PRICE_OUTDATED: {
     en: '{{symbol}} has no current price.',
     he: 'אין מחיר עדכני של {{symbol}}.',

@@ -116,6 +116,6 @@ export function normalizeDailyTradesResponse(reply: DailyTradesReply): DailyTrad
     missingExits: trades.missingExits ?? [],
     leftoverExits: trades.leftoverExits ?? [],
     cancelledEntries: trades.cancelledEntries ?? [],
-    strategyShares: trades.strategyShares ?? [],
+    strategyShares: trades.strategyShares === undefined ? [] : trades.strategyShares,
   };
 }

@@ -19,7 +19,7 @@ export const canTrade = ({ definition }: ClientStrategyDocument) =>
  */
 export function findMissingAccount(
   strategy: ClientStrategyDocument,
-  { accountStatus, accountName, symbol }: StrategyContext,
+  { accountStatus, accountName, symbol, strategyShares }: StrategyContext,
   { saved, elsewhere }: { saved: SavedState; elsewhere: SavedState | undefined },
   cadence: EvaluationCadence,
 ): CodedText | null {
@@ -29,6 +29,7 @@ export function findMissingAccount(
     const account = elsewhere.account?.brokerLabel ?? '';
     return codedText('HELD_ELSEWHERE', { symbol, account });
   }
+  if (strategyShares === null) return codedText('STRATEGY_SHARES_UNREADABLE');
   // What follows prices goes on looking after the position that it knows.
   const isEnough = accountStatus === 'loaded' || (followsPrices(cadence) && saved.holding !== null);
   return isEnough ? null : codedText('ACCOUNT_UNREADABLE');

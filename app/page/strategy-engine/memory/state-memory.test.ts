@@ -238,6 +238,7 @@ describe('without an account', () => {
     'held 10': { ...holds(10), accountStatus: 'failed' },
     'holds 0': holds(0),
     'held 0': { ...holds(0), accountStatus: 'failed' },
+    'holds 10 of unknown owners': { ...holds(10), strategyShares: null },
   } satisfies Record<string, Partial<StrategyContextInput>>;
 
   /** Each moment has the number of minutes before it, and what the strategy does. */
@@ -261,6 +262,7 @@ describe('without an account', () => {
       [
         [50, 'holds 10', '10'],
         [51, 'held 10', '10'],
+        [51, 'holds 10 of unknown owners', 'STRATEGY_SHARES_UNREADABLE'],
         [52, 'holds 0', '0'],
         [53, 'held 0', 'ACCOUNT_UNREADABLE'],
       ],

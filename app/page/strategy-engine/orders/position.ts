@@ -25,8 +25,8 @@ export function isAgainstPosition(side: OrderSide, position: number): boolean {
 }
 
 /** Whether Python strategies alone hold the short position: they close it themselves. */
-export function isOfPythonStrategies({ position, strategyShares = [] }: StrategyContext): boolean {
-  const theirs = strategyShares
+export function isOfPythonStrategies({ position, strategyShares }: StrategyContext): boolean {
+  const theirs = (strategyShares ?? [])
     .filter(({ strategyId }) => !isClientStrategy(strategyId))
     .reduce((sum, { shares }) => sum + Math.min(0, shares), 0);
   return theirs <= (position?.position ?? 0);

@@ -196,7 +196,7 @@ export function buildSymbolContext(
     position: broker.account?.positions.find(isSame),
     openOrders: trades?.openOrders.filter(isSame),
     fills: readFills(broker)?.filter(isSame),
-    strategyShares: trades?.strategyShares.filter(isSame),
+    strategyShares: trades?.strategyShares && trades.strategyShares.filter(isSame),
     portfolioSnapshot: broker.account,
   });
 }
