@@ -33,11 +33,11 @@ test('names refused entries and missing exits, and returns with news once it is 
   );
   const close = page.getByRole('button', { name: 'Dismiss' });
   await expect.element(host).toHaveTextContent('The broker refused an order: BUY 10 QQQ');
-  await expect.element(host).toHaveTextContent('QQQ: 10 shares have no stop loss.No stop today.');
-  await expect.element(host).toHaveTextContent('SPY: 1,200 shares have no stop loss.');
+  await expect.element(host).toHaveTextContent('No stop loss for 10 QQQNo stop today.');
+  await expect.element(host).toHaveTextContent('No stop loss for 1,200 SPY');
   await expect
     .element(host)
-    .toHaveTextContent('F: the order to close 1,200 shares ended with the day, unfilled.');
+    .toHaveTextContent('The order to close 1,200 F ended with the day, unfilled.');
   expect(close.all()).toHaveLength(5);
   await page.getByRole('button', { name: 'IBM 5 @ $95.50' }).click();
   const stop = { symbol: 'IBM', side: 'sell', orderType: 'stop', quantity: 5, stopPrice: 95.5 };

@@ -69,12 +69,12 @@ export const portfolioTexts = defineTexts({
     he: 'הברוקר דחה פקודה: {{side}} {{count}} {{symbol}}',
   },
   'portfolio.refused.stop-loss': {
-    en: '{{symbol}}: {{count}} {{count|share has|shares have}} no stop loss.',
-    he: '{{symbol}}: ל-{{count}} {{count|מניה|מניות}} אין סטופ-לוס.',
+    en: 'No stop loss for {{count}} {{symbol}}',
+    he: 'אין סטופ-לוס ל-\u2066{{count}} {{symbol}}\u2069',
   },
   'portfolio.refused.take-profit': {
-    en: '{{symbol}}: {{count}} {{count|share has|shares have}} no take profit.',
-    he: '{{symbol}}: ל-{{count}} {{count|מניה|מניות}} אין טייק-פרופיט.',
+    en: 'No take profit for {{count}} {{symbol}}',
+    he: 'אין טייק-פרופיט ל-\u2066{{count}} {{symbol}}\u2069',
   },
   'portfolio.refused.targetGaveWay': {
     en: 'The take profit gave way to another order, and is not put back.',
@@ -85,8 +85,8 @@ export const portfolioTexts = defineTexts({
     he: 'לחיצה ממלאת את טופס הפקודה לפי הקודם:',
   },
   'portfolio.refused.notClosed': {
-    en: '{{symbol}}: the order to close {{count}} {{count|share|shares}} ended with the day, unfilled.',
-    he: '{{symbol}}: הפקודה לסגירת {{count}} {{count|מניה|מניות}} פקעה בסוף היום בלי שבוצעה.',
+    en: 'The order to close {{count}} {{symbol}} ended with the day, unfilled.',
+    he: 'הפקודה לסגירת \u2066{{count}} {{symbol}}\u2069 פקעה בסוף היום בלי שבוצעה.',
   },
   'portfolio.refused.stillOpen': {
     en: 'The position is still open.',
@@ -113,15 +113,15 @@ export const portfolioTexts = defineTexts({
     he: 'בטלו אותה, כאן או אצל הברוקר, אחרת היא עלולה לפתוח פוזיציה חדשה.',
   },
   'portfolio.missingStop': {
-    en: '{{count}} {{count|share has|shares have}} no stop loss',
-    he: 'ל-{{count}} {{count|מניה|מניות}} אין סטופ-לוס',
+    en: '{{count}} without a stop loss',
+    he: '{{count}} ללא סטופ-לוס',
   },
   'portfolio.refused.stopGone': {
     en: 'The broker no longer has the stop loss, and it is not put back.',
     he: 'הסטופ-לוס כבר לא קיים אצל הברוקר, והוא לא מוחזר.',
   },
   'portfolio.refused.jumpedOver': {
-    en: "The price has jumped over the stop loss, beyond its limit, so it can't fill. Close the position at market, or move it.",
+    en: "The price has jumped over the stop loss, beyond its limit, so it can't fill. Close the position at market, or move the stop loss.",
     he: 'המחיר קפץ מעבר ללימיט של הסטופ-לוס, ולכן הוא לא יכול להתבצע. סגרו בפקודת שוק, או הזיזו אותו.',
   },
   'portfolio.refused.awaitsEntry': {
