@@ -117,8 +117,8 @@ export async function closePosition(
   const { protection } = account;
   // One that waits for the open fills then, and its shares need no exits until that.
   const isAtMarket = payload.orderType === 'market';
-  const plan = (cancelled: readonly BrokerOrder[] | null, mayReplace = isAtMarket) =>
-    planExit(account, exit, mayReplace, cancelled, strategies);
+  const plan = (hasRoom = false, mayReplace = isAtMarket) =>
+    planExit(account, exit, { mayReplace, hasRoom }, strategies);
 
   /** Some exits can only be changed on the broker's own platform. They keep nobody from getting out. */
   async function stayBeside(obstacle: unknown): Promise<ExitPlan> {
@@ -127,7 +127,7 @@ export async function closePosition(
       throw obstacle;
     const isInSymbol = ({ symbol }: BrokerOrder) => isSameSymbol(symbol, payload.symbol);
     await waitUntilGone(account, (order) => isInSymbol(order) && isChanging(order));
-    return plan(null, false);
+    return plan(false, false);
   }
 
   const startedAt = now();
@@ -137,14 +137,14 @@ export async function closePosition(
     if (!exit.isByHand || !(error instanceof UnreadableAccountError)) throw error;
     if (mayRetry && now() - startedAt <= RETRY_AFTER_MS) {
       await wait(RETRY_AFTER_MS);
-      return plan(null).catch((again: unknown) => planUnseen(again, false));
+      return plan().catch((again: unknown) => planUnseen(again, false));
     }
     if (error.code === 'ALPACA_STILL_FILLS') throw error;
     warnings.push(codedText('EXIT_SENT_UNSEEN'));
     return { quantity: payload.quantity, changes: [] };
   }
 
-  const planned = await plan(null).catch(planUnseen);
+  const planned = await plan().catch(planUnseen);
   const wasAnnounced = await announceExit(execution, logExecution, warnings);
   const displaced: BrokerOrder[] = [];
   const cancelledOrders: BrokerOrder[] = [];
@@ -165,7 +165,7 @@ export async function closePosition(
     protection.reportEntries(account, entries);
     cancelledOrders.push(...cancelled);
     await cancelOrders(account, cancelled);
-    const left = await plan(cancelledOrders);
+    const left = await plan(true);
     // One has filled in part, or somebody else has placed new ones.
     if (left.changes.length > 0 && !mayRepeat) throw exitObstacle('EXITS_NOT_CANCELLED');
     return makeWay(left, false);

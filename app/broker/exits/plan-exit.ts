@@ -7,6 +7,7 @@ import type { ManualOrderPayload, ManualOrderSummary } from '../../shared/manual
 import type { PositionExitRequest } from '../../shared/position-exits';
 import { readSignalReference } from '../../shared/python-strategy-signals';
 import { isOrderOf } from '../../shared/strategy-order-rules';
+import { hasEndedEarly } from '../../shared/submitted-orders';
 import { isSameSymbol } from '../../shared/symbols';
 import { readWhole } from '../open-account';
 import type { BrokerAccount } from '../types';
@@ -26,12 +27,11 @@ export interface PositionExit extends Pick<PositionExitRequest, 'account' | 'exe
   isByHand?: boolean;
 }
 
-/** Reads the account afresh and plans the exit, as if the cancelled orders were gone. Null: none has given way. */
+/** Reads the account afresh and plans the exit. `hasRoom`: its strategy's own exits have given way already. */
 export async function planExit(
   account: BrokerAccount,
   exit: PositionExit,
-  mayReplace: boolean,
-  cancelled: readonly BrokerOrder[] | null,
+  { mayReplace, hasRoom }: { mayReplace: boolean; hasRoom: boolean },
   { readSignals, countStrategyShares }: StrategyTools,
 ): Promise<ExitPlan> {
   const { symbol, side, orderRef } = exit.payload;
@@ -41,9 +41,9 @@ export async function planExit(
   const working = trades.openOrders.filter(
     (order) =>
       isSameSymbol(order.symbol, symbol) &&
+      !hasEndedEarly(order.status) &&
       // Interactive Brokers may still list one that has just filled.
-      order.remaining > 0 &&
-      !cancelled?.some(({ orderId }) => orderId === order.orderId),
+      order.remaining > 0,
   );
   // Alpaca takes no exit at market beside an entry that still fills, so that ends with its own exits.
   const isEnding = (order: BrokerOrder) =>
@@ -65,7 +65,7 @@ export async function planExit(
     const ownShares = countStrategyShares(signal, reading);
     planned = planSignalExit(terms, holdings, { signal, signals, ownShares });
   } else {
-    const { strategyId, asksOnce = false } = (!cancelled && exit.execution) || {};
+    const { strategyId, asksOnce = false } = (!hasRoom && exit.execution) || {};
     // "Sell 30 at 101, 30 more at 102": limit orders for further shares stand beside each other.
     const isOtherPart = (order: BrokerOrder) => asksOnce && !mayReplace && !isLeg(order);
     const isOwn = (order: BrokerOrder) =>
