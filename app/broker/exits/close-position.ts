@@ -19,7 +19,7 @@ import { hasEndedEarly, judgeSubmission } from '../../shared/submitted-orders';
 import { isSameSymbol } from '../../shared/symbols';
 import { buildManualOrderResponse } from '../manual-order-reply';
 import { UnreadableAccountError, type NamedAccount } from '../open-account';
-import { fitExitsIn } from './fit-exits';
+import { fitExits } from './fit-exits';
 import {
   cancelOrders,
   exitObstacle,
@@ -181,7 +181,7 @@ export async function closePosition(
   // Without a result, the exit may still fill, so the server looks again later.
   const stopLoss = restored ?? (displaced.some(isStopOrder) ? 'missing' : 'kept');
   // Those beside which it has filled could do so, too. What fails here is made good by the next look.
-  if (!isAtMarket && !hasFailed && isOver) await fitExitsIn(account, payload.symbol);
+  if (!isAtMarket && !hasFailed && isOver) await fitExits(account, payload.symbol);
   const effects = { stopLoss, cancelledOrders, wasAnnounced };
   return hasFailed
     ? { success: false, ...sent, ...effects }

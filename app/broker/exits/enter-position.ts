@@ -5,7 +5,7 @@ import type { ManualOrderPayload } from '../../shared/manual-orders';
 import { fillsAtOnce } from '../../shared/strategy-order-rules';
 import { isSameSymbol } from '../../shared/symbols';
 import { readWhole, type NamedAccount } from '../open-account';
-import { fitExitsIn } from './fit-exits';
+import { fitExits } from './fit-exits';
 import { cancelOrders, isEntryAgainst, waitUntilGone } from './give-way';
 import { restoreExits } from './restore-exits';
 
@@ -49,6 +49,6 @@ export async function enterPosition(
   }
   // Once there are shares again, an exit seems to be for them that was for others, however these have gone.
   if (account.protection.findLeftovers(account).some(({ order }) => isInSymbol(order)))
-    await fitExitsIn(account, payload.symbol, () => true);
+    await fitExits(account, payload.symbol, () => true);
   return submit().catch(submitAlone);
 }

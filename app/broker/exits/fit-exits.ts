@@ -4,47 +4,40 @@
  * direction.
  */
 import { createLogger } from '../../platform/logger';
-import { errorMessage } from '../../shared/errors';
+import { errorMessage, outcomeOf } from '../../shared/errors';
 import { isSameSymbol } from '../../shared/symbols';
 import { readWhole, type NamedAccount } from '../open-account';
 import type { Leftover } from '../protection';
 
 const logger = createLogger('PositionExits');
 
-/** Changes the exits that have become too large, as far as they are meant. Must have their symbol's turn. */
-export async function fitExits(
-  account: NamedAccount,
-  isMeant: (leftover: Leftover) => boolean,
-): Promise<void> {
-  const { protection } = account;
-  await readWhole(account);
-  for (const leftover of protection.findLeftovers(account)) {
-    const { order, quantity, isSold, isUnclear } = leftover;
-    if (isUnclear || !isMeant(leftover)) continue;
-    if (quantity > 0) await account.modifyOrder(order.orderId, { quantity });
-    else await account.cancelOrder(order.orderId);
-    if (!isSold) protection.abandon(account, order);
-    // Shares that are bought before the next reading haven't lost it.
-    else if (quantity === 0) protection.forget(account, order.orderId)();
-    logger.info(
-      `Order ${order.orderId} is for ${quantity} ${order.symbol} now: others have filled.`,
-    );
-  }
-}
-
 /**
- * Changes a symbol's exits that are too large, as far as the broker lets us. Must have its turn. By default,
- * only a sale explains one: a broker may lose a position for a moment.
+ * Changes a symbol's exits that have become too large, as far as the broker lets us. Must have the symbol's
+ * turn. By default, only a sale explains one: a broker may lose a position for a moment.
  */
-export async function fitExitsIn(
+export async function fitExits(
   account: NamedAccount,
   symbol: string,
   isMeant = ({ isSold }: Leftover) => isSold,
 ): Promise<void> {
-  await fitExits(account, (one) => isSameSymbol(one.order.symbol, symbol) && isMeant(one)).catch(
-    (error: unknown) => {
+  const { protection } = account;
+  // What fails here is made good by a later look.
+  if (!(await readWhole(account).catch(() => null))) return;
+  for (const leftover of protection.findLeftovers(account)) {
+    const { order, quantity, isSold, isUnclear } = leftover;
+    const { orderId } = order;
+    if (isUnclear || !isSameSymbol(order.symbol, symbol) || !isMeant(leftover)) continue;
+    try {
+      if (quantity > 0) await account.modifyOrder(orderId, { quantity });
+      else await account.cancelOrder(orderId);
+      if (!isSold) protection.abandon(account, order);
+      // Shares that are bought before the next reading haven't lost it.
+      else if (quantity === 0) protection.forget(account, orderId)();
+      logger.info(`Order ${orderId} is for ${quantity} ${symbol} now: others have filled.`);
+    } catch (error) {
+      if (outcomeOf(error) === 'refused') protection.reportLeftover(orderId);
       const reason = errorMessage(error, 'no reason');
-      logger.warn(`Exits of ${symbol} may be too large still:`, reason);
-    },
-  );
+      logger.warn(`Order ${orderId} is too large, and stays so:`, reason);
+    }
+  }
 }

@@ -6,6 +6,7 @@ import { brokerTraits } from '../../shared/broker-traits';
 import { errorMessage, outcomeOf } from '../../shared/errors';
 import type { Reduction } from '../../shared/exit-cover';
 import { isRecent } from '../../shared/recency';
+import type { NamedAccount } from '../open-account';
 import type { AccountInCare, Protection } from '../protection';
 import type { BrokerRouter } from '../router';
 import { isChanging } from './give-way';
@@ -46,23 +47,23 @@ export function lookAfterExits({
   /** Since when each exit has been found too large, by account. */
   const found = new Map<string, Map<string, number>>();
 
+  /** Another account may have taken its place, or the broker is away: a later look does it. */
+  const takeTurn = (
+    symbol: string,
+    account: AccountName,
+    task: (open: NamedAccount) => Promise<unknown>,
+  ) =>
+    router.takeTurn(symbol, { broker: account.broker, account }, task).catch((error: unknown) => {
+      if (outcomeOf(error) === 'notSent') return;
+      logger.warn(`Can't look after the exits of ${symbol}:`, errorMessage(error, 'no reason'));
+    });
+
   /** The server may have died while exits gave way, or the outcome of the order is unknown. */
   async function restore({ account, displaced }: AccountInCare): Promise<void> {
     for (const closing of displaced) {
       // An operation may still be running.
       if (isRecent(closing.displacedAt, RESTORE_AFTER_MS, Date.now())) continue;
-      const { symbol } = closing;
-      try {
-        const state = await router.takeTurn(symbol, toChoice(account), (open) =>
-          restoreExits(open, closing),
-        );
-        if (state && state !== 'kept') logger.warn(`The stop-loss of ${symbol} is ${state}.`);
-      } catch (error) {
-        // Another account has taken its place, or the broker is away.
-        if (outcomeOf(error) === 'notSent') continue;
-        const reason = errorMessage(error, 'no reason');
-        logger.warn(`Can't tell yet whether ${symbol} has its stop-loss:`, reason);
-      }
+      await takeTurn(closing.symbol, account, (open) => restoreExits(open, closing));
     }
   }
 
@@ -85,16 +86,10 @@ export function lookAfterExits({
         continue;
       }
       const isSame = (one: Reduction) => nameOf(one) === name;
-      await router
-        .takeTurn(order.symbol, toChoice(account), (open) => fitExits(open, isSame))
-        .catch((error: unknown) => {
-          if (outcomeOf(error) === 'refused') {
-            protection.reportLeftover(order.orderId);
-            current.set(name, Date.now() + RETRY_AFTER_MS - waitMs);
-          }
-          const reason = errorMessage(error, 'no reason');
-          logger.warn(`Order ${order.orderId} is too large, and stays so:`, reason);
-        });
+      await takeTurn(order.symbol, account, (open) => {
+        current.set(name, Date.now() + RETRY_AFTER_MS - waitMs);
+        return fitExits(open, order.symbol, isSame);
+      });
     }
   }
 
@@ -115,5 +110,3 @@ export function lookAfterExits({
   lookLater();
   return () => clearTimeout(timer);
 }
-
-const toChoice = (account: AccountName) => ({ broker: account.broker, account });
