@@ -4,7 +4,7 @@ import { createLogger } from '../../platform/logger';
 import type { BrokerOrder } from '../../shared/broker-records';
 import { brokerTraits } from '../../shared/broker-traits';
 import { codedText, type CodedText } from '../../shared/coded-texts';
-import { AppError, errorMessage, errorText, outcomeOf } from '../../shared/errors';
+import { AppError, errorMessage, outcomeOf, toApiErrorReply } from '../../shared/errors';
 import { isOnSide, isStopOrder, toBesideReference, type Reduction } from '../../shared/exit-cover';
 import type { ManualOrderReply } from '../../shared/manual-orders';
 import {
@@ -43,20 +43,17 @@ export interface ExitTools extends StrategyTools {
   now: () => number;
 }
 
-type Failure = Pick<FailedExit, 'outcome' | 'error' | 'code' | 'values'>;
-
-function describeFailure(error: unknown, outcome: FailedExit['outcome']): Failure {
-  const { text, code, values } = errorText(error, 'The broker gave no reason.');
-  return { outcome, error: text, code, values };
-}
+const describeFailure = (error: unknown, outcome: FailedExit['outcome']) => ({
+  ...toApiErrorReply(error, 'The broker gave no reason.'),
+  outcome,
+});
 
 /** Of an error before the exit was sent. */
-const failBefore = (error: unknown): Failure =>
+const failBefore = (error: unknown) =>
   describeFailure(error, (error instanceof AppError && error.outcome) || 'notSent');
 
 /** Describes an exit that has failed before it changed anything. */
 export const failUntouched = (error: unknown): FailedExit => ({
-  success: false,
   ...failBefore(error),
   cancelledOrders: [],
   stopLoss: 'kept',
@@ -184,7 +181,7 @@ export async function closePosition(
   if (!isAtMarket && !hasFailed && isOver) await fitExits(account, payload.symbol);
   const effects = { stopLoss, cancelledOrders, wasAnnounced };
   return hasFailed
-    ? { success: false, ...sent, ...effects }
+    ? { ...sent, ...effects }
     : { success: true, outcome: 'sent', order: sent.order, ...effects };
 }
 
