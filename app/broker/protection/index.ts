@@ -26,7 +26,7 @@ import { listMissing } from './missing-exits';
 import {
   keyOf,
   startAccount,
-  type ExitTerms,
+  type LostOrder,
   type LostExit,
   type ProtectedAccount,
 } from './records';
@@ -115,7 +115,7 @@ export function createProtection({
   function displace(account: AccountName, orders: readonly BrokerOrder[], isByHand = false): void {
     const known = find(account);
     const displaced = orders.map((order): LostExit => {
-      const isSameOrder = ({ orderId }: ExitTerms) => orderId === order.orderId;
+      const isSameOrder = ({ orderId }: LostOrder) => orderId === order.orderId;
       // An earlier act may have made it smaller.
       const before = known.lost.find((exit) => exit.displacedAt && isSameOrder(exit.order));
       // `remaining` may leave out the shares that the entry has still to open.
@@ -196,7 +196,7 @@ export function createProtection({
     forget(account: AccountName, id: OrderId): () => void {
       const order = find(account).openOrders.find(({ orderId }) => isSame(orderId, id));
       const group = brokerTraits[account.broker].cancelsLegsTogether && (order?.parentId ?? id);
-      const isMeant = ({ orderId, parentId, action }: ExitTerms) =>
+      const isMeant = ({ orderId, parentId, action }: LostOrder) =>
         isSame(orderId, id) || (group && isSame(parentId, group) && action === order?.action);
       return () => {
         const known = find(account);

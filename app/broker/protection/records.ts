@@ -7,13 +7,13 @@ import type {
 } from '../../shared/broker-records';
 
 /** Of a refused exit, little is known. */
-export type ExitTerms = Pick<BrokerOrder, 'orderId' | 'symbol' | 'action' | 'remaining'> &
+export type LostOrder = Pick<BrokerOrder, 'orderId' | 'symbol' | 'action' | 'remaining'> &
   Partial<BrokerOrder>;
 
 /** A stop-loss or take-profit that the broker has no more, although shares are to have it. */
 export interface LostExit extends Pick<MissingExit, 'role' | 'cause' | 'reason'> {
   /** As the broker listed it last. */
-  order: ExitTerms;
+  order: LostOrder;
   /** The shares that lack it. */
   quantity: number;
   /** When it is reported no more. Times are in milliseconds since 1970. */
