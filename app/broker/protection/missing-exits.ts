@@ -7,8 +7,8 @@ import {
   sideOf,
   wholeShares,
 } from '../../shared/exit-cover';
-import { kindOf, type Reading } from './follow-account';
-import type { LostExit, ProtectedAccount } from './records';
+import { kindOf } from './follow-account';
+import type { LostExit, ProtectedAccount, Reading } from './records';
 
 type Holdings = Pick<Reading, 'positions' | 'openOrders'>;
 

@@ -1,5 +1,6 @@
 import type {
   AccountName,
+  AccountSnapshot,
   BrokerOrder,
   BrokerPosition,
   DailyTradesSnapshot,
@@ -50,6 +51,10 @@ export interface ProtectedAccount {
   /** Today's entries of which the server has cancelled the rest. */
   endedEntries?: readonly { order: BrokerOrder; date: string | null }[];
 }
+
+/** What an account holds, and its orders. */
+export type Reading = Pick<AccountSnapshot, 'positions'> &
+  Pick<DailyTradesSnapshot, 'openOrders' | 'refusedOrders' | 'executions' | 'strategyShares'>;
 
 export const keyOf = ({ broker, tradingMode, accountKey }: AccountName) =>
   [broker, tradingMode, accountKey].join(' ');
