@@ -47,7 +47,7 @@ test('names refused entries and missing exits, and returns with news once it is 
   await close.last().click();
   await expect.element(host).not.toHaveTextContent('SPY');
   receive([missing('3 5', {})]);
-  await expect.element(host).toHaveTextContent('SPY: 1,200 shares');
+  await expect.element(host).toHaveTextContent('1,200 SPY');
 
   const order = { orderId: 7, symbol: 'SPY', action: 'SELL', remaining: 9, filled: 1 };
   const leftoverExits = [{ order, quantity: 4 }];
