@@ -1,7 +1,7 @@
 import { Download, ExternalLink, Zap } from 'lucide-react';
 import type { BrokerHealth } from '../../../shared/broker-records';
 import { BrokerMark } from '../../foundation/brand/broker-mark';
-import { useI18n } from '../../foundation/i18n';
+import { useI18n, WrittenText } from '../../foundation/i18n';
 import { IbAccountBadge, openBrokerLink } from '../../foundation/onboarding';
 import { Badge, Button, ResultLine } from '../../foundation/ui';
 import { GroupHeading } from '../view/group-heading';
@@ -43,8 +43,12 @@ function TestOutcome({ passed, detail, portErrors, sample, caution }: TestResult
       text={
         <>
           <strong className="font-semibold">{verdict}</strong>
-          {detail && ' · '}
-          <bdi>{detail}</bdi>
+          {detail && (
+            <>
+              {' · '}
+              <WrittenText>{detail}</WrittenText>
+            </>
+          )}
         </>
       }
       detail={passed ? nextSteps : portErrors}

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import { codedText, type CodedText } from '../../../shared/coded-texts';
 import type { ClientStrategyEvaluation } from '../../../shared/strategy-evaluations';
-import { makeMatch } from '../../strategy-engine/fixtures/make-match';
+import { makeMatch, paperAccount } from '../../strategy-engine/fixtures/make-match';
 import { makeRecord, refuse } from '../../strategy-engine/execution/records';
 import { findStrategyNotices } from './strategy-notices';
 
@@ -97,16 +97,15 @@ it('tells once a day of each limit that holds back a strategy, whatever it would
     } as const;
     return refuse(makeRecord(run, order), codedText('SAFETY_BLOCKED', { titles }));
   };
-  const notices = findStrategyNotices(
-    [],
-    [
-      limited('AAPL', 'risk-max-trades-hit', 5),
-      limited('AAPL', 'risk-max-trades-hit', 5, morning),
-      limited('MSFT', 'risk-max-trades-hit', 5),
-      limited('MSFT', 'risk-max-daily-loss-hit', 'USD 200'),
-    ],
-  );
-  expect(notices).toMatchObject([
+  const entries = [
+    limited('AAPL', 'risk-max-trades-hit', 5),
+    limited('AAPL', 'risk-max-trades-hit', 5, morning),
+    limited('MSFT', 'risk-max-trades-hit', 5),
+    limited('MSFT', 'risk-max-daily-loss-hit', 'USD 200'),
+  ];
+  const account = { ...paperAccount, broker: 'alpaca' } as const;
+  expect(findStrategyNotices([makeMatch({ account })], entries)).toEqual([]);
+  expect(findStrategyNotices([makeMatch()], entries)).toMatchObject([
     { kind: 'tradeLimit', symbols: ['AAPL', 'MSFT'], limit: 5 },
     { kind: 'lossLimit', symbols: ['MSFT'], limit: 'USD 200' },
   ]);

@@ -1,4 +1,5 @@
 /** What the user has to know about strategies that can't do their work, or do it differently. */
+import { isSameAccount } from '../../../shared/account-names';
 import type { CodedText } from '../../../shared/coded-texts';
 import { etDateOf } from '../../../shared/market-time';
 import type { ClientStrategyEvaluation } from '../../../shared/strategy-evaluations';
@@ -13,7 +14,9 @@ const MAX_SYMBOLS = 5;
 
 export function listSymbols(symbols: readonly string[]): string {
   const more = symbols.length - MAX_SYMBOLS;
-  return symbols.slice(0, MAX_SYMBOLS).join(', ') + (more > 0 ? ` +${more}` : '');
+  // No line break within BTC-USD: its halves would change places in Hebrew.
+  const shown = symbols.slice(0, MAX_SYMBOLS).map((symbol) => symbol.replace('-', '-\u2060'));
+  return shown.join(', ') + (more > 0 ? ` +${more}` : '');
 }
 
 type Kind =
@@ -108,6 +111,12 @@ export function findStrategyNotices(
     for (const finding of findAll(run))
       add({ strategyId, strategyName }, run.context.symbol, finding);
   }
-  for (const entry of limited) add(entry, entry.symbol, describeLimit(entry));
+  // Each account has limits of its own, and a deleted strategy enters nothing anyway.
+  const isHeldBack = ({ strategyId, account }: StrategyExecutionRecord) =>
+    runs.some(
+      ({ strategy, context }) =>
+        strategy.id === strategyId && isSameAccount(context.accountName, account),
+    );
+  for (const entry of limited.filter(isHeldBack)) add(entry, entry.symbol, describeLimit(entry));
   return [...notices.values()];
 }
