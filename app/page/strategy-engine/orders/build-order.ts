@@ -1,5 +1,5 @@
 import { brokerTraits } from '../../../shared/broker-traits';
-import { STOP_ROOM_PERCENT } from '../../../shared/price-decimals';
+import { limitBeyond, STOP_ROOM_PERCENT } from '../../../shared/price-decimals';
 import type { StrategyContext } from '../../../shared/strategy-context';
 import type {
   ClientStrategyEvaluation,
@@ -59,6 +59,13 @@ const withoutExits = {
   stopLoss: null,
 };
 
+/** A stop order that closes shares is their stop-loss. */
+function toExit(order: StrategyOrderIntent): StrategyOrderIntent {
+  const trigger = order.orderType === 'stop' && toPositive(order.stopPrice);
+  const limitPrice = order.limitPrice ?? (trigger ? limitBeyond(trigger, order.side) : null);
+  return { ...order, ...withoutExits, limitPrice };
+}
+
 const contrarySignals: Record<string, readonly unknown[]> = {
   buy: ['short', 'exit'],
   sell: ['long', 'exit'],
@@ -117,9 +124,7 @@ export function buildStrategyOrder(
   const completed = addLevels(order, result, currentPriceOf(context));
   return {
     intent: {
-      ...(isExit
-        ? { ...completed, ...withoutExits }
-        : withRoom(addExitRules(completed, definition))),
+      ...(isExit ? toExit(completed) : withRoom(addExitRules(completed, definition))),
       // Alpaca rejects brackets outside the regular session, so entries wait for it, as in the
       // order ticket.
       ...(!isExit && broker && !brokerTraits[broker].hasExtendedBrackets

@@ -309,6 +309,25 @@ test('levels of the match complete an entry, but never an exit', () => {
   }
 });
 
+test.each([
+  ['a sale', 'sell', 9, {}, 94.525],
+  ['a purchase', 'buy', -9, {}, 95.475],
+  ['one with a limit of its own', 'sell', 9, { limitPrice: 94.9 }, 94.9],
+])(
+  'a stop order that closes shares fills beyond its trigger: %s',
+  (_, side, position, own, limit) => {
+    const stop = act({
+      side,
+      quantity: 9,
+      intent: 'exit',
+      orderType: 'stop',
+      stopPrice: 95,
+      ...own,
+    });
+    expect(orderOf({ actions: [stop], position })?.limitPrice).toBeCloseTo(limit);
+  },
+);
+
 describe('an entry from an action', () => {
   const terms = {
     orderId: 1,

@@ -4,7 +4,7 @@ import { brokerTraits } from '../../../shared/broker-traits';
 import { coverOf, sideOf, wholePosition } from '../../../shared/exit-cover';
 import type { ManualOrderRequest, OrderSide, OrderType } from '../../../shared/manual-orders';
 import { isStopLossPassed } from '../../../shared/passed-stops';
-import { roomBeyondTrigger, STOP_ROOM_PERCENT, tickOf } from '../../../shared/price-decimals';
+import { limitBeyond } from '../../../shared/price-decimals';
 import { toSignalReference } from '../../../shared/python-strategy-signals';
 import { isCryptoPair, isSameSymbol } from '../../../shared/symbols';
 import { writeOrderPrice } from '../order-prices';
@@ -315,12 +315,6 @@ export function readQuantity(text: string): number {
 export interface ExitFigures {
   price: number;
   amount: number;
-}
-
-/** A stop-loss has to fill also when the price runs past its trigger. */
-function limitBeyond(trigger: number, side: OrderSide): number {
-  const room = roomBeyondTrigger(trigger, STOP_ROOM_PERCENT);
-  return side === 'buy' ? trigger + room : Math.max(tickOf(trigger), trigger - room);
 }
 
 /**
