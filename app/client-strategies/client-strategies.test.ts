@@ -221,17 +221,6 @@ test('a clock that was set back does not block new orders', async () => {
   await expect(log.append({ ...order, id: '3', evaluationKey: '3' })).rejects.toThrow('a minute');
 });
 
-test('an entry that two windows ask for is sent once, however late the second approval', async () => {
-  let now = Date.parse(time(1));
-  const log = createExecutionLog({ file: newFile(), now: () => now });
-  const approve = (evaluationKey: string, createdAt = time(0)) =>
-    log.append(line({ status: 'submitting', evaluationKey, createdAt }));
-  await approve('1 min|100.01');
-  now += 300_000;
-  await expect(approve('1 min|100.02')).rejects.toMatchObject({ code: 'ORDER_SENT_BEFORE' });
-  await approve('1 min|100.03', time(2));
-});
-
 test('an evaluation may lead to an exit in each account', async () => {
   let now = Date.parse(time(1));
   const log = createExecutionLog({ file: newFile(), now: () => now });

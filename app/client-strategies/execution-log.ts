@@ -64,17 +64,6 @@ function refuseOrder(
 }
 
 /**
- * Whether the strategy has entered since it asked for this entry. Another page asks for approval by
- * itself, with a price that may be a moment older or newer.
- */
-function hasEnteredSince(order: Entry, intent: string | undefined, sentAt: number): boolean {
-  const askedAt = Date.parse(order.createdAt ?? '');
-  // A clock that was set back makes earlier orders look newer.
-  const isSince = askedAt <= sentAt && sentAt <= Date.parse(order.serverReceivedAt);
-  return isSince && intent === order.payload?.intent && intent !== 'exit';
-}
-
-/**
  * Throws when this would be a second order for the same signal. An order is sent only after its
  * `submitting` line is written, so this also covers a page that was reloaded while an order was
  * being submitted. A withdrawn line doesn't count.
@@ -104,8 +93,7 @@ function refuseSecondOrder(lines: string[], order: Entry): void {
       evaluationKey === earlier.evaluationKey &&
       !isExitElsewhere(earlier, order) &&
       day === etDateOf(earlier.createdAt);
-    const isUsed = isOfEvaluation || hasEnteredSince(order, earlier.payload?.intent, sentAt);
-    if (isUsed) refuseOrder('SIGNAL_USED', repeatsExit(earlier, order), order);
+    if (isOfEvaluation) refuseOrder('SIGNAL_USED', repeatsExit(earlier, order), order);
     if (isCoolingDown(sentAt, now)) {
       const known = { ...earlier, payload: sent.get(earlier.id) ?? earlier.payload };
       refuseOrder('ORDER_TOO_SOON', coversExit(known, order), order);

@@ -172,7 +172,7 @@ export function createStrategyEvaluator(memory: StateMemory, now: () => number) 
     if (ok && (changedKeys.length > 0 || !followsPrices(cadence))) {
       const lastRun = { evaluationKey, at, rules: entry.rules, report: toSavedReport(report) };
       const ended = endSetTimes(setTimes, setTime, schedule, changedKeys);
-      memory.endRun(owner, schedule.dateEt, lastRun, ended, { changedKeys, after });
+      memory.endRun(owner, schedule.dateEt, lastRun, ended, after);
     }
     if (!ok && setTime) entry.failedAt = { ...entry.failedAt, [setTime.name]: Date.parse(at) };
     Object.assign(entry, { report, evaluationKey, lastEvaluatedAt: at });

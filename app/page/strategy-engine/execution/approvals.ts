@@ -141,8 +141,6 @@ export function createApprovals({
     },
 
     async approve(id: string): Promise<void> {
-      // The last page may have sent this order. With a damaged log, the server refuses ours.
-      await log.load().catch(() => []);
       expireOutdated();
       const approval = listPending().find((one) => one.id === id);
       if (!approval) return;

@@ -36,10 +36,8 @@ export function listRecords(executions: readonly Execution[], now: number) {
   const isPending = ({ record }: Execution) => record.status === 'pending_manual';
 
   const pending = select(
-    (one) => isPending(one) && (one.isOwn || isOfToday(one)),
-    (newer, one) => (!one.isOwn || (!newer.isOwn && isAnswered(newer))) && isSameIntent(newer, one),
-  ).filter(
-    (one, _index, all) => one.isOwn || !all.some((own) => own.isOwn && isSameIntent(own, one)),
+    (one) => isPending(one) && hasOrder(one.record),
+    (newer, one) => (isPending(newer) || isAnswered(newer)) && isSameIntent(newer, one),
   );
   const failed = select(
     ({ hasCard, record }) => hasCard && record.error !== null,

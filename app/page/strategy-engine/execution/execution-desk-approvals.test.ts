@@ -163,7 +163,7 @@ describe('an approval', () => {
   test.each([
     ['sent it', 'ORDER_SENT_BEFORE', []],
     ['blocks it', undefined, [{ outcome: 'notSent' }]],
-  ])('counts as a trade, although another window %s', async (_, code, cards) => {
+  ])('counts as a trade, although an earlier page %s', async (_, code, cards) => {
     const first = await openPage();
     await first.evaluate([manual]);
     const [{ id }] = first.getView().pendingManualRecords as [StrategyExecutionRecord];
@@ -171,15 +171,13 @@ describe('an approval', () => {
     await first.approveRecord(id);
     const refusal = new ApiRequestError('Refused', 409, { code, error: 'Sent before.' });
     vi.spyOn(server.api, 'announce').mockRejectedValueOnce(refusal);
-    // So only the server knows.
-    vi.spyOn(server.api, 'loadHistory').mockRejectedValueOnce(new Error('Offline'));
     await second.approveRecord(id);
     expect(server.orders).toHaveLength(1);
     expect(second.getView().failedRecords).toMatchObject(cards);
     expect((await openPage()).getView()).toMatchObject({ liveTradesToday: 1, failedRecords: [] });
   });
 
-  test('isn’t refused because of an order that another window sent long ago', async () => {
+  test('isn’t refused because of an order that an earlier page sent long ago', async () => {
     const first = await openPage();
     await first.evaluate([manual]);
     const [{ id }] = first.getView().pendingManualRecords as [StrategyExecutionRecord];
@@ -263,14 +261,9 @@ describe('an approval', () => {
     const page = await openPage();
     await page.evaluate([manual]);
     vi.advanceTimersByTime(1000);
-    await page.evaluate([
-      {
-        definition: {
-          ...completeDefinition,
-          entry: { ...completeDefinition.entry, quantity: 5 },
-        },
-      },
-    ]);
+    server.positions = { AAPL: 5 };
+    const exit = { enabled: true, side: 'close', quantity: 5 } as const;
+    await page.evaluate([{ definition: { ...completeDefinition, entry: exit }, position: 5 }]);
     vi.advanceTimersByTime(seconds * 1000);
     await page.approveRecord(page.getView().pendingManualRecords[0]!.id);
     expect(page.getView().records.at(-1)).toMatchObject({ status, payload: { quantity: 10 } });

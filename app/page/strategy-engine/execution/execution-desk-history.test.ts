@@ -257,29 +257,4 @@ describe('the daily P&L', () => {
     expect(server.orders).toHaveLength(1);
     expect(page.outcomes()[0]?.[1]).toContain('Max daily loss reached');
   });
-
-  test('and the number of trades include what another window has sent at the same moment', async () => {
-    const page = await openPage();
-    await page.evaluate([{ isLate: true }]);
-    expect(page.getView().liveTradesToday).toBe(0);
-    const { id, ...line } = server.lines.at(-1)!;
-    server.lines.push({ ...line, id: id!, status: 'submitting', outcome: undefined });
-    await page.evaluate([{ symbol: 'MSFT' }]);
-    expect(page.getView().liveTradesToday).toBe(2);
-  });
-
-  test('is checked with the orders that another window has sent', async () => {
-    const page = await openPage();
-    const sent = ['A', 'B', 'C', 'D', 'E'].map((symbol) => ({ symbol }));
-    const other = createExecutionDesk(server.api);
-    const close = other.open();
-    await settle();
-    const runs = sent.map((match) => makeMatch({ ...match, time: timeAt(0) }));
-    other.update({ runs, riskLimits, fills: [] });
-    await settle();
-    await page.evaluate([{ symbol: 'F' }]);
-    expect(server.orders).toHaveLength(5);
-    expect(page.outcomes()[0]?.[1]).toContain('Max trades/day reached');
-    close();
-  });
 });

@@ -286,29 +286,6 @@ describe('a strategy that is paused or deleted on the server', () => {
   });
 });
 
-test.each([
-  ['succeeds', () => Promise.resolve({}), []],
-  ['fails', () => Promise.reject(new Error('No trade today.')), [{ error: 'No trade today.' }]],
-])('an order of another window that %s isn’t repeated', async (_, answer, cards) => {
-  server.reply = answer;
-  const late = await openPage();
-  const first = createExecutionDesk(server.api);
-  const close = first.open();
-  await settle();
-  const runs = [makeMatch({ time: timeAt(0) })];
-  first.update({ runs, riskLimits, fills: [] });
-  await settle();
-  close();
-  server.positions = { AAPL: 10 };
-  vi.advanceTimersByTime(500);
-  await late.evaluate([{}]);
-  expect(server.orders).toHaveLength(1);
-  expect(late.getView()).toMatchObject({ records: [], failedRecords: cards, liveTradesToday: 1 });
-  // The other window is closed by now.
-  await vi.advanceTimersByTimeAsync(60_000);
-  expect(late.getView().failedRecords).toMatchObject(cards);
-});
-
 test('the server’s reply that an order was sent before is no failure', async () => {
   const page = await openPage();
   const body = { code: 'ORDER_SENT_BEFORE' };

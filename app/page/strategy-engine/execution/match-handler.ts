@@ -32,7 +32,7 @@ export function createMatchHandler({
   approvals,
   ...parts
 }: MatchHandlerOptions): (run: ClientStrategyEvaluation) => void {
-  const { api, journal, log, now } = parts;
+  const { api, journal, now } = parts;
   const cancelEntries = createEntryCancels({ api, journal, now });
   /** The last processed run, by strategy and symbol. */
   const lastProcessed = new Map<string, string>();
@@ -50,17 +50,11 @@ export function createMatchHandler({
   }
 
   /**
-   * Checks again with the current log and fills: an earlier page may have traded, or a stop-loss
-   * filled. Returns the position that the account is still to have.
+   * Checks again with the current fills: a stop-loss may just have reached the daily limit. Returns the
+   * position that the account is still to have.
    */
   async function recheck(run: ClientStrategyEvaluation, record: Execution): Promise<number> {
-    const [fills] = await Promise.all([
-      readFills(record.account, now() + MAX_ENTRY_DELAY_MS),
-      log.load(),
-    ]);
-    if (findOverlap(journal.list(), record, now())) {
-      throw new AppError(codedText('ORDER_SENT_BEFORE'));
-    }
+    const fills = await readFills(record.account, now() + MAX_ENTRY_DELAY_MS);
     const refusal = findRefusal(run, record, parts, fills);
     if (refusal) throw new AppError(refusal.reason);
     return wholePosition(run.context.position?.position ?? 0);

@@ -157,20 +157,9 @@ export function createStateMemory(storage?: StateStorage) {
       return isMeant ? saved.lastRun : { ...saved.lastRun, report: null };
     },
 
-    /** Stores a run, the set times that it ends, and what it has changed. */
-    endRun(
-      owner: StateOwner,
-      day: string,
-      lastRun: SavedRun,
-      ended: SetTimes,
-      { changedKeys, after }: { changedKeys: readonly string[]; after: State },
-    ): void {
+    /** Stores a run, the set times that it ends, and the state that it has left. */
+    endRun(owner: StateOwner, day: string, lastRun: SavedRun, ended: SetTimes, state: State): void {
       change(owner, day, (saved) => {
-        const state = { ...saved.state };
-        for (const key of changedKeys) {
-          if (after[key] === undefined) delete state[key];
-          else state[key] = after[key];
-        }
         const setTimes = isEmpty(ended) ? saved.setTimes : { ...saved.setTimes, ...ended };
         return { ...saved, rules: saved.rules ?? lastRun.rules, state, lastRun, setTimes };
       });
