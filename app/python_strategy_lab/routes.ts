@@ -35,7 +35,7 @@ const logger = createLogger('StrategyLab');
 interface LabOptions {
   app: Express;
   /** Without it, run-once returns 503. */
-  runner?: Pick<ReturnType<typeof createPythonStrategyRunner>, 'runOnce' | 'followStopped'>;
+  runner?: Pick<ReturnType<typeof createPythonStrategyRunner>, 'runOnce' | 'readAccount'>;
 }
 
 interface Call {
@@ -84,17 +84,17 @@ function withLiveState(meta: PythonStrategyMeta): PythonStrategyMeta {
   if (!deployment) return meta;
   try {
     const { heldIn, problems } = readRuntimeState(id);
-    const open = findOpenShares(id).find(({ place }) => place === heldIn);
+    const shares = findOpenShares(id);
     const isEntering =
       hasActiveEntry(id, 'approved') ||
       readHolding(id, heldIn).openOrders.some(({ cause }) => cause?.isEntry);
-    const live = { ...meta, hasExposure: open !== undefined || isEntering };
+    const live = { ...meta, hasExposure: shares !== 0 || isEntering };
     if (deployment.active) {
       const problem = problems.prices ?? problems.broker ?? problems.code ?? null;
       return { ...live, performance: readPerformance(meta), problem };
     }
-    const values = { quantity: open?.shares ?? 0, symbol: symbol ?? '' };
-    return { ...live, problem: open ? codedText('POSITION_ABANDONED', values) : null };
+    const values = { quantity: shares, symbol: symbol ?? '' };
+    return { ...live, problem: shares !== 0 ? codedText('POSITION_ABANDONED', values) : null };
   } catch (error) {
     return { ...meta, problem: errorText(error, 'unreadable') };
   }
@@ -136,14 +136,14 @@ export function registerPythonStrategyLab({ app, runner }: LabOptions): void {
 
   async function save({ body }: Call) {
     // The symbol can change only once the position is closed, perhaps just now.
-    await runner?.followStopped();
+    await runner?.readAccount();
     return { strategy: savePythonStrategy(body) };
   }
 
   async function undeploy({ id }: Call) {
     const strategy = requireStrategy(clearDeployment(id));
     // Its last exit may have filled since the last tick: the user must not close the position again.
-    await runner?.followStopped();
+    await runner?.readAccount();
     return { strategy };
   }
 

@@ -41,15 +41,12 @@ export const modelPlaceOf = (strategyId: string, symbol: string) =>
   toHoldingKey({ broker: 'simulation', accountId: modelAccountId(strategyId) }, symbol);
 
 /**
- * Returns the whole shares that a strategy's orders have opened and not closed, in each account. Those
+ * Returns the whole shares that a strategy's orders have opened and not closed, in whatever account. Those
  * that it only would have traded don't count.
  */
-export function findOpenShares(strategyId: string) {
-  return Object.entries(readLedgers())
+export function findOpenShares(strategyId: string): number {
+  const held = Object.entries(readLedgers())
     .filter(([place]) => !place.startsWith(modelPlaceOf(strategyId, '')))
-    .map(([place, ledger]) => ({
-      place,
-      shares: toWholeShares(currentBalance(ledger).strategies[strategyId]?.shares ?? 0),
-    }))
-    .filter(({ shares }) => shares !== 0);
+    .map(([, ledger]) => currentBalance(ledger).strategies[strategyId]?.shares ?? 0);
+  return held.map(toWholeShares).find((shares) => shares !== 0) ?? 0;
 }

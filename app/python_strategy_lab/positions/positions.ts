@@ -85,23 +85,21 @@ export function readHolding(id: string, place: string | null): Holding {
   };
 }
 
-/** Stores the position as the strategy sees it now. */
-export function updatePosition({ id, symbol }: PythonStrategyMeta, place: string): void {
+/**
+ * Stores the position as the strategy sees it now, with what the strategy itself decides about it: its
+ * levels, and how long it is held.
+ */
+export function updatePosition(
+  { id, symbol }: PythonStrategyMeta,
+  place: string,
+  decided: Partial<RunnerPosition> = {},
+): void {
   const ledgers = readLedgers();
   const ledger = ledgers[place];
   if (!ledger) return;
-  const positions = { ...ledger.positions, [id]: toPosition(id, symbol ?? '', ledger) };
-  if (positions[id] === FLAT) delete positions[id];
-  writeLedgers({ ...ledgers, [place]: { ...ledger, positions } });
-}
-
-/** Changes what the strategy itself decides about its position: its levels, and how long it is held. */
-export function changePosition(id: string, place: string, changes: Partial<RunnerPosition>): void {
-  const ledgers = readLedgers();
-  const ledger = ledgers[place];
-  const position = ledger?.positions[id];
-  if (!ledger || !position) return;
-  const positions = { ...ledger.positions, [id]: { ...position, ...changes } };
+  const position = toPosition(id, symbol ?? '', ledger);
+  const positions = { ...ledger.positions, [id]: { ...position, ...decided } };
+  if (position === FLAT) delete positions[id];
   writeLedgers({ ...ledgers, [place]: { ...ledger, positions } });
 }
 

@@ -125,8 +125,6 @@ test('an entry that fills after its strategy was stopped is known, and its exit 
   clearDeployment('s');
   addBar('10:01', 105);
   fill(entry, 100);
-  await tickAt('10:02');
-  expect(position()).toMatchObject({ quantity: 100, stop_loss: 95 });
   for (const [minute, close] of [110, 105].entries()) addBar(`10:0${minute + 2}`, close);
   await tickAt('10:04');
   setDeployment('s', {});

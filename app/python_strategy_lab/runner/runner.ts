@@ -10,7 +10,6 @@ import { readMeta, requireStrategy } from '../storage/registry';
 import type { StrategyBarFeed } from './bar-feed';
 import { msUntilNextScheduledFire } from './clock';
 import { deploymentKey } from './feed-request';
-import { followStoppedStrategies } from './stopped-strategies';
 import { tickStrategy } from './strategy-tick';
 import { NotDeployedError } from './tick-context';
 import type { StrategyTickResult, TickSources } from './types';
@@ -47,12 +46,7 @@ export function createPythonStrategyRunner({ barFeed, ...sources }: RunnerOption
   const queued = new Set<string | undefined>();
   let timer: NodeJS.Timeout | undefined;
 
-  const followStopped = () => followStoppedStrategies(sources).catch(warnOfFailure);
-
-  /**
-   * Ticks all deployments one after the other, or only those that read the feed `barKey`. Without it,
-   * also follows what stopped strategies still have at the broker.
-   */
+  /** Ticks all deployments one after the other, or only those that read the feed `barKey`. */
   async function tick({ barKey }: { barKey?: string | undefined } = {}): Promise<
     StrategyTickResult[]
   > {
@@ -72,7 +66,6 @@ export function createPythonStrategyRunner({ barFeed, ...sources }: RunnerOption
       // Skipped ticks never wait, and many in a row would delay live prices.
       await nextTurn();
     }
-    if (!barKey) await followStopped();
     return results;
   }
 
@@ -112,7 +105,11 @@ export function createPythonStrategyRunner({ barFeed, ...sources }: RunnerOption
 
   return {
     tick,
-    followStopped,
+
+    /** Lets the ledgers know what has filled just now. */
+    async readAccount(): Promise<void> {
+      await sources.getAccount().catch(warnOfFailure);
+    },
 
     /** Evaluates the latest closed bar now, whatever the gates say, beside any scheduled tick. */
     async runOnce(id: string): Promise<StrategyTickResult> {

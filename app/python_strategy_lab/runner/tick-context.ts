@@ -7,7 +7,7 @@ import type { StrategySignal } from '../../shared/python-strategy-signals';
 import type { StrategyFeedRequest } from '../../shared/python-strategy-feeds';
 import { modelPlaceOf, placeOf, type RunnerPosition } from '../../strategy-shares';
 import { bookReading } from '../positions/book';
-import { changePosition, readHolding, updatePosition, type Holding } from '../positions/positions';
+import { readHolding, updatePosition, type Holding } from '../positions/positions';
 import { appendActivity } from '../storage/activity-log';
 import { isDeployed } from '../storage/deployments';
 import { readMeta } from '../storage/registry';
@@ -150,19 +150,18 @@ export class TickContext {
    * them are still loaded.
    */
   holdUntil(date: string, bars: MarketBar[], levels?: NamedLevels): void {
-    const { id } = this.strategy;
     const { heldIn } = this.state;
     if (this.isFlat || heldIn === null) return;
     const { entry_date = null, bars_held: held, bars_counted_until: counted } = this.position;
     const since = counted ?? entry_date ?? date;
     const isNew = (bar: MarketBar) => bar.date > since && bar.date <= date;
-    changePosition(id, heldIn, {
+    updatePosition(this.strategy, heldIn, {
       ...levels,
       entry_date: entry_date ?? date,
       bars_held: held + bars.filter(isNew).length,
       bars_counted_until: date > since ? date : since,
     });
-    this.holding = readHolding(id, heldIn);
+    this.holding = readHolding(this.strategy.id, heldIn);
   }
 
   private assertStillDeployed(): void {

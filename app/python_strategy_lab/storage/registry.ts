@@ -82,9 +82,8 @@ function assertNothingOpen({ id, name, symbol, deployment }: PythonStrategyMeta)
   if (deployment?.active) {
     throw new InvalidInputError(codedText('SYMBOL_IN_USE', { name }));
   }
-  const [open] = findOpenShares(id);
-  if (!open) return;
-  const { shares } = open;
+  const shares = findOpenShares(id);
+  if (shares === 0) return;
   const side = shares > 0 ? 'long' : 'short';
   const values = { name, quantity: Math.abs(shares), symbol: symbol ?? '', side };
   throw new InvalidInputError(codedText('POSITION_STILL_HELD', values));
