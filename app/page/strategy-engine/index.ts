@@ -12,8 +12,6 @@ export { listOwnSymbols, planStrategies } from './plan-strategies';
 export { isPriceCurrent } from './price-age';
 export { openStateMemory } from './memory/open-state-memory';
 export type { StrategyPlan } from './types';
-export { isEarlyPremarketBar } from './bar-spikes';
-export { repairBarSpikes } from './repair-spikes';
 export {
   useClientStrategyExecution,
   type StrategyOrders,

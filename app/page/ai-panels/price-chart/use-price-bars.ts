@@ -6,7 +6,7 @@ import { etDateOf } from '../../../shared/market-time';
 import { latestTradingDay } from '../../../shared/trading-calendar';
 import { readPastBars, tradingApi } from '../../foundation/api';
 import { barsOfLastDay, type priceChartRanges } from '../../foundation/stock-analysis';
-import { repairBarSpikes } from '../../strategy-engine';
+import { repairBarSpikes } from '../../foundation/bar-repair';
 
 type PriceRange = (typeof priceChartRanges)[number];
 

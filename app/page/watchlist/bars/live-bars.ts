@@ -4,7 +4,7 @@ import { findBarStart } from '../../../shared/bar-starts';
 import type { LiveBarEvent, LiveTickEvent } from '../../../shared/live-bars';
 import type { MarketBar } from '../../../shared/market-bars';
 import { toFiniteNumberOrNull, toMilliseconds } from '../../../shared/value-readers';
-import { isEarlyPremarketBar, repairBarSpikes } from '../../strategy-engine';
+import { isEarlyPremarketBar, repairBarSpikes } from '../../foundation/bar-repair';
 import { readBar } from './read-bars';
 
 /** A whole day: today's highs and lows include the premarket until midnight. */

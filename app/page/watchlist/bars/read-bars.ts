@@ -1,7 +1,7 @@
 import { AppError } from '../../../shared/errors';
 import type { MarketBar } from '../../../shared/market-bars';
 import { toFiniteNumberOrNull, toMilliseconds } from '../../../shared/value-readers';
-import { repairBarSpikes } from '../../strategy-engine';
+import { repairBarSpikes } from '../../foundation/bar-repair';
 
 /** Null for a bar without a valid time or with a missing price, which would break a chart. */
 export function readBar(bar: MarketBar): MarketBar | null {

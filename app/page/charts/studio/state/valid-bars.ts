@@ -1,6 +1,6 @@
 import type { MarketBar } from '../../../../shared/market-bars';
 import { toEpochSeconds } from '../../../../shared/value-readers';
-import { repairBarSpikes } from '../../../strategy-engine';
+import { repairBarSpikes } from '../../../foundation/bar-repair';
 import { logger } from '../config';
 
 /** The bar's start in whole seconds since 1970. */

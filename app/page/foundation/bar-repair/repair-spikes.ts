@@ -1,5 +1,5 @@
-import { clamp } from '../../shared/clamp';
-import type { MarketBar } from '../../shared/market-bars';
+import { clamp } from '../../../shared/clamp';
+import type { MarketBar } from '../../../shared/market-bars';
 import {
   baselineOf,
   hasReverted,

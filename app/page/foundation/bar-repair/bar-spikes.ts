@@ -1,9 +1,9 @@
 /**
  * Detects bad prints: in the first minutes of the premarket, single bars may be far off the market.
  */
-import type { MarketBar } from '../../shared/market-bars';
-import { etMinutesOfDay } from '../../shared/market-time';
-import { toFiniteNumberOrNull, toMilliseconds } from '../../shared/value-readers';
+import type { MarketBar } from '../../../shared/market-bars';
+import { etMinutesOfDay } from '../../../shared/market-time';
+import { toFiniteNumberOrNull, toMilliseconds } from '../../../shared/value-readers';
 
 export interface BarForRepair {
   raw: MarketBar;
