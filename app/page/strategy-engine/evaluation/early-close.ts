@@ -34,8 +34,9 @@ export function followEarlyClose(
 
   const moved = new Map<number | null, number>();
   let next = { usual: usualClose, moved: close };
-  const times = spec.triggers.map(secondsOf).filter((time) => time !== null && time <= usualClose);
-  for (const usual of times.sort((one, other) => other! - one!) as number[]) {
+  const times = spec.triggers.map(secondsOf).filter((time) => time !== null);
+  for (const usual of times.sort((one, other) => other - one)) {
+    if (usual > usualClose) continue;
     const beforeClose = close - Math.min(usualClose - usual, LAST_SECONDS);
     const beforeNext = next.moved - Math.min(next.usual - usual, SECONDS_BETWEEN);
     next = { usual, moved: Math.min(usual, beforeClose, beforeNext) };
