@@ -89,8 +89,8 @@ export function coversExit(earlier: Exit, later: Exit): boolean {
 }
 
 /**
- * Whether the exit of an evaluation is the one that it has led to already. Another window, or a
- * reloaded page, may see the position that this exit has left, and sell the same part of it again.
+ * Whether the exit of an evaluation is the one that it has led to already. A reloaded page may see the
+ * position that this exit has left, and sell the same part of it again.
  */
 export const repeatsExit = (earlier: Exit, later: Exit): boolean =>
   isSameSide(earlier, later) && later.payload!.quantity <= earlier.payload!.quantity;
