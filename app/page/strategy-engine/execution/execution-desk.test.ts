@@ -12,7 +12,6 @@ import {
   timeAt,
 } from '../fixtures/desk-page';
 import { makeMatch, completeDefinition, paperAccount, type Match } from '../fixtures/make-match';
-import { createExecutionDesk } from './execution-desk';
 import { outcomeUnknown } from './journal';
 import { OtherAccountError } from '../strategy-account';
 
