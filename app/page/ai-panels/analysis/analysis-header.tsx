@@ -51,7 +51,7 @@ export function AnalysisHeader(props: AnalysisHeaderProps) {
               <span className="figure">${formatAnalysisPrice(props.lastPrice)}</span>
             </Badge>
           )}
-          {session && <Badge tone="info">{session}</Badge>}
+          {session && <Badge tone="info">{translateAnalysisLabel(session, 'session', t)}</Badge>}
         </div>
         <p className="text-sm text-muted">
           {meta.map((part, index) => (

@@ -3,7 +3,8 @@ import { isFigure, roundHalfAwayFromZero, type Figure } from '../format';
 import { isTextKey, type Translate } from '../i18n';
 import type { Tone } from '../ui';
 
-type LabelFamily = 'levelKind' | 'strength' | 'bias' | 'confidenceLabel' | 'side' | 'timeframe';
+type LabelFamily =
+  'levelKind' | 'strength' | 'bias' | 'confidenceLabel' | 'side' | 'timeframe' | 'session';
 
 /** Translates a label of an analysis; an unknown one is returned unchanged. */
 export function translateAnalysisLabel(value: string, family: LabelFamily, t: Translate): string {

@@ -98,6 +98,9 @@ export const stockAnalysisTexts = defineTexts({
   'stockAnalysis.scale.low': { en: 'Low', he: 'נמוך' },
   'stockAnalysis.scale.high': { en: 'High', he: 'גבוה' },
 
+  'stockAnalysis.session.premarket': { en: 'premarket', he: 'פרי-מרקט' },
+  'stockAnalysis.session.open': { en: 'open', he: 'פתיחה' },
+  'stockAnalysis.session.intraday': { en: 'intraday', he: 'תוך-יומי' },
   'stockAnalysis.levelKind.support': { en: 'Support', he: 'תמיכה' },
   'stockAnalysis.levelKind.resistance': { en: 'Resistance', he: 'התנגדות' },
   'stockAnalysis.levelKind.pivot': { en: 'Pivot', he: 'פיבוט' },
