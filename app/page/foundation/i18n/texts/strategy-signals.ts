@@ -124,7 +124,7 @@ export const strategySignalsTexts = defineTexts({
   },
   'runningStrategies.unreadable': {
     en: 'Nimbrel can’t read your strategies. They run as they were before, but send no orders until this is mended.',
-    he: 'Nimbrel לא מצליחה לקרוא את האסטרטגיות שלכם. הן פועלות כמו קודם, אבל לא ישלחו פקודות עד שהתקלה תתוקן.',
+    he: 'Nimbrel לא מצליח לקרוא את האסטרטגיות שלכם. הן פועלות כמו קודם, אבל לא ישלחו פקודות עד שהתקלה תתוקן.',
   },
   'runningStrategies.holds': {
     en: 'Your account holds {{shares}}. This strategy may sell them all, even those that it didn’t buy.',

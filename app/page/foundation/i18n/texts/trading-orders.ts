@@ -80,7 +80,7 @@ export const tradingOrdersTexts = defineTexts({
   },
   'tradingOrders.takesNoExits': {
     en: '{{broker}} takes a stop order only without a stop loss and take profit. Once it has filled, send one of them as an order of its own.',
-    he: '{{broker}} מקבל פקודת סטופ רק ללא סטופ-לוס וטייק-פרופיט. לאחר שהפקודה תתבצע, שלחו אחד מהם כפקודה נפרדת.',
+    he: '{{broker}} מקבלת פקודת סטופ רק ללא סטופ-לוס וטייק-פרופיט. לאחר שהפקודה תתבצע, שלחו אחד מהם כפקודה נפרדת.',
   },
   'tradingOrders.needsExits': {
     en: 'Enter the stop loss and the take profit in percent, or turn them off.',
