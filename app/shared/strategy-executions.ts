@@ -50,6 +50,8 @@ export interface StrategyExecutionRecord {
   position: {
     quantity: number;
     averageCost: number | null;
+    /** For an exit: how much of it the strategy itself held. */
+    ownQuantity?: number;
     /** For an exit: what the strategy's orders had filled by then, from `sumFills`. */
     fills?: Readonly<Record<string, number>>;
   } | null;

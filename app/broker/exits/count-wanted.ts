@@ -1,19 +1,24 @@
 import type { DailyTradesSnapshot } from '../../shared/broker-records';
 import { isLeg, isOnSide } from '../../shared/exit-cover';
-import { sumFills } from '../../shared/strategy-order-rules';
+import { sumFills, toOwner } from '../../shared/strategy-order-rules';
+import { isSameSymbol } from '../../shared/symbols';
 import type { PositionExit } from './plan-exit';
 
 /**
  * Returns how many shares a client strategy's exit is still meant for. Since the strategy saw the
  * position, its stop-loss or take-profit may have sold some of them. Its entry may have bought more,
- * which an exit of the whole position closes, too.
+ * which an exit of the whole position closes, too. One for the strategy's own shares closes no others.
  */
 export function countWanted(
   { quantity, payload: { side }, execution }: PositionExit,
-  { executions, completedOrders }: Pick<DailyTradesSnapshot, 'executions' | 'completedOrders'>,
+  {
+    executions,
+    completedOrders,
+    strategyShares,
+  }: Pick<DailyTradesSnapshot, 'executions' | 'completedOrders' | 'strategyShares'>,
 ): number | null {
   if (quantity === null || !execution?.position?.fills) return quantity;
-  const { quantity: held, fills: seen } = execution.position;
+  const { quantity: held, fills: seen, ownQuantity = 0 } = execution.position;
   /** "Sell 50 at +3%, 30 more at +5%": the first exit doesn't sell the shares of the second. */
   const isOtherPart = (reference: string) =>
     execution.asksOnce === true &&
@@ -23,8 +28,17 @@ export function countWanted(
   const change = Object.entries(sumFills(executions, execution))
     .filter(([reference]) => !isOtherPart(reference))
     .reduce((sum, [reference, filled]) => sum + filled - (seen[reference] ?? 0), 0);
-  const bought = side === 'sell' ? change : -change;
+  const direction = side === 'sell' ? 1 : -1;
+  const bought = direction * change;
+  const own = strategyShares?.find(
+    ({ strategyId, symbol }) =>
+      strategyId === toOwner(execution.strategyId) && isSameSymbol(symbol, execution.symbol),
+  );
+  // Somebody else may have sold them, or another exit of the strategy.
+  const isOfOwn = strategyShares && direction * ownQuantity >= quantity;
+  const left = isOfOwn ? direction * (own?.shares ?? 0) : Infinity;
   // Whoever has approved the exit has read its quantity.
   const closesAll = !execution.isApproved && quantity >= Math.abs(held);
-  return Math.max(0, Math.floor(quantity + (closesAll ? bought : Math.min(0, bought))));
+  const wanted = quantity + (closesAll ? bought : Math.min(0, bought));
+  return Math.max(0, Math.floor(Math.min(wanted, left)));
 }

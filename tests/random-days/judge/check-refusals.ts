@@ -64,11 +64,14 @@ const reasons: Record<string, IsTrue> = {
     const symbol = entry.symbol!;
     const period = { from: Date.parse(createdAt!) - NEWS_MS, to: at };
     const isOwn = ({ orderRef }: Fill) => clientStrategyOf(orderRef) === strategyId;
+    const { quantity, ownQuantity = 0 } = position!;
+    const wanted = payload!.quantity;
     return (
       countHeld(evidence, symbol, at) < 1 ||
       // What it was to close may have gone, and other shares have taken its place.
-      countClosed(evidence, symbol, period) >= Math.abs(position!.quantity) ||
-      countClosed(evidence, symbol, period, isOwn) >= payload!.quantity
+      countClosed(evidence, symbol, period) >=
+        (Math.abs(ownQuantity) >= wanted ? wanted : Math.abs(quantity)) ||
+      countClosed(evidence, symbol, period, isOwn) >= wanted
     );
   },
   POSITION_CHANGED: ({ entry, at }, evidence) =>

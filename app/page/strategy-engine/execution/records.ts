@@ -143,6 +143,7 @@ export function makeRecord(
     position: {
       quantity: positionOf(context),
       averageCost: context.position?.averageCost ?? null,
+      ...(isExit && { ownQuantity: context.ownPosition?.position ?? 0 }),
       ...(isExit && fills && { fills: sumFills(fills, { strategyId: strategy.id, symbol }) }),
     },
     status: 'pending_manual',
