@@ -6,6 +6,7 @@ import { findPosition } from '../broker/position-prices';
 import { useSelectedQuote } from '../chart-data/selected-quote';
 import { WatchListChart } from '../chart/watch-list-chart';
 import { useDesk } from '../desk/desk';
+import { isFeedLive } from '../desk/states';
 import { ChartToolbar } from './chart-toolbar';
 import { editOrder } from './workspace-actions';
 
@@ -19,6 +20,8 @@ function LiveChart() {
   const shown = useStore(desk.chart, (state) => state.shown);
   const isLoading = useStore(desk.chart, (state) => state.isLoading);
   const problem = useStore(desk.chart, (state) => state.problem);
+  // Until then no bars are requested.
+  const isLive = useStore(desk.connection, isFeedLive);
   const chosenBarSize = useStore(desk.chart, (state) => state.barSize);
   const type = useStore(desk.chart, (state) => state.type);
   const annotations = useStore(desk.chart, (state) => state.annotations);
@@ -37,7 +40,7 @@ function LiveChart() {
       key={`${symbol} ${barSize}`}
       symbol={symbol ?? ''}
       data={shown?.symbol === symbol && problem !== 'unsupported' ? bars : noBars}
-      loading={isLoading}
+      loading={isLoading || (symbol !== null && !isLive)}
       problem={problem}
       barSize={barSize}
       chartType={type}
