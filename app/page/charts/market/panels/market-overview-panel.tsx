@@ -1,6 +1,6 @@
 import type { BreadthTrend, MarketBreadth } from '../../../../shared/market-overview';
 import { formatCalendarDate } from '../../../foundation/format';
-import { localeForLanguage } from '../../../foundation/i18n';
+import { localeForLanguage, WrittenText } from '../../../foundation/i18n';
 import { changeColor, classNames, EmptyState, Panel } from '../../../foundation/ui';
 import { formatEtStamp, toSvgPoints } from '../figures';
 import { localizeBreadthSource, useMarketTexts } from '../texts/localize';
@@ -119,8 +119,8 @@ export function MarketOverviewPanel({ breadth, trend }: MarketOverviewPanelProps
       ) : (
         <EmptyState title={strings.waitingForBreadth}>{strings.breadthEmpty}</EmptyState>
       )}
-      <p dir="auto" className="mt-3 text-center text-xs text-muted">
-        {localizeBreadthSource(breadth.source, language)}
+      <p className="mt-3 text-center text-xs text-muted">
+        <WrittenText>{localizeBreadthSource(breadth.source, language)}</WrittenText>
       </p>
     </Panel>
   );

@@ -1,4 +1,5 @@
 import type { ResearchBriefingSummary } from '../../../../shared/research-briefings';
+import { detectTextDirection } from '../../../foundation/i18n';
 import { useStore } from '../../../foundation/store';
 import { Badge, Dialog, Notice } from '../../../foundation/ui';
 import { joinFacts } from '../parts/formatters';
@@ -28,7 +29,7 @@ function HistoryItem({ item, isSelected, onOpen }: HistoryItemProps) {
         {joinFacts(item.model, item.language?.toUpperCase(), formatWordCount(item.wordCount))}
       </span>
       {item.customText && (
-        <span dir="auto" className="truncate text-sm text-soft">
+        <span dir={detectTextDirection(item.customText)} className="truncate text-sm text-soft">
           “{item.customText}”
         </span>
       )}

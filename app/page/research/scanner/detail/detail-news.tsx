@@ -1,5 +1,5 @@
 import type { ScannerNewsItem } from '../../../../shared/scanner';
-import { useI18n } from '../../../foundation/i18n';
+import { detectTextDirection, useI18n } from '../../../foundation/i18n';
 import { ExternalLink, Panel } from '../../../foundation/ui';
 import { formatRelativeAge } from '../figures';
 import { useScannerStrings } from '../strings';
@@ -15,7 +15,7 @@ function NewsItem({
       href={link}
       className="block no-underline! transition-colors [a&]:hover:bg-white/3"
     >
-      <div dir="auto" className="px-4 py-2.5">
+      <div dir={detectTextDirection(title)} className="px-4 py-2.5">
         <p className="font-medium">{title}</p>
         {description && <p className="mt-0.5 line-clamp-3 text-sm text-soft">{description}</p>}
         <p className="mt-1 text-xs text-muted">
