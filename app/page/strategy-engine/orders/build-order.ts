@@ -92,9 +92,11 @@ function isForRule({ actions, signal }: StrategyEvaluationResult, side?: string)
  * what it has bought. The key becomes the order's reference.
  */
 export function buildStrategyOrder(
-  { strategy, context, report, isExitOnly }: ClientStrategyEvaluation,
+  { strategy, context: seen, report, isExitOnly }: ClientStrategyEvaluation,
   executionKey: string,
 ): StrategyOrder | null {
+  // There, the user's shares are none of its business.
+  const context = isExitOnly ? { ...seen, position: seen.ownPosition } : seen;
   const { definition } = strategy;
   const result = report?.result;
   if (!definition || !result) return null;

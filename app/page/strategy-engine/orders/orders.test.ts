@@ -141,6 +141,16 @@ test('a live exit signal without an order is reported while there is a position'
   expect(find({ position: 40, actions: [signal], definition: shares })).toBeNull();
 });
 
+test.each([
+  ['only its own shares', 10, 'sell 10'],
+  ['nothing while its entry hasn’t filled', 0, undefined],
+])('where a strategy no longer enters, it closes %s', (_, ownShares, expected) => {
+  const definition = { entry: { enabled: true, side: 'close' } } as const;
+  const run = { ...makeMatch({ definition, position: 14, ownShares }), isExitOnly: true };
+  const order = buildStrategyOrder(run, 'key')?.intent;
+  expect(order && `${order.side} ${order.quantity}`).toBe(expected);
+});
+
 test('part of a share, as from a dividend, is nothing to close', () => {
   const held = { position: 0.3, actions: [{ type: 'close_position', summary: 'Out.' } as const] };
   const ofRule = {
