@@ -11,6 +11,12 @@ import { defineHappening, pick, place, type Scene } from './happening';
 /** Until an order at market has filled, and every window knows it. */
 const SOON_MS = 15_000;
 
+/** The position's card, in whole shares, as the ticket takes them. */
+const readHeld = (window: Scene['window'], symbol: string) => {
+  const cards = window?.describePositions() ?? [];
+  return Math.trunc(cards.find((card) => card.symbol === symbol)?.quantity ?? 0);
+};
+
 const findOrder = ({ window }: Scene, index: number) => pick(window?.listOrders() ?? [], index);
 
 export const personHappenings = {
@@ -32,10 +38,8 @@ export const personHappenings = {
       }),
     },
     run({ computer, window }, { closes, entries, ...order }) {
-      const cards = window?.describePositions() ?? [];
-      const held = cards.find((one) => one.symbol === order.symbol)?.quantity ?? 0;
-      // The ticket takes whole shares.
-      const quantity = Math.ceil(Math.floor(Math.abs(held)) * closes);
+      const held = readHeld(window, order.symbol);
+      const quantity = Math.ceil(Math.abs(held) * closes);
       const closing = quantity > 0 && ({ quantity, side: held > 0 ? 'sell' : 'buy' } as const);
       return (
         window && computer.person.send(window, { ...order, entries: { ...entries, ...closing } })
@@ -57,17 +61,14 @@ export const personHappenings = {
   'person sets a stop-loss, enlarges it for more shares, and sells all': defineHappening({
     details: { place, percent: percents(-0.1, 0.3) },
     async run({ computer: { person }, window }, { percent, ...details }) {
-      const { symbol, quantity: held = 0 } =
-        pick(window?.describePositions() ?? [], details.place) ?? {};
-      if (!window || !symbol || Math.abs(held) < 1) return;
-      const countHeld = () => {
-        const position = window.describePositions().find((one) => one.symbol === symbol);
-        return Math.floor(Math.abs(position?.quantity ?? 0));
-      };
+      const name = pick(window?.describePositions() ?? [], details.place)?.symbol ?? '';
+      const held = readHeld(window, name);
+      if (!window || held === 0) return;
+      const countHeld = () => Math.abs(readHeld(window, name));
       const send = async (entries: Partial<TicketEntries>) => {
         const plain = { locksPrice: false, stopLossPercent: null, takeProfitPercent: null };
         const order = { ...plain, quantity: countHeld(), ...entries };
-        if (order.quantity > 0) await person.send(window, { symbol, entries: order });
+        if (order.quantity > 0) await person.send(window, { symbol: name, entries: order });
         await person.look(SOON_MS);
       };
       const [entrySide, side] = held > 0 ? sidesOf.long : sidesOf.short;
@@ -75,7 +76,7 @@ export const personHappenings = {
       await send({ side: entrySide, orderType: 'market' });
       const stop = window
         .listOrders()
-        .find((order) => order.symbol === symbol && order.auxPrice && !order.parentId);
+        .find((order) => order.symbol === name && order.auxPrice && !order.parentId);
       const quantity = countHeld();
       if (stop && stop.totalQuantity < quantity) await person.edit(window, stop, { quantity });
       await send({ side, orderType: 'limit', pricePercent: percent });

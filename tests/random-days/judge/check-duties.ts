@@ -7,14 +7,7 @@ import { isFollowing, sidesOf, type ClientStrategyPlan } from '../strategies';
 import type { StrategyRun } from '../strategies/runs';
 import type { Computer } from '../day/computer';
 import type { Check, Evidence } from '.';
-import {
-  countClosed,
-  countHeld,
-  countRemoved,
-  findOpening,
-  hasJustChanged,
-  holdsOwn,
-} from './moments';
+import { countHeld, countOwn, hasJustChanged, holdsOwn } from './moments';
 import { ownPriceOf } from './prices';
 import { NEWS_MS } from './references';
 
@@ -63,7 +56,9 @@ function isDone(evidence: Evidence, duty: Duty): boolean {
   const own = evidence.sent.filter((one) => one.strategyId === id && one.symbol === symbol);
   if (action === 'close')
     return (
-      own.some(({ isEntry, matchedAt }) => !isEntry && matchedAt >= since && matchedAt < until) ||
+      own.some(
+        ({ isEntry, matchedAt, sent }) => !isEntry && sent.placedAt >= since && matchedAt < until,
+      ) ||
       isClosing(evidence, duty) ||
       isTold(evidence, duty)
     );
@@ -76,8 +71,8 @@ function isDone(evidence: Evidence, duty: Duty): boolean {
 }
 
 /**
- * Whether orders at market were to close all whole shares that others haven't closed. They may wait for the
- * open, or have come too late to fill before the close.
+ * Whether orders at market were to close all whole shares that are left. They may wait for the open, or have come
+ * too late to fill before the close.
  */
 function isClosing(evidence: Evidence, { symbol, since, until }: Duty): boolean {
   const { orders, plan } = evidence;
@@ -86,8 +81,7 @@ function isClosing(evidence: Evidence, { symbol, since, until }: Duty): boolean 
     .filter((order) => ownPriceOf(order) === null && !order.isRefused)
     .filter(({ isOpen, placedAt }) => isOpen || (placedAt >= since && placedAt < until))
     .reduce((sum, { quantity, filled }) => sum + quantity - filled, 0);
-  const closed = countClosed(evidence, symbol, { from: since, to: until });
-  return shares > 0 && countHeld(evidence, symbol, since) - closed - shares < 1;
+  return shares > 0 && countHeld(evidence, symbol, until) - shares < 1;
 }
 
 /** Whether a window shows an order that nobody has sent, or why the strategy waits or came late. */
@@ -175,82 +169,40 @@ function listDue(evidence: Evidence, id: string, look: Look, isLast: boolean): D
   });
 }
 
-/** Whether the strategy has noted that it has asked, so that it won't ask again. */
-const asksOnce = ({ state, stateAfter }: StrategyRun) => {
-  const [before, after] = [state, stateAfter].map((text) => text.replace(/"high":[\d.]+/, ''));
-  return before !== after;
-};
-
-/** What was to be closed at a certain time, awake or not, and is still held. */
+/** What a strategy was to close of its own at a certain time, awake or not, and still holds. */
 function listSingleExits(evidence: Evidence, id: string): Duty[] {
-  const { looks } = evidence.computer;
+  const { looks, strategies } = evidence.computer;
   const { now } = evidence.clock;
-  const { plan, status } = evidence.computer.strategies.list(id, now, now)[0]!;
+  const { plan, status } = strategies.list(id, now, now)[0]!;
   if (status !== 'active') return [];
-  const setTime = plan.kind === 'flat' ? setTimeOf(evidence.plan, plan.symbol, plan.minute) : 0;
   const exits =
     plan.kind === 'flat'
-      ? [
-          {
-            symbol: plan.symbol,
-            since: setTime,
-            until: undefined,
-            shares: countSeen(evidence, plan.symbol, setTime),
-          },
-        ]
-      : listAskedOnce(evidence, id);
-  return exits.flatMap(({ symbol, since, until = Infinity, shares }): Duty[] => {
+      ? [{ symbol: plan.symbol, at: setTimeOf(evidence.plan, plan.symbol, plan.minute), ask: null }]
+      : // Whoever closes a part notes that, and won't ask again.
+        runsOf(evidence, id).filter(({ ask }) => ask?.action === 'close' && ask.order.quantity);
+  return exits.flatMap(({ symbol, at: since, ask }): Duty[] => {
     if (!couldAct(evidence, id, symbol, since)) return [];
     const soon = looks.find(({ at }) => at >= since + PERIOD_MS) ?? looks.at(-1)!;
     const look = couldWork(evidence, since - PERIOD_MS, soon.at) ? soon : looks.at(-1)!;
     if (plan.kind === 'flat' && !isOver(evidence, since, look.at)) return [];
-    const to = Math.min(until, look.at);
-    const closed = countClosed(evidence, symbol, { from: since, to });
-    const isHeld = shares - closed - countRemoved(evidence, symbol, { from: since, to }) >= 1;
-    return isHeld ? [{ id, symbol, action: 'close', since, until: to, look }] : [];
+    // What it enters later is another position.
+    const entry = evidence.sent.find(
+      (one) =>
+        one.isEntry && one.strategyId === id && one.symbol === symbol && one.sent.placedAt > since,
+    );
+    const until = Math.min((entry?.sent.placedAt ?? Infinity) - 1, look.at);
+    const [before, after] = [since, until].map((at) =>
+      countOwn(evidence, { strategyId: id, symbol, at }),
+    );
+    const isHeld = after! > Math.max(0, before! - (ask?.order.quantity ?? Infinity));
+    return isHeld ? [{ id, symbol, action: 'close', since, until, look }] : [];
   });
 }
-
-/** Returns the exits for which a strategy won't ask again, each until it enters anew. */
-const listAskedOnce = (evidence: Evidence, id: string) =>
-  runsOf(evidence, id)
-    .filter((run) => run.ask?.action === 'close' && asksOnce(run))
-    .map(({ symbol, at: since, ask, held }) => ({
-      symbol,
-      since,
-      until: evidence.sent.find(
-        (one) =>
-          one.isEntry &&
-          one.strategyId === id &&
-          one.symbol === symbol &&
-          one.sent.placedAt > since,
-      )?.sent.placedAt,
-      shares: Math.min(
-        ask!.order.quantity ?? Infinity,
-        Math.abs(held),
-        countHeld(evidence, symbol, since),
-      ),
-    }));
 
 /** As clocks show it: when they are set back, what was missed comes again an hour later. */
 function isOver({ startTime }: Evidence, setTime: number, now: number): boolean {
   const [start, set, end] = [startTime, setTime, now].map((time) => formatEtTimestamp(time)!);
   return start! < set! && set! < end!;
-}
-
-/**
- * Returns the shares that are held at a set time. None if no window has read the account since the position
- * began: the next one can't tell whether that was before the set time.
- */
-function countSeen(evidence: Evidence, symbol: string, setTime: number): number {
-  const openedAt = findOpening(evidence, symbol, setTime);
-  const isSeen = evidence.computer.looks.some(
-    ({ at, windows }) =>
-      at >= openedAt + NEWS_MS &&
-      at <= setTime &&
-      windows.some(({ runs }) => runs.some(({ context }) => context.accountStatus === 'loaded')),
-  );
-  return isSeen ? countHeld(evidence, symbol, setTime) : 0;
 }
 
 /** Whether the strategy ran at that time or soon after it, and knew what was held. */

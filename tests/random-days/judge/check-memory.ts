@@ -15,16 +15,12 @@ export const checkMemory: Check = (evidence) => [
 ];
 
 /** What follows prices goes on with the position that it knows. */
-const listUnknowing = ({ computer }: Evidence) =>
-  computer.runs
-    .filter(({ strategyId, at, knowsAccount }) => {
-      const [latest] = computer.strategies.list(strategyId, at, at);
-      return !knowsAccount && latest?.plan.kind !== 'rules';
-    })
-    .map(
-      ({ strategyId, symbol, at }) =>
-        `At ${formatEtTimestamp(at)}, ${strategyId} ran on ${symbol} without knowing the account.`,
-    );
+const listUnknowing = ({ computer: { runs, strategies } }: Evidence) =>
+  runs.flatMap(({ strategyId: id, symbol, at, knowsAccount }) =>
+    knowsAccount || strategies.list(id, at, at)[0]?.plan.kind === 'rules'
+      ? []
+      : [`At ${formatEtTimestamp(at)}, ${id} ran on ${symbol} without knowing the account.`],
+  );
 
 function listForgotten(evidence: Evidence): string[] {
   const known = evidence.computer.runs.filter(({ account }) => account !== null);

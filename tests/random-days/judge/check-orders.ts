@@ -35,7 +35,8 @@ function findFaults(evidence: Evidence, order: StrategyOrder): string[] {
   const count = group.filter((one) => one.side === sent.side && !isChange(one)).length;
   const complaints = {
     [`was for ${order.symbol}`]: !mayTrade(evidence, order, run),
-    'was meant for another account': run.account !== evidence.account.accountKey,
+    // For a moment, Alpaca may not have named it.
+    'was meant for another account': ![evidence.account.accountKey, null].includes(run.account),
     [`was sent ${count} times`]: count > 1,
     'came too soon after another order': evidence.sent.some((other) => isTooSoon(order, other)),
     // Without a quantity, it closes all that there is by then.

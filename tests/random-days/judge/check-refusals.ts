@@ -3,9 +3,9 @@ import { etDateOf } from '../../../app/shared/market-time';
 import type { StrategyExecutionLogEntry } from '../../../app/shared/strategy-executions';
 import type { Check, Evidence } from '.';
 import { listLosses } from './check-limits';
-import { findHolding, type Fill } from './ledger';
-import { countClosed, countHeld } from './moments';
-import { clientStrategyOf, NEWS_MS } from './references';
+import { findHolding } from './ledger';
+import { countOwn } from './moments';
+import { NEWS_MS } from './references';
 
 /** A minute, and some time on the way. */
 const MAX_PAUSE_MS = 80_000;
@@ -24,26 +24,18 @@ type IsTrue = (refusal: Refusal, evidence: Evidence) => boolean;
 
 const writtenAt = ({ serverReceivedAt }: StrategyExecutionLogEntry) => Date.parse(serverReceivedAt);
 
-/**
- * Whether the strategy had just tried another order, whatever became of that. An exit is tried again,
- * and may wait for one that isn't logged.
- */
-const hasJustTried: IsTrue = ({ entry, at, log }, { computer }) =>
+/** Whether the strategy had just asked for another order, whatever became of that. An exit is tried again. */
+const hasJustAsked: IsTrue = ({ entry, at }, { computer: { runs, person } }) =>
   entry.payload?.intent === 'exit' ||
-  // What is tried while no server runs isn't logged.
-  computer.breaks.some((time) => time < at && at - time < 2 * MAX_PAUSE_MS) ||
   [
-    // The computer may have slept between the try and its log line.
-    ...log.map((other) => ({ other, times: [writtenAt(other), Date.parse(other.createdAt!)] })),
-    // Nor is what the user approves for an account that isn't active.
-    ...computer.person.approvals.map((one) => ({ other: one.record, times: [one.at] })),
+    ...runs.filter(({ ask }) => ask),
+    ...person.approvals.map((approval) => ({ ...approval.record, at: approval.at })),
   ].some(
-    ({ other, times }) =>
-      other.id !== entry.id &&
-      other.strategyId === entry.strategyId &&
-      other.symbol === entry.symbol &&
-      !listCodes(other.reasons).includes('OVERLAP_GUARD') &&
-      times.some((time) => Math.abs(at - time) < MAX_PAUSE_MS),
+    (one) =>
+      one.strategyId === entry.strategyId &&
+      one.symbol === entry.symbol &&
+      one.at < Date.parse(entry.createdAt!) &&
+      at - one.at < MAX_PAUSE_MS,
   );
 
 const isImpossible: IsTrue = () => false;
@@ -56,23 +48,15 @@ const endsApproval: IsTrue = ({ entry: { strategyId, status, payload }, at }, { 
 
 /** By the code of a reason: whether it may have been true. Others need no proof. */
 const reasons: Record<string, IsTrue> = {
-  SAME_ORDER_COOLING_DOWN: hasJustTried,
-  STRATEGY_COOLING_DOWN: hasJustTried,
-  ORDER_TOO_SOON: hasJustTried,
-  NO_POSITION_LEFT: ({ entry, at }, evidence) => {
-    const { strategyId, createdAt, position, payload } = entry;
-    const symbol = entry.symbol!;
-    const period = { from: Date.parse(createdAt!) - NEWS_MS, to: at };
-    const isOwn = ({ orderRef }: Fill) => clientStrategyOf(orderRef) === strategyId;
-    const { quantity, ownQuantity = 0 } = position!;
-    const wanted = payload!.quantity;
-    return (
-      countHeld(evidence, symbol, at) < 1 ||
-      // What it was to close may have gone, and other shares have taken its place.
-      countClosed(evidence, symbol, period) >=
-        (Math.abs(ownQuantity) >= wanted ? wanted : Math.abs(quantity)) ||
-      countClosed(evidence, symbol, period, isOwn) >= wanted
-    );
+  SAME_ORDER_COOLING_DOWN: hasJustAsked,
+  STRATEGY_COOLING_DOWN: hasJustAsked,
+  ORDER_TOO_SOON: hasJustAsked,
+  NO_POSITION_LEFT({ entry, at }, evidence) {
+    const { createdAt, payload } = entry;
+    const place = { strategyId: entry.strategyId, symbol: entry.symbol! };
+    const before = countOwn(evidence, { ...place, at: Date.parse(createdAt!) - NEWS_MS });
+    const left = countOwn(evidence, { ...place, at });
+    return left === 0 || before - left >= payload!.quantity;
   },
   POSITION_CHANGED: ({ entry, at }, evidence) =>
     Math.trunc(findHolding(entry.symbol!, at, evidence)?.quantity ?? 0) !==

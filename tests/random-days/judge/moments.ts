@@ -1,10 +1,9 @@
 /** What strategies may have seen, and what they have surely seen. */
-import { divideShares } from '../lab/divide-shares';
+import { divideShares } from './divide-shares';
 import { TICK_MS } from '../market/market';
-import { sidesOf } from '../strategies';
 import type { StrategyRun } from '../strategies/runs';
 import type { Evidence } from '.';
-import { findHolding, mergeByTime, type Fill } from './ledger';
+import { findHolding } from './ledger';
 import { NEWS_MS } from './references';
 
 /**
@@ -63,45 +62,13 @@ export function hasJustChanged(evidence: Evidence, symbol: string, time: number)
   );
 }
 
-/** When the position of that time began. What follows the last one within seconds is still the old one to a strategy. */
-export const findOpening = (evidence: Evidence, symbol: string, time: number) =>
-  mergeByTime(evidence.fills, evidence.entered).findLast(
-    (one) =>
-      one.symbol === symbol &&
-      one.time <= time &&
-      [1, NEWS_MS].every((age) => !findHolding(symbol, one.time - age, evidence)),
-  )?.time ?? evidence.startTime;
+type Place = Pick<StrategyRun, 'strategyId' | 'symbol' | 'at'>;
 
-/** How many such shares fills have closed in a period. */
-export const countClosed = (
-  { fills, plan }: Evidence,
-  symbol: string,
-  { from, to = Infinity }: { from: number; to?: number },
-  isCounted: (fill: Fill) => boolean = () => true,
-) =>
-  fills
-    .filter(({ time }) => time > from && time <= to)
-    .filter((fill) => fill.symbol === symbol && fill.side === sidesOf[plan.direction][1])
-    .filter(isCounted)
-    .reduce((sum, { quantity }) => sum + quantity, 0);
+/** How many shares were a strategy's own at that time. */
+export const countOwn = (evidence: Evidence, { strategyId, symbol, at }: Place): number =>
+  Math.abs(divideShares(symbol, { ...evidence, until: at }).sharesOf(strategyId));
 
-/** How many such shares have left the account in a period without a trade: by the user's hand, or by a split. */
-export const countRemoved = (
-  evidence: Evidence,
-  symbol: string,
-  { from, to }: { from: number; to: number },
-) =>
-  evidence.entered
-    .filter((one) => one.symbol === symbol && one.time > from && one.time <= to)
-    .map(({ time }) => countHeld(evidence, symbol, time - 1) - countHeld(evidence, symbol, time))
-    .reduce((sum, removed) => sum + Math.max(0, removed), 0);
-
-/** Whether a strategy had shares of its own at that time. */
-export const holdsOwn = (
-  { computer: { broker }, market, signals }: Evidence,
-  { strategyId, symbol, at }: Pick<StrategyRun, 'strategyId' | 'symbol' | 'at'>,
-): boolean =>
-  divideShares(symbol, { broker, market, signals, until: at }).sharesOf(strategyId) !== 0;
+export const holdsOwn = (evidence: Evidence, place: Place) => countOwn(evidence, place) > 0;
 
 /** How many shares of the account a strategy may have seen. */
 export function listHeld(evidence: Evidence, symbol: string, time: number): number[] {

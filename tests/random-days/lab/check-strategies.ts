@@ -10,7 +10,7 @@ import { isRegularSession } from '../../../app/shared/trading-calendar';
 import type { StrategySignal } from '../../../app/shared/python-strategy-signals';
 import type { Computer } from '../day/computer';
 import type { Fill } from '../judge/ledger';
-import { divideShares, USER, type ClosedTrade } from './divide-shares';
+import { divideShares, USER, type ClosedTrade } from '../judge/divide-shares';
 import { LAB_PATH, type LabStrategy } from './lab-book';
 
 /** Amounts are rounded to cents on the way. */
@@ -103,7 +103,7 @@ function isExitDue(
 
 /** All of them are active. */
 export async function checkStrategies(computer: Computer): Promise<string[]> {
-  const { broker, market, ask } = computer;
+  const { ask } = computer;
   for (const { id } of computer.lab.strategies)
     await computer.ask(`${LAB_PATH}/${id}/run-once`, {});
   const signals = await computer.lab.listSignals();
@@ -112,7 +112,7 @@ export async function checkStrategies(computer: Computer): Promise<string[]> {
   for (const strategy of computer.lab.strategies) {
     const { id, symbol } = strategy;
     if (!isKnown(symbol, computer)) continue;
-    const { trades, sharesOf } = divideShares(symbol, { broker, market, signals });
+    const { trades, sharesOf } = divideShares(symbol, { computer, signals });
     const [own, free] = [sharesOf(id), sharesOf(USER)];
     // The first that was activated also holds the user's shares, unless it was told not to.
     const [heir] = computer.lab.strategies

@@ -1,9 +1,8 @@
 /** Divides the shares of one symbol among the strategies and the user, by the broker's fills. */
 import type { StrategySignal } from '../../../app/shared/python-strategy-signals';
-import type { DayBroker } from '../brokers/broker';
-import { mergeByTime, type Fill, type Holding } from '../judge/ledger';
-import { clientStrategyOf } from '../judge/references';
-import type { Market } from '../market/market';
+import type { Computer } from '../day/computer';
+import { mergeByTime, type Fill, type Holding } from './ledger';
+import { clientStrategyOf } from './references';
 
 export interface ClosedTrade {
   owner: string;
@@ -16,28 +15,30 @@ export interface ClosedTrade {
 
 export const USER = 'user';
 
-interface Accounts {
-  broker: DayBroker;
-  market: Market;
-  signals: StrategySignal[];
+interface Account {
+  computer: Computer;
+  signals: readonly StrategySignal[];
   /** Leaves out what has happened later. */
   until?: number;
 }
 
 export function divideShares(
   symbol: string,
-  { broker, market, signals, until = Infinity }: Accounts,
+  { computer: { broker, market }, signals, until = Infinity }: Account,
 ) {
   const owners = new Map<string, Holding>();
   const sharesOf = (owner: string) => owners.get(owner)?.quantity ?? 0;
   const trades: ClosedTrade[] = [];
+  /** The fills that have not only closed what was there. */
+  const opening: Fill[] = [];
   const hasExits = (id: string) => broker.listOrders().some(({ entryId }) => entryId === id);
   const isLeg = (id: string) =>
     broker.listOrders().some((order) => order.id === id && order.entryId !== null);
   /** A part of a share, which only the user can have, stays theirs. */
   const wholeSharesOf = (owner: string) => Math.trunc(sharesOf(owner));
 
-  function trade({ orderId, orderRef, side, quantity, price, time }: Fill): void {
+  function trade(fill: Fill): void {
+    const { orderId, orderRef, side, quantity, price, time } = fill;
     const signal = signals.find(({ id }) => orderRef?.startsWith(`PYSTRAT-${id}`));
     const isEntry = signal?.kind === 'entry' && signal.side === side;
     const client = clientStrategyOf(orderRef);
@@ -65,6 +66,7 @@ export function divideShares(
       if (own.quantity === 0) owners.delete(owner);
     }
     if (left === 0) return;
+    opening.push(fill);
     const opener = isEntry || (client !== undefined && !isLeg(orderId)) ? sender : USER;
     const before = owners.get(opener) ?? { quantity: 0, averagePrice: 0 };
     const total = before.quantity + left;
@@ -89,5 +91,9 @@ export function divideShares(
     }
     owners.set(USER, { quantity: left, averagePrice: event.averagePrice });
   }
-  return { trades, sharesOf };
+  const sum = (sign: number) =>
+    [...owners.values()].reduce((total, own) => total + Math.max(0, sign * own.quantity), 0);
+  /** Shares that the account doesn't show, since others hold as many in the other direction. */
+  const hidden = Math.min(sum(1), sum(-1));
+  return { trades, opening, hidden, sharesOf };
 }
