@@ -27,7 +27,7 @@ export function listPrices(
   let heardMs = 0;
   const latest = Math.floor(time / TICK_MS) * TICK_MS;
   for (let at = latest; at >= since && heardMs < MAX_AWAKE_AGE_MS; at -= TICK_MS) {
-    prices.add(market.latestPrice(symbol, at));
+    prices.add(market.rescale(symbol, market.latestPrice(symbol, at), at, time));
     const isOffline = computer.offline.some(({ from, to }) => from <= at && at <= to);
     const hasNews = !isOffline && market.isTrading(symbol, at) && !market.findFeedFault(at);
     if (hasNews) heardMs += clock.countAwakeMs(at, Math.min(at + TICK_MS, time));

@@ -135,7 +135,7 @@ export class Market {
   }
 
   /** Returns a price in the shares of a later time. */
-  private rescale(symbol: string, price: number, from: number, to: number): number {
+  rescale(symbol: string, price: number, from: number, to: number): number {
     let rescaled = price;
     for (const split of this.splits) {
       if (split.symbol === symbol && from < split.at && split.at <= to) rescaled /= split.factor;
