@@ -2,17 +2,18 @@ import type { BrokerOrder } from '../../shared/broker-records';
 import { brokerTraits } from '../../shared/broker-traits';
 import { codedText } from '../../shared/coded-texts';
 import { AppError } from '../../shared/errors';
-import { findEntry, isLeg, isOnSide, isStopOrder } from '../../shared/exit-cover';
+import { findEntry, isLeg, isOnSide } from '../../shared/exit-cover';
 import type { ManualOrderPayload, ManualOrderSummary } from '../../shared/manual-orders';
 import type { PositionExitRequest } from '../../shared/position-exits';
 import { readSignalReference } from '../../shared/python-strategy-signals';
-import { findOrderDay, isOrderOf } from '../../shared/strategy-order-rules';
+import { isOrderOf } from '../../shared/strategy-order-rules';
 import { hasEndedEarly } from '../../shared/submitted-orders';
 import { isSameSymbol } from '../../shared/symbols';
 import { readWhole } from '../open-account';
 import type { BrokerAccount } from '../types';
 import { addCancels, endFixed, isEntryAgainst, type ExitPlan } from './give-way';
 import { countWanted } from './count-wanted';
+import { listMovedStops } from './moved-stops';
 import { planPositionExit } from './plan-position-exit';
 import { planSignalExit, type StrategyTools } from './plan-signal-exit';
 
@@ -45,24 +46,17 @@ export async function planExit(
       // Interactive Brokers may still list one that has just filled.
       order.remaining > 0,
   );
-  const { strategyId, asksOnce = false } = (!hasRoom && exit.execution) || {};
-  const isOfStrategy = (order: BrokerOrder) =>
-    strategyId !== undefined && isOrderOf(strategyId, order.orderRef);
-  // "Each morning, a stop at yesterday's low": a strategy's stop order takes the place of those of earlier days.
-  const isMoved = (order: BrokerOrder) =>
-    exit.payload.orderType === 'stop' &&
-    isStopOrder(order) &&
-    isOfStrategy(order) &&
-    !isLeg(order) &&
-    findOrderDay(order.orderRef) < findOrderDay(orderRef);
+  const quantity = countWanted(exit, trades);
+  const moved = listMovedStops(exit, quantity, working, trades.strategyShares);
   // Alpaca takes no exit at market beside an entry that still fills, so that ends with its own exits.
   const isEnding = (order: BrokerOrder) =>
-    isOnSide(order, side) &&
-    (isMoved(order) ||
-      (refusesWashTrades && mayReplace && (findEntry(order, working)?.filled ?? 0) > 0));
+    moved.includes(order) ||
+    (refusesWashTrades &&
+      mayReplace &&
+      isOnSide(order, side) &&
+      (findEntry(order, working)?.filled ?? 0) > 0);
   const openOrders = working.filter((order) => !isEnding(order));
   const holdings = { positions, openOrders, strategyShares: trades.strategyShares };
-  const quantity = countWanted(exit, trades);
   const { isByHand = false } = exit;
   const terms = { ...exit.payload, quantity, isByHand, mayReplace, reservesShares };
   const { signalId } = readSignalReference(orderRef);
@@ -74,9 +68,11 @@ export async function planExit(
     const ownShares = countStrategyShares(signal, reading);
     planned = planSignalExit(terms, holdings, { signal, signals, ownShares });
   } else {
+    const { strategyId, asksOnce = false } = (!hasRoom && exit.execution) || {};
     // "Sell 30 at 101, 30 more at 102": limit orders for further shares stand beside each other.
     const isOtherPart = (order: BrokerOrder) => asksOnce && !mayReplace && !isLeg(order);
-    const isOwn = (order: BrokerOrder) => isOfStrategy(order) && !isOtherPart(order);
+    const isOwn = (order: BrokerOrder) =>
+      strategyId !== undefined && isOrderOf(strategyId, order.orderRef) && !isOtherPart(order);
     planned = planPositionExit(terms, holdings, isOwn);
   }
   const replaced = addCancels(working.filter(isEnding), planned.changes);

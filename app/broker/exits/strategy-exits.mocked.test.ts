@@ -62,12 +62,14 @@ test('a strategy’s stop-loss doesn’t outlive its exit', async () => {
 const ofDay = (day: number) => `strategy:dip:ETH-USD:2026-12-${day}T15:00:00.000Z`;
 
 test.each([
-  ['takes the place of yesterday’s', ofDay(15), 6, ['cancel stop', 'sell 6 at 97']],
-  ['does so beside shares of the user', ofDay(15), 60, ['cancel stop', 'sell 6 at 97']],
-  ['isn’t sent beside the stop-loss of the entry', `${ofDay(15)}-SL`, 6, []],
-])('a strategy’s new stop order %s', async (_, orderRef, position, calls) => {
+  ['takes the place of yesterday’s', ofDay(15), 6, 0, ['cancel stop', 'sell 6 at 97']],
+  ['does so beside shares of the user', ofDay(15), 60, 0, ['cancel stop', 'sell 6 at 97']],
+  ['takes that of today’s for the same shares', ofDay(16), 60, 6, ['cancel stop', 'sell 6 at 97']],
+  ['stands beside today’s for others of its shares', ofDay(16), 60, 12, ['sell 6 at 97']],
+  ['isn’t sent beside the stop-loss of the entry', `${ofDay(15)}-SL`, 6, 6, []],
+])('a strategy’s new stop order %s', async (_, orderRef, position, own, calls) => {
   const earlier = { ...stop, parentId: null, role: 'parent' as const, orderRef };
-  Object.assign(broker, { position, openOrders: [earlier] });
+  Object.assign(broker, { position, strategies: [own], openOrders: [earlier] });
   const execution = { strategyId: 'dip', asksOnce: true };
   const exit = { quantity: 6, orderType: 'stop', stopPrice: 97, orderRef: ofDay(16), execution };
   const reply = await (await openExits())(exit);
