@@ -7,7 +7,7 @@ import { isFollowing, sidesOf, type ClientStrategyPlan } from '../strategies';
 import type { StrategyRun } from '../strategies/runs';
 import type { Computer } from '../day/computer';
 import type { Check, Evidence } from '.';
-import { countHeld, countOwn, hasJustChanged, holdsOwn } from './moments';
+import { countHeld, countOwn, hasJustChanged } from './moments';
 import { ownPriceOf } from './prices';
 import { NEWS_MS } from './references';
 
@@ -134,7 +134,7 @@ function listSymbols(evidence: Evidence, id: string, plan: ClientStrategyPlan, l
   return SYMBOLS.filter(
     (symbol) =>
       (selected.includes(symbol) && selected.every((one) => one === symbol)) ||
-      holdsOwn(evidence, { strategyId: id, symbol, at: since }),
+      countOwn(evidence, { strategyId: id, symbol, at: since }) > 0,
   );
 }
 

@@ -3,7 +3,7 @@ import { etDateOf, formatEtTimestamp } from '../../../app/shared/market-time';
 import type { StrategyRun } from '../strategies/runs';
 import type { Check, Evidence } from '.';
 import { MAX_EDIT_NEWS_MS } from './check-duties';
-import { holdsOwn } from './moments';
+import { countOwn } from './moments';
 
 /**
  * A strategy waits for its account, since it would remember an entry that can't be sent. What it has noted in a run
@@ -50,6 +50,6 @@ function mayForget(
   return (
     versions.length > 1 ||
     (etDateOf(first!.at) !== etDateOf(at) &&
-      (evidence.market.splits.length > 0 || !holdsOwn(evidence, run)))
+      (evidence.market.splits.length > 0 || countOwn(evidence, run) === 0))
   );
 }

@@ -3,7 +3,7 @@ import { isFollowing } from '../strategies';
 import type { StrategyRun } from '../strategies/runs';
 import type { PlacedOrder } from '../brokers/broker';
 import type { Check, Evidence } from '.';
-import { holdsOwn, listPrices } from './moments';
+import { countOwn, listPrices } from './moments';
 import { areAt, describePrices, isAt } from './prices';
 import { clientStrategyOf, isByHand, isChange } from './references';
 import { findFalseSights } from './sights';
@@ -58,7 +58,7 @@ const mayTrade = (
 ) =>
   isFollowing(strategy)
     ? evidence.computer.person.listSelections(run.at, sent.placedAt).flat().includes(run.symbol) ||
-      (!isEntry && holdsOwn(evidence, run))
+      (!isEntry && countOwn(evidence, run) > 0)
     : run.symbol === strategy.symbol;
 
 /** It waits from the match on, or from the approval: at a slow broker, an order may arrive long after. */

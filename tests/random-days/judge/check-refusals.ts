@@ -28,13 +28,15 @@ const writtenAt = ({ serverReceivedAt }: StrategyExecutionLogEntry) => Date.pars
 const hasJustAsked: IsTrue = ({ entry, at }, { computer: { runs, person } }) =>
   entry.payload?.intent === 'exit' ||
   [
-    ...runs.filter(({ ask }) => ask),
-    ...person.approvals.map((approval) => ({ ...approval.record, at: approval.at })),
+    ...runs.filter((run) => run.ask && run.at !== Date.parse(entry.createdAt!)),
+    ...person.approvals
+      .filter(({ record }) => record.id !== entry.id)
+      .map((approval) => ({ ...approval.record, at: approval.at })),
   ].some(
     (one) =>
       one.strategyId === entry.strategyId &&
       one.symbol === entry.symbol &&
-      one.at < Date.parse(entry.createdAt!) &&
+      one.at <= at &&
       at - one.at < MAX_PAUSE_MS,
   );
 

@@ -68,8 +68,6 @@ type Place = Pick<StrategyRun, 'strategyId' | 'symbol' | 'at'>;
 export const countOwn = (evidence: Evidence, { strategyId, symbol, at }: Place): number =>
   Math.abs(divideShares(symbol, { ...evidence, until: at }).sharesOf(strategyId));
 
-export const holdsOwn = (evidence: Evidence, place: Place) => countOwn(evidence, place) > 0;
-
 /** How many shares of the account a strategy may have seen. */
 export function listHeld(evidence: Evidence, symbol: string, time: number): number[] {
   const since = goBack(evidence, time, MAX_AGE_MS);
