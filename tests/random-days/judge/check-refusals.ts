@@ -24,14 +24,16 @@ type IsTrue = (refusal: Refusal, evidence: Evidence) => boolean;
 
 const writtenAt = ({ serverReceivedAt }: StrategyExecutionLogEntry) => Date.parse(serverReceivedAt);
 
-/** Whether the strategy had just asked for another order, whatever became of that. An exit is tried again. */
-const hasJustAsked: IsTrue = ({ entry, at }, { computer: { runs, person } }) =>
+/** Whether the strategy had just asked for another order, or sent it. An exit is tried again. */
+const hasJustAsked: IsTrue = ({ entry, at }, { computer: { runs, person }, sent }) =>
   entry.payload?.intent === 'exit' ||
   [
     ...runs.filter((run) => run.ask && run.at !== Date.parse(entry.createdAt!)),
     ...person.approvals
       .filter(({ record }) => record.id !== entry.id)
       .map((approval) => ({ ...approval.record, at: approval.at })),
+    // An exit may have waited for its turn.
+    ...sent.map((order) => ({ ...order, at: order.sent.placedAt })),
   ].some(
     (one) =>
       one.strategyId === entry.strategyId &&
