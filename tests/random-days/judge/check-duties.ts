@@ -194,7 +194,8 @@ function listSingleExits(evidence: Evidence, id: string): Duty[] {
     const [before, after] = [since, until].map((at) =>
       countOwn(evidence, { strategyId: id, symbol, at }),
     );
-    const isHeld = after! > Math.max(0, before! - (ask?.order.quantity ?? Infinity));
+    // Its entry may fill only then.
+    const isHeld = before! > 0 && after! > Math.max(0, before! - (ask?.order.quantity ?? Infinity));
     return isHeld ? [{ id, symbol, action: 'close', since, until, look }] : [];
   });
 }

@@ -40,7 +40,7 @@ export function divideShares(
   function trade(fill: Fill): void {
     const { orderId, orderRef, side, quantity, price, time } = fill;
     const signal = signals.find(({ id }) => orderRef?.startsWith(`PYSTRAT-${id}`));
-    const isEntry = signal?.kind === 'entry' && signal.side === side;
+    const isEntry = signal?.kind === 'entry' && signal.side === side && !isLeg(orderId);
     const client = clientStrategyOf(orderRef);
     const sender = signal?.strategyId ?? client ?? USER;
     let left = side === 'buy' ? quantity : -quantity;
@@ -74,8 +74,12 @@ export function divideShares(
     owners.set(opener, { quantity: total, averagePrice });
   }
 
-  for (const event of mergeByTime(broker.listFills(), broker.changes.list)) {
-    if (event.symbol !== symbol || event.time > until) continue;
+  const opens = (event: object) => 'orderId' in event && hasExits(String(event.orderId));
+  const events = mergeByTime(broker.listFills(), broker.changes.list)
+    .filter((event) => event.symbol === symbol && event.time <= until)
+    // Of several at the open, those come first that others may close.
+    .sort((one, next) => one.time - next.time || Number(opens(next)) - Number(opens(one)));
+  for (const event of events) {
     if ('side' in event) {
       trade(event);
       continue;
