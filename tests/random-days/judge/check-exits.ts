@@ -1,7 +1,6 @@
 import type { StrategyExecutionRecord } from '../../../app/shared/strategy-executions';
 import type { PlacedOrder } from '../brokers/broker';
 import { PAIR, SYMBOLS } from '../day/symbols';
-import { divideShares } from './divide-shares';
 import type { Check, Evidence } from '.';
 import type { Bared } from '../people/person';
 import { findHolding, mergeByTime, type EnteredPosition, type Fill } from './ledger';
@@ -27,9 +26,7 @@ export const checkExits: Check = (evidence) => {
     const isHere = (one: { symbol: string }) => one.symbol === symbol;
     const own = fills.filter(isHere);
     const events = mergeByTime(own, [...entered, ...bared].filter(isHere));
-    const guarded = countGuarded(events, evidence);
-    const { opening, hidden } = divideShares(symbol, evidence);
-    const opened = opening.filter((fill) => isExit(evidence, fill));
+    const { opened, guarded, hidden } = followExits(events, evidence);
     // An order by hand may stand beside the exits of the same shares, and shares may come without an order.
     // The server reduces those that no longer fit, a moment after one has filled.
     const isTraded =
@@ -87,12 +84,22 @@ function isOutlived(evidence: Evidence, id: string): boolean {
   return click.side === order.side && quantity <= (order.side === 'sell' ? held : -held);
 }
 
-/** Returns how many shares were to have a stop-loss, after all that has happened to a symbol. */
-function countGuarded(events: readonly (Fill | EnteredPosition | Bared)[], evidence: Evidence) {
+/**
+ * Goes through a symbol's fills. Returns those by which an exit has opened a position, how many shares of the
+ * last one were to have a stop-loss, and how many are hidden by others in the other direction.
+ */
+function followExits(events: readonly (Fill | EnteredPosition | Bared)[], evidence: Evidence) {
+  const opened: Fill[] = [];
   let held = 0;
   /** Below 0 if the person has taken the stop-loss from shares that their entry has still to open. */
   let guarded = 0;
   let hasBared = false;
+  /** Shares that are held beside as many in the other direction. */
+  let hidden = 0;
+  /** Other entries close such a position. */
+  const opensBeside = (reference: string) =>
+    reference.startsWith('PYSTRAT-') ||
+    evidence.orders.some((one) => one.entryId !== null && rootOf(one.orderRef) === reference);
   for (const fill of events) {
     if ('bared' in fill) {
       guarded -= fill.bared;
@@ -110,6 +117,12 @@ function countGuarded(events: readonly (Fill | EnteredPosition | Bared)[], evide
     const change = side === 'buy' ? quantity : -quantity;
     const closed = held * change < 0 ? Math.min(Math.abs(held), quantity) : 0;
     const closes = isExit(evidence, fill);
+    if (closes) {
+      const revealed = Math.min(hidden, quantity - closed);
+      hidden -= revealed;
+      if (closed + revealed < quantity) opened.push(fill);
+    } else if (opensBeside(rootOf(orderRef))) hidden += closed;
+
     held += change;
     // A strategy's exit takes the place of the stop-losses that cover these shares. A person's stop is one. A
     // bracket gives way as a whole, also if its stop-loss is for less. What was sold at the broker's site while
@@ -120,7 +133,7 @@ function countGuarded(events: readonly (Fill | EnteredPosition | Bared)[], evide
     const hasStop = click ? click.stopLossPrice !== null : !isFromSite(orderRef);
     if (!closes && hasStop) guarded += quantity - closed;
   }
-  return guarded;
+  return { opened, guarded, hidden };
 }
 
 /**

@@ -29,16 +29,13 @@ export function divideShares(
   const owners = new Map<string, Holding>();
   const sharesOf = (owner: string) => owners.get(owner)?.quantity ?? 0;
   const trades: ClosedTrade[] = [];
-  /** The fills that have not only closed what was there. */
-  const opening: Fill[] = [];
   const hasExits = (id: string) => broker.listOrders().some(({ entryId }) => entryId === id);
   const isLeg = (id: string) =>
     broker.listOrders().some((order) => order.id === id && order.entryId !== null);
   /** A part of a share, which only the user can have, stays theirs. */
   const wholeSharesOf = (owner: string) => Math.trunc(sharesOf(owner));
 
-  function trade(fill: Fill): void {
-    const { orderId, orderRef, side, quantity, price, time } = fill;
+  function trade({ orderId, orderRef, side, quantity, price, time }: Fill): void {
     const signal = signals.find(({ id }) => orderRef?.startsWith(`PYSTRAT-${id}`));
     const isEntry = signal?.kind === 'entry' && signal.side === side && !isLeg(orderId);
     const client = clientStrategyOf(orderRef);
@@ -66,7 +63,6 @@ export function divideShares(
       if (own.quantity === 0) owners.delete(owner);
     }
     if (left === 0) return;
-    opening.push(fill);
     const opener = isEntry || (client !== undefined && !isLeg(orderId)) ? sender : USER;
     const before = owners.get(opener) ?? { quantity: 0, averagePrice: 0 };
     const total = before.quantity + left;
@@ -95,9 +91,5 @@ export function divideShares(
     }
     owners.set(USER, { quantity: left, averagePrice: event.averagePrice });
   }
-  const sum = (sign: number) =>
-    [...owners.values()].reduce((total, own) => total + Math.max(0, sign * own.quantity), 0);
-  /** Shares that the account doesn't show, since others hold as many in the other direction. */
-  const hidden = Math.min(sum(1), sum(-1));
-  return { trades, opening, hidden, sharesOf };
+  return { trades, sharesOf };
 }
