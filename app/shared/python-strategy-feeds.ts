@@ -15,7 +15,10 @@ export interface StrategyFeedRequest {
 export interface AccountReading {
   accountId: string | null;
   positions: Pick<BrokerPosition, 'symbol' | 'position' | 'averageCost'>[];
-  trades: Pick<DailyTradesSnapshot, 'broker' | 'openOrders' | 'completedOrders' | 'executions'>;
+  trades: Pick<
+    DailyTradesSnapshot,
+    'broker' | 'openOrders' | 'completedOrders' | 'executions' | 'epochId'
+  >;
 }
 
 export interface StrategyFeeds {

@@ -71,3 +71,23 @@ test('a signal’s order that the user has turned around is theirs, and so are i
   const { strategyShares } = await bookAccount(read(2, trades), async () => []);
   expect(strategyShares).toEqual([]);
 });
+
+test('a simulation account that was reset holds none of its earlier shares', async () => {
+  const readEpoch = (epochId: string, position: number, fills: BrokerExecution[]) => {
+    const reading = read(position, fills);
+    return { ...reading, trades: { ...reading.trades, epochId } };
+  };
+  const [first, second, sale] = [
+    fill('BUY', 5, 100, '2026-03-02T15:01:00.000Z'),
+    fill('BUY', 7, 100, '2026-03-02T15:02:00.000Z'),
+    fill('SELL', 7, 100, '2026-03-02T15:03:00.000Z'),
+  ];
+  const again = { ...second, orderId: first.orderId };
+  await bookAccount(readEpoch('SIM-1', 12, [first, second]), async () => []);
+  await bookAccount(readEpoch('SIM-2', 7, [again]), async () => []);
+  const { strategyShares } = await bookAccount(
+    readEpoch('SIM-2', 0, [again, sale]),
+    async () => [],
+  );
+  expect(strategyShares).toEqual([]);
+});

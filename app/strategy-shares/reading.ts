@@ -110,6 +110,7 @@ export function readAccount(
       date,
       shares: held?.position ?? 0,
       averageCost: positiveOr(held?.averageCost, null),
+      epochId: trades.epochId,
       fills: toFills(fills.filter(isOfToday)),
       earlierFills: toFills(fills.filter(isSince(since))),
       resting: openIn(symbol).map((order) => ({
