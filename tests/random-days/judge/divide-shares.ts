@@ -53,7 +53,8 @@ export function divideShares(
       const isOwn = owner === sender || owner === USER;
       if (!own || held * left >= 0 || (!isOwn && shown * left >= 0)) continue;
       const most = isOwn ? Math.abs(held) : Math.min(Math.abs(held), Math.abs(shown));
-      const closed = Math.sign(left) * Math.min(Math.abs(left), most);
+      const closed = Math.trunc(Math.sign(left) * Math.min(Math.abs(left), most));
+      if (closed === 0) continue;
       const { averagePrice } = own;
       const pnl = (averagePrice - price) * closed;
       const cost = Math.abs(closed) * averagePrice;
