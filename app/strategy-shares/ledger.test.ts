@@ -308,6 +308,16 @@ test('a split may follow an entry that nobody has seen fill', () => {
   expect(follow([{}, morning])).toMatchObject({ held: { a: 10, user: 0 }, trades: [] });
 });
 
+test('a split may come before a fill of a day that nobody has seen', () => {
+  const time = `${TOMORROW}T15:00:00.000Z`;
+  const earlierFills = [entry, order('exit', -100, 5.5, { time })];
+  const later = { date: '2026-03-04', shares: 100, averageCost: 5, earlierFills };
+  expect(follow([{ ...bought, shares: 100, averageCost: 10 }, later])).toMatchObject({
+    held: { a: 100, user: 0 },
+    trades: [['a', 100, 5, 5.5]],
+  });
+});
+
 test('a split is told from a stop that fills in the same night', () => {
   const evening = { ...bought, averageCost: 40, resting: [order('stop', -100, 8)] };
   const morning = { date: TOMORROW, shares: 600, averageCost: 20 };

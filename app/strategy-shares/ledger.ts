@@ -243,17 +243,37 @@ function mergeFills(known: readonly OrderFill[], listed: readonly OrderFill[]): 
   );
 }
 
-function startNewDay(ledger: Ledger, { date, earlierFills }: Reading): Ledger {
+/** Returns the ledger after these fills, oldest first. */
+function bookFills(ledger: Ledger, fills: OrderFill[]): Ledger {
+  const past = { ...ledger, fills };
+  const openingCost = followCosts(past, fills).cost ?? ledger.averageCost;
+  return {
+    ...past,
+    openingCost,
+    opening: currentBalance(past),
+    fills: [],
+    trades: listTrades(past),
+  };
+}
+
+function startNewDay(ledger: Ledger, { date, earlierFills, ...now }: Reading): Ledger {
   // Later, only what was known of the order tells a stop from a target.
   const known = [...ledger.resting, ...ledger.fills];
   const listed = earlierFills.map((fill) => ({
     ...fill,
     reason: known.find(isSameOrder(fill))?.reason ?? fill.reason,
   }));
-  const past = { ...ledger, fills: mergeFills(ledger.fills, listed) };
-  const openingCost = followCosts(past, past.fills).cost ?? ledger.averageCost;
-  const opening = currentBalance(past);
-  return { ...past, date, opening, openingCost, fills: [], trades: listTrades(past) };
+  const fills = mergeFills(ledger.fills, listed);
+  const isMissedDay = ({ time }: OrderFill) => etDateOf(time)! > ledger.date;
+  const missed = fills.filter(isMissedDay);
+  const evening = bookFills(
+    ledger,
+    fills.filter((fill) => !isMissedDay(fill)),
+  );
+  // What has filled on later days may have followed a split.
+  const held = now.shares - sumFills([...missed, ...now.fills]);
+  const factor = findSplit(evening, now.averageCost, held, false);
+  return { ...bookFills(split(evening, factor), missed), date };
 }
 
 export function followAccount(known: Ledger, now: Reading): Ledger {
