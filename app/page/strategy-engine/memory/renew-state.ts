@@ -49,8 +49,8 @@ function follow(saved: SavedState, { holding: now, today, convert }: Present): S
   const followed = {
     ...saved,
     holding: { ...now, since: today },
-    // Nor was it about those of an entry that was still open.
-    ...(!before?.quantity && { lastRun }),
+    // Nor was it about those of an entry that was still open, or of a position that has turned around.
+    ...(!(before && before.quantity * now.quantity > 0) && { lastRun }),
   };
   const factor = before ? findSplit(before, now, today) : 1;
   if (factor === 1) return followed;

@@ -53,6 +53,12 @@ describe('a set time at which the app was closed', () => {
       ['05T15:55:05', '05T15:57:00'],
       ['1,false,', ',,'],
     ],
+    [
+      'isn’t for a position that has turned around since its run',
+      [10, -2],
+      ['05T15:55:05', '05T15:57:00'],
+      ['1,false,', ',,'],
+    ],
     ['is over without shares', [10, 0], ['05T15:50:00', '05T15:57:00'], [',,', ',,']],
     [
       'is missed the next day, until it comes again',
