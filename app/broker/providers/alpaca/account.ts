@@ -100,8 +100,12 @@ export function createAlpacaAccount(
         const ended = [...changes, ...resent].filter(([id]) => !isOpen(id));
         if (ended.length > 0) await Promise.allSettled(ended.map(([, change]) => change));
         // The positions hold what had filled before, and nothing has filled since.
-        else if (!account.success || fills === before) return { account, trades };
-        else if (count >= MAX_READS)
+        else if (!account.success) return { account, trades };
+        else if (fills === before) {
+          // Its number may have been unreadable when the account was opened.
+          const { accountId: accountKey } = account;
+          return { account: { ...account, accountKey }, trades: { ...trades, accountKey } };
+        } else if (count >= MAX_READS)
           return { account: toFailure(new AppError(codedText('ALPACA_STILL_FILLS'))), trades };
       }
     },

@@ -37,6 +37,15 @@ test('a part of the account that fails leaves the other readable', async () => {
   }
 });
 
+test('a reading names its account, also if that could not be told before', async () => {
+  account.reopen();
+  account.alpaca.failNext({ status: 503, body: '' });
+  const opened = await account.openAccount();
+  expect(opened.accountKey).toBeNull();
+  const accountKey = 'PA3LOCAL0001';
+  expect(await opened.read()).toMatchObject({ account: { accountKey }, trades: { accountKey } });
+});
+
 test('an order that is changed at Alpaca keeps its reference, also after a restart', async () => {
   const orderRef = 'strategy:dip:AAPL:2026-12-16T18:30:00.000Z';
   const { orders } = await account.submit({ limitPrice: 100, orderRef, stopLossPercent: 5 });
