@@ -1,4 +1,5 @@
 import fc from 'fast-check';
+import { isRegularSession } from '../../../app/shared/trading-calendar';
 import { symbol } from '../day/symbols';
 import { TICK_MS } from '../market/market';
 import { percents } from '../variants';
@@ -21,6 +22,9 @@ export const marketHappenings = {
     details: { symbol, percent: fc.constantFrom(-50, -10, 10, 100) },
     run(scene, { symbol: name, percent }) {
       const at = nextOf(scene);
+      const tick = Math.ceil(at / TICK_MS) * TICK_MS;
+      // An auction sets the session's last price.
+      if (isRegularSession(tick) && !isRegularSession(tick + TICK_MS)) return;
       const back = (1 / (1 + percent / 100) - 1) * 100;
       scene.market.moves.push(
         { symbol: name, percent, at },

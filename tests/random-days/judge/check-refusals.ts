@@ -3,6 +3,7 @@ import { etDateOf } from '../../../app/shared/market-time';
 import type { StrategyExecutionLogEntry } from '../../../app/shared/strategy-executions';
 import type { Check, Evidence } from '.';
 import { listLosses } from './check-limits';
+import { divideShares } from './divide-shares';
 import { findHolding } from './ledger';
 import { countOwn } from './moments';
 import { NEWS_MS } from './references';
@@ -56,11 +57,16 @@ const reasons: Record<string, IsTrue> = {
   STRATEGY_COOLING_DOWN: hasJustAsked,
   ORDER_TOO_SOON: hasJustAsked,
   NO_POSITION_LEFT({ entry, at }, evidence) {
-    const { createdAt, payload } = entry;
-    const place = { strategyId: entry.strategyId, symbol: entry.symbol! };
-    const before = countOwn(evidence, { ...place, at: Date.parse(createdAt!) - NEWS_MS });
-    const left = countOwn(evidence, { ...place, at });
-    return left === 0 || before - left >= payload!.quantity;
+    const { strategyId, createdAt, payload } = entry;
+    const symbol = entry.symbol!;
+    const since = Date.parse(createdAt!) - NEWS_MS;
+    const { trades, sharesOf } = divideShares(symbol, { ...evidence, until: at });
+    // A strategy without shares of its own was to close those of others.
+    const hadOwn = countOwn(evidence, { strategyId, symbol, at: since }) > 0;
+    const closed = trades
+      .filter(({ owner, closedAt }) => closedAt > since && (owner === strategyId || !hadOwn))
+      .reduce((sum, { quantity }) => sum + quantity, 0);
+    return sharesOf(strategyId) === 0 || closed >= payload!.quantity;
   },
   POSITION_CHANGED: ({ entry, at }, evidence) =>
     Math.trunc(findHolding(entry.symbol!, at, evidence)?.quantity ?? 0) !==
