@@ -26,7 +26,7 @@ test('names the triggers of the stop-losses that are gone', () => {
     { quantity: 100, stopPrice: 95 },
     { quantity: 50, stopPrice: 90 },
   ];
-  const missing = listMissing({ account, ...nothing, lost }, nothing);
+  const missing = listMissing({ account, ...nothing, lost }, nothing, evening);
   expect(missing).toMatchObject([{ quantity: 170, earlierStops }]);
 });
 
@@ -54,14 +54,16 @@ test.each([
     startAccount(account),
   );
   const earlierStops = [{ quantity: 6, stopPrice }];
-  expect(listMissing(known, read(held, 100, readings[2]!))).toMatchObject([{ earlierStops }]);
+  expect(listMissing(known, read(held, 100, readings[2]!), evening)).toMatchObject([
+    { earlierStops },
+  ]);
 });
 
 test('a split changes the triggers of the stop-losses that are gone', () => {
   const order = { ...stop, parentId: null, tif: 'DAY', remaining: 100, totalQuantity: 100 };
   const before = followAccount(startAccount(account), read(200, 90, [order]), evening);
   const reading = read(600, 30, []);
-  expect(listMissing(followAccount(before, reading, morning), reading)).toMatchObject([
+  expect(listMissing(followAccount(before, reading, morning), reading, morning)).toMatchObject([
     { earlierStops: [{ quantity: 300, stopPrice: 31.67 }] },
   ]);
 });

@@ -7,8 +7,12 @@ import {
   sideOf,
   wholeShares,
 } from '../../shared/exit-cover';
+import { isRecent } from '../../shared/recency';
 import { kindOf } from './follow-account';
 import type { LostExit, ProtectedAccount, Reading } from './records';
+
+/** By then, an act of ours is over, and what it has taken away was put back, unless that had to wait. */
+const REPORT_DISPLACED_AFTER_MS = 60_000;
 
 type Holdings = Pick<Reading, 'positions' | 'openOrders'>;
 
@@ -45,13 +49,17 @@ function listIdle(holdings: Holdings): LostExit[] {
  * Returns the shares that lack an exit: one record for each position, kind of exit and cause. Those that a
  * market order is selling, perhaps at the next open, need none.
  */
-export function listMissing({ lost }: ProtectedAccount, holdings: Holdings): MissingExit[] {
+export function listMissing(
+  { lost }: ProtectedAccount,
+  holdings: Holdings,
+  now: number,
+): MissingExit[] {
   const missing = new Map<string, MissingExit>();
   /** By kind of exit. */
   const leaving = new Map<string, number>();
   for (const exit of [...lost, ...listIdle(holdings)]) {
     const { order, role, cause, reason, displacedAt } = exit;
-    if (displacedAt) continue;
+    if (displacedAt && isRecent(displacedAt, REPORT_DISPLACED_AFTER_MS, now)) continue;
     const { symbol, instrument, action } = order;
     const kind = kindOf(exit);
     const sold = leaving.get(kind) ?? coverOf(holdings, symbol, sideOf(order)).leaving;

@@ -183,6 +183,16 @@ test('shares without a stop-loss stay reported while that of others gives way', 
   expect(await exits.look(23, { openOrders, refusedOrders })).toBe('5: 10');
 });
 
+test('a stop-loss that gave way is reported if it can’t be put back soon', async () => {
+  const exits = open();
+  await exits.look(100, { openOrders: [exit()] });
+  exits.giveWay(exit());
+  expect(await exits.look(100)).toBe('');
+  clock.time += 60_000;
+  expect(await exits.look(100)).toBe('1: 100');
+  expect(await exits.look(100, { openOrders: [exit({ orderId: 2 })] })).toBe('');
+});
+
 test.each([
   ['ib', '1: 100'],
   ['alpaca', ''],
