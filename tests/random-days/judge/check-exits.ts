@@ -150,15 +150,20 @@ function countOpenExits(evidence: Evidence, symbol: string, side: PlacedOrder['s
     limitPrice !== null &&
     prices.every((price) => (side === 'sell' ? price < limitPrice : price > limitPrice));
   const open = orders.filter(({ isOpen }) => isOpen);
-  const waiting = new Set(open.filter(({ filled }) => filled === 0).map(({ id }) => id));
-  // The exits of an unfilled entry wait for it.
+  /** The exits of an entry that still fills are for what it has opened. */
+  const countOpened = ({ entryId }: PlacedOrder) =>
+    open.find(({ id }) => id === entryId)?.filled ?? Infinity;
   const exits = open
     .filter((order) => order.symbol === symbol && order.side === side)
-    .filter(({ entryId }) => entryId === null || !waiting.has(entryId))
     // What has exits of its own opens a position.
     .filter(({ id }) => !orders.some(({ entryId }) => entryId === id));
   const sum = (isCounted: (order: PlacedOrder) => boolean) =>
-    exits.filter(isCounted).reduce((total, { quantity, filled }) => total + quantity - filled, 0);
+    exits
+      .filter(isCounted)
+      .reduce(
+        (total, order) => total + Math.min(order.quantity, countOpened(order)) - order.filled,
+        0,
+      );
   const isStop = ({ stopPrice }: PlacedOrder) => stopPrice !== null;
   const isAtMarket = (order: PlacedOrder) => ownPriceOf(order) === null;
   // A person may reverse a position by an ordinary order.
