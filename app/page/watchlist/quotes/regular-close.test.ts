@@ -129,9 +129,10 @@ test.each([
 });
 
 test.each([
-  ['follows a split overnight', 50, { lastPrice: 51.5, change: 1.5 }],
-  ['stays without one', 98, { lastPrice: 103, change: 3 }],
-])('the price of a share that hasn’t traded today %s', (_case, priorClose, expected) => {
+  ['follows a split overnight', '2026-01-05', 50, { lastPrice: 51.5, change: 1.5 }],
+  ['stays without one', '2026-01-05', 98, { lastPrice: 103, change: 3 }],
+  ['is the last close after days away', '2026-01-02', 50, { lastPrice: 51, change: 1 }],
+])('the price of a share that hasn’t traded today %s', (_case, day, priorClose, expected) => {
   vi.setSystemTime('2026-01-06T14:25:00Z');
   vi.stubGlobal('window', { innerWidth: 1440 });
   const desk = createDesk();
@@ -139,9 +140,9 @@ test.each([
     ...item,
     lastPrice: 103,
     change: 3,
-    lastUpdate: '2026-01-05T22:00:00Z',
+    lastUpdate: `${day}T22:00:00Z`,
     previousClose: 100,
-    previousCloseDate: '2026-01-05',
+    previousCloseDate: day,
   }));
   const summary = { close: 51, date: '2026-01-05', priorClose, change: 1, changePercent: 2 };
   applyRegularClose(desk, 'SPY', summary);

@@ -102,12 +102,17 @@ export function needsRegularCloseRefresh(item: WatchlistItem): boolean {
   );
 }
 
-/** Moves the last session's price to today's scale, if a split has come since. */
-function rescalePrice(
+/** Returns the price of a row that has missed the last session, or on whose price a split has come since. */
+function renewPrice(
   item: WatchlistItem,
-  { date, priorClose }: RegularCloseSummary,
-): Pick<WatchlistItem, 'lastPrice' | 'change' | 'afterHoursChange'> {
-  const isOfSession = item.previousCloseDate === date && etDateOf(item.lastUpdate) === date;
+  { date, close, priorClose, change, changePercent }: RegularCloseSummary,
+): Partial<WatchlistItem> {
+  const day = etDateOf(item.lastUpdate);
+  if (day !== null && day < date) {
+    const unknown = { afterHoursChange: null, afterHoursChangePercent: null };
+    return { lastPrice: close, change, changePercent, ...unknown };
+  }
+  const isOfSession = item.previousCloseDate === date && day === date;
   const split = isOfSession ? findSplit(item.previousClose, priorClose) : 1;
   const rescale = (price: number | null) => price && price / split;
   return {
@@ -125,7 +130,7 @@ export function applyRegularClose(
   const { close, date, priorClose, change, changePercent } = summary;
   changeItem(list, symbol, (item) => ({
     ...item,
-    ...rescalePrice(item, summary),
+    ...renewPrice(item, summary),
     previousClose: previousCloseOf(symbol, summary) ?? item.previousClose,
     previousCloseDate: currentTradingDate(symbol),
     regularSessionPrice: close,
