@@ -78,7 +78,10 @@ function isOutlived(evidence: Evidence, id: string): boolean {
   const { person } = evidence.computer;
   const order = evidence.orders.find((one) => one.id === id)!;
   const click = findClick(person, order);
-  if (!order.isOpen || order.entryId !== null || click?.orderType !== 'stop') return false;
+  // What has exits of its own opens a position.
+  const isEntry = evidence.orders.some(({ entryId }) => entryId === id);
+  const isOwnStop = order.entryId === null && !isEntry && click?.orderType === 'stop';
+  if (!order.isOpen || !isOwnStop) return false;
   const { at, quantity } = person.edits.findLast(({ orderId }) => orderId === id) ?? click;
   const held = findHolding(order.symbol, at, evidence)?.quantity ?? 0;
   return click.side === order.side && quantity <= (order.side === 'sell' ? held : -held);
