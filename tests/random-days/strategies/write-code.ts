@@ -132,7 +132,7 @@ function writeFlat({ minute, entersBefore }: PlanOf<'flat'>, day: DayPlan): stri
     if (sdk.schedule.isTrigger('enter'))
       return ${writeMayEnter(direction)} ? ${writeEntry(VISIT, direction)} : undefined;
     // Many people's code closes without a look whether there is anything.
-    return held < 0 ? undefined : ${closePosition};
+    return held < 0 && !context.ownPosition ? undefined : ${closePosition};
   },
 };`;
 }
