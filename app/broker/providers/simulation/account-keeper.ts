@@ -12,7 +12,7 @@ import { FillOutbox } from './fill-outbox';
 import { evaluateOrder, matchOrders } from './matching';
 import { updateOlderAccount } from './older-accounts';
 import { isOpen } from './order-records';
-import { takeMarketPrice } from './prices';
+import { getTradablePrice, takeMarketPrice } from './prices';
 import {
   copyState,
   createDefaultState,
@@ -203,7 +203,10 @@ export class AccountKeeper {
     this.openOrders ??= listOpenOrders(state);
     const orders = this.openOrders.get(canonicalSymbol(symbol));
     if (!orders?.some((order) => evaluateOrder(order, price))) return hasDayBegun;
-    matchOrders(state, symbol, price, this.observe(settings));
+    const context = this.observe(settings);
+    // After a sleep, those of an earlier day may still arrive.
+    if (getTradablePrice(state, symbol, context.time) === null) return hasDayBegun;
+    matchOrders(state, symbol, price, context);
     this.openOrders = null;
     return true;
   }

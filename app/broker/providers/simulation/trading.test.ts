@@ -249,6 +249,12 @@ test('orders fill at the last price only if it is from the same ET day', async (
   expect(later.orders).toMatchObject([{ avgFillPrice: 82 }]);
   await account.submit('buy limit', { quantity: 1, limitPrice: 79 });
   expect((await account.modify('SIM-1004', { price: 78 })).order?.status).toBe('Submitted');
+
+  // One that arrives after the computer has slept.
+  await account.price('AAPL', 70, { timestamp: '2026-03-03T04:59:50.000Z' });
+  expect(await account.getStatuses()).toMatchObject({ 'SIM-1004': 'Submitted' });
+  await account.price('AAPL', 70);
+  expect(await account.getStatuses()).toMatchObject({ 'SIM-1004': 'Filled' });
 });
 
 test('reducing an entry reduces any exit that would be larger', async () => {
