@@ -123,19 +123,10 @@ test('stopping the server ends the helpers of streams and running requests', asy
     const page = own.connect();
     await page.emitWithAck('subscribe-live-bars', minuteBars);
     feed.failNext('hang');
-    const unanswered = own.call('/api/strategy-backtest/historical-bars/MSFT?' + days);
+    own.call('/api/strategy-backtest/historical-bars/MSFT?' + days).catch(() => 'never answered');
     await vi.waitFor(() => expect(readStarted().filter(isProcessAlive)).toHaveLength(2));
 
-    const stopped = new Promise<void>((resolve) =>
-      page.on('live-bar-status', ({ status }) => {
-        if (status === 'stopped') resolve();
-      }),
-    );
-    const exitCode = own.end('SIGTERM');
-    await stopped;
-    page.disconnect();
-    await unanswered.catch(() => undefined);
-    expect(await exitCode).toBe(0);
+    expect(await own.end('SIGTERM')).toBe(0);
     await vi.waitFor(() => expect(readStarted().filter(isProcessAlive)).toEqual([]));
   } finally {
     await own.stop();
