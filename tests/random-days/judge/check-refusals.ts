@@ -25,16 +25,20 @@ type IsTrue = (refusal: Refusal, evidence: Evidence) => boolean;
 
 const writtenAt = ({ serverReceivedAt }: StrategyExecutionLogEntry) => Date.parse(serverReceivedAt);
 
+const isAttempt = ({ status }: StrategyExecutionLogEntry) => status === 'submitting';
+
 /** Whether the strategy had just asked for another order, or sent it. An exit is tried again. */
-const hasJustAsked: IsTrue = ({ entry, at }, { computer: { runs, person }, sent }) =>
+const hasJustAsked: IsTrue = ({ entry, at, log }, { computer: { runs, person } }) =>
   entry.payload?.intent === 'exit' ||
   [
     ...runs.filter((run) => run.ask && run.at !== Date.parse(entry.createdAt!)),
     ...person.approvals
       .filter(({ record }) => record.id !== entry.id)
       .map((approval) => ({ ...approval.record, at: approval.at })),
-    // An exit may have waited for its turn.
-    ...sent.map((order) => ({ ...order, at: order.sent.placedAt })),
+    // One that was tried may have waited for its turn, or for the broker's answer.
+    ...log
+      .filter(({ id }) => id !== entry.id && log.some((one) => one.id === id && isAttempt(one)))
+      .map((other) => ({ ...other, at: writtenAt(other) })),
   ].some(
     (one) =>
       one.strategyId === entry.strategyId &&
