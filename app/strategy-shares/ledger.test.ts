@@ -33,6 +33,9 @@ const entry = order('entry', 100, 10, { isEntry: true });
 const target = { ...order('target', -100, 12), reason: 'broker_take_profit' };
 const byUser = (shares: number) => order('hand', shares, 12, { owner: 'user' });
 
+const later = (shares: number) =>
+  order('later', shares, 12, { owner: 'user', time: `${TODAY}T16:00:00.000Z` });
+
 const unexplained = ({ cause: _, ...fill }: OrderFill): OrderFill => fill;
 
 type Step = Partial<Reading>;
@@ -95,10 +98,20 @@ test.each<[string, Step[], object, unknown[][]?]>([
     'the user sells some of the shares that have just come without an order',
     [
       { shares: 100, fills: [entry, byUser(-300)] },
-      { shares: 145, fills: [entry, byUser(-300), order('later', -5, 12, { owner: 'user' })] },
+      { shares: 145, fills: [entry, byUser(-300), later(-5)] },
       { shares: 145, time: `${TODAY}T21:01:00.000Z`, fills: [] },
     ],
     { a: 100, user: 45 },
+  ],
+  [
+    'shares come without an order after the user has sold its own',
+    [
+      { shares: 0, fills: [entry, byUser(-400)] },
+      { shares: 50, time: `${TODAY}T21:01:00.000Z`, fills: [] },
+      { shares: 45, time: `${TODAY}T21:02:00.000Z`, fills: [later(-5)] },
+    ],
+    { user: 45 },
+    [['a', 100, 10, 12]],
   ],
   [
     'its exit fills further',

@@ -47,6 +47,8 @@ export interface Ledger {
   openingCost?: number | null;
   /** When an order was last seen to fill. Missing before any has. */
   filledAt?: string;
+  /** The newest of the fills with which the account has last agreed. */
+  agreedAt?: string;
   /** Of earlier days, until they are on the scoreboard. */
   trades: ClosedTrade[];
   /** As the strategies see them, by their ids. */
@@ -223,8 +225,10 @@ function explain(missing: number, ledger: Ledger, earlier: Ledger, now: Reading)
     left -= shares;
   }
   const byHand = { orderId: `unknown ${time}`, price: null, reason: 'broker_exit' };
-  // What has come may have been there before anything was sold today.
-  const byHandAt = left * now.shares > 0 ? midnight : time;
+  // What has come may have been there before what was sold since the account last agreed.
+  const agreedAt = new Date(Date.parse(ledger.agreedAt ?? midnight) + 1).toISOString();
+  const cameAt = agreedAt > midnight ? agreedAt : midnight;
+  const byHandAt = left * now.shares > 0 ? cameAt : time;
   return left === 0 ? fills : [...fills, { ...byHand, shares: left, time: byHandAt }];
 }
 
@@ -293,7 +297,8 @@ export function followAccount(known: Ledger, now: Reading): Ledger {
       isNewDay && now.earlierFills.every((fill) => earlier.fills.some(isSameOrder(fill)));
     ledger = split(ledger, findSplit(ledger, averageCost, held, isCostCurrent));
   }
-  const changes = () => explain(held - countAll(ledger.opening), ledger, earlier, now);
+  const missing = held - countAll(ledger.opening);
+  const changes = () => explain(missing, ledger, earlier, now);
   if (isNewDay) {
     const missed = changes();
     const { balance, trades } = applyFills(ledger.opening, missed);
@@ -305,5 +310,6 @@ export function followAccount(known: Ledger, now: Reading): Ledger {
     fills = mergeFills([...fills, ...changes()], []);
   }
   const openingCost = fills.length === 0 ? averageCost : ledger.openingCost;
+  if (Math.abs(missing) < MIN_SHARES) ledger = { ...ledger, agreedAt: fills.at(-1)?.time };
   return { ...ledger, fills, resting, averageCost, openingCost, epochId };
 }
