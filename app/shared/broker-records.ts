@@ -141,11 +141,11 @@ export interface MissingExit extends Traded {
   quantity: number;
   role: Exclude<OrderRole, 'parent'>;
   /**
-   * The broker has refused it, or has it no more, as after an exit that took its place; the day to which it
-   * was limited is over; the price has jumped over its limit, beyond which it waits; or it starts only once
-   * its entry has filled.
+   * The broker has refused it, or has it no more, as after an exit that took its place; it has given way, and
+   * can't be put back yet; the day to which it was limited is over; the price has jumped over its limit,
+   * beyond which it waits; or it starts only once its entry has filled.
    */
-  cause: 'refused' | 'exit' | 'day' | 'gap' | 'entry';
+  cause: 'refused' | 'exit' | 'displaced' | 'day' | 'gap' | 'entry';
   /** The stop-losses that the broker has no more, as far as their triggers are known. */
   earlierStops: { quantity: number; stopPrice: number }[];
   /** The broker's message, if it gave one. */

@@ -58,7 +58,8 @@ export function listMissing(
   /** By kind of exit. */
   const leaving = new Map<string, number>();
   for (const exit of [...lost, ...listIdle(holdings)]) {
-    const { order, role, cause, reason, displacedAt } = exit;
+    const { order, role, reason, displacedAt } = exit;
+    const cause = displacedAt ? 'displaced' : exit.cause;
     if (displacedAt && isRecent(displacedAt, REPORT_DISPLACED_AFTER_MS, now)) continue;
     const { symbol, instrument, action } = order;
     const kind = kindOf(exit);

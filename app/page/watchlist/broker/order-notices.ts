@@ -49,6 +49,7 @@ function describeMissing(t: Translate, exit: MissingExit): NoticeText {
   const texts = {
     refused: 'noReason',
     exit: role === 'take-profit' ? 'targetGaveWay' : 'stopGone',
+    displaced: role === 'take-profit' ? 'targetGaveWay' : 'stopGaveWay',
     day: 'stopGone',
     gap: 'jumpedOver',
     entry: 'awaitsEntry',

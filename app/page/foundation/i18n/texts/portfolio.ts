@@ -120,6 +120,10 @@ export const portfolioTexts = defineTexts({
     en: 'The broker no longer has the stop loss, and it is not put back.',
     he: 'הסטופ-לוס כבר לא קיים אצל הברוקר, והוא לא מוחזר.',
   },
+  'portfolio.refused.stopGaveWay': {
+    en: 'The stop loss gave way to another order, and is put back once the broker takes it again.',
+    he: 'הסטופ-לוס פינה מקום לפקודה אחרת, ויוחזר כשהברוקר יקבל אותו שוב.',
+  },
   'portfolio.refused.jumpedOver': {
     en: "The price has jumped over the stop loss, beyond its limit, so it can't fill. Close the position at market, or move the stop loss.",
     he: 'המחיר קפץ מעבר ללימיט של הסטופ-לוס, ולכן הוא לא יכול להתבצע. סגרו בפקודת שוק, או הזיזו אותו.',
