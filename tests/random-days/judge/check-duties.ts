@@ -125,16 +125,22 @@ function couldWork({ computer, clock, market, plan }: Evidence, since: number, u
 const runsOf = ({ computer }: Evidence, id: string) =>
   computer.runs.filter(({ strategyId }) => strategyId === id);
 
+/** Whether the user stayed there all the time. Strategies follow the window in which they run. */
+function isSelected({ computer }: Evidence, symbol: string, { at }: Look): boolean {
+  const selected = computer.person
+    .listSelections(at - PERIOD_MS, at)
+    .flat()
+    .filter(Boolean);
+  return selected.includes(symbol) && selected.every((one) => one === symbol);
+}
+
 /** Returns where the strategy surely runs: what it has entered and still holds, it watches wherever the user is. */
 function listSymbols(evidence: Evidence, id: string, plan: ClientStrategyPlan, look: Look) {
   if (!isFollowing(plan)) return [plan.symbol];
-  const since = look.at - PERIOD_MS;
-  // It follows the window in which strategies run.
-  const selected = evidence.computer.person.listSelections(since, look.at).flat().filter(Boolean);
+  const at = look.at - PERIOD_MS;
   return SYMBOLS.filter(
     (symbol) =>
-      (selected.includes(symbol) && selected.every((one) => one === symbol)) ||
-      countOwn(evidence, { strategyId: id, symbol, at: since }) > 0,
+      isSelected(evidence, symbol, look) || countOwn(evidence, { strategyId: id, symbol, at }) > 0,
   );
 }
 
@@ -164,7 +170,9 @@ function listDue(evidence: Evidence, id: string, look: Look, isLast: boolean): D
       plan.kind === 'rules' &&
       action !== undefined &&
       runs.every(({ ask }) => ask?.action === action) &&
-      (action === 'close' ? countHeld(evidence, symbol, at) >= 1 : isLast);
+      (action === 'close' ? countHeld(evidence, symbol, at) >= 1 : isLast) &&
+      // It enters only where the user is.
+      (action !== 'enter' || !isFollowing(plan) || isSelected(evidence, symbol, look));
     return isDue ? [{ ...duty, action }] : [];
   });
 }
