@@ -18,18 +18,20 @@ test.each([
   const execution = { ...owner, position, asksOnce } as StrategyExecutionRecord;
   const exit = { quantity: 30, payload, execution } as PositionExit;
   const trades = { executions: [fill], completedOrders: [{ ...order, role } as BrokerOrder] };
-  expect(countWanted(exit, trades)).toBe(wanted);
+  expect(countWanted(exit, { positions: [], trades })).toBe(wanted);
 });
 
 test.each([
-  ['its own shares', 50, 20, 20],
-  ['own shares that others have sold', 50, 0, 0],
-  ['the user’s shares, too', 20, 0, 50],
-])('an exit of 50 shares that was for %s', (_, ownQuantity, shares, wanted) => {
+  ['its own shares', 50, 20, 100, 20],
+  ['own shares that others have sold', 50, 0, 100, 0],
+  ['the user’s shares, too', 20, 0, 100, 50],
+  ['the user’s shares, too, which a short position hides now', 20, 20, -60, 20],
+])('an exit of 50 shares that was for %s', (_, ownQuantity, shares, shown, wanted) => {
   const position = { quantity: 100, averageCost: 10, fills: {}, ownQuantity };
   const execution = { ...owner, position } as StrategyExecutionRecord;
   const exit = { quantity: 50, payload, execution } as PositionExit;
   const strategyShares = [{ symbol: 'AAPL', strategyId: 'strategy:s', shares } as StrategyShares];
   const trades = { executions: [], completedOrders: [], strategyShares };
-  expect(countWanted(exit, trades)).toBe(wanted);
+  const positions = [{ symbol: 'AAPL', position: shown }];
+  expect(countWanted(exit, { positions, trades })).toBe(wanted);
 });

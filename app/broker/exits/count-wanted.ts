@@ -1,5 +1,5 @@
 import type { DailyTradesSnapshot } from '../../shared/broker-records';
-import { isLeg, isOnSide } from '../../shared/exit-cover';
+import { isLeg, isOnSide, type Holdings } from '../../shared/exit-cover';
 import { sumFills, toOwner } from '../../shared/strategy-order-rules';
 import { isSameSymbol } from '../../shared/symbols';
 import type { PositionExit } from './plan-exit';
@@ -8,14 +8,16 @@ import type { PositionExit } from './plan-exit';
  * Returns how many shares a client strategy's exit is still meant for. Since the strategy saw the
  * position, its stop-loss or take-profit may have sold some of them. Its entry may have bought more,
  * which an exit of the whole position closes, too. One for the strategy's own shares closes no others.
+ * Those of others are closed only while the account shows them: a short position may hide them.
  */
 export function countWanted(
   { quantity, payload: { side }, execution }: PositionExit,
   {
-    executions,
-    completedOrders,
-    strategyShares,
-  }: Pick<DailyTradesSnapshot, 'executions' | 'completedOrders' | 'strategyShares'>,
+    positions,
+    trades: { executions, completedOrders, strategyShares },
+  }: Pick<Holdings, 'positions'> & {
+    trades: Pick<DailyTradesSnapshot, 'executions' | 'completedOrders' | 'strategyShares'>;
+  },
 ): number | null {
   if (quantity === null || !execution?.position?.fills) return quantity;
   const { quantity: held, fills: seen, ownQuantity = 0 } = execution.position;
@@ -35,8 +37,11 @@ export function countWanted(
       strategyId === toOwner(execution.strategyId) && isSameSymbol(symbol, execution.symbol),
   );
   // Somebody else may have sold them, or another exit of the strategy.
-  const isOfOwn = strategyShares && direction * ownQuantity >= quantity;
-  const left = isOfOwn ? direction * (own?.shares ?? 0) : Infinity;
+  const ownLeft = direction * (own?.shares ?? 0);
+  const isOfOwn = direction * ownQuantity >= quantity;
+  const shown = positions.find(({ symbol }) => isSameSymbol(symbol, execution.symbol));
+  const closable = isOfOwn ? ownLeft : Math.max(ownLeft, direction * (shown?.position ?? 0));
+  const left = strategyShares ? closable : Infinity;
   // Whoever has approved the exit has read its quantity.
   const closesAll = !execution.isApproved && quantity >= Math.abs(held);
   const wanted = quantity + (closesAll ? bought : Math.min(0, bought));
