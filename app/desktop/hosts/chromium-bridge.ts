@@ -104,8 +104,9 @@ export async function connectChromiumPage(options: ChromiumBridgeOptions) {
     },
     async notify({ onClick, ...notice }: Notice): Promise<void> {
       const id = ++lastNotice;
-      await send({ type: 'notice', id, ...notice });
+      // A click may come together with the reply.
       noticeClicks.set(id, onClick);
+      await send({ type: 'notice', id, ...notice });
     },
   };
 }
