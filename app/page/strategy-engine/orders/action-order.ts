@@ -17,7 +17,7 @@ import { describesExit } from './exit-words';
 import { isEntryPending } from './order-reference';
 import { readOrderType, readSide } from './order-words';
 import { resolvePositionCash, sharesFor, toPositive } from './position-cash';
-import { currentPriceOf, isAgainstPosition, isOfPythonStrategies, positionOf } from './position';
+import { currentPriceOf, isAgainstPosition, isOfOtherStrategies, positionOf } from './position';
 
 const DEFAULT_QUANTITY = 100;
 
@@ -105,8 +105,8 @@ export function actionToOrderIntent(
 
   const isAgainst =
     isAgainstPosition(side, position) &&
-    // "Buy 20" beside a Python strategy's short position is no exit from that.
-    !(side === 'buy' && signal === 'long' && isOfPythonStrategies(context));
+    // "Buy 20" beside another strategy's short position is no exit from that.
+    !(side === 'buy' && signal === 'long' && isOfOtherStrategies(context));
   const isPurchase = side === 'buy' && (described.side != null || signal === 'long');
   const isExit =
     isClosing ||

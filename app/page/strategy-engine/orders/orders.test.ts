@@ -392,11 +392,12 @@ describe('an entry from an action', () => {
   });
 
   test.each([
-    ['opens a position beside the short one of a Python strategy', -10, 'entry buy 5'],
-    ['closes shares that the user has sold short', -30, 'exit buy 5'],
-  ])('without an intent, a purchase %s', (_, position, order) => {
+    ['opens a position beside the short one of another strategy', -10, 0, 'entry buy 5'],
+    ['closes shares that the user has sold short', -30, 0, 'exit buy 5'],
+    ['closes its own short position, of which the user holds as much', -10, -5, 'exit buy 5'],
+  ])('without an intent, a purchase %s', (_, position, ownShares, order) => {
     const actions = [act({ side: 'buy', quantity: 5 })];
-    expect(summarize({ position, pythonShares: [-10], actions })).toBe(order);
+    expect(summarize({ position, ownShares, othersShares: [-10], actions })).toBe(order);
   });
 
   const rules = {

@@ -1,7 +1,6 @@
 import { wholePosition } from '../../../shared/exit-cover';
 import type { OrderSide } from '../../../shared/manual-orders';
 import type { StrategyContext, StrategyPosition } from '../../../shared/strategy-context';
-import { isClientStrategy } from '../../../shared/strategy-order-rules';
 
 /**
  * Returns the position that a strategy can close: the account's, or its own, if the account shows less of it
@@ -24,10 +23,9 @@ export function isAgainstPosition(side: OrderSide, position: number): boolean {
   return side === 'buy' ? position < 0 : position > 0;
 }
 
-/** Whether Python strategies alone hold the short position: they close it themselves. */
-export function isOfPythonStrategies({ position, strategyShares }: StrategyContext): boolean {
-  const theirs = (strategyShares ?? [])
-    .filter(({ strategyId }) => !isClientStrategy(strategyId))
-    .reduce((sum, { shares }) => sum + Math.min(0, shares), 0);
-  return theirs <= (position?.position ?? 0);
+/** Whether other strategies alone hold the short position: they close it themselves. */
+export function isOfOtherStrategies(context: StrategyContext): boolean {
+  const { position, ownPosition, strategyShares } = context;
+  const short = strategyShares?.reduce((sum, { shares }) => sum + Math.min(0, shares), 0) ?? 0;
+  return (ownPosition?.position ?? 0) >= 0 && short <= (position?.position ?? 0);
 }
