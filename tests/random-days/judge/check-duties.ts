@@ -16,7 +16,7 @@ const MINUTE_MS = 60_000;
 const PERIOD_MS = 3 * MINUTE_MS;
 
 /** Until windows know of an edit. */
-export const MAX_EDIT_NEWS_MS = 75_000;
+const MAX_EDIT_NEWS_MS = 75_000;
 
 type Look = Computer['looks'][number];
 

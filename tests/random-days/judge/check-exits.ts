@@ -82,7 +82,11 @@ function isOutlived(evidence: Evidence, id: string): boolean {
   const isEntry = evidence.orders.some(({ entryId }) => entryId === id);
   const isOwnStop = order.entryId === null && !isEntry && click?.orderType === 'stop';
   if (!order.isOpen || !isOwnStop) return false;
-  const { at, quantity } = person.edits.findLast(({ orderId }) => orderId === id) ?? click;
+  // Alpaca gives a changed order a new id.
+  const ids = evidence.orders
+    .filter((one) => rootOf(one.orderRef) === rootOf(order.orderRef))
+    .map((one) => one.id);
+  const { at, quantity } = person.edits.findLast(({ orderId }) => ids.includes(orderId)) ?? click;
   const held = findHolding(order.symbol, at, evidence)?.quantity ?? 0;
   return click.side === order.side && quantity <= (order.side === 'sell' ? held : -held);
 }

@@ -2,7 +2,6 @@ import { groupBy } from '../../../app/shared/group-by';
 import { etDateOf, formatEtTimestamp } from '../../../app/shared/market-time';
 import type { StrategyRun } from '../strategies/runs';
 import type { Check, Evidence } from '.';
-import { MAX_EDIT_NEWS_MS } from './check-duties';
 import { countOwn } from './moments';
 
 /**
@@ -45,11 +44,9 @@ function mayForget(
   last: StrategyRun,
   run: StrategyRun,
 ): boolean {
-  const { strategyId, at } = run;
-  const versions = evidence.computer.strategies.list(strategyId, last.at - MAX_EDIT_NEWS_MS, at);
   return (
-    versions.length > 1 ||
-    (etDateOf(first!.at) !== etDateOf(at) &&
+    last.code !== run.code ||
+    (etDateOf(first!.at) !== etDateOf(run.at) &&
       (evidence.market.splits.length > 0 || countOwn(evidence, run) === 0))
   );
 }

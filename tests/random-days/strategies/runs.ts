@@ -15,8 +15,16 @@ interface Ask {
   };
 }
 
-export interface StrategyRun {
+/** What only the strategy's own code can tell. */
+interface Memory {
   strategyId: string;
+  code: string;
+  /** What it had noted before, as JSON. */
+  state: string;
+  stateAfter: string;
+}
+
+export interface StrategyRun extends Memory {
   symbol: string;
   at: number;
   price: number;
@@ -30,13 +38,8 @@ export interface StrategyRun {
   account: string | null;
   /** Whether it knew what that holds. */
   knowsAccount: boolean;
-  /** What it had noted before, as JSON. */
-  state: string;
-  stateAfter: string;
   ask: Ask | null;
 }
-
-type Report = [id: string, context: StrategyContext, state: string, after: string, asked: unknown];
 
 interface Asked {
   matched?: boolean;
@@ -56,12 +59,12 @@ function readAsk(asked: Asked | undefined): Ask | null {
 
 /** Lets strategies report to the list. A process plays one day at a time. */
 export function recordRuns(runs: StrategyRun[]): void {
-  const reportRun = (...[strategyId, context, state, stateAfter, asked]: Report) => {
+  const reportRun = (memory: Memory, context: StrategyContext, asked?: Asked) => {
     const { symbol, price, previousClose, position, schedule } = context;
     const isEarlier = ({ date }: MarketBar) => date < schedule.dateEt;
     const days = (context.barSeries['1 day'] ?? []).filter(isEarlier);
     runs.push({
-      strategyId,
+      ...memory,
       symbol,
       at: Date.parse(context.runtime.generatedAt),
       price: price!,
@@ -72,9 +75,7 @@ export function recordRuns(runs: StrategyRun[]): void {
       account: context.accountName?.accountKey ?? null,
       knowsAccount: context.accountStatus === 'loaded',
       held: position?.position ?? 0,
-      state,
-      stateAfter,
-      ask: readAsk(asked as Asked | undefined),
+      ask: readAsk(asked),
     });
   };
   Object.assign(globalThis, { reportRun });
@@ -86,6 +87,7 @@ const { evaluate } = module.exports;
 module.exports.evaluate = (context, sdk) => {
   const state = JSON.stringify(sdk.state.all());
   const asked = evaluate(context, sdk);
-  reportRun('${id}', context, state, JSON.stringify(sdk.state.all()), asked);
+  const stateAfter = JSON.stringify(sdk.state.all());
+  reportRun({ strategyId: '${id}', code: String(evaluate), state, stateAfter }, context, asked);
   return asked;
 };`;
