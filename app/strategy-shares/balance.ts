@@ -17,6 +17,8 @@ export interface OrderFill {
   cause?: { strategyId: string; signalId: string; isEntry?: boolean };
   /** One with exits of its own opens a position, and closes nobody's. */
   hasExits?: boolean;
+  /** Also one that was set by hand, and is no bracket's leg. */
+  isStopOrder?: boolean;
   reason: 'broker_exit' | 'broker_stop_loss' | 'broker_take_profit' | (string & {});
 }
 
@@ -105,7 +107,7 @@ export function applyFills(opening: Balance, fills: readonly OrderFill[]) {
         pnl: round((own.price - fill.price) * closed, 4),
         entryDate: own.openedAt,
         exitDate: fill.time,
-        reason: fill.reason,
+        reason: fill.isStopOrder ? 'broker_stop_loss' : fill.reason,
         ...((own.isEstimated || fill.isEstimated) && { isEstimated: true }),
       });
     }

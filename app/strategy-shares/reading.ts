@@ -1,5 +1,6 @@
 /** Reads from the broker's orders and fills what each strategy has traded. */
 import type { BrokerExecution, BrokerOrder, OrderAction } from '../shared/broker-records';
+import { isStopOrder } from '../shared/exit-cover';
 import { groupBy } from '../shared/group-by';
 import { etDateOf } from '../shared/market-time';
 import type { StrategySignal } from '../shared/python-strategy-signals';
@@ -57,6 +58,7 @@ export function readAccount(
   const { openOrders, completedOrders, executions } = trades;
   const orders = [...openOrders, ...completedOrders];
   const roles = new Map(orders.map(({ orderId, role }) => [String(orderId), role]));
+  const stops = new Set(orders.filter(isStopOrder).map(({ orderId }) => String(orderId)));
   const legs = new Set(orders.map(({ parentId, action }) => `${parentId} ${action}`));
   const hasExits = ({ orderId, action }: Order) =>
     legs.has(`${orderId} ${action === 'BUY' ? 'SELL' : 'BUY'}`);
@@ -70,6 +72,7 @@ export function readAccount(
       reason: isTarget ? 'broker_take_profit' : isStop ? 'broker_stop_loss' : 'broker_exit',
       ...(causeOf(findSignal(order), order.action, isTarget || isStop) ??
         findClientStrategy(order.orderRef)),
+      ...(stops.has(String(order.orderId)) && { isStopOrder: true }),
       // Its exits may have ended when the next reading comes.
       ...(hasExits(order) && { hasExits: true }),
     };

@@ -166,14 +166,19 @@ test('an entry with its stop on the wrong side is refused and shown as a problem
   expect(readRuntimeState('s').problems).toEqual({});
 });
 
-test('after a stop has filled, the next decision is on the following bar', async () => {
+test.each([
+  ['its stop', true],
+  ['a stop that was set by hand', false],
+])('after %s has filled, the next decision is on the following bar', async (_, isOwn) => {
   addBar('10:00', 100);
   const entry = (await tickAt('10:01'))?.signals?.[0];
   fill(entry, 100);
   addBar('10:06', 90);
   await tickAt('10:07');
   addBar('10:07', 100);
-  fill(entry, -100, '-SL');
+  fill(isOwn ? entry : undefined, -100, '-SL');
+  const [, stop] = day.executions;
+  day.completedOrders = [{ ...stop, orderType: 'STP LMT', filled: 100 } as unknown as BrokerOrder];
   expect(await tickAt('10:08')).toMatchObject({ action: 'hold', signals: [] });
   expect(readActivity('s')).toContain('its stop or target filled in this bar');
   addBar('10:08', 100);
