@@ -25,8 +25,10 @@ export function createLatestPrices() {
   return {
     find,
 
-    take({ symbol, price }: Pick<MarketPriceEvent, 'symbol' | 'price'>, now: number): void {
-      prices.set(canonicalSymbol(symbol), { price, at: now });
+    /** Dates it by its trade, since one from before a sleep may arrive after it. */
+    take({ symbol, price, timestamp, dataDelay }: MarketPriceEvent, now: number): void {
+      const at = Math.min(now, Date.parse(timestamp) + dataDelay * 1000);
+      prices.set(canonicalSymbol(symbol), { price, at });
     },
 
     /**

@@ -245,8 +245,13 @@ test('cancels and modifies orders by id, and schedules a broker refresh', async 
   expect(schedule).toHaveBeenCalledTimes(3);
 });
 
+const receivePrice = (price: number, { minutesAgo = 0, dataDelay = 0 } = {}) => {
+  const timestamp = new Date(now - minutesAgo * 60_000).toISOString();
+  router.onMarketPrice({ symbol: 'NVDA', price, timestamp, dataDelay } as MarketPriceEvent);
+};
+
 test('an entry whose stop-loss the market has passed is refused before it is sent', async () => {
-  router.onMarketPrice({ symbol: 'NVDA', price: 131.99 } as MarketPriceEvent);
+  receivePrice(131.99);
   asked = [];
   const order = { symbol: 'NVDA', quantity: 10, orderType: 'market', referencePrice: 141.84 };
   const { body } = await call('manual-orders', {
@@ -262,12 +267,20 @@ test('an entry whose stop-loss the market has passed is refused before it is sen
 test.each([
   ['the stream’s', { ageMinutes: 0, referencePrice: 140, takeProfitPrice: 153 }],
   ['the sender’s', { ageMinutes: 2, referencePrice: 140, takeProfitPrice: 142.8 }],
+  [
+    'the sender’s, if one of before a sleep comes first',
+    { ageMinutes: 0, minutesAgo: 30, referencePrice: 140, takeProfitPrice: 142.8 },
+  ],
+  [
+    'a delayed stream’s',
+    { ageMinutes: 0, minutesAgo: 15, dataDelay: 900, referencePrice: 140, takeProfitPrice: 153 },
+  ],
   ['the stream’s last', { ageMinutes: 20, referencePrice: null, takeProfitPrice: 153 }],
   ['that of the match', { ageMinutes: 900, referencePrice: null, takeProfitPrice: 102 }],
 ])(
   'the exits of a market order count from the newest price: %s',
-  async (_, { ageMinutes, referencePrice, takeProfitPrice }) => {
-    router.onMarketPrice({ symbol: 'NVDA', price: 150 } as MarketPriceEvent);
+  async (_, { ageMinutes, referencePrice, takeProfitPrice, ...event }) => {
+    receivePrice(150, event);
     now += ageMinutes * 60_000;
     const order = { symbol: 'NVDA', quantity: 10, orderType: 'market', capturedPrice: 100 };
     const body = { ...order, referencePrice, takeProfitPercent: 2 };
