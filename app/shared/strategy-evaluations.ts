@@ -124,6 +124,11 @@ export interface ClientStrategyEvaluation {
   lastEvaluatedAt: string | null;
   /** Identifies the last run, and so distinguishes one match from the next. */
   evaluationKey: string;
+  /**
+   * Lets the strategy decide again, with what it remembered before the last run. Returns false if it has
+   * noted more since. Missing after a set time.
+   */
+  undoRun?: (() => boolean) | undefined;
   stateKey: string;
   consoleEvents: StrategyConsoleEvent[];
   /** The strategy only looks after what it has bought: it runs elsewhere now. */

@@ -18,6 +18,16 @@ describe('the evaluation engine', () => {
     expect(summaryOf(evaluate(makeContext(51))[0]!)).toBe('Run 2');
   });
 
+  it('evaluates a bar again, with the state of before, if its last run is undone', () => {
+    const evaluate = startEngine([makeStrategy()]);
+    const [first] = evaluate(makeContext(50));
+    const [second] = evaluate(makeContext(51));
+    expect([first!.undoRun!(), second!.undoRun!()]).toEqual([false, true]);
+    const [again] = evaluate(makeContext(51));
+    expect(again!.report).not.toBe(second!.report);
+    expect(summaryOf(again!)).toBe('Run 2');
+  });
+
   it('does not evaluate a bar again when its symbol is selected again', () => {
     const evaluate = startEngine([makeStrategy({ symbols: ['AAPL', 'MSFT'] })]);
     evaluate(makeContext(50));

@@ -12,7 +12,7 @@ import type {
   StrategyEvaluationReport,
 } from '../../../shared/strategy-evaluations';
 import { findHolding } from '../memory/holding';
-import type { SavedRun, State } from '../memory/saved-state';
+import type { SavedRun, SavedState, State } from '../memory/saved-state';
 import {
   listChangedKeys,
   stateKeyOf,
@@ -59,6 +59,7 @@ interface LastRun {
   report: StrategyEvaluationReport | null;
   evaluationKey: string | null;
   lastEvaluatedAt: string | null;
+  undoRun?: ClientStrategyEvaluation['undoRun'];
 }
 
 /** Data of one strategy on one symbol. */
@@ -84,6 +85,7 @@ interface Occasion {
   cadence: EvaluationCadence;
   evaluationKey: string;
   state: State;
+  saved: SavedState;
   setTimes: readonly SetTime[];
   setTime: SetTime | undefined;
 }
@@ -91,7 +93,12 @@ interface Occasion {
 /** At a set time, code that fails is run again after a while: it may lack a figure. */
 const RETRY_MS = 5_000;
 
-const noRun: LastRun = { report: null, evaluationKey: null, lastEvaluatedAt: null };
+const noRun: LastRun = {
+  report: null,
+  evaluationKey: null,
+  lastEvaluatedAt: null,
+  undoRun: undefined,
+};
 const noWait = { waitsFor: null, waitsSince: null };
 
 export function createStrategyEvaluator(memory: StateMemory, now: () => number) {
@@ -160,7 +167,7 @@ export function createStrategyEvaluator(memory: StateMemory, now: () => number) 
   /** Returns what the console is to tell of the run. */
   function run(entry: Entry, module: StrategyModule, occasion: Occasion): NewEvent[] {
     const { strategy, owner, context, schedule, cadence, evaluationKey, state } = occasion;
-    const { setTimes, setTime } = occasion;
+    const { saved, setTimes, setTime } = occasion;
     const { generatedAt: at } = context.runtime;
     const report = runStrategy(strategy, module, context, schedule, state);
     const { ok, isStopped = false, nextState: after } = report;
@@ -175,7 +182,17 @@ export function createStrategyEvaluator(memory: StateMemory, now: () => number) 
       memory.endRun(owner, schedule.dateEt, lastRun, ended, after);
     }
     if (!ok && setTime) entry.failedAt = { ...entry.failedAt, [setTime.name]: Date.parse(at) };
-    Object.assign(entry, { report, evaluationKey, lastEvaluatedAt: at });
+    const undoRun = () => {
+      const isUndone = memory.undoRun(owner, evaluationKey, saved);
+      if (isUndone) Object.assign(entry, noRun);
+      return isUndone;
+    };
+    Object.assign(entry, {
+      report,
+      evaluationKey,
+      lastEvaluatedAt: at,
+      undoRun: setTime ? undefined : undoRun,
+    });
     return evaluationEvents(strategy, context, schedule, report, state, changedKeys);
   }
 
@@ -229,7 +246,7 @@ export function createStrategyEvaluator(memory: StateMemory, now: () => number) 
 
       const restore = (run: SavedRun, evaluationKey: string, lastEvaluatedAt: string) => {
         const report = restoreReport(run, { rules, state, now: generatedAt });
-        Object.assign(entry, { report, evaluationKey, lastEvaluatedAt });
+        Object.assign(entry, { report, evaluationKey, lastEvaluatedAt, undoRun: undefined });
       };
       // The page may have ended before the orders of a set time went out.
       const isOfToday = lastRun?.evaluationKey.startsWith(`scheduled|${dateEt}|`);
@@ -261,7 +278,7 @@ export function createStrategyEvaluator(memory: StateMemory, now: () => number) 
         restore(earlier, evaluationKey, generatedAt);
       } else if (isDue && !wait) {
         const moment = { context, schedule, cadence, evaluationKey, setTimes, setTime };
-        events = run(entry, module, { ...moment, strategy, owner, state });
+        events = run(entry, module, { ...moment, strategy, owner, saved, state });
       } else if (!module) {
         const details = { version: strategy.version };
         events = [{ level: 'error', label: 'COMPILE', message: error ?? '', details }];
@@ -288,6 +305,7 @@ export function createStrategyEvaluator(memory: StateMemory, now: () => number) 
         lastEvaluatedAt: entry.lastEvaluatedAt,
         // The key of the report, even if the current one has changed: it identifies the match.
         evaluationKey: entry.evaluationKey ?? evaluationKey,
+        undoRun: entry.undoRun,
         stateKey: stateKeyOf(owner),
         consoleEvents: entry.consoleEvents,
         isExitOnly,

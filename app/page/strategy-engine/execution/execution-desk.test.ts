@@ -331,6 +331,24 @@ test.each([
   },
 );
 
+test('a strategy decides again if nobody could read the account for its entry', async () => {
+  const page = await openPage();
+  const readFills = vi.spyOn(server.api, 'readFills').mockRejectedValue(new AppError('Away.'));
+  const undoRun = vi.fn(() => true);
+  const [time, later] = [timeAt(0), timeAt(60)];
+  const run = makeMatch({ time });
+  page.update({ runs: [{ ...run, undoRun }], riskLimits, fills: [] });
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(undoRun).toHaveBeenCalledOnce();
+  expect([server.lines, page.getView().records]).toEqual([[], []]);
+
+  readFills.mockRestore();
+  const { evaluationKey } = run;
+  page.update({ runs: [{ ...makeMatch({ time: later }), evaluationKey }], riskLimits, fills: [] });
+  await settle();
+  expect(server.orders).toHaveLength(1);
+});
+
 describe('after a change of account', () => {
   const live = { broker: 'alpaca', brokerLabel: 'Alpaca Live', tradingMode: 'live' } as const;
 

@@ -174,6 +174,12 @@ export function createJournal({ log, now, onChange }: JournalOptions) {
       change(record, { isUnderway: false, isSent });
     },
 
+    /** For an order that hasn't been sent or shown. */
+    forget(id: string): void {
+      executions.delete(id);
+      onChange();
+    },
+
     /** Shows a change, and logs it. */
     note(record: StrategyExecutionRecord, { hasCard = false } = {}): void {
       change(record, { record, isOwn: true, hasCard });

@@ -62,6 +62,8 @@ export function createLiveOrders({ askUser, ...parts }: LiveOrdersOptions) {
 
     if (isRefusedFor(outcome, 'APPROVAL_NEEDED')) return askUser(record);
     if (isRefusedFor(outcome, 'ORDER_SENT_BEFORE')) return log.readNow();
+    // The strategy decides again.
+    if (isRefusedFor(outcome, 'ACCOUNT_UNREADABLE')) return journal.forget(record.id);
     if (isClosedOtherwise(outcome)) {
       // Or the next page load would go on trying.
       if (wasRetried) journal.note({ ...outcome, status: 'expired' });

@@ -37,13 +37,20 @@ export function createMatchHandler({
   /** The last processed run, by strategy and symbol. */
   const lastProcessed = new Map<string, string>();
 
-  /** The broker may be out of reach for a moment, and the strategy doesn't ask again. */
-  async function readFills(account: Execution['account'], until: number) {
+  /**
+   * The broker may be out of reach for a moment. If it is for longer, the strategy runs again once the
+   * account can be read.
+   */
+  async function readFills({ undoRun }: ClientStrategyEvaluation, account: Execution['account']) {
+    const until = now() + MAX_ENTRY_DELAY_MS;
     for (;;) {
       try {
         return await api.readFills(account);
       } catch (error) {
-        if (error instanceof OtherAccountError || now() + RETRY_MS > until) throw error;
+        if (error instanceof OtherAccountError) throw error;
+        if (now() + RETRY_MS > until) {
+          throw undoRun?.() ? new AppError(codedText('ACCOUNT_UNREADABLE')) : error;
+        }
         await sleep(RETRY_MS);
       }
     }
@@ -54,7 +61,7 @@ export function createMatchHandler({
    * position that the account is still to have.
    */
   async function recheck(run: ClientStrategyEvaluation, record: Execution): Promise<number> {
-    const fills = await readFills(record.account, now() + MAX_ENTRY_DELAY_MS);
+    const fills = await readFills(run, record.account);
     const refusal = findRefusal(run, record, parts, fills);
     if (refusal) throw new AppError(refusal.reason);
     return wholePosition(run.context.position?.position ?? 0);

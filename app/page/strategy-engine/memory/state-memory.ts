@@ -165,6 +165,14 @@ export function createStateMemory(storage?: StateStorage) {
       });
     },
 
+    /** Returns to what was saved before a run. Returns false if that wasn't the last one. */
+    undoRun(owner: StateOwner, evaluationKey: string, before: SavedState): boolean {
+      const { day, state, lastRun, setTimes } = before;
+      if (find(list(owner), owner, day).lastRun?.evaluationKey !== evaluationKey) return false;
+      change(owner, day, (saved) => ({ ...saved, state, lastRun, setTimes }));
+      return true;
+    },
+
     /**
      * Lets the strategy trade in the active account although it has shares in another one, which may
      * never be opened again. If it is, the strategy goes on with them there.
