@@ -1,6 +1,6 @@
 import type { DailyTradesSnapshot } from '../../shared/broker-records';
 import { isLeg, isOnSide, type Holdings } from '../../shared/exit-cover';
-import { sumFills, toOwner } from '../../shared/strategy-order-rules';
+import { findOwnShares, sumFills } from '../../shared/strategy-order-rules';
 import { isSameSymbol } from '../../shared/symbols';
 import type { PositionExit } from './plan-exit';
 
@@ -32,12 +32,8 @@ export function countWanted(
     .reduce((sum, [reference, filled]) => sum + filled - (seen[reference] ?? 0), 0);
   const direction = side === 'sell' ? 1 : -1;
   const bought = direction * change;
-  const own = strategyShares?.find(
-    ({ strategyId, symbol }) =>
-      strategyId === toOwner(execution.strategyId) && isSameSymbol(symbol, execution.symbol),
-  );
   // Somebody else may have sold them, or another exit of the strategy.
-  const ownLeft = direction * (own?.shares ?? 0);
+  const ownLeft = direction * (findOwnShares(strategyShares, execution)?.shares ?? 0);
   const isOfOwn = direction * ownQuantity >= quantity;
   const shown = positions.find(({ symbol }) => isSameSymbol(symbol, execution.symbol));
   const closable = isOfOwn ? ownLeft : Math.max(ownLeft, direction * (shown?.position ?? 0));

@@ -1,7 +1,6 @@
 import type { BrokerOrder, DailyTradesSnapshot } from '../../shared/broker-records';
 import { countShares, isLeg, isOnSide, isStopOrder } from '../../shared/exit-cover';
-import { findOrderDay, isOrderOf, toOwner } from '../../shared/strategy-order-rules';
-import { isSameSymbol } from '../../shared/symbols';
+import { findOrderDay, findOwnShares, isOrderOf } from '../../shared/strategy-order-rules';
 import type { PositionExit } from './plan-exit';
 
 /**
@@ -25,10 +24,7 @@ export function listMovedStops(
       isOrderOf(strategyId, order.orderRef) &&
       !isLeg(order),
   );
-  const own = strategyShares?.find(
-    (one) => one.strategyId === toOwner(strategyId) && isSameSymbol(one.symbol, symbol),
-  );
-  const held = Math.abs(own?.shares ?? 0);
+  const held = Math.abs(findOwnShares(strategyShares, { strategyId, symbol })?.shares ?? 0);
   const wanted = quantity ?? Infinity;
   const isForSame = asksOnce && wanted <= held && countShares(earlier) + wanted > held;
   const isOfEarlierDay = (order: BrokerOrder) =>
