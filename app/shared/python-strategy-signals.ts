@@ -48,7 +48,5 @@ export const MAX_SIGNALS = 500;
 export const toSignalReference = (signalId: string) => `PYSTRAT-${signalId}`;
 
 /** The exits of a bracket add -TP or -SL to their entry's reference. */
-export function readSignalReference(reference: string | null | undefined) {
-  const [, signalId] = /^PYSTRAT-\s*(.+?)(-TP|-SL)?$/.exec(reference?.trim() ?? '') ?? [];
-  return { signalId };
-}
+export const readSignalId = (reference: string | null | undefined): string | undefined =>
+  /^PYSTRAT-\s*(.+?)(-TP|-SL)?$/.exec(reference?.trim() ?? '')?.[1];

@@ -1,9 +1,9 @@
 import type { BrokerOrder } from './broker-records';
-import { readSignalReference, type StrategySignal } from './python-strategy-signals';
+import { readSignalId, type StrategySignal } from './python-strategy-signals';
 
 /** Returns a function that finds the Python strategy's signal that has caused an order or a fill. */
 export function createSignalFinder(signals: readonly StrategySignal[]) {
   const byId = new Map(signals.map((signal) => [signal.id, signal]));
   return ({ orderRef }: Pick<BrokerOrder, 'orderRef'>): StrategySignal | undefined =>
-    byId.get(readSignalReference(orderRef).signalId ?? '');
+    byId.get(readSignalId(orderRef) ?? '');
 }

@@ -4,7 +4,7 @@ import type { BrokerExecution, BrokerId, BrokerOrder, StrategyShares } from './b
 import { brokerTraits } from './broker-traits';
 import type { ManualOrderRequest } from './manual-orders';
 import { etDateOf } from './market-time';
-import { readSignalReference } from './python-strategy-signals';
+import { readSignalId } from './python-strategy-signals';
 import type { StrategyExecutionRecord } from './strategy-executions';
 import { isCryptoPair, isSameSymbol } from './symbols';
 import { isRegularSession } from './trading-calendar';
@@ -54,7 +54,7 @@ export function isOrderOf(strategyId: string, orderRef: string | null): boolean 
 
 /** Whether any strategy has sent the order. */
 export const isOfStrategy = ({ orderRef }: Pick<BrokerOrder, 'orderRef'>): boolean =>
-  isClientStrategy(orderRef ?? '') || readSignalReference(orderRef).signalId !== undefined;
+  isClientStrategy(orderRef ?? '') || readSignalId(orderRef) !== undefined;
 
 /** Returns what each of a strategy's orders has filled today, by its reference; negative is sold. */
 export function sumFills(

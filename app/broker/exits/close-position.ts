@@ -12,7 +12,7 @@ import {
   type FailedExit,
   type PositionExitReply,
 } from '../../shared/position-exits';
-import { readSignalReference } from '../../shared/python-strategy-signals';
+import { readSignalId } from '../../shared/python-strategy-signals';
 import type { StrategyExecutionRecord } from '../../shared/strategy-executions';
 import { isOfStrategy } from '../../shared/strategy-order-rules';
 import { hasEndedEarly, judgeSubmission } from '../../shared/submitted-orders';
@@ -197,7 +197,7 @@ export async function closeByHand(
   tools: ExitTools,
 ): Promise<ManualOrderReply> {
   const { quantity, orderRef } = order.payload;
-  const isByHand = readSignalReference(orderRef).signalId === undefined;
+  const isByHand = readSignalId(orderRef) === undefined;
   const exit = { ...order, quantity, account, isByHand };
   const reply = await closePosition(account, exit, tools).catch(failUntouched);
   if (reply.success) return reply.order;

@@ -5,7 +5,7 @@ import { AppError } from '../../shared/errors';
 import { findEntry, isLeg, isOnSide } from '../../shared/exit-cover';
 import type { ManualOrderPayload, ManualOrderSummary } from '../../shared/manual-orders';
 import type { PositionExitRequest } from '../../shared/position-exits';
-import { readSignalReference } from '../../shared/python-strategy-signals';
+import { readSignalId } from '../../shared/python-strategy-signals';
 import { isOrderOf } from '../../shared/strategy-order-rules';
 import { hasEndedEarly } from '../../shared/submitted-orders';
 import { isSameSymbol } from '../../shared/symbols';
@@ -59,7 +59,7 @@ export async function planExit(
   const holdings = { positions, openOrders, strategyShares: trades.strategyShares };
   const { isByHand = false } = exit;
   const terms = { ...exit.payload, quantity, isByHand, mayReplace, reservesShares };
-  const { signalId } = readSignalReference(orderRef);
+  const signalId = readSignalId(orderRef);
   let planned: ExitPlan;
   if (signalId) {
     const signals = readSignals();

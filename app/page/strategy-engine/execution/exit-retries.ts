@@ -1,6 +1,6 @@
 import type { BrokerExecution } from '../../../shared/broker-records';
 import { etDateOf, etMinutesOfDay } from '../../../shared/market-time';
-import { readSignalReference } from '../../../shared/python-strategy-signals';
+import { readSignalId } from '../../../shared/python-strategy-signals';
 import type { StrategyExecutionRecord } from '../../../shared/strategy-executions';
 import { isCryptoPair, isSameSymbol } from '../../../shared/symbols';
 import { hasSessionClosed } from '../../../shared/trading-calendar';
@@ -37,7 +37,7 @@ export function wasClosedSince(
     .some(({ action, quantity, orderRef }) => {
       const after = held + (action === 'BUY' ? quantity : -quantity);
       // A Python strategy closes only its own shares. Beyond these, it opens a position that hides others.
-      const isHiding = held * after < 0 && readSignalReference(orderRef).signalId !== undefined;
+      const isHiding = held * after < 0 && readSignalId(orderRef) !== undefined;
       if (!isHiding) held = after;
       return held * before <= 0;
     });
