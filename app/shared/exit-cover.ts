@@ -41,6 +41,9 @@ export function toExitReference(reference: string, role: keyof typeof exitEnding
   return reference.endsWith(ending) ? reference : reference + ending;
 }
 
+/** Returns the reference of the entry, given its own or that of an exit. */
+export const toEntryReference = (reference: string) => reference.replace(/-(TP|SL)$/, '');
+
 const BESIDE_ENDING = '-BESIDE';
 
 /** Returns the reference of an exit that is for the same shares as others of its kind. */

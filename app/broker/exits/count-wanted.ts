@@ -1,5 +1,5 @@
 import type { DailyTradesSnapshot } from '../../shared/broker-records';
-import { isLeg, isOnSide, type Holdings } from '../../shared/exit-cover';
+import { toEntryReference, type Holdings } from '../../shared/exit-cover';
 import { findOwnShares, sumFills } from '../../shared/strategy-order-rules';
 import { isSameSymbol } from '../../shared/symbols';
 import type { PositionExit } from './plan-exit';
@@ -14,23 +14,20 @@ export function countWanted(
   { quantity, payload: { side }, execution }: PositionExit,
   {
     positions,
-    trades: { executions, completedOrders, strategyShares },
+    trades: { executions, strategyShares },
   }: Pick<Holdings, 'positions'> & {
-    trades: Pick<DailyTradesSnapshot, 'executions' | 'completedOrders' | 'strategyShares'>;
+    trades: Pick<DailyTradesSnapshot, 'executions' | 'strategyShares'>;
   },
 ): number | null {
   if (quantity === null || !execution?.position?.fills) return quantity;
   const { quantity: held, fills: seen, ownQuantity = 0 } = execution.position;
-  /** "Sell 50 at +3%, 30 more at +5%": the first exit doesn't sell the shares of the second. */
-  const isOtherPart = (reference: string) =>
-    execution.asksOnce === true &&
-    completedOrders.some(
-      (order) => order.orderRef === reference && !isLeg(order) && isOnSide(order, side),
-    );
-  const change = Object.entries(sumFills(executions, execution))
-    .filter(([reference]) => !isOtherPart(reference))
-    .reduce((sum, [reference, filled]) => sum + filled - (seen[reference] ?? 0), 0);
   const direction = side === 'sell' ? 1 : -1;
+  /** "Sell 50 at +3%, 30 more at +5%": the first exit doesn't sell the shares of the second. */
+  const isOtherPart = (reference: string, filled: number) =>
+    execution.asksOnce && direction * filled < 0 && reference === toEntryReference(reference);
+  const change = Object.entries(sumFills(executions, execution))
+    .filter(([reference, filled]) => !isOtherPart(reference, filled))
+    .reduce((sum, [reference, filled]) => sum + filled - (seen[reference] ?? 0), 0);
   const bought = direction * change;
   // Somebody else may have sold them, or another exit of the strategy.
   const ownLeft = direction * (findOwnShares(strategyShares, execution)?.shares ?? 0);

@@ -1,13 +1,11 @@
 /** The number and the P&L of today's strategy orders, for the daily risk limits. */
 import { isSameAccount } from '../../../shared/account-names';
 import type { AccountName } from '../../../shared/broker-records';
+import { toEntryReference } from '../../../shared/exit-cover';
 import { etDateOf } from '../../../shared/market-time';
 import type { Execution } from './journal';
 import { referenceOf } from './records';
 import type { ExecutionInputs } from './types';
-
-/** The exits of a bracket append these to its reference. */
-const exitEndings = ['', '-TP', '-SL'];
 
 const sumOf = (results: readonly (number | null | undefined)[]) =>
   results.reduce<number>((sum, result) => sum + (result ?? 0), 0);
@@ -39,8 +37,7 @@ function sumResults(
   const references = new Set(
     executions
       .filter((one) => mayStand(one) && !one.closed)
-      .map(({ record }) => referenceOf(record))
-      .flatMap((reference) => exitEndings.map((ending) => reference && reference + ending)),
+      .map(({ record }) => toEntryReference(referenceOf(record) ?? '')),
   );
   const ofTrades = executions
     .filter(
@@ -49,7 +46,9 @@ function sumResults(
     .map(({ closed }) => closed!.pnl);
   const ofFills = fills
     .filter(({ execTime }) => etDateOf(execTime) === today)
-    .map(({ orderRef, realizedPnL }) => (orderRef && references.has(orderRef) ? realizedPnL : 0));
+    .map(({ orderRef, realizedPnL }) =>
+      orderRef && references.has(toEntryReference(orderRef)) ? realizedPnL : 0,
+    );
   return ofFills.includes(null) ? null : sumOf(ofTrades) + sumOf(ofFills);
 }
 
