@@ -80,8 +80,7 @@ function isOutlived(evidence: Evidence, id: string): boolean {
   const click = findClick(person, order);
   // What has exits of its own opens a position.
   const isEntry = evidence.orders.some(({ entryId }) => entryId === id);
-  const isOwnStop = order.entryId === null && !isEntry && click?.orderType === 'stop';
-  if (!order.isOpen || !isOwnStop) return false;
+  if (!order.isOpen || isEntry || click?.orderType !== 'stop') return false;
   // Alpaca gives a changed order a new id.
   const ids = evidence.orders
     .filter((one) => rootOf(one.orderRef) === rootOf(order.orderRef))
