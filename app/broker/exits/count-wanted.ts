@@ -1,7 +1,14 @@
-import type { DailyTradesSnapshot } from '../../shared/broker-records';
-import { toEntryReference, type Holdings } from '../../shared/exit-cover';
-import { findOwnShares, sumFills } from '../../shared/strategy-order-rules';
+import type { BrokerOrder, DailyTradesSnapshot } from '../../shared/broker-records';
+import {
+  countShares,
+  isMarketOrder,
+  isOnSide,
+  toEntryReference,
+  type Holdings,
+} from '../../shared/exit-cover';
+import { findOwnShares, isOrderOf, sumFills } from '../../shared/strategy-order-rules';
 import { isSameSymbol } from '../../shared/symbols';
+import { exitObstacle } from './give-way';
 import type { PositionExit } from './plan-exit';
 
 /**
@@ -18,6 +25,7 @@ export function countWanted(
   }: Pick<Holdings, 'positions'> & {
     trades: Pick<DailyTradesSnapshot, 'executions' | 'strategyShares'>;
   },
+  openOrders: readonly BrokerOrder[],
 ): number | null {
   if (quantity === null || !execution?.position?.fills) return quantity;
   const { quantity: held, fills: seen, ownQuantity = 0 } = execution.position;
@@ -29,9 +37,15 @@ export function countWanted(
     .filter(([reference, filled]) => !isOtherPart(reference, filled))
     .reduce((sum, [reference, filled]) => sum + filled - (seen[reference] ?? 0), 0);
   const bought = direction * change;
-  // Somebody else may have sold them, or another exit of the strategy.
-  const ownLeft = direction * (findOwnShares(strategyShares, execution)?.shares ?? 0);
+  // Somebody else may have sold them, or another exit of the strategy. One may still wait for the open.
+  const own = direction * (findOwnShares(strategyShares, execution)?.shares ?? 0);
+  const isLeaving = (order: BrokerOrder) =>
+    isMarketOrder(order) &&
+    isOnSide(order, side) &&
+    isOrderOf(execution.strategyId, order.orderRef);
+  const ownLeft = own - countShares(openOrders.filter(isLeaving));
   const isOfOwn = direction * ownQuantity >= quantity;
+  if (isOfOwn && own > 0 && ownLeft <= 0) throw exitObstacle('ALREADY_EXITING');
   const shown = positions.find(({ symbol }) => isSameSymbol(symbol, execution.symbol));
   const closable = isOfOwn ? ownLeft : Math.max(ownLeft, direction * (shown?.position ?? 0));
   const left = strategyShares ? closable : Infinity;

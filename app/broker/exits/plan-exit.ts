@@ -46,7 +46,7 @@ export async function planExit(
       // Interactive Brokers may still list one that has just filled.
       order.remaining > 0,
   );
-  const quantity = countWanted(exit, reading);
+  const quantity = countWanted(exit, reading, working);
   const moved = listMovedStops(exit, quantity, working, trades.strategyShares);
   // Alpaca takes no exit at market beside an entry that still fills, so that ends with its own exits.
   const isEnding = (order: BrokerOrder) =>
