@@ -21,7 +21,7 @@ test('names the triggers of the stop-losses that are gone', () => {
     return { role: 'stop-loss', cause: 'day', reason: null, quantity, order } as const;
   };
   const lost = [lose(100, {}), lose(50, { auxPrice: 90 }), lose(20, { orderType: 'TRAIL' })];
-  const nothing = { positions: [], openOrders: [] };
+  const nothing = { positions: [], openOrders: [], executions: [] };
   const earlierStops = [
     { quantity: 100, stopPrice: 95 },
     { quantity: 50, stopPrice: 90 },

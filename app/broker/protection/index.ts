@@ -149,7 +149,7 @@ export function createProtection({
     const today = trades.executions;
     const next = follow(await listFillsSinceFit(follow(today), today, listFills));
     change(find(trades), next);
-    const missingExits = listMissing(next, { positions, openOrders: trades.openOrders }, now());
+    const missingExits = listMissing(next, reading, now());
     const leftoverExits = findLeftovers(next).filter(({ order }) =>
       unchangeable.has(order.orderId),
     );

@@ -14,8 +14,6 @@ import type { LostExit, ProtectedAccount, Reading } from './records';
 /** By then, an act of ours is over, and what it has taken away was put back, unless that had to wait. */
 const REPORT_DISPLACED_AFTER_MS = 60_000;
 
-type Holdings = Pick<Reading, 'positions' | 'openOrders'>;
-
 /** Whether the price has jumped over a stop-limit order, which then waits beyond its limit. */
 function isJumpedOver(
   { action, orderType, auxPrice, lmtPrice }: BrokerOrder,
@@ -28,10 +26,10 @@ function isJumpedOver(
 }
 
 /** Returns the stop-losses that are open, but can't fill now. At any broker, they await the whole entry. */
-function listIdle(holdings: Holdings): LostExit[] {
-  return holdings.positions.flatMap(({ symbol, marketPrice }) => {
-    const { held, exits } = coverOf(holdings, symbol);
-    const awaitsEntry = (order: BrokerOrder) => findEntry(order, holdings.openOrders) !== undefined;
+function listIdle(reading: Reading): LostExit[] {
+  return reading.positions.flatMap(({ symbol, marketPrice }) => {
+    const { held, exits } = coverOf(reading, symbol);
+    const awaitsEntry = (order: BrokerOrder) => findEntry(order, reading.openOrders) !== undefined;
     const isIdle = (order: BrokerOrder) => awaitsEntry(order) || isJumpedOver(order, marketPrice);
     const stops = exits.filter(isStopOrder);
     // They may be for more shares than are left, or for some that others protect.
@@ -51,19 +49,19 @@ function listIdle(holdings: Holdings): LostExit[] {
  */
 export function listMissing(
   { lost }: ProtectedAccount,
-  holdings: Holdings,
+  reading: Reading,
   now: number,
 ): MissingExit[] {
   const missing = new Map<string, MissingExit>();
   /** By kind of exit. */
   const leaving = new Map<string, number>();
-  for (const exit of [...lost, ...listIdle(holdings)]) {
+  for (const exit of [...lost, ...listIdle(reading)]) {
     const { order, role, reason, displacedAt } = exit;
     const cause = displacedAt ? 'displaced' : exit.cause;
     if (displacedAt && isRecent(displacedAt, REPORT_DISPLACED_AFTER_MS, now)) continue;
     const { symbol, instrument, action } = order;
     const kind = kindOf(exit);
-    const sold = leaving.get(kind) ?? coverOf(holdings, symbol, sideOf(order)).leaving;
+    const sold = leaving.get(kind) ?? coverOf(reading, symbol, sideOf(order)).leaving;
     leaving.set(kind, Math.max(0, sold - exit.quantity));
     const quantity = exit.quantity - sold;
     if (quantity <= 0) continue;

@@ -25,19 +25,14 @@ export function createLogReader({ api, now, restore, onRead }: LogReaderOptions)
   let isOpen = false;
   let nextReading: ReturnType<typeof setTimeout> | undefined;
 
-  async function load(): Promise<StrategyExecutionLogEntry[]> {
-    const entries = await api.loadHistory(MAX_HISTORY);
-    const isCut = entries.length >= MAX_HISTORY;
-    if (isCut && etDateOf(entries.at(-1)?.createdAt) === etDateOf(now())) {
-      throw new Error('The log of today is too long to be read whole.');
-    }
-    restore(entries);
-    return entries;
-  }
-
   async function read(): Promise<void> {
     try {
-      const entries = await load();
+      const entries = await api.loadHistory(MAX_HISTORY);
+      const isCut = entries.length >= MAX_HISTORY;
+      if (isCut && etDateOf(entries.at(-1)?.createdAt) === etDateOf(now())) {
+        throw new Error('The log of today is too long to be read whole.');
+      }
+      restore(entries);
       state = 'loaded';
       if (entries.some((entry) => isInFlight(entry, now()))) readAgain(ORDER_COOLDOWN_MS);
     } catch (error) {
@@ -57,8 +52,6 @@ export function createLogReader({ api, now, restore, onRead }: LogReaderOptions)
     isLoaded: () => state === 'loaded',
     isLoading: () => state === 'loading',
     isOpen: () => isOpen,
-    /** Takes up the present log. Rejects if it can't be read. */
-    load,
     /** Takes up the order that the server knows already. */
     readNow(): void {
       clearTimeout(nextReading);
