@@ -57,22 +57,21 @@ export function readAccount(
   const findSignal = createSignalFinder(signals);
   const { openOrders, completedOrders, executions } = trades;
   const orders = [...openOrders, ...completedOrders];
-  const roles = new Map(orders.map(({ orderId, role }) => [String(orderId), role]));
-  const stops = new Set(orders.filter(isStopOrder).map(({ orderId }) => String(orderId)));
+  const byId = new Map(orders.map((order) => [String(order.orderId), order]));
   const legs = new Set(orders.map(({ parentId, action }) => `${parentId} ${action}`));
   const hasExits = ({ orderId, action }: Order) =>
     legs.has(`${orderId} ${action === 'BUY' ? 'SELL' : 'BUY'}`);
   const describe = (order: Order) => {
-    const [legEnding] = /-(TP|SL)$/.exec(order.orderRef ?? '') ?? [];
-    const role = roles.get(String(order.orderId));
-    const isTarget = legEnding === '-TP' || role === 'take-profit';
-    const isStop = legEnding === '-SL' || role === 'stop-loss';
+    const orderId = String(order.orderId);
+    const listed = byId.get(orderId);
+    const isTarget = order.orderRef?.endsWith('-TP') || listed?.role === 'take-profit';
+    const isStop = order.orderRef?.endsWith('-SL') || listed?.role === 'stop-loss';
     return {
-      orderId: String(order.orderId),
+      orderId,
       reason: isTarget ? 'broker_take_profit' : isStop ? 'broker_stop_loss' : 'broker_exit',
       ...(causeOf(findSignal(order), order.action, isTarget || isStop) ??
         findClientStrategy(order.orderRef)),
-      ...(stops.has(String(order.orderId)) && { isStopOrder: true }),
+      ...(listed && isStopOrder(listed) && { isStopOrder: true }),
       // Its exits may have ended when the next reading comes.
       ...(hasExits(order) && { hasExits: true }),
     };
