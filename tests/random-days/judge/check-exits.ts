@@ -2,10 +2,10 @@ import type { StrategyExecutionRecord } from '../../../app/shared/strategy-execu
 import type { PlacedOrder } from '../brokers/broker';
 import { PAIR, SYMBOLS } from '../day/symbols';
 import type { Check, Evidence } from '.';
-import type { Bared } from '../people/person';
+import type { Bared, Edit } from '../people/person';
 import { findHolding, mergeByTime, type EnteredPosition, type Fill } from './ledger';
 import { ownPriceOf } from './prices';
-import { findClick, isByHand, isExit, isFromSite, rootOf } from './references';
+import { findClick, groupOrders, isByHand, isExit, isFromSite, rootOf } from './references';
 
 /** The server looks every 5 seconds, waits for another look, and then for the broker. */
 const FIT_MS = 20_000;
@@ -82,10 +82,9 @@ function isOutlived(evidence: Evidence, id: string): boolean {
   const isEntry = evidence.orders.some(({ entryId }) => entryId === id);
   if (!order.isOpen || isEntry || click?.orderType !== 'stop') return false;
   // Alpaca gives a changed order a new id.
-  const ids = evidence.orders
-    .filter((one) => rootOf(one.orderRef) === rootOf(order.orderRef))
-    .map((one) => one.id);
-  const { at, quantity } = person.edits.findLast(({ orderId }) => ids.includes(orderId)) ?? click;
+  const group = groupOrders(evidence.orders).get(rootOf(order.orderRef))!;
+  const isOfGroup = ({ orderId }: Edit) => group.some((one) => one.id === orderId);
+  const { at, quantity } = person.edits.findLast(isOfGroup) ?? click;
   const held = findHolding(order.symbol, at, evidence)?.quantity ?? 0;
   return click.side === order.side && quantity <= (order.side === 'sell' ? held : -held);
 }
