@@ -1,11 +1,19 @@
 /** What goes wrong at Interactive Brokers with an order, or for a while. */
 import fc from 'fast-check';
+import type { DayIb } from '../brokers/ib';
 import { symbol } from '../day/symbols';
 import { defineFault, defineHappening, defineLongFault, doForAWhile } from './happening';
 
 const LATE_MS = 5_000;
 
 const refusal = { code: 201, text: 'Order rejected - reason:The risk check has refused it.' };
+
+/** Nobody can read the account meanwhile. */
+const defineOutage = (set: (gateway: DayIb['gateway'], isAway: boolean) => unknown) =>
+  defineLongFault(({ ib }, isAway) => {
+    ib.noteOutage(isAway);
+    return set(ib.gateway, isAway);
+  });
 
 export const ibHappenings = {
   'IB refuses an order': defineFault(({ ib }) => ib.gateway.refuseNext(refusal)),
@@ -34,21 +42,24 @@ export const ibHappenings = {
       ...(isOn ? (['openOrders', 'executions', 'completedOrders'] as const) : []),
     ),
   ),
-  'IB never answers': defineLongFault(({ ib }, isOn) => ib.gateway.fallSilent(isOn)),
+  'IB never answers': defineOutage((gateway, isAway) => gateway.fallSilent(isAway)),
   'IB Gateway loses its link to IB': defineLongFault(({ ib }, isOn) =>
     isOn
       ? ib.gateway.announce(1100, 'Connectivity between IBKR and Trader Workstation has been lost.')
       : ib.gateway.announce(1102, 'Connectivity has been restored - data maintained.'),
   ),
   'IB Gateway drops its connections': defineFault(({ ib }) => ib.network.dropAll()),
-  'IB Gateway hangs': defineLongFault(({ ib }, isOn) => ib.gateway.hang(isOn)),
+  'IB Gateway hangs': defineOutage((gateway, isAway) => gateway.hang(isAway)),
   'IB Gateway restarts': defineFault(({ ib }) => ib.restart()),
   'person logs in to IB late': defineHappening({
     details: { seconds: fc.constantFrom(30, 300) },
     run: (scene, { seconds }) =>
       doForAWhile(
         scene,
-        (isAway) => scene.computer.ib.gateway[isAway ? 'logOut' : 'logIn'](),
+        (isAway) => {
+          scene.computer.ib.noteOutage(isAway);
+          return scene.computer.ib.gateway[isAway ? 'logOut' : 'logIn']();
+        },
         seconds * 1000,
       ),
   }),

@@ -4,6 +4,7 @@ import { PAIR, SYMBOLS } from '../day/symbols';
 import type { Check, Evidence } from '.';
 import type { Bared, Edit } from '../people/person';
 import { findHolding, mergeByTime, type EnteredPosition, type Fill } from './ledger';
+import { goBack } from './moments';
 import { ownPriceOf } from './prices';
 import { findClick, groupOrders, isByHand, isExit, isFromSite, rootOf } from './references';
 
@@ -41,9 +42,10 @@ export const checkExits: Check = (evidence) => {
           fill.time <= time &&
           evidence.clock.countAwakeMs(fill.time, time) < FIT_MS,
       );
+      const since = goBack(evidence, time, FIT_MS);
       const isUnseen =
-        !computer.wasOpen(time - FIT_MS, time) ||
-        computer.activeAccounts.list(time - FIT_MS, time).some((one) => one !== plan.account);
+        !computer.wasOpen(since, time) ||
+        computer.activeAccounts.list(since, time).some((one) => one !== plan.account);
       if (!isTraded || !(isTooSoon || isUnseen))
         faults.push(`An exit opened a position: ${side} ${quantity} ${symbol} (${orderRef}).`);
     }

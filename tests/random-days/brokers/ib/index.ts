@@ -36,6 +36,7 @@ export class DayIb implements DayBroker {
   gateway!: IbGatewayStandIn;
   private opened: Promise<void> | null = null;
   changes!: UnorderedChanges;
+  readonly outages: { from: number; to: number }[] = [];
 
   constructor(
     private readonly market: Market,
@@ -141,6 +142,13 @@ export class DayIb implements DayBroker {
 
   /** The portfolio's prices are older than the market's. */
   findPrice = () => undefined;
+
+  /** Several outages may overlap. */
+  noteOutage(isAway: boolean): void {
+    const { now } = this.clock;
+    if (isAway) this.outages.push({ from: now, to: Infinity });
+    else this.outages.find(({ to }) => to === Infinity)!.to = now;
+  }
 
   restart = () => void this.gateway.restart(RESTART_MS);
 }
