@@ -98,9 +98,14 @@ function isOutlived(evidence: Evidence, id: string): boolean {
 function followExits(events: readonly (Fill | EnteredPosition | Bared)[], evidence: Evidence) {
   const opened: Fill[] = [];
   let held = 0;
-  /** Below 0 if the person has taken the stop-loss from shares that their entry has still to open. */
   let guarded = 0;
   let hasBared = false;
+  /** Entries whose stop-loss the person has cancelled. */
+  const bareEntries = new Set<string>();
+  const countOpened = (reference: string, until: number) =>
+    evidence.fills
+      .filter((fill) => fill.time <= until && rootOf(fill.orderRef) === reference)
+      .reduce((sum, fill) => sum + (isExit(evidence, fill) ? 0 : fill.quantity), 0);
   /** Shares that are held beside as many in the other direction. */
   let hidden = 0;
   /** Other entries close such a position. */
@@ -109,7 +114,10 @@ function followExits(events: readonly (Fill | EnteredPosition | Bared)[], eviden
     evidence.orders.some((one) => one.entryId !== null && rootOf(one.orderRef) === reference);
   for (const fill of events) {
     if ('bared' in fill) {
-      guarded -= fill.bared;
+      const { bared, entryRef, time } = fill;
+      const entry = entryRef && rootOf(entryRef);
+      if (entry) bareEntries.add(entry);
+      guarded -= Math.min(guarded, bared, entry ? countOpened(entry, time) : Infinity);
       hasBared = true;
       continue;
     }
@@ -135,10 +143,10 @@ function followExits(events: readonly (Fill | EnteredPosition | Bared)[], eviden
     // bracket gives way as a whole, also if its stop-loss is for less. What was sold at the broker's site while
     // the app was closed may have been sold by a stop-loss.
     if (closes || click?.orderType === 'stop' || hasBared || isFromSite(orderRef))
-      guarded -= Math.min(closed, Math.max(0, guarded));
+      guarded -= Math.min(closed, guarded);
     guarded = Math.min(guarded, closed > 0 && closed < quantity ? 0 : Math.abs(held));
     const hasStop = click ? click.stopLossPrice !== null : !isFromSite(orderRef);
-    if (!closes && hasStop) guarded += quantity - closed;
+    if (!closes && hasStop && !bareEntries.has(rootOf(orderRef))) guarded += quantity - closed;
   }
   return { opened, guarded, hidden };
 }

@@ -37,7 +37,10 @@ function listForgotten(evidence: Evidence): string[] {
   );
 }
 
-/** Whether its code has changed, or the day, while it had no shares of its own to look after. */
+/**
+ * Whether its code has changed, or the day, while it had no shares of its own to look after. If an entry
+ * can't be sent because nobody can read the account, the strategy decides again with what it knew before.
+ */
 function mayForget(
   evidence: Evidence,
   [first]: readonly StrategyRun[],
@@ -46,6 +49,9 @@ function mayForget(
 ): boolean {
   return (
     last.code !== run.code ||
+    (last.state === run.state &&
+      last.ask?.action === 'enter' &&
+      !evidence.sent.some((order) => order.run === last)) ||
     (etDateOf(first!.at) !== etDateOf(run.at) &&
       (evidence.market.splits.length > 0 || countOwn(evidence, run) === 0))
   );

@@ -35,6 +35,8 @@ export interface Bared {
   time: number;
   symbol: string;
   bared: number;
+  /** The reference of an entry that may have shares still to open, which won't have it either. */
+  entryRef: string | null;
 }
 
 /** Asks to be told once a price is above or below a level. */
@@ -163,11 +165,12 @@ export class Person {
     const { cancelsExitsTogether = false } = this.computer.broker;
     this.cancels.push({ at: this.clock.now, orderId: order.id, symbol: order.symbol });
     const endsStop = order.stopPrice !== null || (cancelsExitsTogether && order.entryId !== null);
-    if (endsStop && !isAdvised) this.bare(order.symbol, order.quantity - order.filled);
+    const entryRef = order.entryId === null ? null : order.orderRef;
+    if (endsStop && !isAdvised) this.bare(order.symbol, order.quantity - order.filled, entryRef);
   }
 
-  private bare(symbol: string, bared: number): void {
-    if (bared > 0) this.bared.push({ time: this.clock.now, symbol, bared });
+  private bare(symbol: string, bared: number, entryRef: string | null = null): void {
+    if (bared > 0) this.bared.push({ time: this.clock.now, symbol, bared, entryRef });
   }
 
   async approve(window: DayWindow, record: StrategyExecutionRecord): Promise<void> {
