@@ -30,6 +30,19 @@ test('names the triggers of the stop-losses that are gone', () => {
   expect(missing).toMatchObject([{ quantity: 170, earlierStops }]);
 });
 
+test('names all shares with a useless stop-loss beside others that are being sold', () => {
+  const sale = { ...market, remaining: 5 };
+  const displaced = { ...stop, orderId: 'displaced', parentId: null, remaining: 5 };
+  const given = { role: 'stop-loss', cause: 'exit', reason: null, quantity: 5 } as const;
+  const lost = [{ ...given, order: displaced, displacedAt: evening }];
+  const passed = { ...stop, parentId: null, remaining: 27 };
+  const { positions, ...others } = read(32, 100, [passed, sale]);
+  const reading = { ...others, positions: [{ ...positions[0]!, marketPrice: 90 }] };
+  expect(listMissing({ account, ...reading, lost }, reading, evening)).toMatchObject([
+    { cause: 'gap', quantity: 27 },
+  ]);
+});
+
 const alone = { ...stop, parentId: null };
 const farther = { ...alone, orderId: 'farther', auxPrice: 90 };
 

@@ -58,13 +58,13 @@ export function listMissing(
   for (const exit of [...lost, ...listIdle(reading)]) {
     const { order, role, reason, displacedAt } = exit;
     const cause = displacedAt ? 'displaced' : exit.cause;
-    if (displacedAt && isRecent(displacedAt, REPORT_DISPLACED_AFTER_MS, now)) continue;
     const { symbol, instrument, action } = order;
     const kind = kindOf(exit);
     const sold = leaving.get(kind) ?? coverOf(reading, symbol, sideOf(order)).leaving;
     leaving.set(kind, Math.max(0, sold - exit.quantity));
     const quantity = exit.quantity - sold;
-    if (quantity <= 0) continue;
+    const isBeingPutBack = displacedAt && isRecent(displacedAt, REPORT_DISPLACED_AFTER_MS, now);
+    if (quantity <= 0 || isBeingPutBack) continue;
     const key = `${kind} ${cause}`;
     const other = missing.get(key);
     const isGone = cause !== 'gap' && cause !== 'entry' && order.orderType?.startsWith('STP');
