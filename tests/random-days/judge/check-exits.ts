@@ -100,8 +100,8 @@ function followExits(events: readonly (Fill | EnteredPosition | Bared)[], eviden
   let held = 0;
   let guarded = 0;
   let hasBared = false;
-  /** Entries whose stop-loss the person has cancelled. */
-  const bareEntries = new Set<string>();
+  /** Shares that entries still open without a stop-loss, since the person has cancelled or reduced it. */
+  const toOpenBare = new Map<string, number>();
   const countOpened = (reference: string, until: number) =>
     evidence.fills
       .filter((fill) => fill.time <= until && rootOf(fill.orderRef) === reference)
@@ -116,8 +116,9 @@ function followExits(events: readonly (Fill | EnteredPosition | Bared)[], eviden
     if ('bared' in fill) {
       const { bared, entryRef, time } = fill;
       const entry = entryRef && rootOf(entryRef);
-      if (entry) bareEntries.add(entry);
-      guarded -= Math.min(guarded, bared, entry ? countOpened(entry, time) : Infinity);
+      const taken = Math.min(guarded, bared, entry ? countOpened(entry, time) : Infinity);
+      guarded -= taken;
+      if (entry) toOpenBare.set(entry, (toOpenBare.get(entry) ?? 0) + bared - taken);
       hasBared = true;
       continue;
     }
@@ -146,7 +147,11 @@ function followExits(events: readonly (Fill | EnteredPosition | Bared)[], eviden
       guarded -= Math.min(closed, guarded);
     guarded = Math.min(guarded, closed > 0 && closed < quantity ? 0 : Math.abs(held));
     const hasStop = click ? click.stopLossPrice !== null : !isFromSite(orderRef);
-    if (!closes && hasStop && !bareEntries.has(rootOf(orderRef))) guarded += quantity - closed;
+    if (closes || !hasStop) continue;
+    const entry = rootOf(orderRef);
+    const bare = Math.min(quantity - closed, toOpenBare.get(entry) ?? 0);
+    toOpenBare.set(entry, (toOpenBare.get(entry) ?? 0) - bare);
+    guarded += quantity - closed - bare;
   }
   return { opened, guarded, hidden };
 }

@@ -128,8 +128,9 @@ export class Person {
       window.enter(change);
       await this.look();
     }
-    if ('quantity' in change && order.auxPrice)
-      this.bare(order.symbol, order.totalQuantity - change.quantity);
+    const placed = this.find(order);
+    if ('quantity' in change && placed?.stopPrice)
+      this.bare(placed, placed.quantity - change.quantity);
     await this.click(window);
   }
 
@@ -154,10 +155,13 @@ export class Person {
 
   /** Whoever cancels a stop-loss because the app says so still wants one. */
   cancel(window: DayWindow, listed: BrokerOrder, { isAdvised = false } = {}): void {
-    const order = this.computer.broker.listOrders().find(({ id }) => id === String(listed.orderId));
+    const order = this.find(listed);
     if (order) this.noteCancel(order, isAdvised);
     window.cancelOrder(listed);
   }
+
+  private find = ({ orderId }: BrokerOrder): PlacedOrder | undefined =>
+    this.computer.broker.listOrders().find(({ id }) => id === String(orderId));
 
   noteEdit = (edit: Omit<Edit, 'at'>) => void this.edits.push({ ...edit, at: this.clock.now });
 
@@ -165,11 +169,11 @@ export class Person {
     const { cancelsExitsTogether = false } = this.computer.broker;
     this.cancels.push({ at: this.clock.now, orderId: order.id, symbol: order.symbol });
     const endsStop = order.stopPrice !== null || (cancelsExitsTogether && order.entryId !== null);
-    const entryRef = order.entryId === null ? null : order.orderRef;
-    if (endsStop && !isAdvised) this.bare(order.symbol, order.quantity - order.filled, entryRef);
+    if (endsStop && !isAdvised) this.bare(order, order.quantity - order.filled);
   }
 
-  private bare(symbol: string, bared: number, entryRef: string | null = null): void {
+  private bare({ symbol, entryId, orderRef }: PlacedOrder, bared: number): void {
+    const entryRef = entryId === null ? null : orderRef;
     if (bared > 0) this.bared.push({ time: this.clock.now, symbol, bared, entryRef });
   }
 
