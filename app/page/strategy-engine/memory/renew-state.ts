@@ -67,6 +67,8 @@ function follow(saved: SavedState, { holding: now, today, convert }: Present): S
  */
 export function renewState(saved: SavedState, present: Present): SavedState {
   const { today, isIntraday, rules, holding: now, followSetTimes, hasTraded } = present;
+  // It may have bought shares just before the page ended.
+  if (now === undefined && saved.account) return saved;
   // What is held now may have been bought since a set time, unless the strategy had entered before.
   const isKnown = saved.holding !== null || now?.isOwn === true;
   const canExit = now !== null && (!now || !saved.setTimes || isKnown);
@@ -78,8 +80,8 @@ export function renewState(saved: SavedState, present: Present): SavedState {
   const isInvolved = Boolean(saved.holding ?? holding) || hasTraded;
   const hasNewRules = saved.rules !== undefined && saved.rules !== rules;
   const firstRules = (holding && saved.rules) ?? rules;
-  // What it still holds, it goes on looking after. That may only not be known yet.
-  const isOver = isIntraday && saved.day < today && !(now === undefined ? holding : now?.isOwn);
+  // What it still holds, it goes on looking after.
+  const isOver = isIntraday && saved.day < today && !now?.isOwn;
   if (isOver || (hasNewRules && !isInvolved)) {
     const lastRun = hasNewRules && !isInvolved ? undefined : saved.lastRun;
     const anew = { state: {}, day: today, rules: firstRules, lastRun };

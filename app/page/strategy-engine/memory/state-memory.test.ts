@@ -111,6 +111,17 @@ test('a strategy goes on the next day until its own shares are sold', () => {
   expect(window(53, { ...holds(30), ...onNextDay(53) })).toBe('1');
 });
 
+test('shares that were bought as the page ended are looked after the next day', () => {
+  const { openWindow } = createBrowser(counts);
+  const strategy = { definition: { executionMode: 'live' } } as const;
+  openWindow(strategy)(50, holds(0));
+  const window = openWindow(strategy);
+  const failed = { ...holds(0), accountStatus: 'failed', ...onNextDay(52) } as const;
+  expect([window(52, failed), window(52, { ...holds(10, { own: 10 }), ...onNextDay(52) })]).toEqual(
+    ['', '2'],
+  );
+});
+
 test('a held position is remembered while a full storage hides its strategy from a new page', () => {
   const { open, openWindow } = createBrowser(counts);
   openWindow(swing)(50, holds(10));
