@@ -5,14 +5,15 @@ import type { Holding } from './saved-state';
 
 /**
  * Returns what the account holds of the symbol, or is about to buy for the strategy. Undefined while
- * its positions or orders aren't known.
+ * its positions, orders or owners aren't known.
  */
 export function findHolding(
   strategyId: string,
   context: StrategyContext,
 ): Omit<Holding, 'since'> | null | undefined {
-  const { accountStatus, accountName, openOrders, ownPosition } = context;
-  if (accountStatus !== 'loaded' || !accountName || !openOrders) return undefined;
+  const { accountStatus, accountName, openOrders, ownPosition, strategyShares } = context;
+  const isKnown = accountStatus === 'loaded' && strategyShares !== null;
+  if (!isKnown || !accountName || !openOrders) return undefined;
   const quantity = positionOf(context);
   const isEntering = isEntryPending(context, strategyId);
   if (quantity === 0 && !isEntering) return null;

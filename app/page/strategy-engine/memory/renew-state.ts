@@ -1,6 +1,6 @@
 /** What becomes of a strategy's state with a new day, new code, a split, or a closed position. */
 import { findPositionSplit } from '../../../shared/split-ratio';
-import type { Holding, SavedState, SetTimes, State } from './saved-state';
+import { mayOwn, type Holding, type SavedState, type SetTimes, type State } from './saved-state';
 
 /** Smaller changes of the average cost come from a stock dividend, if not from a trade. */
 const SPLIT_FROM = 1.1;
@@ -67,8 +67,6 @@ function follow(saved: SavedState, { holding: now, today, convert }: Present): S
  */
 export function renewState(saved: SavedState, present: Present): SavedState {
   const { today, isIntraday, rules, holding: now, followSetTimes, hasTraded } = present;
-  // It may have bought shares just before the page ended.
-  if (now === undefined && saved.account) return saved;
   // What is held now may have been bought since a set time, unless the strategy had entered before.
   const isKnown = saved.holding !== null || now?.isOwn === true;
   const canExit = now !== null && (!now || !saved.setTimes || isKnown);
@@ -80,11 +78,12 @@ export function renewState(saved: SavedState, present: Present): SavedState {
   const isInvolved = Boolean(saved.holding ?? holding) || hasTraded;
   const hasNewRules = saved.rules !== undefined && saved.rules !== rules;
   const firstRules = (holding && saved.rules) ?? rules;
-  // What it still holds, it goes on looking after.
-  const isOver = isIntraday && saved.day < today && !now?.isOwn;
+  // What it still holds, it goes on looking after. That may only not be known yet.
+  const isOver =
+    isIntraday && saved.day < today && !(now === undefined ? mayOwn(saved) : now?.isOwn);
   if (isOver || (hasNewRules && !isInvolved)) {
     const lastRun = hasNewRules && !isInvolved ? undefined : saved.lastRun;
-    const anew = { state: {}, day: today, rules: firstRules, lastRun };
+    const anew = { state: {}, day: today, rules, lastRun };
     return { ...followed, ...times, ...anew };
   }
   const isSame =

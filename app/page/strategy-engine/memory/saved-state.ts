@@ -56,6 +56,14 @@ export interface SavedState {
   isLeft?: boolean | undefined;
 }
 
+/** Whether the page may have ended before the shares arrived that the last run was to buy, or to sell short. */
+const isEntering = ({ account, lastRun }: SavedState): boolean =>
+  account !== null && ['long', 'short'].includes(lastRun?.report?.result.signal ?? '');
+
+/** Whether the strategy may hold shares of its own while nobody can tell. */
+export const mayOwn = (saved: SavedState): boolean =>
+  (saved.holding !== null && saved.holding.isOwn !== false) || isEntering(saved);
+
 /** One text in storage: a strategy on a symbol, in each account. */
 export interface StoredStates {
   strategyId: string;

@@ -105,14 +105,19 @@ test('on a new day, only swing strategies that still exist go on', () => {
 test('a strategy goes on the next day until its own shares are sold', () => {
   const window = createBrowser(counts).openWindow({ definition: { executionMode: 'live' } });
   const short = holds(-10, { own: -10 });
+  expect([window(50, holds(0)), window(51, short)]).toEqual(['1', '2']);
   const loading = { ...holds(0), accountStatus: 'loading', ...onNextDay(52) } as const;
-  expect([window(50, holds(0)), window(51, short), window(52, loading)]).toEqual(['1', '2', '']);
+  const ofUnknownOwners = { ...short, strategyShares: null, ...onNextDay(52) };
+  expect([window(52, loading), window(52, ofUnknownOwners)]).toEqual(['', '']);
   expect(window(52, { ...short, ...onNextDay(52) })).toBe('3');
   expect(window(53, { ...holds(30), ...onNextDay(53) })).toBe('1');
 });
 
 test('shares that were bought as the page ended are looked after the next day', () => {
-  const { openWindow } = createBrowser(counts);
+  const { openWindow } = createBrowser(`
+    const count = (sdk.state.count ?? 0) + 1;
+    sdk.state.count = count;
+    return sdk.actions.signal('long', String(count));`);
   const strategy = { definition: { executionMode: 'live' } } as const;
   openWindow(strategy)(50, holds(0));
   const window = openWindow(strategy);
@@ -120,6 +125,19 @@ test('shares that were bought as the page ended are looked after the next day', 
   expect([window(52, failed), window(52, { ...holds(10, { own: 10 }), ...onNextDay(52) })]).toEqual(
     ['', '2'],
   );
+});
+
+test('what was noted before the orders of a new day are known is kept that day', () => {
+  const { openWindow } = createBrowser(`
+    const isFirst = sdk.state.soldOn !== context.schedule.dateEt;
+    sdk.state.soldOn = context.schedule.dateEt;
+    return { summary: isFirst ? 'sells half' : 'waits' };`);
+  const strategy = { definition: { executionMode: 'live' } } as const;
+  openWindow(strategy)(50, holds(10));
+  const window = openWindow(strategy);
+  const withoutOrders = { ...holds(10), openOrders: undefined, ...onNextDay(52) };
+  expect(window(52, withoutOrders)).toBe('sells half');
+  expect(window(53, { ...holds(5), ...onNextDay(53) })).toBe('waits');
 });
 
 test('a held position is remembered while a full storage hides its strategy from a new page', () => {

@@ -11,6 +11,7 @@ import type { StrategyPlan } from '../types';
 import { renewState, type Present } from './renew-state';
 import {
   isOfAccount,
+  mayOwn,
   parseStates,
   writeStates,
   type SavedRun,
@@ -21,10 +22,10 @@ import {
 } from './saved-state';
 
 /**
- * How long a strategy's memory of an account is kept if it knows of no shares there, or isn't listed. While
- * the storage is full, a new page doesn't know the newest ones before the server answers.
+ * How long shares are remembered for a strategy that isn't listed. While the storage is full, a new page
+ * doesn't know the newest ones before the server answers.
  */
-const DAYS_KEPT = 30;
+const DAYS_WITHOUT_STRATEGY = 30;
 
 /** A part of the browser's storage, by state key. Nothing here throws. */
 export interface StateStorage {
@@ -214,17 +215,16 @@ export function createStateMemory(storage?: StateStorage) {
     /** Drops the states of earlier days, except for what these strategies need later. */
     startNewDay(today: string, strategies: readonly ClientStrategyDocument[]): void {
       const listed = new Map(strategies.map((strategy) => [strategy.id, strategy]));
-      const firstKept = addDays(today, -DAYS_KEPT);
+      const firstKept = addDays(today, -DAYS_WITHOUT_STRATEGY);
       for (const stateKey of listKeys()) {
         const stored = load(stateKey);
         const strategy = listed.get(stored?.strategyId ?? '');
         const isLasting = strategy !== undefined && !isIntradayStrategy(strategy);
-        // It may have bought shares just before the page ended.
-        const isNeeded = ({ account, day, holding, lastRun }: SavedState) =>
-          day >= today ||
+        const isNeeded = (saved: SavedState) =>
+          saved.day >= today ||
           isLasting ||
-          (strategy && holding !== null) ||
-          (account !== null && (lastRun?.at ?? day) >= firstKept);
+          ((saved.holding !== null || mayOwn(saved)) &&
+            (strategy || (saved.lastRun?.at ?? saved.day) >= firstKept));
         if (stored?.accounts.some(isNeeded)) continue;
         known.delete(stateKey);
         storage?.remove(stateKey);
