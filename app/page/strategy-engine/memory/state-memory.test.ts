@@ -127,17 +127,19 @@ test('shares that were bought as the page ended are looked after the next day', 
   );
 });
 
-test('what was noted before the orders of a new day are known is kept that day', () => {
+test.each([0, 10])('what a day notes outlasts unknown orders: %s held', (held) => {
   const { openWindow } = createBrowser(`
+    if (!context.position) return sdk.actions.signal('long', 'buys');
     const isFirst = sdk.state.soldOn !== context.schedule.dateEt;
     sdk.state.soldOn = context.schedule.dateEt;
     return { summary: isFirst ? 'sells half' : 'waits' };`);
   const strategy = { definition: { executionMode: 'live' } } as const;
-  openWindow(strategy)(50, holds(10));
+  openWindow(strategy)(50, holds(held));
   const window = openWindow(strategy);
-  const withoutOrders = { ...holds(10), openOrders: undefined, ...onNextDay(52) };
-  expect(window(52, withoutOrders)).toBe('sells half');
-  expect(window(53, { ...holds(5), ...onNextDay(53) })).toBe('waits');
+  const withoutOrders = { ...holds(10), openOrders: undefined };
+  expect(window(52, { ...withoutOrders, ...onNextDay(52) })).toBe('sells half');
+  expect(window(53, { ...withoutOrders, ...onNextDay(53) })).toBe('waits');
+  expect(window(54, { ...holds(5), ...onNextDay(54) })).toBe('waits');
 });
 
 test('a held position is remembered while a full storage hides its strategy from a new page', () => {

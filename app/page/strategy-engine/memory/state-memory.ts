@@ -22,10 +22,10 @@ import {
 } from './saved-state';
 
 /**
- * How long shares are remembered for a strategy that isn't listed. While the storage is full, a new page
- * doesn't know the newest ones before the server answers.
+ * How long shares are remembered that a strategy may just have bought, or that one has which isn't listed:
+ * while the storage is full, a new page doesn't know the newest ones before the server answers.
  */
-const DAYS_WITHOUT_STRATEGY = 30;
+const DAYS_UNSURE = 30;
 
 /** A part of the browser's storage, by state key. Nothing here throws. */
 export interface StateStorage {
@@ -162,7 +162,10 @@ export function createStateMemory(storage?: StateStorage) {
     endRun(owner: StateOwner, day: string, lastRun: SavedRun, ended: SetTimes, state: State): void {
       change(owner, day, (saved) => {
         const setTimes = isEmpty(ended) ? saved.setTimes : { ...saved.setTimes, ...ended };
-        return { ...saved, rules: saved.rules ?? lastRun.rules, state, lastRun, setTimes };
+        // While it holds shares, a state goes on from day to day, and ends with them.
+        const began = saved.holding ? saved.day : day;
+        const rules = saved.rules ?? lastRun.rules;
+        return { ...saved, day: began, rules, state, lastRun, setTimes };
       });
     },
 
@@ -170,7 +173,7 @@ export function createStateMemory(storage?: StateStorage) {
     undoRun(owner: StateOwner, evaluationKey: string, before: SavedState): boolean {
       const { day, state, lastRun, setTimes } = before;
       if (find(list(owner), owner, day).lastRun?.evaluationKey !== evaluationKey) return false;
-      change(owner, day, (saved) => ({ ...saved, state, lastRun, setTimes }));
+      change(owner, day, (saved) => ({ ...saved, day, state, lastRun, setTimes }));
       return true;
     },
 
@@ -215,7 +218,7 @@ export function createStateMemory(storage?: StateStorage) {
     /** Drops the states of earlier days, except for what these strategies need later. */
     startNewDay(today: string, strategies: readonly ClientStrategyDocument[]): void {
       const listed = new Map(strategies.map((strategy) => [strategy.id, strategy]));
-      const firstKept = addDays(today, -DAYS_WITHOUT_STRATEGY);
+      const firstKept = addDays(today, -DAYS_UNSURE);
       for (const stateKey of listKeys()) {
         const stored = load(stateKey);
         const strategy = listed.get(stored?.strategyId ?? '');
@@ -223,8 +226,9 @@ export function createStateMemory(storage?: StateStorage) {
         const isNeeded = (saved: SavedState) =>
           saved.day >= today ||
           isLasting ||
+          (strategy && saved.holding !== null) ||
           ((saved.holding !== null || mayOwn(saved)) &&
-            (strategy || (saved.lastRun?.at ?? saved.day) >= firstKept));
+            (saved.lastRun?.at ?? saved.day) >= firstKept);
         if (stored?.accounts.some(isNeeded)) continue;
         known.delete(stateKey);
         storage?.remove(stateKey);
