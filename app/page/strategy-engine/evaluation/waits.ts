@@ -4,7 +4,7 @@ import { codedText, type CodedText } from '../../../shared/coded-texts';
 import type { StrategyContext, StrategyTriggerMoment } from '../../../shared/strategy-context';
 import type { EvaluationCadence } from '../../../shared/strategy-evaluations';
 import { isRecord } from '../../../shared/value-readers';
-import type { SavedState } from '../memory/saved-state';
+import { mayOwn, type SavedState } from '../memory/saved-state';
 import { isPriceCurrent, OLD_AFTER_SECONDS } from '../price-age';
 import { followsPrices } from './keys';
 import { isLate } from './schedule';
@@ -29,7 +29,8 @@ export function findMissingAccount(
     const account = elsewhere.account?.brokerLabel ?? '';
     return codedText('HELD_ELSEWHERE', { symbol, account });
   }
-  if (strategyShares === null) return codedText('STRATEGY_SHARES_UNREADABLE');
+  const isUnsure = strategyShares === undefined && mayOwn(saved);
+  if (strategyShares === null || isUnsure) return codedText('STRATEGY_SHARES_UNREADABLE');
   // What follows prices goes on looking after the position that it knows.
   const isEnough = accountStatus === 'loaded' || (followsPrices(cadence) && saved.holding !== null);
   return isEnough ? null : codedText('ACCOUNT_UNREADABLE');

@@ -75,12 +75,12 @@ export function renewState(saved: SavedState, present: Present): SavedState {
     : { setTimes: saved.setTimes, stop: saved.stop };
   const followed = follow(saved, present);
   const { holding } = followed;
-  const isInvolved = Boolean(saved.holding ?? holding) || hasTraded;
+  const isUnsure = now === undefined && mayOwn(saved);
+  const isInvolved = Boolean(saved.holding ?? holding) || hasTraded || isUnsure;
   const hasNewRules = saved.rules !== undefined && saved.rules !== rules;
   const firstRules = (holding && saved.rules) ?? rules;
   // What it still holds, it goes on looking after. That may only not be known yet.
-  const isOver =
-    isIntraday && saved.day < today && !(now === undefined ? mayOwn(saved) : now?.isOwn);
+  const isOver = isIntraday && saved.day < today && !(now?.isOwn || isUnsure);
   if (isOver || (hasNewRules && !isInvolved)) {
     const lastRun = hasNewRules && !isInvolved ? undefined : saved.lastRun;
     const anew = { state: {}, day: today, rules, lastRun };

@@ -57,7 +57,7 @@ export interface SavedState {
 }
 
 /** Whether the page may have ended before the shares arrived that the last run was to buy, or to sell short. */
-const isEntering = ({ account, lastRun }: SavedState): boolean =>
+export const isEntering = ({ account, lastRun }: SavedState): boolean =>
   account !== null && ['long', 'short'].includes(lastRun?.report?.result.signal ?? '');
 
 /** Whether the strategy may hold shares of its own while nobody can tell. */

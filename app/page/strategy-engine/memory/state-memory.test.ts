@@ -7,6 +7,7 @@ import { onNextDay } from '../fixtures/make-context';
 import { buildStrategyOrder } from '../orders/build-order';
 
 const atPrices = `exports.metadata = { evaluationCadence: 'tick' };`;
+const withoutOrders = { openOrders: undefined, strategyShares: undefined };
 
 test('a strategy goes on after a reload, and counts the bar of the reload once', () => {
   const { openWindow } = createBrowser(counts);
@@ -113,6 +114,22 @@ test('a strategy goes on the next day until its own shares are sold', () => {
   expect(window(53, { ...holds(30), ...onNextDay(53) })).toBe('1');
 });
 
+test('a strategy that enters once a day doesn’t again when a stop-loss has sold shares of two days', () => {
+  const window = createBrowser(`
+    const today = context.nowEt.slice(0, 10);
+    if (sdk.state.asked === today) return { summary: 'waits' };
+    sdk.state.asked = today;
+    return sdk.actions.signal('long', 'buys');`).openWindow({
+    definition: { executionMode: 'live' },
+  });
+  const own = (shares: number) => holds(shares, { own: shares });
+  expect([window(50, own(0)), window(51, own(10))]).toEqual(['buys', 'waits']);
+  const nextDay = [10, 20, 0].map((shares, index) =>
+    window(52 + index, { ...own(shares), ...onNextDay(52 + index) }),
+  );
+  expect(nextDay).toEqual(['buys', 'waits', 'waits']);
+});
+
 test('shares that were bought as the page ended are looked after the next day', () => {
   const { openWindow } = createBrowser(`
     const count = (sdk.state.count ?? 0) + 1;
@@ -127,7 +144,10 @@ test('shares that were bought as the page ended are looked after the next day', 
   );
 });
 
-test.each([0, 10])('what a day notes outlasts unknown orders: %s held', (held) => {
+test.each([
+  ['what a day notes outlasts it', 10, ['sells half', 'waits', 'waits']],
+  ['a strategy waits after an entry', 0, ['', '', 'sells half']],
+])('while the orders are unknown, %s', (_, held, outcomes) => {
   const { openWindow } = createBrowser(`
     if (!context.position) return sdk.actions.signal('long', 'buys');
     const isFirst = sdk.state.soldOn !== context.schedule.dateEt;
@@ -136,10 +156,14 @@ test.each([0, 10])('what a day notes outlasts unknown orders: %s held', (held) =
   const strategy = { definition: { executionMode: 'live' } } as const;
   openWindow(strategy)(50, holds(held));
   const window = openWindow(strategy);
-  const withoutOrders = { ...holds(10), openOrders: undefined };
-  expect(window(52, { ...withoutOrders, ...onNextDay(52) })).toBe('sells half');
-  expect(window(53, { ...withoutOrders, ...onNextDay(53) })).toBe('waits');
-  expect(window(54, { ...holds(5), ...onNextDay(54) })).toBe('waits');
+  const moments = [
+    { ...holds(10), ...withoutOrders },
+    { ...holds(10), ...withoutOrders },
+    holds(5),
+  ];
+  expect(
+    moments.map((moment, index) => window(52 + index, { ...moment, ...onNextDay(52 + index) })),
+  ).toEqual(outcomes);
 });
 
 test('a held position is remembered while a full storage hides its strategy from a new page', () => {
@@ -270,6 +294,8 @@ describe('without an account', () => {
     'holds 0': holds(0),
     'held 0': { ...holds(0), accountStatus: 'failed' },
     'holds 10 of unknown owners': { ...holds(10), strategyShares: null },
+    'holds its 10': holds(10, { own: 10 }),
+    'holds 10 before the orders load': { ...holds(10), ...withoutOrders },
   } satisfies Record<string, Partial<StrategyContextInput>>;
 
   /** Each moment has the number of minutes before it, and what the strategy does. */
@@ -296,6 +322,15 @@ describe('without an account', () => {
         [51, 'holds 10 of unknown owners', 'STRATEGY_SHARES_UNREADABLE'],
         [52, 'holds 0', '0'],
         [53, 'held 0', 'ACCOUNT_UNREADABLE'],
+      ],
+    ],
+    [
+      'one that has bought shares waits until it is known which are its own',
+      '',
+      [
+        [50, 'holds its 10', '10'],
+        [51, 'holds 10 before the orders load', 'STRATEGY_SHARES_UNREADABLE'],
+        [51, 'holds its 10', '10'],
       ],
     ],
     [

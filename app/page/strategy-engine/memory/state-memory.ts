@@ -10,8 +10,8 @@ import { isJsonSafe } from '../plain-data';
 import type { StrategyPlan } from '../types';
 import { renewState, type Present } from './renew-state';
 import {
+  isEntering,
   isOfAccount,
-  mayOwn,
   parseStates,
   writeStates,
   type SavedRun,
@@ -162,8 +162,9 @@ export function createStateMemory(storage?: StateStorage) {
     endRun(owner: StateOwner, day: string, lastRun: SavedRun, ended: SetTimes, state: State): void {
       change(owner, day, (saved) => {
         const setTimes = isEmpty(ended) ? saved.setTimes : { ...saved.setTimes, ...ended };
-        // While it holds shares, a state goes on from day to day, and ends with them.
-        const began = saved.holding ? saved.day : day;
+        // It ends with the strategy's shares, but not on a day with an entry: "once a day" outlasts a stop-loss.
+        const goesOn = saved.holding?.isOwn && !isEntering({ ...saved, lastRun });
+        const began = goesOn ? saved.day : day;
         const rules = saved.rules ?? lastRun.rules;
         return { ...saved, day: began, rules, state, lastRun, setTimes };
       });
@@ -226,9 +227,8 @@ export function createStateMemory(storage?: StateStorage) {
         const isNeeded = (saved: SavedState) =>
           saved.day >= today ||
           isLasting ||
-          (strategy && saved.holding !== null) ||
-          ((saved.holding !== null || mayOwn(saved)) &&
-            (saved.lastRun?.at ?? saved.day) >= firstKept);
+          ((saved.holding !== null || isEntering(saved)) &&
+            (strategy || (saved.lastRun?.at ?? saved.day) >= firstKept));
         if (stored?.accounts.some(isNeeded)) continue;
         known.delete(stateKey);
         storage?.remove(stateKey);
