@@ -38,21 +38,32 @@ function listForgotten(evidence: Evidence): string[] {
 }
 
 /**
- * Whether its code has changed, or the day, while it had no shares of its own to look after. If an entry
- * can't be sent because nobody can read the account, the strategy decides again with what it knew before.
+ * Whether its code has changed, or the day, while it had no shares of its own to look after and hadn't
+ * entered. If an entry can't be sent because nobody can read the account, the strategy decides again with
+ * what it knew before.
  */
 function mayForget(
   evidence: Evidence,
-  [first]: readonly StrategyRun[],
+  runs: readonly StrategyRun[],
   last: StrategyRun,
   run: StrategyRun,
 ): boolean {
+  const [first] = runs;
+  const hasEnteredToday = evidence.sent.some(
+    ({ run: asking, isEntry }) =>
+      isEntry &&
+      asking &&
+      runs.includes(asking) &&
+      asking.at < run.at &&
+      etDateOf(asking.at) === etDateOf(run.at),
+  );
   return (
     last.code !== run.code ||
     (last.state === run.state &&
       last.ask?.action === 'enter' &&
       !evidence.sent.some((order) => order.run === last)) ||
     (etDateOf(first!.at) !== etDateOf(run.at) &&
+      !hasEnteredToday &&
       (evidence.market.splits.length > 0 || countOwn(evidence, run) === 0))
   );
 }

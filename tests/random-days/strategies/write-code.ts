@@ -159,8 +159,9 @@ const writeDaily = ({ direction }: DayPlan): string =>
   metadata: { name: 'Daily', requiredBarSizes: ['1 min'] },
   evaluate(context, sdk) {
     ${writeHeld(direction)}
-    if (sdk.state.hasEntered || !${writeMayEnter(direction)}) return;
-    sdk.state.hasEntered = true;
+    const today = context.nowEt.slice(0, 10);
+    if (sdk.state.asked === today || !${writeMayEnter(direction)}) return;
+    sdk.state.asked = today;
     return ${writeEntry(VISIT, direction)};
   },
 };`;
