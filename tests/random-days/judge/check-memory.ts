@@ -38,9 +38,9 @@ function listForgotten(evidence: Evidence): string[] {
 }
 
 /**
- * Whether its code has changed, or the day, while it had no shares of its own to look after and hadn't
- * entered. If an entry can't be sent because nobody can read the account, the strategy decides again with
- * what it knew before.
+ * Whether its code has changed, or the day, while it had no shares of its own to look after and had
+ * noted no entry. If an entry can't be sent because nobody can read the account, the strategy decides again
+ * with what it knew before.
  */
 function mayForget(
   evidence: Evidence,
@@ -49,11 +49,12 @@ function mayForget(
   run: StrategyRun,
 ): boolean {
   const [first] = runs;
-  const hasEnteredToday = evidence.sent.some(
+  const hasNotedEntry = evidence.sent.some(
     ({ run: asking, isEntry }) =>
       isEntry &&
       asking &&
       runs.includes(asking) &&
+      asking.state !== asking.stateAfter &&
       asking.at < run.at &&
       etDateOf(asking.at) === etDateOf(run.at),
   );
@@ -63,7 +64,7 @@ function mayForget(
       last.ask?.action === 'enter' &&
       !evidence.sent.some((order) => order.run === last)) ||
     (etDateOf(first!.at) !== etDateOf(run.at) &&
-      !hasEnteredToday &&
+      !hasNotedEntry &&
       (evidence.market.splits.length > 0 || countOwn(evidence, run) === 0))
   );
 }

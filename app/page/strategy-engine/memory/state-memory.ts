@@ -162,7 +162,8 @@ export function createStateMemory(storage?: StateStorage) {
     endRun(owner: StateOwner, day: string, lastRun: SavedRun, ended: SetTimes, state: State): void {
       change(owner, day, (saved) => {
         const setTimes = isEmpty(ended) ? saved.setTimes : { ...saved.setTimes, ...ended };
-        // It ends with the strategy's shares, but not on a day with an entry: "once a day" outlasts a stop-loss.
+        // It ends with the strategy's shares. What is noted with an entry lasts for the day: "once a day"
+        // outlasts a stop-loss.
         const goesOn = saved.holding?.isOwn && !isEntering({ ...saved, lastRun });
         const began = goesOn ? saved.day : day;
         const rules = saved.rules ?? lastRun.rules;
