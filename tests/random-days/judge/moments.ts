@@ -29,7 +29,11 @@ export function listPrices(
   for (let at = latest; at >= since && heardMs < MAX_AWAKE_AGE_MS; at -= TICK_MS) {
     prices.add(market.rescale(symbol, market.latestPrice(symbol, at), at, time));
     const isOffline = computer.offline.some(({ from, to }) => from <= at && at <= to);
-    const hasNews = !isOffline && market.isTrading(symbol, at) && !market.findFeedFault(at);
+    const hasNews =
+      computer.wasOpen(at, at) &&
+      !isOffline &&
+      market.isTrading(symbol, at) &&
+      !market.findFeedFault(at);
     if (hasNews) heardMs += clock.countAwakeMs(at, Math.min(at + TICK_MS, time));
   }
   return [...prices];
