@@ -59,6 +59,7 @@ const protection = {
   keepStops: () => undefined,
   forget: () => () => undefined,
   findLeftovers: () => [],
+  listPastEntries: () => [],
 } as Partial<Protection> as Protection;
 const router = new BrokerRouter({
   protection,
