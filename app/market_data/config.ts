@@ -1,4 +1,5 @@
 /** Market data settings, read at each use because they change while the app runs. */
+import { MARKET_DATA_PROVIDERS } from '../shared/market-data-providers';
 import type { MarketDataConfig } from './types';
 
 type Environment = NodeJS.ProcessEnv;
@@ -14,7 +15,7 @@ export function getMarketDataConfig(env: Environment = process.env): MarketDataC
     profile: usesIb ? 'auto' : 'yf',
     routes: {
       realtime: usesIb ? ['ib', 'yf'] : ['yf'],
-      historical: usesIb ? ['ib', 'yf', 'alpaca'] : ['yf', 'alpaca'],
+      historical: MARKET_DATA_PROVIDERS.filter((id) => usesIb || id !== 'ib'),
       delayed: ['yf'],
       simulation: [],
     },

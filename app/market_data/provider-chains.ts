@@ -1,14 +1,13 @@
 /** Resolves the providers of a request, in order of preference. */
-import type {
-  MarketDataCapability,
-  MarketDataProviderId,
-  MarketDataRoutes,
+import {
+  MARKET_DATA_PROVIDERS,
+  type MarketDataCapability,
+  type MarketDataProviderId,
+  type MarketDataRoutes,
 } from '../shared/market-data-providers';
 import { isCryptoPair } from '../shared/symbols';
 import { readText } from '../shared/value-readers';
 import type { MarketDataConfig, ProviderChoice } from './types';
-
-const providersInOrder: MarketDataProviderId[] = ['ib', 'yf', 'alpaca'];
 
 const otherNames = new Map<string, MarketDataProviderId>([
   ['ibkr', 'ib'],
@@ -30,7 +29,7 @@ export function findProviderId(name: unknown): MarketDataProviderId | null {
     .toLowerCase()
     .replace(/[\s-]+/g, '_')
     .replace(/\W/g, '');
-  return otherNames.get(word) ?? providersInOrder.find((id) => id === word) ?? null;
+  return otherNames.get(word) ?? MARKET_DATA_PROVIDERS.find((id) => id === word) ?? null;
 }
 
 function chainFor(
@@ -41,7 +40,7 @@ function chainFor(
   const mode = request.dataMode || request.profile;
   const first =
     findProviderId(request.dataProvider || request.marketDataProvider) ?? findProviderId(mode);
-  if (first) return providersInOrder.slice(providersInOrder.indexOf(first));
+  if (first) return MARKET_DATA_PROVIDERS.slice(MARKET_DATA_PROVIDERS.indexOf(first));
   if (capability === 'realtime') return routes.realtime;
   const isDelayed = capability === 'delayed' || mode?.trim().toLowerCase() === 'delayed';
   return isDelayed ? routes.delayed : routes.historical;

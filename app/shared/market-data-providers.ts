@@ -2,6 +2,9 @@ import type { CodedText } from './coded-texts';
 
 export type MarketDataProviderId = 'ib' | 'yf' | 'alpaca' | 'simulation';
 
+/** Those with data of their own, in order of preference. */
+export const MARKET_DATA_PROVIDERS: readonly MarketDataProviderId[] = ['ib', 'yf', 'alpaca'];
+
 export type MarketDataCapability =
   'realtime' | 'historical' | 'delayed' | 'fundamentals' | 'simulation';
 

@@ -67,6 +67,8 @@ def open_source(
         from .alpaca import AlpacaSource
 
         return AlpacaSource(os.environ)
-    from .interactive_brokers import IbSource
+    if provider == "ib":
+        from .interactive_brokers import IbSource
 
-    return IbSource(host, port, client_id, what_to_show)
+        return IbSource(host, port, client_id, what_to_show)
+    raise ValueError(f'Unknown market data provider: "{provider}"')
