@@ -141,31 +141,38 @@ describe('the evaluation engine', () => {
     expect(run(true)).toEqual(['Run 1', 'Run 2', 'Run 3']);
   });
 
-  it('runs what would come after an early close before it, in the same order, and nothing on holidays', () => {
-    const triggers = ['9:30', '12:45', '12:59', '13:00', '15:00', '15:55'].map((at) => ({
-      key: at,
-      at,
-    }));
+  it('runs what is written for the session before its close, in the same order, and nothing on holidays', () => {
+    const keys = ['9:30', '12:45', '12:59', '13:00', '15:00', '15:55', '16:00', '16:05'];
+    const triggers = keys.map((at) => ({ key: at, at }));
     const code = `exports.metadata = { schedule: ${JSON.stringify({ triggers })} };
       exports.evaluate = (context, sdk) => ({ summary: sdk.schedule.currentTrigger().key });`;
-    const runAt = (symbol: string, date: string, times: string[]) =>
+    const runAt = (symbol: string, date: string, times: string[], isAlert = false) =>
       times.map((time) => {
         const now = `${date}T${time}-05:00`;
-        const [run] = startEngine([makeStrategy({ code, symbols: [symbol] })])(
-          makeContext(50, { symbol, now }),
+        const watchItem = { lastPrice: 100, lastUpdate: now, status: 'streaming' };
+        const definition = { executionMode: isAlert ? 'alert' : 'live' } as const;
+        const [run] = startEngine([makeStrategy({ code, symbols: [symbol], definition })])(
+          makeContext(50, { symbol, now, watchItem }),
         );
         return run?.report?.result.summary;
       });
-    const moved = ['09:30:00', '12:45:00', '12:52:00', '12:53:00', '12:54:00', '12:55:00'];
-    const written = triggers.map(({ at }) => `${at.padStart(5, '0')}:00`);
-    const keys = triggers.map(({ key }) => key);
-    expect(runAt('AAPL', '2026-11-27', moved)).toEqual(keys);
-    expect(runAt('AAPL', '2026-11-27', written.slice(2))).toEqual(Array(4).fill(undefined));
-    expect(runAt('AAPL', '2026-11-25', written)).toEqual(keys);
-    expect(runAt('BTC-USD', '2026-11-27', written)).toEqual(keys);
-    // Thanksgiving.
-    expect(runAt('AAPL', '2026-11-26', written)).toEqual(Array(6).fill(undefined));
-    expect(runAt('BTC-USD', '2026-11-26', written)).toEqual(keys);
+    const written = keys.map((at) => `${at.padStart(5, '0')}:00`);
+    const none = written.map(() => undefined);
+    const [wednesday, thanksgiving, halfDay] = ['2026-11-25', '2026-11-26', '2026-11-27'] as const;
+    const moved = ['09:30', '12:45', '12:52', '12:53', '12:54', '12:55', '12:59', '16:05'];
+    expect(
+      runAt(
+        'AAPL',
+        halfDay,
+        moved.map((time) => `${time}:00`),
+      ),
+    ).toEqual(keys);
+    expect(runAt('AAPL', halfDay, written.slice(3, 7))).toEqual(none.slice(3, 7));
+    // An order at 16:00 would wait for the next open. An alert is about the close itself.
+    expect(runAt('AAPL', wednesday, written.with(6, '15:59:00'))).toEqual(keys);
+    expect(runAt('AAPL', wednesday, written, true)).toEqual(keys);
+    expect(runAt('AAPL', thanksgiving, written)).toEqual(none);
+    for (const day of [thanksgiving, halfDay]) expect(runAt('BTC-USD', day, written)).toEqual(keys);
   });
 
   it('evaluates once in the window of a trigger, and keeps the evaluation key afterwards', () => {

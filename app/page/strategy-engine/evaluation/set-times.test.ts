@@ -179,6 +179,8 @@ it.each([
   ['2026-11-01', '00:30', '2026-11-01T04:30:00.000Z'],
 ])('on %s, a set time before the change of the clocks comes at its time', (day, at, expected) => {
   const context = makeContext(50, { symbol: 'BTC-USD', now: `${day}T12:00:00-05:00` });
-  const [{ startsAt }] = listSetTimes({ triggers: [{ key: 'flat', at }] }, context) as [SetTime];
+  const [{ startsAt }] = listSetTimes({ triggers: [{ key: 'flat', at }] }, context, true) as [
+    SetTime,
+  ];
   expect(new Date(startsAt).toISOString()).toBe(expected);
 });

@@ -10,7 +10,7 @@ import { hasSessionClosed, isTradingDay, latestTradingDay } from '../../../share
 import type { SavedState, SetTimes, State } from '../memory/saved-state';
 import { triggerFlag } from '../sdk/schedule-helpers';
 import type { StrategyScheduleSpec } from '../types';
-import { followEarlyClose } from './early-close';
+import { placeBeforeClose } from './before-close';
 import { isLate, listTriggers } from './schedule';
 
 /** The last time at which a trigger has come, today or on the trading day before. */
@@ -38,6 +38,7 @@ const startOfNextDay = (dateEt: string) => etToInstant(addDays(dateEt, 1))!;
 export function listSetTimes(
   spec: StrategyScheduleSpec | undefined,
   { symbol, schedule: { dateEt: today, currentSecondsEt } }: StrategyContext,
+  canTrade: boolean,
 ): SetTime[] {
   const written = listTriggers(spec, null);
   if (written.length === 0) return [];
@@ -48,7 +49,8 @@ export function listSetTimes(
     .filter((dateEt) => isPair || isTradingDay(dateEt))
     .map((dateEt) => {
       const seconds = dateEt === today ? currentSecondsEt : DAY_SECONDS;
-      return { dateEt, triggers: listTriggers(followEarlyClose(spec, symbol, dateEt), seconds) };
+      const placed = placeBeforeClose(spec, { symbol, dateEt, canTrade });
+      return { dateEt, triggers: listTriggers(placed, seconds) };
     });
   const clocks = written.map(({ at }) => parseClock(at));
   return clocks.flatMap((clock, index) => {

@@ -21,8 +21,8 @@ import {
 } from '../memory/state-memory';
 import { isEntryPending } from '../orders/order-reference';
 import type { StrategyModule, StrategyPlan } from '../types';
+import { placeBeforeClose } from './before-close';
 import { appendEvents, evaluationEvents, type NewEvent } from './console-events';
-import { followEarlyClose } from './early-close';
 import {
   buildEvaluationKey,
   followsPrices,
@@ -131,7 +131,7 @@ export function createStrategyEvaluator(memory: StateMemory, now: () => number) 
     context: StrategyContext,
     isConcerned: boolean,
   ) {
-    const setTimes = listSetTimes(module?.metadata?.schedule, context);
+    const setTimes = listSetTimes(module?.metadata?.schedule, context, canTrade(strategy));
     const now = Date.parse(context.runtime.generatedAt);
     const { knownAt: since } = entry;
     const holding =
@@ -235,7 +235,11 @@ export function createStrategyEvaluator(memory: StateMemory, now: () => number) 
       const { dateEt } = context.schedule;
       const trigger = setTime?.trigger ?? null;
       const state = forgetFlag(saved.state, dateEt, trigger);
-      const spec = followEarlyClose(module?.metadata?.schedule, symbol, dateEt);
+      const spec = placeBeforeClose(module?.metadata?.schedule, {
+        symbol,
+        dateEt,
+        canTrade: canTrade(strategy),
+      });
       const schedule = resolveStrategySchedule(spec, context, state, trigger);
       const triggerTimes = listTriggers(spec, null).map(({ at }) => at);
       const unreadable = triggerTimes.find((at) => parseClock(at) === null);
