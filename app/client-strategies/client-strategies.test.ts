@@ -199,6 +199,20 @@ test('allows one order per evaluation and day, and one per strategy, symbol and 
   expect(await log.readAll()).toHaveLength(7);
 });
 
+test('a new stop-loss delays only the next one', async () => {
+  const log = createExecutionLog({ file: newFile(), ...clock });
+  const send = (intent: string, orderType: string, stopPrice?: number) => {
+    const payload = { intent, orderType, stopPrice, side: 'sell', quantity: 10 } as never;
+    const position = { quantity: 10, averageCost: 1 };
+    return log.append(line({ status: 'submitting', payload, position }));
+  };
+  await send('exit', 'stop', 97);
+  const later = { code: 'ORDER_TOO_SOON' };
+  await expect(send('exit', 'stop', 98)).rejects.toMatchObject(later);
+  await send('exit', 'market');
+  await expect(send('exit', 'stop', 98)).rejects.toMatchObject({ code: 'ORDER_SENT_BEFORE' });
+});
+
 test('the limit of one order per evaluation resets at midnight ET', async () => {
   let now = 0;
   const log = createExecutionLog({ file: newFile(), now: () => now });

@@ -12,6 +12,7 @@ import {
   coversExit,
   isCoolingDown,
   isExitElsewhere,
+  letsPass,
   repeatsExit,
 } from '../shared/strategy-order-rules';
 import { isSameSymbol } from '../shared/symbols';
@@ -94,7 +95,7 @@ function refuseSecondOrder(lines: string[], order: Entry): void {
       !isExitElsewhere(earlier, order) &&
       day === etDateOf(earlier.createdAt);
     if (isOfEvaluation) refuseOrder('SIGNAL_USED', repeatsExit(earlier, order), order);
-    if (isCoolingDown(sentAt, now)) {
+    if (isCoolingDown(sentAt, now) && !letsPass(earlier, order)) {
       const known = { ...earlier, payload: sent.get(earlier.id) ?? earlier.payload };
       refuseOrder('ORDER_TOO_SOON', coversExit(known, order), order);
     }

@@ -83,13 +83,23 @@ const isSameSide = (earlier: Exit, later: Exit) =>
   [earlier, later].every(({ payload }) => payload?.intent === 'exit') &&
   earlier.payload?.side === later.payload?.side;
 
+/** A stop order that closes shares is their stop-loss, and no trade until it fills. */
+export const isStopLoss = ({ payload }: Exit): boolean =>
+  payload?.intent === 'exit' && payload.orderType === 'stop';
+
+/** Whether an earlier order holds up no later one: a stop-loss has sold nothing yet. Only the next one waits. */
+export const letsPass = (earlier: Exit, later: Exit): boolean =>
+  isStopLoss(earlier) && !isStopLoss(later);
+
 /**
  * Whether an earlier exit has still to close everything that a later one would, as the later one saw the
- * position. One that the strategy asks for only once is for further shares, if any are left.
+ * position. One that the strategy asks for only once is for further shares, if any are left. A stop-loss only
+ * stands for the same one.
  */
 export function coversExit(earlier: Exit, later: Exit): boolean {
   if (!isSameSide(earlier, later) || !later.position) return false;
-  const { quantity, orderRef } = earlier.payload!;
+  const { quantity, orderRef, stopPrice } = earlier.payload!;
+  if (isStopLoss(earlier) && stopPrice !== later.payload!.stopPrice) return false;
   const { quantity: held, fills } = later.position;
   const leaving = quantity - Math.abs(fills?.[orderRef ?? ''] ?? 0);
   return leaving >= (later.asksOnce ? Math.abs(held) : later.payload!.quantity);

@@ -1,5 +1,7 @@
 /** What the user sees of strategy orders. */
+import { etDateOf } from '../../../shared/market-time';
 import type { StrategyExecutionRecord } from '../../../shared/strategy-executions';
+import { isStopLoss } from '../../../shared/strategy-order-rules';
 import { isAnswered, isHidden, type Execution } from './journal';
 import {
   hasNoOrder,
@@ -17,8 +19,16 @@ const MAX_RECORDS = 50;
 const isSameIntent = (one: Execution, other: Execution) =>
   pendingIntentKey(one.record) === pendingIntentKey(other.record);
 
-const isSentUnasked = ({ status, isApproved }: Record) =>
-  status === 'live_submitted' && !isApproved;
+/** "Each morning, a stop at yesterday's low" may fail each morning. */
+const isStopOfNextDay = ({ record: newer }: Execution, { record }: Execution) =>
+  isStopLoss(newer) &&
+  isStopLoss(record) &&
+  strategySymbolKey(newer) === strategySymbolKey(record) &&
+  etDateOf(newer.createdAt) !== etDateOf(record.createdAt);
+
+/** A strategy may move its stop-loss each minute. */
+const isSentUnasked = (record: Record) =>
+  record.status === 'live_submitted' && !record.isApproved && !isStopLoss(record);
 
 export function listRecords(executions: readonly Execution[], now: number) {
   const byTime = executions.toSorted((first, next) => first.changedAt - next.changedAt);
@@ -42,7 +52,9 @@ export function listRecords(executions: readonly Execution[], now: number) {
   const failed = select(
     ({ hasCard, record }) => hasCard && record.error !== null,
     (newer, one) =>
-      hasNoOrder(one.record) && (newer.hasCard || isPending(newer)) && isSameIntent(newer, one),
+      hasNoOrder(one.record) &&
+      (newer.hasCard || isPending(newer)) &&
+      (isSameIntent(newer, one) || isStopOfNextDay(newer, one)),
   );
   const sent = select(
     (one) => isSentUnasked(one.record) && isOfToday(one),

@@ -358,6 +358,54 @@ describe('an exit', () => {
     expect(page.getView().failedRecords).toEqual([]);
   });
 
+  const stopAt = (stopPrice: number): Match => {
+    const orderPayload = { quantity: 10, orderType: 'stop', stopPrice };
+    const actions: Match['actions'] = [{ type: 'signal', summary: '', payload: { orderPayload } }];
+    return { position: 10, signal: 'exit', asksOnce: true, actions };
+  };
+
+  test('that moves the stop-loss each minute is no trade, has no card, and holds up nothing', async () => {
+    const page = await openPage();
+    server.positions = { AAPL: 10 };
+    for (const stopPrice of [91, 92, 93, 94, 95, 96]) {
+      await page.evaluate([stopAt(stopPrice)]);
+      await vi.advanceTimersByTimeAsync(60_000);
+    }
+    await page.evaluate([stopAt(97)]);
+    expect(server.orders).toHaveLength(7);
+    await vi.advanceTimersByTimeAsync(5_000);
+    await page.evaluate([{ ...leave, position: 10, asksOnce: true }, { symbol: 'G' }]);
+    expect(server.orders).toHaveLength(9);
+    const view = { liveTradesToday: 2, sentRecords: [{ symbol: 'AAPL' }, { symbol: 'G' }] };
+    for (const { getView } of [page, await openPage()]) expect(getView()).toMatchObject(view);
+  });
+
+  test('for a stop-loss that follows another order too soon is decided anew', async () => {
+    const page = await openPage();
+    await page.evaluate([{}]);
+    server.positions = { AAPL: 10 };
+    const undoRun = vi.fn(() => true);
+    for (const orders of [1, 1, 2]) {
+      await vi.advanceTimersByTimeAsync(25_000);
+      const run = makeMatch({ ...stopAt(98), time: new Date().toISOString() });
+      page.update({ runs: [{ ...run, undoRun }], riskLimits, fills: [] });
+      await settle();
+      expect(server.orders).toHaveLength(orders);
+    }
+    expect(undoRun).toHaveBeenCalledTimes(2);
+    expect(page.getView().failedRecords).toEqual([]);
+  });
+
+  test('that is refused each morning has one card', async () => {
+    server.exitFailure = { outcome: 'refused' };
+    for (const day of [2, 3, 4]) {
+      vi.setSystemTime(`2026-03-0${day}T14:31:00.000Z`);
+      const page = await openPage();
+      await page.evaluate([stopAt(90 + day)]);
+      expect(page.getView().failedRecords).toMatchObject([{ payload: { stopPrice: 90 + day } }]);
+    }
+  });
+
   test('that may no longer go out by itself waits for the user', async () => {
     const page = await openPage();
     server.positions = { AAPL: 100 };

@@ -17,6 +17,7 @@ import {
   hasNoOrder,
   hasOrder,
   isClosedOtherwise,
+  isOfSetTime,
   isSameEtDayRecord,
   loggedAt,
   restoreRecord,
@@ -154,7 +155,7 @@ export function createJournal({ log, now, onChange }: JournalOptions) {
       const { evaluationKey } = entry;
       const trigger = evaluationKey.slice(0, evaluationKey.lastIndexOf('|') + 1);
       return (
-        trigger.startsWith('scheduled|') &&
+        isOfSetTime(entry) &&
         [...executions.values()].some(
           ({ isSent, record }) =>
             isSent &&

@@ -3,7 +3,7 @@ import { AppError } from '../../../shared/errors';
 import { wholePosition } from '../../../shared/exit-cover';
 import type { ClientStrategyEvaluation } from '../../../shared/strategy-evaluations';
 import type { StrategyExecutionRecord } from '../../../shared/strategy-executions';
-import { coversExit, repeatsExit } from '../../../shared/strategy-order-rules';
+import { coversExit, isStopLoss, repeatsExit } from '../../../shared/strategy-order-rules';
 import { sleep } from '../../foundation/sleep';
 import { asksToEnter } from '../orders/action-order';
 import { buildStrategyOrder } from '../orders/build-order';
@@ -88,6 +88,9 @@ export function createMatchHandler({
       liveOrders.listWaitingExits(record).some((exit) => coversExit(exit, record)) ||
       isExitUnderway(journal.list(), record, now());
     if (isClosing) return;
+    // A stop-loss that would come too soon is decided anew, at the price of then.
+    const isTooSoon = isStopLoss(record) && findOverlap(journal.list(), record, now()) !== null;
+    if (isTooSoon && (run.undoRun?.() || !record.asksOnce)) return;
     const earlier = journal.findEarlier(record);
     if (earlier) {
       // A match leads to one order, and this one's was another.

@@ -4,7 +4,12 @@
  */
 import { codedText, type CodedText } from '../../../shared/coded-texts';
 import type { StrategyExecutionRecord } from '../../../shared/strategy-executions';
-import { coversExit, isCoolingDown, ORDER_COOLDOWN_MS } from '../../../shared/strategy-order-rules';
+import {
+  coversExit,
+  isCoolingDown,
+  letsPass,
+  ORDER_COOLDOWN_MS,
+} from '../../../shared/strategy-order-rules';
 import { isSameSymbol } from '../../../shared/symbols';
 import type { Execution } from './journal';
 import { orderIntentKey } from './records';
@@ -22,6 +27,7 @@ function listObstacles(
       ({ wasTried, record }) =>
         wasTried &&
         record.id !== order.id &&
+        !letsPass(record, order) &&
         record.strategyId === order.strategyId &&
         isSameSymbol(record.symbol, order.symbol),
     )

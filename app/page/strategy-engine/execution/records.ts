@@ -60,6 +60,13 @@ export function evaluationOfDay({
   return [etDateOf(createdAt), strategySymbolKey(owner), evaluationKey].join('|');
 }
 
+/** Whether the strategy ran for one of its set times. */
+export const isOfSetTime = ({ evaluationKey }: Pick<StrategyExecutionRecord, 'evaluationKey'>) =>
+  evaluationKey.startsWith('scheduled|');
+
+/** The words of a reason: its figures change with every price. */
+export const withoutFigures = (reason: string | null) => reason?.replace(/[^\p{L}]+/gu, ' ');
+
 /** Identifies the order among the broker's fills. */
 export const referenceOf = ({ response, payload }: StrategyExecutionRecord) =>
   response?.orderRef ?? payload.orderRef;

@@ -9,7 +9,7 @@ import { currentPriceOf } from '../orders/position';
 import { moneyText } from '../safety/checks';
 import { buildPreLiveSafetyReport, findBlockers, needsUser } from '../safety/safety-report';
 import type { Execution } from './journal';
-import { hasNoOrder, strategySymbolKey } from './records';
+import { hasNoOrder, strategySymbolKey, withoutFigures } from './records';
 import { summarizeToday } from './trades-today';
 import type { DeskParts } from './types';
 
@@ -60,15 +60,9 @@ export const findReachedLimit = ({ reasons = [] }: StrategyExecutionRecord) =>
     .flatMap((titles): readonly CodedText[] => (typeof titles === 'object' ? titles : []))
     .find(({ values }) => values?.['limit'] !== undefined);
 
-/** Without its figures, which change with every price. */
 const reasonOf = ({ createdAt, payload, position, error }: StrategyExecutionRecord) =>
   // The average cost identifies the position: a refused exit from another one is reported again.
-  [
-    etDateOf(createdAt),
-    payload.intent,
-    position?.averageCost,
-    error?.replace(/\d[\d.,]*/g, ''),
-  ].join();
+  [etDateOf(createdAt), payload.intent, position?.averageCost, withoutFigures(error)].join();
 
 /**
  * Whether the page has reported this refusal since the strategy's last order in the symbol. A strategy

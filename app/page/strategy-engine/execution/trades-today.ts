@@ -3,6 +3,7 @@ import { isSameAccount } from '../../../shared/account-names';
 import type { AccountName } from '../../../shared/broker-records';
 import { toEntryReference } from '../../../shared/exit-cover';
 import { etDateOf } from '../../../shared/market-time';
+import { isStopLoss } from '../../../shared/strategy-order-rules';
 import type { Execution } from './journal';
 import { referenceOf } from './records';
 import type { ExecutionInputs } from './types';
@@ -14,12 +15,14 @@ const sumOf = (results: readonly (number | null | undefined)[]) =>
 const mayStand = ({ isUnderway, isSent }: Execution) => isUnderway || isSent;
 
 /** `exceptId` excludes the order that is being checked. */
+/** A stop-loss that a strategy sets or moves is no trade, just like one that comes with its entry. */
 function countTrades(executions: readonly Execution[], now: number, exceptId?: string): number {
   const today = etDateOf(now);
   return executions.filter(({ record, isSent, isUnderway }) => {
     // The server may still refuse an exit that comes too soon.
     const counts = isSent || (isUnderway && record.payload.intent !== 'exit');
-    return counts && record.id !== exceptId && etDateOf(record.createdAt) === today;
+    const isOther = record.id !== exceptId && !isStopLoss(record);
+    return counts && isOther && etDateOf(record.createdAt) === today;
   }).length;
 }
 

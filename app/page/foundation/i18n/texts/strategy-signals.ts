@@ -46,6 +46,10 @@ export const strategySignalsTexts = defineTexts({
     en: 'The strategy wanted to close this position. Check whether it is still open.',
     he: 'האסטרטגיה רצתה לסגור את הפוזיציה הזו. בדקו אם היא עדיין פתוחה.',
   },
+  'strategyApprovals.stopNotSent': {
+    en: 'The strategy wanted to set a stop-loss at this price. Check which one your position has.',
+    he: 'האסטרטגיה רצתה להציב סטופ-לוס במחיר הזה. בדקו איזה סטופ-לוס יש לפוזיציה שלכם.',
+  },
   'strategyApprovals.exitRetried': {
     en: 'The order is tried again until the close. Keep Nimbrel open.',
     he: 'הפקודה תישלח שוב עד הסגירה. השאירו את Nimbrel פתוח.',
@@ -65,8 +69,8 @@ export const strategySignalsTexts = defineTexts({
     he: 'האסטרטגיה "\u2068{{strategy}}\u2069" הייתה אמורה לפעול ב-\u2066{{symbols}}\u2069 בשעה \u2066{{time}} ET\u2069. השאירו את Nimbrel פתוח: היא תפעל ברגע שתוכל, ואז רק תסגור פוזיציות.',
   },
   'strategyNotices.missed': {
-    en: 'The strategy "{{strategy}}" didn’t run on {{symbols}} at {{time}} ET: Nimbrel was closed, this computer asleep, its code failed, or prices or your positions didn’t load before the close. Check whether its position is still open.',
-    he: 'האסטרטגיה "\u2068{{strategy}}\u2069" לא פעלה ב-\u2066{{symbols}}\u2069 בשעה \u2066{{time}} ET\u2069: Nimbrel היה סגור, המחשב הזה היה במצב שינה, הקוד שלה נכשל, או שהמחירים או הפוזיציות שלכם לא נטענו לפני הסגירה. בדקו אם הפוזיציה שלה עדיין פתוחה.',
+    en: 'The strategy "{{strategy}}" didn’t run on {{symbols}} at {{time}} ET: Nimbrel was closed, this computer asleep, its code failed, or prices or your positions didn’t load before the close. Check your position.',
+    he: 'האסטרטגיה "\u2068{{strategy}}\u2069" לא פעלה ב-\u2066{{symbols}}\u2069 בשעה \u2066{{time}} ET\u2069: Nimbrel היה סגור, המחשב הזה היה במצב שינה, הקוד שלה נכשל, או שהמחירים או הפוזיציות שלכם לא נטענו לפני הסגירה. בדקו את הפוזיציה שלכם.',
   },
   'strategyNotices.failed': {
     en: 'The strategy "{{strategy}}" fails on {{symbols}}. It sends no orders, and doesn’t close positions either.',
