@@ -1,8 +1,8 @@
 /** Runs the examples of the strategy contract over whole days, and compares their orders. */
 import { readFileSync } from 'node:fs';
 import path from 'node:path';
-import { expect, test } from 'vitest';
-import type { BrokerPosition } from '../app/shared/broker-records';
+import { describe, expect, test } from 'vitest';
+import type { AccountSnapshot, BrokerPosition } from '../app/shared/broker-records';
 import type { ClientStrategyDocument } from '../app/shared/client-strategies';
 import type { MarketBar } from '../app/shared/market-bars';
 import { etTimeOf } from '../app/shared/market-time';
@@ -89,8 +89,10 @@ interface Play {
   days: TradingDay[];
   /** Shares held in the morning, at the last close. */
   held: number;
-  /** A stop-loss sells at once whatever is bought. */
-  isStopped?: boolean;
+  /** HH:MM: when a stop-loss sells what the strategy has bought. */
+  stoppedAt?: string;
+  /** HH:MM: between these, the app is closed or the computer asleep. */
+  away?: [from: string, until: string];
 }
 
 const ownShares = {
@@ -104,7 +106,7 @@ const ownShares = {
  * Plays the last day to a strategy, with two prices a minute, and fills its orders at once. The page
  * is reloaded every hour. Returns orders such as "10:05 buy 10".
  */
-function play({ code, days, held, isStopped = false }: Play): string[] {
+function play({ code, days, held, stoppedAt, away: [from, until] = ['', ''] }: Play): string[] {
   const { minutes, regular, previousClose } = days.at(-1)!;
   const regularStarts = new Set(regular.map(({ date }) => date));
   const before = days.slice(0, -1);
@@ -163,6 +165,7 @@ function play({ code, days, held, isStopped = false }: Play): string[] {
           : null,
       strategyShares: own ? [{ ...ownShares, shares: own }] : [],
       openOrders: [],
+      portfolioSnapshot: { broker: 'alpaca', tradingMode: 'paper' } as AccountSnapshot,
       skipCsv: true,
     })!;
     const [run] = evaluate({ contexts: [context], plans });
@@ -175,14 +178,16 @@ function play({ code, days, held, isStopped = false }: Play): string[] {
     // As in the execution log, which outlasts a reload, too.
     handled.add(run.evaluationKey);
     const order = buildStrategyOrder(run, 'key')?.intent;
-    if (!order) return;
-    if (!isStopped || order.side === 'sell')
-      own += order.side === 'buy' ? order.quantity : -order.quantity;
+    if (!order || (run.report.isLate && order.intent !== 'exit')) return;
+    own += order.side === 'buy' ? order.quantity : -order.quantity;
     orders.push(`${clockOf(bar)} ${order.side} ${order.quantity}`);
   }
 
   minutes.forEach((bar, index) => {
-    if (clockOf(bar).endsWith(':20')) evaluate = openPage();
+    const clock = clockOf(bar);
+    if (clock === stoppedAt) own = 0;
+    if (clock >= from && clock < until) return;
+    if (clock.endsWith(':20')) evaluate = openPage();
     const complete = minutes.slice(0, index);
     see([...complete, begin(bar)], 0);
     see([...complete, bar], 59);
@@ -230,17 +235,18 @@ function rsiOf(closes: number[]): number {
 }
 
 function tradeRsi({ days, begins }: Day): string[] {
-  const orders: string[] = [];
   const earlier = days.slice(-9, -1).flatMap(({ minutes }) => minutes);
-  let hasBought = false;
-  for (const { clock, complete } of begins) {
-    if (Number(clock.slice(3)) % 15 !== 0) continue;
-    const rsi = rsiOf(joinQuarters([...earlier, ...complete]).map(({ close }) => close));
-    if (hasBought ? rsi <= 60 : rsi >= 30) continue;
-    orders.push(`${clock} ${hasBought ? 'sell' : 'buy'} 20`);
-    hasBought = !hasBought;
-  }
-  return orders;
+  const quarters = begins
+    .filter(({ clock }) => Number(clock.slice(3)) % 15 === 0)
+    .map(({ clock, complete }) => {
+      const closes = joinQuarters([...earlier, ...complete]).map(({ close }) => close);
+      return { clock, rsi: rsiOf(closes) };
+    });
+  const bought = quarters.find(({ rsi }) => rsi < 30);
+  const sold = bought && quarters.find(({ clock, rsi }) => clock > bought.clock && rsi > 60);
+  return [bought && `${bought.clock} buy 20`, sold && `${sold.clock} sell 20`].filter(
+    (order) => order !== undefined,
+  );
 }
 
 const write = (moment: Moment | undefined, order: string) =>
@@ -302,6 +308,12 @@ const meanings: { held?: number; trade: (day: Day) => string[] }[] = [
     },
   },
   {
+    trade({ begins }) {
+      const sale = begins.find(({ clock }) => clock === '14:30') ?? begins.at(-5);
+      return ['10:30 buy 10', ...write(sale, 'sell 10')];
+    },
+  },
+  {
     trade({ regular, begins }) {
       const isMonday = new Date(regular[0]!.date).getUTCDay() === 1;
       const { price } = begins.find(({ clock }) => clock === '10:00')!;
@@ -321,7 +333,9 @@ const meanings: { held?: number; trade: (day: Day) => string[] }[] = [
   { held: 100, trade: ({ begins }) => write(begins.at(-5), 'sell 100') },
 ];
 
-test('the contract has ten examples', () => expect(examples).toHaveLength(10));
+test('each example of the contract is played', () => {
+  expect(examples).toHaveLength(meanings.length);
+});
 
 test.each(examples.map((example, index) => ({ ...example, ...meanings[index]! })))(
   '$title',
@@ -340,7 +354,24 @@ test('a strategy sells its own shares, and not those of the user', () => {
   const days = history['no premarket'];
   const [bought, sold] = tradeRsi(describeDay(days));
   expect([bought, sold]).toEqual([expect.stringContaining('buy'), expect.stringContaining('sell')]);
-  const orders = play({ code: rsi!, days, held: 100, isStopped: true });
-  expect(orders).toEqual([bought]);
+  expect(play({ code: rsi!, days, held: 100, stoppedAt: '12:00' })).toEqual([bought]);
   expect(play({ code: short!, days: history.gap, held: 100 })).toEqual([]);
+});
+
+describe('"buy at 10:30, sell at 14:30"', () => {
+  const { code } = examples.find(({ title }) => title.startsWith('Buy 10 at 10:30'))!;
+  test.each<[string, DayName, Partial<Play>, string[]]>([
+    ['buys none after a stop-loss', 'gap', { stoppedAt: '12:00' }, ['10:30 buy 10']],
+    [
+      'sells late after a sleep',
+      'gap',
+      { away: ['12:00', '15:10'] },
+      ['10:30 buy 10', '15:10 sell 10'],
+    ],
+    ['does nothing if the app is opened late', 'gap', { away: ['', '11:00'] }, []],
+    ['sells before an early close', 'half day', {}, ['10:30 buy 10', '12:55 sell 10']],
+  ])('%s, and leaves the user their shares', (_, day, changes, orders) => {
+    for (const held of [0, 100])
+      expect(play({ code, days: history[day], held, ...changes })).toEqual(orders);
+  });
 });

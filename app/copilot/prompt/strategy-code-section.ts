@@ -4,10 +4,10 @@ import { CLIENT_STRATEGY_CONTRACT_FILE } from '../config';
 /** The contract of alerts and client strategies, without the examples at its end. */
 export function buildStrategyCodeSection(): string {
   const [rules = ''] = (readTextFileSync(CLIENT_STRATEGY_CONTRACT_FILE) ?? '').split(
-    /^## Ten examples$/m,
+    /^## Examples$/m,
   );
   return `ALERT AND CLIENT STRATEGY CODE:
-Ten examples of whole strategies follow at the end of ${CLIENT_STRATEGY_CONTRACT_FILE}
+Whole strategies follow as examples at the end of ${CLIENT_STRATEGY_CONTRACT_FILE}
 
 ${rules.replace(/^#+ /gm, '').trim()}`;
 }

@@ -23,13 +23,20 @@ function readLevel(level: unknown): number | null {
   return typeof level === 'number' && Number.isFinite(level) ? level : null;
 }
 
+/** An unknown quantity, such as `ownPosition?.position` after a stop-loss, must not mean all shares. */
+function readOrder({ orderPayload: order, ...others }: Fields): Fields {
+  if (!isRecord(order)) return others;
+  const isUnknown = 'quantity' in order && order['quantity'] == null;
+  return { ...others, orderPayload: isUnknown ? { ...order, quantity: 0 } : order };
+}
+
 function readActions(actions: unknown): StrategyAction[] {
   if (!Array.isArray(actions)) return [];
   return actions.filter(isRecord).map((action) => ({
-    ...action,
+    ...readOrder(action),
     type: readText(action['type']) as StrategyAction['type'],
     summary: readText(action['summary']),
-    payload: isRecord(action['payload']) ? action['payload'] : undefined,
+    payload: isRecord(action['payload']) ? readOrder(action['payload']) : undefined,
   }));
 }
 
