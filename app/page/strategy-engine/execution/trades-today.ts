@@ -14,8 +14,10 @@ const sumOf = (results: readonly (number | null | undefined)[]) =>
 /** Also counts those whose outcome isn't known: they may be open at the broker. */
 const mayStand = ({ isUnderway, isSent }: Execution) => isUnderway || isSent;
 
-/** `exceptId` excludes the order that is being checked. */
-/** A stop-loss that a strategy sets or moves is no trade, just like one that comes with its entry. */
+/**
+ * A stop-loss that a strategy sets or moves is no trade, just like one that comes with its entry. `exceptId`
+ * excludes the order that is being checked.
+ */
 function countTrades(executions: readonly Execution[], now: number, exceptId?: string): number {
   const today = etDateOf(now);
   return executions.filter(({ record, isSent, isUnderway }) => {
