@@ -155,6 +155,11 @@ class Submissions(unittest.TestCase):
         self.assertEqual((state.accepted, state.problem), (True, None))
         self.assertEqual((state.works_from, state.notices), ("2026-12-31T14:30:00Z", []))
 
+    def test_an_order_message_refuses_nothing(self):
+        text = "Order Message:\nBUY 100 AAPL\nThe order is larger than usual for this account."
+        state = self.submit(Gateway({("place", 1): [refusal(1, 399, text), terms(1)]}))[1]
+        self.assertEqual((state.problem, state.notices), (None, [text]))
+
     def test_a_short_sale_that_waits_for_shares_is_accepted(self):
         notice = refusal(1, 404, "Order held while securities are located.")
         held = [status(1, "Inactive", why_held="locate")]
