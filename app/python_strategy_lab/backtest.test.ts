@@ -75,6 +75,12 @@ test.each<[string, object, Candle[], [number, number, number, string][], object?
     [[95, -500, 1, 'stop_loss']],
   ],
   [
+    'two cents are a stop for a penny stock',
+    { 0: { action: 'enter_long', stop_loss: 0.02 } },
+    [at(0.05), at(0.02)],
+    [[0.02, -6000, 1, 'stop_loss']],
+  ],
+  [
     'a gap beyond the stop fills at the open',
     { 0: long },
     [at(100), at(90)],
@@ -225,6 +231,8 @@ test.each([
     'take_profit 100 must be above the price of 100 for a long entry.',
   ],
   [{ ...long, stop_loss: 'nan' }, 'Entry refused: stop_loss is nan, which is no price.'],
+  [{ ...long, stop_loss: 0.02 }, 'stop_loss 0.02 is far below the price of 100. Return a price'],
+  [{ ...short, take_profit: 4 }, 'take_profit 4 is far below the price of 100. Return a price'],
   [{ action: 'enter_long', stopLoss: 95 }, 'Entry refused: Unknown key: "stopLoss".'],
   [
     { action: 'enter_long', stop_los: 95, take_proft: 110 },

@@ -22,6 +22,8 @@ _OLD_KEYS = ("signalBarDate", "signalPrice")
 _LEVEL_NAMES = ("stoploss", "stop", "sl", "takeprofit", "profittarget", "profit", "target", "tp")
 # Finds "stop_los" and "take_proft".
 _MIN_LIKENESS = 0.88
+# A level farther below the price is a percentage, such as 0.02 for 2%. Penny stocks stay possible.
+_MAX_PRICE_RATIO = 10
 
 
 class Decision(NamedTuple):
@@ -110,11 +112,14 @@ def _find_level_problem(
         if level is None:
             return Problem(name, f"{name} is {given[name]}, which is no price.")
         belongs_above = is_long == (name == "take_profit")
+        shown_level, shown_price = whole(round(level, 4)), whole(round(price, 4))
         if level == price or (level > price) != belongs_above:
             side, kind = "above" if belongs_above else "below", "long" if is_long else "short"
-            level, price = whole(round(level, 4)), whole(round(price, 4))
-            text = f"{name} {level} must be {side} the price of {price} for a {kind} entry."
-            return Problem(name, text)
+            text = f"must be {side} the price of {shown_price} for a {kind} entry."
+            return Problem(name, f"{name} {shown_level} {text}")
+        if 0 < level < price / _MAX_PRICE_RATIO:
+            text = f"is far below the price of {shown_price}. Return a price, not a percentage"
+            return Problem(name, f"{name} {shown_level} {text}: price * 0.98 is 2% below.")
     return None
 
 
