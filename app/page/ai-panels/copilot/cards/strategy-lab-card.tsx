@@ -39,7 +39,8 @@ export function StrategyLabCard({ result: { change, strategy } }: { result: Stra
         </p>
       )}
       <p className="text-sm text-muted">
-        {t(`copilot.strategyLabCard.${change}`)} {t('copilot.strategyLabCard.evidenceHint')}
+        {t(`copilot.strategyLabCard.${change}`)}
+        {!isRunning && ` ${t('copilot.strategyLabCard.evidenceHint')}`}
       </p>
     </Card>
   );

@@ -20,13 +20,13 @@ export function StrategyRunCard({ draft }: { draft: StrategyRunDraft }) {
   const copilot = useCopilot();
   const { action, strategy, deployment, runningBeside } = draft;
   const { id, name, symbol, barSize, description } = strategy;
-  const isRestart = action === 'start' && strategy.deployment?.active;
-  const warnings = [
-    ...(isRestart ? [t('copilot.strategyRun.restart')] : []),
-    ...(runningBeside.length > 0
-      ? [t('copilot.strategyRun.beside', { names: runningBeside.join(', ') })]
-      : []),
-  ];
+  const isRestart = strategy.deployment?.active;
+  const startWarnings = [
+    isRestart && t('copilot.strategyRun.restart'),
+    !isRestart && !deployment.ignoreOpenPosition && t('copilot.strategyRun.takesOver'),
+    runningBeside.length > 0 &&
+      t('copilot.strategyRun.beside', { names: runningBeside.join(', ') }),
+  ].filter((warning) => typeof warning === 'string');
   return (
     <DraftCard
       draft={draft}
@@ -49,7 +49,7 @@ export function StrategyRunCard({ draft }: { draft: StrategyRunDraft }) {
         <BidiText className="text-soft">{description}</BidiText>
       )}
       <p className="text-soft">{t(`copilot.strategyRun.${action}Effect`)}</p>
-      <Findings problems={warnings} warnings={[]} />
+      {action === 'start' && <Findings problems={startWarnings} warnings={[]} />}
     </DraftCard>
   );
 }
