@@ -41,7 +41,7 @@ function useStockAnalysis(props: StockAnalysisModalProps) {
   const { t, language } = useI18n();
   const [runner] = useState(createAnalysisRunner);
   const state = useStore(runner.store);
-  const provider = resolveCopilotProviderPreference({ fallback: 'codex' });
+  const provider = resolveCopilotProviderPreference();
 
   function run(force: boolean): void {
     const context = props.buildContext();

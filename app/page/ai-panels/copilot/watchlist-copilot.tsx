@@ -3,7 +3,7 @@ import { saveCopilotProvider } from '../../foundation/agents';
 import { saveCurrentConversation } from '../../foundation/copilot';
 import { useI18n } from '../../foundation/i18n';
 import { useStore } from '../../foundation/store';
-import { loadProviderConfig } from './agent/agent-choice';
+import { loadProviderConfig, selectInstalledProvider } from './agent/agent-choice';
 import { launchPortfolioImport, stopResponse } from './state/conversation';
 import { CopilotContext, createCopilot } from './state/copilot';
 import type { Copilot, CopilotHost } from './types';
@@ -37,6 +37,7 @@ function useLifetime(copilot: Copilot): void {
   useEffect(() => {
     saveCopilotProvider(copilot.agent.get().selectedProvider);
     void loadProviderConfig(copilot.agent);
+    void selectInstalledProvider(copilot.agent);
     const stop = () => stopResponse(copilot);
     // Closing or reloading the window doesn't unmount components.
     window.addEventListener('pagehide', stop);

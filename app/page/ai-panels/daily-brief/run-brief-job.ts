@@ -28,7 +28,7 @@ export async function runBriefJob(
 ): Promise<DailyBriefingJob> {
   type Reply = { job: DailyBriefingJob };
   const options = { timeoutMs: REQUEST_TIMEOUT_MS, signal };
-  const provider = resolveCopilotProviderPreference({ fallback: 'codex' });
+  const provider = resolveCopilotProviderPreference();
   let { job } = await apiHttp.post<Reply>(JOBS_PATH, { ...request, provider }, options);
   while (job.status === 'queued' || job.status === 'running') {
     onPhase(job.phase);

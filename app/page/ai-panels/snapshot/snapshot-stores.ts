@@ -81,7 +81,7 @@ export async function refreshAiView({
     store.set({ aiError: t('watchlistSnapshot.error.liveDataLoading') });
     return;
   }
-  const provider = resolveAiProviderPreference({ fallback: 'claude' });
+  const provider = resolveAiProviderPreference();
   store.set({ isAnalyzing: true });
   try {
     const result = await streamStockAnalysis(

@@ -4,7 +4,6 @@ import { resolveAiProviderPreference, resolveCopilotProviderPreference } from '.
 
 afterEach(() => localStorage.clear());
 
-const all: AiProviderId[] = ['claude', 'codex', 'gemini'];
 const two: AiProviderId[] = ['codex', 'claude'];
 const [preferred, copilot, lastUsed] = [
   'strategy_ai_authoring_provider',
@@ -12,22 +11,26 @@ const [preferred, copilot, lastUsed] = [
   'strategy_chat_last_provider',
 ];
 
-it.each<[Record<string, string>, AiProviderId[], AiProviderId, AiProviderId]>([
-  [{}, all, 'codex', 'codex'],
-  [{ [lastUsed]: 'claude' }, all, 'claude', 'codex'],
-  [{ [preferred]: 'gemini', [lastUsed]: 'claude' }, all, 'gemini', 'gemini'],
+it.each<[Record<string, string>, AiProviderId, AiProviderId, AiProviderId]>([
+  [{}, 'codex', 'codex', 'codex'],
+  [{ [lastUsed]: 'claude' }, 'codex', 'claude', 'claude'],
   // No further search if the preferred tool isn't supported.
-  [{ [preferred]: 'gemini', [lastUsed]: 'claude' }, two, 'codex', 'codex'],
-  [{ [preferred]: 'claude', [copilot]: 'gemini' }, all, 'claude', 'gemini'],
-  [{ [preferred]: 'claude', [copilot]: 'gemini' }, two, 'claude', 'claude'],
-  [{ [preferred]: 'Claude', [copilot]: 'openai', [lastUsed]: '"claude"' }, all, 'codex', 'codex'],
+  [{ [preferred]: 'gemini', [lastUsed]: 'claude' }, 'gemini', 'gemini', 'codex'],
+  [{ [preferred]: 'claude', [copilot]: 'gemini' }, 'gemini', 'claude', 'claude'],
+  [
+    { [preferred]: 'Claude', [copilot]: 'openai', [lastUsed]: '"claude"' },
+    'codex',
+    'codex',
+    'codex',
+  ],
 ])(
-  'with %j stored and %j supported, resolves to %s, in the copilot to %s',
-  (stored, supported, ...asked) => {
+  'with %j stored, the copilot uses %s, other panels %s, and those without Gemini %s',
+  (stored, ...expected) => {
     for (const [key, value] of Object.entries(stored)) localStorage.setItem(key, value);
-    const choice = { supported, fallback: 'codex' as const };
-    expect([resolveAiProviderPreference(choice), resolveCopilotProviderPreference(choice)]).toEqual(
-      asked,
-    );
+    expect([
+      resolveCopilotProviderPreference(),
+      resolveAiProviderPreference(),
+      resolveAiProviderPreference(two),
+    ]).toEqual(expected);
   },
 );

@@ -10,6 +10,9 @@ const copilotKey = 'watchlist_copilot_provider';
 /** Written by earlier versions. */
 const lastUsedKey = 'strategy_chat_last_provider';
 
+/** Answers until the user has chosen a tool. */
+const DEFAULT_PROVIDER: AiProviderId = 'codex';
+
 function readProvider(key: string, supported: readonly string[]): AiProviderId | null {
   const stored = readStoredText(key) ?? '';
   return supported.includes(stored) ? (stored as AiProviderId) : null;
@@ -21,38 +24,19 @@ export const saveAiAuthoringProvider = (provider: AiProviderId): void =>
 export const saveCopilotProvider = (provider: AiProviderId): void =>
   void writeStoredText(copilotKey, provider);
 
-/**
- * Returns the preferred tool, the fallback if that tool isn't supported, or null if none is set.
- */
+/** Returns the preferred tool, the default if that tool isn't supported, or null if none is set. */
 export function readAiAuthoringProvider(
-  supported: readonly AiProviderId[],
-  fallback: AiProviderId | null,
+  supported: readonly AiProviderId[] = AI_PROVIDER_IDS,
 ): AiProviderId | null {
   const preferred = readProvider(preferredKey, AI_PROVIDER_IDS);
-  return preferred && !supported.includes(preferred) ? fallback : preferred;
-}
-
-interface Choice {
-  /** All of them by default. */
-  supported?: readonly AiProviderId[];
-  fallback: AiProviderId;
+  return preferred && !supported.includes(preferred) ? DEFAULT_PROVIDER : preferred;
 }
 
 /** For the panels that follow the copilot. */
-export function resolveCopilotProviderPreference({
-  supported = AI_PROVIDER_IDS,
-  fallback,
-}: Choice): AiProviderId {
-  return (
-    readProvider(copilotKey, supported) ?? readAiAuthoringProvider(supported, fallback) ?? fallback
-  );
-}
+export const resolveCopilotProviderPreference = (): AiProviderId =>
+  readProvider(copilotKey, AI_PROVIDER_IDS) ?? readAiAuthoringProvider() ?? DEFAULT_PROVIDER;
 
-export function resolveAiProviderPreference({
-  supported = AI_PROVIDER_IDS,
-  fallback,
-}: Choice): AiProviderId {
-  return (
-    readAiAuthoringProvider(supported, fallback) ?? readProvider(lastUsedKey, supported) ?? fallback
-  );
-}
+export const resolveAiProviderPreference = (
+  supported: readonly AiProviderId[] = AI_PROVIDER_IDS,
+): AiProviderId =>
+  readAiAuthoringProvider(supported) ?? readProvider(lastUsedKey, supported) ?? DEFAULT_PROVIDER;

@@ -29,10 +29,7 @@ export interface PriceSample {
 
 /** Reads the initial state from the browser's storage. Starts no background work. */
 export function createDesk() {
-  const provider = resolveAiProviderPreference({
-    supported: ['codex', 'claude'],
-    fallback: 'codex',
-  }) as DirectionState['provider'];
+  const provider = resolveAiProviderPreference(['codex', 'claude']) as DirectionState['provider'];
   return {
     list: createStore(loadWatchlist()),
     connection: createStore(initialConnection),

@@ -1,19 +1,22 @@
 /** The selected agent tool is stored in the browser; its model and effort on the server. */
-import type {
-  AiProviderCatalogEntry,
-  AiProviderConfigPayload,
-  AiProviderId,
-  AiProviderSelection,
-  AiReasoningLevel,
+import {
+  AI_PROVIDER_IDS,
+  type AiProviderCatalogEntry,
+  type AiProviderConfigPayload,
+  type AiProviderId,
+  type AiProviderSelection,
+  type AiReasoningLevel,
 } from '../../../../shared/ai-providers';
 import {
   agentShortNames,
+  readAiAuthoringProvider,
   resolveCopilotProviderPreference,
   saveAiAuthoringProvider,
   saveCopilotProvider,
 } from '../../../foundation/agents';
 import { aiProviderConfigApi } from '../../../foundation/api';
 import { createLogger } from '../../../foundation/logger';
+import { fetchOnboardingAgents } from '../../../foundation/onboarding';
 import type { Store } from '../../../foundation/store';
 
 const logger = createLogger('WatchlistCopilot');
@@ -21,7 +24,7 @@ const logger = createLogger('WatchlistCopilot');
 type ConfigAction = 'refresh' | 'save' | 'update';
 
 export const createAgentState = () => ({
-  selectedProvider: resolveCopilotProviderPreference({ fallback: 'codex' }),
+  selectedProvider: resolveCopilotProviderPreference(),
   catalogs: {} as Partial<AiProviderConfigPayload['providers']>,
   /** The server's selection, overlaid with an unsaved one. */
   selections: {} as Partial<AiProviderConfigPayload['selections']>,
@@ -99,6 +102,16 @@ export function selectProvider(agent: AgentStore, selectedProvider: AiProviderId
   agent.set({ selectedProvider });
   saveCopilotProvider(selectedProvider);
   saveAiAuthoringProvider(selectedProvider);
+}
+
+/** Who left the wizard early has chosen no tool: selects an installed one for all panels. */
+export async function selectInstalledProvider(agent: AgentStore): Promise<void> {
+  if (readAiAuthoringProvider()) return;
+  const reply = await fetchOnboardingAgents().catch(() => null);
+  const isInstalled = (id: AiProviderId) =>
+    reply?.agents.some((probe) => probe.agent === id && probe.status === 'ok');
+  const installed = AI_PROVIDER_IDS.find(isInstalled);
+  if (installed && !readAiAuthoringProvider()) selectProvider(agent, installed);
 }
 
 /** Runs one save at a time. A selection that fails to save still applies to this panel. */

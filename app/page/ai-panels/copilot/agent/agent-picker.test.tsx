@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest';
 import { userEvent } from 'vitest/browser';
+import { resolveAiProviderPreference } from '../../../foundation/agents';
 import {
   ask,
   button,
@@ -42,6 +43,19 @@ it("saves the model with a supported effort, and sends the selected agent's", as
   expect(stage.requestsTo('config/claude')[0]?.body).toEqual({ selection });
   expect(sentMessages()).toMatchObject([{ provider: 'claude', providerConfig: selection }]);
   expect(localStorage.getItem('watchlist_copilot_provider')).toBe('claude');
+});
+
+it('uses an installed agent until the user chooses one', async () => {
+  const agents = [
+    { agent: 'claude', status: 'ok' },
+    { agent: 'codex', status: 'hard_fail' },
+  ];
+  stage.routes['ai-agents'] = () => ({ agents });
+  show();
+  await expect.element(button('AI settings')).toHaveTextContent('Claude');
+  await ask('Hello');
+  expect(sentMessages()).toMatchObject([{ provider: 'claude' }]);
+  expect(resolveAiProviderPreference()).toBe('claude');
 });
 
 it('offers to install a missing agent tool, and to resend the message afterwards', async () => {

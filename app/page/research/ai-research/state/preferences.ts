@@ -12,9 +12,9 @@ export const newsProviders: readonly NewsProviderId[] = ['codex', 'claude'];
 
 /** The app-wide agent preference overrides the one stored for this page. */
 function resolveProvider<Id extends AiProviderId>(supported: readonly Id[], stored: unknown): Id {
-  return (readAiAuthoringProvider(supported, 'codex') ??
+  return (readAiAuthoringProvider(supported) ??
     supported.find((id) => id === stored) ??
-    resolveAiProviderPreference({ supported, fallback: 'codex' })) as Id;
+    resolveAiProviderPreference(supported)) as Id;
 }
 
 export function loadResearchPreferences(): ResearchPreferences {
