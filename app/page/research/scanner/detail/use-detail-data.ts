@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import type { MarketBar } from '../../../../shared/market-bars';
 import { etDateOf } from '../../../../shared/market-time';
-import { latestTradingDay } from '../../../../shared/trading-calendar';
+import { latestTradingDay, sessionMinutes } from '../../../../shared/trading-calendar';
 import { fetchScannerDetail, tradingApi } from '../../../foundation/api';
 import { scannerIntradayBarSize } from '../config';
 import { mergeScanDetail, type ScannerStore } from '../scanner-store';
@@ -39,13 +39,16 @@ interface IntradayBars {
   bars: MarketBar[];
 }
 
+/** The session before is the latest one until premarket trading begins. */
+const NIGHT_MS = sessionMinutes.premarketOpen * 60_000;
+
 /** Loads the latest session's bars once. The caller must remount for another symbol. */
 export function useIntradayBars(symbol: string): IntradayBars {
   const [intraday, setIntraday] = useState<IntradayBars>({ status: 'loading', bars: [] });
 
   useEffect(() => {
     const request = { barSize: scannerIntradayBarSize, duration: '1 D', extendedHours: true };
-    const date = latestTradingDay(etDateOf(Date.now())!);
+    const date = latestTradingDay(etDateOf(Date.now() - NIGHT_MS)!);
     tradingApi.getTradingMonitorOhlc(symbol, date, request).then(
       ({ data }) => setIntraday({ status: 'loaded', bars: data ?? [] }),
       () => setIntraday({ status: 'failed', bars: [] }),
