@@ -156,7 +156,7 @@ export function CopilotAgentButton() {
   return (
     <Popover
       label={title}
-      className="w-73 [position-area:top_span-right]!"
+      className="w-73 [position-area:self-block-start_span-self-inline-end]!"
       opener={(opener) => (
         <button
           {...opener}

@@ -88,7 +88,7 @@ export function HistoryButton() {
   return (
     <Popover
       label={label}
-      className="w-72 [position-area:bottom_span-left]!"
+      className="w-72 [position-area:self-block-end_span-self-inline-start]!"
       opener={(opener) => (
         <IconButton {...opener} label={label} className="aria-expanded:bg-white/8">
           <History size={16} />
