@@ -1,11 +1,10 @@
 import { useEffect, useRef, useState } from 'react';
 import { formatPriceTime, MarketIntelligencePage } from '../../charts';
-import { resolveAiProviderPreference } from '../../foundation/agents';
 import { useI18n } from '../../foundation/i18n';
 import { useStore } from '../../foundation/store';
 import { abortAiStockRead } from './ai-read/ai-reads';
 import { useScannerAlerts } from './alerts';
-import { AUTO_SCAN_INTERVAL_MS } from './config';
+import { AUTO_SCAN_INTERVAL_MS, resolveScannerAiProvider } from './config';
 import { ScanResultDetail } from './detail/scan-result-detail';
 import { formatScanTime } from './figures';
 import { StockScannerView } from './grid/stock-scanner-view';
@@ -64,7 +63,7 @@ export function StockScannerPage() {
           error={error}
           gaps={gaps}
           asOfLabel={dataTime ? formatPriceTime(dataTime, language) : null}
-          aiProvider={resolveAiProviderPreference()}
+          aiProvider={resolveScannerAiProvider()}
           onOpenSymbol={(symbol) => openSymbol(store, symbol)}
           onContinueToScanner={() => showView('scanner')}
           // The server may still keep a scan from before the open.

@@ -8,7 +8,6 @@ import type { CodedText } from '../../../../shared/coded-texts';
 import type { MarketBar } from '../../../../shared/market-bars';
 import type { ScannerRow } from '../../../../shared/scanner';
 import type { StockAnalysis, StockAnalysisRequest } from '../../../../shared/stock-analysis';
-import { resolveAiProviderPreference } from '../../../foundation/agents';
 import { requestErrorText } from '../../../foundation/api';
 import {
   pickByLanguage,
@@ -18,7 +17,7 @@ import {
 } from '../../../foundation/i18n';
 import { createStore, useStore } from '../../../foundation/store';
 import { streamStockAnalysis } from '../../../foundation/streams';
-import { scannerAiCacheTtlMs } from '../config';
+import { resolveScannerAiProvider, scannerAiCacheTtlMs } from '../config';
 import { scannerStrings, type ScannerStrings } from '../strings';
 import { buildAiReadContext } from './context';
 
@@ -78,7 +77,7 @@ export function useAiRead(row: ScannerRow, bars: MarketBar[]) {
   const { cache, running, failure } = useStore(aiReads);
   const [openedAt] = useState(Date.now);
   const { symbol } = row;
-  const provider = resolveAiProviderPreference();
+  const provider = resolveScannerAiProvider();
   const key = scannerAiCacheKey(symbol, provider, language);
   const stored = cache[key];
   const shown = stored && openedAt - stored.storedAt <= scannerAiCacheTtlMs ? stored : null;
