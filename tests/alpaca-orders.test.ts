@@ -45,11 +45,11 @@ test('submits an order and pushes it to every page', async () => {
 });
 
 test('returns the reason of a rejected order, and logs no API key', async () => {
-  const order = { symbol: 'AAPL', quantity: 1_000_000, limitPrice: 1000 };
+  const order = { symbol: 'NOSUCH', quantity: 10, limitPrice: 1000 };
   expect(await server.call('/api/manual-orders', { method: 'POST', body: order })).toEqual({
     status: 502,
-    body: { success: false, error: 'insufficient buying power', outcome: 'refused' },
+    body: { success: false, error: 'asset "NOSUCH" not found', outcome: 'refused' },
   });
-  expect(server.getOutput()).toContain('insufficient buying power');
+  expect(server.getOutput()).toContain('asset "NOSUCH" not found');
   expect(server.getOutput()).not.toContain(alpaca.environment.ALPACA_API_SECRET_KEY);
 });

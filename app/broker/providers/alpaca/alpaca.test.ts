@@ -149,7 +149,6 @@ describe('Alpaca trading API', () => {
   });
 
   test.each<[string, Fault | null, object, string]>([
-    ['insufficient buying power', null, { quantity: 100_000 }, 'insufficient buying power'],
     ['an unknown symbol', null, { symbol: 'NOSUCH' }, 'asset "NOSUCH" not found'],
     [
       'a rate limit',
@@ -167,18 +166,7 @@ describe('Alpaca trading API', () => {
       {},
       'Alpaca request failed with HTTP 403: Forbidden',
     ],
-    [
-      'a message with markup',
-      { status: 403, body: '{"message":"insufficient<br>buying power"}' },
-      {},
-      'insufficient buying power',
-    ],
-    [
-      'a wash trade',
-      { status: 422, body: '{"message":"potential wash trade detected. use complex orders"}' },
-      {},
-      'Alpaca refuses the order as a potential wash trade, because of an open order in the opposite direction.',
-    ],
+    ['a message with markup', { status: 403, body: '{"message":"not<br>now"}' }, {}, 'not now'],
     ['a timeout', 'hang', {}, `Alpaca request timed out: POST /v2/orders`],
     ['a lost response', 'lost answer', {}, `Alpaca request timed out: POST /v2/orders`],
     [
@@ -197,6 +185,35 @@ describe('Alpaca trading API', () => {
       expect(openCount + completedCount).toBe(fault === 'lost answer' ? 1 : 0);
     },
   );
+
+  test.each<[string, object, FailedOutcome, string | null]>([
+    ['ALPACA_BUYING_POWER', { quantity: 100_000 }, 'refused', null],
+    [
+      'ALPACA_STOP_TOO_NEAR',
+      { orderType: 'limit', limitPrice: 50, stopLossTriggerPrice: 50 },
+      'refused',
+      null,
+    ],
+    ['ALPACA_WASH_TRADE', {}, 'notSent', 'potential wash trade detected. use complex orders'],
+    [
+      'ALPACA_OPPOSITE_ORDER',
+      {},
+      'refused',
+      'cannot open a long buy while a short sell order is open',
+    ],
+    [
+      'ALPACA_SHARES_TAKEN',
+      {},
+      'refused',
+      'insufficient qty available for order (requested: 10, available: 4)',
+    ],
+  ])('recognises a refusal for %s', async (code, terms, outcome, message) => {
+    if (message) account.alpaca.failNext({ status: 403, body: JSON.stringify({ message }) });
+    const error: unknown = await submit({ orderType: 'market', ...terms }).catch(
+      (one: unknown) => one,
+    );
+    expect(error).toMatchObject({ code, outcome });
+  });
 
   test.each<[string, Fault, FailedOutcome]>([
     ['Alpaca has refused', { status: 403, body: '{"message":"halted"}' }, 'refused'],

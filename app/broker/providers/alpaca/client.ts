@@ -1,6 +1,11 @@
 import { STATUS_CODES } from 'node:http';
 import type * as z from 'zod';
-import { codedText } from '../../../shared/coded-texts';
+import {
+  codedText,
+  fillCodedText,
+  type CodedText,
+  type TextCode,
+} from '../../../shared/coded-texts';
 import { AppError, errorMessage } from '../../../shared/errors';
 import { parseJson } from '../../../shared/json';
 import { maskSecrets } from '../../../shared/redaction';
@@ -20,6 +25,22 @@ export interface AlpacaRequest<Answer> {
 
 export type AlpacaClient = <Answer>(request: AlpacaRequest<Answer>) => Promise<Answer>;
 
+const knownRefusals: readonly (readonly [RegExp, TextCode])[] = [
+  [/wash trade/i, 'ALPACA_WASH_TRADE'],
+  [/insufficient buying power/i, 'ALPACA_BUYING_POWER'],
+  [/insufficient qty.*available: (?<available>[\d.]+)/i, 'ALPACA_SHARES_TAKEN'],
+  [/cannot open a .* order is open/i, 'ALPACA_OPPOSITE_ORDER'],
+  [/stop_loss\.stop_price must be/i, 'ALPACA_STOP_TOO_NEAR'],
+];
+
+function explainRefusal(reason: string): CodedText | null {
+  for (const [pattern, code] of knownRefusals) {
+    const match = pattern.exec(reason);
+    if (match) return fillCodedText(code, match.groups);
+  }
+  return null;
+}
+
 /**
  * Returns Alpaca's own error message, if there is one, without its markup, and what became of the
  * request. Alpaca's refusals are about the request. Beyond its rate limit, and where a proxy has
@@ -30,16 +51,16 @@ function toRefusal(status: number, text: string, answer: unknown): AppError {
   const unread = answer === undefined ? text : '';
   const given = readText(message) || readText(error) || unread;
   const reason = given.replace(/\s*<\/?[a-z][^>]*>\s*/gi, ' ').trim();
+  const known = explainRefusal(reason);
   // Alpaca would take it once the user's own order is gone, but doesn't say so.
-  if (/wash trade/i.test(reason))
-    return new AppError(codedText('ALPACA_WASH_TRADE'), { outcome: 'notSent' });
+  if (known?.code === 'ALPACA_WASH_TRADE') return new AppError(known, { outcome: 'notSent' });
   const isAnswered = isRecord(answer) && status !== 429;
   const outcome = status >= 500 ? 'unknown' : isAnswered ? 'refused' : 'notSent';
   const failure = `Alpaca request failed with HTTP ${status}`;
   // A proxy in front of Alpaca answers with a whole page.
   const isPage = /<(?:!doctype|html|body)\b/i.test(text);
   const words = isPage ? `${failure}: ${STATUS_CODES[status] ?? 'unknown'}` : reason || failure;
-  return new AppError(words, { outcome });
+  return new AppError(known ?? words, { outcome });
 }
 
 /** With these errors no connection was made, so the request was never sent. */
