@@ -4,7 +4,7 @@ export { I18nProvider, useI18n } from './i18n-provider';
 export type { Language } from '../../../shared/languages';
 export { supportedLanguages } from './languages';
 export { texts } from './texts';
-export { detectTextDirection } from './text-direction';
+export { detectTextDirection, markDirection } from './text-direction';
 export { translateCodedText } from './translate-coded-text';
 export { translateStarter } from './translate-starter';
 export { isTextKey, type TextKey, type Translate } from './translate';

@@ -9,3 +9,13 @@ export function detectTextDirection(text: string): 'ltr' | 'rtl' {
   if (rightToLeft >= 2) return 'rtl';
   return rightToLeft === 1 && !text.match(leftToRightLetters) ? 'rtl' : 'ltr';
 }
+
+/**
+ * Makes Hebrew lines begin with a right-to-left mark. A dialog of the system, or `unicode-bidi: plaintext`,
+ * takes the direction from a line's first letter, which may be a ticker's or hidden in an isolated value.
+ */
+export const markDirection = (text: string): string =>
+  text
+    .split('\n')
+    .map((line) => (detectTextDirection(line) === 'rtl' ? `\u200f${line}` : line))
+    .join('\n');

@@ -1,7 +1,13 @@
 import { CircleAlert, CircleCheck, TriangleAlert } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { absentFigure, formatFixed, formatInteger, formatMoment } from '../../foundation/format';
-import { BidiText, localeForLanguage, useI18n, type Translate } from '../../foundation/i18n';
+import {
+  BidiText,
+  localeForLanguage,
+  markDirection,
+  useI18n,
+  type Translate,
+} from '../../foundation/i18n';
 import { Badge, Button, classNames } from '../../foundation/ui';
 import { writeOrderId } from '../order-id';
 import { describeOrderPrice, formatOrderPrice } from '../order-prices';
@@ -60,7 +66,7 @@ export function TicketMessageLine({ tone, text }: TicketMessageLineProps) {
         className="min-w-0 flex-1 break-words whitespace-pre-line"
         style={{ unicodeBidi: 'plaintext' }}
       >
-        {text}
+        {markDirection(text)}
       </BidiText>
     </div>
   );

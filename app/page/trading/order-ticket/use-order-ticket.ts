@@ -6,7 +6,7 @@ import { countShares, isStopOrder } from '../../../shared/exit-cover';
 import { findDayEnd, timeInForceOf } from '../../../shared/order-day-end';
 import { isSameSymbol } from '../../../shared/symbols';
 import { apiHttp, tradingApi } from '../../foundation/api';
-import { translateCodedText, useI18n } from '../../foundation/i18n';
+import { markDirection, translateCodedText, useI18n } from '../../foundation/i18n';
 import { useMinuteClock } from '../../foundation/layout';
 import { createLogger } from '../../foundation/logger';
 import { trackEvent } from '../../foundation/telemetry';
@@ -212,7 +212,7 @@ export function useOrderTicket(host: OrderTicketProps) {
     if (message.isNotSent) latestHost.current.onOrderNotSent?.();
     // The user has left the ticket and would otherwise miss the failure.
     if (!latestHost.current.isShown && message.tone !== 'success')
-      window.alert(`${symbol}: ${message.write(t, language)}`);
+      window.alert(markDirection(`${symbol}: ${message.write(t, language)}`));
   }
 
   function cancelEditing(): void {
