@@ -310,7 +310,7 @@ it.each([
 const shows = (text: string) => document.body.textContent.includes(text);
 const openBeforeMidnight = () => {
   vi.useFakeTimers({
-    toFake: ['Date', 'setTimeout', 'clearTimeout'],
+    toFake: ['Date', 'setInterval', 'clearInterval'],
     now: new Date('2026-06-15T03:59:00Z'),
   });
   open();
@@ -323,6 +323,14 @@ it('lists an alert as ended as soon as its last day is over', async () => {
   await vi.waitFor(() => expect(shows('Watching')).toBe(true));
   await vi.advanceTimersByTimeAsync(60_000);
   await vi.waitFor(() => expect(shows('Set again')).toBe(true));
+});
+
+it('shows the present session within a second after the computer has slept', async () => {
+  openBeforeMidnight();
+  await vi.waitFor(() => expect(shows('23:59 ET')).toBe(true));
+  vi.setSystemTime(new Date('2026-06-15T15:10:30Z'));
+  await vi.advanceTimersByTimeAsync(1_000);
+  await vi.waitFor(() => expect(shows('Regular·11:10 ET')).toBe(true));
 });
 
 it('rechecks the market status when a new day begins in New York', async () => {

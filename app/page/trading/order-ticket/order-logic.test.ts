@@ -17,6 +17,7 @@ const t = createTranslate('en');
 
 const host: TicketHost = {
   symbol: 'AAPL',
+  today: '2026-12-30',
   lastPrice: 100,
   isShown: true,
   getShownAccount: () => undefined,

@@ -14,6 +14,8 @@ import { readyToModify, prefilled, type TicketMessage } from './ticket-messages'
 /** The props that the workspace passes to the ticket. */
 export interface TicketHost {
   symbol: string;
+  /** The date in New York. */
+  today: string;
   lastPrice: number | null;
   /** It is from before an outage of the stream, or of an earlier day. */
   isPriceOld?: boolean;
@@ -67,6 +69,8 @@ export interface Ticket {
   /** The side that a strategy's exit signal asks for. Set and cleared together with `orderRef`. */
   exitSide: OrderSide | null;
   message: TicketMessage | null;
+  /** The date on which the ticket was last seen. */
+  day: string;
   /** The broker was away while the message was shown. */
   hasSeenOutage: boolean;
   /** The host's edit request and prefill that have been applied to the fields. */
@@ -107,6 +111,7 @@ export const emptyTicket: Ticket = {
   orderRef: null,
   exitSide: null,
   message: null,
+  day: '',
   hasSeenOutage: false,
   edit: null,
   prefill: null,
@@ -278,6 +283,11 @@ export function followHost(ticket: Ticket, host: TicketHost): Ticket {
     const message = next.edit ? null : next.message;
     const untouched = { prices, followsMarket: true, followsPosition: true, held };
     next = { ...next, symbol, ...untouched, ...noSignal, message, edit: null };
+  }
+  if (next.day !== host.today) {
+    // Whoever opens it the next morning would take that for news.
+    const message = next.message?.tone === 'success' ? null : next.message;
+    next = { ...next, day: host.today, message };
   }
   const hasSeenOutage = next.message !== null && (next.hasSeenOutage || host.isBrokerAway === true);
   if (next.hasSeenOutage !== hasSeenOutage) next = { ...next, hasSeenOutage };

@@ -1,5 +1,7 @@
 import { brokerTraits } from '../../../shared/broker-traits';
+import { etDateOf } from '../../../shared/market-time';
 import { nameAccount } from '../../foundation/api';
+import { useMinuteClock } from '../../foundation/layout';
 import { useStore } from '../../foundation/store';
 import { loadBroker } from '../broker/load-broker';
 import { findPosition } from '../broker/position-prices';
@@ -35,6 +37,7 @@ export function useTicketHost(desk: Desk, symbol: string) {
   const isShown = useStore(desk.panels, ({ railTab }) => railTab === 'orders');
   return {
     symbol,
+    today: etDateOf(useMinuteClock())!,
     lastPrice,
     isPriceOld: (hasNoPrice || isOutdated({ symbol, ...quote })) && !hasBrokerPrice,
     isBrokerAway,

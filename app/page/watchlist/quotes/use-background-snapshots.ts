@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
 import { requestErrorMessage } from '../../foundation/api';
+import { useMinuteClock } from '../../foundation/layout';
 import { createLogger } from '../../foundation/logger';
 import { sleep } from '../../foundation/sleep';
 import { useStore } from '../../foundation/store';
@@ -17,18 +18,7 @@ import {
 
 const logger = createLogger('WatchList');
 
-const DAY_CHECK_MS = 10_000;
 const RETRY_MS = 120_000;
-
-/** Returns the trading day of shares, which begins with the premarket. */
-function useTradingDay(): string {
-  const [day, setDay] = useState(() => currentTradingDate(''));
-  useEffect(() => {
-    const timer = setInterval(() => setDay(currentTradingDate('')), DAY_CHECK_MS);
-    return () => clearInterval(timer);
-  }, []);
-  return day;
-}
 
 /** Returns false if it must be tried again. */
 async function refreshRow(desk: Desk, symbol: string, loaded: Set<string>): Promise<boolean> {
@@ -68,7 +58,8 @@ async function refreshRow(desk: Desk, symbol: string, loaded: Set<string>): Prom
 export function useBackgroundSnapshots(desk: Desk): void {
   const symbols = useStore(desk.list, (state) => state.symbols);
   const isLive = useStore(desk.connection, isFeedLive);
-  const day = useTradingDay();
+  /** That of shares, which begins with the premarket. */
+  const day = currentTradingDate('', useMinuteClock().getTime());
   /** Symbols that were loaded, each with its trading day. */
   const [loaded] = useState(() => new Set<string>());
 
