@@ -415,8 +415,16 @@ it('says until when an order lasts, and sends it so', async () => {
   // Nothing ties it to the first one while the app is closed.
   root.render(<Host key="second" held={100} openOrders={[exit]} />);
   await button('Stop').click();
+  const advice = page.getByText('A second stop loss ends with the day');
+  await expect.element(advice).toBeVisible();
   await button('Route Sell Order').click();
   await expect.poll(() => sent).toMatchObject([{}, { body: { tif: 'DAY' } }]);
+  // In the simulation, no order does.
+  answer = accepted;
+  root.render(<Host key="simulated" held={100} openOrders={[exit]} />);
+  await button('Stop').click();
+  await expect.element(page.getByText('Open for the same shares')).toBeVisible();
+  await expect.element(advice).not.toBeInTheDocument();
 });
 
 it('warns of a stop-loss whose trigger the market has passed', async () => {

@@ -20,6 +20,8 @@ interface OrderToCheck {
   ticket: Ticket;
   figures: TicketFigures;
   account: TradingAccount;
+  /** It is a stop-loss for shares that another one protects already. */
+  isSecondStop: boolean;
 }
 
 /**
@@ -69,7 +71,7 @@ export function listWarnings(
   const isTurn = !edit && !figures.takesExits && opened > 0;
   const terms = { symbol, orderType, lockCapturedPrice: locksPrice };
   const isHeld = !edit && account.kind !== null && waitsForOpen(terms, account.broker, now);
-  const { reservesShares } = brokerTraits[account.broker];
+  const { reservesShares, endsDayOrders } = brokerTraits[account.broker];
   const conflict = edit ? null : findConflict(host, order, isHeld);
   return [
     foreignListing &&
@@ -82,6 +84,10 @@ export function listWarnings(
         broker: account.label,
         orders: listExits(conflict.orders),
       }),
+    conflict?.text === 'bothCanFill' &&
+      order.isSecondStop &&
+      endsDayOrders &&
+      t('tradingOrders.secondStopEnds'),
     // Beyond the position that it closes, the order has no exits.
     isTurn &&
       t(`tradingOrders.${reservesShares ? 'turnsInTwo' : held > 0 ? 'turnsShort' : 'turnsLong'}`, {

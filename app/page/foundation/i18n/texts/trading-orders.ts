@@ -135,6 +135,10 @@ export const tradingOrdersTexts = defineTexts({
     en: 'Open for the same shares: {{orders}}. This order and those can all fill. Once one has, the app reduces or cancels the rest, as long as it is connected to this account.',
     he: 'פתוח על אותן מניות: {{orders}}. כל הפקודות האלה יכולות להתבצע. אחרי שאחת מהן מתבצעת, האפליקציה מקטינה או מבטלת את השאר, כל עוד היא מחוברת לחשבון הזה.',
   },
+  'tradingOrders.secondStopEnds': {
+    en: 'A second stop loss ends with the day, so don’t cancel the first one for it. To change the price, edit the first one, in Portfolio under Orders.',
+    he: 'סטופ-לוס שני פוקע בסוף היום, ולכן אל תבטלו בשבילו את הראשון. כדי לשנות את המחיר, ערכו את הראשון, בלשונית תיק, תחת פקודות.',
+  },
   'tradingOrders.onlyOneStands': {
     en: '{{broker}} takes no second order for the same shares. Already open: {{orders}}. To change the price, edit it in Portfolio, under Orders. To close the position, send a market order without a locked price.',
     he: '{{broker}} לא מקבלת פקודה נוספת על אותן מניות. כבר פתוח: {{orders}}. כדי לשנות מחיר, ערכו אותו בלשונית תיק, תחת פקודות. כדי לסגור את הפוזיציה, שלחו פקודת מרקט ללא נעילת מחיר.',
