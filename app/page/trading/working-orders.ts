@@ -1,4 +1,5 @@
 import type { BrokerOrder } from '../../shared/broker-records';
+import { findEntry } from '../../shared/exit-cover';
 import { ORDER_TYPES, orderTypeLabels, type OrderType } from '../../shared/manual-orders';
 import { roundOrderPrice } from './order-prices';
 import type { OrderEditRequest } from './types';
@@ -31,18 +32,26 @@ export function toEditRequest(
   return { orderId, symbol, action, orderType, quantity, ...prices };
 }
 
-/** Returns the exits of a waiting entry that don't fit its new price, such as a stop above a buy. */
-export function findPassedExits(
-  openOrders: BrokerOrder[],
-  { orderId, action }: Pick<OrderEditRequest, 'orderId' | 'action'>,
+export interface ExitDistance {
+  exit: BrokerOrder;
+  price: number;
+  /** From the entry's price; negative is below it. */
+  percent: number;
+  /** On the wrong side of the entry's price, such as a stop above a buy. */
+  isPassed: boolean;
+}
+
+/** Returns how far the exits of a waiting entry are from its new price. */
+export function measureExits(
+  openOrders: readonly BrokerOrder[],
+  entryId: BrokerOrder['orderId'],
   entryPrice: number,
-): BrokerOrder[] {
-  return openOrders.filter((order) => {
-    const price = movablePriceOf(order);
-    if (order.parentId !== orderId || !price) return false;
-    const isAbove = price >= entryPrice;
-    return order.role === 'stop-loss'
-      ? isAbove === (action === 'BUY')
-      : isAbove !== (action === 'BUY');
+): ExitDistance[] {
+  return openOrders.flatMap((exit) => {
+    const price = movablePriceOf(exit);
+    if (findEntry(exit, openOrders)?.orderId !== entryId || !price) return [];
+    const belongsBelow = (exit.role === 'stop-loss') === (exit.action === 'SELL');
+    const isPassed = belongsBelow ? price >= entryPrice : price <= entryPrice;
+    return [{ exit, price, percent: (price / entryPrice - 1) * 100, isPassed }];
   });
 }

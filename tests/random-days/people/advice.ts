@@ -83,8 +83,10 @@ const advice = {
     for (const exit of ordersIn(named)) {
       const isBelow = (exit.role === 'stop-loss') === (exit.action === 'SELL');
       const entry = window.listOrders().find(({ orderId }) => orderId === exit.parentId);
-      const price = (entry?.lmtPrice ?? 0) * (isBelow ? 0.99 : 1.01);
-      if (price) await person.edit(window, exit, { price });
+      const entryPrice = entry?.lmtPrice ?? 0;
+      const isPassed = isBelow === (exit.auxPrice || exit.lmtPrice || 0) > entryPrice;
+      const price = entryPrice * (isBelow ? 0.99 : 1.01);
+      if (price && isPassed) await person.edit(window, exit, { price });
     }
     return false;
   },

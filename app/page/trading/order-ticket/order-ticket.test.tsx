@@ -275,6 +275,24 @@ it('modifies price and quantity of a working order, and keeps the edit when the 
   await expect.element(button('Route Sell Order')).toBeDisabled();
 });
 
+it('says where the exits of a moved entry are, and warns of one that its price has passed', async () => {
+  const entry = { ...exit, orderId: edit.orderId, role: 'parent', parentId: null } as BrokerOrder;
+  const stop = { ...exit, action: 'BUY', auxPrice: 110, parentId: edit.orderId } as BrokerOrder;
+  root.render(<Host openOrders={[entry, stop]} />);
+  async function move(price: string) {
+    await button('Hand over an order').click();
+    await page.getByLabelText('Limit Price').fill(price);
+    await button('Modify Order a/7').click();
+  }
+  await move('100');
+  const moved =
+    /modified successfully.*Their distance from this price: SL.\$110\.00.\(\+10\.00%\)\./;
+  await expect.element(page.getByRole('status')).toHaveTextContent(moved);
+  await move('112');
+  const passed = /\(-1\.79%\)\.\s*The new price has passed the SL\./;
+  await expect.element(page.getByRole('alert')).toHaveTextContent(passed);
+});
+
 it.each([
   [
     'the broker rejected an exit',

@@ -11,7 +11,7 @@ import { useMinuteClock } from '../../foundation/layout';
 import { createLogger } from '../../foundation/logger';
 import { trackEvent } from '../../foundation/telemetry';
 import type { OrderEditRequest } from '../types';
-import { findPassedExits } from '../working-orders';
+import { measureExits } from '../working-orders';
 import {
   buildOrderRequest,
   computeFigures,
@@ -29,7 +29,7 @@ import {
   failure,
   judgeReply,
   modified,
-  namePassedExits,
+  nameDistances,
   orderFailed,
   type TicketMessage,
 } from './ticket-messages';
@@ -92,6 +92,7 @@ export function useOrderTicket(host: OrderTicketProps) {
     countShares(exits.filter(isStopOrder)) + figures.quantity > closable;
   const tif = timeInForceOf({
     orderType: ticket.orderType,
+    // While the app is closed, nothing ties a second stop-loss to the first one.
     closesOnly: closesOnly && !isSecondStop,
     enableTakeProfit: figures.takeProfit !== null,
     enableStopLoss: figures.stopLoss !== null,
@@ -159,12 +160,11 @@ export function useOrderTicket(host: OrderTicketProps) {
 
   async function sendChange(edit: OrderEditRequest, price: number): Promise<TicketMessage> {
     const changed = await findChange();
-    const passed = findPassedExits(host.openOrders, edit, price);
+    const exits = measureExits(host.openOrders, edit.orderId, price);
     const answer = changed
       ? accountChanged(changed)
       : await changeOrder(edit, price, figures.quantity).catch(logFailure(true));
-    const message: TicketMessage =
-      answer.tone === 'success' && passed.length > 0 ? namePassedExits(answer, passed) : answer;
+    const message = answer.tone === 'success' ? nameDistances(answer, exits) : answer;
     // Another order may have the same id in the other account.
     const isOver = changed !== null || message.tone !== 'error';
     const { current } = latestHost;

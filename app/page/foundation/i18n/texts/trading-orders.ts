@@ -151,9 +151,13 @@ export const tradingOrdersTexts = defineTexts({
     en: '{{broker}} refuses to close at market beside an order that would open more: {{orders}}. Cancel that one first, in Portfolio under Orders.',
     he: '{{broker}} דוחה סגירה בפקודת מרקט לצד פקודה שתפתח עוד: {{orders}}. בטלו אותה תחילה, בלשונית תיק, תחת פקודות.',
   },
+  'tradingOrders.exitsStay': {
+    en: 'Its exits don’t move with it. Their distance from this price: {{exits}}.',
+    he: 'פקודות היציאה שלה לא זזות איתה. המרחק שלהן מהמחיר הזה: {{exits}}.',
+  },
   'tradingOrders.exitsPassed': {
-    en: 'The new price has passed its exits: {{exits}}. Move them too, in Portfolio under Orders, or they won’t protect the position.',
-    he: 'המחיר החדש עבר את פקודות היציאה: {{exits}}. הזיזו גם אותן בלשונית תיק, תחת פקודות, אחרת הן לא יגנו על הפוזיציה.',
+    en: 'The new price has passed the {{exits}}. Edit that too, in Portfolio under Orders, or it won’t protect the position.',
+    he: 'המחיר החדש עבר את ה-{{exits}}. ערכו גם אותו, בלשונית תיק, תחת פקודות, אחרת הוא לא יגן על הפוזיציה.',
   },
   'tradingOrders.signalAlreadySent': {
     en: 'Not sent: the broker already has the order for this signal.',
