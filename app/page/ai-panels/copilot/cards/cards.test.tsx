@@ -133,7 +133,7 @@ describe('strategies', () => {
     show();
     await converse('Run it', propose('start', revision));
     await sees('Also running on this symbol: Dip');
-    await sees('It takes over shares of this symbol that you hold');
+    await sees('It takes over your own shares of this symbol');
     expect(stage.requestsTo('deploy')).toEqual([]);
     await button('Activate').click();
     await seesError(error);

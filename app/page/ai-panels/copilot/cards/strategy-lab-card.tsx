@@ -38,10 +38,11 @@ export function StrategyLabCard({ result: { change, strategy } }: { result: Stra
           {description}
         </p>
       )}
-      <p className="text-sm text-muted">
-        {t(`copilot.strategyLabCard.${change}`)}
-        {!isRunning && ` ${t('copilot.strategyLabCard.evidenceHint')}`}
-      </p>
+      {!isRunning && (
+        <p className="text-sm text-muted">
+          {t(`copilot.strategyLabCard.${change}`)} {t('copilot.strategyLabCard.evidenceHint')}
+        </p>
+      )}
     </Card>
   );
 }

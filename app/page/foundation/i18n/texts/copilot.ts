@@ -276,8 +276,8 @@ export const copilotTexts = defineTexts({
     he: 'היא כבר פועלת. הפעלה מחדש שומרת על הפוזיציה שלה ומאפסת את התוצאות.',
   },
   'copilot.strategyRun.takesOver': {
-    en: 'It takes over shares of this symbol that you hold or buy later, and may signal their sale. To leave them out, activate it in the Strategy Lab with "Ignore open position".',
-    he: 'היא מאמצת מניות של הסימול הזה שברשותכם, גם כאלה שתקנו אחר כך, ועשויה לאותת על מכירתן. כדי שלא תיגע בהן, הפעילו אותה ב-Strategy Lab עם "התעלמות מפוזיציה פתוחה".',
+    en: 'It takes over your own shares of this symbol, and may signal their sale. To prevent that, activate it in the Strategy Lab with "Ignore open position".',
+    he: 'היא מאמצת גם את המניות שלכם בסימול הזה, ועשויה לאותת על מכירתן. כדי למנוע זאת, הפעילו אותה ב-Strategy Lab עם "התעלמות מפוזיציה פתוחה".',
   },
   'copilot.strategyRun.beside': {
     en: 'Also running on this symbol: {{names}}',
