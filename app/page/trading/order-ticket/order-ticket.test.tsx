@@ -286,10 +286,10 @@ it('says where the exits of a moved entry are, and warns of one that its price h
   }
   await move('100');
   const moved =
-    /modified successfully.*Their distance from this price: SL.\$110\.00.\(\+10\.00%\)\./;
+    /modified successfully.*Its exits stay where they were:\s*SL.\$110\.00.\(\+10\.00%\)/;
   await expect.element(page.getByRole('status')).toHaveTextContent(moved);
   await move('112');
-  const passed = /\(-1\.79%\)\.\s*The new price has passed the SL\./;
+  const passed = /\(-1\.79%\)\s*The new price has passed the SL\./;
   await expect.element(page.getByRole('alert')).toHaveTextContent(passed);
 });
 
@@ -433,7 +433,7 @@ it('says until when an order lasts, and sends it so', async () => {
   // Nothing ties it to the first one while the app is closed.
   root.render(<Host key="second" held={100} openOrders={[exit]} />);
   await button('Stop').click();
-  const advice = page.getByText('A second stop loss ends with the day');
+  const advice = page.getByText('A second stop loss lasts for one day only');
   await expect.element(advice).toBeVisible();
   await button('Route Sell Order').click();
   await expect.poll(() => sent).toMatchObject([{}, { body: { tif: 'DAY' } }]);

@@ -136,8 +136,8 @@ export const tradingOrdersTexts = defineTexts({
     he: 'פתוח על אותן מניות: {{orders}}. כל הפקודות האלה יכולות להתבצע. אחרי שאחת מהן מתבצעת, האפליקציה מקטינה או מבטלת את השאר, כל עוד היא מחוברת לחשבון הזה.',
   },
   'tradingOrders.secondStopEnds': {
-    en: 'A second stop loss ends with the day, so don’t cancel the first one for it. To change the price, edit the first one, in Portfolio under Orders.',
-    he: 'סטופ-לוס שני פוקע בסוף היום, ולכן אל תבטלו בשבילו את הראשון. כדי לשנות את המחיר, ערכו את הראשון, בלשונית תיק, תחת פקודות.',
+    en: 'A second stop loss lasts for one day only, so keep the first one. To move that, edit it in Portfolio, under Orders.',
+    he: 'סטופ-לוס שני תקף ליום אחד בלבד, ולכן השאירו את הראשון. כדי להזיז את הראשון, ערכו אותו בלשונית תיק, תחת פקודות.',
   },
   'tradingOrders.onlyOneStands': {
     en: '{{broker}} takes no second order for the same shares. Already open: {{orders}}. To change the price, edit it in Portfolio, under Orders. To close the position, send a market order without a locked price.',
@@ -152,8 +152,8 @@ export const tradingOrdersTexts = defineTexts({
     he: '{{broker}} דוחה סגירה בפקודת מרקט לצד פקודה שתפתח עוד: {{orders}}. בטלו אותה תחילה, בלשונית תיק, תחת פקודות.',
   },
   'tradingOrders.exitsStay': {
-    en: 'Its exits don’t move with it. Their distance from this price: {{exits}}.',
-    he: 'פקודות היציאה שלה לא זזות איתה. המרחק שלהן מהמחיר הזה: {{exits}}.',
+    en: 'Its exits stay where they were:\n{{exits}}',
+    he: 'פקודות היציאה שלה נשארו במקומן:\n{{exits}}',
   },
   'tradingOrders.exitsPassed': {
     en: 'The new price has passed the {{exits}}. Edit that too, in Portfolio under Orders, or it won’t protect the position.',
