@@ -64,20 +64,20 @@ export const brokerTexts = defineTexts({
     he: 'Alpaca דחתה את הפקודה, כי היא עלולה להתבצע מול פקודה פתוחה אחרת שלכם, בכיוון ההפוך.',
   },
   ALPACA_BUYING_POWER: {
-    en: "Alpaca refuses the order: the account's buying power isn't enough for it.",
-    he: 'Alpaca דחתה את הפקודה: כוח הקנייה בחשבון לא מספיק לה.',
+    en: 'Alpaca refuses the order: not enough buying power.',
+    he: 'Alpaca דחתה את הפקודה: אין מספיק כוח קנייה.',
   },
   ALPACA_SHARES_TAKEN: {
-    en: 'Alpaca refuses the order: it could close {{available}} shares at most. Open orders may hold the others.',
-    he: 'Alpaca דחתה את הפקודה: אפשר לסגור כרגע {{available}} מניות לכל היותר. ייתכן שפקודות פתוחות תופסות את השאר.',
+    en: 'Alpaca refuses the order. Shares that are free to close: {{available}}. Open orders may hold the rest.',
+    he: 'Alpaca דחתה את הפקודה. מניות שפנויות לסגירה: {{available}}. ייתכן שפקודות פתוחות תופסות את השאר.',
   },
   ALPACA_OPPOSITE_ORDER: {
     en: 'Alpaca opens no position while an order in the opposite direction is open. Cancel that one first.',
     he: 'Alpaca לא פותחת פוזיציה כשיש פקודה פתוחה בכיוון ההפוך. בטלו אותה קודם.',
   },
   ALPACA_STOP_TOO_NEAR: {
-    en: 'Alpaca refuses the order: its stop-loss must be beyond the entry price and the market price, by $0.01 at least.',
-    he: 'Alpaca דחתה את הפקודה: הסטופ-לוס חייב להיות מעבר למחיר הכניסה ולמחיר השוק, במרחק של $0.01 לפחות.',
+    en: 'Alpaca refuses the order: its stop-loss is too close to the entry price or the market price, or has passed it.',
+    he: 'Alpaca דחתה את הפקודה: הסטופ-לוס קרוב מדי למחיר הכניסה או למחיר השוק, או שכבר עבר אותם.',
   },
   ALPACA_STOCKS_ONLY: {
     en: 'Alpaca stock trading currently supports equity symbols only. "{{symbol}}" is not a supported stock symbol.',
