@@ -36,7 +36,7 @@ export const brokerTexts = defineTexts({
 
   MARKET_ORDER_HAS_NO_PRICE: {
     en: 'A market order has no price to change.',
-    he: 'לפקודת שוק אין מחיר שאפשר לשנות.',
+    he: 'לפקודת מרקט אין מחיר שאפשר לשנות.',
   },
   PARTLY_FILLED: {
     en: '{{filled}} shares of this order are filled already.',

@@ -54,7 +54,7 @@ export const orderTexts = defineTexts({
   },
   WAITS_FOR_OPEN: {
     en: 'Outside regular hours a market order waits at the broker for the next open, and then fills at whatever the price is.',
-    he: 'מחוץ לשעות המסחר הרגילות, פקודת שוק ממתינה אצל הברוקר עד הפתיחה הבאה, ואז מתבצעת בכל מחיר שיהיה.',
+    he: 'מחוץ לשעות המסחר הרגילות, פקודת מרקט ממתינה אצל הברוקר עד הפתיחה הבאה, ואז מתבצעת בכל מחיר שיהיה.',
   },
 
   NOT_A_SYMBOL: { en: '"{{symbol}}" is not a symbol.', he: 'הסימול "{{symbol}}" לא תקין.' },
@@ -102,7 +102,7 @@ export const orderTexts = defineTexts({
   },
   EXITS_IN_THE_WAY: {
     en: 'Other orders at the broker close this position already. Only a market order without a locked price can take their place.',
-    he: 'פקודות אחרות אצל הברוקר כבר סוגרות את הפוזיציה הזו. רק פקודת שוק ללא נעילת מחיר יכולה לבוא במקומן.',
+    he: 'פקודות אחרות אצל הברוקר כבר סוגרות את הפוזיציה הזו. רק פקודת מרקט ללא נעילת מחיר יכולה לבוא במקומן.',
   },
   EXITS_NOT_CANCELLED: {
     en: 'The exits that wait at the broker could not be cancelled or reduced.',

@@ -151,7 +151,7 @@ export const strategyTexts = defineTexts({
   },
   STOP_LOSS_PASSED: {
     en: '{{symbol}} is at {{price}} now, beyond the stop-loss at {{stop}}. The position would be closed at once, or lose more and more.',
-    he: 'המחיר של {{symbol}} עכשיו הוא {{price}}, מעבר לסטופ לוס ב-{{stop}}. הפוזיציה הייתה נסגרת מיד, או ממשיכה להפסיד.',
+    he: 'המחיר של {{symbol}} עכשיו הוא {{price}}, מעבר לסטופ-לוס ב-{{stop}}. הפוזיציה הייתה נסגרת מיד, או ממשיכה להפסיד.',
   },
   CANCEL_FAILED: {
     en: "The strategy wanted to cancel this order, but couldn't: {{reason}}",

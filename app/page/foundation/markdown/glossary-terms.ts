@@ -152,7 +152,7 @@ export const glossaryTerms: readonly GlossaryTerm[] = [
     phrases: ['bracket order', 'bracket'],
     definition: {
       en: 'An entry that comes with both exits: a take profit above and a stop loss below. When one is filled, the other is cancelled.',
-      he: 'פקודת כניסה שמגיעה עם שתי היציאות: לקיחת רווח וסטופ לוס. כשאחת מתבצעת, השנייה מתבטלת.',
+      he: 'פקודת כניסה שמגיעה עם שתי היציאות: טייק-פרופיט וסטופ-לוס. כשאחת מתבצעת, השנייה מתבטלת.',
     },
   },
   {

@@ -134,7 +134,7 @@ export const portfolioTexts = defineTexts({
   },
   'portfolio.refused.jumpedOver': {
     en: "The price has jumped over the stop loss, beyond its limit, so it can't fill. Close the position at market, or move the stop loss.",
-    he: 'המחיר קפץ מעבר ללימיט של הסטופ-לוס, ולכן הוא לא יכול להתבצע. סגרו בפקודת שוק, או הזיזו אותו.',
+    he: 'המחיר קפץ מעבר ללימיט של הסטופ-לוס, ולכן הוא לא יכול להתבצע. סגרו בפקודת מרקט, או הזיזו אותו.',
   },
   'portfolio.refused.awaitsEntry': {
     en: 'At this broker it starts once the whole order has filled.',
