@@ -284,7 +284,9 @@ it('clears the quantity after an edit, so that a second click can’t duplicate 
   const ticket = followHost(emptyTicket, { ...host, orderToEdit: edit });
   const after = followHost(ticket, host);
   expect(after).toMatchObject({ side: 'sell', quantity: '', prices: { stop: '95.50' } });
-  expect(computeFigures(after, 100).isComplete).toBe(false);
+  // The exits of no order would look like those that the edited one has.
+  const figures = computeFigures({ ...after, stopLoss: on('4') }, 100);
+  expect(figures).toMatchObject({ isComplete: false, stopLoss: null });
   const elsewhere = followHost(ticket, { ...host, symbol: 'MSFT' });
   expect(elsewhere).toMatchObject({ side: 'buy', quantity: '100', message: null });
 });

@@ -350,7 +350,8 @@ export function computeFigures(
   const isWanted = (exit: ExitEntry) => exit.isOn && takesExits;
   const place = (exit: ExitEntry, direction: 1 | -1): ExitFigures | null => {
     const percent = Number(exit.percent);
-    if (!isWanted(exit) || !isPositive(percent) || !isPositive(price)) return null;
+    if (!isWanted(exit) || quantity === 0 || !isPositive(percent) || !isPositive(price))
+      return null;
     const move = ((side === 'buy' ? direction : -direction) * percent) / 100;
     const exitPrice = price * (1 + move);
     return exitPrice > 0

@@ -415,6 +415,7 @@ it('names the exits beside which a closing order will wait, and which one stands
   const leg = { ...exit, symbol: 'BTC-USD', parentId: 'filling' };
   root.render(<Host key="again" symbol="BTC-USD" held={40} openOrders={[waiting, filling, leg]} />);
   await button('Sell').click();
+  await page.getByLabelText('Quantity').fill('40');
   const refused = /^Alpaca refuses to close at market.*: LMT.100.@.\$80\.00\. Cancel that one/;
   await expect.element(page.getByText(refused)).toBeVisible();
 });

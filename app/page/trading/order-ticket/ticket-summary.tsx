@@ -23,9 +23,9 @@ function describeObstacle(
 ): string | null {
   if (account.kind === 'notConfigured')
     return t('layout.connectInSettings', { name: account.label });
+  if (figures.quantity === 0) return t('tradingOrders.needsQuantity');
   if (!takesOrder) return t('tradingOrders.takesNoExits', { broker: account.label });
   if (figures.isComplete) return null;
-  if (figures.quantity === 0) return t('tradingOrders.needsQuantity');
   if (figures.notional > 0) return t('tradingOrders.needsExits');
   return ticket.orderType === 'market'
     ? t('tradingOrders.needsMarketPrice', { symbol })
@@ -93,7 +93,8 @@ export function TicketSummary(props: TicketSummaryProps) {
   const terms = { orderType: ticket.orderType, lockCapturedPrice: ticket.locksPrice };
   const obstacle = describeObstacle(t, props);
   const isAtMarket = ticket.orderType === 'market' && !ticket.locksPrice;
-  const canWait = editedOrderId === null && account.kind !== null && !isAtMarket;
+  const isNewOrder = editedOrderId === null && quantity > 0;
+  const canWait = isNewOrder && account.kind !== null && !isAtMarket;
 
   const label = () => {
     if (editedOrderId !== null) {
@@ -150,7 +151,7 @@ export function TicketSummary(props: TicketSummaryProps) {
           {stopLossLimit && (
             <Row title={t('tradingOrders.stopLossLimit')}>{formatOrderPrice(stopLossLimit)}</Row>
           )}
-          {quantity > 0 && (takeProfit || stopLoss) && (
+          {(takeProfit || stopLoss) && (
             <Row title="TP / SL">
               <span className="text-gain">
                 {takeProfit ? `+$${formatFixed(takeProfit.amount)}` : absentFigure}

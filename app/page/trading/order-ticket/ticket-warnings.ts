@@ -36,7 +36,7 @@ function findConflict(
   const { reservesShares, refusesWashTrades } = brokerTraits[account.broker];
   if (orderType !== 'market' || locksPrice) {
     const { held, exits } = coverOfHost(host, side);
-    const isClosing = !figures.takesExits && figures.quantity > 0 && figures.quantity <= held;
+    const isClosing = !figures.takesExits && figures.quantity <= held;
     if (!isClosing || countShares(exits) + figures.quantity <= held) return null;
     return { text: reservesShares ? 'onlyOneStands' : 'bothCanFill', orders: exits } as const;
   }
@@ -70,9 +70,11 @@ export function listWarnings(
   const opened = figures.quantity - Math.abs(held);
   const isTurn = !edit && !figures.takesExits && opened > 0;
   const terms = { symbol, orderType, lockCapturedPrice: locksPrice };
-  const isHeld = !edit && account.kind !== null && waitsForOpen(terms, account.broker, now);
+  // Without a quantity, there is no order to warn of.
+  const isNewOrder = !edit && figures.quantity > 0;
+  const isHeld = isNewOrder && account.kind !== null && waitsForOpen(terms, account.broker, now);
   const { reservesShares, endsDayOrders } = brokerTraits[account.broker];
-  const conflict = edit ? null : findConflict(host, order, isHeld);
+  const conflict = isNewOrder ? findConflict(host, order, isHeld) : null;
   return [
     foreignListing &&
       t('tradingOrders.otherSecurity', {

@@ -132,8 +132,8 @@ export const tradingOrdersTexts = defineTexts({
     he: 'הפקודה לא נשלחה: החשבון הוא עכשיו {{account}} ({{kind}}). בדקו אותה ושלחו שוב.',
   },
   'tradingOrders.bothCanFill': {
-    en: 'Open for the same shares: {{orders}}. This order and those can all fill. Once one has, the app reduces or cancels the rest, as long as it is connected to this account.',
-    he: 'פתוח על אותן מניות: {{orders}}. כל הפקודות האלה יכולות להתבצע. אחרי שאחת מהן מתבצעת, האפליקציה מקטינה או מבטלת את השאר, כל עוד היא מחוברת לחשבון הזה.',
+    en: 'Open for the same shares: {{orders}}. This order and those can all fill. Once one has, the app reduces or cancels the rest, if it is connected.',
+    he: 'פתוח על אותן מניות: {{orders}}. כל הפקודות האלה יכולות להתבצע. אחרי שאחת מהן מתבצעת, האפליקציה מקטינה או מבטלת את השאר, אם היא מחוברת.',
   },
   'tradingOrders.secondStopEnds': {
     en: 'A second stop loss lasts for one day only, so keep the first one. To move that, edit it in Portfolio, under Orders.',
