@@ -42,9 +42,10 @@ function assertDone(
 
 export function fetchPositions({ forceRefresh = false }: ReadOptions = {}): Promise<AccountView> {
   const read = async () => {
+    const askedAt = Date.now();
     const reply = await apiHttp.get<AccountReply>('/api/positions', { timeoutMs: 15_000 });
     assertDone(reply);
-    return normalizePositionsResponse(reply);
+    return { ...normalizePositionsResponse(reply), askedAt };
   };
   return forceRefresh ? read() : cachedRequest(positions, 'positions', SHARED_MS, read);
 }

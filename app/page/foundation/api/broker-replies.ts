@@ -50,8 +50,8 @@ export interface AccountView
   dailyPnLSource: string | null;
   /** What its positions had gained since the broker's own prices when it arrived. */
   gainAtArrival?: number;
-  /** Milliseconds since 1970. */
-  arrivedAt?: number;
+  /** Milliseconds since 1970. The reply may come much later, as after a sleep. */
+  askedAt?: number;
 }
 
 export interface DailyTradesView

@@ -28,7 +28,7 @@ export function applyAccount(desk: Desk, reported: AccountView): void {
   const { broker } = desk;
   const { marketPricesBySymbol } = getPositionPrices(desk, reported);
   const gainAtArrival = computeLiveGain(reported, marketPricesBySymbol);
-  const account = { ...reported, gainAtArrival, arrivedAt: Date.now() };
+  const account = { askedAt: Date.now(), ...reported, gainAtArrival };
   const before = broker.get().account;
   if (before && (before.broker !== account.broker || before.tradingMode !== account.tradingMode)) {
     // Another window has switched brokers.

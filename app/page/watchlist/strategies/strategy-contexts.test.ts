@@ -1,10 +1,15 @@
-import { beforeEach, expect, it, test, vi } from 'vitest';
+import { beforeEach, expect, it, onTestFinished, test, vi } from 'vitest';
 import { codedText } from '../../../shared/coded-texts';
 import type { LiveBarEvent } from '../../../shared/live-bars';
 import type { MarketBar } from '../../../shared/market-bars';
-import { normalizeDailyTradesResponse, normalizePositionsResponse } from '../../foundation/api';
+import {
+  apiHttp,
+  normalizeDailyTradesResponse,
+  normalizePositionsResponse,
+} from '../../foundation/api';
 import { makeMatch } from '../../strategy-engine/fixtures/make-match';
 import { applyDailyTrades } from '../broker/daily-trades';
+import { loadBroker } from '../broker/load-broker';
 import { createDesk, type Desk } from '../desk/desk';
 import { initialBroker, type BrokerState } from '../desk/states';
 import { openScriptedSocket } from '../fixtures/scripted-socket';
@@ -230,17 +235,37 @@ it('reports whether the account is loading, can’t be read or is known', () => 
     accountStatus: 'failed',
   });
   // The computer has slept since.
-  const outdated = { ...account, arrivedAt: Date.now() - 300_000 };
+  const outdated = { ...account, askedAt: Date.now() - 300_000 };
   expect(build({ account: outdated })).toMatchObject({
     accountStatus: 'failed',
     position: { position: 7 },
   });
   // Meanwhile, the market may have split the shares.
-  const old = { account: { ...account, arrivedAt: Date.now() - 9 * 3_600_000 } };
+  const old = { account: { ...account, askedAt: Date.now() - 9 * 3_600_000 } };
   expect(build(old)).toMatchObject({ accountStatus: 'loading', position: null });
   expect(build({ accountFailures })).toMatchObject({ accountStatus: 'failed', position: null });
   const accountError = codedText('BROKER_NOT_SET_UP');
   expect(build({ accountError })).toMatchObject({ accountStatus: 'none' });
+});
+
+it('takes an account for as old as its request, whenever the reply arrives', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  onTestFinished(() => void vi.useRealTimers().restoreAllMocks());
+  const replies: Record<string, object> = {
+    '/api/positions': account,
+    '/api/orders/daily-trades': trades,
+  };
+  vi.spyOn(apiHttp, 'get').mockImplementation(async (path) => {
+    // The computer sleeps, or the server hangs.
+    if (path !== '/api/positions') vi.advanceTimersByTime(delayMs);
+    return replies[path];
+  });
+  let delayMs = 90_000;
+  for (const accountStatus of ['failed', 'loaded']) {
+    await loadBroker(desk, { forceRefresh: true });
+    expect(buildSymbolContext(desk, 'AAPL')).toMatchObject({ accountStatus });
+    delayMs = 1_000;
+  }
 });
 
 it('includes no open orders of the account that was active before', () => {

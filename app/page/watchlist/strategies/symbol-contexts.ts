@@ -140,8 +140,8 @@ function describeSymbol(desk: Desk, symbol: string, isMain: boolean): SymbolInpu
   };
 }
 
-const isOfLast = (ageMs: number, { arrivedAt = Date.now() }: Partial<AccountView>) =>
-  isRecent(arrivedAt, ageMs, Date.now());
+const isOfLast = (ageMs: number, { askedAt = Date.now() }: Partial<AccountView>) =>
+  isRecent(askedAt, ageMs, Date.now());
 
 /** Returns the state without its account if that is too old to trade on. */
 const dropOldAccount = (broker: BrokerState): BrokerState =>
