@@ -101,8 +101,8 @@ export const orderTexts = defineTexts({
     he: 'פקודות פתוחות אצל הברוקר כבר סוגרות את המניות האלה. כדי לקבל מחיר אחר, שנו אותן.',
   },
   EXITS_IN_THE_WAY: {
-    en: 'Other orders at the broker close this position already. Only a market order without a locked price can take their place.',
-    he: 'פקודות אחרות אצל הברוקר כבר סוגרות את הפוזיציה הזו. רק פקודת מרקט ללא נעילת מחיר יכולה לבוא במקומן.',
+    en: 'Other orders at the broker close these shares already. A market order without a locked price can replace them, and a stop order for at least as many shares can move a stop-loss.',
+    he: 'פקודות אחרות אצל הברוקר כבר סוגרות את המניות האלה. פקודת מרקט ללא נעילת מחיר יכולה להחליף אותן, ופקודת סטופ לאותה כמות מניות לפחות יכולה להזיז סטופ-לוס.',
   },
   EXITS_NOT_CANCELLED: {
     en: 'The exits that wait at the broker could not be cancelled or reduced.',
