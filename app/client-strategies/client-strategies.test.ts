@@ -213,6 +213,46 @@ test('a new stop-loss delays only the next one', async () => {
   await expect(send('exit', 'stop', 98)).rejects.toMatchObject({ code: 'ORDER_SENT_BEFORE' });
 });
 
+test('of the stop-losses that move another one, only the newest stays in the log', async () => {
+  let now = Date.parse(time(1));
+  const log = createExecutionLog({ file: newFile(), now: () => now });
+  const payload = { intent: 'exit', orderType: 'stop', side: 'sell', quantity: 10 } as never;
+  const answer = (orders: object[]) => ({ brokerResponse: { orders } }) as never;
+  const stop = (id: string, changes: Partial<StrategyExecutionLogEntry> = {}) =>
+    line({ id, evaluationKey: `bar_close|1 min|${id}`, payload, response: null, ...changes });
+  async function send(id: string, changes: Partial<StrategyExecutionLogEntry> = {}) {
+    now += 61_000;
+    await log.append(stop(id, { ...changes, status: 'submitting' }));
+    await log.append(stop(id, { response: answer([]), ...changes, status: 'live_submitted' }));
+  }
+  await log.append(stop('entry', { payload: { intent: 'entry' } as never }));
+  const ibAccount = { broker: 'ib', brokerLabel: 'IB', tradingMode: 'paper' } as const;
+  const kept: Record<string, Partial<StrategyExecutionLogEntry>> = {
+    'has an order, which may fill': { response: answer([{ orderId: 1 }]) },
+    'of another symbol': { symbol: 'MSFT' },
+    'of another strategy': { strategyId: 't' },
+    'of a set time, which must not be repeated': { evaluationKey: 'scheduled|2026-03-02|a|10:00' },
+    'approved by the user': { isApproved: true },
+    'in another account': { account: ibAccount },
+  };
+  for (const [id, changes] of Object.entries(kept)) await send(id, changes);
+  const account = { ...ibAccount, broker: 'alpaca' } as const;
+  const waiting = { status: 'error', outcome: 'notSent', isRetried: true, account } as const;
+  for (const minute of [1, 2, 3]) {
+    await log.append(stop(`waits ${minute}`, waiting));
+    await send(`moves ${minute}`, { account });
+  }
+  const ids = new Set((await log.readAll()).map(({ id }) => id));
+  expect([...ids]).toEqual(['entry', ...Object.keys(kept), 'moves 3']);
+  const later = stop('moves 4', { account, status: 'submitting' });
+  await expect(log.append(later)).rejects.toMatchObject({ code: 'ORDER_TOO_SOON' });
+  now += 61_000;
+  const again = stop('again', { account, evaluationKey: 'bar_close|1 min|moves 3' });
+  await expect(log.append({ ...again, status: 'submitting' })).rejects.toMatchObject({
+    code: 'ORDER_SENT_BEFORE',
+  });
+});
+
 test('the limit of one order per evaluation resets at midnight ET', async () => {
   let now = 0;
   const log = createExecutionLog({ file: newFile(), now: () => now });

@@ -12,6 +12,7 @@ import {
   coversExit,
   isCoolingDown,
   isExitElsewhere,
+  isStopLoss,
   letsPass,
   repeatsExit,
 } from '../shared/strategy-order-rules';
@@ -102,6 +103,32 @@ function refuseSecondOrder(lines: string[], order: Entry): void {
   }
 }
 
+/** Such as `bar_close`. A strategy may run at set times as well. */
+const occasionOf = ({ evaluationKey = '' }: Partial<Entry>) => evaluationKey.split('|')[0];
+
+/**
+ * Removes the lines of earlier stop-losses whose place a new one takes: a strategy may move its stop-loss each
+ * minute, and the log would soon be too long to load. Those with an order of their own stay, since that one's
+ * fill counts, and so does what the user has approved.
+ */
+function dropMovedStops(lines: string[], stop: Partial<Entry>): string[] {
+  const entries = lines.map(parseLine);
+  const isMoved = (entry: Entry | null | undefined) =>
+    entry?.id !== undefined &&
+    entry.id !== stop.id &&
+    isStopLoss(entry) &&
+    entry.strategyId === stop.strategyId &&
+    isSameSymbol(readText(entry.symbol), readText(stop.symbol)) &&
+    !isExitElsewhere(entry, stop) &&
+    occasionOf(entry) === occasionOf(stop) &&
+    !entry.isApproved &&
+    (entry.isRetried
+      ? entry.outcome === 'notSent'
+      : entry.response?.brokerResponse.orders.length === 0);
+  const last = new Map(entries.map((entry) => [entry?.id, entry]));
+  return lines.filter((_, index) => !isMoved(last.get(entries[index]?.id)));
+}
+
 export function createExecutionLog({
   file = EXECUTIONS_FILE,
   now = Date.now,
@@ -117,12 +144,15 @@ export function createExecutionLog({
     },
 
     async append(record: Omit<Entry, 'serverReceivedAt'>): Promise<void> {
-      await appendLine(file, (text) => {
-        const lines = readLines(file, text);
+      const makeLine = (text: string | null) => {
         const entry = { ...record, serverReceivedAt: currentTime() };
-        refuseSecondOrder(lines, entry);
+        refuseSecondOrder(readLines(file, text), entry);
         return JSON.stringify(entry);
-      });
+      };
+      if (!isStopLoss(record)) return appendLine(file, makeLine);
+      await updateFile(file, (text) =>
+        joinLines([...dropMovedStops(readLines(file, text), record), makeLine(text)]),
+      );
     },
 
     /** Adds the outcome to every line of the execution. `id` is its id or its key. */

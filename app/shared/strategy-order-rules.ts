@@ -93,13 +93,12 @@ export const letsPass = (earlier: Exit, later: Exit): boolean =>
 
 /**
  * Whether an earlier exit has still to close everything that a later one would, as the later one saw the
- * position. One that the strategy asks for only once is for further shares, if any are left. A stop-loss only
- * stands for the same one.
+ * position. One that the strategy asks for only once is for further shares, if any are left. A stop-loss may
+ * never fill.
  */
 export function coversExit(earlier: Exit, later: Exit): boolean {
-  if (!isSameSide(earlier, later) || !later.position) return false;
-  const { quantity, orderRef, stopPrice } = earlier.payload!;
-  if (isStopLoss(earlier) && stopPrice !== later.payload!.stopPrice) return false;
+  if (!isSameSide(earlier, later) || !later.position || isStopLoss(earlier)) return false;
+  const { quantity, orderRef } = earlier.payload!;
   const { quantity: held, fills } = later.position;
   const leaving = quantity - Math.abs(fills?.[orderRef ?? ''] ?? 0);
   return leaving >= (later.asksOnce ? Math.abs(held) : later.payload!.quantity);

@@ -6,6 +6,7 @@ import { isAnswered, isHidden, type Execution } from './journal';
 import {
   hasNoOrder,
   hasOrder,
+  isRefusedFor,
   isSameEtDayRecord,
   pendingIntentKey,
   strategySymbolKey,
@@ -30,6 +31,10 @@ const isStopOfNextDay = ({ record: newer }: Execution, { record }: Execution) =>
 const isSentUnasked = (record: Record) =>
   record.status === 'live_submitted' && !record.isApproved && !isStopLoss(record);
 
+/** A stop-loss that waits for its minute hasn't failed. */
+const isDelayed = (record: Record) =>
+  isStopLoss(record) && record.isRetried === true && isRefusedFor(record, 'ORDER_TOO_SOON');
+
 export function listRecords(executions: readonly Execution[], now: number) {
   const byTime = executions.toSorted((first, next) => first.changedAt - next.changedAt);
   /** Leaves out those that a newer one replaces. */
@@ -50,7 +55,7 @@ export function listRecords(executions: readonly Execution[], now: number) {
     (newer, one) => (isPending(newer) || isAnswered(newer)) && isSameIntent(newer, one),
   );
   const failed = select(
-    ({ hasCard, record }) => hasCard && record.error !== null,
+    ({ hasCard, record }) => hasCard && record.error !== null && !isDelayed(record),
     (newer, one) =>
       hasNoOrder(one.record) &&
       (newer.hasCard || isPending(newer)) &&

@@ -1,5 +1,6 @@
 import { describe, expect, test, vi } from 'vitest';
 import type { BrokerExecution } from '../../../shared/broker-records';
+import { isStopLoss } from '../../../shared/strategy-order-rules';
 import { ApiRequestError } from '../../foundation/api/http-client';
 import {
   openPage,
@@ -358,8 +359,8 @@ describe('an exit', () => {
     expect(page.getView().failedRecords).toEqual([]);
   });
 
-  const stopAt = (stopPrice: number): Match => {
-    const orderPayload = { quantity: 10, orderType: 'stop', stopPrice };
+  const stopAt = (stopPrice: number, quantity = 10): Match => {
+    const orderPayload = { quantity, orderType: 'stop', stopPrice };
     const actions: Match['actions'] = [{ type: 'signal', summary: '', payload: { orderPayload } }];
     return { position: 10, signal: 'exit', asksOnce: true, actions };
   };
@@ -380,19 +381,105 @@ describe('an exit', () => {
     for (const { getView } of [page, await openPage()]) expect(getView()).toMatchObject(view);
   });
 
-  test('for a stop-loss that follows another order too soon is decided anew', async () => {
+  const watchStops = () => {
+    const send = vi.spyOn(server.api, 'closePosition');
+    return () => send.mock.calls.map(([{ stopPrice }]) => stopPrice);
+  };
+
+  const isOld = { time: timeAt(-240) };
+  test.each<[string, Match[], number[]]>([
+    [
+      'is moved once a minute, to the newest price',
+      [stopAt(91), stopAt(92), stopAt(94), stopAt(93)],
+      [91, 93],
+    ],
+    ['stays if the price comes back', [stopAt(91), stopAt(92), stopAt(91)], [91, 91]],
+    [
+      'is set for each part of the position',
+      [stopAt(97, 3), stopAt(95, 3), stopAt(93, 3)],
+      [97, 95, 93],
+    ],
+    [
+      'leaves the user’s shares out of account',
+      [91, 92, 93].map((price) => ({ ...stopAt(price), position: 110, ownShares: 10 })),
+      [91, 93],
+    ],
+    [
+      'isn’t moved back once there is a current price',
+      [{ ...stopAt(91), ...isOld }, stopAt(92)],
+      [92],
+    ],
+  ])('for a stop-loss that follows the price %s', async (_, matches, expected) => {
+    server.positions = { AAPL: 10 };
+    const listStops = watchStops();
     const page = await openPage();
+    for (const match of matches) {
+      await page.evaluate([match]);
+      await vi.advanceTimersByTimeAsync(300);
+    }
+    await vi.advanceTimersByTimeAsync(180_000);
+    expect(listStops()).toEqual(expected);
+    expect(page.getView().failedRecords).toEqual([]);
+  });
+
+  test('for a stop-loss that is refused isn’t sent at each next price, nor holds up an entry', async () => {
+    server.positions = { AAPL: 10 };
+    server.exitFailure = { outcome: 'refused' };
+    const listStops = watchStops();
+    const page = await openPage();
+    for (const stopPrice of [91, 92, 93]) {
+      await page.evaluate([stopAt(stopPrice)]);
+      await vi.advanceTimersByTimeAsync(300);
+    }
+    const buy = { type: 'live_order', payload: { orderPayload: { side: 'buy', quantity: 1 } } };
+    await page.evaluate([{ position: 10, actions: [buy as never] }]);
+    expect(server.orders).toHaveLength(1);
+    expect(listStops()).toEqual([91]);
+  });
+
+  test.each([
+    ['also after a reload', true],
+    ['also if the strategy can ask for both again', false],
+  ])('for a stop-loss waits beside another exit, %s', async (_, asksOnce) => {
+    let page = await openPage();
     await page.evaluate([{}]);
     server.positions = { AAPL: 10 };
-    const undoRun = vi.fn(() => true);
-    for (const orders of [1, 1, 2]) {
-      await vi.advanceTimersByTimeAsync(25_000);
-      const run = makeMatch({ ...stopAt(98), time: new Date().toISOString() });
-      page.update({ runs: [{ ...run, undoRun }], riskLimits, fills: [] });
-      await settle();
-      expect(server.orders).toHaveLength(orders);
+    const sell = {
+      type: 'signal',
+      summary: '',
+      payload: { orderPayload: { quantity: 4 } },
+    } as const;
+    for (const match of [
+      { ...stopAt(98), actions: [sell], asksOnce: false },
+      { ...stopAt(98), asksOnce },
+    ]) {
+      await vi.advanceTimersByTimeAsync(10_000);
+      await page.evaluate([match]);
     }
-    expect(undoRun).toHaveBeenCalledTimes(2);
+    expect(server.orders).toHaveLength(1);
+    for (let reload = 1; reload <= 2; reload++) {
+      if (asksOnce) page = await openPage();
+      expect(page.getView().failedRecords.filter(isStopLoss)).toEqual([]);
+      await vi.advanceTimersByTimeAsync(150_000);
+      const sent = server.lines.filter(({ status }) => status === 'live_submitted').slice(1);
+      expect(sent.map(({ payload }) => payload!.stopPrice ?? payload!.quantity)).toEqual([4, 98]);
+      expect(page.getView().failedRecords).toEqual([]);
+    }
+  });
+
+  test('for a stop-loss gives way to a newer one while the broker is away', async () => {
+    const page = await openPage();
+    server.positions = { AAPL: 10 };
+    server.exitFailure = { outcome: 'notSent', code: 'BROKER_AWAY' };
+    for (const stopPrice of [91, 92, 93]) {
+      await page.evaluate([stopAt(stopPrice)]);
+      await vi.advanceTimersByTimeAsync(60_000);
+    }
+    expect(page.getView().failedRecords).toMatchObject([{ payload: { stopPrice: 93 } }]);
+    server.exitFailure = null;
+    const listStops = watchStops();
+    await vi.advanceTimersByTimeAsync(180_000);
+    expect(listStops()).toEqual([93]);
     expect(page.getView().failedRecords).toEqual([]);
   });
 

@@ -2,6 +2,7 @@ import type { BrokerExecution } from '../../../shared/broker-records';
 import { etDateOf, etMinutesOfDay } from '../../../shared/market-time';
 import { readSignalId } from '../../../shared/python-strategy-signals';
 import type { StrategyExecutionRecord } from '../../../shared/strategy-executions';
+import { isExitElsewhere, isStopLoss } from '../../../shared/strategy-order-rules';
 import { isCryptoPair, isSameSymbol } from '../../../shared/symbols';
 import { hasSessionClosed } from '../../../shared/trading-calendar';
 import { pendingIntentKey, strategySymbolKey } from './records';
@@ -43,6 +44,31 @@ export function wasClosedSince(
     });
 }
 
+/**
+ * Whether the strategy has newer stop-losses for the same shares, among these exits. "Sell 5 at 97, 5 more at
+ * 95" stand beside each other.
+ */
+export function isReplaced(
+  stop: StrategyExecutionRecord,
+  exits: readonly StrategyExecutionRecord[],
+): boolean {
+  const newer = exits.filter(
+    (exit) =>
+      isStopLoss(exit) &&
+      exit.createdAt > stop.createdAt &&
+      strategySymbolKey(exit) === strategySymbolKey(stop) &&
+      !isExitElsewhere(exit, stop),
+  );
+  const { quantity: held = 0, ownQuantity: own = 0 } = stop.position ?? {};
+  const shares = Math.abs(Math.abs(own) >= stop.payload.quantity ? own : held);
+  const wanted = [stop, ...newer].reduce((sum, { payload }) => sum + payload.quantity, 0);
+  return newer.length > 0 && wanted > shares;
+}
+
+/** A waiting stop-loss takes the place of no other exit. */
+const keyOf = (record: StrategyExecutionRecord) =>
+  isStopLoss(record) ? record.id : pendingIntentKey(record);
+
 /** Repeats exits that haven't been sent, until the close. */
 export function createExitRetries(
   retry: (record: StrategyExecutionRecord) => void,
@@ -54,7 +80,7 @@ export function createExitRetries(
   >();
 
   function cancel(record: StrategyExecutionRecord): void {
-    const key = pendingIntentKey(record);
+    const key = keyOf(record);
     clearTimeout(waiting.get(key)?.timer);
     waiting.delete(key);
   }
@@ -70,7 +96,7 @@ export function createExitRetries(
 
     /** Waits longer each time, unless it `isSoonOver`. Returns false after the close. */
     schedule(record: StrategyExecutionRecord, isSoonOver = false): boolean {
-      const key = pendingIntentKey(record);
+      const key = keyOf(record);
       const last = waiting.get(key);
       clearTimeout(last?.timer);
       const delayMs = last && !isSoonOver ? Math.min(2 * last.delayMs, MAX_RETRY_MS) : RETRY_MS;

@@ -1,8 +1,9 @@
 import { codedText, type CodedText } from '../../../shared/coded-texts';
 import type { StrategyExecutionRecord } from '../../../shared/strategy-executions';
-import { waitsForOpen } from '../../../shared/strategy-order-rules';
+import { isStopLoss, waitsForOpen } from '../../../shared/strategy-order-rules';
 import { explain } from '../../../shared/strategy-outcomes';
-import { createExitRetries, isStillDue, wasClosedSince } from './exit-retries';
+import { createExitRetries, isReplaced, isStillDue, wasClosedSince } from './exit-retries';
+import { findOverlap } from './overlap-guard';
 import { hasNoOrder, isClosedOtherwise, isRefusedFor, refuse } from './records';
 import { findRefusal, isReported } from './refusals';
 import type { DeskParts } from './types';
@@ -22,7 +23,28 @@ export function createLiveOrders({ askUser, ...parts }: LiveOrdersOptions) {
     if (log.isOpen()) void retryExit(record);
   }, now);
 
+  /**
+   * A stop-loss may follow each price, but moves once a minute, to the newest one. Returns whether this one
+   * isn't to be sent now.
+   */
+  function holdStop(record: Execution): boolean {
+    if (!isStopLoss(record)) return false;
+    const waiting = exitRetries.list(record).filter(isStopLoss);
+    const sent = journal.list().flatMap((one) => (one.isSent ? one.record : []));
+    if (isReplaced(record, [...waiting, ...sent])) {
+      settle(record, refuse(record, codedText('ALREADY_EXITING')));
+      return true;
+    }
+    const isTooSoon = findOverlap(journal.list(), record, now()) !== null;
+    if (!isTooSoon || !exitRetries.schedule(record, true)) return false;
+    // The strategy may not ask again after a reload.
+    if (record.asksOnce && waiting.length === 0)
+      void api.log({ ...refuse(record, codedText('ORDER_TOO_SOON')), isRetried: true });
+    return true;
+  }
+
   async function send(record: Execution, recheck?: () => Promise<number>): Promise<void> {
+    if (holdStop(record)) return;
     const outcome = await sendOrder(record, recheck);
     const { status, payload, account, error } = outcome;
     // Nobody has read the order before it was sent.
@@ -44,6 +66,7 @@ export function createLiveOrders({ askUser, ...parts }: LiveOrdersOptions) {
       const reasons = [codedText('ORDER_NOT_SENT'), codedText('HELD_UP_TOO_LONG')];
       return settle(record, refuse(record, ...reasons));
     }
+    if (holdStop(record)) return;
     // One that has passed the checks, and that only the broker holds up, doesn't wait for a price.
     const isPostponed = record.reasons?.some(({ code }) => code === 'SAFETY_BLOCKED');
     const run = isPostponed ? findRun(record) : undefined;

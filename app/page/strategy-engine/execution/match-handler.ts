@@ -3,7 +3,7 @@ import { AppError } from '../../../shared/errors';
 import { wholePosition } from '../../../shared/exit-cover';
 import type { ClientStrategyEvaluation } from '../../../shared/strategy-evaluations';
 import type { StrategyExecutionRecord } from '../../../shared/strategy-executions';
-import { coversExit, isStopLoss, repeatsExit } from '../../../shared/strategy-order-rules';
+import { coversExit, letsPass, repeatsExit } from '../../../shared/strategy-order-rules';
 import { sleep } from '../../foundation/sleep';
 import { asksToEnter } from '../orders/action-order';
 import { buildStrategyOrder } from '../orders/build-order';
@@ -74,7 +74,7 @@ export function createMatchHandler({
 
   /** Returns why an entry comes too soon after another order of the strategy. The server delays exits. */
   function findEarlierOrder(record: Execution): Refusal | null {
-    const isExiting = liveOrders.listWaitingExits(record).length > 0;
+    const isExiting = liveOrders.listWaitingExits(record).some((exit) => !letsPass(exit, record));
     const reason = isExiting
       ? codedText('EXIT_WAITING')
       : findOverlap(journal.list(), record, now());
@@ -88,9 +88,6 @@ export function createMatchHandler({
       liveOrders.listWaitingExits(record).some((exit) => coversExit(exit, record)) ||
       isExitUnderway(journal.list(), record, now());
     if (isClosing) return;
-    // A stop-loss that would come too soon is decided anew, at the price of then.
-    const isTooSoon = isStopLoss(record) && findOverlap(journal.list(), record, now()) !== null;
-    if (isTooSoon && (run.undoRun?.() || !record.asksOnce)) return;
     const earlier = journal.findEarlier(record);
     if (earlier) {
       // A match leads to one order, and this one's was another.
