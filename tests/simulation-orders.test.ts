@@ -18,11 +18,11 @@ afterAll(async () => {
 
 const post = (address: string, body: object) => server.call(address, { method: 'POST', body });
 
-test('an open order fills at a live price, which updates page, history and account', async () => {
+test('an open order fills at a live price, although no page shows its symbol', async () => {
   const page = server.connect();
   await new Promise((resolve) => page.once('test-connection', resolve));
-  // Any price will do.
-  const order = { symbol: 'AAPL', side: 'sell', quantity: 10, limitPrice: 0.01 };
+  // Any price will do. Pairs trade at any hour.
+  const order = { symbol: 'ETH-USD', side: 'sell', quantity: 10, limitPrice: 0.01 };
   expect(await post('/api/manual-orders', order)).toMatchObject({
     status: 200,
     body: { success: true, brokerResponse: { orders: [{ status: 'Submitted' }] } },
@@ -32,7 +32,6 @@ test('an open order fills at a live price, which updates page, history and accou
       if (trades.success && trades.executions.length > 0) resolve(trades);
     }),
   );
-  await page.emitWithAck('subscribe-live-bars', { symbol: 'AAPL', barSize: '1 min' });
   const { executions } = await filled;
   expect(executions).toMatchObject([{ action: 'SELL', quantity: 10, commission: 0.1 }]);
   const [fill] = executions as [(typeof executions)[number]];
@@ -40,9 +39,9 @@ test('an open order fills at a live price, which updates page, history and accou
   const account = (await server.call('/api/positions')).body as AccountSnapshot;
   expect(account).toMatchObject({ broker: 'simulation', positions: [{ position: -10 }] });
   expect(account.cashBalance).toBeCloseTo(100_000 + 10 * fill.price - 0.1, 2);
-  expect(await server.call('/api/simulation-broker/history?symbol=AAPL')).toMatchObject({
+  expect(await server.call('/api/simulation-broker/history?symbol=ETH-USD')).toMatchObject({
     status: 200,
-    body: { success: true, broker: 'simulation', trades: [{ symbol: 'AAPL', quantity: -10 }] },
+    body: { success: true, broker: 'simulation', trades: [{ symbol: 'ETH-USD', quantity: -10 }] },
   });
 });
 
