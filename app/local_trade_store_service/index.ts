@@ -1,3 +1,4 @@
+export { collectFills } from './collect-fills';
 export { readTradeStoreConfig } from './config';
 export {
   createLocalTradeStoreService,

@@ -34,7 +34,6 @@ interface UnknownTrades extends ActiveBroker {
   unsupported: true;
   error: string;
   loadTrades?: undefined;
-  sync?: undefined;
 }
 
 /** The trade store of the active broker. */
