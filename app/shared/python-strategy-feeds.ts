@@ -14,7 +14,7 @@ export interface StrategyFeedRequest {
 /** The account at one moment: the positions include the fills of `trades`. */
 export interface AccountReading {
   accountId: string | null;
-  positions: Pick<BrokerPosition, 'symbol' | 'position' | 'averageCost'>[];
+  positions: Pick<BrokerPosition, 'symbol' | 'instrument' | 'position' | 'averageCost'>[];
   trades: Pick<
     DailyTradesSnapshot,
     'broker' | 'openOrders' | 'completedOrders' | 'executions' | 'epochId'

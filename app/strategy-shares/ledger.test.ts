@@ -54,7 +54,8 @@ function follow(steps: Step[], user = 0) {
       resting: [],
       approved: [],
     };
-    ledger = followAccount(ledger, { ...none, date, time: `${date}T21:00:00.000Z`, ...step });
+    const reading = { ...none, date, time: `${date}T21:00:00.000Z`, ...step };
+    ({ ledger } = followAccount(ledger, reading));
   }
   const balance = currentBalance(ledger);
   const strategies = Object.entries(balance.strategies).map(([id, { shares }]) => [id, shares]);

@@ -1,4 +1,5 @@
 /** Follows whose shares an account holds in one symbol, over days, nights and splits. */
+import type { Instrument, PositionChange } from '../shared/broker-records';
 import { etDateOf, etToInstant } from '../shared/market-time';
 import { isRecent } from '../shared/recency';
 import { findPositionSplit, toSplitRatio } from '../shared/split-ratio';
@@ -55,12 +56,15 @@ export interface Ledger {
   positions: Record<string, RunnerPosition>;
   /** Simulation only: a reset begins another one. */
   epochId?: string;
+  instrument?: Instrument;
+  /** What was traded while the app was closed, until the position changes again. */
+  missedChange?: PositionChange;
 }
 
 /** What the broker says about one symbol. */
 export interface Reading extends Pick<
   Ledger,
-  'date' | 'fills' | 'resting' | 'averageCost' | 'epochId'
+  'date' | 'fills' | 'resting' | 'averageCost' | 'epochId' | 'instrument'
 > {
   time: string;
   shares: number;
@@ -84,7 +88,8 @@ export const openLedger = (date: string, user = 0): Ledger => ({
 });
 
 /** Whether nothing would be lost without it. */
-export const isEmpty = ({ opening, fills, resting, trades, positions }: Ledger) =>
+export const isEmpty = ({ opening, fills, resting, trades, positions, missedChange }: Ledger) =>
+  !missedChange &&
   Math.abs(opening.user) < MIN_SHARES &&
   [opening.strategies, fills, resting, trades, positions].every(
     (records) => Object.keys(records).length === 0,
@@ -280,8 +285,21 @@ function startNewDay(ledger: Ledger, { date, earlierFills, ...now }: Reading): L
   return { ...bookFills(split(evening, factor), missed), date };
 }
 
-export function followAccount(known: Ledger, now: Reading): Ledger {
-  const { date, resting, averageCost, epochId } = now;
+/** Returns what orders have traded beyond the fills that were known. */
+const listNewFills = (fills: readonly OrderFill[], known: readonly OrderFill[], time: string) =>
+  fills.flatMap((fill) => {
+    const before = known.find(isSameOrder(fill));
+    const shares = fill.shares - (before?.shares ?? 0);
+    // An order has the time of its first fill.
+    return Math.abs(shares) < MIN_SHARES ? [] : { ...fill, shares, ...(before && { time }) };
+  });
+
+/** Returns the ledger after a reading, and the fills that no earlier one had. */
+export function followAccount(
+  known: Ledger,
+  now: Reading,
+): { ledger: Ledger; newFills: OrderFill[] } {
+  const { date, resting, averageCost, epochId, instrument = known.instrument } = now;
   // An account that was reset holds nothing, and uses its order ids again.
   const earlier =
     known.epochId && known.epochId !== epochId
@@ -299,8 +317,8 @@ export function followAccount(known: Ledger, now: Reading): Ledger {
   }
   const missing = held - countAll(ledger.opening);
   const changes = () => explain(missing, ledger, earlier, now);
+  const missed = isNewDay ? changes() : [];
   if (isNewDay) {
-    const missed = changes();
     const { balance, trades } = applyFills(ledger.opening, missed);
     const openingCost = followCosts(ledger, missed).cost;
     ledger = { ...ledger, opening: balance, openingCost, trades: [...ledger.trades, ...trades] };
@@ -311,5 +329,10 @@ export function followAccount(known: Ledger, now: Reading): Ledger {
   }
   const openingCost = fills.length === 0 ? averageCost : ledger.openingCost;
   if (Math.abs(missing) < MIN_SHARES) ledger = { ...ledger, agreedAt: fills.at(-1)?.time };
-  return { ...ledger, fills, resting, averageCost, openingCost, epochId };
+  return {
+    ledger: { ...ledger, fills, resting, averageCost, openingCost, epochId, instrument },
+    newFills: isNewDay
+      ? [...listNewFills(now.earlierFills, earlier.fills, now.time), ...missed, ...fills]
+      : listNewFills(fills, earlier.fills, now.time),
+  };
 }

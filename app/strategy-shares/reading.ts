@@ -83,7 +83,8 @@ export function readAccount(
       const { action, price, execTime: time } = execution;
       const shares = signed(action, execution.quantity);
       const order = describe(execution);
-      const known = fills.get(order.orderId) ?? { ...order, shares: 0, price, time };
+      const estimate = execution.isEstimated && { isEstimated: true };
+      const known = fills.get(order.orderId) ?? { ...order, shares: 0, price, time, ...estimate };
       known.shares += shares;
       known.price += ((price - known.price) * shares) / known.shares;
       if (time < known.time) known.time = time;
@@ -113,6 +114,7 @@ export function readAccount(
       shares: held?.position ?? 0,
       averageCost: positiveOr(held?.averageCost, null),
       epochId: trades.epochId,
+      instrument: (held ?? fills[0])?.instrument,
       fills: toFills(fills.filter(isOfToday)),
       earlierFills: toFills(fills.filter(isSince(since))),
       resting: openIn(symbol).map((order) => ({

@@ -1,11 +1,14 @@
 import '../../styles.css';
 import { expect, test } from 'vitest';
 import { page } from 'vitest/browser';
-import type { MissingExit } from '../../../shared/broker-records';
+import type { MissingExit, PositionChange } from '../../../shared/broker-records';
 import { normalizeDailyTradesResponse } from '../../foundation/api';
 import { show } from '../../foundation/fixtures/show';
+import { useBellEntries } from '../../foundation/notifications/bell-entries';
 import { createDesk, DeskContext } from '../desk/desk';
+import { initialBroker } from '../desk/states';
 import { RefusedOrdersNotice } from './refused-orders-notice';
+import { useOrderNews } from './use-order-notices';
 
 const missing = (id: string, fields: Partial<MissingExit>) => {
   const exit = { id, symbol: 'SPY', action: 'SELL', quantity: 1200, role: 'stop-loss' };
@@ -67,4 +70,44 @@ test('names refused entries and missing exits, and returns with news once it is 
   await new Promise(requestAnimationFrame);
   receive([jumpedOver]);
   await expect.element(host).toHaveTextContent('jumped over');
+});
+
+test('names what was traded while the app was closed, also in the bell, until it is closed', async () => {
+  localStorage.clear();
+  const desk = createDesk();
+  const receive = (...changes: Partial<PositionChange>[]) => {
+    const foundAt = '2026-03-03T15:00:00.000Z';
+    const missedChanges = changes.map((change) => ({ foundAt, price: null, ...change }));
+    desk.broker.set({ trades: normalizeDailyTradesResponse({ missedChanges } as never) });
+  };
+  function Bell() {
+    useOrderNews(desk);
+    return useBellEntries().map(({ id, title }) => <p key={id}>Bell: {title}</p>);
+  }
+  const sale = { symbol: 'IBM', before: 1200, after: 0, price: 95.5, isEstimated: true };
+  receive(sale, { symbol: 'SPY', before: 14, after: -14, price: 490 });
+  const host = show(
+    <DeskContext value={desk}>
+      <RefusedOrdersNotice />
+      <Bell />
+    </DeskContext>,
+  );
+  const readText = () =>
+    host.textContent?.replaceAll(/[\u2060\u2066\u2069]/g, '').replaceAll('\u00a0', ' ');
+  const warning = 'Check your positions: more was traded than you held';
+  await expect
+    .poll(readText)
+    .toBe(
+      `${warning}While Nimbrel wasn’t connected: SPY 14 → -14 @ $490.00 · IBM 1,200 → 0 @ ≈ $95.50Bell: ${warning}`,
+    );
+  // The user covers the short position.
+  receive(sale);
+  await expect.element(page.getByRole('status')).toHaveTextContent('Your positions have changed');
+  await page.getByRole('button', { name: 'Dismiss' }).click();
+  await expect.poll(readText).toBe('');
+
+  // The page is loaded again, and the app was closed for another night.
+  desk.broker.set(initialBroker);
+  receive(sale, { symbol: 'F', before: 5, after: 6, foundAt: '2026-03-04T15:00:00.000Z' });
+  await expect.poll(readText).toContain('wasn’t connected: F 5 → 6Bell');
 });

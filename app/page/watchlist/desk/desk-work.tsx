@@ -1,4 +1,5 @@
 import { lazyPanel } from '../../foundation/ui';
+import { useOrderNews } from '../broker/use-order-notices';
 import { useBroker } from '../broker/use-broker';
 import { useLivePositionPrices } from '../broker/use-live-position-prices';
 import { useChartBars } from '../chart-data/use-chart-bars';
@@ -24,6 +25,7 @@ export function DeskWork({ desk }: { desk: Desk }) {
   useLiveConnection(desk);
   useStoredWatchlist(desk);
   useBroker(desk);
+  useOrderNews(desk);
   useLivePositionPrices(desk);
   useLiveQuotes(desk);
   useStandingPrices(desk);

@@ -130,6 +130,8 @@ export const initialBroker = {
   /** Orders that can still fill. */
   activeOrders: [] as BrokerOrder[],
   cancelledOrderIds: new Set() as ReadonlySet<OrderId>,
+  /** The order notices that the user has closed. */
+  closedNotices: [] as readonly OrderId[],
   /** Shown in the banner above the chart. */
   connectionError: null as CodedText | null,
   /** Live prices of all positions, on the watchlist or not, keyed by `canonicalSymbol`. */
