@@ -155,7 +155,7 @@ describe('the watchlist', () => {
 
 describe('panels', () => {
   it('keep a prepared order while another tab of the rail is shown', async () => {
-    vi.stubGlobal('fetch', async () => Response.json({ success: false }));
+    vi.stubGlobal('fetch', async () => Response.json({ success: false }, { status: 503 }));
     desk.panels.set({ railTab: 'orders' });
     flushSync(() =>
       root.render(
