@@ -49,7 +49,8 @@ const BESIDE_ENDING = '-BESIDE';
 /** Returns the reference of an exit that is for the same shares as others of its kind. */
 export const toBesideReference = (reference: string) => reference + BESIDE_ENDING;
 
-const isBeside = ({ orderRef }: BrokerOrder) => orderRef?.endsWith(BESIDE_ENDING) ?? false;
+export const isBeside = ({ orderRef }: Pick<BrokerOrder, 'orderRef'>) =>
+  orderRef?.endsWith(BESIDE_ENDING) ?? false;
 
 /** Whether the order can't be meant to open a position: a bracket's leg, or a stop-loss put back alone. */
 export const isLeg = ({ role, orderRef }: Pick<BrokerOrder, 'role' | 'orderRef'>): boolean =>

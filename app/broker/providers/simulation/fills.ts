@@ -103,7 +103,7 @@ function settle(
       state.orders[index] = { ...order, ...changes, updatedAt: time };
     };
     if (order.orderId === orderId) {
-      change({ status: 'Filled', filled: quantity, avgFillPrice: price, filledAt: time });
+      change({ status: 'Filled', quantity, filled: quantity, avgFillPrice: price, filledAt: time });
     } else if (order.parentId === orderId && order.status === 'Held') {
       change({ status: 'Submitted' });
     } else if (ocaGroupId && order.ocaGroupId === ocaGroupId && isOpen(order)) {

@@ -76,6 +76,7 @@ function addOrders(state: SimulationState, payload: ManualOrderPayload, time: st
       quantity: payload.stopLossQuantity || quantity,
       stopPrice: stopLossTriggerPrice,
       limitPrice: payload.stopLossLimitPrice ?? stopLossTriggerPrice,
+      outsideRth: false,
     });
 }
 

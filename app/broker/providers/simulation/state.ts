@@ -58,8 +58,9 @@ export interface SimulationOrder {
   avgFillPrice: number | null;
   parentId: string | null;
   role: OrderRole;
-  /** Stored and reported only: orders never expire, and fill at any hour. */
+  /** Stored and reported only: orders never expire. */
   tif: string;
+  /** Only a stop order waits for regular hours. */
   outsideRth: boolean;
   /** For exits: `bracket` with both a take-profit and a stop-loss, `oto` with only one. */
   orderClass: 'bracket' | 'oto' | null;
