@@ -5,7 +5,7 @@ from pathlib import Path
 sys.path.insert(0, str(Path(__file__).resolve().parents[2] / "app"))
 
 from helper_lib.ib import IbError  # noqa: E402
-from helper_lib.ib.orders import changed_order, round_price  # noqa: E402
+from helper_lib.ib.orders import changed_order, order_group, round_price  # noqa: E402
 
 
 def known(kind="LMT", action="BUY", limit=None, trigger=None, **others):
@@ -22,6 +22,21 @@ def known(kind="LMT", action="BUY", limit=None, trigger=None, **others):
         **dict.fromkeys(flags, False),
         **others,
     }
+
+
+class NewOrders(unittest.TestCase):
+    def test_a_stop_loss_works_in_regular_hours_and_outlasts_the_day_of_its_entry(self):
+        payload = {
+            **{"symbol": "AAPL", "side": "buy", "orderType": "limit", "quantity": 10},
+            **{"limitPrice": 100, "outsideRth": True, "tif": "GTC", "entryTif": "DAY"},
+            **{"takeProfitPrice": 110, "stopLossTriggerPrice": 95, "stopLossLimitPrice": 94.5},
+        }
+        terms = [
+            (order.role, order.values["tif"], order.values["outsideRth"])
+            for order in order_group(payload, 1, "DU1")
+        ]
+        exits = [("take-profit", "GTC", True), ("stop-loss", "GTC", False)]
+        self.assertEqual(terms, [("parent", "DAY", True), *exits])
 
 
 class ChangedOrders(unittest.TestCase):
@@ -60,6 +75,12 @@ class ChangedOrders(unittest.TestCase):
         self.assertNotIn("ocaGroup", changed)
         alone = changed_order({**order, "parentId": 0}, 99, None)
         self.assertEqual((alone["ocaGroup"], alone["ocaType"]), ("exits", 1))
+
+    def test_a_stop_loss_of_an_earlier_version_works_in_regular_hours_from_then_on(self):
+        cases = [(5, "ref", False), (0, "ref-SL", False), (0, "ref", True)]
+        for parent, reference, works_long in cases:
+            order = known("STP", "SELL", None, 95, parentId=parent, orderRef=reference)
+            self.assertEqual(changed_order(order, 96, None)["outsideRth"], works_long)
 
     def test_orders_that_would_lose_a_part_are_left_alone(self):
         cases = [

@@ -38,7 +38,7 @@ async function placeStop(
   { role, order }: LostExit,
   quantity: number,
 ): Promise<boolean> {
-  const { symbol, orderType, auxPrice, lmtPrice, outsideRth, orderRef } = order;
+  const { symbol, orderType, auxPrice, lmtPrice, orderRef } = order;
   // A trailing stop can only be placed on the broker's own platform.
   const canPlace = role === 'stop-loss' && orderType?.startsWith('STP') && auxPrice;
   if (!canPlace || quantity === 0) return false;
@@ -55,7 +55,6 @@ async function placeStop(
     orderType: 'stop',
     quantity,
     tif: 'GTC',
-    outsideRth,
     stopPrice: auxPrice,
     limitPrice: computeDirectionalStopLoss(side === 'sell' ? 'buy' : 'sell', null, prices)
       ?.limitPrice,

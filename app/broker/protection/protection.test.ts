@@ -307,6 +307,11 @@ test('reports a stop-loss that the price has jumped over, as long as it is there
   const both = { openOrders: [...openOrders, lower], price: 94.9 };
   expect(await exits.look(70, both)).toBe('');
   expect(await exits.look(100, both)).toBe('1: 30');
+  clock.time = Date.parse('2026-03-02T21:30:00Z');
+  expect(await exits.look(100, both)).toBe('1: 30');
+  // Until the open, a price in thin trade may come back.
+  clock.time = Date.parse('2026-03-03T12:00:00Z');
+  expect(await exits.look(100, both)).toBe('');
 });
 
 test('names the shares whose stop-loss starts only with the last fill of their entry', async () => {

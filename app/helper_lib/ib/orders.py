@@ -52,12 +52,12 @@ def order_group(
         "orderRef": reference,
         # The Gateway ignores it for market orders, with a warning each time.
         "outsideRth": bool(payload.get("outsideRth")) and kind != "MKT",
+        "tif": payload.get("entryTif") or common["tif"],
     }
     group = [GroupOrder("parent", parent)]
     exit_side = {
         "action": "SELL" if side == "BUY" else "BUY",
         "parentId": first_id,
-        "outsideRth": bool(payload.get("outsideRth")),
     }
     if payload.get("takeProfitPrice") is not None:
         target = {
@@ -65,6 +65,7 @@ def order_group(
             "orderType": "LMT",
             "lmtPrice": payload["takeProfitPrice"],
             "orderRef": f"{reference}-TP",
+            "outsideRth": bool(payload.get("outsideRth")),
         }
         group.append(GroupOrder("take-profit", {**exit_side, **target}))
     if payload.get("stopLossTriggerPrice") is not None:
@@ -74,6 +75,8 @@ def order_group(
             "lmtPrice": payload.get("stopLossLimitPrice"),
             "auxPrice": payload["stopLossTriggerPrice"],
             "orderRef": f"{reference}-SL",
+            # In the thin trade before the open, a dip of some minutes would set it off.
+            "outsideRth": False,
         }
         group.append(GroupOrder("stop-loss", {**exit_side, **stop}))
     for offset, order in enumerate(group):
@@ -134,6 +137,9 @@ def changed_order(
     if order["ocaGroup"] and not order["parentId"]:
         # Child orders get their OCA group from the Gateway, which rejects changes to it.
         values.update(ocaGroup=order["ocaGroup"], ocaType=order["ocaType"])
+    # Stop-losses of earlier versions may still work at all hours.
+    if kind != "LMT" and (order["parentId"] or order["orderRef"].endswith("-SL")):
+        values["outsideRth"] = False
     if price is not None:
         price = round_price(price)
         if kind == "LMT":

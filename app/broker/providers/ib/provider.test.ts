@@ -42,6 +42,20 @@ test('an order names its account, and times out 5 s after the configured order t
   expect(send).toHaveBeenLastCalledWith('submit_manual_order', parameters, 65_000);
 });
 
+test.each([
+  ['an entry of a client strategy is for its day', 'strategy:dip:AAPL:1', 95, 'DAY'],
+  ['any other entry lasts with its exits', 'MANUAL-1', 95, undefined],
+  ['a client strategy’s stop-loss lasts', 'strategy:dip:AAPL:1', null, undefined],
+])('%s', async (_, orderRef, stopLossTriggerPrice, entryTif) => {
+  const account = await provider.openAccount(getBrokerConfig());
+  await account.submitOrder({ ...payload, orderRef, stopLossTriggerPrice });
+  expect(send).toHaveBeenLastCalledWith(
+    'submit_manual_order',
+    expect.objectContaining({ payload: { ...payload, orderRef, stopLossTriggerPrice, entryTif } }),
+    expect.anything(),
+  );
+});
+
 test('lists the fills since a time, earlier days included', async () => {
   answers['get_executions_since'] = { success: true, executions: [{ execId: 'a' }], count: 1 };
   const account = await provider.openAccount(getBrokerConfig());

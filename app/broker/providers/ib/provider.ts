@@ -8,6 +8,7 @@ import type { BrokerHealth, BrokerMeta, OrderId } from '../../../shared/broker-r
 import { codedText } from '../../../shared/coded-texts';
 import { AppError, errorText, InvalidInputError } from '../../../shared/errors';
 import type { TradingMode } from '../../../shared/onboarding';
+import { isClientStrategy } from '../../../shared/strategy-order-rules';
 import { readBrokerMeta } from '../../broker-meta';
 import type { BrokerAccount, BrokerConfig, BrokerProvider } from '../../types';
 import { createBrokerAccount } from '../broker-account';
@@ -98,7 +99,15 @@ export class IBBrokerProvider implements BrokerProvider {
       submitOrder(payload) {
         const timeout = readIbOrderTimeoutSeconds();
         const limitMs = Math.max(timeout * 1000 + MARGIN_MS, MIN_ORDER_TIMEOUT_MS);
-        return ask('submit_manual_order', { payload, timeout }, limitMs);
+        const { takeProfitPrice, stopLossTriggerPrice, orderRef } = payload;
+        const hasExits = Boolean(takeProfitPrice ?? stopLossTriggerPrice);
+        // It ends with its day also while the app is closed. Its exits last.
+        const entryTif = hasExits && isClientStrategy(orderRef) && { entryTif: 'DAY' };
+        return ask(
+          'submit_manual_order',
+          { payload: { ...payload, ...entryTif }, timeout },
+          limitMs,
+        );
       },
       async cancelOrder(id) {
         const orderId = readOrderId(id);
