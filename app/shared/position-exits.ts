@@ -25,7 +25,7 @@ export interface PositionExitRequest extends Omit<
 export type StopLossState = 'kept' | 'restored' | 'missing';
 
 export interface ExitEffects {
-  /** The orders that the exit replaced, as they were. Not those that it only reduced. */
+  /** The exits that this one replaced, as they were. Not those that it only reduced. */
   cancelledOrders: BrokerOrder[];
   stopLoss: StopLossState;
   /** Whether `execution` has been written to the log. */

@@ -1,8 +1,9 @@
-import { mkdirSync } from 'node:fs';
-import { expect, test, vi } from 'vitest';
+import { mkdirSync, readFileSync } from 'node:fs';
+import { describe, expect, test, vi } from 'vitest';
 import type { DailyTradesSnapshot } from '../../shared/broker-records';
 import { codedText } from '../../shared/coded-texts';
 import { AppError } from '../../shared/errors';
+import type { ProtectedAccount } from '../protection/records';
 import { broker, file, openExits, openRouter, readFile, setUpBroker } from './fixtures/exit-broker';
 import { makeOrder, stop, target } from './fixtures/orders';
 
@@ -63,21 +64,35 @@ test('sells only what a stop-loss leaves that fills during the cancel', async ()
   expect(broker.calls).toEqual(['cancel target', 'cancel stop', 'sell 2']);
 });
 
-test('Alpaca gets no exit that it would refuse beside a purchase', async () => {
-  const purchase = makeOrder('purchase', { action: 'BUY', parentId: null });
-  broker.openOrders.push(purchase);
-  const close = await openExits([], undefined, 'alpaca');
-  const refusal = { outcome: 'notSent', code: 'ALPACA_WASH_TRADE' };
-  expect(await close()).toMatchObject({ ...refusal, cancelledOrders: [], wasAnnounced: false });
-  expect(broker.calls).toEqual([]);
+describe('at Alpaca, which takes no exit at market beside a purchase', () => {
+  const purchase = makeOrder('purchase', { action: 'BUY', parentId: null, orderRef: 'MANUAL' });
+  const itsStop = { ...stop, orderId: 'its stop', parentId: 'purchase' };
 
-  // Without exits in the way, Alpaca decides.
-  broker.openOrders = [purchase];
-  broker.onSubmit = () => {
-    throw new AppError(codedText('ALPACA_WASH_TRADE'), { outcome: 'notSent' });
-  };
-  expect(await close()).toMatchObject(refusal);
-  expect(broker.calls).toEqual(['sell 6']);
+  test('one that waits for its price ends, and the user can send it again', async () => {
+    broker.openOrders = [purchase, itsStop, target, stop];
+    const close = await openExits([], undefined, 'alpaca');
+    expect(await close()).toMatchObject({ outcome: 'sent', cancelledOrders: [target, stop] });
+    expect(broker.calls).toEqual(['cancel purchase', 'cancel target', 'cancel stop', 'sell 6']);
+    const accounts = JSON.parse(readFileSync(file, 'utf8')) as ProtectedAccount[];
+    const reported = accounts.flatMap(({ endedEntries = [] }) => endedEntries);
+    expect(reported).toMatchObject([{ order: { orderId: 'purchase' } }]);
+  });
+
+  test('the exits stay as long as it may still fill', async () => {
+    Object.assign(broker, { openOrders: [purchase, target, stop], isSlow: true });
+    const close = await openExits([], undefined, 'alpaca');
+    expect(await close()).toMatchObject({ outcome: 'notSent', code: 'EXITS_NOT_CANCELLED' });
+    expect(broker.calls).toEqual(['cancel purchase']);
+  });
+
+  test('another one is named, and the exits stay', async () => {
+    broker.openOrders = [target, stop, { ...purchase, orderType: 'MKT' }];
+    const close = await openExits([], undefined, 'alpaca');
+    const refusal = { outcome: 'notSent', code: 'ALPACA_ORDER_AGAINST', wasAnnounced: false };
+    const error = expect.stringContaining('BUY\u00A06\u00A0ETH-USD\u00A0MKT') as string;
+    expect(await close()).toMatchObject({ ...refusal, error });
+    expect(broker.calls).toEqual([]);
+  });
 });
 
 test('Alpaca takes a part only once all entries that still fill have ended', async () => {

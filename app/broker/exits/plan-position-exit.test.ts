@@ -106,6 +106,13 @@ describe('the plan of an exit', () => {
     ],
     ['cancels the strategy’s own bracket', two, 60, [theirs, own], '2 instead of own'],
     ['reduces the strategy’s own bracket', { ...two, quantity: 1 }, 60, [own], '1, own for 1'],
+    [
+      'of a part keeps as much of a stop-loss as of the strategy’s own take-profit',
+      two,
+      6,
+      [makeOrder('own', { parentId: null }), { ...stop, parentId: null }],
+      '2, own for 4, stop for 4',
+    ],
     ['keeps the bracket when it may not fill', atNight, 6, [target, stop], 'EXITS_IN_THE_WAY'],
     [
       'of a part replaces the exits of an entry that still fills, with the rest of that',

@@ -63,6 +63,10 @@ export const brokerTexts = defineTexts({
     en: 'Alpaca refuses the order as a potential wash trade, because of an open order in the opposite direction.',
     he: 'Alpaca דחתה את הפקודה, כי היא עלולה להתבצע מול פקודה פתוחה אחרת שלכם, בכיוון ההפוך.',
   },
+  ALPACA_ORDER_AGAINST: {
+    en: 'Alpaca refuses the order while one in the opposite direction is open: {{orders}}.',
+    he: 'Alpaca דוחה את הפקודה כל עוד פתוחה פקודה בכיוון ההפוך: {{orders}}.',
+  },
   ALPACA_BUYING_POWER: {
     en: 'Alpaca refuses the order: not enough buying power.',
     he: 'Alpaca דחתה את הפקודה: אין מספיק כוח קנייה.',

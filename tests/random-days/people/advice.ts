@@ -101,7 +101,7 @@ const advice = {
   ALPACA_PARTLY_FILLED: sendRest,
   ALPACA_FILLED_DURING_CHANGE: sendRest,
   // The notices above the chart.
-  'portfolio.refused.fillTicket': ({ window }) => window.setStopAgain(),
+  'portfolio.refused.fillTicket': ({ window }) => window.fillTicketAgain(),
   'portfolio.refused.jumpedOver': closeNamed,
   'strategyApprovals.exitNotSent': closeNamed,
 } satisfies Partial<Record<keyof typeof texts, Follow>>;

@@ -1,12 +1,13 @@
 /** What the user has to know about orders that were refused or cancelled, about exits, and missed trades. */
 import type {
   BrokerOrder,
+  CancelledEntry,
   MissingExit,
   OrderId,
   PositionChange,
   RefusedOrder,
 } from '../../../shared/broker-records';
-import { sideOf, type Reduction } from '../../../shared/exit-cover';
+import { isStopOrder, sideOf, type Reduction } from '../../../shared/exit-cover';
 import { instrumentName } from '../../../shared/instruments';
 import type { DailyTradesView } from '../../foundation/api';
 import type { Translate } from '../../foundation/i18n';
@@ -21,8 +22,8 @@ export interface NoticeText {
   isQuiet?: boolean;
   /** What it reports has happened once, so closing these closes it for good. */
   eventIds?: string[];
-  /** The orders that set lost stop-losses again, as far as their triggers are known. */
-  stops?: (OrderPrefill & { quantity: number; stopPrice: number })[];
+  /** Those that bring back what is gone, as far as their prices are known. */
+  orders?: (OrderPrefill & { quantity: number })[];
 }
 
 export const countText = (quantity: number) => quantity.toLocaleString('en-US');
@@ -42,6 +43,20 @@ const listEarlierStops = ({ instrument, symbol, action, earlierStops }: MissingE
         ...stop,
       }));
 
+function listEarlierEntry(entry: CancelledEntry): NoticeText['orders'] {
+  const { instrument, symbol, orderType, lmtPrice: limitPrice, remaining, exits } = entry;
+  if (instrument || orderType !== 'LMT' || !limitPrice) return [];
+  const percentTo = (price: number | null | undefined) =>
+    price ? Math.abs(price / limitPrice - 1) * 100 : null;
+  return [
+    {
+      ...{ symbol, side: sideOf(entry), orderType: 'limit', quantity: remaining, limitPrice },
+      takeProfitPercent: percentTo(exits.find((order) => !isStopOrder(order))?.lmtPrice),
+      stopLossPercent: percentTo(exits.find(isStopOrder)?.auxPrice),
+    },
+  ];
+}
+
 function describeMissing(t: Translate, exit: MissingExit): NoticeText {
   const { role, cause, reason, quantity } = exit;
   const id = `${cause} ${exit.id}`;
@@ -60,7 +75,7 @@ function describeMissing(t: Translate, exit: MissingExit): NoticeText {
     entry: 'awaitsEntry',
   } as const;
   const explained = reason ?? t(`portfolio.refused.${texts[cause]}`);
-  return { id, title, reason: explained, stops: listEarlierStops(exit) };
+  return { id, title, reason: explained, orders: listEarlierStops(exit) };
 }
 
 function describeLeftover(t: Translate, { order, quantity }: Reduction): NoticeText {
@@ -134,6 +149,7 @@ export function listOrderNotices(
       id: order.orderId,
       title: t('portfolio.entryCancelled', termsOf(t, order, order.remaining)),
       reason: t('portfolio.entryCancelled.reason'),
+      orders: listEarlierEntry(order),
     })),
     ...missingExits.map((exit) => describeMissing(t, exit)),
     ...leftoverExits.map((exit) => describeLeftover(t, exit)),

@@ -54,10 +54,28 @@ test('names refused entries and missing exits, and returns with news once it is 
 
   const order = { orderId: 7, symbol: 'SPY', action: 'SELL', remaining: 9, filled: 1 };
   const leftoverExits = [{ order, quantity: 4 }];
-  const cancelledEntries = [{ ...order, orderId: 8, action: 'BUY', remaining: 60 }];
+  const entry = {
+    ...order,
+    orderId: 8,
+    action: 'BUY',
+    remaining: 60,
+    orderType: 'LMT',
+    lmtPrice: 500,
+  };
+  const exits = [
+    { orderType: 'LMT', lmtPrice: 550 },
+    { orderType: 'STP LMT', auxPrice: 490, lmtPrice: 487.5 },
+  ];
+  const cancelledEntries = [{ ...entry, exits }];
   const news = { leftoverExits, cancelledEntries } as never;
   desk.broker.set({ trades: normalizeDailyTradesResponse(news) });
-  await expect.element(host).toHaveTextContent('rest of an order was cancelled: BUY 60 SPY');
+  await expect.element(host).toHaveTextContent('order was cancelled: BUY 60 SPY');
+  await page.getByRole('button', { name: 'SPY 60 @ $500.00' }).click();
+  const { takeProfitPercent, stopLossPercent, ...again } = desk.panels.get().orderPrefill!;
+  const terms = { symbol: 'SPY', side: 'buy', orderType: 'limit', quantity: 60, limitPrice: 500 };
+  expect(again).toEqual(terms);
+  expect(takeProfitPercent).toBeCloseTo(10);
+  expect(stopLossPercent).toBeCloseTo(2);
   await expect.element(host).toHaveTextContent('more than is left to close: SELL 9 SPY');
   await expect.element(host).toHaveTextContent('Reduce it to 3, here or at the broker');
 

@@ -174,18 +174,18 @@ export function createHands(desk: Desk, getTicket: () => RenderedTicket): Hands 
       answerSignal(signal.id, 'approved');
     },
     readNotices: () => [
-      ...listNotices().map(({ title, reason, stops }) =>
-        [title, reason, stops?.length && t('portfolio.refused.fillTicket')].join(' '),
+      ...listNotices().map(({ title, reason, orders }) =>
+        [title, reason, orders?.length && t('portfolio.refused.fillTicket')].join(' '),
       ),
       ...(desk.strategies.get().orders?.failedRecords ?? []).map((record) => {
         const { quantity, symbol } = record.payload;
         return `${quantity} ${symbol} ${describeUnsentExit(t, record) ?? ''}`;
       }),
     ],
-    setStopAgain() {
-      const [stop] = listNotices().flatMap(({ stops = [] }) => stops);
-      if (stop) suggestOrder(desk, stop);
-      return stop !== undefined;
+    fillTicketAgain() {
+      const [order] = listNotices().flatMap(({ orders = [] }) => orders);
+      if (order) suggestOrder(desk, order);
+      return order !== undefined;
     },
     dismissSignal: ({ id }) => answerSignal(id, 'dismissed'),
   };

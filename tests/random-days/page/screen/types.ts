@@ -66,8 +66,8 @@ export interface Hands {
   dismissSignal: (signal: StrategySignal) => void;
   /** What the screen says about refused orders, missing exits, and exits of strategies that weren't sent. */
   readNotices: () => string[];
-  /** Clicks on a stop-loss that has ended, which fills the ticket. Returns whether there is one. */
-  setStopAgain: () => boolean;
+  /** Clicks on an order that has ended, which fills the ticket. Returns whether there is one. */
+  fillTicketAgain: () => boolean;
 }
 
 type Figures<Name extends string> = Record<Name, number | null>;

@@ -78,7 +78,7 @@ export const portfolioTexts = defineTexts({
   },
   'portfolio.refused.fillTicket': {
     en: 'A click fills the order ticket with the old one:',
-    he: 'לחיצה ממלאת את טופס הפקודה לפי הקודם:',
+    he: 'לחיצה ממלאת את טופס הפקודה באותם נתונים:',
   },
   'portfolio.refused.notClosed': {
     en: 'The order to close {{count}} {{symbol}} ended with the day, unfilled.',
@@ -98,12 +98,12 @@ export const portfolioTexts = defineTexts({
     he: 'בדקו את הפוזיציות שלכם: נסחר יותר ממה שהחזקתם',
   },
   'portfolio.entryCancelled': {
-    en: 'The rest of an order was cancelled: {{side}} {{count}} {{symbol}}',
-    he: 'יתרת הפקודה בוטלה: {{side}} {{count}} {{symbol}}',
+    en: 'This order was cancelled: {{side}} {{count}} {{symbol}}',
+    he: 'הפקודה הזו בוטלה: {{side}} {{count}} {{symbol}}',
   },
   'portfolio.entryCancelled.reason': {
-    en: 'Some of its shares were closed while it was still filling.',
-    he: 'חלק מהמניות שלה נסגרו בזמן שהיא עדיין התבצעה.',
+    en: 'It was in the way when shares of this position were closed. Send it again if you still want it.',
+    he: 'היא חסמה סגירה של מניות בפוזיציה הזו. אם אתם עדיין רוצים אותה, שלחו אותה שוב.',
   },
   'portfolio.leftover': {
     en: 'This order is for more than is left to close: {{side}} {{count}} {{symbol}}',
