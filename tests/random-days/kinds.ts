@@ -20,7 +20,8 @@ const atBroker = (account: AccountId, faults: GroupWeights) => {
   const happenings = { ...common, person: 6, ...faults };
   return weighted(
     [3, dayPlans({ account, happenings })],
-    [3, dayPlans({ account, happenings, nights: 1 })],
+    [2, dayPlans({ account, happenings, nights: 1 })],
+    [1, dayPlans({ account, happenings, nights: 2, stretchSeconds: 900 })],
     [1, dayPlans({ account, happenings: { ...happenings, signals: 8 }, strategies: 'both' })],
     [1, dayPlans({ account, happenings: { ...happenings, accounts: 5 } })],
   );

@@ -34,12 +34,12 @@ const pairOpenings = [
 ] as const;
 
 const night = fc.record({
-  app: fc.constantFrom('sleeps', 'sleeps', 'is closed', 'is closed', 'wakes up twice'),
+  app: fc.constantFrom('sleeps', 'sleeps', 'is closed', 'is closed', 'wakes up at times'),
   /** How many seconds earlier it begins: right before the time at which strategies close. */
   secondsEarly: fc.constantFrom<number>(0, 310, 610),
   /** How many trading days later the user comes back, and when. In Eastern Time. */
   days: fc.constantFrom<number>(1, 1, 3),
-  until: fc.constantFrom<string>('09:28', '10:15', '14:30'),
+  until: fc.constantFrom<string>('09:28', '10:20', '14:30'),
 });
 
 const split = fc.option(fc.record({ symbol, factor: fc.constantFrom(2, 0.1) }), { freq: 2 });
@@ -93,7 +93,7 @@ const createDetails = ({
   strategies:
     strategies === 'lab'
       ? fc.constant([])
-      : clientStrategies(hasPairs ? [...SYMBOLS, PAIR] : SYMBOLS, nights + 1),
+      : clientStrategies(hasPairs ? [...SYMBOLS, PAIR] : SYMBOLS, nights + 1, stretchSeconds),
   /** Python strategies. They raise signals, which a person answers. */
   labStrategies: fc.array(
     fc.record({

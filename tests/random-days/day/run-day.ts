@@ -10,9 +10,7 @@ import { startOf, stretchOf, timeOf } from './times';
 const MINUTE_MS = 60_000;
 /** Time enough for every order, retry and poll to come to an end. */
 const CALM_MS = 4 * MINUTE_MS;
-/** When a computer wakes up in the night: as the evening's trading ends, and as the morning's begins. */
-const NIGHT_TIMES = ['19:55', '03:55'] as const;
-const NIGHT_WORK_MS = 10 * MINUTE_MS;
+const NIGHT_WORK_MS = 7 * MINUTE_MS;
 
 /** Returns what went wrong, in sentences; nothing after a good day. */
 export async function runDay(plan: DayPlan): Promise<string[]> {
@@ -64,11 +62,18 @@ async function spendNight(computer: Computer, stretch: number): Promise<void> {
     await clock.wait(MINUTE_MS);
   }
   if (app === 'is closed') computer.closeApp();
-  if (app === 'wakes up twice')
-    for (const [index, day] of [clock.now, morning].entries()) {
-      await clock.sleepThrough(etToInstant(etDateOf(day)!, NIGHT_TIMES[index])!);
+  if (app === 'wakes up at times') {
+    // As the evening's trading ends, as the morning's begins, and while few people trade.
+    const times = [
+      [clock.now, '19:55'],
+      [morning, '03:55'],
+      [morning, '07:00'],
+    ] as const;
+    for (const [day, time] of times) {
+      await clock.sleepThrough(etToInstant(etDateOf(day)!, time)!);
       await clock.wait(NIGHT_WORK_MS);
     }
+  }
   await clock.sleepThrough(morning);
   await computer.openApp();
 }

@@ -46,6 +46,24 @@ export const personHappenings = {
       );
     },
   }),
+  'person leaves a purchase waiting below the price': defineHappening({
+    weight: 3,
+    details: {
+      symbol,
+      quantity: fc.integer({ min: 1, max: 40 }),
+      pricePercent: percents(-6, -0.1),
+      exits: fc.constantFrom(
+        { stopLossPercent: null, takeProfitPercent: null },
+        { stopLossPercent: 1, takeProfitPercent: null },
+        { stopLossPercent: 2, takeProfitPercent: 1 },
+      ),
+    },
+    run({ computer, window }, { symbol: name, exits, ...terms }) {
+      const waits = { side: 'buy', orderType: 'limit', locksPrice: false } as const;
+      const entries = { ...waits, ...terms, ...exits };
+      return window && computer.person.send(window, { symbol: name, entries });
+    },
+  }),
   'person changes an order': defineHappening({
     weight: 3,
     details: { place, percent: percents(-1, 1), factor: fc.constantFrom(null, null, 0.5, 2) },

@@ -3,10 +3,9 @@ import fc from 'fast-check';
 import type { ClientStrategyDocument } from '../../../app/shared/client-strategies';
 import { SYMBOLS } from '../day/symbols';
 import type { DayPlan } from '../day/plan';
-import { STRETCH_SECONDS } from '../day/times';
 import type { Market } from '../market/market';
 import { anyOf, percents, type ValueOf, type VariantOf } from '../variants';
-import { entryCondition, exitCondition } from './conditions';
+import { entryCondition, exitCondition, stopRules } from './conditions';
 import { reportRuns } from './runs';
 import { writeCode } from './write-code';
 
@@ -25,7 +24,7 @@ const entry = fc.record({
   stopPercent: percents(0.1, 1),
   targetPercent: fc.option(percents(0.1, 1)),
   /** From the price to where it waits, until the condition no longer holds. Null at market. */
-  limitPercent: fc.constantFrom(null, null, null, 0.05, 0.2),
+  limitPercent: fc.constantFrom<number | null>(null, null, null, 0.05, 0.2),
   /** Enters again each minute, until it holds this many times its size. */
   steps: fc.constantFrom(1, 1, 1, 2, 3),
 });
@@ -38,10 +37,13 @@ const exit = fc.record({
   part: fc.constantFrom('half', 'all', 'all'),
 });
 
+type StopRule = keyof typeof stopRules;
+const stopRuleNames = Object.keys(stopRules) as StopRule[];
+
 /** People choose round times, so that several strategies act in the same minute. */
 export const setMinute = fc.constantFrom(5, 10, 15);
 
-const createKinds = (symbols: readonly string[], stretches: number) => {
+const createKinds = (symbols: readonly string[], stretches: number, stretchSeconds: number) => {
   const common = {
     symbol: fc.constantFrom(...symbols),
     mode: fc.constantFrom('live', 'live', 'live', 'manual'),
@@ -70,23 +72,35 @@ const createKinds = (symbols: readonly string[], stretches: number) => {
         /** After the day's start, without a night. */
         minute: fc
           .tuple(setMinute, fc.nat({ max: stretches - 1 }))
-          .map(([minute, stretch]) => minute + (stretch * STRETCH_SECONDS) / 60),
+          .map(([minute, stretch]) => minute + (stretch * stretchSeconds) / 60),
         /** How many minutes before it enters. */
         entersBefore: fc.constantFrom(null, 1, 12),
+        /** Whether it was to close some minutes earlier, too. */
+        hasEarlierTime: fc.boolean(),
+        closes: fc.constantFrom('all', 'its own'),
       },
     },
     /** Buys on one bar and sells just that on the next one, beside whatever else is held. */
     turns: { weight: 2, details: { ...common, barMinutes: fc.constantFrom(2, 5) } },
     /** Enters once a day, and remembers that only in its state. */
-    daily: { weight: 2, details: common },
+    daily: {
+      weight: 5,
+      details: {
+        ...common,
+        /** From the price to where it waits. Some entries never fill. */
+        limitPercent: fc.constantFrom<number | null>(null, null, 0.1, 0.3, 6),
+        /** Where it wants its stop-loss then. */
+        movesStop: fc.constantFrom<StopRule | null>(null, ...stopRuleNames, 'behind each minute'),
+      },
+    },
   };
 };
 
 export type ClientStrategyPlan = VariantOf<ReturnType<typeof createKinds>>;
 export type PlanOf<Name extends ClientStrategyPlan['kind']> = ClientStrategyPlan & { kind: Name };
 
-export const clientStrategies = (symbols: readonly string[], stretches: number) =>
-  fc.array(anyOf(createKinds(symbols, stretches)), { minLength: 2, maxLength: 5 });
+export const clientStrategies = (...given: Parameters<typeof createKinds>) =>
+  fc.array(anyOf(createKinds(...given)), { minLength: 2, maxLength: 5 });
 
 export const isFollowing = (plan: ClientStrategyPlan) =>
   plan.kind === 'rules' && plan.followsSelection;

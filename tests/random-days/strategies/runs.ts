@@ -5,9 +5,11 @@ import { otherThan } from '../day/symbols';
 
 /** What a strategy asks for. Its exit without a quantity closes all. */
 interface Ask {
-  action: 'enter' | 'close' | 'wait no longer for';
+  action: 'enter' | 'close' | 'protect' | 'wait no longer for';
   order: {
     quantity?: number;
+    /** Where its shares are to have their stop-loss. */
+    stopPrice?: number;
     positionCash?: number;
     limitPrice?: number;
     stopLoss?: { percent: number };
@@ -54,6 +56,7 @@ function readAsk(asked: Asked | undefined): Ask | null {
   const { type, signal, payload } = asked.actions?.[0] ?? asked;
   const order = payload?.orderPayload ?? {};
   if (type === 'cancel_order') return { action: 'wait no longer for', order };
+  if (order.stopPrice) return { action: 'protect', order };
   return { action: type === 'close_position' || signal === 'exit' ? 'close' : 'enter', order };
 }
 

@@ -4,6 +4,7 @@ import type { DayPlan } from '../day/plan';
 import { PAIR, SYMBOLS } from '../day/symbols';
 import { startOf, timeOf } from '../day/times';
 import type { Market } from '../market/market';
+import { stopRules } from './conditions';
 
 /** What a strategy enters that closes it minutes later. */
 export const VISIT: EntryTerms = {
@@ -12,6 +13,9 @@ export const VISIT: EntryTerms = {
   targetPercent: null,
   limitPercent: null,
 };
+
+/** From a first set time to the last one: whoever has rejected that exit is asked again. */
+const EARLIER_MINUTES = 4;
 
 const closePosition = `{
       matched: true,
@@ -24,6 +28,10 @@ const closePosition = `{
         payload: { orderPayload: { orderType: 'market', intent: 'exit' } },
       }],
     }`;
+
+const closeOwn = `sdk.actions.signal('exit', 'Closes its own.', {
+      orderPayload: { quantity: Math.abs(context.ownPosition?.position ?? 0) },
+    })`;
 
 const forgetting = {
   delete: (name: string) => `delete sdk.state.${name}`,
@@ -112,18 +120,25 @@ function writeRules(
 };`;
 }
 
-function writeFlat({ minute, entersBefore }: PlanOf<'flat'>, day: DayPlan): string {
+function writeFlat(
+  { minute, entersBefore, hasEarlierTime, closes }: PlanOf<'flat'>,
+  day: DayPlan,
+): string {
   const { direction } = day;
-  const clockOf = (time: number) => etTimeOf(time)!.slice(0, 5);
   const time = timeOf(day, minute * 60);
+  const writeTrigger = (key: string, minutesBefore: number) => {
+    const at = etTimeOf(time - minutesBefore * 60_000)!.slice(0, 5);
+    return `{ key: '${key}', at: '${at}', windowSeconds: 30 },`;
+  };
   return `module.exports = {
   metadata: {
     name: 'Flat',
     requiredBarSizes: ['1 min'],
     schedule: {
       triggers: [
-        { key: 'flat', at: '${clockOf(time)}', windowSeconds: 30 },
-        ${entersBefore ? `{ key: 'enter', at: '${clockOf(time - entersBefore * 60_000)}', windowSeconds: 30 },` : ''}
+        ${writeTrigger('flat', 0)}
+        ${hasEarlierTime ? writeTrigger('early', EARLIER_MINUTES) : ''}
+        ${entersBefore ? writeTrigger('enter', entersBefore) : ''}
       ],
     },
   },
@@ -132,7 +147,7 @@ function writeFlat({ minute, entersBefore }: PlanOf<'flat'>, day: DayPlan): stri
     if (sdk.schedule.isTrigger('enter'))
       return ${writeMayEnter(direction)} ? ${writeEntry(VISIT, direction)} : undefined;
     // Many people's code closes without a look whether there is anything.
-    return held < 0 && !context.ownPosition ? undefined : ${closePosition};
+    return ${closes === 'all' ? `held < 0 && !context.ownPosition ? undefined : ${closePosition}` : closeOwn};
   },
 };`;
 }
@@ -149,22 +164,35 @@ const writeTurns = ({ barMinutes }: PlanOf<'turns'>, { direction }: DayPlan): st
       return ${writeEntry(VISIT, direction)};
     }
     sdk.state.hasEntered = false;
-    const orderPayload = { quantity: Math.abs(context.ownPosition?.position ?? 0) };
-    return sdk.actions.signal('exit', 'Closes its own.', { orderPayload });
+    return ${closeOwn};
   },
 };`;
 
-const writeDaily = ({ direction }: DayPlan): string =>
+const writeDaily = ({ limitPercent, movesStop }: PlanOf<'daily'>, { direction }: DayPlan): string =>
   `module.exports = {
-  metadata: { name: 'Daily', requiredBarSizes: ['1 min'] },
+  metadata: { name: 'Daily', requiredBarSizes: ['1 min', '1 day'] },
   evaluate(context, sdk) {
+    const { price, ownPosition: own } = context;
     ${writeHeld(direction)}
     const today = context.nowEt.slice(0, 10);
+    ${movesStop ? writeMovedStop(movesStop, direction) : ''}
     if (sdk.state.asked === today || !${writeMayEnter(direction)}) return;
     sdk.state.asked = today;
-    return ${writeEntry(VISIT, direction)};
+    return ${writeEntry({ ...VISIT, limitPercent }, direction)};
   },
 };`;
+
+const writeMovedStop = (rule: keyof typeof stopRules, direction: Direction) => `if (own) {
+      const gain = (price / own.averageCost - 1) * Math.sign(own.position) * 100;
+      const days = sdk.bars.forSize(context, '1 day').filter((bar) => bar.date.slice(0, 10) < today);
+      const stopPrice = Math.round((${stopRules[rule](direction)}) * 100) / 100;
+      const isBehind = stopPrice > 0 && stopPrice ${direction === 'long' ? '<' : '>'} price;
+      if (!context.session.isOpen || !isBehind || stopPrice === sdk.state.get('stop')) return;
+      sdk.state.set('stop', stopPrice);
+      const orderPayload = { orderType: 'stop', stopPrice, quantity: Math.abs(own.position) };
+      return sdk.actions.signal('exit', 'Moves its stop-loss.', { orderPayload });
+    }
+    delete sdk.state.stop;`;
 
 export function writeCode(plan: ClientStrategyPlan, day: DayPlan, market: Market): string {
   switch (plan.kind) {
@@ -175,6 +203,6 @@ export function writeCode(plan: ClientStrategyPlan, day: DayPlan, market: Market
     case 'turns':
       return writeTurns(plan, day);
     case 'daily':
-      return writeDaily(day);
+      return writeDaily(plan, day);
   }
 }
