@@ -3,10 +3,10 @@ import { playDay } from './play-day';
 
 /** Quick days that are full of trades. `npm run random-days` plays any number of others. */
 const days = [
-  ['client', 16],
-  ['simulation', 6],
-  ['alpaca', 9],
-  ['ib', 4],
+  ['client', 25],
+  ['simulation', 8],
+  ['alpaca', 11],
+  ['ib', 11],
 ] as const;
 
 /**
@@ -14,7 +14,7 @@ const days = [
  * untried on Windows.
  */
 const labDays = [
-  ['simulation', 14],
+  ['simulation', 12],
   ['lab', 3],
   ['nights', 25],
 ] as const;

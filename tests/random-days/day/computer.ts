@@ -3,9 +3,10 @@ import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { createBits } from '../../../stand-ins/market-feed/random';
+import type { PositionChange } from '../../../app/shared/broker-records';
 import type { StrategyExecutionLogEntry } from '../../../app/shared/strategy-executions';
 import { DayAlpaca } from '../brokers/alpaca';
-import { noBroker, type AccountId, type DayBroker } from '../brokers/broker';
+import { noBroker, type AccountId, type DayBroker, type PlacedOrder } from '../brokers/broker';
 import { DayIb } from '../brokers/ib';
 import type { Connect } from '../brokers/ib/gateway-socket';
 import { DaySimulation } from '../brokers/simulation';
@@ -28,6 +29,17 @@ import { Timeline } from './timeline';
 const fastFolder = existsSync('/dev/shm') ? '/dev/shm' : tmpdir();
 
 const STEP_MS = 100;
+
+/** How things are at a full minute. */
+export interface Look {
+  at: number;
+  /** What they say about client strategies. */
+  windows: ShownStrategies[];
+  /** The positions of which the windows say that they have changed while the app was closed. */
+  missedChanges: PositionChange[];
+  /** Those that are open at the broker. */
+  orders: PlacedOrder[];
+}
 
 /** How long each way of a request takes at most. */
 const MAX_DELAY_MS = 40;
@@ -103,13 +115,15 @@ export class Computer {
     this.presence.change(this.server !== null && this.hasWindow(), this.clock.now);
   }
 
-  /** What the windows say about client strategies, each minute. */
-  readonly looks: { at: number; windows: ShownStrategies[] }[] = [];
+  readonly looks: Look[] = [];
 
-  look = (): void => {
-    const windows = this.windows.map((window) => window.readStrategies());
-    this.looks.push({ at: this.clock.now, windows });
-  };
+  look = (): void =>
+    void this.looks.push({
+      at: this.clock.now,
+      windows: this.windows.map((window) => window.readStrategies()),
+      missedChanges: this.windows.flatMap((window) => window.listMissedChanges()),
+      orders: this.broker.listOrders().filter(({ isOpen }) => isOpen),
+    });
 
   wasOpen = (from: number, to: number) => this.presence.list(from, to).every(Boolean);
 

@@ -1,6 +1,6 @@
 /** When the events of a day happen: in one stretch, or in several with nights between them. */
 import { addDays } from '../../../app/shared/calendar-dates';
-import { etDateOf, etToInstant } from '../../../app/shared/market-time';
+import { etDateOf, etMinutesOfDay, etToInstant } from '../../../app/shared/market-time';
 import { isCryptoPair } from '../../../app/shared/symbols';
 import {
   nextTradingDay,
@@ -30,14 +30,19 @@ export function timeOf(plan: Times, second: number): number {
   return startOf(plan, stretch) + (second - stretch * plan.stretchSeconds) * 1000;
 }
 
-/** A strategy acts so long before an early close at the latest. */
-const LAST_MINUTES = 5;
+/** Returns when the regular session of that day ends. */
+export function closeOf(time: number): number {
+  const date = etDateOf(time)!;
+  return etToInstant(date)! + regularCloseOn(date) * 60_000;
+}
 
-/** Returns when a strategy runs at the last of its set times, so many minutes after the day's start. */
+/**
+ * Returns when a strategy runs at the last of its set times, so many minutes after the day's start. What is to
+ * be sold by the close is sold one to five minutes before it, also on a half day.
+ */
 export function setTimeOf(plan: Times, symbol: string, minute: number): number {
   const time = timeOf(plan, minute * 60);
-  const date = etDateOf(time)!;
-  const close = regularCloseOn(date);
-  if (isCryptoPair(symbol) || close === sessionMinutes.regularClose) return time;
-  return Math.min(time, etToInstant(date)! + (close - LAST_MINUTES) * 60_000);
+  const left = sessionMinutes.regularClose - etMinutesOfDay(time)!;
+  if (isCryptoPair(symbol) || left < 0) return time;
+  return Math.min(time, closeOf(time) - Math.min(5, Math.max(1, left)) * 60_000);
 }

@@ -46,7 +46,7 @@ export const checkClicks: Check = (evidence) => {
     if (size > largest)
       faults.push(`${orderRef} is for ${size} ${symbol}, but the ticket said ${largest}.`);
     const [first] = standing;
-    const isRight = (prices: Prices) => first && isAt(first, prices, person);
+    const isRight = (prices: Prices) => first && isAt(first, prices, computer);
     if (first && !click.isSignalExit && !listPrices(click).some(isRight))
       faults.push(
         `${orderRef} is at ${describePrices(first)}, but the ticket said ${click.price}.`,
@@ -56,7 +56,7 @@ export const checkClicks: Check = (evidence) => {
     const exits = group.filter((order) => order.entryId !== null && !isChange(order));
     const { stopLossPrice: stop, takeProfitPrice: target } = click;
     // An entry may be withdrawn before all its exits are sent.
-    if (first && exits.length > 0 && !areAt(exits, { stop, target }, person))
+    if (first && exits.length > 0 && !areAt(exits, { stop, target }, computer))
       faults.push(`${orderRef} has its exits at ${exits.map(describePrices).join(' and ')}.`);
   }
   for (const click of person.clicks) {

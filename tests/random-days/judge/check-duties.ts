@@ -1,13 +1,13 @@
 import { etTimeOf, formatEtTimestamp } from '../../../app/shared/market-time';
 import { isRegularSession } from '../../../app/shared/trading-calendar';
 import { SYMBOLS } from '../day/symbols';
-import { setTimeOf } from '../day/times';
+import { closeOf, setTimeOf } from '../day/times';
 import { TICK_MS } from '../market/market';
 import { isFollowing, sidesOf, type ClientStrategyPlan } from '../strategies';
 import type { StrategyRun } from '../strategies/runs';
-import type { Computer } from '../day/computer';
+import type { Look } from '../day/computer';
 import type { Check, Evidence } from '.';
-import { countHeld, countOwn, hasJustChanged } from './moments';
+import { couldWork, countHeld, countOwn, hasJustChanged } from './moments';
 import { ownPriceOf } from './prices';
 import { NEWS_MS } from './references';
 
@@ -17,8 +17,6 @@ const PERIOD_MS = 3 * MINUTE_MS;
 
 /** Until windows know of an edit. */
 const MAX_EDIT_NEWS_MS = 75_000;
-
-type Look = Computer['looks'][number];
 
 /** What a strategy surely was to do. */
 interface Duty {
@@ -30,6 +28,8 @@ interface Duty {
   until: number;
   /** What the windows showed then. */
   look: Look;
+  /** Whether it asks for the same all the time. Whoever rejects that once isn't asked again. */
+  isRepeated?: boolean;
 }
 
 /**
@@ -41,6 +41,7 @@ export const checkDuties: Check = (evidence) => {
   const last = looks.at(-1)!;
   const duties = strategies.ids.flatMap((id) => [
     ...listSingleExits(evidence, id),
+    ...listSingleEntries(evidence, id),
     ...looks.flatMap((look) => listDue(evidence, id, look, look === last)),
   ]);
   return duties
@@ -67,7 +68,9 @@ function isDone(evidence: Evidence, duty: Duty): boolean {
     ({ isEntry, group, sent }) =>
       isEntry && group.some(({ side, isOpen }) => isOpen && side === sent.side),
   );
-  return action === 'enter' ? isEntryOpen || isTold(evidence, duty) : !isEntryOpen;
+  if (action !== 'enter') return !isEntryOpen;
+  const hasEntered = own.some(({ isEntry, sent }) => isEntry && sent.placedAt >= since);
+  return hasEntered || isEntryOpen || isTold(evidence, duty);
 }
 
 /**
@@ -85,14 +88,20 @@ function isClosing(evidence: Evidence, { symbol, since, until }: Duty): boolean 
 }
 
 /** Whether a window shows an order that nobody has sent, or why the strategy waits or came late. */
-function isTold({ computer, plan }: Evidence, { id, symbol, action, look }: Duty): boolean {
-  const isClosing = action === 'close';
+export function isTold(
+  { computer, plan }: Evidence,
+  { id, symbol, action, since, look, isRepeated }: Omit<Duty, 'until'>,
+): boolean {
+  const isClosing = action === 'close' || action === 'protect';
   const cards = look.windows.flatMap(({ approvals, failures, records }) => [
     ...approvals,
     // What the user has approved, and could still close shares, is asked for again.
     ...failures.filter((one) => !(isClosing && one.isApproved && one.outcome === 'notSent')),
     ...records.filter((one) => !isClosing && ['rejected', 'expired', 'error'].includes(one.status)),
   ]);
+  const rejected = computer.person.rejected.filter(
+    ({ createdAt }) => isRepeated || Date.parse(createdAt) >= since,
+  );
   const runs = look.windows.flatMap((window) => window.runs);
   return (
     runs.some(
@@ -101,24 +110,12 @@ function isTold({ computer, plan }: Evidence, { id, symbol, action, look }: Duty
         // Without a broker, a strategy still says what it would do.
         (plan.account === 'none' ? report?.result.matched : (waitsFor ?? passedTimes[0])),
     ) ||
-    [...cards, ...computer.person.rejected].some(
+    [...cards, ...rejected].some(
       (record) =>
         record.strategyId === id &&
         record.symbol === symbol &&
         (record.payload.intent === 'exit') === isClosing,
     )
-  );
-}
-
-/** Whether the strategies had all that they need since that time. */
-function couldWork({ computer, clock, market, plan }: Evidence, since: number, until: number) {
-  const accounts = computer.activeAccounts.list(since, until);
-  return (
-    computer.wasOpen(since, until) &&
-    clock.countAwakeMs(since, until) === until - since &&
-    // A broker that fails or answers late may hold them up.
-    accounts.every((account) => account === plan.account && account === 'simulation') &&
-    market.feedFaults.every(({ from, to }) => to <= since || from >= until)
   );
 }
 
@@ -163,7 +160,7 @@ function listDue(evidence: Evidence, id: string, look: Look, isLast: boolean): D
     const runs = runsOf(evidence, id).filter(
       (run) => run.symbol === symbol && run.at >= since && run.at <= at,
     );
-    const duty = { id, symbol, since, until: at, look };
+    const duty = { id, symbol, since, until: at, look, isRepeated: true };
     if (runs.length === 0) return plan.kind === 'turns' ? [] : [{ ...duty, action: 'run on' }];
     const action = runs[0]!.ask?.action;
     const isDue =
@@ -198,7 +195,13 @@ function listSingleExits(evidence: Evidence, id: string): Duty[] {
       (one) =>
         one.isEntry && one.strategyId === id && one.symbol === symbol && one.sent.placedAt > since,
     );
-    const until = Math.min((entry?.sent.placedAt ?? Infinity) - 1, look.at);
+    const close = closeOf(since);
+    const isByClose = since < close && couldWork(evidence, since, close);
+    const until = Math.min(
+      (entry?.sent.placedAt ?? Infinity) - 1,
+      look.at,
+      isByClose ? close : Infinity,
+    );
     const [before, after] = [since, until].map((at) =>
       countOwn(evidence, { strategyId: id, symbol, at }),
     );
@@ -207,6 +210,17 @@ function listSingleExits(evidence: Evidence, id: string): Duty[] {
     return isHeld ? [{ id, symbol, action: 'close', since, until, look }] : [];
   });
 }
+
+/** Entries for which a strategy has asked only once. */
+const listSingleEntries = (evidence: Evidence, id: string): Duty[] =>
+  runsOf(evidence, id).flatMap(({ symbol, at: since, ask }): Duty[] => {
+    const look = evidence.computer.looks.find(({ at }) => at >= since + PERIOD_MS);
+    const isSure = look && couldWork(evidence, since - PERIOD_MS, look.at);
+    const [latest, earlier] = evidence.computer.strategies.list(id, since, look?.at ?? since);
+    return isSure && !earlier && latest!.plan.kind === 'daily' && ask?.action === 'enter'
+      ? [{ id, symbol, action: 'enter', since, until: look.at, look }]
+      : [];
+  });
 
 /** As clocks show it: when they are set back, what was missed comes again an hour later. */
 function isOver({ startTime }: Evidence, setTime: number, now: number): boolean {

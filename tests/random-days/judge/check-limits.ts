@@ -13,6 +13,7 @@ export const checkLimits: Check = (evidence) => {
     const count = sent.filter(
       (one) =>
         !one.isRefused &&
+        !one.isStopLoss &&
         isKnown(one.sent.placedAt) &&
         etDateOf(one.matchedAt) === etDateOf(matchedAt),
     ).length;

@@ -65,6 +65,8 @@ const mayTrade = (
 const isTooSoon = (order: StrategyOrder, other: StrategyOrder) =>
   other.orderRef !== order.orderRef &&
   !other.isRefused &&
+  // A stop-loss has sold nothing yet, and holds up only the next one.
+  (order.isStopLoss || !other.isStopLoss) &&
   other.strategyId === order.strategyId &&
   other.symbol === order.symbol &&
   other.sent.placedAt <= order.sent.placedAt &&
@@ -132,10 +134,10 @@ function checkTerms(
   const atMarket = strategy.mode === 'live' || !hasNews ? [matched, ...newest] : newest;
   const sign = evidence.plan.direction === 'long' ? 1 : -1;
   const isBracketed = (limitPrice === null ? atMarket : [limitPrice]).some((price) => {
-    if (!isAt(sent, { stopPrice: null, limitPrice }, evidence.computer.person)) return false;
+    if (!isAt(sent, { stopPrice: null, limitPrice }, evidence.computer)) return false;
     const stop = price * (1 - (sign * stopLoss!.percent) / 100);
     const target = takeProfit ? price * (1 + (sign * takeProfit.percent) / 100) : null;
-    return areAt(exits, { stop, target }, evidence.computer.person);
+    return areAt(exits, { stop, target }, evidence.computer);
   });
   if (!isBracketed) faults.push(`is at ${[sent, ...exits].map(describePrices).join(', ')}`);
   return faults;

@@ -79,6 +79,8 @@ const reasons: Record<string, IsTrue> = {
     const sent = log.filter(
       (other) =>
         other.id !== entry.id &&
+        // A stop-loss is no trade.
+        other.payload?.orderType !== 'stop' &&
         // A window may not know the account's key yet.
         [entry.account?.accountKey, null].includes(other.account?.accountKey) &&
         // It counts while a window tries to send it, whatever becomes of that.
@@ -94,6 +96,8 @@ const reasons: Record<string, IsTrue> = {
   },
   'risk-max-daily-loss-hit': ({ at }, evidence) =>
     Math.max(...listLosses(evidence, at)) >= evidence.plan.limits.loss - LOSS_TOLERANCE,
+  // A stop-loss that the shares have already is moved.
+  EXITS_IN_THE_WAY: ({ entry }) => entry.payload?.orderType !== 'stop',
   STRATEGY_NOT_ACTIVE: endsApproval,
   STRATEGY_CHANGED: endsApproval,
   // Less than a share is nothing to trade.

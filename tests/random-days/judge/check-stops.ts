@@ -1,29 +1,48 @@
-import type { Check } from '.';
+import { isCryptoPair } from '../../../app/shared/symbols';
+import { isRegularSession } from '../../../app/shared/trading-calendar';
+import type { PlacedOrder } from '../brokers/broker';
+import type { Check, Evidence } from '.';
 import { listPrices } from './moments';
+import { isMoved } from './prices';
+import { isExit } from './references';
 
 /** From an entry to the exits of its bracket. */
 const MAX_WAY_MS = 500;
 
-/**
- * A stop-loss outlasts the night, and no entry is sent once the market has passed its stop-loss, which would
- * sell at once.
- */
+/** Whether an order may fill at that time: a dip in the thin trade outside regular hours sets off no stop. */
+export const isWorking = ({ symbol, stopPrice }: PlacedOrder, time: number) =>
+  stopPrice === null || isCryptoPair(symbol) || isRegularSession(time);
+
+/** A stop-loss outlasts the night, sells in regular hours only, and wasn't passed when its entry was sent. */
 export const checkStops: Check = (evidence) =>
-  evidence.orders.flatMap(({ id, side, entryId, stopPrice, placedAt, endsWithDay }) => {
-    if (endsWithDay && entryId !== null && stopPrice !== null)
-      return [`The stop-loss ${id} ends with its day, and leaves its shares without one.`];
-    const entry = evidence.orders.find((order) => entryId !== null && order.id === entryId);
-    const isAtMarket = entry?.stopPrice === null && entry.limitPrice === null;
-    // A changed order has the same id, or a new one that came later.
-    const isMoved =
-      evidence.computer.person.edits.some(({ orderId }) => orderId === id) ||
-      (entry && placedAt > entry.placedAt + MAX_WAY_MS);
-    if (!isAtMarket || stopPrice === null || isMoved) return [];
-    const isPassed = (price: number) => (side === 'sell' ? stopPrice >= price : stopPrice <= price);
-    // Before a share's first trade of the day, its price is as old as the last window that saw it trade.
-    const isTrading = evidence.market.isTrading(entry.symbol, entry.placedAt);
-    const since = isTrading ? undefined : evidence.startTime;
-    return listPrices(evidence, entry.symbol, entry.placedAt, since).every(isPassed)
-      ? [`${entry.orderRef} was sent with its stop-loss at ${stopPrice}, which had been passed.`]
-      : [];
+  evidence.orders.flatMap((order) => {
+    const { id, entryId, orderRef, stopPrice, endsWithDay } = order;
+    if (stopPrice === null || !isExit(evidence, order)) return [];
+    const complaints = {
+      [`The stop-loss ${id} ends with its day, and leaves its shares without one`]:
+        endsWithDay && entryId !== null,
+      [`The stop-loss ${id} has filled outside regular hours`]: evidence.fills.some(
+        ({ orderId, time }) => orderId === id && !isWorking(order, time),
+      ),
+      [`${orderRef} was sent with its stop-loss at ${stopPrice}, which had been passed`]: wasPassed(
+        evidence,
+        order,
+      ),
+    };
+    return Object.entries(complaints).flatMap(([fault, isTrue]) => (isTrue ? [`${fault}.`] : []));
   });
+
+/** Whether the market had passed the stop-loss of an order at market, and so would have sold at once. */
+function wasPassed(evidence: Evidence, order: PlacedOrder): boolean {
+  const { side, entryId, stopPrice, placedAt } = order;
+  const entry = evidence.orders.find((one) => entryId !== null && one.id === entryId);
+  if (entry?.stopPrice !== null || entry.limitPrice !== null) return false;
+  // A changed order has the same id, or a new one that came later.
+  if (isMoved(order, evidence.computer) || placedAt > entry.placedAt + MAX_WAY_MS) return false;
+  // Before a share's first trade of the day, its price is as old as the last window that saw it trade.
+  const isTrading = evidence.market.isTrading(entry.symbol, entry.placedAt);
+  const since = isTrading ? undefined : evidence.startTime;
+  return listPrices(evidence, entry.symbol, entry.placedAt, since).every((price) =>
+    side === 'sell' ? stopPrice! >= price : stopPrice! <= price,
+  );
+}

@@ -8,17 +8,21 @@ import { TICK_MS, type Market } from '../market/market';
 import type { DayClock } from '../world/clock';
 import { startOf } from '../day/times';
 import { STARTING_CASH, type AccountId, type PlacedOrder } from '../brokers/broker';
+import { checkAbsences } from './check-absences';
 import { checkAlerts } from './check-alerts';
 import { checkClicks } from './check-clicks';
 import { checkDuties } from './check-duties';
+import { checkEntryDays } from './check-entry-days';
 import { checkExits } from './check-exits';
 import { checkFigures } from './check-figures';
 import { checkLimits } from './check-limits';
 import { checkMemory } from './check-memory';
+import { checkMovedStops } from './check-moved-stops';
 import { checkOpenOrders } from './check-open-orders';
 import { checkOrders } from './check-orders';
 import { checkOwners } from './check-owners';
 import { checkRefusals } from './check-refusals';
+import { checkSimulatedFills } from './check-simulated-fills';
 import { checkStops } from './check-stops';
 import { checkBacktest } from '../lab/check-backtest';
 import { checkStrategies } from '../lab/check-strategies';
@@ -60,6 +64,10 @@ const checks: Check[] = [
   checkClicks,
   checkExits,
   checkStops,
+  checkMovedStops,
+  checkEntryDays,
+  checkSimulatedFills,
+  checkAbsences,
   checkLimits,
   checkRefusals,
   checkDuties,
@@ -115,7 +123,8 @@ async function judgeAccount(computer: Computer, account: AccountId): Promise<str
   );
   if (faults.length === 0) return [];
   return [
-    ...faults,
+    // Some last for several minutes.
+    ...new Set(faults),
     `Traded at ${account}:`,
     ...fills.map(describeFill),
     'Orders:',

@@ -74,9 +74,28 @@ export const countOwn = (evidence: Evidence, { strategyId, symbol, at }: Place):
 
 /** How many shares of the account a strategy may have seen. */
 export function listHeld(evidence: Evidence, symbol: string, time: number): number[] {
-  const since = goBack(evidence, time, MAX_AGE_MS);
+  // What follows prices goes on with the position that it knows from before an absence.
+  const isRead = (at: number) => at < time && couldRead(evidence, at - MAX_AWAKE_AGE_MS, at);
+  const read = evidence.computer.looks.findLast(({ at }) => isRead(at))?.at ?? evidence.startTime;
+  const since = Math.min(goBack(evidence, time, MAX_AGE_MS), read);
   const changes = [...evidence.fills, ...evidence.entered]
     .filter((one) => one.symbol === symbol && one.time < time && one.time > since)
     .map((one) => one.time);
   return [since, ...changes].map((at) => findHolding(symbol, at, evidence)?.quantity ?? 0);
 }
+
+/** Whether the app ran all the time, and could read the account. */
+export function couldRead({ computer, clock, plan }: Evidence, from: number, to: number): boolean {
+  return (
+    computer.wasOpen(from, to) &&
+    clock.countAwakeMs(from, to) === to - from &&
+    computer.activeAccounts.list(from, to).every((account) => account === plan.account) &&
+    (computer.broker.outages ?? []).every((outage) => outage.to <= from || outage.from >= to)
+  );
+}
+
+/** Whether strategies and the simulation had all that they need. Other brokers may hold them up. */
+export const couldWork = (evidence: Evidence, from: number, to: number): boolean =>
+  evidence.plan.account === 'simulation' &&
+  couldRead(evidence, from, to) &&
+  evidence.market.feedFaults.every((fault) => fault.to <= from || fault.from >= to);

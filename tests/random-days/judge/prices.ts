@@ -1,6 +1,6 @@
 /** Where an order and the exits of its bracket belong. */
 import type { PlacedOrder } from '../brokers/broker';
-import type { Person } from '../people/person';
+import type { Computer } from '../day/computer';
 
 /** Prices are in cents, and computed from prices in cents. */
 const TOLERANCE = 0.015;
@@ -17,24 +17,34 @@ export const ownPriceOf = ({ stopPrice, limitPrice }: Prices) => stopPrice ?? li
 export const describePrices = ({ stopPrice, limitPrice }: Prices) =>
   [stopPrice, limitPrice].filter((price) => price !== null).join('/') || 'the market';
 
-const isNear = (price: number | null, expected: number | null) =>
+export const isNear = (price: number | null, expected: number | null) =>
   price === expected ||
   (price !== null && expected !== null && Math.abs(price - expected) < TOLERANCE);
 
-/** Whether an order has these prices, or the one to which the person has moved it. */
-export function isAt(order: PlacedOrder, prices: Prices, { edits }: Person): boolean {
-  const own = ownPriceOf(order);
+/** Whether the person has moved an order to its price, or a strategy the stop-loss of its shares. */
+export function isMoved(order: PlacedOrder, { person, runs }: Computer): boolean {
+  const { id, symbol, stopPrice } = order;
   return (
-    (isNear(order.stopPrice, prices.stopPrice) && isNear(order.limitPrice, prices.limitPrice)) ||
-    edits.some(({ orderId, price }) => orderId === order.id && isNear(own, price))
+    person.edits.some(({ orderId, price }) => orderId === id && isNear(ownPriceOf(order), price)) ||
+    runs.some(
+      ({ ask, ...run }) =>
+        ask?.action === 'protect' &&
+        run.symbol === symbol &&
+        isNear(stopPrice, ask.order.stopPrice!),
+    )
   );
 }
+
+/** Whether an order has these prices, or was moved since. */
+export const isAt = (order: PlacedOrder, prices: Prices, computer: Computer): boolean =>
+  (isNear(order.stopPrice, prices.stopPrice) && isNear(order.limitPrice, prices.limitPrice)) ||
+  isMoved(order, computer);
 
 /** Null stands for an exit that the bracket doesn't have. */
 export function areAt(
   exits: readonly PlacedOrder[],
   { stop, target }: Record<'stop' | 'target', number | null>,
-  person: Person,
+  computer: Computer,
 ): boolean {
   const isStop = ({ stopPrice }: PlacedOrder) => stopPrice !== null;
   const room = stop && roomOf(stop) * (exits[0]?.side === 'buy' ? -1 : 1);
@@ -43,6 +53,6 @@ export function areAt(
     [exits.find((exit) => !isStop(exit)), target && { stopPrice: null, limitPrice: target }],
   ] as const;
   return pairs.every(([exit, prices]) =>
-    exit && prices ? isAt(exit, prices, person) : !exit && !prices,
+    exit && prices ? isAt(exit, prices, computer) : !exit && !prices,
   );
 }

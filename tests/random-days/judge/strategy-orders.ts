@@ -15,6 +15,8 @@ export interface StrategyOrder {
   /** The run that has asked for it. */
   run: StrategyRun | undefined;
   isEntry: boolean;
+  /** Whether it protects shares that had no stop-loss. One that they have is moved instead. */
+  isStopLoss: boolean;
   sent: PlacedOrder;
   /**
    * By the broker, or withdrawn: the broker has refused a part of the bracket, or the person has
@@ -51,14 +53,15 @@ export function listStrategyOrders({
       isCancelledAtOnce ||
       (sent.filled === 0 && group.some((order) => order.isRefused));
     const { symbol } = sent;
+    const isStopLoss = !isEntry && sent.stopPrice !== null;
     const run = computer.runs.findLast(
       (one) =>
         one.strategyId === strategyId &&
         one.symbol === symbol &&
         one.at <= matchedAt &&
-        one.ask?.action === (isEntry ? 'enter' : 'close'),
+        one.ask?.action === (isEntry ? 'enter' : isStopLoss ? 'protect' : 'close'),
     );
-    const known = { orderRef, strategyId, symbol, strategy, matchedAt, run, isEntry };
-    return [{ ...known, sent, isRefused, group }];
+    const known = { orderRef, strategyId, symbol, strategy, matchedAt, run };
+    return [{ ...known, isEntry, isStopLoss, sent, isRefused, group }];
   });
 }

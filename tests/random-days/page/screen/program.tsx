@@ -60,6 +60,7 @@ export function openScreen({ isWatched, ...listeners }: ScreenOptions): Screen {
     },
     listOrders: () => desk.broker.get().activeOrders,
     listMissingExits: () => desk.broker.get().trades?.missingExits ?? [],
+    listMissedChanges: () => desk.broker.get().trades?.missedChanges ?? [],
     readStrategies() {
       const { runs, orders } = desk.strategies.get();
       const { records = [], pendingManualRecords = [], failedRecords = [] } = orders ?? {};

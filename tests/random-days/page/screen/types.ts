@@ -1,4 +1,9 @@
-import type { AccountName, BrokerOrder, MissingExit } from '../../../../app/shared/broker-records';
+import type {
+  AccountName,
+  BrokerOrder,
+  MissingExit,
+  PositionChange,
+} from '../../../../app/shared/broker-records';
 import type { OrderSide, OrderType } from '../../../../app/shared/manual-orders';
 import type { StrategySignal } from '../../../../app/shared/python-strategy-signals';
 import type { ClientStrategyEvaluation } from '../../../../app/shared/strategy-evaluations';
@@ -109,6 +114,8 @@ export interface Screen extends Hands {
   listOrders: () => readonly BrokerOrder[];
   /** The shares that the screen names because they lack an exit. */
   listMissingExits: () => readonly MissingExit[];
+  /** The positions that have changed while the app was closed. */
+  listMissedChanges: () => readonly PositionChange[];
   readStrategies: () => ShownStrategies;
   approve: (id: string) => void;
   reject: (id: string) => void;

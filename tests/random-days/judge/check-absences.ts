@@ -1,0 +1,40 @@
+import { SYMBOLS } from '../day/symbols';
+import type { Check } from '.';
+import { findHolding, type Fill } from './ledger';
+import { couldRead } from './moments';
+
+/** Shorter ones are no news. */
+const ABSENCE_MS = 12 * 60_000;
+const MINUTE_MS = 60_000;
+/** What fills as one begins may have been seen. */
+const BEGINNING_MS = 2 * MINUTE_MS;
+
+/** What was traded while nobody could see it is named once the app has read the account again. */
+export const checkAbsences: Check = (evidence) => {
+  const { fills, market, computer } = evidence;
+  // An account that isn't active is read now and then.
+  if (computer.listChosen().length > 1) return [];
+  const seen = computer.looks.filter(({ at }) => couldRead(evidence, at - MINUTE_MS, at));
+  return seen.slice(1).flatMap(({ at, missedChanges }, index) => {
+    const last = seen[index]!.at;
+    if (at - last < ABSENCE_MS) return [];
+    return SYMBOLS.flatMap((symbol) => {
+      const own = fills.filter((fill) => fill.symbol === symbol);
+      const traded = own.filter(({ time }) => time > last && time <= at);
+      const isSplit = market.splits.some((split) => split.symbol === symbol);
+      // A trade since then takes the notice away.
+      const isSeen = ({ time }: Fill) =>
+        time < last + BEGINNING_MS || couldRead(evidence, time + 1, time + 1);
+      if (traded.length === 0 || isSplit || traded.some(isSeen)) return [];
+      const [before, after] = [last, at].map(
+        (time) => findHolding(symbol, time, evidence)?.quantity ?? 0,
+      );
+      const isNamed = missedChanges.some(
+        (change) => change.symbol === symbol && change.before === before && change.after === after,
+      );
+      return isNamed || before === after
+        ? []
+        : [`Nobody is told that ${symbol} went from ${before} to ${after} during an absence.`];
+    });
+  });
+};

@@ -1,0 +1,49 @@
+import { sidesOf } from '../strategies';
+import type { Check, Evidence } from '.';
+import { isTold } from './check-duties';
+import { couldWork, countOwn } from './moments';
+import { isNear } from './prices';
+
+/** A strategy may wait a minute after its last order. */
+const MAX_WAY_MS = 80_000;
+
+/** A strategy that moves its stop-loss has it where it asked for it, or a window says why not. */
+export const checkMovedStops: Check = (evidence) => {
+  const { looks, runs } = evidence.computer;
+  const asks = runs.filter(({ ask }) => ask?.action === 'protect');
+  return asks.flatMap((run) => {
+    const { strategyId: id, symbol, at } = run;
+    const soon = looks.find((look) => look.at >= at + MAX_WAY_MS) ?? looks.at(-1)!;
+    const look = couldWork(evidence, at, soon.at) ? soon : looks.at(-1)!;
+    // It has asked for another price since, or entered again.
+    const isOver = evidence.computer.runs.some(
+      ({ ask, ...next }) =>
+        (ask?.action === 'protect' || ask?.action === 'enter') &&
+        next.strategyId === id &&
+        next.symbol === symbol &&
+        next.at > at &&
+        next.at < look.at,
+    );
+    if (isOver || hasMeddled(evidence, id, symbol, at, look.at)) return [];
+    const held = Math.floor(countOwn(evidence, { strategyId: id, symbol, at: look.at }));
+    const covered = look.orders
+      .filter((order) => order.symbol === symbol)
+      .filter(({ side }) => side === sidesOf[evidence.plan.direction][1])
+      .filter(({ stopPrice }) => isNear(stopPrice, run.ask!.order.stopPrice!))
+      .reduce((sum, { quantity, filled }) => sum + quantity - filled, 0);
+    return covered >= held || isTold(evidence, { id, symbol, action: 'protect', since: at, look })
+      ? []
+      : [
+          `${id} wanted a stop-loss for ${held} ${symbol} at ${run.ask!.order.stopPrice}: ${covered} have it.`,
+        ];
+  });
+};
+
+/** Whether the person has changed the strategy meanwhile, or orders in its symbol. */
+function hasMeddled({ computer }: Evidence, id: string, symbol: string, from: number, to: number) {
+  const { edits, cancels } = computer.person;
+  return (
+    computer.strategies.list(id, from, to).length > 1 ||
+    [...edits, ...cancels].some((one) => one.symbol === symbol && one.at > from && one.at < to)
+  );
+}
