@@ -5,7 +5,6 @@
 import type { BrokerOrder, BrokerPosition, StrategyShares } from './broker-records';
 import type { ManualOrderPayload, OrderSide } from './manual-orders';
 import { isOfStrategy } from './strategy-order-rules';
-import { hasEndedEarly } from './submitted-orders';
 import { isSameSymbol } from './symbols';
 
 /** Of an account, in all symbols. */
@@ -135,7 +134,6 @@ export function coverOf(
       (order) =>
         isSameSymbol(order.symbol, symbol) &&
         isOnSide(order, side) &&
-        !hasEndedEarly(order.status) &&
         // One with exits of its own opens a position.
         !openOrders.some((leg) => findEntry(leg, [order])),
     )

@@ -151,19 +151,10 @@ describe('the account', () => {
 });
 
 describe('the day’s orders', () => {
-  test.each([
-    [true, { status: 'PreSubmitted' }],
-    [true, { status: 'PartiallyFilled', remaining: 4 }],
-    [true, { status: 'PendingCancel' }],
-    [false, { remaining: 0 }],
-    [true, { remaining: 0, notional: 500 }],
-    [false, { status: ' Filled ' }],
-    [false, { status: 'ApiCancelled' }],
-    [false, { status: 'Inactive' }],
-    [false, { orderId: 2 }],
-  ])('list an order as active (%s) with %j', (isActive, fields) => {
-    applyDailyTrades(desk, readTrades([order(fields)], [order({ orderId: 2 })]));
-    expect(state().activeOrders).toHaveLength(isActive ? 1 : 0);
+  it('list no order as active that is over as well', () => {
+    const both = order({ orderId: 2 });
+    applyDailyTrades(desk, readTrades([order({}), both], [both]));
+    expect(state().activeOrders).toMatchObject([{ orderId: order({}).orderId }]);
   });
 
   it('are not overwritten by a reply to an older request once they were pushed', async () => {

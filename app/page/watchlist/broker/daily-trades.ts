@@ -1,6 +1,5 @@
 import type { BrokerOrder, OrderId } from '../../../shared/broker-records';
 import { codedText } from '../../../shared/coded-texts';
-import { hasEndedEarly } from '../../../shared/submitted-orders';
 import { requestErrorText, type DailyTradesView } from '../../foundation/api';
 import { createLogger } from '../../foundation/logger';
 import type { Desk } from '../desk/desk';
@@ -11,23 +10,13 @@ const CANCEL_GRACE_MS = 15_000;
 
 const logger = createLogger('WatchList');
 
-/**
- * A partly filled order, or one whose cancellation is pending, can still fill. How many shares an order
- * by amount is for may be unknown.
- */
-function isOver({ status, remaining, notional }: BrokerOrder): boolean {
-  const isComplete = remaining <= 0 && !notional;
-  return isComplete || /^filled$/i.test(status.trim()) || hasEndedEarly(status.trim());
-}
-
 function findActiveOrders({
   trades,
   cancelledOrderIds,
 }: Pick<BrokerState, 'trades' | 'cancelledOrderIds'>): BrokerOrder[] {
   const completedIds = new Set(trades?.completedOrders.map(({ orderId }) => orderId));
   return (trades?.openOrders ?? []).filter(
-    (order) =>
-      !isOver(order) && !completedIds.has(order.orderId) && !cancelledOrderIds.has(order.orderId),
+    ({ orderId }) => !completedIds.has(orderId) && !cancelledOrderIds.has(orderId),
   );
 }
 
