@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { BrokerMeta, BrokerOrder } from '../../shared/broker-records';
-import { createBrokerAccount, type BrokerOperations } from './broker-account';
+import { createBrokerAccount } from './broker-account';
 
 test.each<[boolean, Partial<BrokerOrder>]>([
   [true, { status: 'PreSubmitted' }],
@@ -15,7 +15,7 @@ test.each<[boolean, Partial<BrokerOrder>]>([
 ])('lists an order as open (%s) with %j', async (isOpen, fields) => {
   const openOrders = [{ status: 'Submitted', remaining: 10, ...fields }];
   const read = async () => ({ account: {}, trades: { success: true, openOrders } });
-  const account = createBrokerAccount({} as BrokerMeta, { read } as never as BrokerOperations);
+  const account = createBrokerAccount({} as BrokerMeta, { read } as never);
   const { trades } = await account.read();
   expect(trades).toMatchObject({ openOrders: isOpen ? openOrders : [], openCount: Number(isOpen) });
 });
