@@ -155,3 +155,25 @@ test('what a new account has traded before isn’t told', async () => {
     missedChanges: [],
   });
 });
+
+test('the fee that is taken out of bought coins turns no position around, and ends no notice', async () => {
+  const symbol = 'BTC-USD';
+  const look = (book: ReturnType<typeof start>, position: number, fills: BrokerExecution[]) => {
+    const positions = position ? [{ symbol, position, averageCost: 90_000 }] : [];
+    return book.bookAccount({ ...read(0, fills), positions }, async () => fills);
+  };
+  const buy = (time: string) => ({ ...fill('BUY', 0.8, 90_000, time), symbol });
+  await look(start(), 0, []);
+  vi.setSystemTime(Date.parse('2026-03-03T15:00:00.000Z'));
+  const book = start();
+  const bought = [buy('2026-03-02T20:00:00.000Z')];
+  const found = { missedChanges: [{ before: 0, after: 0.798, price: 90_000 }] };
+  expect(await look(book, 0.798, bought)).toMatchObject(found);
+
+  // The fee of today's purchase is noticed some time after its fill.
+  vi.setSystemTime(Date.parse('2026-03-03T18:00:00.000Z'));
+  const today = [buy('2026-03-03T17:00:00.000Z')];
+  expect((await look(book, 1.596, today)).missedChanges).toMatchObject([{ before: 0.798 }]);
+  vi.setSystemTime(Date.parse('2026-03-03T18:01:00.000Z'));
+  expect((await look(book, 1.596, today)).missedChanges).toMatchObject([{ before: 0.798 }]);
+});

@@ -17,15 +17,14 @@ export function findMissedSince(lastReadAt: number | undefined): number {
   return isRecent(lastReadAt, ABSENCE_MS, Date.now()) ? Infinity : lastReadAt + MAX_READING_GAP_MS;
 }
 
-function isMissed({ price, shares, time }: OrderFill, since: number): boolean {
-  if (price !== null) return Date.parse(time) >= since;
-  // A part of a share without a fill comes from a dividend, or was paid out after a split.
-  return since < Infinity && Math.abs(shares) >= 1;
-}
+/** A part of a share or coin without a fill comes from a dividend or fee, or was paid out after a split. */
+const isPart = ({ price, shares }: OrderFill) => price === null && Math.abs(shares) < 1;
+
+const isNothing = (shares: number) => Math.abs(shares) < MIN_SHARES;
 
 /**
  * Returns what the missed ones of a reading's new fills have made of a position. The ledger already has
- * them. What an earlier reading has found stays until the position changes again.
+ * them. What an earlier reading has found stays until it is traded again.
  */
 export function findMissedChange(
   { symbol, time }: { symbol: string; time: string },
@@ -34,11 +33,14 @@ export function findMissedChange(
   missedSince: number,
 ): PositionChange | undefined {
   const held = countAll(currentBalance(ledger));
-  const after = round(held, 6);
-  const missed = newFills.filter((fill) => isMissed(fill, missedSince));
+  const trades = newFills.filter((fill) => !isPart(fill));
+  const isMissed = ({ price, time: filledAt }: OrderFill) =>
+    price === null ? missedSince < Infinity : Date.parse(filledAt) >= missedSince;
+  const change = sumFills(newFills.filter(isMissed));
+  const missed = trades.filter(isMissed);
   const traded = sumFills(missed);
-  if (Math.abs(traded) < MIN_SHARES)
-    return ledger.missedChange?.after === after ? ledger.missedChange : undefined;
+  if (isNothing(change) || isNothing(traded))
+    return isNothing(sumFills(trades)) ? ledger.missedChange : undefined;
   // Only fills in one direction have an average price.
   const worth = missed.reduce(
     (sum, { shares, price }) =>
@@ -49,8 +51,8 @@ export function findMissedChange(
     symbol,
     instrument: ledger.instrument,
     foundAt: time,
-    before: round(held - traded, 6),
-    after,
+    before: round(held - change, 6),
+    after: round(held, 6),
     price: Number.isNaN(worth) ? null : worth / traded,
     isEstimated: missed.some((fill) => fill.isEstimated),
   };
