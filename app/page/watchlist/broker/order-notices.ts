@@ -26,7 +26,9 @@ export interface NoticeText {
   orders?: (OrderPrefill & { quantity: number })[];
 }
 
-export const countText = (quantity: number) => quantity.toLocaleString('en-US');
+/** Also of coins, of which a ten-thousandth is worth a few dollars. */
+export const countText = (quantity: number) =>
+  quantity.toLocaleString('en-US', { maximumFractionDigits: 6 });
 
 const termsOf = (t: Translate, order: BrokerOrder | RefusedOrder, quantity: number) => ({
   side: t(order.action === 'BUY' ? 'portfolio.action.buy' : 'portfolio.action.sell'),
@@ -120,7 +122,7 @@ function describeMissed(t: Translate, changes: readonly PositionChange[]): Notic
   ];
 }
 
-/** Lists what stands above the chart. */
+/** Lists what stands above the chart, mere news last. */
 export function listOrderNotices(
   t: Translate,
   trades: DailyTradesView | null,
@@ -133,7 +135,7 @@ export function listOrderNotices(
     cancelledEntries = [],
     missedChanges = [],
   } = trades ?? {};
-  return [
+  const notices: NoticeText[] = [
     ...describeMissed(
       t,
       missedChanges.filter((change) => !isClosed(eventIdOf(change))),
@@ -153,5 +155,9 @@ export function listOrderNotices(
     })),
     ...missingExits.map((exit) => describeMissing(t, exit)),
     ...leftoverExits.map((exit) => describeLeftover(t, exit)),
+  ];
+  return [
+    ...notices.filter(({ isQuiet }) => !isQuiet),
+    ...notices.filter(({ isQuiet }) => isQuiet),
   ];
 }

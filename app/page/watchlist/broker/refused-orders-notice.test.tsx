@@ -126,6 +126,6 @@ test('names what was traded while the app was closed, also in the bell, until it
 
   // The page is loaded again, and the app was closed for another night.
   desk.broker.set(initialBroker);
-  receive(sale, { symbol: 'F', before: 5, after: 6, foundAt: '2026-03-04T15:00:00.000Z' });
-  await expect.poll(readText).toContain('wasn’t connected: F 5 → 6Bell');
+  receive(sale, { symbol: 'F', before: 0.00042, after: 6, foundAt: '2026-03-04T15:00:00.000Z' });
+  await expect.poll(readText).toContain('wasn’t connected: F 0.00042 → 6Bell');
 });
