@@ -57,15 +57,15 @@ export function MainColumn() {
       <div ref={briefing} className="[overflow-anchor:none]">
         <DailyBrief />
       </div>
-      {/* Stays visible while the column scrolls. */}
+      {/* Stays visible while the column scrolls, and leaves room for the chart. */}
       <div
         ref={notices}
-        className="sticky top-0 z-20 flex flex-col gap-3 rounded-md bg-page [overflow-anchor:none] empty:hidden"
+        className="sticky top-0 z-20 flex max-h-[60cqh] flex-col gap-3 overflow-y-auto rounded-md bg-page [overflow-anchor:none] *:shrink-0 empty:hidden"
       >
         <BrokerBanner />
+        <OrderCards />
         <RefusedOrdersNotice />
         <StrategyNoticeList />
-        <OrderCards />
       </div>
       <div ref={chart}>
         <ChartCard />
