@@ -26,20 +26,25 @@ function openColumn() {
   return { column, briefing, notices, chart };
 }
 
-test('a notice that appears above the chart leaves its toolbar uncovered', async () => {
-  const { column, notices, chart } = openColumn();
-  const distance = () => chart.getBoundingClientRect().top - notices.getBoundingClientRect().bottom;
-  notices.style.height = '90px';
-  await expect.poll(() => column.scrollTop).toBeGreaterThan(0);
-  await expect.poll(distance).toBe(12);
+// The first one would just touch the chart.
+test.each([68, 90])(
+  'a notice of %i pixels above the chart leaves its toolbar uncovered',
+  async (height) => {
+    const { column, notices, chart } = openColumn();
+    const distance = () =>
+      chart.getBoundingClientRect().top - notices.getBoundingClientRect().bottom;
+    notices.style.height = `${height}px`;
+    await expect.poll(() => column.scrollTop).toBeGreaterThan(0);
+    await expect.poll(distance).toBe(12);
 
-  // Scrolled away by the user, the chart stays where it is.
-  column.scrollTop = 500;
-  const top = chart.getBoundingClientRect().top;
-  notices.style.height = '120px';
-  await expect.poll(() => column.scrollTop).toBe(530);
-  expect(chart.getBoundingClientRect().top).toBe(top);
-});
+    // Scrolled away by the user, the chart stays where it is.
+    column.scrollTop = 500;
+    const top = chart.getBoundingClientRect().top;
+    notices.style.height = `${height + 30}px`;
+    await expect.poll(() => column.scrollTop).toBe(530);
+    expect(chart.getBoundingClientRect().top).toBe(top);
+  },
+);
 
 test('a finished briefing scrolls only those who have turned to something else', async () => {
   const { column, briefing, chart } = openColumn();

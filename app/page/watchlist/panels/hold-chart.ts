@@ -25,7 +25,7 @@ export function holdChart(column: HTMLElement, { briefing, notices, chart }: Mai
   function uncoverChart() {
     const { height, bottom } = notices.getBoundingClientRect();
     const covered = bottom - chart.getBoundingClientRect().top;
-    if (covered > 0 && covered < height) column.scrollTop -= covered + GAP;
+    if (covered > -GAP && covered < height) column.scrollTop -= covered + GAP;
   }
   function onResize(resized: ResizeObserverEntry[]) {
     const growth = chart.offsetTop - chartTop;
