@@ -122,6 +122,8 @@ test.each<[string, string, BrokerExecution[], number, object[]]>([
   // Nobody may have seen it before the app was closed again.
   book = start();
   expect(await look(held)).toHaveLength(found.length);
+  vi.setSystemTime(Date.now() + 8 * 86_400_000);
+  expect(await look(held)).toHaveLength(held < 0 ? found.length : 0);
   // What is traded from now on is no news, and ends the old.
   const now = fill('BUY', 2, 96, new Date().toISOString());
   expect(await look(held + 2, [...fills, now])).toEqual([]);

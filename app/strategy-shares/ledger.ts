@@ -57,7 +57,7 @@ export interface Ledger {
   /** Simulation only: a reset begins another one. */
   epochId?: string;
   instrument?: Instrument;
-  /** What was traded while the app was closed, until the position changes again. */
+  /** What was traded while the app was closed, as long as it is news. */
   missedChange?: PositionChange;
 }
 

@@ -11,6 +11,12 @@ const ABSENCE_MS = 600_000;
 /** What fills so soon after a reading was seen by the user, or sent just before the computer slept. */
 const MAX_READING_GAP_MS = 60_000;
 
+const WEEK_MS = 7 * 86_400_000;
+
+/** A position that is gone may never change again. One that has turned around stays a warning. */
+const isNews = ({ before, after, foundAt }: PositionChange, time: string) =>
+  before * after < 0 || isRecent(Date.parse(foundAt), WEEK_MS, Date.parse(time));
+
 /** Returns since when the fills of an account were missed: none after a recent reading. */
 export function findMissedSince(lastReadAt: number | undefined): number {
   if (lastReadAt === undefined) return -Infinity;
@@ -24,7 +30,7 @@ const isNothing = (shares: number) => Math.abs(shares) < MIN_SHARES;
 
 /**
  * Returns what the missed ones of a reading's new fills have made of a position. The ledger already has
- * them. What an earlier reading has found stays until it is traded again.
+ * them. What an earlier reading has found stays for a week, unless it is traded again.
  */
 export function findMissedChange(
   { symbol, time }: { symbol: string; time: string },
@@ -39,8 +45,10 @@ export function findMissedChange(
   const change = sumFills(newFills.filter(isMissed));
   const missed = trades.filter(isMissed);
   const traded = sumFills(missed);
-  if (isNothing(change) || isNothing(traded))
-    return isNothing(sumFills(trades)) ? ledger.missedChange : undefined;
+  if (isNothing(change) || isNothing(traded)) {
+    const known = ledger.missedChange;
+    return known && isNothing(sumFills(trades)) && isNews(known, time) ? known : undefined;
+  }
   // Only fills in one direction have an average price.
   const worth = missed.reduce(
     (sum, { shares, price }) =>

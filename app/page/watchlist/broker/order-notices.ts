@@ -107,10 +107,13 @@ function describeChange(change: PositionChange): string {
 /** One notice for all that was traded while the app was closed. */
 function describeMissed(t: Translate, changes: readonly PositionChange[]): NoticeText[] {
   if (changes.length === 0) return [];
-  const turned = changes.filter(hasTurned);
-  const isQuiet = turned.length === 0;
+  const isQuiet = !changes.some(hasTurned);
   const eventIds = changes.map(eventIdOf);
-  const sorted = [...turned, ...changes.filter((change) => !hasTurned(change))];
+  // The newest first.
+  const sorted = changes.toSorted(
+    (one, other) =>
+      Number(hasTurned(other)) - Number(hasTurned(one)) || other.foundAt.localeCompare(one.foundAt),
+  );
   return [
     {
       id: eventIds.join(),
