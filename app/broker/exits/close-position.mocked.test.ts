@@ -68,8 +68,12 @@ describe('at Alpaca, which takes no exit at market beside a purchase', () => {
   const purchase = makeOrder('purchase', { action: 'BUY', parentId: null, orderRef: 'MANUAL' });
   const itsStop = { ...stop, orderId: 'its stop', parentId: 'purchase' };
 
-  test('one that waits for its price ends, and the user can send it again', async () => {
-    broker.openOrders = [purchase, itsStop, target, stop];
+  const breakout = { ...purchase, orderType: 'STP LMT', auxPrice: 120 };
+  test.each([
+    ['below', purchase],
+    ['above', breakout],
+  ])('one that waits for a price %s ends, and the user can send it again', async (_, waiting) => {
+    broker.openOrders = [waiting, itsStop, target, stop];
     const close = await openExits([], undefined, 'alpaca');
     expect(await close()).toMatchObject({ outcome: 'sent', cancelledOrders: [target, stop] });
     expect(broker.calls).toEqual(['cancel purchase', 'cancel target', 'cancel stop', 'sell 6']);
@@ -83,6 +87,14 @@ describe('at Alpaca, which takes no exit at market beside a purchase', () => {
     const close = await openExits([], undefined, 'alpaca');
     expect(await close()).toMatchObject({ outcome: 'notSent', code: 'EXITS_NOT_CANCELLED' });
     expect(broker.calls).toEqual(['cancel purchase']);
+  });
+
+  test('the stop-loss of somebody else’s short position stays', async () => {
+    Object.assign(broker, { position: -6, strategies: [6, -12], openOrders: [breakout] });
+    const close = await openExits([], undefined, 'alpaca');
+    const execution = { strategyId: 'dip' };
+    expect(await close({ quantity: 6, execution })).toMatchObject({ code: 'ALPACA_ORDER_AGAINST' });
+    expect(broker.calls).toEqual([]);
   });
 
   test('another one is named, and the exits stay', async () => {

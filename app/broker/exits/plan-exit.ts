@@ -2,7 +2,7 @@ import type { BrokerOrder } from '../../shared/broker-records';
 import { brokerTraits } from '../../shared/broker-traits';
 import { codedText } from '../../shared/coded-texts';
 import { AppError } from '../../shared/errors';
-import { findEntry, isLeg, isOnSide } from '../../shared/exit-cover';
+import { coverOf, findEntry, isLeg, isOnSide, isStopOrder } from '../../shared/exit-cover';
 import type { ManualOrderPayload, ManualOrderSummary } from '../../shared/manual-orders';
 import type { PositionExitRequest } from '../../shared/position-exits';
 import { readSignalId } from '../../shared/python-strategy-signals';
@@ -74,8 +74,12 @@ export async function planExit(
     refusesWashTrades && mayReplace
       ? openOrders.filter((order) => isEntryAgainst(order, side))
       : [];
+  // A stop order may protect what somebody else has sold short.
+  const isShort = coverOf(holdings, symbol, side === 'sell' ? 'buy' : 'sell').owned > 0;
+  const waitsForPrice = (order: BrokerOrder) =>
+    order.orderType === 'LMT' || (isStopOrder(order) && !isShort);
   // One that waits for its price, perhaps for weeks, would keep a strategy from getting out.
-  const waiting = against.filter(({ orderType }) => !isByHand && orderType === 'LMT');
+  const waiting = against.filter((order) => !isByHand && waitsForPrice(order));
   const ending = [...waiting, ...working.filter(isEnding)];
   const changes = endFixed(addCancels(ending, planned.changes), working, reservesShares);
   const staying = against.filter((order) => !changes.some((change) => change.order === order));
