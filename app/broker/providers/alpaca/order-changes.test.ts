@@ -181,7 +181,9 @@ test('before the open, an entry can be changed, but no stop-loss', async () => {
     { auxPrice: 60, totalQuantity: 5, status: 'Held' },
   ]);
   const moving = account.modify(stop.orders[0]!.orderId, { price: 71 });
-  await expect(moving).rejects.toThrow('still waits for the market to open');
+  // A strategy that moves its stop-loss then tries again.
+  const delay = { code: 'ALPACA_WAITS_FOR_OPEN', outcome: 'notSent' };
+  await expect(moving).rejects.toMatchObject(delay);
 });
 
 test('an order that Alpaca takes neither changed nor as it was is reported as gone', async () => {

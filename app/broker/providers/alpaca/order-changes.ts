@@ -15,14 +15,17 @@ export function assertChangeable(order: AlpacaOrder, isInPlace: boolean): void {
   const filled = countFilled(order);
   const refusal =
     (filled > 0 && isOpen(order) && codedText('ALPACA_PARTLY_FILLED', { filled })) ||
-    (status === 'pending_replace' && codedText('ALPACA_CHANGE_UNDER_WAY')) ||
     (status === 'pending_cancel' && codedText('ALPACA_CANCEL_UNDER_WAY')) ||
-    // Alpaca replaces only an order that has reached the market.
-    (isInPlace && status === 'accepted' && codedText('ALPACA_WAITS_FOR_OPEN')) ||
-    (isInPlace && status === 'pending_new' && codedText('ALPACA_ORDER_ON_ITS_WAY')) ||
     ((notional != null || hasPartOfShare || type === 'trailing_stop') &&
       codedText('ALPACA_NOT_CHANGEABLE'));
   if (refusal) throw new AppError(refusal);
+  const delay =
+    (status === 'pending_replace' && codedText('ALPACA_CHANGE_UNDER_WAY')) ||
+    // Alpaca replaces only an order that has reached the market.
+    (isInPlace && status === 'accepted' && codedText('ALPACA_WAITS_FOR_OPEN')) ||
+    (isInPlace && status === 'pending_new' && codedText('ALPACA_ORDER_ON_ITS_WAY'));
+  // A strategy that moves its stop-loss tries again.
+  if (delay) throw new AppError(delay, { outcome: 'notSent' });
 }
 
 /** In Alpaca's fields. */
