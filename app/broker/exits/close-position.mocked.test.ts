@@ -144,7 +144,9 @@ test('an entry that was ended is named also if the broker takes long to cancel i
     const { trades } = await openRouter().readAccount();
     return (trades as DailyTradesSnapshot).cancelledEntries?.map(({ orderId }) => orderId);
   };
-  expect(await (await openExits())()).toMatchObject({ code: 'EXITS_NOT_CANCELLED' });
+  // The strategy tries again.
+  for (let attempt = 1; attempt <= 2; attempt++)
+    expect(await (await openExits())()).toMatchObject({ code: 'EXITS_NOT_CANCELLED' });
   expect(await readNames()).toEqual([]);
   broker.openOrders = [];
   expect(await readNames()).toEqual(['entry']);
