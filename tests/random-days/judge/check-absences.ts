@@ -9,6 +9,9 @@ const MINUTE_MS = 60_000;
 /** What fills as one begins may have been seen. */
 const BEGINNING_MS = 2 * MINUTE_MS;
 
+/** The notice rounds parts of shares. */
+const isSameCount = (one: number, other: number) => Math.abs(one - other) < 1e-5;
+
 /** What was traded while nobody could see it is named once the app has read the account again. */
 export const checkAbsences: Check = (evidence) => {
   const { fills, market, computer } = evidence;
@@ -30,7 +33,10 @@ export const checkAbsences: Check = (evidence) => {
         (time) => findHolding(symbol, time, evidence)?.quantity ?? 0,
       );
       const isNamed = missedChanges.some(
-        (change) => change.symbol === symbol && change.before === before && change.after === after,
+        (change) =>
+          change.symbol === symbol &&
+          isSameCount(change.before, before!) &&
+          isSameCount(change.after, after!),
       );
       return isNamed || before === after
         ? []
