@@ -104,9 +104,10 @@ export class Market {
     this.splits = split ? [split] : [];
   }
 
-  /** Ends whatever keeps people from trading. */
+  /** Ends whatever keeps people from trading. What was kept from it at this very moment stays so. */
   calmDown(now: number): void {
-    for (const period of [...this.halts, ...this.feedFaults]) period.to = Math.min(period.to, now);
+    for (const period of [...this.halts, ...this.feedFaults])
+      period.to = Math.min(period.to, now + 1);
   }
 
   /** The random numbers of a symbol. */
