@@ -88,11 +88,11 @@ const reasons: Record<string, IsTrue> = {
         writtenAt(other) < at + NEWS_MS &&
         etDateOf(other.createdAt) === etDateOf(at),
     );
-    // The server may have ended before it logged one.
-    const approved = computer.person.approvals
-      .filter((approval) => approval.at <= at && at - approval.at < NEWS_MS)
+    // Without an answer from the server, the window can't know whether it was sent.
+    const unanswered = computer.person.approvals
+      .filter((one) => one.at <= at && !computer.wasOpen(one.at, one.at + NEWS_MS))
       .map(({ record }) => record.id);
-    return new Set([...sent.map(({ id }) => id), ...approved]).size >= plan.limits.trades;
+    return new Set([...sent.map(({ id }) => id), ...unanswered]).size >= plan.limits.trades;
   },
   'risk-max-daily-loss-hit': ({ at }, evidence) =>
     Math.max(...listLosses(evidence, at)) >= evidence.plan.limits.loss - LOSS_TOLERANCE,
