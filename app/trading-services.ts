@@ -62,7 +62,10 @@ export function createTradingServices({
   const marketDataHooks = followMarketData(ib);
   const marketData = createMarketDataRouter({ providers: marketDataProviders, ...marketDataHooks });
 
-  const protection = createProtection({ bookAccount });
+  const protection = createProtection({
+    bookAccount: (account, listFills) =>
+      bookAccount(account, listFills, eventChannel.engine.clientsCount > 0),
+  });
   const brokers = createBrokerRouter({
     protection,
     assertSettings: () => settings.assertSettingsReadable(),

@@ -48,7 +48,7 @@ export interface ClosedTrade extends ClosedTradeEntry {
 export const countAll = ({ strategies, user }: Balance) =>
   Object.values(strategies).reduce((total, { shares }) => total + shares, user);
 
-export const sumFills = (fills: readonly OrderFill[]) =>
+export const sumFills = (fills: readonly Pick<OrderFill, 'shares'>[]) =>
   fills.reduce((total, { shares }) => total + shares, 0);
 
 /** Anything smaller is a rounding error. */

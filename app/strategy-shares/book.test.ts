@@ -151,6 +151,25 @@ test.each<[string, BrokerExecution[], AccountReading['positions'], object[]]>([
   },
 );
 
+test('what the server reads while no page is open is told as one change', async () => {
+  const book = start();
+  await book.bookAccount(read(14), async () => []);
+  const fills = [
+    fill('SELL', 10, 95, '2026-03-02T15:05:00.000Z'),
+    fill('SELL', 4, 88, '2026-03-02T15:08:00.000Z'),
+  ];
+  for (const [position, count, isShown] of [
+    [4, 1, false],
+    [0, 2, false],
+    [0, 2, true],
+  ] as const) {
+    vi.setSystemTime(Date.parse(fills[count - 1]!.execTime) + 1000);
+    await book.bookAccount(read(position, fills.slice(0, count)), async () => [], isShown);
+  }
+  const { missedChanges } = await book.bookAccount(read(0, fills), async () => []);
+  expect(missedChanges).toMatchObject([{ before: 14, after: 0, price: 93 }]);
+});
+
 test('what a new account has traded before isn’t told', async () => {
   const sale = fill('SELL', 14, 95, '2026-03-02T14:00:00.000Z');
   expect(await start().bookAccount(read(6, [sale]), async () => [earlier])).toMatchObject({

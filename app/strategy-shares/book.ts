@@ -44,8 +44,8 @@ function listNewTrades(before: Ledger, now: Ledger): ClosedTrade[] {
 }
 
 export function createBook({ listSignals, findCreation, logTrade, storeTrades }: PythonStrategies) {
-  /** When each account was last read. */
-  const readAt = new Map<string, number>();
+  /** When each account was last read for a page. */
+  const shownAt = new Map<string, number>();
 
   /**
    * Returns whose shares a symbol's are now. Those of a deleted Python strategy are the user's: nobody else
@@ -147,8 +147,9 @@ export function createBook({ listSignals, findCreation, logTrade, storeTrades }:
   /**
    * Books a reading of a broker's account. The first one of a day asks for the fills since the last. The very
    * first one asks for all that the broker still lists: they tell what strategies have bought before.
+   * `isShown` tells whether a page is open.
    */
-  async function bookAccount(account: AccountReading, listFills: ListFills) {
+  async function bookAccount(account: AccountReading, listFills: ListFills, isShown = true) {
     const today = etDateOf(Date.now())!;
     const place = placeOf(account);
     const last = readLedgers()[place]?.date;
@@ -159,8 +160,9 @@ export function createBook({ listSignals, findCreation, logTrade, storeTrades }:
       // The ledgers can do without them.
       return [];
     });
-    const booked = bookReading(account, earlierFills, findMissedSince(readAt.get(place)));
-    readAt.set(place, Date.now());
+    const missedSince = findMissedSince(shownAt.get(place), isShown);
+    const booked = bookReading(account, earlierFills, missedSince);
+    if (isShown) shownAt.set(place, Date.now());
     return booked;
   }
 
