@@ -96,8 +96,17 @@ const reasons: Record<string, IsTrue> = {
   },
   'risk-max-daily-loss-hit': ({ at }, evidence) =>
     Math.max(...listLosses(evidence, at)) >= evidence.plan.limits.loss - LOSS_TOLERANCE,
-  // A stop-loss that the shares have already is moved.
-  EXITS_IN_THE_WAY: ({ entry }) => entry.payload?.orderType !== 'stop',
+  // A stop-loss that the shares have already is moved, except one that protects others, too.
+  EXITS_IN_THE_WAY: ({ entry: { symbol, payload }, at }, { computer }) =>
+    payload?.orderType !== 'stop' ||
+    computer.looks
+      .findLast((look) => look.at <= at)!
+      .orders.some(
+        (order) =>
+          order.symbol === symbol &&
+          order.stopPrice !== null &&
+          order.quantity - order.filled > payload.quantity,
+      ),
   STRATEGY_NOT_ACTIVE: endsApproval,
   STRATEGY_CHANGED: endsApproval,
   // Less than a share is nothing to trade.
