@@ -25,7 +25,9 @@ type IsTrue = (refusal: Refusal, evidence: Evidence) => boolean;
 
 const writtenAt = ({ serverReceivedAt }: StrategyExecutionLogEntry) => Date.parse(serverReceivedAt);
 
-const isAttempt = ({ status }: StrategyExecutionLogEntry) => status === 'submitting';
+/** Whether a window has tried to send it. The server may have logged nothing before it fell asleep. */
+const isAttempt = ({ status, outcome }: StrategyExecutionLogEntry) =>
+  status === 'submitting' || outcome === 'unknown';
 
 /** Whether the strategy had just asked for another order, or sent it. An exit is tried again. */
 const hasJustAsked: IsTrue = ({ entry, at, log }, { computer: { runs, person } }) =>
