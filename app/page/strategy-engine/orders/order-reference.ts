@@ -1,10 +1,14 @@
 import type { BrokerOrder } from '../../../shared/broker-records';
 import { isLeg } from '../../../shared/exit-cover';
+import { findEntryEnd } from '../../../shared/order-day-end';
 import type { StrategyContext } from '../../../shared/strategy-context';
 import { isOrderOf } from '../../../shared/strategy-order-rules';
 import { isAgainstPosition, positionOf } from './position';
 
-/** Returns the earlier orders of the strategy that may still open or enlarge a position. */
+/**
+ * Returns the earlier orders of the strategy that may still open or enlarge a position. Those of an earlier day
+ * don't: the server cancels them before it sends another one.
+ */
 export function listPendingEntries(context: StrategyContext, strategyId: string): BrokerOrder[] {
   const position = positionOf(context);
   const orders = context.openOrders ?? [];
@@ -14,6 +18,7 @@ export function listPendingEntries(context: StrategyContext, strategyId: string)
     (order) =>
       !isLeg(order) &&
       isOrderOf(strategyId, order.orderRef) &&
+      Date.parse(context.runtime.generatedAt) < (findEntryEnd(order) ?? Infinity) &&
       (hasExits(order) || !isAgainstPosition(order.action === 'BUY' ? 'buy' : 'sell', position)),
   );
 }

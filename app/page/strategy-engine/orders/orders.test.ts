@@ -352,6 +352,12 @@ describe('an entry from an action', () => {
   test.each<[string, object, Match, string | null]>([
     ['isn’t sent while an earlier one is pending', {}, { openOrders: [waiting] }, null],
     [
+      'takes the place of an earlier day’s',
+      {},
+      { openOrders: [{ ...waiting, orderTime: '2026-02-27T15:00:00.000Z' }] },
+      'buy',
+    ],
+    [
       'is sent anyway with a reference of its own',
       { orderRef: 'mine' },
       { openOrders: [waiting] },
