@@ -4,6 +4,7 @@ import { TICK_MS } from '../market/market';
 import type { ShownAccount, ShownPosition } from '../page/screen/types';
 import type { Check, Evidence } from '.';
 import { findHolding, gainOf } from './ledger';
+import { couldRead } from './moments';
 import { NEWS_MS } from './references';
 
 /** Amounts are rounded to cents on the way, those of positions and fills each. */
@@ -12,6 +13,9 @@ const FILL_TOLERANCE = 0.005;
 
 /** From a pair's first price of a day until the one at midnight has been looked up. */
 const PAIR_START_MS = 10_000;
+
+/** By these, unseen fills are dated. */
+const BAR_MS = 300_000;
 
 interface Shown {
   by: string;
@@ -127,7 +131,11 @@ function isDayClear(evidence: Evidence): boolean {
     : PAIR_START_MS;
   const delayOf = (symbol: string) =>
     isCryptoPair(symbol) && findHolding(symbol, midnight - 1, evidence) ? pairDelay : 0;
-  // The day of a fill that is in no list is estimated from the last terms that the app has read.
+  // The day of a fill that is in no list is estimated: from the last terms that the app has read, and the bars since.
+  const isOfLastBar = (time: number) => {
+    const start = Math.floor(time / BAR_MS) * BAR_MS;
+    return couldRead(evidence, start, start) && !couldRead(evidence, time, time + NEWS_MS);
+  };
   const isChangedUnseen = (id: string) =>
     computer.person.edits.some(
       ({ orderId, at }) => orderId === id && !computer.wasOpen(at, at + NEWS_MS),
@@ -136,7 +144,7 @@ function isDayClear(evidence: Evidence): boolean {
     entered.length === 0 &&
     [undefined, 'late'].includes(market.findFeedFault(midnight)) &&
     fills.every(({ symbol, time, orderId }) => {
-      if (time < midnight) return !isChangedUnseen(orderId);
+      if (time < midnight) return !isChangedUnseen(orderId) && !isOfLastBar(time);
       const knownAt = time - delayOf(symbol);
       return knownAt >= midnight && computer.broker.hasPriceAt?.(symbol, knownAt) !== false;
     })
