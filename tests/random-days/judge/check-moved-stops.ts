@@ -39,11 +39,19 @@ export const checkMovedStops: Check = (evidence) => {
   });
 };
 
-/** Whether the person has changed the strategy meanwhile, or orders in its symbol. */
-function hasMeddled({ computer }: Evidence, id: string, symbol: string, from: number, to: number) {
+/** Whether the person has changed the strategy meanwhile, or anybody its symbol's orders, as a split does. */
+function hasMeddled(
+  { computer, market }: Evidence,
+  id: string,
+  symbol: string,
+  from: number,
+  to: number,
+) {
   const { edits, cancels } = computer.person;
   return (
     computer.strategies.list(id, from, to).length > 1 ||
-    [...edits, ...cancels].some((one) => one.symbol === symbol && one.at > from && one.at < to)
+    [...edits, ...cancels, ...market.splits].some(
+      (one) => one.symbol === symbol && one.at > from && one.at < to,
+    )
   );
 }
