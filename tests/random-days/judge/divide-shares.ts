@@ -1,7 +1,7 @@
 /** Divides the shares of one symbol among the strategies and the user, by the broker's fills. */
 import type { StrategySignal } from '../../../app/shared/python-strategy-signals';
 import type { Computer } from '../day/computer';
-import { mergeByTime, type Fill, type Holding } from './ledger';
+import { mergeByTime, type EnteredPosition, type Fill, type Holding } from './ledger';
 import { clientStrategyOf } from './references';
 
 export interface ClosedTrade {
@@ -24,27 +24,36 @@ interface Account {
 
 export function divideShares(
   symbol: string,
-  { computer: { broker, market }, signals, until = Infinity }: Account,
+  { computer: { broker, market, person }, signals, until = Infinity }: Account,
 ) {
   const owners = new Map<string, Holding>();
   const sharesOf = (owner: string) => owners.get(owner)?.quantity ?? 0;
   const trades: ClosedTrade[] = [];
-  const hasExits = (id: string) => broker.listOrders().some(({ entryId }) => entryId === id);
+  /** Whoever has cancelled them before has made it an order like any other. */
+  const hasExits = ({ orderId, time }: Pick<Fill, 'orderId' | 'time'>) =>
+    broker
+      .listOrders()
+      .some(
+        ({ id, entryId }) =>
+          entryId === orderId &&
+          !person.cancels.some((cancel) => cancel.orderId === id && cancel.at < time),
+      );
   const isLeg = (id: string) =>
     broker.listOrders().some((order) => order.id === id && order.entryId !== null);
   /** A part of a share, which only the user can have, stays theirs. */
   const wholeSharesOf = (owner: string) => Math.trunc(sharesOf(owner));
 
-  function trade({ orderId, orderRef, side, quantity, price, time }: Fill): void {
+  function trade(fill: Fill): void {
+    const { orderId, orderRef, side, quantity, price, time } = fill;
     const signal = signals.find(({ id }) => orderRef?.startsWith(`PYSTRAT-${id}`));
     const isEntry = signal?.kind === 'entry' && signal.side === side && !isLeg(orderId);
     const client = clientStrategyOf(orderRef);
     const sender = signal?.strategyId ?? client ?? USER;
     let left = side === 'buy' ? quantity : -quantity;
     // What has exits of its own opens a position beside those of others, and its exits close just that.
-    const isBracket = hasExits(orderId) || (isLeg(orderId) && wholeSharesOf(USER) * left > 0);
+    const isBracket = hasExits(fill) || (isLeg(orderId) && wholeSharesOf(USER) * left > 0);
     const others = isBracket ? [] : owners.keys();
-    const isOwnBracket = client !== undefined && hasExits(orderId);
+    const isOwnBracket = client !== undefined && hasExits(fill);
     for (const owner of isEntry || isOwnBracket ? [sender] : new Set([sender, USER, ...others])) {
       const own = owners.get(owner);
       const held = wholeSharesOf(owner);
@@ -71,7 +80,7 @@ export function divideShares(
     owners.set(opener, { quantity: total, averagePrice });
   }
 
-  const opens = (event: object) => 'orderId' in event && hasExits(String(event.orderId));
+  const opens = (event: Fill | EnteredPosition) => 'orderId' in event && hasExits(event);
   const events = mergeByTime(broker.listFills(), broker.changes.list)
     .filter((event) => event.symbol === symbol && event.time <= until)
     // Of several at the open, those come first that others may close.
