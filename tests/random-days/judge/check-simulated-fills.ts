@@ -32,11 +32,14 @@ function findReached(evidence: Evidence, order: PlacedOrder, from: number, to: n
 
 /** An order of the simulation fills at the first price that reaches it, whichever screen is open. */
 export const checkSimulatedFills: Check = (evidence) => {
-  const { plan, fills, computer } = evidence;
+  const { plan, fills, orders, computer } = evidence;
   if (plan.account !== 'simulation') return [];
+  // An account that was reset uses its ids again.
+  const isHere = ({ id, placedAt }: PlacedOrder) =>
+    orders.some((one) => one.id === id && one.placedAt === placedAt);
   return computer.looks.slice(1).flatMap((next, index) => {
     const look = computer.looks[index]!;
-    return look.orders.flatMap((order) => {
+    return look.orders.filter(isHere).flatMap((order) => {
       const { id, entryId, symbol } = order;
       // The exits of an entry wait for it.
       const isWaiting = look.orders.some((one) => one.id === entryId);
