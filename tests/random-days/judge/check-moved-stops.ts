@@ -26,7 +26,8 @@ export const checkMovedStops: Check = (evidence) => {
     );
     if (isOver || hasMeddled(evidence, id, symbol, at, look.at)) return [];
     const held = Math.floor(countOwn(evidence, { strategyId: id, symbol, at: look.at }));
-    const covered = look.orders
+    // One that the broker has refused since is reported as missing.
+    const covered = [...look.orders, ...evidence.orders.filter(({ isRefused }) => isRefused)]
       .filter((order) => order.symbol === symbol)
       .filter(({ side }) => side === sidesOf[evidence.plan.direction][1])
       .filter(({ stopPrice }) => isNear(stopPrice, run.ask!.order.stopPrice!))
