@@ -1,13 +1,15 @@
-/** Splits and stock dividends multiply shares by whole numbers, thirds (4:3) or twentieths (21:20). */
-const PARTS = [1, 3, 20];
+/** What multiplies shares by less is a stock dividend. */
+const MIN_SPLIT = 1.24;
 
 /**
  * Returns the split that multiplies shares by about this factor, such as 1.5 for 3:2, and 1 if none
- * does. Average costs are rounded, and shares that came for nothing change them by any other factor.
+ * does. Splits multiply by whole numbers, halves, thirds or quarters, and stock dividends by twentieths (21:20).
+ * Average costs are rounded, and shares that came for nothing change them by any other factor.
  */
 export function toSplitRatio(factor: number): number {
   if (factor < 1) return 1 / toSplitRatio(1 / factor);
-  const ratios = PARTS.map((parts) => Math.round(factor * parts) / parts);
+  const parts = factor < MIN_SPLIT ? [20] : [1, 2, 3, 4];
+  const ratios = parts.map((count) => Math.round(factor * count) / count);
   return ratios.find((ratio) => Math.abs(ratio / factor - 1) < 1e-3) ?? 1;
 }
 
