@@ -125,6 +125,7 @@ test.each<[string, string, BrokerExecution[], number, object[]]>([
   vi.setSystemTime(Date.now() + 8 * 86_400_000);
   expect(await look(held)).toHaveLength(held < 0 ? found.length : 0);
   // What is traded from now on is no news, and ends the old.
+  vi.setSystemTime(Date.now() + 10_000);
   const now = fill('BUY', 2, 96, new Date().toISOString());
   expect(await look(held + 2, [...fills, now])).toEqual([]);
 });
@@ -168,6 +169,17 @@ test('what the server reads while no page is open is told as one change', async 
   }
   const { missedChanges } = await book.bookAccount(read(0, fills), async () => []);
   expect(missedChanges).toMatchObject([{ before: 14, after: 0, price: 93 }]);
+});
+
+test('a simulated stop-loss that fills with the first price of the morning is told', async () => {
+  await start().bookAccount(read(14), async () => []);
+  vi.setSystemTime(Date.parse('2026-03-03T15:00:00.000Z'));
+  const { bookAccount } = start();
+  await bookAccount(read(14), async () => []);
+  const atOpen = fill('SELL', 14, 90, '2026-03-03T15:00:01.000Z');
+  vi.setSystemTime(Date.parse(atOpen.execTime));
+  const { missedChanges } = await bookAccount(read(0, [atOpen]), async () => []);
+  expect(missedChanges).toMatchObject([{ before: 14, after: 0, price: 90 }]);
 });
 
 test('what a new account has traded before isn’t told', async () => {

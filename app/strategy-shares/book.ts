@@ -18,7 +18,7 @@ import {
   type Ledger,
 } from './ledger';
 import { isModel, placeOf, readLedgers, writeLedgers } from './ledgers';
-import { findMissedChange, findMissedSince } from './missed-changes';
+import { findMissedChange, findMissedSince, followShowing, type Showing } from './missed-changes';
 import { readAccount } from './reading';
 
 /** How long before the first reading strategies may have bought what they still hold. */
@@ -44,8 +44,8 @@ function listNewTrades(before: Ledger, now: Ledger): ClosedTrade[] {
 }
 
 export function createBook({ listSignals, findCreation, logTrade, storeTrades }: PythonStrategies) {
-  /** When each account was last read for a page. */
-  const shownAt = new Map<string, number>();
+  /** By account. */
+  const showings = new Map<string, Showing>();
 
   /**
    * Returns whose shares a symbol's are now. Those of a deleted Python strategy are the user's: nobody else
@@ -160,10 +160,8 @@ export function createBook({ listSignals, findCreation, logTrade, storeTrades }:
       // The ledgers can do without them.
       return [];
     });
-    const missedSince = findMissedSince(shownAt.get(place), isShown);
-    const booked = bookReading(account, earlierFills, missedSince);
-    if (isShown) shownAt.set(place, Date.now());
-    return booked;
+    if (isShown) showings.set(place, followShowing(showings.get(place)));
+    return bookReading(account, earlierFills, findMissedSince(showings.get(place), isShown));
   }
 
   return { findOwners, bookReading, bookAccount };

@@ -11,21 +11,40 @@ const ABSENCE_MS = 600_000;
 /** What fills so soon after a reading was seen by the user, or sent just before the computer slept. */
 const MAX_READING_GAP_MS = 60_000;
 
+/** Too short for the user to trade in. */
+const OPENING_MS = 5_000;
+
 const WEEK_MS = 7 * 86_400_000;
 
 /** A position that is gone may never change again. One that has turned around stays a warning. */
 const isNews = ({ before, after, foundAt }: PositionChange, time: string) =>
   before * after < 0 || isRecent(Date.parse(foundAt), WEEK_MS, Date.parse(time));
 
+/** How a page shows an account. Milliseconds since 1970. */
+export interface Showing {
+  since: number;
+  /** The last reading. */
+  at: number;
+  /** Since when nobody had seen the account before. */
+  missedSince: number;
+}
+
+/** Follows a reading for a page. */
+export function followShowing(last: Showing | undefined): Showing {
+  const now = Date.now();
+  if (last && isRecent(last.at, ABSENCE_MS, now)) return { ...last, at: now };
+  return { since: now, at: now, missedSince: findMissedSince(last) };
+}
+
 /**
- * Returns since when the fills of an account were missed: none after a recent reading. On a Mac, the server
- * goes on without a page, and nobody sees what it reads.
+ * Returns since when the fills of a reading were missed. On a Mac, the server goes on without a page, and
+ * nobody sees what it reads. Nor does anybody see what fills as the page opens: in the simulation, an order has
+ * waited for a price until then.
  */
-export function findMissedSince(lastShownAt: number | undefined, isShown: boolean): number {
-  if (lastShownAt === undefined) return -Infinity;
-  return isShown && isRecent(lastShownAt, ABSENCE_MS, Date.now())
-    ? Infinity
-    : lastShownAt + MAX_READING_GAP_MS;
+export function findMissedSince(showing: Showing | undefined, isShown = false): number {
+  if (!showing) return -Infinity;
+  if (!isShown) return showing.at + MAX_READING_GAP_MS;
+  return isRecent(showing.since, OPENING_MS, Date.now()) ? showing.missedSince : Infinity;
 }
 
 /** A part of a share or coin without a fill comes from a dividend or fee, or was paid out after a split. */
